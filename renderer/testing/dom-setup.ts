@@ -1,0 +1,18 @@
+// What the component kit asks of a browser and jsdom does not have.
+const ignore = () => {}
+
+Object.assign(window, {
+  matchMedia: (media: string) => ({
+    media,
+    matches: false,
+    addEventListener: ignore,
+    removeEventListener: ignore,
+    addListener: ignore,
+    removeListener: ignore,
+  }),
+  ResizeObserver: class {
+    observe = ignore
+    unobserve = ignore
+    disconnect = ignore
+  },
+})

@@ -1,0 +1,3 @@
+export const accountRequests = {}
+
+export const accountEvents = {}

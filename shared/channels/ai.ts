@@ -1,0 +1,3 @@
+export const aiRequests = {}
+
+export const aiEvents = {}

@@ -1,0 +1,3 @@
+export const backupsRequests = {}
+
+export const backupsEvents = {}

@@ -1,0 +1,3 @@
+export const imagesRequests = {}
+
+export const imagesEvents = {}

@@ -1,0 +1,59 @@
+// The one table of what pages ask of the host and what the host tells pages. A key is the member of `platformApi`.
+import { accountEvents, accountRequests } from './account'
+import { aiEvents, aiRequests } from './ai'
+import { assetsEvents, assetsRequests } from './assets'
+import { backupsEvents, backupsRequests } from './backups'
+import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
+import { imagesEvents, imagesRequests } from './images'
+import { shellEvents, shellRequests } from './shell'
+import { skillsEvents, skillsRequests } from './skills'
+import { storageEvents, storageRequests } from './storage'
+import { storyStateEvents, storyStateRequests } from './story-state'
+import { transferEvents, transferRequests } from './transfer'
+import { workspaceEvents, workspaceRequests } from './workspace'
+
+export type { Envelope, Failure } from './define'
+
+export const REQUEST_CHANNELS = {
+  ...accountRequests,
+  ...aiRequests,
+  ...assetsRequests,
+  ...backupsRequests,
+  ...diagnosticsRequests,
+  ...imagesRequests,
+  ...shellRequests,
+  ...skillsRequests,
+  ...storageRequests,
+  ...storyStateRequests,
+  ...transferRequests,
+  ...workspaceRequests,
+}
+
+export const HOST_EVENTS = {
+  ...accountEvents,
+  ...aiEvents,
+  ...assetsEvents,
+  ...backupsEvents,
+  ...diagnosticsEvents,
+  ...imagesEvents,
+  ...shellEvents,
+  ...skillsEvents,
+  ...storageEvents,
+  ...storyStateEvents,
+  ...transferEvents,
+  ...workspaceEvents,
+}
+
+export type RequestMember = keyof typeof REQUEST_CHANNELS
+export type RequestOf<M extends RequestMember> = NonNullable<(typeof REQUEST_CHANNELS)[M]['types']>['request']
+export type AnswerOf<M extends RequestMember> = NonNullable<(typeof REQUEST_CHANNELS)[M]['types']>['answer']
+
+export type EventMember = keyof typeof HOST_EVENTS
+export type EventOf<M extends EventMember> = NonNullable<(typeof HOST_EVENTS)[M]['types']>['payload']
+
+/** What a window sees of the host. An `on…` member answers the function that ends the subscription. */
+export type PlatformApi = {
+  [M in RequestMember]: (request: RequestOf<M>) => Promise<AnswerOf<M>>
+} & {
+  [M in EventMember]: (listener: (payload: EventOf<M>) => void) => () => void
+}

@@ -1,0 +1,13 @@
+import { hostEvent, request } from './define'
+
+export const shellRequests = {
+  setZoomFactor: request<number | string, { factor: number }>('plotvane:set-zoom-factor', 'No active window'),
+  openExternalUrl: request<string>('plotvane:open-external-url', '无法打开链接'),
+  /** The page's answer to `onFlushRequest`: what it held has reached the host, or `error` says why not. */
+  confirmFlush: request<{ requestId: string; error?: string }>('plotvane:flush-confirm', '保存失败'),
+}
+
+export const shellEvents = {
+  /** The window is about to close: the page saves what it still holds and calls `confirmFlush`. */
+  onFlushRequest: hostEvent<{ requestId: string }>('plotvane:flush-request-event'),
+}

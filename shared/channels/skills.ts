@@ -1,0 +1,3 @@
+export const skillsRequests = {}
+
+export const skillsEvents = {}

@@ -1,0 +1,3 @@
+export const storageRequests = {}
+
+export const storageEvents = {}

@@ -1,0 +1,3 @@
+export const storyStateRequests = {}
+
+export const storyStateEvents = {}

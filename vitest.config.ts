@@ -1,0 +1,29 @@
+import vue from '@vitejs/plugin-vue'
+import { defineConfig } from 'vitest/config'
+import { alias } from './aliases.config.ts'
+
+// Generous limits: they only end a hung test, and a busy machine must not fail a sound one.
+const patience = { testTimeout: 60_000, hookTimeout: 60_000 }
+
+export default defineConfig({
+  cacheDir: '.cache/vitest',
+  test: {
+    projects: [
+      {
+        resolve: { alias },
+        test: { ...patience, name: 'host', include: ['{shared,desktop,main,local-cloud}/**/*.test.ts'] },
+      },
+      {
+        plugins: [vue()],
+        resolve: { alias },
+        test: {
+          ...patience,
+          name: 'ui',
+          environment: 'jsdom',
+          setupFiles: ['renderer/testing/dom-setup.ts'],
+          include: ['{renderer,bridge}/**/*.test.ts'],
+        },
+      },
+    ],
+  },
+})
