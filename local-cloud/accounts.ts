@@ -118,7 +118,8 @@ export class Accounts {
 
   private loginAnswer(session: DeviceSession) {
     const { id: sessionId, generation, issuedAt } = session
-    const sign = (use: TokenClaims['use'], exp: number) => signToken({ use, sessionId, generation, exp }, this.state.signingKey)
+    const sign = (use: TokenClaims['use'], exp: number) =>
+      signToken({ use, sessionId, generation, exp }, this.state.signingKey)
     const accessExpiry = issuedAt + this.accessTokenSeconds
     const refreshExpiry = issuedAt + REFRESH_TOKEN_SECONDS
     return {

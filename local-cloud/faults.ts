@@ -1,3 +1,4 @@
+import { deferred } from '@shared/async/waits'
 import type { RecordedRequest } from './recorder'
 
 /** The ways in which an answer can go wrong on demand. */
@@ -37,10 +38,7 @@ export function createFaults() {
   const pending = new Set<Fault & { times: number }>()
 
   function add(fault: Fault): FaultHandle {
-    let resume = () => {}
-    const released = new Promise<void>((resolve) => {
-      resume = resolve
-    })
+    const { promise: released, resolve: resume } = deferred()
     const entry = { ...fault, times: fault.times ?? 1, until: Promise.race([released, fault.until ?? released]) }
     pending.add(entry)
     return {

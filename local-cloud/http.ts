@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { abortable, deferred, delay } from '@shared/async/waits'
 import type { UnknownRecord } from '@shared/values'
 import type { Delivery } from './faults'
 
@@ -33,7 +33,9 @@ type Chunks = Iterable<string | Uint8Array> | AsyncIterable<string | Uint8Array>
 
 /** The answer to one request. Every route writes through it, so every route can be disturbed in the same ways. */
 export class Answer {
-  delivery: Delivery = {}
+  private delivery: Delivery = {}
+  /** Whether the connection was closed from this side. */
+  hungUp = false
   private readonly closed = new AbortController()
   /** Aborts when the connection has gone. */
   readonly signal = this.closed.signal
@@ -77,13 +79,18 @@ export class Answer {
     const { close, stall, afterChunks = 1, chunkDelayMs, keepOpen } = this.delivery
     if (close === 'before-answer') return this.hangUp()
     if (stall === 'answer') await this.stall()
-    response.writeHead(status, { 'content-type': type, 'x-request-id': randomUUID(), ...headers, ...this.delivery.headers })
+    response.writeHead(status, {
+      'content-type': type,
+      'x-request-id': randomUUID(),
+      ...headers,
+      ...this.delivery.headers,
+    })
     response.flushHeaders()
     let written = 0
     for await (const chunk of chunks) {
       if (written === afterChunks && close === 'in-body') return this.hangUp()
       if (written === afterChunks && stall === 'body') await this.stall()
-      if (chunkDelayMs) await sleep(chunkDelayMs, undefined, { signal })
+      if (chunkDelayMs) await delay(chunkDelayMs, signal)
       signal.throwIfAborted()
       if (!response.write(chunk)) await once(response, 'drain', { signal })
       written++
@@ -91,17 +98,12 @@ export class Answer {
     if (!keepOpen) response.end()
   }
 
-  /** Whether the connection was closed from this side. */
-  hungUp = false
-
   hangUp(): void {
     this.hungUp = true
     this.response.socket?.destroySoon()
   }
 
-  private async stall(): Promise<void> {
-    this.signal.throwIfAborted()
-    await Promise.race([once(this.signal, 'abort'), this.delivery.until ?? new Promise(() => {})])
-    this.signal.throwIfAborted()
+  private stall(): Promise<unknown> {
+    return abortable(this.delivery.until ?? deferred().promise, this.signal)
   }
 }

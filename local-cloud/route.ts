@@ -19,7 +19,9 @@ export function findRoute(routes: Route[], { method, path }: RecordedRequest) {
   for (const route of routes) {
     const match = route.method === method && new RegExp(`^${route.path.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`).exec(path)
     if (!match) continue
-    const segments = Object.entries(match.groups ?? {}).map(([name, value]) => [name, decodeURIComponent(value)] as const)
+    const segments = Object.entries(match.groups ?? {}).map(
+      ([name, value]) => [name, decodeURIComponent(value)] as const,
+    )
     return { route, params: Object.fromEntries(segments) }
   }
   return undefined

@@ -34,7 +34,9 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     record: options.record === false ? () => {} : record,
     takeFault: faults.take,
   }
-  const server = createServer({ keepAliveTimeout: 65_000 }, (request, response) => handleRequest(dispatch, request, response))
+  const server = createServer({ keepAliveTimeout: 65_000 }, (request, response) =>
+    handleRequest(dispatch, request, response),
+  )
   const keepsPort = options.dataDir && options.port === undefined
   const port = await (keepsPort ? listenOnKeptPort(server, store.state) : listen(server, options.port ?? 0))
 

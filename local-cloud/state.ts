@@ -1,7 +1,8 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeBytesAtomically } from '@main/support/atomic-file'
+import { writePrivateFile } from '@main/support/atomic-file'
+import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { errorCode, isRecord, parseJson } from '@shared/values'
 
 export interface Account {
@@ -45,7 +46,9 @@ function freshState(): CloudState {
 }
 
 function isCloudState(value: unknown): value is CloudState {
-  return isRecord(value) && typeof value.signingKey === 'string' && [value.accounts, value.sessions].every(Array.isArray)
+  return (
+    isRecord(value) && typeof value.signingKey === 'string' && [value.accounts, value.sessions].every(Array.isArray)
+  )
 }
 
 async function readState(file: string): Promise<CloudState> {
@@ -65,7 +68,7 @@ export async function openState(dataDir?: string): Promise<StateStore> {
   await mkdir(dataDir, { recursive: true, mode: 0o700 })
   const file = join(dataDir, 'state.json')
   const state = await readState(file)
-  const write = () => writeBytesAtomically(file, JSON.stringify(state, null, 2))
-  let lastWrite = Promise.resolve()
-  return { state, save: () => (lastWrite = lastWrite.then(write, write)), settled: () => lastWrite.catch(() => {}) }
+  const write = () => writePrivateFile(file, JSON.stringify(state, null, 2))
+  const queue = createKeyedSerialQueue()
+  return { state, save: () => queue.run(file, write), settled: queue.settled }
 }

@@ -41,7 +41,11 @@ export function accountRoutes(accounts: Accounts): Route[] {
         await answer.json({})
       },
     },
-    { method: 'GET', path: '/api/desktop/auth/me', handle: ({ answer }, account) => answer.json(describeAccount(account)) },
+    {
+      method: 'GET',
+      path: '/api/desktop/auth/me',
+      handle: ({ answer }, account) => answer.json(describeAccount(account)),
+    },
     { method: 'GET', path: '/api/user/balance', handle: ({ answer }) => answer.json(BALANCE) },
   ]
 }

@@ -6,7 +6,12 @@ export function isResponsesForm(request: UnknownRecord): boolean {
 
 /** The text of a message's content, which is a text or a list of parts. */
 export function contentText(content: unknown): string {
-  return asText(content) || recordList(content).map((part) => asText(part.text)).join('')
+  return (
+    asText(content) ||
+    recordList(content)
+      .map((part) => asText(part.text))
+      .join('')
+  )
 }
 
 export function messagesOf(request: UnknownRecord): UnknownRecord[] {
