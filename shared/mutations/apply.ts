@@ -3,7 +3,9 @@ import type { ChapterMutationPayload, WorkspaceMutation } from './types'
 
 /** The fields of its chapter that a mutation sets. */
 export function chapterFieldsOf(mutation: WorkspaceMutation): ChapterMutationPayload {
-  return mutation.entityType === 'chapter' ? mutation.payload : { assetAssociationOverrides: mutation.payload.overrides }
+  return mutation.entityType === 'chapter'
+    ? mutation.payload
+    : { assetAssociationOverrides: mutation.payload.overrides }
 }
 
 /** A copy of the map with the mutations laid over their chapters. Those of a missing project or chapter are skipped. */

@@ -1,4 +1,4 @@
-import { normalizeEpisodeImageOverrides } from '@shared/images/associations'
+import { normalizeEpisodeImageOverrides } from '@shared/images/image-overrides'
 import type {
   ChapterAssetAssociationOverrides,
   ChapterCloudAssetRef,
