@@ -4,12 +4,36 @@ export type SceneArtRichness = (typeof SCENE_ART_RICHNESS_LEVELS)[number]
 export const SCENE_FACILITY_COMPLEXITIES = ['existing-only', 'minimal', 'standard', 'complex'] as const
 export type SceneFacilityComplexity = (typeof SCENE_FACILITY_COMPLEXITIES)[number]
 
-export const FACILITY_USES = ['kitchen', 'bedroom', 'reception', 'court', 'office', 'industrial', 'shelter', 'passage', 'outdoor'] as const
+export const FACILITY_USES = [
+  'kitchen',
+  'bedroom',
+  'reception',
+  'court',
+  'office',
+  'industrial',
+  'shelter',
+  'passage',
+  'outdoor',
+] as const
 export type SceneFacilityUse = (typeof FACILITY_USES)[number]
 
 export type SceneArtPresetId =
-  | 'ancient' | 'apocalypse' | 'apocalypse-road' | 'celestial' | 'cyberpunk' | 'everyday' | 'folk' | 'future'
-  | 'gentry' | 'industrial' | 'luxury' | 'republic' | 'retro' | 'royal' | 'urban' | 'wuxia'
+  | 'ancient'
+  | 'apocalypse'
+  | 'apocalypse-road'
+  | 'celestial'
+  | 'cyberpunk'
+  | 'everyday'
+  | 'folk'
+  | 'future'
+  | 'gentry'
+  | 'industrial'
+  | 'luxury'
+  | 'republic'
+  | 'retro'
+  | 'royal'
+  | 'urban'
+  | 'wuxia'
 
 /** Beside the presets: the user's own design text, a match per scene, or no design completion at all. */
 export const SCENE_ART_MODES = ['custom', 'auto', 'facts'] as const
