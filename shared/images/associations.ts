@@ -20,11 +20,11 @@ import {
 } from './types'
 
 /**
- * An incremental save refuses longer lists and texts that hold a NUL. The normalizers keep neither,
+ * An incremental save refuses longer lists, longer ids and texts that hold a NUL. The normalizers keep none,
  * or one bad entry would stop its chapter from ever being saved.
  */
 export const MAX_ASSOCIATION_ENTRIES = 500
-const MAX_ID_LENGTH = 512
+const MAX_ID_LENGTH = 256
 const MAX_PATH_LENGTH = 2048
 
 const SHA256 = /^[0-9a-f]{64}$/
@@ -48,7 +48,7 @@ function savableIds(value: unknown): string[] {
 function readTemporaryImage(entry: UnknownRecord): EpisodeTemporaryImage {
   const createdAt = Date.parse(trimmedText(entry.createdAt))
   return {
-    id: savableText(entry.id, 256),
+    id: savableText(entry.id, MAX_ID_LENGTH),
     name: savableText(entry.name, 256) || '临时素材',
     path: slashedPath(savableText(entry.path, MAX_PATH_LENGTH)),
     createdAt: Number.isNaN(createdAt) ? EPOCH : new Date(createdAt).toISOString(),
@@ -69,7 +69,7 @@ function readCloudAssetRef(entry: UnknownRecord): ChapterCloudAssetRef {
   const label = trimmedText(entry.label, 512)
   const { state, graphEntityType } = entry
   return {
-    cloudProjectId: savableText(entry.cloudProjectId, 256),
+    cloudProjectId: savableText(entry.cloudProjectId, MAX_ID_LENGTH),
     cloudNodeId: savableText(entry.cloudNodeId, MAX_ID_LENGTH),
     cloudMediaId: savableText(entry.cloudMediaId, MAX_ID_LENGTH),
     sha256: trimmedText(entry.sha256).toLowerCase(),

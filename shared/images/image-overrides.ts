@@ -1,6 +1,7 @@
 import { recordList, type UnknownRecord } from '@shared/values'
 import type { ChapterAssetAssociationOverrides, EpisodeImageOverride } from './types'
 
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what a key must not hold
 const ASSET_KEY = /^(?:character|scene|prop):[^\s\u0000-\u001f\u007f]+$/
 
 function isUsableText(value: unknown, max: number): value is string {
