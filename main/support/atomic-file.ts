@@ -1,0 +1,36 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, open, rename, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+
+type FileContent = string | Uint8Array
+
+/** Readers see the old content or the new one, whatever dies in between. */
+export async function writeFileAtomic(path: string, content: FileContent, mode = 0o666): Promise<void> {
+  const temporary = `${path}.${randomUUID()}.tmp`
+  await mkdir(dirname(path), { recursive: true })
+  try {
+    const file = await open(temporary, 'wx', mode)
+    try {
+      await file.writeFile(content)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await rename(temporary, path)
+  } finally {
+    await rm(temporary, { force: true })
+  }
+  await syncDirectory(dirname(path))
+}
+
+/** An atomic write of a file that only its owner may read. */
+export function writePrivateFile(path: string, content: FileContent): Promise<void> {
+  return writeFileAtomic(path, content, 0o600)
+}
+
+/** Makes a rename or a removal survive a power cut, where the file system lets a directory be flushed. */
+export async function syncDirectory(directory: string): Promise<void> {
+  const handle = await open(directory, 'r').catch(() => undefined)
+  await handle?.sync().catch(() => {})
+  await handle?.close()
+}

@@ -1,0 +1,73 @@
+import { delay } from '@shared/async/waits'
+import { errorCode, errorMessage } from '@shared/values'
+import Database from 'better-sqlite3'
+
+export type SqliteDatabase = Database.Database
+
+export interface OpenOptions {
+  readonly?: boolean
+  fileMustExist?: boolean
+  /** 0 for connections whose work runs under `runWithSqliteBusyRetry`. */
+  busyTimeoutMs?: number
+}
+
+/** Opens a connection with foreign keys on. The journal mode is the owner's business. */
+export function openDatabase(file: string, options: OpenOptions = {}): SqliteDatabase {
+  const { readonly = false, fileMustExist = readonly, busyTimeoutMs = 5000 } = options
+  const db = new Database(file, { readonly, fileMustExist, timeout: busyTimeoutMs })
+  db.pragma('foreign_keys = ON')
+  return db
+}
+
+/** All or nothing: an immediate transaction, or a savepoint when one is already open. `work` must not be async. */
+export function inTransaction<T>(db: SqliteDatabase, work: () => T): T {
+  return db.transaction(work).immediate()
+}
+
+/** Several reads that see one state of the database, without taking the write lock. */
+export function inReadTransaction<T>(db: SqliteDatabase, work: () => T): T {
+  return db.transaction(work).deferred()
+}
+
+/** A table or column name for SQL text, where a parameter cannot stand. */
+export function quoteIdentifier(name: string): string {
+  return `"${name.replaceAll('"', '""')}"`
+}
+
+export type SqliteErrorKind = 'busy' | 'damaged' | 'full' | 'read-only' | 'constraint' | 'other'
+
+const ERROR_KINDS: ReadonlyArray<[RegExp, SqliteErrorKind]> = [
+  [/^SQLITE_(BUSY|LOCKED)/, 'busy'],
+  [/^SQLITE_(CORRUPT|NOTADB)/, 'damaged'],
+  [/^SQLITE_FULL/, 'full'],
+  [/^SQLITE_(READONLY|PERM)/, 'read-only'],
+  [/^SQLITE_CONSTRAINT/, 'constraint'],
+]
+
+export function sqliteErrorKind(error: unknown): SqliteErrorKind {
+  const code = errorCode(error)
+  if (code === 'ERR_SQLITE_ERROR' && /busy|locked/i.test(errorMessage(error))) return 'busy'
+  return ERROR_KINDS.find(([pattern]) => pattern.test(code))?.[1] ?? 'other'
+}
+
+export function isSqliteBusy(error: unknown): boolean {
+  return sqliteErrorKind(error) === 'busy'
+}
+
+export const SQLITE_BUSY_RETRY_DELAYS_MS: readonly number[] = [10, 25, 50, 100, 200, 300, 315]
+
+/** Runs the whole operation again while another connection holds the lock, without blocking the thread. */
+export async function runWithSqliteBusyRetry<T>(
+  operation: () => T | Promise<T>,
+  delaysMs = SQLITE_BUSY_RETRY_DELAYS_MS,
+): Promise<T> {
+  for (const ms of delaysMs) {
+    try {
+      return await operation()
+    } catch (error) {
+      if (!isSqliteBusy(error)) throw error
+    }
+    await delay(ms)
+  }
+  return operation()
+}

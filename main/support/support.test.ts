@@ -1,0 +1,65 @@
+import { EventEmitter } from 'node:events'
+import { mkdir, readdir, readFile, stat } from 'node:fs/promises'
+import { join, posix, win32 } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { writePrivateFile } from './atomic-file'
+import { relativeManagedPath } from './managed-path'
+import { inTransaction, openDatabase, runWithSqliteBusyRetry } from './sqlite'
+import { temporaryDirectory } from './testing'
+import { createWorkerClient, WorkerExitError } from './workers'
+
+test('a private file is replaced whole, and a failed write leaves nothing behind', async () => {
+  const directory = temporaryDirectory()
+  const file = join(directory, 'state.json')
+  await writePrivateFile(file, 'old')
+  await writePrivateFile(file, 'new')
+  await mkdir(join(directory, 'taken'))
+  await expect(writePrivateFile(join(directory, 'taken'), 'x')).rejects.toThrow()
+
+  expect(await readFile(file, 'utf8')).toBe('new')
+  expect((await stat(file)).mode & 0o777).toBe(0o600)
+  expect((await readdir(directory)).sort()).toEqual(['state.json', 'taken'])
+})
+
+test.each([
+  [posix, '/data', '/data/a/..b', 'a/..b'],
+  [posix, '/data', '/data/', undefined],
+  [posix, '/data', '/data-old/a', undefined],
+  [posix, '/data', '/data/a/../../etc', undefined],
+  [win32, 'C:\\data', 'D:\\data\\a', undefined],
+])('managed path %#', (rules, root, target, expected) => {
+  expect(relativeManagedPath(root, target, rules)).toBe(expected)
+})
+
+test('a writer that meets a lock tries again, and a failed inner step is undone alone', async () => {
+  const file = join(temporaryDirectory(), 'test.db')
+  const holder = openDatabase(file)
+  const writer = openDatabase(file, { busyTimeoutMs: 0 })
+  holder.exec('CREATE TABLE note (text); BEGIN IMMEDIATE')
+  const add = (text: string) => writer.prepare('INSERT INTO note VALUES (?)').run(text)
+
+  const written = runWithSqliteBusyRetry(() =>
+    inTransaction(writer, () => {
+      add('kept')
+      expect(() => inTransaction(writer, () => [add('undone'), writer.exec('nonsense')])).toThrow()
+    }),
+  )
+  holder.exec('COMMIT')
+  await written
+  expect(holder.prepare('SELECT text FROM note').pluck().all()).toEqual(['kept'])
+  holder.close()
+  writer.close()
+})
+
+test('the end of a worker rejects its calls, and the next call starts another', async () => {
+  const workers = [0, 1].map(() => Object.assign(new EventEmitter(), { postMessage: vi.fn(), terminate: vi.fn() }))
+  const [first, second] = workers
+  const client = createWorkerClient<{ count(text: string): number }>(() => workers.shift()!)
+
+  const lost = client.call('count', '一')
+  first!.emit('exit', 1)
+  await expect(lost).rejects.toBeInstanceOf(WorkerExitError)
+  const answered = client.call('count', '一二')
+  second!.emit('message', { id: second!.postMessage.mock.calls[0]![0].id, success: true, result: 2 })
+  expect(await answered).toBe(2)
+})

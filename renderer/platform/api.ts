@@ -1,0 +1,47 @@
+import { type PlatformApi, REQUEST_CHANNELS } from '@shared/channels'
+import { asRecord } from '@shared/values'
+import { bridgeProxy } from './bridge-proxy'
+
+export class WebPlatformNotImplementedError extends Error {
+  override readonly name = 'WebPlatformNotImplementedError'
+
+  constructor(readonly method: string) {
+    super(`网页版暂不支持此功能（${method}），请使用桌面客户端。`)
+  }
+}
+
+let webAdapter: Partial<PlatformApi> | null = null
+
+function desktopBridge(): Partial<PlatformApi> | null {
+  return Reflect.get(globalThis, 'plotVane') ?? null
+}
+
+export function hasDesktopBridge(): boolean {
+  return desktopBridge() !== null
+}
+
+export function getPlatformBridgeOrNull(): Partial<PlatformApi> | null {
+  return desktopBridge() ?? webAdapter
+}
+
+export function registerWebPlatformAdapter(adapter: Partial<PlatformApi>): void {
+  webAdapter = adapter
+}
+
+/** Members that must fail in an orderly way where the bridge lacks them, instead of reading as absent. */
+function rejecting(members: readonly string[], prefix = '') {
+  return (member: string) =>
+    members.includes(member) ? () => Promise.reject(new WebPlatformNotImplementedError(prefix + member)) : undefined
+}
+
+function namespace(name: string, members: readonly string[]): object {
+  return bridgeProxy(() => asRecord(asRecord(getPlatformBridgeOrNull())[name]), rejecting(members, `${name}.`))
+}
+
+const desktopAsyncMethods = Object.keys(REQUEST_CHANNELS)
+
+/** The one way from a page to the host. */
+export const platformApi = bridgeProxy<PlatformApi>(getPlatformBridgeOrNull, rejecting(desktopAsyncMethods), {
+  jimengLocal: namespace('jimengLocal', ['getStatus', 'saveAndValidate', 'validate', 'clear']),
+  ipMonitor: namespace('ipMonitor', ['state', 'query', 'settings', 'run', 'cancel', 'login', 'export']),
+})

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { createGate } from './gate'
+import { createKeyedSerialQueue } from './serial-queue'
+import { abortable, deferred, delay } from './waits'
+
+test('a queue keeps the order of one key through a failure and lets other keys pass', async () => {
+  const queue = createKeyedSerialQueue()
+  const held = deferred()
+  const order: string[] = []
+  const first = queue.run('a', () => held.promise)
+  void queue.run('a', () => order.push('a'))
+  await queue.run('b', () => order.push('b'))
+  held.reject(new Error('broken'))
+  await expect(first).rejects.toThrow('broken')
+  await queue.settled()
+  expect(order).toEqual(['b', 'a'])
+})
+
+test('a gate hands its slot to the oldest waiter that still wants it, once', async () => {
+  const gate = createGate(1)
+  const release = await gate.acquire()
+  const leaving = new AbortController()
+  const left = gate.acquire(leaving.signal)
+  const second = gate.acquire()
+  leaving.abort(new Error('left'))
+  await expect(left).rejects.toThrow('left')
+
+  release()
+  release()
+  let newcomerRan = false
+  const newcomer = gate.run(() => (newcomerRan = true))
+  const releaseSecond = await second
+  expect(newcomerRan).toBe(false)
+  releaseSecond()
+  await expect(newcomer).resolves.toBe(true)
+})
+
+test('waits end with the reason of their signal', async () => {
+  const stop = new AbortController()
+  const waits = [delay(1e9, stop.signal), abortable(deferred().promise, stop.signal)]
+  stop.abort('stopped')
+  waits.push(delay(1e9, stop.signal), abortable(deferred().promise, stop.signal))
+  for (const wait of waits) await expect(wait).rejects.toBe('stopped')
+})
