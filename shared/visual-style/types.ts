@@ -132,6 +132,8 @@ export interface VisualStyleDownstream {
   colorManagement: (typeof COLOR_MANAGEMENTS)[number]
 }
 
+export const CUSTOM_VISUAL_STYLE_PRESET_ID = 'custom'
+
 /** The project's "视觉圣经": medium, finish, light, colour and camera of all its asset images. */
 export interface VisualStyleProfile {
   schemaVersion: 1
