@@ -53,7 +53,11 @@ export async function serveFile(
     const end = Math.min(Number(range[2] || stats.size), stats.size - 1, start + RANGE_PIECE_BYTES - 1)
     if (start > end) return { status: 416, headers: { 'content-range': `bytes */${stats.size}` } }
     const { buffer } = await file.read({ buffer: Buffer.alloc(end - start + 1), position: start })
-    return { status: 206, headers: { ...headers, 'content-range': `bytes ${start}-${end}/${stats.size}` }, body: buffer }
+    return {
+      status: 206,
+      headers: { ...headers, 'content-range': `bytes ${start}-${end}/${stats.size}` },
+      body: buffer,
+    }
   } finally {
     await file.close()
   }

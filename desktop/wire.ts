@@ -46,7 +46,7 @@ export interface BoxAnswer {
 export interface PageHost {
   invoke(channel: string, payload?: unknown): Promise<unknown>
   on(channel: string, listener: (payload: unknown) => void): () => void
-  hasListeners(channel: string): boolean
+  listenerCount(channel: string): number
 }
 
 // One protocol message above 100 MiB kills the pipe, so long texts travel in pieces of 8 MiB.

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdir, rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import type { DesktopEvents } from '../types'
@@ -51,6 +52,14 @@ const HEADLESS_FLAGS = ['--headless=new', '--screen-info={1920x1080}']
 // The sandbox refuses to run as root; the second flag hides the warning bar about the first.
 const ROOT_FLAGS = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
 
+// The browser must not offer to keep the application's passwords, fill its forms or translate it.
+const FIRST_PREFERENCES = {
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+  browser: { enable_spellchecking: false },
+}
+
 /** One browser process without a window. It ends when told to, or when the host dies and the pipe closes. */
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const { executable, profileDir, headless, extraArgs = [] } = options
@@ -97,7 +106,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
 }
 
 async function prepareProfile(profileDir: string) {
-  await mkdir(profileDir, { recursive: true, mode: 0o700 })
+  await mkdir(join(profileDir, 'Default'), { recursive: true, mode: 0o700 })
+  const preferences = join(profileDir, 'Default', 'Preferences')
+  if (!existsSync(preferences)) await writeFile(preferences, JSON.stringify(FIRST_PREFERENCES))
   // We hold the instance lock, so any lock of the browser's is stale; one with another host name blocks the start.
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
     await rm(join(profileDir, name), { force: true })

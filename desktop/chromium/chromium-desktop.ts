@@ -1,4 +1,5 @@
 import { createEmitter } from '../emitter'
+import { PAGE_ORIGIN } from '../origin'
 import { createSystemShell } from '../system/shell'
 import type { CredentialCipher, Desktop, DesktopEvents, PageServer, RequestHandler, ThemeSource } from '../types'
 import { type BrowserOptions, startBrowser } from './browser'
@@ -7,9 +8,6 @@ import { BOX_PAGE, BOX_PAGE_PATH, createDialogs } from './dialogs'
 import { interceptRequests } from './interception'
 import { ignoreGone } from './patience'
 import { startWindowOpener } from './window-opener'
-
-/** A reserved name that never resolves. The pages' storage is keyed by it, so it must never change. */
-export const PAGE_ORIGIN = 'https://app.invalid'
 
 export interface ChromiumDesktopOptions extends BrowserOptions {
   serve: PageServer

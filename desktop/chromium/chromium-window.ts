@@ -1,5 +1,13 @@
 import { createEmitter } from '../emitter'
-import type { AppWindow, Placement, Rectangle, RequestHandler, ThemeSource, WindowEvents, WindowOptions } from '../types'
+import type {
+  AppWindow,
+  Placement,
+  Rectangle,
+  RequestHandler,
+  ThemeSource,
+  WindowEvents,
+  WindowOptions,
+} from '../types'
 import { type PageMessage, type PageSettings, SEND_BINDING } from '../wire'
 import { linkPage, type Reply } from './page-link'
 import { endsWithin, ignoreGone } from './patience'
@@ -7,7 +15,8 @@ import type { Connection, Session } from './protocol'
 
 const PING_EVERY_MS = 5000
 const HANG_AFTER_MS = 10_000
-const WORK_AREA = '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })'
+const WORK_AREA =
+  '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })'
 
 /** What every window shares. */
 export interface WindowSurroundings {
@@ -54,7 +63,8 @@ export class ChromiumWindow implements AppWindow {
       session.send('Inspector.enable'),
       session.send('Runtime.addBinding', { name: SEND_BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#preloadSource() }),
-      options.background && session.send('Emulation.setDefaultBackgroundColorOverride', { color: rgb(options.background) }),
+      options.background &&
+        session.send('Emulation.setDefaultBackgroundColorOverride', { color: rgb(options.background) }),
       this.applyTheme(theme),
       this.#place(),
     ])

@@ -46,10 +46,14 @@ export async function interceptRequests({ connection, origin, serve, windowOfFra
 }
 
 async function answer(serve: PageServer, url: URL, request: Protocol.Network.Request): Promise<PageResponse> {
-  const headers = Object.fromEntries(Object.entries(request.headers).map(([name, value]) => [name.toLowerCase(), value]))
+  const headers = Object.fromEntries(
+    Object.entries(request.headers).map(([name, value]) => [name.toLowerCase(), value]),
+  )
   const parts = request.postDataEntries?.map(({ bytes = '' }) => Buffer.from(bytes, 'base64'))
   try {
-    return (await serve({ url, method: request.method, headers, body: parts && Buffer.concat(parts) })) ?? { status: 404 }
+    return (
+      (await serve({ url, method: request.method, headers, body: parts && Buffer.concat(parts) })) ?? { status: 404 }
+    )
   } catch (error) {
     console.error(`[desktop] serving ${url.pathname} failed:`, error)
     return { status: 500 }

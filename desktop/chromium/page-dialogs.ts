@@ -3,7 +3,13 @@ import type { OpenFilesOptions } from '../types'
 import type { Box, BoxAnswer } from '../wire'
 import type { ChromiumWindow } from './chromium-window'
 
-async function callInPage(window: ChromiumWindow, pageScript: string, name: string, argument: unknown, byValue: boolean) {
+async function callInPage(
+  window: ChromiumWindow,
+  pageScript: string,
+  name: string,
+  argument: unknown,
+  byValue: boolean,
+) {
   const { session, id: frameId } = window
   const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId, worldName: 'desktop' })
   const { result, exceptionDetails } = await session.send('Runtime.callFunctionOn', {

@@ -1,4 +1,11 @@
-import { createPieceJoiner, type HostMessage, type PageMessage, RECEIVE_FUNCTION, SEND_BINDING, toPieces } from '../wire'
+import {
+  createPieceJoiner,
+  type HostMessage,
+  type PageMessage,
+  RECEIVE_FUNCTION,
+  SEND_BINDING,
+  toPieces,
+} from '../wire'
 import { ignoreGone } from './patience'
 import type { Session } from './protocol'
 

@@ -10,7 +10,11 @@ export interface WindowOpener {
   /** Every window by its id, also those that are still loading. */
   readonly windows: ReadonlyMap<string, ChromiumWindow>
   /** `onCreated` runs before the page does, so that no request comes from a window that nobody knows. */
-  open(options: WindowOptions, theme: ThemeSource, onCreated?: (window: ChromiumWindow) => void): Promise<ChromiumWindow>
+  open(
+    options: WindowOptions,
+    theme: ThemeSource,
+    onCreated?: (window: ChromiumWindow) => void,
+  ): Promise<ChromiumWindow>
 }
 
 /** Takes every new page of the browser in hand: the one that was asked for becomes a window, any other is closed. */

@@ -23,8 +23,13 @@ const STYLE = `
   :focus-visible { outline: 2px solid #4b93d4; outline-offset: 1px; }
 `
 
-function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, fields: Partial<HTMLElementTagNameMap[Tag]> = {}) {
-  return Object.assign(document.createElement(tag), fields)
+function element<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  fields?: Partial<HTMLElementTagNameMap[Tag]>,
+): HTMLElementTagNameMap[Tag] {
+  const made = document.createElement(tag)
+  Object.assign(made, fields)
+  return made
 }
 
 /** A modal box over whatever the page shows, out of reach of the page's styles and keys. */
@@ -44,7 +49,11 @@ export function showBox(box: Box): Promise<BoxAnswer> {
     if (box.detail) form.append(element('p', { textContent: box.detail, className: 'detail' }))
     if (box.input !== undefined) form.append(input)
     const buttons = box.buttons.map((textContent, index) =>
-      element('button', { textContent, type: index === box.defaultId ? 'submit' : 'button', onclick: () => finish(index) }),
+      element('button', {
+        textContent,
+        type: index === box.defaultId ? 'submit' : 'button',
+        onclick: () => finish(index),
+      }),
     )
     form.appendChild(element('footer')).append(...buttons)
     dialog.append(form)

@@ -1,7 +1,8 @@
 const isMac = navigator.userAgent.includes('Macintosh')
 
 // New windows, history, print, find, reload, zoom, developer tools: the browser's commands are not the application's.
-const BROWSER_COMMAND = /^(C-[ntwospuhjdrlgfke0=+-]|C-S-[ntwioscjbmrgp+]|C-S-Delete|C-(S-)?Tab|(C-|S-)?F(1|3|5|6|7|12))$/i
+const BROWSER_COMMAND =
+  /^(C-[ntwospuhjdrlgfke0=+-]|C-S-[ntwioscjbmrgp+]|C-S-Delete|C-(S-)?Tab|(C-|S-)?F(1|3|5|6|7|12))$/i
 // On a Mac these move the caret.
 const HISTORY_COMMAND = /^A-(ArrowLeft|ArrowRight|Home)$/
 

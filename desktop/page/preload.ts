@@ -65,6 +65,6 @@ function connect(tell: (message: PageMessage) => void): PageHost {
       listeners.set(channel, known.add(listener))
       return () => void known.delete(listener)
     },
-    hasListeners: (channel) => Boolean(listeners.get(channel)?.size),
+    listenerCount: (channel) => listeners.get(channel)?.size ?? 0,
   }
 }

@@ -9,7 +9,10 @@ export interface InstanceLock {
 }
 
 /** Answers nothing when another process holds the directory; that one has then been woken through `onSecondStart`. */
-export async function acquireInstanceLock(directory: string, onSecondStart: () => void): Promise<InstanceLock | undefined> {
+export async function acquireInstanceLock(
+  directory: string,
+  onSecondStart: () => void,
+): Promise<InstanceLock | undefined> {
   await mkdir(directory, { recursive: true, mode: 0o700 })
   const { address, isFile } = socketOf(await realpath(directory))
   const server = createServer((visitor) => {
