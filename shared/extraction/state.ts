@@ -1,5 +1,6 @@
 import { fieldText } from '../scenes/asset-fields'
-import { textFingerprint } from '../text/fingerprint'
+import { collapsedTextFingerprint, textFingerprint } from '../text/fingerprint'
+import { collapseWhitespace } from '../text/plain-text'
 import { asRecord, finiteNumber, nowIso } from '../values'
 import { normalizeAssetAutoReceipts } from './receipts'
 import type { AssetExtractionLedger, AssetExtractionRecord, AssetExtractionState, AssetExtractionType } from './types'
@@ -8,20 +9,16 @@ export function createEmptyAssetExtractionState(): AssetExtractionState {
   return { characters: {}, scenes: {}, props: {} }
 }
 
-function collapseWhiteSpace(text: string | undefined): string {
-  return (text ?? '').replace(/\s+/g, ' ').trim()
-}
-
 /** A chapter whose paragraphs were only re-wrapped does not count as changed. */
-export function hashAssetExtractionText(text?: string): string {
-  return textFingerprint(collapseWhiteSpace(text))
+export function hashAssetExtractionText(text = ''): string {
+  return collapsedTextFingerprint(text)
 }
 
 export function buildAssetExtractionRecord(
   chapter: { id: string; title: string; text?: string },
   extractedAt = nowIso(),
 ): AssetExtractionRecord {
-  const text = collapseWhiteSpace(chapter.text)
+  const text = collapseWhitespace(chapter.text ?? '')
   return {
     chapterId: chapter.id,
     chapterTitle: chapter.title,
