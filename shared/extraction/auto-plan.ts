@@ -62,7 +62,10 @@ function checkIncoming(incoming: AssetLists, assetType: AssetExtractionType, res
 
 function checkTargets({ targets }: AssetAutoReceipt, allowedIds: ReadonlySet<string>): void {
   const pairs = new Set(targets.map(({ entityId, assetId }) => JSON.stringify([entityId, assetId])))
-  ensure(pairs.size === targets.length && targets.every(({ assetId }) => allowedIds.has(assetId)), '自动入库目标映射无效')
+  ensure(
+    pairs.size === targets.length && targets.every(({ assetId }) => allowedIds.has(assetId)),
+    '自动入库目标映射无效',
+  )
 }
 
 /** The receipt's targets, and the automatic families that come along with targeted scenes. */

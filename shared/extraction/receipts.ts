@@ -60,7 +60,8 @@ export function normalizeAssetAutoReceipts(value: unknown): AssetExtractionState
     if (!scope.startsWith('[')) continue
     for (const assetType of assetExtractionTypes) {
       const receipt = asRecord(stored)[assetType]
-      if (validAssetAutoReceipt(receipt)) scopes[scope] = { ...scopes[scope], [assetType]: copyAssetAutoReceipt(receipt) }
+      if (validAssetAutoReceipt(receipt))
+        scopes[scope] = { ...scopes[scope], [assetType]: copyAssetAutoReceipt(receipt) }
     }
   }
   return Object.keys(scopes).length ? scopes : undefined

@@ -15,7 +15,9 @@ interface SceneLike {
 
 const BLUEPRINT_DEFAULTS = new Map<string, string | undefined>([
   ['artDirection', undefined],
-  ...Object.entries(normalizeSceneFamilySpatialBlueprint()).map(([key, value]) => [key, JSON.stringify(value)] as const),
+  ...Object.entries(normalizeSceneFamilySpatialBlueprint()).map(
+    ([key, value]) => [key, JSON.stringify(value)] as const,
+  ),
 ])
 
 /** The id of the family that a scene gets when it has none of its own. */

@@ -1,5 +1,10 @@
 import { asRecord, isOneOf, recordList, trimmedText } from '../values'
-import { currentStoryboardModuleId, EMOTION_IMPACT_ROUTE, orderStoryboardRoutes, STORYBOARD_MODULE_IDS } from './catalog'
+import {
+  currentStoryboardModuleId,
+  EMOTION_IMPACT_ROUTE,
+  orderStoryboardRoutes,
+  STORYBOARD_MODULE_IDS,
+} from './catalog'
 import { cleanPlanText } from './plan-text'
 import { isVideoNumber, MAX_VIDEO_NUMBER } from './segments'
 import type { StoryboardOptions, StoryboardRouteId, StoryboardSegmentPlan, StoryboardSegmentRepairScope } from './types'

@@ -1,5 +1,5 @@
-import { asList, asRecord, asText, choice, clampedNumber, cutText, isOneOf, isRecord, recordList } from '../values'
 import type { UnknownRecord } from '../values'
+import { asList, asRecord, asText, choice, clampedNumber, cutText, isOneOf, isRecord, recordList } from '../values'
 import {
   STORYBOARD_CHECK_DIMENSIONS,
   STORYBOARD_CHECK_STATUSES,
@@ -21,7 +21,8 @@ const MAX_MODEL_KEY_LENGTH = 300
 const LEGACY_BUDGET_CHECK = 'budget'
 
 const SPEECH_WORD = /对白|台词|发声|说完|说不完|说得完|念完|朗读|语速|字速/
-const ESTIMATE_WORD = /估算|估时|字\s*[/／]\s*秒|字每秒|每秒.{0,6}字|时长|耗时|需要.{0,6}秒|说不完|说得完|超时|容量|负荷|语速|字速/
+const ESTIMATE_WORD =
+  /估算|估时|字\s*[/／]\s*秒|字每秒|每秒.{0,6}字|时长|耗时|需要.{0,6}秒|说不完|说得完|超时|容量|负荷|语速|字速/
 
 // Not trimmed: quotes and the original output are matched against the storyboard character for character.
 function bounded(value: unknown, max = 2000): string {
@@ -88,7 +89,9 @@ function readRoute({ phase, modelKey, modelProtocol, runId }: UnknownRecord): St
 
 function readRunDetails({ requestedModelKey, phase, elapsedMs, reviewerRoutes }: UnknownRecord) {
   return {
-    ...(typeof requestedModelKey === 'string' && { requestedModelKey: bounded(requestedModelKey, MAX_MODEL_KEY_LENGTH) }),
+    ...(typeof requestedModelKey === 'string' && {
+      requestedModelKey: bounded(requestedModelKey, MAX_MODEL_KEY_LENGTH),
+    }),
     ...(isOneOf(phase, STORYBOARD_SOFT_CHECK_PHASES) && { phase }),
     ...(typeof elapsedMs === 'number' && Number.isFinite(elapsedMs) && { elapsedMs: Math.max(0, elapsedMs) }),
     ...(Array.isArray(reviewerRoutes) && { reviewerRoutes: recordList(reviewerRoutes).flatMap(readRoute).slice(0, 5) }),
@@ -97,10 +100,13 @@ function readRunDetails({ requestedModelKey, phase, elapsedMs, reviewerRoutes }:
 
 /** Keeps the well-formed parts of a stored report; nothing when it is no report at all. */
 export function normalizeStoryboardSoftCheckReport(value: unknown): StoryboardSoftCheckReport | undefined {
-  if (!isRecord(value) || value.version !== 1 || !isOneOf(value.status, STORYBOARD_SOFT_CHECK_STATUSES)) return undefined
+  if (!isRecord(value) || value.version !== 1 || !isOneOf(value.status, STORYBOARD_SOFT_CHECK_STATUSES))
+    return undefined
   // Older reports hold the budget check beside the five dimensions.
   const checks = recordList(asList(value.checks).slice(0, STORYBOARD_CHECK_DIMENSIONS.length + 1))
-  const restsOnEstimate = checks.some(({ id, summary }) => id !== LEGACY_BUDGET_CHECK && isDialogueTimeEstimate(summary))
+  const restsOnEstimate = checks.some(
+    ({ id, summary }) => id !== LEGACY_BUDGET_CHECK && isDialogueTimeEstimate(summary),
+  )
   const { originalOutput, initialIssues } = value
   const repair = asRecord(value.repair)
   const error = bounded(value.error)
