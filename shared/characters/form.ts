@@ -9,7 +9,7 @@ import type { CharacterEntityForm, CharacterVisualForm } from './types'
 const NOT_A_LIKENESS = '(?![眼眸目眉腰步面纹皮毛裘般似一精汤肉饲园学]|图案|刺绣|头饰|发饰|玩偶|公仔|睡衣)'
 /** What stands shortly before one in a comparison, or when the creature is something the character deals with. */
 const NOT_AN_OBJECT =
-  '(?<!(?:像|如同|宛如|犹如|好似|喜欢|喜爱|怕|讨厌|被|养|抱|牵|骑着|杀|斩|捕|捉|驯服|收服|击败|对抗|操控|召唤|救)[^，。；、,;\\n]{0,4})'
+  '(?<!(?:像|如同|宛如|犹如|好似|喜欢|喜爱|怕|讨厌|被|养|抱|牵|骑着|杀|斩|捕|捉|驯服|收服|击败|对抗|操控|召唤|救)[^，。；、,;\\n]{0,6})'
 
 function words(...lists: string[]): RegExp {
   return new RegExp(`${NOT_AN_OBJECT}(?:${lists.join('|')})${NOT_A_LIKENESS}`)
