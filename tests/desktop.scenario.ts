@@ -9,7 +9,7 @@ import { builtPath } from '@main/app/installation'
 import { temporaryDirectory } from '@main/support/testing'
 import { expect, onTestFinished, test } from 'vitest'
 import { ensureBrowser } from '../scripts/browser.mjs'
-import { attachDriver, DRIVER_ARG, desktopBox } from './harness/driver'
+import { attachDriver, chooseFiles, DRIVER_ARG, desktopBox } from './harness/driver'
 
 declare const host: PageHost
 
@@ -153,9 +153,8 @@ test('dialogs answer real paths, and ask before a file is replaced', async () =>
   const existing = join(folder, '第一章 初稿.txt')
   await writeFile(existing, '')
 
-  page.once('filechooser', (chooser) => chooser.setFiles(existing))
-  await page.evaluate('0')
-  expect(await desktop.dialogs.openFiles({ title: '打开' })).toEqual([existing])
+  const opening = chooseFiles(page, [existing], () => desktop.dialogs.openFiles({ title: '打开' }))
+  expect(await opening).toEqual([existing])
 
   const box = desktopBox(page)
   const enter = async (path: string) => {

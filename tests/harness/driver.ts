@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PAGE_ORIGIN } from '@desktop/origin'
+import { withTimeLimit } from '@shared/async/waits'
 import { type Browser, chromium, type Page } from 'playwright-core'
 
 /** The browser argument that lets a driver attach beside the host's own pipe. */
@@ -37,4 +38,22 @@ export async function attachDriver(profileDir: string): Promise<Driver> {
 /** The box that the desktop layer draws for messages and paths. */
 export function desktopBox(page: Page) {
   return page.locator('desktop-box').getByRole('dialog')
+}
+
+/** Runs `action`, and answers the open-file dialog that it brings up. No paths cancel the dialog. */
+export async function chooseFiles<T>(page: Page, paths: string[], action: () => Promise<T>): Promise<T> {
+  // A session of our own, since only then is the interception known to be on before the action starts.
+  const session = await page.context().newCDPSession(page)
+  try {
+    await session.send('Page.enable')
+    await session.send('Page.setInterceptFileChooserDialog', { enabled: true, cancel: !paths.length })
+    const opened = new Promise<{ backendNodeId?: number }>((resolve) => session.once('Page.fileChooserOpened', resolve))
+    const answer = async () => {
+      const { backendNodeId } = await withTimeLimit(opened, PATIENCE_MS, () => new Error('No file dialog came up'))
+      if (paths.length) await session.send('DOM.setFileInputFiles', { backendNodeId, files: paths })
+    }
+    return (await Promise.all([action(), answer()]))[0]
+  } finally {
+    await session.detach().catch(() => {})
+  }
 }
