@@ -1,4 +1,4 @@
-import { extractEnglishEpisodeNumber, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
+import { extractEnglishEpisodeNumber, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { normalizeSearchValue } from './name-index'
 
 const NUMBERED_TITLE = new RegExp(String.raw`第\s*(${UNIT_NUMBER_TOKEN_PATTERN})\s*[章节集]`)

@@ -1,5 +1,5 @@
-import { ASSET_ENTITY_TYPES } from '../images/types'
-import { collapseWhitespace } from '../text/plain-text'
+import { ASSET_ENTITY_TYPES } from '@shared/images/types'
+import { collapseWhitespace } from '@shared/text/plain-text'
 import type { AssetKind, EpisodeAssets, NamedAsset } from './types'
 
 export const assetKinds: readonly AssetKind[] = ASSET_ENTITY_TYPES

@@ -1,5 +1,5 @@
-import { normalizeChapterAssetAssociationOverrides, uniqueIds } from '../images/associations'
-import { uniqueBy } from '../values'
+import { normalizeChapterAssetAssociationOverrides, uniqueIds } from '@shared/images/associations'
+import { uniqueBy } from '@shared/values'
 import { episodeTitleKey } from './episode-titles'
 import { type AssetNameIndex, buildAssetNameIndex, type EpisodeAssetGroups, episodeAssetGroups } from './name-index'
 import { isNonPresent, readScriptLine } from './script-line'
@@ -53,7 +53,9 @@ function lineSightings(index: AssetNameIndex, line: string): Sighting[] {
     clause.includes('的声音') && references.some(({ inferred, name }) => inferred && clause.includes(name))
   const scanned = body
     .split(CLAUSE_END)
-    .flatMap((clause) => scanSightings(index, clause, isNonPresent(clause) || isOnlyHeard(clause) ? 'mentioned' : 'visible'))
+    .flatMap((clause) =>
+      scanSightings(index, clause, isNonPresent(clause) || isOnlyHeard(clause) ? 'mentioned' : 'visible'),
+    )
   return [...explicit, ...scanned]
 }
 
@@ -62,7 +64,9 @@ function scriptObservations(index: AssetNameIndex, script = ''): EpisodeAssetObs
     .split('\n')
     .map((line) => line.trim())
     .filter(Boolean)
-    .flatMap((evidence) => lineSightings(index, evidence).map((sighting) => ({ ...sighting, evidence, source: 'text' })))
+    .flatMap((evidence) =>
+      lineSightings(index, evidence).map((sighting) => ({ ...sighting, evidence, source: 'text' })),
+    )
 }
 
 function metadataObservations(index: AssetNameIndex, episode: EpisodeTexts): EpisodeAssetObservation[] {
@@ -95,7 +99,11 @@ function indexByTitle({ scenes, props = [] }: EpisodeAssets): ObservationsByTitl
   return byTitle
 }
 
-function associate(groups: EpisodeAssetGroups, observations: EpisodeAssetObservation[], storedOverrides: unknown): EpisodeAssetAssociations {
+function associate(
+  groups: EpisodeAssetGroups,
+  observations: EpisodeAssetObservation[],
+  storedOverrides: unknown,
+): EpisodeAssetAssociations {
   const resolveKind = (kind: AssetKind, included: readonly string[], excluded: readonly string[]) => {
     const allIds = uniqueIds(groups[kind].map(({ id }) => id))
     const ofKind = observations.filter((observation) => observation.kind === kind)

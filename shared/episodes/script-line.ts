@@ -48,7 +48,9 @@ function listedReferences(kind: AssetKind, list: string, evidence: string): Scri
     .split(LIST_SEPARATOR)
     .map((entry) => entry.trim().replace(/^@/, ''))
     .filter((name) => !NO_ENTRY.test(name))
-    .flatMap((name) => (kind === 'character' ? speakerReferences(name, evidence) : { kind, name, role: 'present', evidence }))
+    .flatMap((name) =>
+      kind === 'character' ? speakerReferences(name, evidence) : { kind, name, role: 'present', evidence },
+    )
 }
 
 /** The explicit references of one line of a short-drama script, and what is left of it to scan for names. */
@@ -57,14 +59,22 @@ export function readScriptLine(line: string): ScriptLineReading {
 
   const place = headingPlace(text)
   if (place !== undefined) {
-    return { references: [{ kind: 'scene', name: place, role: 'present', evidence: line }], body: '', role: 'uncertain' }
+    return {
+      references: [{ kind: 'scene', name: place, role: 'present', evidence: line }],
+      body: '',
+      role: 'uncertain',
+    }
   }
 
   const field = FIELD_LINE.exec(text)
   if (field) {
     const [, characterLabel, sceneLabel, list = ''] = field
     const otherKind = sceneLabel ? 'scene' : 'prop'
-    return { references: listedReferences(characterLabel ? 'character' : otherKind, list, line), body: '', role: 'uncertain' }
+    return {
+      references: listedReferences(characterLabel ? 'character' : otherKind, list, line),
+      body: '',
+      role: 'uncertain',
+    }
   }
 
   const isAction = ACTION_MARK.test(text)

@@ -1,4 +1,4 @@
-import type { AssetEntityType } from '../images/types'
+import type { AssetEntityType } from '@shared/images/types'
 
 export type AssetKind = AssetEntityType
 

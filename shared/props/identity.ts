@@ -1,5 +1,5 @@
 // Two mentions are one object only when the text proves it; in doubt they stay apart for the user to merge.
-import type { EvidenceSnippet } from '../scenes/types'
+import type { EvidenceSnippet } from '@shared/scenes/types'
 import { isSpecificPropName, type NamedProp, normalizePropName, propLabels } from './labels'
 import type { ExtractedProp, PropIdentityEntry } from './types'
 
@@ -125,7 +125,8 @@ export function assignPropIdentities(
     if (!match) known.push({ id: identityId, name, aliases, type, description, evidence })
 
     const isIndependent = deduplicateText && !match && catalog.some((entry) => hasLabel(entry, normalizePropName(name)))
-    const provesName = canonicalNameEvidence && chunkText.includes(canonicalNameEvidence) && canonicalNameEvidence.includes(name)
+    const provesName =
+      canonicalNameEvidence && chunkText.includes(canonicalNameEvidence) && canonicalNameEvidence.includes(name)
     return {
       ...prop,
       identityId,
@@ -143,7 +144,9 @@ export function findPropIdentityMatches(
   entries: readonly (ReviewedProp & { id: string; type?: string })[],
 ): { targetId?: string; possibleIds: string[] } {
   const labels = new Set(propLabels(candidate))
-  const possibleIds = entries.filter((entry) => propLabels(entry).some((label) => labels.has(label))).map(({ id }) => id)
+  const possibleIds = entries
+    .filter((entry) => propLabels(entry).some((label) => labels.has(label)))
+    .map(({ id }) => id)
   const proven = entries.find(({ existingPropId }) => existingPropId && existingPropId === candidate.existingPropId)
   if (proven) return { targetId: proven.id, possibleIds }
 

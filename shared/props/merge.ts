@@ -1,5 +1,5 @@
-import type { AssetImportance, EvidenceSnippet } from '../scenes/types'
-import { uniqueBy, uniqueTrimmedList } from '../values'
+import type { AssetImportance, EvidenceSnippet } from '@shared/scenes/types'
+import { uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { isSpecificPropName, normalizePropName, uniquePropStrings } from './labels'
 import type { ExtractedProp, PropIdentityEntry } from './types'
 
@@ -12,7 +12,9 @@ function aliasesBeside(name: string, candidates: readonly (string | undefined)[]
 
 /** Over the limit, the earliest and the latest passages are the ones that stay. */
 function boundedUnion<Passage extends EvidenceSnippet>(passages: readonly Passage[], limit: number): Passage[] {
-  const distinct = [...new Map(passages.map((passage) => [`${passage.chapterTitle}:${passage.snippet}`, passage])).values()]
+  const distinct = [
+    ...new Map(passages.map((passage) => [`${passage.chapterTitle}:${passage.snippet}`, passage])).values(),
+  ]
   return distinct.length > limit ? [...distinct.slice(0, limit / 2), ...distinct.slice(-limit / 2)] : distinct
 }
 
@@ -53,7 +55,8 @@ function mergeProp(previous: ExtractedProp, incoming: ExtractedProp): ExtractedP
 export function mergePropExtractionRecords(items: readonly ExtractedProp[]): ExtractedProp[] {
   const groups = new Map<string | number, ExtractedProp>()
   for (const [index, item] of items.entries()) {
-    const key = item.identityId || (isSpecificPropName(item.name, item.type) ? `legacy:${normalizePropName(item.name)}` : index)
+    const key =
+      item.identityId || (isSpecificPropName(item.name, item.type) ? `legacy:${normalizePropName(item.name)}` : index)
     const previous = groups.get(key)
     groups.set(key, previous ? mergeProp(previous, item) : { ...item })
   }
@@ -78,7 +81,10 @@ function catalogEntry(id: string, prop: ExtractedProp, previous: Partial<PropIde
 }
 
 /** The known props as the next extraction step sees them: `existing` brought up to date, then the newly found. */
-export function buildPropIdentityCatalog(existing: readonly PropIdentityEntry[], props: readonly ExtractedProp[]): PropIdentityEntry[] {
+export function buildPropIdentityCatalog(
+  existing: readonly PropIdentityEntry[],
+  props: readonly ExtractedProp[],
+): PropIdentityEntry[] {
   const catalog = new Map(existing.map((entry) => [entry.id, { ...entry, aliases: [...entry.aliases] }]))
   for (const prop of props) {
     if (prop.identityId) catalog.set(prop.identityId, catalogEntry(prop.identityId, prop, catalog.get(prop.identityId)))

@@ -1,5 +1,5 @@
 // The errors thrown here go back to the planning model as feedback.
-import { isRecord, trimmedText } from '../values'
+import { isRecord, trimmedText } from '@shared/values'
 import { countShortDramaDialogueCharacters } from './dialogue'
 import { cleanPlanText } from './plan-text'
 import { twoDigits } from './segments'
@@ -35,7 +35,10 @@ function ledgerText(value: unknown, preserve: boolean): string {
 }
 
 /** With `preserveSourceText` the lines stay as the screenplay has them, character for character. */
-export function normalizeDialogueLedger(value: unknown, preserveSourceText = false): StoryboardDialogueLedgerEntry[] | undefined {
+export function normalizeDialogueLedger(
+  value: unknown,
+  preserveSourceText = false,
+): StoryboardDialogueLedgerEntry[] | undefined {
   if (value === undefined) return undefined
   if (!Array.isArray(value)) throw new Error('阶段1 dialogueLedger 必须是数组。')
   if (value.length > MAX_LEDGER_ENTRIES) throw new Error(`阶段1台词账本超过单集上限（${MAX_LEDGER_ENTRIES}条）。`)

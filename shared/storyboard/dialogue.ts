@@ -1,4 +1,4 @@
-import { isScriptFieldLabel } from '../episodes/speaker'
+import { isScriptFieldLabel } from '@shared/episodes/speaker'
 
 export const SHORT_DRAMA_DIALOGUE_RECOMMENDED_MAX = 25
 export const SHORT_DRAMA_DIALOGUE_RISK_MIN = 31
@@ -84,7 +84,14 @@ function readTurns(text: string, speechOf: (line: string) => string): ShortDrama
     const effectiveCharacters = countShortDramaDialogueCharacters(spokenText)
     const seconds = effectiveCharacters / SHORT_DRAMA_DIALOGUE_ESTIMATED_CHARS_PER_SECOND
     const risk = resolveShortDramaDialogueLengthRisk(effectiveCharacters)
-    return { lineIndex, rawLine, spokenText, effectiveCharacters, estimatedSeconds: Math.round(seconds * 10) / 10, risk }
+    return {
+      lineIndex,
+      rawLine,
+      spokenText,
+      effectiveCharacters,
+      estimatedSeconds: Math.round(seconds * 10) / 10,
+      risk,
+    }
   })
 }
 

@@ -17,7 +17,11 @@ function outlineSection(markdown: string) {
 }
 
 /** Throws unless the outline lists exactly these segments in order; `delivery` names them in the message. */
-export function assertStoryboard45OutlineMatches(markdown: string, videoNumbers: readonly number[], delivery: string): void {
+export function assertStoryboard45OutlineMatches(
+  markdown: string,
+  videoNumbers: readonly number[],
+  delivery: string,
+): void {
   const section = outlineSection(markdown)
   if (section.some(({ fenced }) => fenced)) throw new Error('45秒自动分镜大纲标题和表格不得放入 Markdown 代码围栏。')
   const listed = section.flatMap(({ text }) => OUTLINE_ROW.exec(text)?.[1] ?? []).map(Number)

@@ -1,4 +1,4 @@
-import { choice } from '../values'
+import { choice } from '@shared/values'
 import { STORYBOARD_DURATIONS } from './catalog'
 import type { StoryboardDuration, StoryboardShotPacing } from './types'
 
@@ -37,10 +37,38 @@ const SHOT_COUNTS: Record<StoryboardShotPacing, Record<StoryboardDuration, Range
 }
 
 const DIALOGUE_BUDGETS: Record<StoryboardDuration, Omit<StoryboardSegmentDialogueCapacity, 'shots'>> = {
-  15: { targetMinChars: 20, targetMaxChars: 45, wuxiMaxChars: 30, heavyEmotionMaxChars: 32, hardWarnChars: 58, heavyHardWarnChars: 44 },
-  20: { targetMinChars: 30, targetMaxChars: 60, wuxiMaxChars: 40, heavyEmotionMaxChars: 45, hardWarnChars: 78, heavyHardWarnChars: 58 },
-  30: { targetMinChars: 45, targetMaxChars: 90, wuxiMaxChars: 60, heavyEmotionMaxChars: 65, hardWarnChars: 115, heavyHardWarnChars: 85 },
-  45: { targetMinChars: 67, targetMaxChars: 135, wuxiMaxChars: 90, heavyEmotionMaxChars: 97, hardWarnChars: 172, heavyHardWarnChars: 127 },
+  15: {
+    targetMinChars: 20,
+    targetMaxChars: 45,
+    wuxiMaxChars: 30,
+    heavyEmotionMaxChars: 32,
+    hardWarnChars: 58,
+    heavyHardWarnChars: 44,
+  },
+  20: {
+    targetMinChars: 30,
+    targetMaxChars: 60,
+    wuxiMaxChars: 40,
+    heavyEmotionMaxChars: 45,
+    hardWarnChars: 78,
+    heavyHardWarnChars: 58,
+  },
+  30: {
+    targetMinChars: 45,
+    targetMaxChars: 90,
+    wuxiMaxChars: 60,
+    heavyEmotionMaxChars: 65,
+    hardWarnChars: 115,
+    heavyHardWarnChars: 85,
+  },
+  45: {
+    targetMinChars: 67,
+    targetMaxChars: 135,
+    wuxiMaxChars: 90,
+    heavyEmotionMaxChars: 97,
+    hardWarnChars: 172,
+    heavyHardWarnChars: 127,
+  },
 }
 
 function shotSeconds(pacing: StoryboardShotPacing, duration: StoryboardDuration): Range {
@@ -72,7 +100,10 @@ export function isStoryboardShotDurationAllowed(seconds: number, limits: Storybo
   return seconds >= limits.minShotSec && seconds <= limits.maxShotSec && (!limits.step || seconds % limits.step === 0)
 }
 
-export function getStoryboardSegmentDialogueCapacity(duration?: string, shotPacing?: string): StoryboardSegmentDialogueCapacity {
+export function getStoryboardSegmentDialogueCapacity(
+  duration?: string,
+  shotPacing?: string,
+): StoryboardSegmentDialogueCapacity {
   const { minShots, maxShots, isLongTake } = getStoryboardShotPacingLimits(duration, shotPacing)
   const segment = choice(duration, STORYBOARD_DURATIONS, '15')
   const capacity = { shots: minShots === maxShots ? minShots : `${minShots}–${maxShots}`, ...DIALOGUE_BUDGETS[segment] }

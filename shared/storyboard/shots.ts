@@ -38,7 +38,13 @@ export interface StoryboardShotLayout {
   offset?: number
 }
 
-export const STORYBOARD_SHOT_TABLE_HEADERS = ['镜号', '时长', '景别 / 机位 / 运动', '画面与动作', '对白 / 音效'] as const
+export const STORYBOARD_SHOT_TABLE_HEADERS = [
+  '镜号',
+  '时长',
+  '景别 / 机位 / 运动',
+  '画面与动作',
+  '对白 / 音效',
+] as const
 
 /** Pattern source; its group is the shot number. */
 export const SHOT_HEADING_START = String.raw`^[ \t]*(?:#{1,6}[ \t]*)?镜头[ \t]*(\d+)[ \t]*[（(]`
@@ -65,7 +71,12 @@ export function containsStoryboardShotTable(markdown: string): boolean {
 }
 
 /** `limit` is where the next shot heading starts. Structure is searched in `masked`, texts come from `block`. */
-function readTimedShot(block: string, masked: string, heading: RegExpExecArray, limit: number): StoryboardShot | undefined {
+function readTimedShot(
+  block: string,
+  masked: string,
+  heading: RegExpExecArray,
+  limit: number,
+): StoryboardShot | undefined {
   const content = HEADING_CONTENT.exec(heading[2] ?? '')
   const [start, end] = [Number(content?.[1]), Number(content?.[2])]
   const framing = content?.[3]?.trim()
@@ -119,7 +130,15 @@ function readLegacyShot(line: RegExpExecArray): StoryboardShot | undefined {
     .map((cell) => cell.trim())
   const [number, duration = '', framing = '', picture = '', sound = ''] = cells
   if (cells.length !== STORYBOARD_SHOT_TABLE_HEADERS.length || !/^\d+(?:\.\d+)?\s*秒$/.test(duration)) return undefined
-  return { number: Number(number), duration: Number.parseFloat(duration), framing, picture, sound, row, offset: line.index }
+  return {
+    number: Number(number),
+    duration: Number.parseFloat(duration),
+    framing,
+    picture,
+    sound,
+    row,
+    offset: line.index,
+  }
 }
 
 export function parseStoryboardShotLayout(block: string): StoryboardShotLayout {

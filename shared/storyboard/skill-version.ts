@@ -1,4 +1,4 @@
-import { trimmedText } from '../values'
+import { trimmedText } from '@shared/values'
 
 export const STORYBOARD_45S_MIN_SKILL_VERSION = '1.16.0'
 export const STORYBOARD_ACTING_LONG_TAKE_MIN_SKILL_VERSION = '1.15.0'

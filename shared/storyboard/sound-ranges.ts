@@ -10,7 +10,9 @@ export interface StoryboardSoundRange {
   node?: { start: number; end: number }
 }
 
-const CLOSERS = new Map(['“”', '‘’', '「」', '『』', '""', '（）', '()', '【】', '[]', '{}', '《》', '<>'].map((pair) => [pair[0], pair[1]]))
+const CLOSERS = new Map(
+  ['“”', '‘’', '「」', '『』', '""', '（）', '()', '【】', '[]', '{}', '《》', '<>'].map((pair) => [pair[0], pair[1]]),
+)
 const BOUNDARIES = '。！？；，!?;,｜|'
 const NODE_LEAD = /^[ \t]*[-+*][ \t]+\d[^｜|]*[｜|][ \t]*/
 
