@@ -55,7 +55,7 @@ export function createNavigation(core: StoreCore) {
   function ensureCurrentShortDramaChaptersFromOutline(): void {
     const projectId = selectedProjectId.value
     const held = workspaces.getProjectWorkspace(projectId)
-    if (workspaces.getProjectForm(projectId).projectKind !== 'short-drama' || held.outlineItems.length === 0) return
+    if (workspaces.getProjectKind(projectId) !== 'short-drama' || held.outlineItems.length === 0) return
     const normalized = workspaces.normalizeWorkspaceForProject(projectId, held)
     if (JSON.stringify(normalized.chapters) === JSON.stringify(held.chapters)) return
     core.changeProject(projectId, () => normalized)

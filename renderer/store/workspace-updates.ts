@@ -32,7 +32,8 @@ export function createWorkspaceUpdates({ state, workspaces, persistence }: Store
 
   return {
     getProjectWorkspace: workspaces.getProjectWorkspace,
-    getProjectKindForWorkspace: (projectId: string) => workspaces.getProjectForm(projectId).projectKind,
+    getProjectKindForWorkspace: workspaces.getProjectKind,
+    getChapterContext: workspaces.getChapterContext,
     normalizeWorkspaceForProject: workspaces.normalizeWorkspaceForProject,
     ensureProjectWorkspace: workspaces.ensureProjectWorkspace,
     updateProjectWorkspace,

@@ -86,8 +86,7 @@ export function createBodyCache(deps: BodyCacheDeps) {
 
   /** Takes over what was read from storage. */
   function putStored(projectId: string, held: ChapterRecord, fields: Partial<StoredChapter>): void {
-    const { projectKind, dramaMode } = workspaces.getProjectForm(projectId)
-    const chapter = normalizeChapterDraft({ ...held, ...fields, id: held.id }, projectKind, dramaMode)
+    const chapter = normalizeChapterDraft({ ...held, ...fields, id: held.id }, workspaces.getProjectKind(projectId))
     const key = chapterKey(projectId, held.id)
     ledger.cold.delete(key)
     markStored(key, chapter.content, ledger.heldCount(chapter))

@@ -57,6 +57,12 @@ export function createBodyLedger() {
     forget(key: string): void {
       for (const collection of collections) collection.delete(key)
     },
+    forgetProject(projectId: string): void {
+      const prefix = chapterKey(projectId, '')
+      for (const collection of collections) {
+        for (const key of collection.keys()) if (key.startsWith(prefix)) collection.delete(key)
+      }
+    },
     /** A read that began under another revision is disregarded. */
     readRevision: (key: string) => readRevisions.get(key) ?? oldestRevision,
     invalidateReads: (key: string) => void readRevisions.set(key, ++lastRevision),

@@ -1,18 +1,14 @@
-import { syncOutlineItemsToChapters } from '@shared/chapters/outline-sync'
+import { chapterKey } from '@shared/chapters/chapter-key'
+import { type ChapterContext, syncOutlineItemsToChapters } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { formatProjectWordCount } from '@shared/projects/normalize'
-import type { DramaMode, ProjectKind, ProjectRecord } from '@shared/projects/types'
+import { formatProjectWordCount } from '@shared/projects/display'
+import type { ProjectKind, ProjectRecord } from '@shared/projects/types'
 import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { BodyLedger } from './body-ledger'
 import type { StoreState } from './state'
 
 export type WorkspaceUpdater = (workspace: ProjectWorkspace) => ProjectWorkspace
-
-export interface ProjectForm {
-  projectKind: ProjectKind
-  dramaMode: DramaMode
-}
 
 export type Workspaces = ReturnType<typeof createWorkspaces>
 
@@ -37,23 +33,26 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
     return findWorkspace(projectId) ?? (emptyWorkspace ??= normalizeProjectWorkspaceData(undefined))
   }
 
-  function getProjectForm(projectId: string): ProjectForm {
-    const project = findProject(projectId)
+  function getProjectKind(projectId: string): ProjectKind {
+    return findProject(projectId)?.projectKind ?? 'novel'
+  }
+
+  /** What rules about chapters need to know, since a body that is not loaded looks empty. */
+  function getChapterContext(projectId: string): ChapterContext {
     return {
-      projectKind: project?.projectKind === 'short-drama' ? 'short-drama' : 'novel',
-      dramaMode: project?.dramaMode === 'overseas' ? 'overseas' : 'domestic',
+      projectKind: getProjectKind(projectId),
+      storedCharacterCount: (chapterId) => ledger.storedCounts.get(chapterKey(projectId, chapterId)) ?? 0,
     }
   }
 
   /** In a short drama every outline item stands for one episode; a novel is left as it is. */
   function withEpisodesOf(projectId: string, workspace: ProjectWorkspace, items = workspace.outlineItems) {
-    const { projectKind, dramaMode } = getProjectForm(projectId)
-    if (projectKind !== 'short-drama') return workspace
-    return syncOutlineItemsToChapters(workspace, items, true, dramaMode, (chapter) => ledger.wordCount(projectId, chapter))
+    const context = getChapterContext(projectId)
+    return context.projectKind === 'short-drama' ? syncOutlineItemsToChapters(workspace, items, context) : workspace
   }
 
   function normalizeWorkspaceForProject(projectId: string, stored?: unknown): ProjectWorkspace {
-    return withEpisodesOf(projectId, normalizeProjectWorkspaceData(stored, getProjectForm(projectId)))
+    return withEpisodesOf(projectId, normalizeProjectWorkspaceData(stored, { projectKind: getProjectKind(projectId) }))
   }
 
   /** False when the project is not listed, for instance because it was deleted while an answer was on its way. */
@@ -104,7 +103,8 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
     findWorkspace,
     findChapter,
     getProjectWorkspace,
-    getProjectForm,
+    getProjectKind,
+    getChapterContext,
     withEpisodesOf,
     normalizeWorkspaceForProject,
     updateProjectWorkspace,
