@@ -40,10 +40,16 @@ function completed(document: IncomingKnowledgeDocument): KnowledgeDocument {
 /** Documents with the same key come from the same source; the empty key names none. */
 function sourceKey({ projectId, metadata }: KnowledgeDocument): string {
   const source = [trimmedText(metadata.sourceTitle), trimmedText(metadata.fileName)]
-  return trimmedText(metadata.documentKey) || (source.every(Boolean) ? [projectId || 'global', ...source].join('::') : '')
+  return (
+    trimmedText(metadata.documentKey) || (source.every(Boolean) ? [projectId || 'global', ...source].join('::') : '')
+  )
 }
 
-function buildConstraint(fields: ProjectConstraintFields, projectId: string, old?: KnowledgeDocument): KnowledgeDocument {
+function buildConstraint(
+  fields: ProjectConstraintFields,
+  projectId: string,
+  old?: KnowledgeDocument,
+): KnowledgeDocument {
   const content = fields.content.trim()
   const now = nowIso()
   return {
@@ -95,7 +101,9 @@ export function createKnowledge(core: StoreCore, { updateProject }: ProjectLifec
   /** The most recently changed first. */
   function getProjectConstraints(projectId: string): KnowledgeDocument[] {
     return documentsOf(projectId)
-      .filter((entry) => entry.sourceType === CONSTRAINT_MARK.sourceType && entry.sourceLabel === CONSTRAINT_MARK.sourceLabel)
+      .filter(
+        (entry) => entry.sourceType === CONSTRAINT_MARK.sourceType && entry.sourceLabel === CONSTRAINT_MARK.sourceLabel,
+      )
       .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt))
   }
 
@@ -112,7 +120,8 @@ export function createKnowledge(core: StoreCore, { updateProject }: ProjectLifec
     const ids = new Set(trimmedList(documentIds))
     if (ids.size === 0) return
     for (const { id, projectId } of knowledgeDocuments.value) {
-      if (ids.has(id)) persistence.queueExplicitCloudDelete(projectId || selectedProjectId.value, 'knowledge_document', id)
+      if (ids.has(id))
+        persistence.queueExplicitCloudDelete(projectId || selectedProjectId.value, 'knowledge_document', id)
     }
     setDocuments(knowledgeDocuments.value.filter(({ id }) => !ids.has(id)))
   }

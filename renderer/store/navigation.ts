@@ -1,6 +1,6 @@
 import { hasDesktopBridge } from '@renderer/platform/api'
 import type { StoreCore } from './core'
-import { type AppView, type WorkbenchPanel } from './places'
+import type { AppView, WorkbenchPanel } from './places'
 
 export type Navigation = ReturnType<typeof createNavigation>
 

@@ -47,7 +47,9 @@ export function createViews({ state, workspaces }: StoreCore) {
     messages: field('messages'),
     aiRuns: field('aiRuns'),
     selectedChapter,
-    selectedChapterVolume: computed(() => outlineVolumes.value.find(({ id }) => id === selectedChapter.value?.volumeId)),
+    selectedChapterVolume: computed(() =>
+      outlineVolumes.value.find(({ id }) => id === selectedChapter.value?.volumeId),
+    ),
     selectedChapterParallelDocument,
     activeChapterDocument: computed(() => selectedChapterParallelDocument.value ?? selectedChapter.value),
     needsOpeningSupplement: computed(() => {

@@ -26,7 +26,11 @@ export function createWorkspaceUpdates({ state, workspaces, persistence }: Store
     if (syncWorkspace) persistence.scheduleWorkspaceSync()
   }
 
-  function updateWorkspaceAssistantSession(projectId: string, updater: WorkspaceUpdater, { syncWorkspace = false } = {}) {
+  function updateWorkspaceAssistantSession(
+    projectId: string,
+    updater: WorkspaceUpdater,
+    { syncWorkspace = false } = {},
+  ) {
     if (updateProjectWorkspace(projectId, updater) && syncWorkspace) persistence.scheduleWorkspaceSync()
   }
 

@@ -37,7 +37,9 @@ export function referenceDocumentMatchesWork(
   const title = work.title.trim()
   if (!title) return false
   return (
-    title === trimmedText(metadata.sourceTitle) || document.title.includes(title) || document.sourceLabel.includes(title)
+    title === trimmedText(metadata.sourceTitle) ||
+    document.title.includes(title) ||
+    document.sourceLabel.includes(title)
   )
 }
 

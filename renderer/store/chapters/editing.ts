@@ -71,13 +71,11 @@ export function createChapterEditing({ state, ledger, revision, workspaces, bodi
     ledger.invalidateReads(key)
     const put = () =>
       given.content === undefined ? workspaces.replaceChapter(projectId, next) : bodies.putWithBody(projectId, next)
-    if (!persistMutation) return put()
-
     // No mutation carries the volume.
     const moved = next.volumeId !== held.volumeId
-    if (moved) put()
+    if (moved || !persistMutation) put()
     else revision.ignoring(put)
-    queueChanges(projectId, next, given)
+    if (persistMutation) queueChanges(projectId, next, given)
     if (moved) persistence.schedulePersist('fast')
   }
 

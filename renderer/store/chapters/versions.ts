@@ -9,8 +9,7 @@ import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
 
 export type VersionResult<Fields = unknown> =
-  | ({ success: true; error?: undefined } & Fields)
-  | { success: false; error: string }
+  ({ success: true; error?: undefined } & Fields) | { success: false; error: string }
 
 const VERSION_NOT_FOUND = '未找到对应的历史版本。'
 

@@ -94,8 +94,11 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
     const shown = state.activeChapterDocumentSelection.value
     const exists =
       shown.type === 'main' ||
-      workspace?.chapterParallelDocuments.some((entry) => entry.id === shown.documentId && entry.chapterId === chapterId)
-    if (shown.chapterId !== chapterId || !exists) state.activeChapterDocumentSelection.value = { type: 'main', chapterId }
+      workspace?.chapterParallelDocuments.some(
+        (entry) => entry.id === shown.documentId && entry.chapterId === chapterId,
+      )
+    if (shown.chapterId !== chapterId || !exists)
+      state.activeChapterDocumentSelection.value = { type: 'main', chapterId }
   }
 
   return {

@@ -38,7 +38,8 @@ function normalizeRecord(value: unknown): WorkspaceImageUnreadRecord | undefined
   }
   const imagePaths = normalizeAssetImageValues(stored.imagePaths)
   const isComplete = Object.values(texts).every(Boolean) && imagePaths.length > 0
-  if (!isComplete || Number.isNaN(Date.parse(texts.markedAt)) || !isOneOf(entityType, IMAGE_ENTITY_TYPES)) return undefined
+  if (!isComplete || Number.isNaN(Date.parse(texts.markedAt)) || !isOneOf(entityType, IMAGE_ENTITY_TYPES))
+    return undefined
   return { ...texts, entityType, imagePaths }
 }
 

@@ -52,7 +52,12 @@ export function createImageUnread({ workspaces }: StoreCore) {
     }
   }
 
-  function markWorkspaceImageUnread(projectId: string, type: ImageEntityType, id: string, imagePaths: readonly string[]) {
+  function markWorkspaceImageUnread(
+    projectId: string,
+    type: ImageEntityType,
+    id: string,
+    imagePaths: readonly string[],
+  ) {
     setLedger(markWorkspaceImageUnreadRecord(ledger.value, { ...targetOf(projectId, type, id), imagePaths }))
   }
 

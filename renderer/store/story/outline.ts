@@ -50,7 +50,10 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
       ...volume,
       title: fields.title?.trim() || volume.title,
       summary: fields.summary?.trim() || volume.summary,
-      wordTarget: normalizeVolumeWordTarget(fields.wordTarget ?? volume.wordTarget, workspaces.getProjectKind(projectId)),
+      wordTarget: normalizeVolumeWordTarget(
+        fields.wordTarget ?? volume.wordTarget,
+        workspaces.getProjectKind(projectId),
+      ),
     })
     changeProject(projectId, (held) => ({ ...held, outlineVolumes: updateById(held.outlineVolumes, volumeId, update) }))
   }
@@ -120,7 +123,10 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
       title: fields.title?.trim() || held.title,
       conflict: fields.conflict?.trim() || held.conflict,
       summary: fields.summary?.trim() || held.summary,
-      wordTarget: normalizeOutlineWordTarget(fields.wordTarget ?? held.wordTarget, workspaces.getProjectKind(projectId)),
+      wordTarget: normalizeOutlineWordTarget(
+        fields.wordTarget ?? held.wordTarget,
+        workspaces.getProjectKind(projectId),
+      ),
     }
     const placed =
       item.volumeId === held.volumeId

@@ -61,7 +61,9 @@ export function createWorkflowDocuments({ state, workspaces, changeProject }: St
     const body = text.trim()
     if (!body) return
     const update = (document: WorkflowDocument) =>
-      document.key === key ? { ...document, content: withEntry(document, entryTitle, body), updatedAt: nowIso() } : document
+      document.key === key
+        ? { ...document, content: withEntry(document, entryTitle, body), updatedAt: nowIso() }
+        : document
     change(projectId, volumeId, (documents) => documents.map(update))
   }
 
