@@ -7,7 +7,13 @@ import { isImageDataUrl } from '@shared/images/references'
 import { errorMessage, trimmedText } from '@shared/values'
 import { bufferFromDataUrl, imageExtensionFromDataUrl } from './data-urls'
 import { assetMimeFromBytes } from './media-types'
-import { assetFilePathFromRelative, normalizeAssetRelativePath, type ProjectAssetPlace, projectAssetFolder, sanitizeSegment } from './paths'
+import {
+  assetFilePathFromRelative,
+  normalizeAssetRelativePath,
+  type ProjectAssetPlace,
+  projectAssetFolder,
+  sanitizeSegment,
+} from './paths'
 
 /** The managed files under one data directory. Whatever writes answers the stored form of the path. */
 export interface AssetFiles {

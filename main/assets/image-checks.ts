@@ -39,7 +39,11 @@ export function normalizeGeneratedImageFile(
 }
 
 /** For a warning in the log; no image is refused for its ratio. */
-export function validateCharacterImageDimensions(image: { width?: number; height?: number; requestedAspectRatio?: string }): { valid: true } | { valid: false; reason: string } {
+export function validateCharacterImageDimensions(image: {
+  width?: number
+  height?: number
+  requestedAspectRatio?: string
+}): { valid: true } | { valid: false; reason: string } {
   const { width = 0, height = 0 } = image
   if (width > 0 && Math.abs(width / height - CHARACTER_IMAGE_ASPECT_RATIO) <= RATIO_TOLERANCE) return { valid: true }
   const label = image.requestedAspectRatio?.trim() || CHARACTER_IMAGE_ASPECT_RATIO_LABEL

@@ -5,12 +5,36 @@ const PNG: Signature = ['image/png', [0, '\x89PNG\r\n\x1a\n']]
 const JPEG: Signature = ['image/jpeg', [0, '\xff\xd8\xff']]
 const WEBP: Signature = ['image/webp', [0, 'RIFF'], [8, 'WEBP']]
 
-const IMAGE_SIGNATURES: Signature[] = [PNG, JPEG, WEBP, ['image/gif', [0, 'GIF87a']], ['image/gif', [0, 'GIF89a']], ['image/bmp', [0, 'BM']]]
-const ASSET_SIGNATURES: Signature[] = [PNG, JPEG, ['image/gif', [0, 'GIF8']], WEBP, ['audio/wav', [0, 'RIFF'], [8, 'WAVE']]]
+const IMAGE_SIGNATURES: Signature[] = [
+  PNG,
+  JPEG,
+  WEBP,
+  ['image/gif', [0, 'GIF87a']],
+  ['image/gif', [0, 'GIF89a']],
+  ['image/bmp', [0, 'BM']],
+]
+const ASSET_SIGNATURES: Signature[] = [
+  PNG,
+  JPEG,
+  ['image/gif', [0, 'GIF8']],
+  WEBP,
+  ['audio/wav', [0, 'RIFF'], [8, 'WAVE']],
+]
 
-const EXTENSION_MIMES = new Map(Object.entries({
-  jpg: 'image/jpeg', jpeg: 'image/jpeg', webp: 'image/webp', gif: 'image/gif', wav: 'audio/wav', mp3: 'audio/mpeg', ogg: 'audio/ogg', opus: 'audio/ogg', m4a: 'audio/mp4', aac: 'audio/aac',
-}))
+const EXTENSION_MIMES = new Map(
+  Object.entries({
+    jpg: 'image/jpeg',
+    jpeg: 'image/jpeg',
+    webp: 'image/webp',
+    gif: 'image/gif',
+    wav: 'audio/wav',
+    mp3: 'audio/mpeg',
+    ogg: 'audio/ogg',
+    opus: 'audio/ogg',
+    m4a: 'audio/mp4',
+    aac: 'audio/aac',
+  }),
+)
 
 function matchSignature(bytes: Uint8Array, signatures: Signature[]): string | undefined {
   const head = String.fromCharCode(...bytes.subarray(0, 12))

@@ -7,7 +7,8 @@ export const ASSETS_DIR_NAME = 'assets'
 
 const VOICE_EXTENSIONS = ['wav', 'mp3', 'ogg', 'opus', 'm4a', 'aac']
 
-export type ProjectAssetKind = 'character' | 'scene' | 'prop' | 'episode' | 'visual-style' | 'cover' | 'cover-history' | 'generic'
+export type ProjectAssetKind =
+  'character' | 'scene' | 'prop' | 'episode' | 'visual-style' | 'cover' | 'cover-history' | 'generic'
 
 export interface ProjectAssetPlace {
   projectId: string
@@ -28,7 +29,9 @@ const FOLDERS: Partial<Record<string, [folder: string, entity?: string]>> = {
 
 /** One path segment that every file system accepts. The ids and names that the studio makes pass unchanged. */
 export function sanitizeSegment(value: unknown, fallback: string): string {
-  const segment = trimmedText(value).replace(/[\p{Cc}<>:"/\\|?*]/gu, '-').replace(/[. ]+$/, '')
+  const segment = trimmedText(value)
+    .replace(/[\p{Cc}<>:"/\\|?*]/gu, '-')
+    .replace(/[. ]+$/, '')
   return segment || fallback
 }
 
@@ -47,7 +50,12 @@ export function buildProjectAssetRelativePath(input: ProjectAssetPlace & { fileN
   return `${projectAssetFolder(input)}/${fileName}`
 }
 
-export function buildProjectCharacterVoiceRelativePath(input: { projectId: string; characterId: string; voiceId: string; ext: string }): string {
+export function buildProjectCharacterVoiceRelativePath(input: {
+  projectId: string
+  characterId: string
+  voiceId: string
+  ext: string
+}): string {
   const ext = cleanExtension(input.ext, 'wav').toLowerCase()
   if (!VOICE_EXTENSIONS.includes(ext)) throw new Error('角色声音格式不受支持')
   const folder = projectAssetFolder({ projectId: input.projectId, kind: 'character', entityId: input.characterId })

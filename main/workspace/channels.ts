@@ -32,22 +32,35 @@ function isStale(core: WorkspaceCore, payload: unknown): boolean {
 }
 
 function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: WorkspaceStoreOptions): void {
-  const load = (coldChapterBodies: boolean): ChannelHandler<'loadWorkspace'> => async (request, { windowId }) => {
-    const page = core.pageOf(windowId)
-    try {
-      return await core.inTurn((db): AnswerOf<'loadWorkspace'> => {
-        core.writePublications(db)
-        const payload = readWorkspaceSnapshot(db, { coldChapterBodies })
-        if (asRecord(request).partial !== true) page.base = coldChapterBodies ? { payload, bodies: new Map() } : baseOf(payload)
-        setDarkMode(payload.appSettings.darkMode)
-        return { success: true, payload, bootstrapVersion: coldChapterBodies ? 2 : 1, cloudSyncGeneration: core.generation }
-      })
-    } catch (error) {
-      console.error('[workspace] loadWorkspace failed:', error)
-      page.loadFailed = true
-      return { success: false, payload: null, error: errorMessage(error, 'Unknown workspace load error'), code: errorCode(error) || undefined }
+  const load =
+    (coldChapterBodies: boolean): ChannelHandler<'loadWorkspace'> =>
+    async (request, { windowId }) => {
+      const page = core.pageOf(windowId)
+      try {
+        return await core.inTurn((db): AnswerOf<'loadWorkspace'> => {
+          core.writePublications(db)
+          const payload = readWorkspaceSnapshot(db, { coldChapterBodies })
+          if (asRecord(request).partial !== true)
+            page.base = coldChapterBodies ? { payload, bodies: new Map() } : baseOf(payload)
+          setDarkMode(payload.appSettings.darkMode)
+          return {
+            success: true,
+            payload,
+            bootstrapVersion: coldChapterBodies ? 2 : 1,
+            cloudSyncGeneration: core.generation,
+          }
+        })
+      } catch (error) {
+        console.error('[workspace] loadWorkspace failed:', error)
+        page.loadFailed = true
+        return {
+          success: false,
+          payload: null,
+          error: errorMessage(error, 'Unknown workspace load error'),
+          code: errorCode(error) || undefined,
+        }
+      }
     }
-  }
   channels.handle('loadWorkspace', load(true))
   channels.handle('loadWorkspaceWithBodies', load(false))
 }
@@ -91,7 +104,11 @@ function registerChapterChannels(core: WorkspaceCore, { channels, env = process.
 
 function readSettingsRequest(request: unknown): AppSettingsRecord {
   const { theme, selectedProjectId, appSettings } = asRecord(request)
-  return { theme: asText(theme, DEFAULT_THEME), selectedProjectId: asText(selectedProjectId), appSettings: normalizeStoredAppSettings(appSettings) }
+  return {
+    theme: asText(theme, DEFAULT_THEME),
+    selectedProjectId: asText(selectedProjectId),
+    appSettings: normalizeStoredAppSettings(appSettings),
+  }
 }
 
 /** Enough of a shape to keep and pass on; it is normalized only when it is needed. */
@@ -138,10 +155,17 @@ function registerSaves(core: WorkspaceCore, { channels, hooks, setDarkMode }: Wo
     page.publication = { serial: ++lastSerial, payload }
     return core.database.use((db) => {
       let repaired = false
-      const shared = protectWorkspaceImagesFromStaleSnapshot(withoutDeletedLocalProjects(db, payload), readStoredAssets(db), {
-        explicitlyRemovedImagesByEntity: hooks.readExplicitlyRemovedWorkspaceImagesByEntity(db, Object.keys(payload.workspaces)),
-        onChanged: () => (repaired = true),
-      })
+      const shared = protectWorkspaceImagesFromStaleSnapshot(
+        withoutDeletedLocalProjects(db, payload),
+        readStoredAssets(db),
+        {
+          explicitlyRemovedImagesByEntity: hooks.readExplicitlyRemovedWorkspaceImagesByEntity(
+            db,
+            Object.keys(payload.workspaces),
+          ),
+          onChanged: () => (repaired = true),
+        },
+      )
       channels.broadcast('onWorkspaceSync', shared, repaired ? {} : { exceptWindowId: windowId })
       return { success: true as const }
     })

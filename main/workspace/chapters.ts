@@ -20,7 +20,11 @@ export function readStoredChapterBody(db: SqliteDatabase, projectId: string, cha
   return readStoredChapter(db, projectId, chapterId)?.content
 }
 
-export function readStoredChapterVersion(db: SqliteDatabase, projectId: string, versionId: string): ChapterVersionRecord | undefined {
+export function readStoredChapterVersion(
+  db: SqliteDatabase,
+  projectId: string,
+  versionId: string,
+): ChapterVersionRecord | undefined {
   const row = selectRow(db, TABLES.chapterVersions, { project_id: projectId, id: versionId })
   return row && chapterVersionCodec.fromRow(row)
 }

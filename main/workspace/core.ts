@@ -38,7 +38,10 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
 
   const database = createWorkspaceDatabase({
     dataDirectory,
-    onOpened: (db) => migrateLegacyWorkspaceFile(db, dataDirectory, (payload) => writeWorkspaceSnapshotAttempt(db, { payload }, { hooks, assets })),
+    onOpened: (db) =>
+      migrateLegacyWorkspaceFile(db, dataDirectory, (payload) =>
+        writeWorkspaceSnapshotAttempt(db, { payload }, { hooks, assets }),
+      ),
     onDamaged: stopWorker,
   })
 
@@ -68,7 +71,9 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     // The turn ends when the batch is queued, so that batches can still be joined.
     const { batch } = await turns.run(async () => {
       await database.ensure()
-      const worker = (client ??= new WorkspaceMutationWorkerClient(() => startWorker(getWorkspaceDbPath(dataDirectory))))
+      const worker = (client ??= new WorkspaceMutationWorkerClient(() =>
+        startWorker(getWorkspaceDbPath(dataDirectory)),
+      ))
       const batch = worker.mutate(mutations).then((receipt) => {
         noteMutationsSaved(page, mutations)
         return receipt
@@ -122,7 +127,18 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
   return {
     /** Raised whenever the host replaces the workspace under the pages. One that never loaded holds 0. */
     generation: 1,
-    assets, database, pages, saveListeners, pageOf, inTurn, mutate, stopWorker, writeSnapshot, announceSaved, savePage, writePublications,
+    assets,
+    database,
+    pages,
+    saveListeners,
+    pageOf,
+    inTurn,
+    mutate,
+    stopWorker,
+    writeSnapshot,
+    announceSaved,
+    savePage,
+    writePublications,
     flushMutations: () => turns.run(settleBatches),
   }
 }

@@ -78,7 +78,12 @@ export function createWorkspaceDatabase({ dataDirectory, onOpened, onDamaged }: 
   }
 
   async function ensure(): Promise<SqliteDatabase> {
-    return connection ?? (opening ??= open().catch(fail).finally(() => (opening = undefined)))
+    return (
+      connection ??
+      (opening ??= open()
+        .catch(fail)
+        .finally(() => (opening = undefined)))
+    )
   }
 
   return {

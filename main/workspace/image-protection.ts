@@ -15,11 +15,18 @@ export function imageEntityKey(projectId: unknown, entityType: ImageEntityType, 
   return `${projectId}:${entityType}:${entityId}`
 }
 
-export function protectWorkspaceImageCollectionFromStaleSave(lists: { incoming: unknown; persisted: unknown; persistedEntityImages?: unknown; explicitlyRemovedImages?: unknown }): string[] {
+export function protectWorkspaceImageCollectionFromStaleSave(lists: {
+  incoming: unknown
+  persisted: unknown
+  persistedEntityImages?: unknown
+  explicitlyRemovedImages?: unknown
+}): string[] {
   const persisted = normalizeImages(lists.persisted)
   const known = new Set([...persisted, ...normalizeImages(lists.persistedEntityImages)])
   const removed = new Set(normalizeImages(lists.explicitlyRemovedImages))
-  const kept = normalizeImages(lists.incoming).filter((image) => !isManagedImagePath(image) || (known.has(image) && !removed.has(image)))
+  const kept = normalizeImages(lists.incoming).filter(
+    (image) => !isManagedImagePath(image) || (known.has(image) && !removed.has(image)),
+  )
   return [...new Set([...kept, ...persisted.filter((image) => !removed.has(image))])]
 }
 
@@ -35,7 +42,12 @@ function listProtector(entityImages: unknown[], { removed, onRepair }: Protectio
   return (incomingList: unknown, persisted: unknown): string[] => {
     const incoming = normalizeImages(incomingList)
     if (![...incoming, ...normalizeImages(persisted)].some(isManagedImagePath)) return incoming
-    const result = protectWorkspaceImageCollectionFromStaleSave({ incoming, persisted, persistedEntityImages: entityImages.flat(), explicitlyRemovedImages: removed })
+    const result = protectWorkspaceImageCollectionFromStaleSave({
+      incoming,
+      persisted,
+      persistedEntityImages: entityImages.flat(),
+      explicitlyRemovedImages: removed,
+    })
     if (result.length !== incoming.length || result.some((image, index) => image !== incoming[index])) onRepair?.()
     return result
   }
@@ -55,7 +67,9 @@ export const protectCharacter: RecordProtector<CharacterRecord> = (incoming, sto
     avatar: protectAvatar(trimmedText(incoming.avatar), trimmedText(stored.avatar), protection),
     characterImages: protect(incoming.characterImages, stored.characterImages),
     appearanceVariants: incoming.appearanceVariants?.map((variant) =>
-      storedVariants.has(variant.id) ? { ...variant, images: protect(variant.images, storedVariants.get(variant.id)) } : variant,
+      storedVariants.has(variant.id)
+        ? { ...variant, images: protect(variant.images, storedVariants.get(variant.id)) }
+        : variant,
     ),
   }
 }
@@ -101,7 +115,12 @@ export function protectWorkspaceImagesFromStaleSnapshot(
   const onRepair = () => void repairs++
 
   function protectWorkspace(projectId: string, workspace: ProjectWorkspace, stored: StoredAssets): ProjectWorkspace {
-    function walk<T extends { id: string }>(type: ImageEntityType, records: T[], twins: T[], protect: RecordProtector<T>) {
+    function walk<T extends { id: string }>(
+      type: ImageEntityType,
+      records: T[],
+      twins: T[],
+      protect: RecordProtector<T>,
+    ) {
       const twinsById = new Map(twins.map((twin) => [twin.id, twin]))
       return records?.map((record) => {
         const twin = twinsById.get(record.id)

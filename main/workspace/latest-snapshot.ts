@@ -18,7 +18,9 @@ export function createLatestSnapshot(pages: ReadonlyMap<string, PageState>, hook
   function read(db: SqliteDatabase, options: ReadOptions): WorkspacePayload {
     const rows = inReadTransaction(db, () => {
       const writes = [...pages.values()].flatMap(({ publication, base }) =>
-        publication ? planSnapshot(db, { payload: normalizeReceivedPayload(publication.payload, base), base }, hooks) : [],
+        publication
+          ? planSnapshot(db, { payload: normalizeReceivedPayload(publication.payload, base), base }, hooks)
+          : [],
       )
       return withWrites(readTableRows(db, options), writes)
     })

@@ -6,7 +6,11 @@ import { getWorkspaceFilePath } from './paths'
 import { normalizeReceivedPayload } from './snapshot/base'
 
 /** Imports `workspace.json` into a database that never had a project. The file stays; no failure stops the host. */
-export async function migrateLegacyWorkspaceFile(db: SqliteDatabase, dataDirectory: string, write: (payload: WorkspacePayload) => void): Promise<void> {
+export async function migrateLegacyWorkspaceFile(
+  db: SqliteDatabase,
+  dataDirectory: string,
+  write: (payload: WorkspacePayload) => void,
+): Promise<void> {
   try {
     if (db.prepare('SELECT 1 FROM projects UNION ALL SELECT 1 FROM deleted_local_projects').get()) return
     const stored: unknown = JSON.parse(await readFile(getWorkspaceFilePath(dataDirectory), 'utf8'))

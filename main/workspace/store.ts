@@ -3,7 +3,11 @@ import type { AssetFiles } from '@main/assets/files'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { withTimeLimit } from '@shared/async/waits'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
-import { type ChapterMutationPayload, WORKSPACE_MUTATION_SCHEMA_VERSION, type WorkspaceMutationReceipt } from '@shared/mutations/types'
+import {
+  type ChapterMutationPayload,
+  WORKSPACE_MUTATION_SCHEMA_VERSION,
+  type WorkspaceMutationReceipt,
+} from '@shared/mutations/types'
 import { nowIso } from '@shared/values'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -88,7 +92,8 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
       // Its batch is in the publication too, and must not land after newer text.
       return core.stopWorker()
     })
-    if ([...pages.values()].some(({ publication }) => publication)) await core.inTurn(core.writePublications).catch(report)
+    if ([...pages.values()].some(({ publication }) => publication))
+      await core.inTurn(core.writePublications).catch(report)
   }
 
   return {

@@ -22,10 +22,20 @@ export interface AssetRepairBaseline {
 
 export function assetConflict(text: string, mutation: AssetMutation, targetEntityId = mutation.entityId) {
   const { mutationId, entityId } = mutation
-  return Object.assign(new Error(`decomposition.conflict: ${text}`), { code: 'workspace.asset_conflict', mutationId, entityId, targetEntityId })
+  return Object.assign(new Error(`decomposition.conflict: ${text}`), {
+    code: 'workspace.asset_conflict',
+    mutationId,
+    entityId,
+    targetEntityId,
+  })
 }
 
-function assertWritable(db: SqliteDatabase, mutation: AssetMutation, current: Row | undefined, baseline?: AssetRepairBaseline): void {
+function assertWritable(
+  db: SqliteDatabase,
+  mutation: AssetMutation,
+  current: Row | undefined,
+  baseline?: AssetRepairBaseline,
+): void {
   const { entityType, entityId, projectId, payload } = mutation
   const expected = baseline?.sha ?? payload.expectedSha256
   if (!current) {
@@ -78,7 +88,9 @@ function sceneColumns(card: AssetMutationPayload, current: Row = {}): Row {
 function propColumns(card: AssetMutationPayload, current: Row = {}): Row {
   return {
     ...sceneColumns(card, current),
-    aliases_json: JSON.stringify(uniqueTrimmedList([...asList(parseJson(current.aliases_json)), ...asList(card.aliases)])),
+    aliases_json: JSON.stringify(
+      uniqueTrimmedList([...asList(parseJson(current.aliases_json)), ...asList(card.aliases)]),
+    ),
     story_function: card.storyFunction,
     current_state: card.currentState,
   }
@@ -98,7 +110,9 @@ export function applyAssetMutation(db: SqliteDatabase, mutation: AssetMutation, 
   const row: Row = { project_id: projectId, id: entityId, ...Object.fromEntries(given) }
   if (current) updateRow(db, table, row)
   else {
-    const end = statement(db, `SELECT max(sort_order) + 1 AS position FROM ${table.name} WHERE project_id = ?`).get(projectId)
+    const end = statement(db, `SELECT max(sort_order) + 1 AS position FROM ${table.name} WHERE project_id = ?`).get(
+      projectId,
+    )
     insertRow(db, table, { ...row, sort_order: end?.position ?? 0 })
   }
   if (entityType === 'scene_location') linkSceneFamily(db, mutation, current)

@@ -17,7 +17,9 @@ export const ASSET_TABLES: Record<AssetEntityType, Table> = {
 export function stable(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(stable).join(',')}]`
   if (!isRecord(value)) return JSON.stringify(value) ?? 'null'
-  const members = Object.keys(value).sort().map((key) => `${JSON.stringify(key)}:${stable(value[key])}`)
+  const members = Object.keys(value)
+    .sort()
+    .map((key) => `${JSON.stringify(key)}:${stable(value[key])}`)
   return `{${members.join(',')}}`
 }
 
@@ -42,16 +44,31 @@ export function normalizeAssetRow(entityType: AssetEntityType, row: Row): Unknow
       assetKind: cellText(row.asset_kind, 'individual'),
     }
   }
-  const drawn = { ...common, type: cellText(row.type), visualDescription: cellText(row.visual_description), importance: cellText(row.importance, 'minor') }
+  const drawn = {
+    ...common,
+    type: cellText(row.type),
+    visualDescription: cellText(row.visual_description),
+    importance: cellText(row.importance, 'minor'),
+  }
   if (entityType === 'scene_location') return drawn
-  return { ...drawn, aliases: aliasesOf(row), storyFunction: cellText(row.story_function), currentState: cellText(row.current_state) }
+  return {
+    ...drawn,
+    aliases: aliasesOf(row),
+    storyFunction: cellText(row.story_function),
+    currentState: cellText(row.current_state),
+  }
 }
 
 export function assetRowSha(entityType: AssetEntityType, row: Row): string {
   return sha(normalizeAssetRow(entityType, row))
 }
 
-export function readAssetRow(db: SqliteDatabase, entityType: AssetEntityType, projectId: string, id: string): Row | undefined {
+export function readAssetRow(
+  db: SqliteDatabase,
+  entityType: AssetEntityType,
+  projectId: string,
+  id: string,
+): Row | undefined {
   return selectRow(db, ASSET_TABLES[entityType], { project_id: projectId, id })
 }
 
@@ -62,9 +79,17 @@ export function readAssetSha(db: SqliteDatabase, entityType: AssetEntityType, pr
 }
 
 /** The oldest asset of exactly this name; a prop also answers to its aliases. */
-export function findAssetIdByName(db: SqliteDatabase, entityType: AssetEntityType, projectId: string, name: string): string | undefined {
+export function findAssetIdByName(
+  db: SqliteDatabase,
+  entityType: AssetEntityType,
+  projectId: string,
+  name: string,
+): string | undefined {
   const columns = entityType === 'prop_item' ? 'id, name, aliases_json' : 'id, name'
-  const match = statement(db, `SELECT ${columns} FROM ${ASSET_TABLES[entityType].name} WHERE project_id = ? ORDER BY rowid`)
+  const match = statement(
+    db,
+    `SELECT ${columns} FROM ${ASSET_TABLES[entityType].name} WHERE project_id = ? ORDER BY rowid`,
+  )
     .all(projectId)
     .find((row) => row.name === name || aliasesOf(row).includes(name))
   return match && cellText(match.id)

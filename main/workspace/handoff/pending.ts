@@ -61,7 +61,10 @@ function delivers(workspace: ProjectWorkspace, { entityType, entityId, familyId 
 }
 
 function deleteMark(db: SqliteDatabase, entityType: unknown, entityId: unknown): void {
-  statement(db, 'DELETE FROM decomposition_pending_assets WHERE entity_type = ? AND entity_id = ?').run(entityType, entityId)
+  statement(db, 'DELETE FROM decomposition_pending_assets WHERE entity_type = ? AND entity_id = ?').run(
+    entityType,
+    entityId,
+  )
 }
 
 export function clearDeliveredPendingAssets(db: SqliteDatabase, payload: WorkspacePayload): void {

@@ -34,7 +34,8 @@ function chapterRowOf(mutation: WorkspaceMutation): Row {
     word_count: fields.content === undefined ? undefined : getChapterCharacterCount(fields.content),
     humanized_content: fields.humanizedContent,
     outline_item_id: fields.outlineItemId,
-    asset_association_overrides_json: fields.assetAssociationOverrides && JSON.stringify(fields.assetAssociationOverrides),
+    asset_association_overrides_json:
+      fields.assetAssociationOverrides && JSON.stringify(fields.assetAssociationOverrides),
   }
   return Object.fromEntries(Object.entries(columns).filter(([, value]) => value !== undefined))
 }
@@ -58,7 +59,9 @@ function applyToChapter(db: SqliteDatabase, mutation: WorkspaceMutation): void {
 /** Answers the durable sequence of the mutation: that of its first application when it is a repeat. */
 function applyOnce(db: SqliteDatabase, mutation: Mutation, options: BatchOptions): number {
   const { mutationId, projectId, entityType, entityId, createdAt } = mutation
-  const logged = statement(db, 'SELECT durable_sequence FROM workspace_mutation_log WHERE mutation_id = ?').get(mutationId)
+  const logged = statement(db, 'SELECT durable_sequence FROM workspace_mutation_log WHERE mutation_id = ?').get(
+    mutationId,
+  )
   if (logged) return Number(logged.durable_sequence)
 
   if (mutation.entityType === 'chapter' || mutation.entityType === 'chapter_asset_association') {
@@ -76,7 +79,11 @@ function applyOnce(db: SqliteDatabase, mutation: Mutation, options: BatchOptions
 }
 
 /** All or nothing, so a caller that meets a busy database simply calls again. */
-export function applyWorkspaceMutationBatch(db: SqliteDatabase, mutations: readonly Mutation[], options: BatchOptions = {}): WorkspaceMutationReceipt {
+export function applyWorkspaceMutationBatch(
+  db: SqliteDatabase,
+  mutations: readonly Mutation[],
+  options: BatchOptions = {},
+): WorkspaceMutationReceipt {
   ensureWorkspaceMutationSchema(db)
   ensureAssetHandoffSchema(db)
   ensureDeletedLocalProjectsSchema(db)
@@ -85,5 +92,8 @@ export function applyWorkspaceMutationBatch(db: SqliteDatabase, mutations: reado
     if (mutations.some(({ projectId }) => deleted.has(projectId))) throw new Error('项目已永久删除，无法保存过期修改')
     return mutations.map((mutation) => applyOnce(db, mutation, options))
   })
-  return { durableSequence: Math.max(0, ...sequences), acknowledgedMutationIds: mutations.map(({ mutationId }) => mutationId) }
+  return {
+    durableSequence: Math.max(0, ...sequences),
+    acknowledgedMutationIds: mutations.map(({ mutationId }) => mutationId),
+  }
 }

@@ -2,7 +2,11 @@ import { randomUUID } from 'node:crypto'
 import type { Worker } from 'node:worker_threads'
 import { startWorker } from '@main/support/workers'
 import { type Deferred, deferred } from '@shared/async/waits'
-import { MAX_WORKSPACE_MUTATION_BATCH_SIZE, type WorkspaceMutation, type WorkspaceMutationReceipt } from '@shared/mutations/types'
+import {
+  MAX_WORKSPACE_MUTATION_BATCH_SIZE,
+  type WorkspaceMutation,
+  type WorkspaceMutationReceipt,
+} from '@shared/mutations/types'
 import type { BatchAnswer, BatchRequest, WorkerMessage } from './protocol'
 
 const COALESCING_MS = 25

@@ -1,4 +1,9 @@
-import type { ChapterParallelDocument, ChapterRecord, ChapterVersionRecord, StoryboardDocumentContext } from '@shared/chapters/types'
+import type {
+  ChapterParallelDocument,
+  ChapterRecord,
+  ChapterVersionRecord,
+  StoryboardDocumentContext,
+} from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { asRecord, parseJson } from '@shared/values'
 import { type Codec, cellText, defineCodec, defineOpenCodec, filledText, integer, text } from './codec'
@@ -41,11 +46,35 @@ export const chapterCodec: Codec<ChapterRecord> = {
 }
 
 export const chapterVersionCodec = defineOpenCodec<ChapterVersionRecord>({
-  id: text, chapterId: text, title: text, summary: text, status: text, wordTarget: text, content: text, createdAt: text,
+  id: text,
+  chapterId: text,
+  title: text,
+  summary: text,
+  status: text,
+  wordTarget: text,
+  content: text,
+  createdAt: text,
 })
 
 const documentColumns = defineCodec<Omit<ChapterParallelDocument, keyof StoryboardDocumentContext>>({
-  id: text, chapterId: text, kind: text, title: text, content: text, skillId: text, skillName: text, storyboardDuration: filledText, skillVersion: filledText, skillScope: text, modelKey: text, modelProtocol: filledText, sourceChapterContentHash: text, sourceChapterCharacterCount: integer, aiRunId: filledText, createdAt: text, generatedAt: text, updatedAt: text,
+  id: text,
+  chapterId: text,
+  kind: text,
+  title: text,
+  content: text,
+  skillId: text,
+  skillName: text,
+  storyboardDuration: filledText,
+  skillVersion: filledText,
+  skillScope: text,
+  modelKey: text,
+  modelProtocol: filledText,
+  sourceChapterContentHash: text,
+  sourceChapterCharacterCount: integer,
+  aiRunId: filledText,
+  createdAt: text,
+  generatedAt: text,
+  updatedAt: text,
 })
 
 export const parallelDocumentCodec: Codec<ChapterParallelDocument> = {

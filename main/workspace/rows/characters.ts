@@ -29,7 +29,20 @@ function profileOf(value: unknown) {
 type ProfileKey = keyof ReturnType<typeof profileOf>
 
 const columns = defineCodec<Omit<CharacterRecord, ProfileKey>>({
-  id: text, sortOrder: integer, name: text, role: text, description: text, avatar: text, appearanceDescription: text, characterImages: imageList, assetKind: settled(normalizeCharacterAssetKind), baseAppearanceId: text, appearanceVariants: list, voiceReference: objectOrNull, voiceReferenceHistory: list, tags: json([], normalizeCharacterTags),
+  id: text,
+  sortOrder: integer,
+  name: text,
+  role: text,
+  description: text,
+  avatar: text,
+  appearanceDescription: text,
+  characterImages: imageList,
+  assetKind: settled(normalizeCharacterAssetKind),
+  baseAppearanceId: text,
+  appearanceVariants: list,
+  voiceReference: objectOrNull,
+  voiceReferenceHistory: list,
+  tags: json([], normalizeCharacterTags),
 })
 
 export const characterCodec: Codec<CharacterRecord> = {

@@ -10,7 +10,14 @@ import { projectCodec, workspaceSettingsCodec } from './projects'
 import { propItemCodec } from './props'
 import { familyNamesOf, sceneFamilyCodec, sceneLocationCodec, withIdentityKey } from './scenes'
 import { appSettingsCodec } from './settings'
-import { inspirationEntryCodec, membershipCodec, organizationCodec, plotThreadCodec, relationshipCodec, worldviewEntryCodec } from './story'
+import {
+  inspirationEntryCodec,
+  membershipCodec,
+  organizationCodec,
+  plotThreadCodec,
+  relationshipCodec,
+  worldviewEntryCodec,
+} from './story'
 import { TABLES, type Table, type TableRows } from './tables'
 
 function orderedRows(rows: TableRows | undefined, table: Table): Row[] {

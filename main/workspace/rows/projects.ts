@@ -7,7 +7,25 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 import { type Codec, defineCodec, flag, json, list, objectOrNull, optionalObject, text } from './codec'
 
 const projectColumns = defineCodec<ProjectRecord>({
-  id: text, title: text, genre: text, projectKind: text, novelLength: text, wordCount: text, lastEdited: text, cover: text, targetPlatform: text, dramaMode: text, dramaLanguage: text, coverHistory: list, writingStylePresetId: text, writingStylePrompt: text, novelWorkflowStages: list, projectSkills: list, chapterAssistantTemplates: list, selectedReferenceWorkIds: { ...list, column: 'reference_works_json' }, storyboardCreative: optionalObject,
+  id: text,
+  title: text,
+  genre: text,
+  projectKind: text,
+  novelLength: text,
+  wordCount: text,
+  lastEdited: text,
+  cover: text,
+  targetPlatform: text,
+  dramaMode: text,
+  dramaLanguage: text,
+  coverHistory: list,
+  writingStylePresetId: text,
+  writingStylePrompt: text,
+  novelWorkflowStages: list,
+  projectSkills: list,
+  chapterAssistantTemplates: list,
+  selectedReferenceWorkIds: { ...list, column: 'reference_works_json' },
+  storyboardCreative: optionalObject,
 })
 
 export const projectCodec: Codec<ProjectRecord> = {
@@ -15,7 +33,16 @@ export const projectCodec: Codec<ProjectRecord> = {
   fromRow: (row) => normalizeProjectRecord(projectColumns.fromRow(row)),
 }
 
-export type WorkspaceSettings = Pick<ProjectWorkspace, 'characterUnifiedPrefix' | 'sceneUnifiedPrefix' | 'sceneGraphAutoModeEnabled' | 'propUnifiedPrefix' | 'visualStyleProfile' | 'fusionWorkspace' | 'assetExtractionState'>
+export type WorkspaceSettings = Pick<
+  ProjectWorkspace,
+  | 'characterUnifiedPrefix'
+  | 'sceneUnifiedPrefix'
+  | 'sceneGraphAutoModeEnabled'
+  | 'propUnifiedPrefix'
+  | 'visualStyleProfile'
+  | 'fusionWorkspace'
+  | 'assetExtractionState'
+>
 
 export const workspaceSettingsCodec = defineCodec<WorkspaceSettings>({
   characterUnifiedPrefix: text,
@@ -24,5 +51,7 @@ export const workspaceSettingsCodec = defineCodec<WorkspaceSettings>({
   propUnifiedPrefix: text,
   visualStyleProfile: json(null, normalizeVisualStyleProfile),
   fusionWorkspace: objectOrNull,
-  assetExtractionState: json(createEmptyAssetExtractionState(), (state) => isRecord(state) ? state : createEmptyAssetExtractionState()),
+  assetExtractionState: json(createEmptyAssetExtractionState(), (state) =>
+    isRecord(state) ? state : createEmptyAssetExtractionState(),
+  ),
 })

@@ -5,7 +5,27 @@ import { parseJson } from '@shared/values'
 import { type Codec, defineCodec, imageList, integer, list, settled, text, textOr, times } from './codec'
 
 const columns = defineCodec<PropItemRecord>({
-  id: text, projectId: null, name: text, aliases: list, type: textOr('道具'), description: text, visualDescription: text, storyFunction: text, currentState: text, firstSeenTitle: text, chapterTitles: list, sceneLocationId: text, characterId: text, characterIds: list, tags: list, propImages: imageList, appearances: list, evidence: list, importance: settled(normalizeSceneImportance), sortOrder: integer, ...times,
+  id: text,
+  projectId: null,
+  name: text,
+  aliases: list,
+  type: textOr('道具'),
+  description: text,
+  visualDescription: text,
+  storyFunction: text,
+  currentState: text,
+  firstSeenTitle: text,
+  chapterTitles: list,
+  sceneLocationId: text,
+  characterId: text,
+  characterIds: list,
+  tags: list,
+  propImages: imageList,
+  appearances: list,
+  evidence: list,
+  importance: settled(normalizeSceneImportance),
+  sortOrder: integer,
+  ...times,
 })
 
 export const propItemCodec: Codec<PropItemRecord> = {

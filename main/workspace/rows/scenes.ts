@@ -2,7 +2,18 @@ import { buildSceneIdentityKey } from '@shared/scenes/identity'
 import { createDefaultSceneFacts, normalizeSceneAssetState, normalizeSceneImportance } from '@shared/scenes/normalize'
 import type { SceneAssetState, SceneFacts, SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { asText, isRecord, parseJson } from '@shared/values'
-import { type Codec, defineCodec, defineOpenCodec, imageList, integer, list, object, settled, text, times } from './codec'
+import {
+  type Codec,
+  defineCodec,
+  defineOpenCodec,
+  imageList,
+  integer,
+  list,
+  object,
+  settled,
+  text,
+  times,
+} from './codec'
 
 const palette = {
   colorPaletteMode: settled((mode) => (mode === 'override' ? mode : 'inherit')),
@@ -11,13 +22,44 @@ const palette = {
 }
 
 export const sceneFamilyCodec = defineOpenCodec<SceneFamilyRecord>({
-  id: text, projectId: null, name: text, description: text, sharedVisualRules: text, ...palette, spatialBlueprint: object, baseSceneId: text, sourceRefs: list, sortOrder: integer, ...times,
+  id: text,
+  projectId: null,
+  name: text,
+  description: text,
+  sharedVisualRules: text,
+  ...palette,
+  spatialBlueprint: object,
+  baseSceneId: text,
+  sourceRefs: list,
+  sortOrder: integer,
+  ...times,
 })
 
 const columns = defineCodec<SceneLocationRecord>({
-  id: text, projectId: null, identityKey: text, name: text, type: text, description: text, visualDescription: text, sceneImages: imageList, ...palette, firstSeenTitle: text, chapterTitles: list, tags: list, familyId: text, familyRole: text, sourceRefs: list, evidence: list, importance: settled(normalizeSceneImportance), sortOrder: integer, ...times,
+  id: text,
+  projectId: null,
+  identityKey: text,
+  name: text,
+  type: text,
+  description: text,
+  visualDescription: text,
+  sceneImages: imageList,
+  ...palette,
+  firstSeenTitle: text,
+  chapterTitles: list,
+  tags: list,
+  familyId: text,
+  familyRole: text,
+  sourceRefs: list,
+  evidence: list,
+  importance: settled(normalizeSceneImportance),
+  sortOrder: integer,
+  ...times,
   // These four share `asset_state_json`.
-  assetState: null, assetCode: null, generateAssetImage: null, sceneFacts: null,
+  assetState: null,
+  assetCode: null,
+  generateAssetImage: null,
+  sceneFacts: null,
 })
 
 interface PackedAssetState extends SceneAssetState {
@@ -59,7 +101,10 @@ export const sceneLocationCodec: Codec<SceneLocationRecord> = {
 
 /** The key follows from the name of the scene's family, which is another row. */
 export function withIdentityKey(scene: SceneLocationRecord, familyName = scene.name): SceneLocationRecord {
-  return { ...scene, identityKey: buildSceneIdentityKey({ familyName, sceneName: scene.name, assetState: scene.assetState }) }
+  return {
+    ...scene,
+    identityKey: buildSceneIdentityKey({ familyName, sceneName: scene.name, assetState: scene.assetState }),
+  }
 }
 
 export function familyNamesOf(families: readonly SceneFamilyRecord[]): Map<string, string> {

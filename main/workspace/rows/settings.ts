@@ -6,7 +6,26 @@ import { type Codec, cellText, defineCodec, flag, list, number, optionalNumber, 
 export const DEFAULT_THEME = 'ocean'
 
 const settingsColumns = defineCodec<AppSettings>({
-  provider: text, model: text, modelSelectionMode: null, apiKey: text, baseUrl: text, temperature: optionalNumber, topP: optionalNumber, aiProfiles: list, activeAiProfileId: text, imageProvider: text, imageModel: text, imageApiKey: text, imageBaseUrl: text, videoProvider: text, videoModel: text, autoSaveInterval: text, uiScale: number, darkMode: flag, darkModeStyle: text, aiTimeoutSeconds: optionalNumber,
+  provider: text,
+  model: text,
+  modelSelectionMode: null,
+  apiKey: text,
+  baseUrl: text,
+  temperature: optionalNumber,
+  topP: optionalNumber,
+  aiProfiles: list,
+  activeAiProfileId: text,
+  imageProvider: text,
+  imageModel: text,
+  imageApiKey: text,
+  imageBaseUrl: text,
+  videoProvider: text,
+  videoModel: text,
+  autoSaveInterval: text,
+  uiScale: number,
+  darkMode: flag,
+  darkModeStyle: text,
+  aiTimeoutSeconds: optionalNumber,
 })
 
 /** The one row of `app_settings`; a row without an id stands for none. The normalizer empties every API key. */

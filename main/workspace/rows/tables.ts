@@ -25,7 +25,12 @@ const byPosition = (rows: Row[]) => rows.sort(position)
 const NEWEST_FIRST = { newestFirst: true, order: (rows: Row[]) => rows.reverse().sort(later) }
 
 const shared = (name: string, more: Partial<Table> = {}): Table => ({ name, key: ['id'], ...more })
-const ofProject = (name: string, more: Partial<Table> = {}): Table => ({ name, key: ['project_id', 'id'], order: byPosition, ...more })
+const ofProject = (name: string, more: Partial<Table> = {}): Table => ({
+  name,
+  key: ['project_id', 'id'],
+  order: byPosition,
+  ...more,
+})
 
 /** Every table of a snapshot. */
 export const TABLES = {
@@ -33,7 +38,9 @@ export const TABLES = {
   projects: shared('projects'),
   knowledgeDocuments: shared('knowledge_documents', { ...NEWEST_FIRST, entityType: 'knowledge_document' }),
   referenceWorks: shared('reference_works', { ...NEWEST_FIRST, entityType: 'reference_work' }),
-  coverWorkbenchHistory: shared('cover_workbench_history', { order: (rows) => rows.sort((a, b) => position(a, b) || later(a, b)) }),
+  coverWorkbenchHistory: shared('cover_workbench_history', {
+    order: (rows) => rows.sort((a, b) => position(a, b) || later(a, b)),
+  }),
   workspaceSettings: shared('project_workspace_settings'),
   worldviewEntries: ofProject('worldview_entries', { entityType: 'worldview_entry' }),
   characters: ofProject('characters', { entityType: 'character' }),
@@ -49,7 +56,10 @@ export const TABLES = {
   outlineItems: ofProject('outline_items'),
   chapters: ofProject('chapters', { entityType: 'chapter' }),
   chapterVersions: ofProject('chapter_versions', { ...NEWEST_FIRST, entityType: 'chapter_version' }),
-  chapterParallelDocuments: ofProject('chapter_parallel_documents', { order: undefined, entityType: 'chapter_parallel_document' }),
+  chapterParallelDocuments: ofProject('chapter_parallel_documents', {
+    order: undefined,
+    entityType: 'chapter_parallel_document',
+  }),
   messages: ofProject('ai_messages'),
   globalAssistantSessions: ofProject('global_assistant_sessions', { entityType: 'assistant_session' }),
   aiRuns: ofProject('ai_runs'),

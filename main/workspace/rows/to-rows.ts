@@ -9,7 +9,14 @@ import { projectCodec, workspaceSettingsCodec } from './projects'
 import { propItemCodec } from './props'
 import { familyNamesOf, sceneFamilyCodec, sceneLocationCodec, withIdentityKey } from './scenes'
 import { appSettingsCodec } from './settings'
-import { inspirationEntryCodec, membershipCodec, organizationCodec, plotThreadCodec, relationshipCodec, worldviewEntryCodec } from './story'
+import {
+  inspirationEntryCodec,
+  membershipCodec,
+  organizationCodec,
+  plotThreadCodec,
+  relationshipCodec,
+  worldviewEntryCodec,
+} from './story'
 import { TABLES, type Table, type TableRows } from './tables'
 
 type Placement = (row: Row, position: number) => void
@@ -18,7 +25,13 @@ const positioned: Placement = (row, position) => {
   row.sort_order = position
 }
 
-function encode<T>(table: Table, codec: Codec<T>, records: readonly T[], projectId?: string, place?: Placement): [Table, Row[]] {
+function encode<T>(
+  table: Table,
+  codec: Codec<T>,
+  records: readonly T[],
+  projectId?: string,
+  place?: Placement,
+): [Table, Row[]] {
   const taken = new Set<unknown>()
   const rows = records.map((record, position) => {
     const row = codec.toRow(record)
@@ -56,7 +69,8 @@ function workflowDocumentRows(projectId: string, workspace: ProjectWorkspace): R
 }
 
 function encodeWorkspace(projectId: string, workspace: ProjectWorkspace): TableRows {
-  const rows = <T>(table: Table, codec: Codec<T>, records: readonly T[], place?: Placement) => encode(table, codec, records, projectId, place)
+  const rows = <T>(table: Table, codec: Codec<T>, records: readonly T[], place?: Placement) =>
+    encode(table, codec, records, projectId, place)
   const familyNames = familyNamesOf(workspace.sceneFamilies)
   const scenes = workspace.sceneLocations.map((scene) => withIdentityKey(scene, familyNames.get(scene.familyId)))
   return new Map([

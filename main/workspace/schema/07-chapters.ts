@@ -4,7 +4,13 @@ import { asText } from '@shared/values'
 import { addMissingColumns, columnNames, INTEGER, OVERRIDES, TEXT, textOr } from './columns'
 
 const COLUMNS = {
-  outline_item_id: TEXT, summary: textOr('待补充章节摘要'), status: textOr('draft'), word_target: textOr('预估 3000字'), asset_association_overrides_json: OVERRIDES, word_count: INTEGER, humanized_content: TEXT,
+  outline_item_id: TEXT,
+  summary: textOr('待补充章节摘要'),
+  status: textOr('draft'),
+  word_target: textOr('预估 3000字'),
+  asset_association_overrides_json: OVERRIDES,
+  word_count: INTEGER,
+  humanized_content: TEXT,
 }
 
 export function ensureChapterColumns(db: SqliteDatabase): void {

@@ -14,7 +14,10 @@ function hasLegacyKey(db: SqliteDatabase): boolean {
 function rebuild(db: SqliteDatabase): void {
   db.exec(`CREATE TABLE ${TABLE}__new (${PARALLEL_DOCUMENT_COLUMNS}) STRICT`)
   const old = columnNames(db, TABLE)
-  const columns = columnNames(db, `${TABLE}__new`).filter((name) => old.includes(name)).map(quoteIdentifier).join(', ')
+  const columns = columnNames(db, `${TABLE}__new`)
+    .filter((name) => old.includes(name))
+    .map(quoteIdentifier)
+    .join(', ')
   db.exec(`INSERT INTO ${TABLE}__new (${columns}) SELECT ${columns} FROM ${TABLE} ORDER BY rowid;
     DROP TABLE ${TABLE};
     ALTER TABLE ${TABLE}__new RENAME TO ${TABLE}`)

@@ -2,7 +2,15 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { addMissingColumns, INTEGER, LIST, NOTHING, OBJECT, TEXT, textOr } from './columns'
 
 const COLUMNS = {
-  sort_order: INTEGER, appearance_description: TEXT, character_images_json: LIST, asset_kind: textOr('individual'), base_appearance_id: TEXT, appearance_variants_json: LIST, character_profile_json: OBJECT, voice_reference_json: NOTHING, voice_reference_history_json: LIST,
+  sort_order: INTEGER,
+  appearance_description: TEXT,
+  character_images_json: LIST,
+  asset_kind: textOr('individual'),
+  base_appearance_id: TEXT,
+  appearance_variants_json: LIST,
+  character_profile_json: OBJECT,
+  voice_reference_json: NOTHING,
+  voice_reference_history_json: LIST,
 }
 
 export function ensureCharacterColumns(db: SqliteDatabase): void {

@@ -10,10 +10,10 @@ import { ensureChapterColumns } from './07-chapters'
 import { ensureChapterParallelDocumentSchema } from './08-parallel-documents'
 import { ensureWorkflowDocumentColumns } from './09-workflow-documents'
 import { ensureCharacterColumns } from './10-characters'
-import { ensureSceneFamilyColumns,ensureSceneLocationColumns } from './11-scenes'
+import { ensureSceneFamilyColumns, ensureSceneLocationColumns } from './11-scenes'
 import { ensurePropCharacterColumns } from './12-prop-characters'
 import { ensureAiRunColumns } from './13-ai-runs'
-import { ensureKnowledgeDocumentSchema,ensureReferenceWorkSchema } from './14-knowledge'
+import { ensureKnowledgeDocumentSchema, ensureReferenceWorkSchema } from './14-knowledge'
 import { ensureListOrderColumns } from './15-list-order'
 import { ensureFurtherFieldColumns } from './16-further-fields'
 import { ensureWorkspaceMutationSchema } from './17-mutation-log'
@@ -24,24 +24,25 @@ export type SchemaStep = (db: SqliteDatabase, context: { dataDirectory: string }
 
 /** In the order in which they run; a step stands after those whose columns it reads. */
 export const SCHEMA_STEPS: readonly SchemaStep[] = [
-ensureBaseTables,
-ensureProjectScopedColumns,
-ensureProjectColumns,
-ensureAppSettingsColumns,
-ensureWorkspaceSettingsColumns,
-ensureVolumeColumns,
-ensureChapterColumns,
-ensureChapterParallelDocumentSchema,
-ensureWorkflowDocumentColumns,
-ensureCharacterColumns,
-ensureSceneFamilyColumns,
-ensureSceneLocationColumns,
-ensurePropCharacterColumns,
-ensureAiRunColumns,
-ensureKnowledgeDocumentSchema,
-ensureReferenceWorkSchema,
-ensureListOrderColumns,
-ensureFurtherFieldColumns,
-ensureWorkspaceMutationSchema,
-ensureAssetHandoffSchema,
-ensureDeletedLocalProjectsSchema,]
+  ensureBaseTables,
+  ensureProjectScopedColumns,
+  ensureProjectColumns,
+  ensureAppSettingsColumns,
+  ensureWorkspaceSettingsColumns,
+  ensureVolumeColumns,
+  ensureChapterColumns,
+  ensureChapterParallelDocumentSchema,
+  ensureWorkflowDocumentColumns,
+  ensureCharacterColumns,
+  ensureSceneFamilyColumns,
+  ensureSceneLocationColumns,
+  ensurePropCharacterColumns,
+  ensureAiRunColumns,
+  ensureKnowledgeDocumentSchema,
+  ensureReferenceWorkSchema,
+  ensureListOrderColumns,
+  ensureFurtherFieldColumns,
+  ensureWorkspaceMutationSchema,
+  ensureAssetHandoffSchema,
+  ensureDeletedLocalProjectsSchema,
+]

@@ -27,7 +27,10 @@ export function baseOf(payload: WorkspacePayload, previous?: WorkspaceBase): Wor
 /** What `received` does not mention at all is as in `known`: the normalizer would take it for emptied. */
 function completed(received: unknown, known: object | undefined) {
   const members = asRecord(received)
-  const missing = Object.entries(known ?? {}).filter(([key, value]) => !key.startsWith('__') && (members[key] === undefined || (Array.isArray(value) && !Array.isArray(members[key]))))
+  const missing = Object.entries(known ?? {}).filter(
+    ([key, value]) =>
+      !key.startsWith('__') && (members[key] === undefined || (Array.isArray(value) && !Array.isArray(members[key]))),
+  )
   return { ...members, ...Object.fromEntries(missing) }
 }
 

@@ -28,7 +28,12 @@ function changedColumns(row: Row, before: Row | undefined): string[] {
   return Object.keys(row).filter((column) => row[column] !== before?.[column])
 }
 
-function compareRows(next: TableRows, base: TableRows | undefined, columnsOf: (table: Table, key: string, row: Row, before?: Row) => string[], into: Difference): void {
+function compareRows(
+  next: TableRows,
+  base: TableRows | undefined,
+  columnsOf: (table: Table, key: string, row: Row, before?: Row) => string[],
+  into: Difference,
+): void {
   for (const [table, rows] of next) {
     const before = new Map(base?.get(table)?.map((row) => [rowKey(table, row), row]))
     for (const row of rows) {
@@ -47,7 +52,11 @@ function withoutLackingProjects(removed: RemovedRow[]): RemovedRow[] {
   return removed.filter(({ table, row }) => table !== TABLES.projects && !lacking.has(row.project_id))
 }
 
-function explicitRemovals(payload: WorkspacePayload, deletes: readonly ExplicitCloudDelete[], shared: TableRows): RemovedRow[] {
+function explicitRemovals(
+  payload: WorkspacePayload,
+  deletes: readonly ExplicitCloudDelete[],
+  shared: TableRows,
+): RemovedRow[] {
   return deletes.flatMap(({ projectId, entityType, entityId }) => {
     const table = Object.values(TABLES).find((entry) => entry.entityType === entityType)
     if (!table) return []
@@ -59,7 +68,11 @@ function explicitRemovals(payload: WorkspacePayload, deletes: readonly ExplicitC
 }
 
 /** Compares stored forms. Without a base everything counts as changed and nothing as removed. */
-export function differenceOf(payload: WorkspacePayload, base: WorkspaceBase | undefined, explicitDeletes: readonly ExplicitCloudDelete[] = []): Difference {
+export function differenceOf(
+  payload: WorkspacePayload,
+  base: WorkspaceBase | undefined,
+  explicitDeletes: readonly ExplicitCloudDelete[] = [],
+): Difference {
   const cold = new Set(payload.__coldChapterIds)
   const columnsOf = (table: Table, key: string, row: Row, before?: Row) => {
     const columns = changedColumns(row, before)
@@ -73,7 +86,12 @@ export function differenceOf(payload: WorkspacePayload, base: WorkspaceBase | un
   compareRows(shared, base && sharedRowsOf(base.payload), columnsOf, difference)
   for (const [projectId, workspace] of Object.entries(payload.workspaces)) {
     const before = base?.payload.workspaces[projectId]
-    compareRows(workspaceRowsOf(projectId, workspace), before && workspaceRowsOf(projectId, before), columnsOf, difference)
+    compareRows(
+      workspaceRowsOf(projectId, workspace),
+      before && workspaceRowsOf(projectId, before),
+      columnsOf,
+      difference,
+    )
   }
   return {
     changed: difference.changed,

@@ -3,7 +3,16 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { parseJson, uniqueTrimmedList } from '@shared/values'
 import { pendingAssetKey } from '../handoff/pending'
-import { type ImageEntityType, imageEntityKey, protectCharacter, protectPropItem, protectSceneFamily, protectSceneLocation, type RecordProtector, type RemovedImages } from '../image-protection'
+import {
+  type ImageEntityType,
+  imageEntityKey,
+  protectCharacter,
+  protectPropItem,
+  protectSceneFamily,
+  protectSceneLocation,
+  type RecordProtector,
+  type RemovedImages,
+} from '../image-protection'
 import { characterCodec } from '../rows/characters'
 import { type Codec, cellText, type Row } from '../rows/codec'
 import { propItemCodec } from '../rows/props'
@@ -65,8 +74,35 @@ const PROP_IMAGES = ['prop_images_json']
 
 export const GUARDS = new Map<Table, Guard[]>([
   [TABLES.chapters, [keepText]],
-  [TABLES.characters, [keepImages('character', characterCodec, protectCharacter, ['avatar', 'character_images_json', 'appearance_variants_json'])]],
-  [TABLES.sceneFamilies, [keepImages('scene_family', sceneFamilyCodec, protectSceneFamily, ['color_palette_images_json', 'spatial_blueprint_json'])]],
-  [TABLES.sceneLocations, [keepImages('scene_location', sceneLocationCodec, protectSceneLocation, SCENE_IMAGES), keepNewerImages(SCENE_IMAGES), keepPendingFamily]],
-  [TABLES.propItems, [keepImages('prop_item', propItemCodec, protectPropItem, PROP_IMAGES), keepNewerImages(PROP_IMAGES)]],
+  [
+    TABLES.characters,
+    [
+      keepImages('character', characterCodec, protectCharacter, [
+        'avatar',
+        'character_images_json',
+        'appearance_variants_json',
+      ]),
+    ],
+  ],
+  [
+    TABLES.sceneFamilies,
+    [
+      keepImages('scene_family', sceneFamilyCodec, protectSceneFamily, [
+        'color_palette_images_json',
+        'spatial_blueprint_json',
+      ]),
+    ],
+  ],
+  [
+    TABLES.sceneLocations,
+    [
+      keepImages('scene_location', sceneLocationCodec, protectSceneLocation, SCENE_IMAGES),
+      keepNewerImages(SCENE_IMAGES),
+      keepPendingFamily,
+    ],
+  ],
+  [
+    TABLES.propItems,
+    [keepImages('prop_item', propItemCodec, protectPropItem, PROP_IMAGES), keepNewerImages(PROP_IMAGES)],
+  ],
 ])

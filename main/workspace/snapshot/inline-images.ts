@@ -27,7 +27,12 @@ const IMAGE_COLUMNS: ImageColumn[] = [
   { table: TABLES.characters, kind: 'character', column: 'character_images_json', move: listNamed('character') },
   { table: TABLES.characters, kind: 'character', column: 'appearance_variants_json', move: moveVariantImages },
   { table: TABLES.sceneLocations, kind: 'scene', column: 'scene_images_json', move: listNamed('scene') },
-  { table: TABLES.sceneLocations, kind: 'scene', column: 'color_palette_images_json', move: listNamed('scene-palette') },
+  {
+    table: TABLES.sceneLocations,
+    kind: 'scene',
+    column: 'color_palette_images_json',
+    move: listNamed('scene-palette'),
+  },
   { table: TABLES.propItems, kind: 'prop', column: 'prop_images_json', move: listNamed('prop') },
 ]
 
@@ -40,7 +45,11 @@ export function moveInlineImagesToFiles(db: SqliteDatabase, assets: Pick<AssetFi
       if (!Array.isArray(stored)) continue
       const place = { projectId: cellText(row.project_id), kind, entityId: cellText(row.id) }
       const moveList: MoveList = (images, stem) =>
-        uniqueTrimmedList(asList(images).map((image, index) => assets.migrateDataUrlImageSync(image, { ...place, fileName: `${stem}-${index + 1}.png` })))
+        uniqueTrimmedList(
+          asList(images).map((image, index) =>
+            assets.migrateDataUrlImageSync(image, { ...place, fileName: `${stem}-${index + 1}.png` }),
+          ),
+        )
       const moved = JSON.stringify(move(stored, moveList))
       if (moved !== row[column]) updateRow(db, table, { ...row, [column]: moved })
     }

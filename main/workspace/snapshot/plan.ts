@@ -25,7 +25,8 @@ function withDerivedColumns(table: Table, row: Row, isNew: boolean): Row {
   return row
 }
 
-const pick = (row: Row, columns: readonly string[]): Row => Object.fromEntries(columns.map((column) => [column, row[column]]))
+const pick = (row: Row, columns: readonly string[]): Row =>
+  Object.fromEntries(columns.map((column) => [column, row[column]]))
 
 function planChange({ table, row, columns }: ChangedRow, context: GuardContext): RowWrite[] {
   const stored = readStoredRow(context.db, table, row)
@@ -34,7 +35,13 @@ function planChange({ table, row, columns }: ChangedRow, context: GuardContext):
   for (const guard of GUARDS.get(table) ?? []) guard({ patch, row, stored }, context)
   const differing = Object.keys(patch).filter((column) => column !== 'id' && patch[column] !== stored[column])
   if (differing.length === 0) return []
-  return [{ kind: 'update', table, row: withDerivedColumns(table, { ...pick(row, table.key), ...pick(patch, differing) }, false) }]
+  return [
+    {
+      kind: 'update',
+      table,
+      row: withDerivedColumns(table, { ...pick(row, table.key), ...pick(patch, differing) }, false),
+    },
+  ]
 }
 
 /** The statements that bring a difference into the database as it stands. Reads only. */

@@ -18,16 +18,25 @@ function chapterQuery(withBodies: boolean): string {
       ON association.project_id = chapter.project_id AND association.chapter_id = chapter.id`
 }
 
-export function readTableRows(db: SqliteDatabase, { coldChapterBodies }: ReadOptions = {}, tables: readonly Table[] = Object.values(TABLES)): TableRows {
+export function readTableRows(
+  db: SqliteDatabase,
+  { coldChapterBodies }: ReadOptions = {},
+  tables: readonly Table[] = Object.values(TABLES),
+): TableRows {
   const queryOf = (table: Table) =>
-    table === TABLES.chapters ? `${chapterQuery(!coldChapterBodies)} ORDER BY chapter.rowid` : `SELECT * FROM ${table.name} ORDER BY rowid`
+    table === TABLES.chapters
+      ? `${chapterQuery(!coldChapterBodies)} ORDER BY chapter.rowid`
+      : `SELECT * FROM ${table.name} ORDER BY rowid`
   return inReadTransaction(db, () => new Map(tables.map((table) => [table, statement(db, queryOf(table)).all()])))
 }
 
 /** The stored twin of a row, as a snapshot would show it. */
 export function readStoredRow(db: SqliteDatabase, table: Table, row: Row): Row | undefined {
   if (table !== TABLES.chapters) return selectRow(db, table, row)
-  return statement(db, `${chapterQuery(true)} WHERE chapter.project_id = ? AND chapter.id = ?`).get(row.project_id, row.id)
+  return statement(db, `${chapterQuery(true)} WHERE chapter.project_id = ? AND chapter.id = ?`).get(
+    row.project_id,
+    row.id,
+  )
 }
 
 export function readWorkspaceSnapshot(db: SqliteDatabase, options: ReadOptions = {}): WorkspacePayload {

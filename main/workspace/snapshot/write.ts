@@ -77,7 +77,11 @@ function refreshWordCount(db: SqliteDatabase, projectId: string): void {
  * Writes what the payload changed against its base, in one transaction, and answers the statements. Whatever else the
  * database holds is left alone, so a stale or incomplete payload destroys nothing.
  */
-export function writeWorkspaceSnapshotAttempt(db: SqliteDatabase, write: SnapshotWrite, context: { hooks: SaveHooks; assets: AssetFiles }): RowWrite[] {
+export function writeWorkspaceSnapshotAttempt(
+  db: SqliteDatabase,
+  write: SnapshotWrite,
+  context: { hooks: SaveHooks; assets: AssetFiles },
+): RowWrite[] {
   return inTransaction(db, () => {
     const payload = context.hooks.protectPendingLongTextPublications(db, write.payload)
     const writes = planSnapshot(db, { ...write, payload }, context.hooks)
