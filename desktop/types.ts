@@ -1,0 +1,170 @@
+// What a desktop application needs of the machine. `chromium/` provides it with real windows, `memory/` for tests.
+
+export type Unsubscribe = () => void
+
+export interface Subscribable<Events> {
+  on<Name extends keyof Events>(name: Name, listener: (payload: Events[Name]) => void): Unsubscribe
+}
+
+export interface Desktop extends Subscribable<DesktopEvents> {
+  /** The open windows, oldest first. */
+  windows(): AppWindow[]
+  /** The window that had the focus last, else the oldest. */
+  activeWindow(): AppWindow | undefined
+  /** Resolves when the page is ready to show. */
+  openWindow(options: WindowOptions): Promise<AppWindow>
+  /** Answers a request channel. Only the main frame of the application's own page is ever heard. */
+  handle(channel: string, handler: RequestHandler): void
+  /** The part of the primary display that windows may use. */
+  workArea(): Promise<Rectangle>
+  /** What pages see as `prefers-color-scheme`, and what the layer's own boxes look like. */
+  setTheme(theme: ThemeSource): void
+  readonly dialogs: Dialogs
+  readonly shell: SystemShell
+  readonly credentials: CredentialCipher
+  /** Closes every window without asking and releases the browser. */
+  stop(): Promise<void>
+}
+
+export interface DesktopEvents {
+  'window-all-closed': undefined
+  /** The browser ended without being told to. Its windows are gone and no new one can open. */
+  'browser-exited': { code: number | null; signal: string | null }
+}
+
+export type ThemeSource = 'system' | 'light' | 'dark'
+
+export type RequestHandler = (payload: unknown, sender: AppWindow) => unknown
+
+export interface Rectangle {
+  left: number
+  top: number
+  width: number
+  height: number
+}
+
+export interface WindowOptions {
+  /** The page's path under the application's origin. */
+  path: string
+  /** Shown until the page sets a title of its own. */
+  title?: string
+  /** The path of the icon under the application's origin. */
+  icon?: string
+  bounds?: Partial<Rectangle>
+  minSize?: { width: number; height: number }
+  /** Stays minimised until `focus`. */
+  hidden?: boolean
+  /** `#rrggbb`, painted until the page paints. */
+  background?: string
+  /** Chords such as `C-Tab` or `C-S-p` that never reach the page and are reported as `key`. */
+  chords?: string[]
+  /** A script that runs before the page's own, and only in the application's own main frame. */
+  bridgeScript?: string
+}
+
+export interface AppWindow extends Subscribable<WindowEvents> {
+  readonly id: string
+  isClosed(): boolean
+  /** Events arrive in order; a closed or crashed page is skipped. */
+  send(channel: string, payload?: unknown): void
+  /** Restores, shows and raises the window. */
+  focus(): Promise<void>
+  setZoom(factor: number): Promise<void>
+  /** Also brings a crashed page back. */
+  reload(): Promise<void>
+  /** Closes without asking, a hung page too. */
+  destroy(): Promise<void>
+}
+
+export interface WindowEvents {
+  /** The user wants to close. While somebody listens, the window stays until `destroy`. */
+  'close-requested': undefined
+  closed: undefined
+  crashed: { reason: string; exitCode?: number }
+  unresponsive: undefined
+  responsive: undefined
+  /** A popup or a navigation away from the page was refused; this was its address. */
+  'navigation-refused': string
+  key: string
+}
+
+export interface FileFilter {
+  name: string
+  /** Without the dot; `*` stands for any file. */
+  extensions: string[]
+}
+
+export interface OpenFilesOptions {
+  title: string
+  filters?: FileFilter[]
+  multiple?: boolean
+}
+
+export interface SaveFileOptions {
+  title: string
+  /** A file name, or a whole path, to suggest. */
+  defaultPath: string
+  filters?: FileFilter[]
+}
+
+export interface PickFolderOptions {
+  title: string
+  defaultPath?: string
+}
+
+export interface MessageOptions {
+  type?: 'info' | 'warning' | 'error'
+  title: string
+  message: string
+  detail?: string
+  buttons: string[]
+  /** The button that Enter presses; the first when absent. */
+  defaultId?: number
+  /** The button that Escape presses; the last when absent. */
+  cancelId?: number
+}
+
+/** Every dialog is carried by the active window. Without a window it counts as canceled. */
+export interface Dialogs {
+  /** Absolute paths; none when canceled. */
+  openFiles(options: OpenFilesOptions): Promise<string[]>
+  /** The user has agreed to replace an existing file. Nothing when canceled. */
+  saveFile(options: SaveFileOptions): Promise<string | undefined>
+  pickFolder(options: PickFolderOptions): Promise<string | undefined>
+  /** The index of the button pressed. */
+  message(options: MessageOptions): Promise<number>
+}
+
+export interface SystemShell {
+  /** Hands an `http:`, `https:` or `mailto:` address to the system, and throws for any other. */
+  openExternal(address: string): Promise<void>
+  /** Shows a folder in the file manager. Throws for anything that is no folder, so nothing is ever run. */
+  openFolder(path: string): Promise<void>
+}
+
+export interface CredentialCipher {
+  /** Where the key lies: in the system's credential store, or in a file that only its owner can read. */
+  keyStorage(): Promise<'system-store' | 'key-file'>
+  /** Answers base64 text. */
+  encrypt(plain: string): Promise<string>
+  /** Throws when the text was changed or its key is gone. */
+  decrypt(encrypted: string): Promise<string>
+}
+
+export interface PageRequest {
+  url: URL
+  method: string
+  /** Names in lower case. */
+  headers: Record<string, string>
+  body?: Buffer
+}
+
+export interface PageResponse {
+  status?: number
+  headers?: Record<string, string>
+  /** At most some tens of megabytes: answer large media in ranges, as `serveFile` does. */
+  body?: Uint8Array | string
+}
+
+/** Answers a request under the application's origin; nothing means 404. */
+export type PageServer = (request: PageRequest) => Promise<PageResponse | undefined>

@@ -1,0 +1,19 @@
+import { type AnswerOf, type Failure, REQUEST_CHANNELS, type RequestMember, type RequestOf } from '@shared/channels'
+import { errorCode, errorMessage } from '@shared/values'
+import type { ChannelHandler, ChannelSender } from './types'
+
+/** Runs a handler and turns whatever it throws into the failure envelope. */
+export async function answerRequest<M extends RequestMember>(
+  member: M,
+  handler: ChannelHandler<M>,
+  request: unknown,
+  sender: ChannelSender,
+): Promise<AnswerOf<M> | Failure> {
+  try {
+    // The table says what a page should send; every handler still validates what it got.
+    return await handler(request as RequestOf<M>, sender)
+  } catch (error) {
+    const code = errorCode(error)
+    return { success: false, error: errorMessage(error, REQUEST_CHANNELS[member].fallback), ...(code && { code }) }
+  }
+}

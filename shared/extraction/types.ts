@@ -1,0 +1,31 @@
+export const assetExtractionTypes = ['characters', 'scenes', 'props'] as const
+export type AssetExtractionType = (typeof assetExtractionTypes)[number]
+
+/** The version of a chapter's text that an extraction read. */
+export interface AssetExtractionRecord {
+  chapterId: string
+  chapterTitle: string
+  textHash: string
+  textLength: number
+  extractedAt: string
+}
+
+/** By chapter id. */
+export type AssetExtractionLedger = Record<string, AssetExtractionRecord>
+
+/** What one automatic import of one asset type did; it keeps a job result from being imported twice. */
+export interface AssetAutoReceipt {
+  jobId: string
+  resultId: string
+  targets: { entityId: string; assetId: string }[]
+  /** Candidates held back for the user's review, such as `characters.3`. */
+  pendingPaths: string[]
+  reasons: string[]
+}
+
+export type AssetAutoReceiptsByType = Partial<Record<AssetExtractionType, AssetAutoReceipt>>
+
+export interface AssetExtractionState extends Record<AssetExtractionType, AssetExtractionLedger> {
+  /** By scope key; present only when there is a receipt. */
+  autoReceipts?: Record<string, AssetAutoReceiptsByType>
+}

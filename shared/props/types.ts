@@ -1,0 +1,79 @@
+import type { AssetImportance, EvidenceSnippet } from '../scenes/types'
+
+export interface PropAppearance extends EvidenceSnippet {
+  sceneName: string
+  holderName: string
+  state: string
+  function: string
+}
+
+export interface PropItemRecord {
+  id: string
+  name: string
+  aliases: string[]
+  type: string
+  description: string
+  visualDescription: string
+  storyFunction: string
+  currentState: string
+  firstSeenTitle: string
+  chapterTitles: string[]
+  sceneLocationId: string
+  /** The first of `characterIds`, or empty. */
+  characterId: string
+  characterIds: string[]
+  tags: string[]
+  propImages: string[]
+  appearances: PropAppearance[]
+  evidence: EvidenceSnippet[]
+  importance: AssetImportance
+  sortOrder: number
+  createdAt: string
+  updatedAt: string
+  projectId?: string
+}
+
+/** A prop as an extraction step reports it. */
+export interface ExtractedProp {
+  name: string
+  /** The catalogue entry that the model claims this is; cleared once identities are given. */
+  matchedPropId?: string
+  identityEvidence?: string
+  canonicalNameEvidence?: string
+  aliases: string[]
+  type: string
+  description: string
+  visualDescription: string
+  storyFunction: string
+  currentState: string
+  firstSeenTitle: string
+  chapterTitles: string[]
+  sceneName?: string
+  holderName?: string
+  tags: string[]
+  appearances: PropAppearance[]
+  evidence: EvidenceSnippet[]
+  importance: AssetImportance
+  confidence: number
+  identityId?: string
+  /** The workspace prop that this object was proven to be. */
+  existingPropId?: string
+  /** The catalogue holds the same label, but the object was not proven to be that one. */
+  independentProp?: boolean
+}
+
+/** One object of the catalogue of known props. */
+export interface PropIdentityEntry {
+  id: string
+  existingPropId?: string
+  name: string
+  aliases: string[]
+  type: string
+  description: string
+  importance?: AssetImportance
+  currentState?: string
+  holderName?: string
+  chapterTitles?: string[]
+  appearances?: PropAppearance[]
+  evidence?: EvidenceSnippet[]
+}
