@@ -1,3 +1,18 @@
-export const accountRequests = {}
+import type { ActiveScope, CloudModelCatalog, LoginRequest, PublicSession } from '../cloud/types'
+import { request } from './define'
+
+export const accountRequests = {
+  /** The stored session, null when signed out. It never asks the cloud. */
+  getDuskmereSession: request<void, { result: PublicSession | null }>('plotvane:duskmere-session', '读取云账号失败'),
+  /** Reads user and memberships from the cloud again. */
+  refreshDuskmereMe: request<void, { result: PublicSession }>('plotvane:duskmere-me', '读取云账号失败'),
+  loginDuskmere: request<LoginRequest, { result: PublicSession }>('plotvane:duskmere-login', '砚舟写作登录失败'),
+  logoutDuskmere: request<void>('plotvane:duskmere-logout', '砚舟写作退出登录失败'),
+  setDuskmereScope: request<Partial<ActiveScope>, { result: PublicSession }>(
+    'plotvane:duskmere-scope',
+    '切换砚舟写作组织失败',
+  ),
+  fetchDuskmereModels: request<void, { result: CloudModelCatalog }>('plotvane:duskmere-models', '获取砚舟写作模型失败'),
+}
 
 export const accountEvents = {}

@@ -1,0 +1,135 @@
+import { randomBytes, randomUUID, scrypt, timingSafeEqual } from 'node:crypto'
+import { promisify } from 'node:util'
+import type { CloudMembership } from '@shared/cloud/types'
+import { Refusal } from './http'
+import type { Account, DeviceSession, StateStore } from './state'
+import { signToken, type TokenClaims, verifyToken } from './tokens'
+
+const REFRESH_TOKEN_SECONDS = 365 * 24 * 3600
+
+/** Every account belongs to the same two teams, so that a change of team can be tried. */
+export const MEMBERSHIPS = [
+  { teamId: 'team-novel', teamName: '小说组' },
+  { teamId: 'team-drama', teamName: '短剧组' },
+].map((team) => ({
+  organizationId: 'org-local',
+  organizationName: '本地工作室',
+  ...team,
+  role: 'owner',
+  roleNormalized: 'owner',
+})) satisfies CloudMembership[]
+
+const deriveKey = promisify<string, string, number, Buffer>(scrypt)
+const hashPassword = (password: string, salt: string) => deriveKey(password, salt, 32)
+const nowInSeconds = () => Math.floor(Date.now() / 1000)
+const rejection = (message: string, authCode: string) => new Refusal(401, message, { authCode })
+
+export function describeAccount({ id, name }: Account) {
+  return { user: { id, name, displayName: name }, memberships: MEMBERSHIPS }
+}
+
+export class Accounts {
+  constructor(
+    private readonly store: StateStore,
+    private readonly accessTokenSeconds: number,
+  ) {}
+
+  private get state() {
+    return this.store.state
+  }
+
+  /** The first sign-in with a name makes the account. */
+  async signIn(name: string, password: string, deviceId: string) {
+    const account = this.state.accounts.find((entry) => entry.name === name) ?? (await this.register(name, password))
+    const hash = await hashPassword(password, account.salt)
+    if (!timingSafeEqual(hash, Buffer.from(account.passwordHash, 'hex'))) throw new Refusal(401, '账号或密码不正确')
+    const session: DeviceSession = {
+      id: randomUUID(),
+      accountId: account.id,
+      deviceId,
+      generation: 0,
+      issuedAt: nowInSeconds(),
+      oldestAccessGeneration: 0,
+    }
+    this.state.sessions.push(session)
+    await this.store.save()
+    return this.loginAnswer(session)
+  }
+
+  async refresh(refreshToken: string, deviceId: string, operationId: string) {
+    const claims = verifyToken(refreshToken, 'refresh', this.state.signingKey)
+    if (!claims) throw rejection('刷新令牌无效或已过期', 'DESKTOP_AUTH_INVALID_REFRESH')
+    const session = this.sessionOf(claims)
+    if (!session) throw rejection('该设备的登录已被撤销', 'DESKTOP_AUTH_SESSION_REVOKED')
+    if (session.deviceId !== deviceId) throw rejection('刷新令牌不属于该设备', 'DESKTOP_AUTH_DEVICE_MISMATCH')
+    if (claims.generation === session.generation) {
+      Object.assign(session, { generation: session.generation + 1, issuedAt: nowInSeconds(), operationId })
+    } else if (claims.generation !== session.generation - 1 || operationId !== session.operationId) {
+      throw rejection('刷新令牌已被使用', 'DESKTOP_AUTH_REFRESH_OPERATION_CONFLICT')
+    }
+    await this.store.save()
+    return this.loginAnswer(session)
+  }
+
+  async signOut(refreshToken: string): Promise<void> {
+    const claims = verifyToken(refreshToken, 'refresh', this.state.signingKey)
+    this.state.sessions = this.state.sessions.filter(({ id }) => id !== claims?.sessionId)
+    await this.store.save()
+  }
+
+  authenticate(authorization = ''): Account {
+    const claims = verifyToken(authorization.replace(/^Bearer /, ''), 'access', this.state.signingKey)
+    const session = claims && this.sessionOf(claims)
+    if (!session || claims.generation < session.oldestAccessGeneration) throw new Refusal(401, '访问令牌无效或已过期')
+    return this.accountOf(session)
+  }
+
+  /** Every client has to refresh before its next request is served. */
+  expireAccessTokens(): Promise<void> {
+    for (const session of this.state.sessions) session.oldestAccessGeneration = session.generation + 1
+    return this.store.save()
+  }
+
+  /** Every client has to sign in again. */
+  revokeSessions(): Promise<void> {
+    this.state.sessions = []
+    return this.store.save()
+  }
+
+  private async register(name: string, password: string): Promise<Account> {
+    const salt = randomBytes(16).toString('hex')
+    const passwordHash = (await hashPassword(password, salt)).toString('hex')
+    const madeMeanwhile = this.state.accounts.find((entry) => entry.name === name)
+    if (madeMeanwhile) return madeMeanwhile
+    const account = { id: `user-${randomUUID()}`, name, salt, passwordHash }
+    this.state.accounts.push(account)
+    return account
+  }
+
+  private sessionOf({ sessionId }: TokenClaims): DeviceSession | undefined {
+    return this.state.sessions.find(({ id }) => id === sessionId)
+  }
+
+  private accountOf({ accountId }: DeviceSession): Account {
+    const account = this.state.accounts.find(({ id }) => id === accountId)
+    if (!account) throw rejection('账号已不存在', 'DESKTOP_AUTH_ACCOUNT_DISABLED')
+    return account
+  }
+
+  private loginAnswer(session: DeviceSession) {
+    const { id: sessionId, generation, issuedAt } = session
+    const sign = (use: TokenClaims['use'], exp: number) =>
+      signToken({ use, sessionId, generation, exp }, this.state.signingKey)
+    const accessExpiry = issuedAt + this.accessTokenSeconds
+    const refreshExpiry = issuedAt + REFRESH_TOKEN_SECONDS
+    return {
+      ...describeAccount(this.accountOf(session)),
+      tokens: {
+        accessToken: sign('access', accessExpiry),
+        refreshToken: sign('refresh', refreshExpiry),
+        accessExpiresAt: new Date(accessExpiry * 1000).toISOString(),
+        refreshExpiresAt: new Date(refreshExpiry * 1000).toISOString(),
+      },
+    }
+  }
+}

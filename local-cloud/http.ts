@@ -1,0 +1,109 @@
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { abortable, deferred, delay } from '@shared/async/waits'
+import type { UnknownRecord } from '@shared/values'
+import type { Delivery } from './faults'
+
+const MAX_BODY_BYTES = 64 * 1024 * 1024
+
+/** Thrown by a route; it becomes the cloud's error answer. */
+export class Refusal extends Error {
+  constructor(
+    readonly status: number,
+    message: string,
+    readonly details?: UnknownRecord,
+  ) {
+    super(message)
+  }
+}
+
+export async function readBody(request: IncomingMessage): Promise<Buffer> {
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of request) {
+    size += chunk.length
+    if (size > MAX_BODY_BYTES) throw new Refusal(413, '请求内容过大')
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
+}
+
+type Chunks = Iterable<string | Uint8Array> | AsyncIterable<string | Uint8Array>
+
+/** The answer to one request. Every route writes through it, so every route can be disturbed in the same ways. */
+export class Answer {
+  private delivery: Delivery = {}
+  /** Whether the connection was closed from this side. */
+  hungUp = false
+  private readonly closed = new AbortController()
+  /** Aborts when the connection has gone. */
+  readonly signal = this.closed.signal
+
+  constructor(private readonly response: ServerResponse) {
+    response.once('close', () => this.closed.abort())
+  }
+
+  /** Applies what disturbs an answer before it is made. True when the request is done with. */
+  async disturb(delivery: Delivery): Promise<boolean> {
+    this.delivery = { ...this.delivery, ...delivery }
+    if (delivery.stall === 'headers') await this.stall()
+    if (delivery.close === 'at-once') {
+      this.hangUp()
+      return true
+    }
+    if (!delivery.status) return false
+    const body = delivery.body ?? { error: { message: `本地云模拟故障（${delivery.status}）` } }
+    if (typeof body === 'string') await this.send(delivery.status, 'text/plain; charset=utf-8', body)
+    else await this.json(body, delivery.status)
+    return true
+  }
+
+  json(value: unknown, status = 200, headers: Record<string, string> = {}): Promise<void> {
+    return this.send(status, 'application/json; charset=utf-8', JSON.stringify(value), headers)
+  }
+
+  send(status: number, type: string, body: string | Uint8Array, headers: Record<string, string> = {}): Promise<void> {
+    // Two halves give a stall or a cut "in the body" a place to happen.
+    const bytes = Buffer.from(body)
+    const middle = bytes.length >> 1
+    return this.stream(status, type, [bytes.subarray(0, middle), bytes.subarray(middle)], headers)
+  }
+
+  events(chunks: Chunks): Promise<void> {
+    return this.stream(200, 'text/event-stream; charset=utf-8', chunks, { 'cache-control': 'no-cache' })
+  }
+
+  async stream(status: number, type: string, chunks: Chunks, headers: Record<string, string> = {}): Promise<void> {
+    const { response, signal } = this
+    const { close, stall, afterChunks = 1, chunkDelayMs, keepOpen } = this.delivery
+    if (close === 'before-answer') return this.hangUp()
+    if (stall === 'answer') await this.stall()
+    response.writeHead(status, {
+      'content-type': type,
+      'x-request-id': randomUUID(),
+      ...headers,
+      ...this.delivery.headers,
+    })
+    response.flushHeaders()
+    let written = 0
+    for await (const chunk of chunks) {
+      if (written === afterChunks && close === 'in-body') return this.hangUp()
+      if (written === afterChunks && stall === 'body') await this.stall()
+      if (chunkDelayMs) await delay(chunkDelayMs, signal)
+      signal.throwIfAborted()
+      if (!response.write(chunk)) await once(response, 'drain', { signal })
+      written++
+    }
+    if (!keepOpen) response.end()
+  }
+
+  hangUp(): void {
+    this.hungUp = true
+    this.response.socket?.destroySoon()
+  }
+
+  private stall(): Promise<unknown> {
+    return abortable(this.delivery.until ?? deferred().promise, this.signal)
+  }
+}

@@ -1,0 +1,19 @@
+// The local cloud by itself: [--data-dir <directory>] [--port <number>]. Its first line of output ends with its address.
+import { parseArgs } from 'node:util'
+import { errorMessage, finiteNumber } from '@shared/values'
+import { AlreadyRunningError } from './listen'
+import { startLocalCloud } from './start'
+
+async function main(): Promise<void> {
+  const { values } = parseArgs({ options: { 'data-dir': { type: 'string' }, port: { type: 'string' } } })
+  const cloud = await startLocalCloud({ dataDir: values['data-dir'], port: finiteNumber(values.port), record: false })
+  console.log(`本地云已启动：${cloud.url}`)
+  for (const event of ['SIGINT', 'SIGTERM', 'disconnect'])
+    process.once(event, () => cloud.stop().then(() => process.exit()))
+}
+
+main().catch((error: unknown) => {
+  if (error instanceof AlreadyRunningError) return console.log(error.message)
+  console.error(`本地云启动失败：${errorMessage(error)}`)
+  process.exitCode = 1
+})

@@ -1,0 +1,51 @@
+import type { CloudBalanceSnapshot } from '@shared/cloud/types'
+import { asText, trimmedText } from '@shared/values'
+import { type Accounts, describeAccount } from '../accounts'
+import { Refusal } from '../http'
+import type { Route } from '../route'
+
+/** The local cloud bills nothing. */
+const BALANCE: CloudBalanceSnapshot = { currency: 'CNY', balance: 0, frozenAmount: 0, totalSpent: 0, mode: 'OFF' }
+
+export function accountRoutes(accounts: Accounts): Route[] {
+  return [
+    {
+      method: 'POST',
+      path: '/api/desktop/auth/login',
+      open: true,
+      async handle({ request: { body }, answer }) {
+        const name = trimmedText(body.username)
+        const password = asText(body.password)
+        const deviceId = trimmedText(body.deviceId)
+        if (!name || !password || !deviceId) throw new Refusal(400, '缺少账号、密码或设备标识')
+        await answer.json(await accounts.signIn(name, password, deviceId))
+      },
+    },
+    {
+      method: 'POST',
+      path: '/api/desktop/auth/refresh',
+      open: true,
+      async handle({ request: { body }, answer }) {
+        const operationId = trimmedText(body.operationId)
+        if (!operationId) throw new Refusal(400, '缺少 operationId')
+        await answer.json(await accounts.refresh(asText(body.refreshToken), asText(body.deviceId), operationId))
+      },
+    },
+    {
+      method: 'POST',
+      path: '/api/desktop/auth/logout',
+      // The refresh token is the proof here: the access token may have expired long ago.
+      open: true,
+      async handle({ request, answer }) {
+        await accounts.signOut(asText(request.body.refreshToken))
+        await answer.json({})
+      },
+    },
+    {
+      method: 'GET',
+      path: '/api/desktop/auth/me',
+      handle: ({ answer }, account) => answer.json(describeAccount(account)),
+    },
+    { method: 'GET', path: '/api/user/balance', handle: ({ answer }) => answer.json(BALANCE) },
+  ]
+}

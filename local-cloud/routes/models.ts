@@ -1,0 +1,38 @@
+import type { CloudModelEntry, CloudModelLists, WritingMetadata } from '@shared/cloud/types'
+import type { Route } from '../route'
+
+export const WRITING_LINES = {
+  chat: 'openai-compatible:cloud-default::gpt-5.4',
+  responses: 'openai-compatible:cloud-responses::gpt-5.4',
+  deepSeek: 'openai-compatible:cloud-default::deepseek-v4-pro',
+  solResponses: 'openai-compatible:cloud-responses::gpt-5.6-sol',
+  solChat: 'openai-compatible:cloud-default::gpt-5.6-sol',
+} as const
+
+/** The lines differ in how the studio speaks to them. Their labels say who really answers. */
+export function defaultModelLists(answeredBy: string): CloudModelLists {
+  const line = (value: string, name: string, writing: WritingMetadata): CloudModelEntry => ({
+    value,
+    label: `${name}（${answeredBy}）`,
+    provider: value.split('::')[0],
+    providerName: '本地云',
+    writing: { supportsStreaming: true, supportsTools: true, systemRole: 'system', ...writing },
+  })
+  return {
+    llm: [
+      line(WRITING_LINES.chat, '默认线路', { protocol: 'chat-completions', isDefault: true, tags: ['recommended'] }),
+      line(WRITING_LINES.responses, 'Responses 线路', { protocol: 'responses' }),
+      line(WRITING_LINES.deepSeek, 'DeepSeek V4 Pro 线路', { protocol: 'chat-completions' }),
+      line(WRITING_LINES.solResponses, 'GPT-5.6 sol Responses 线路', { protocol: 'responses' }),
+      line(WRITING_LINES.solChat, 'GPT-5.6 sol 线路', { protocol: 'chat-completions' }),
+    ],
+    image: [],
+    video: [],
+    audio: [],
+    lipsync: [],
+  }
+}
+
+export function modelRoutes(models: CloudModelLists): Route[] {
+  return [{ method: 'GET', path: '/api/user/models', handle: ({ answer }) => answer.json(models) }]
+}

@@ -1,0 +1,65 @@
+import { createServer } from 'node:http'
+import { Accounts } from './accounts'
+import { type Dispatch, handleRequest } from './dispatch'
+import { createFaults } from './faults'
+import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
+import { createRecorder } from './recorder'
+import { accountRoutes } from './routes/account'
+import { defaultModelLists, modelRoutes } from './routes/models'
+import { openState } from './state'
+
+export interface LocalCloudOptions {
+  /** Where accounts, sessions and the port are kept. Without it nothing outlives `stop`. */
+  dataDir?: string
+  /** Overrides the kept port. */
+  port?: number
+  accessTokenSeconds?: number
+  /** Requests are kept in memory, passwords included, unless this is false. */
+  record?: boolean
+}
+
+export type LocalCloud = Awaited<ReturnType<typeof startLocalCloud>>
+
+/** A loopback server in the place of the maker's cloud, for working offline and for tests. */
+export async function startLocalCloud(options: LocalCloudOptions = {}) {
+  const store = await openState(options.dataDir)
+  const accounts = new Accounts(store, options.accessTokenSeconds ?? 3600)
+  const { record, ...recording } = createRecorder()
+  const faults = createFaults()
+  const models = defaultModelLists('示例')
+
+  const dispatch: Dispatch = {
+    routes: [identityRoute(store.state), ...accountRoutes(accounts), ...modelRoutes(models)],
+    authenticate: (authorization) => accounts.authenticate(authorization),
+    record: options.record === false ? () => {} : record,
+    takeFault: faults.take,
+  }
+  const server = createServer({ keepAliveTimeout: 65_000 }, (request, response) =>
+    handleRequest(dispatch, request, response),
+  )
+  const keepsPort = options.dataDir && options.port === undefined
+  const port = await (keepsPort ? listenOnKeptPort(server, store.state) : listen(server, options.port ?? 0))
+
+  async function stop(): Promise<void> {
+    const closed = new Promise((resolve) => server.close(resolve))
+    server.closeAllConnections()
+    await Promise.all([closed, store.settled()])
+  }
+
+  store.state.port = port
+  await store.save().catch(async (error) => {
+    await stop()
+    throw error
+  })
+
+  return {
+    url: loopbackUrl(port),
+    ...recording,
+    /** What `/api/user/models` answers; a test may change it. */
+    models,
+    fault: faults.add,
+    expireAccessTokens: () => accounts.expireAccessTokens(),
+    revokeSessions: () => accounts.revokeSessions(),
+    stop,
+  }
+}

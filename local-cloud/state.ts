@@ -1,0 +1,74 @@
+import { randomBytes, randomUUID } from 'node:crypto'
+import { mkdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { writePrivateFile } from '@main/support/atomic-file'
+import { createKeyedSerialQueue } from '@shared/async/serial-queue'
+import { errorCode, isRecord, parseJson } from '@shared/values'
+
+export interface Account {
+  id: string
+  name: string
+  salt: string
+  passwordHash: string
+}
+
+/** Holds no token: a pair is signed anew from these fields whenever it is needed. */
+export interface DeviceSession {
+  id: string
+  accountId: string
+  deviceId: string
+  /** Counts the refreshes. */
+  generation: number
+  issuedAt: number
+  /** The refresh that made this generation, so that its repetition gets the same pair. */
+  operationId?: string
+  /** Access tokens of earlier generations are refused. */
+  oldestAccessGeneration: number
+}
+
+export interface CloudState {
+  instanceId: string
+  signingKey: string
+  port?: number
+  accounts: Account[]
+  sessions: DeviceSession[]
+}
+
+export interface StateStore {
+  state: CloudState
+  save(): Promise<void>
+  /** Resolves when no write is under way. */
+  settled(): Promise<void>
+}
+
+function freshState(): CloudState {
+  return { instanceId: randomUUID(), signingKey: randomBytes(32).toString('hex'), accounts: [], sessions: [] }
+}
+
+function isCloudState(value: unknown): value is CloudState {
+  return (
+    isRecord(value) && typeof value.signingKey === 'string' && [value.accounts, value.sessions].every(Array.isArray)
+  )
+}
+
+async function readState(file: string): Promise<CloudState> {
+  try {
+    const stored = parseJson(await readFile(file, 'utf8'))
+    if (isCloudState(stored)) return stored
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return freshState()
+    throw error
+  }
+  throw new Error(`本地云的账号文件已损坏：${file}。删除它后重新启动并登录即可，作品不受影响。`)
+}
+
+/** Without a directory the state lives in memory only. */
+export async function openState(dataDir?: string): Promise<StateStore> {
+  if (!dataDir) return { state: freshState(), save: async () => {}, settled: async () => {} }
+  await mkdir(dataDir, { recursive: true, mode: 0o700 })
+  const file = join(dataDir, 'state.json')
+  const state = await readState(file)
+  const write = () => writePrivateFile(file, JSON.stringify(state, null, 2))
+  const queue = createKeyedSerialQueue()
+  return { state, save: () => queue.run(file, write), settled: queue.settled }
+}

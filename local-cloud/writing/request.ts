@@ -1,0 +1,34 @@
+import { asText, recordList, type UnknownRecord } from '@shared/values'
+
+export function isResponsesForm(request: UnknownRecord): boolean {
+  return 'input' in request
+}
+
+/** The text of a message's content, which is a text or a list of parts. */
+export function contentText(content: unknown): string {
+  return (
+    asText(content) ||
+    recordList(content)
+      .map((part) => asText(part.text))
+      .join('')
+  )
+}
+
+export function messagesOf(request: UnknownRecord): UnknownRecord[] {
+  const { instructions, input, messages } = request
+  return [
+    ...(instructions ? [{ role: 'system', content: instructions }] : []),
+    ...(typeof input === 'string' ? [{ role: 'user', content: input }] : recordList(input ?? messages)),
+  ]
+}
+
+export function promptOf(request: UnknownRecord): string {
+  return messagesOf(request)
+    .map((message) => contentText(message.content ?? message.output))
+    .filter(Boolean)
+    .join('\n\n')
+}
+
+export function taskTypeOf(prompt: string): string {
+  return /本次任务类型：([^。\n]+)/.exec(prompt)?.[1]?.trim() ?? ''
+}
