@@ -1,3 +1,4 @@
+import type { CloudOwnerType, CloudProjectPreview } from '../cloud/project-sync'
 import type { ActiveScope, CloudModelCatalog, LoginRequest, PublicSession } from '../cloud/types'
 import { request } from './define'
 
@@ -13,6 +14,10 @@ export const accountRequests = {
     '切换砚舟写作组织失败',
   ),
   fetchDuskmereModels: request<void, { result: CloudModelCatalog }>('plotvane:duskmere-models', '获取砚舟写作模型失败'),
+  getWorkspaceCloudProjectPreviews: request<
+    { ownerType: CloudOwnerType },
+    { result: { projects: CloudProjectPreview[] } }
+  >('plotvane:workspace-cloud-projects-preview', '读取云端作品失败'),
 }
 
 export const accountEvents = {}

@@ -1,3 +1,72 @@
-export const workspaceRequests = {}
+import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import { hostEvent, request } from './define'
 
-export const workspaceEvents = {}
+/** A page that takes over only part of the answer says `partial`; its next save would otherwise delete the rest. */
+export type WorkspaceLoadRequest = { partial?: boolean } | undefined
+
+export interface LoadedWorkspace {
+  payload: WorkspacePayload
+  /** 2 without chapter bodies, 1 with them. */
+  bootstrapVersion: 1 | 2
+  cloudSyncGeneration: number
+}
+
+export interface SavedWorkspace {
+  /** The payload was built before the host replaced the workspace; nothing was written. */
+  skipped?: boolean
+  cloudSyncGeneration: number
+  teamPublished?: boolean
+  warning?: string
+}
+
+export type AppSettingsRecord = Pick<WorkspacePayload, 'theme' | 'selectedProjectId' | 'appSettings'>
+
+export type StoredChapter = Pick<
+  ChapterRecord,
+  'id' | 'title' | 'summary' | 'status' | 'wordTarget' | 'content' | 'humanizedContent'
+>
+
+export const workspaceRequests = {
+  loadWorkspace: request<WorkspaceLoadRequest, LoadedWorkspace, { payload: null }>(
+    'plotvane:workspace-bootstrap-v2',
+    'Unknown workspace load error',
+  ),
+  loadWorkspaceWithBodies: request<WorkspaceLoadRequest, LoadedWorkspace, { payload: null }>(
+    'plotvane:load-workspace',
+    'Unknown workspace load error',
+  ),
+  mutateWorkspaceBatch: request<
+    { mutations: WorkspaceMutation[] },
+    { receipt: WorkspaceMutationReceipt },
+    { fallbackToSnapshot: boolean }
+  >('plotvane:workspace-mutate-batch', '增量保存失败'),
+  /** Answers once every batch sent before it is durable. */
+  flushWorkspaceMutations: request<void>('plotvane:workspace-mutation-flush', '等待章节保存失败'),
+  saveWorkspace: request<WorkspacePayload, SavedWorkspace>('plotvane:save-workspace', 'Unknown workspace save error'),
+  saveAppSettings: request<AppSettingsRecord>('plotvane:save-app-settings', 'Unknown app settings save error'),
+  publishWorkspaceSync: request<WorkspacePayload, { skipped?: boolean }>(
+    'plotvane:workspace-sync-publish',
+    '同步工作区失败',
+  ),
+  deleteLocalProject: request<{ projectId: string }, { pendingSessionCleanup: boolean; warning?: string }>(
+    'plotvane:delete-local-project',
+    '删除项目失败',
+  ),
+  readChapterFromDb: request<{ projectId: string; chapterId: string }, { result: StoredChapter }>(
+    'plotvane:ai-read-chapter',
+    '读取章节失败',
+  ),
+  readChapterVersionFromDb: request<{ projectId: string; versionId: string }, { result: ChapterVersionRecord }>(
+    'plotvane:ai-read-chapter-version',
+    '读取版本失败',
+  ),
+}
+
+export const workspaceEvents = {
+  onWorkspaceMutation: hostEvent<{ mutations: WorkspaceMutation[]; receipt: WorkspaceMutationReceipt }>(
+    'plotvane:workspace-mutation-event',
+  ),
+  onWorkspaceSync: hostEvent<WorkspacePayload>('plotvane:workspace-sync-event'),
+}

@@ -1,0 +1,73 @@
+import {
+  asText,
+  choice,
+  cutText,
+  nowIso,
+  recordList,
+  toIsoTimestamp,
+  trimmedText,
+  type UnknownRecord,
+  uniqueId,
+} from '@shared/values'
+import { normalizeGlobalAssistantProposal } from './proposals'
+import type { AssistantMessage, GlobalAssistantSession, GlobalAssistantState } from './types'
+
+const SESSION_ID_PREFIX = 'global-assistant-session'
+const UNTITLED = '新对话'
+const MAX_TITLE_LENGTH = 24
+
+function copyMessages(value: unknown): AssistantMessage[] {
+  return recordList(value).map((message) => ({
+    ...message,
+    id: asText(message.id) || uniqueId('msg'),
+    role: choice(message.role, ['user', 'assistant'], 'assistant'),
+    content: asText(message.content),
+  }))
+}
+
+/** The beginning of what the user asked first. */
+export function resolveGlobalAssistantSessionTitle(messages: readonly AssistantMessage[] = []): string {
+  const request = messages.find((message) => message.role === 'user' && message.content.trim())
+  if (!request) return UNTITLED
+  const title = cutText(trimmedText(request.content, 400).replace(/\s+/g, ' '), MAX_TITLE_LENGTH, '…')
+  // The cut may have halved an emoji.
+  return title.replace(/[\ud800-\udbff]…$/, '…')
+}
+
+function normalizeSession(stored: UnknownRecord): GlobalAssistantSession {
+  const { model: storedModel, ...rest } = stored
+  const model = trimmedText(storedModel)
+  const messages = copyMessages(stored.messages)
+  const createdAt = toIsoTimestamp(stored.createdAt)
+  return {
+    ...rest,
+    id: asText(stored.id) || uniqueId(SESSION_ID_PREFIX),
+    title: trimmedText(stored.title) || resolveGlobalAssistantSessionTitle(messages),
+    // Older data stored the model alone.
+    modelPinned: stored.modelPinned === true || model !== '',
+    messages,
+    proposal: normalizeGlobalAssistantProposal(stored.proposal),
+    lastProposalPrompt: asText(stored.lastProposalPrompt),
+    lastAssistantReply: asText(stored.lastAssistantReply),
+    createdAt,
+    updatedAt: toIsoTimestamp(stored.updatedAt || createdAt),
+    ...(model && { model }),
+  }
+}
+
+export function createGlobalAssistantSession(messages?: unknown): GlobalAssistantSession {
+  return normalizeSession({ messages, createdAt: nowIso() })
+}
+
+/** A project always has a session: without stored ones, the single chat of older data becomes the first. */
+export function cloneGlobalAssistantSessions(
+  storedSessions: unknown,
+  legacyMessages?: unknown,
+  activeSessionId?: unknown,
+): GlobalAssistantState {
+  const [first = createGlobalAssistantSession(legacyMessages), ...others] =
+    recordList(storedSessions).map(normalizeSession)
+  const sessions = [first, ...others]
+  const active = sessions.find((session) => session.id === activeSessionId) ?? first
+  return { messages: active.messages, globalAssistantSessions: sessions, activeGlobalAssistantSessionId: active.id }
+}

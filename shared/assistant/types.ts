@@ -1,0 +1,127 @@
+import type { UnknownRecord } from '@shared/values'
+
+export interface AssistantToolCall {
+  toolUseId: string
+  toolName: string
+  args: UnknownRecord
+  status: 'running' | 'done' | 'error'
+  result?: string
+  isError?: boolean
+  durationMs?: number
+}
+
+export interface AssistantEditEvent {
+  chapterId: string
+  editType: string
+  preview: string
+  /** The chapter version that holds the text from before the edit. */
+  versionId: string
+}
+
+export interface AssistantTurn {
+  text: string
+  toolCalls: AssistantToolCall[]
+  editEvents: AssistantEditEvent[]
+}
+
+export interface AssistantMessage {
+  id: string
+  role: 'user' | 'assistant'
+  content: string
+  toolCalls?: AssistantToolCall[]
+  editEvents?: AssistantEditEvent[]
+  turns?: AssistantTurn[]
+  isError?: boolean
+  isCanceled?: boolean
+}
+
+export interface ConstraintCreate {
+  title: string
+  content: string
+  scope?: string
+  weight?: 'core' | 'important' | 'supporting'
+  locked?: boolean
+  reason?: string
+  keywords?: string[]
+}
+
+export interface WorldviewCreate {
+  type: string
+  title: string
+  content: string
+}
+
+export interface CharacterCreate {
+  name: string
+  role: string
+  description: string
+  tags: string[]
+}
+
+export interface OrganizationCreate {
+  name: string
+  type: string
+  description: string
+  motto?: string
+}
+
+export interface OutlineCreate {
+  title: string
+  wordTarget: string
+  conflict: string
+  summary: string
+}
+
+export interface MatchByTitle {
+  matchTitle: string
+  reason: string
+}
+
+export interface MatchByName {
+  matchName: string
+  reason: string
+}
+
+export type WorldviewUpdate = MatchByTitle & Partial<WorldviewCreate>
+export type CharacterUpdate = MatchByName & Partial<CharacterCreate>
+export type CharacterDelete = MatchByName
+export type OrganizationUpdate = MatchByName & Partial<OrganizationCreate>
+export type OutlineUpdate = MatchByTitle & Partial<OutlineCreate>
+
+/** Changes to a project that wait for the user's review. */
+export interface GlobalAssistantProposal {
+  summary: string
+  constraintCreates: ConstraintCreate[]
+  worldviewCreates: WorldviewCreate[]
+  worldviewUpdates: WorldviewUpdate[]
+  characterCreates: CharacterCreate[]
+  characterUpdates: CharacterUpdate[]
+  characterDeletes: CharacterDelete[]
+  organizationCreates: OrganizationCreate[]
+  organizationUpdates: OrganizationUpdate[]
+  outlineCreates: OutlineCreate[]
+  outlineUpdates: OutlineUpdate[]
+  notes: string[]
+}
+
+export interface GlobalAssistantSession {
+  id: string
+  title: string
+  /** Absent: the session follows the application's model. */
+  model?: string
+  modelPinned: boolean
+  messages: AssistantMessage[]
+  proposal: GlobalAssistantProposal | null
+  lastProposalPrompt: string
+  lastAssistantReply: string
+  createdAt: string
+  updatedAt: string
+}
+
+/** The assistant's fields of a project workspace. */
+export interface GlobalAssistantState {
+  /** The very list of the active session. */
+  messages: AssistantMessage[]
+  globalAssistantSessions: GlobalAssistantSession[]
+  activeGlobalAssistantSessionId: string
+}

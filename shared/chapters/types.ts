@@ -1,0 +1,77 @@
+import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
+import type { SkillScope } from '@shared/projects/types'
+import type { StoryboardOptions, StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
+
+export const CHAPTER_STATUSES = ['draft', 'review', 'polish', 'final'] as const
+export type ChapterStatus = (typeof CHAPTER_STATUSES)[number]
+
+/** A chapter of a novel or an episode of a short drama. */
+export interface ChapterRecord {
+  id: string
+  volumeId: string
+  /** Empty when the chapter is bound to no outline item. */
+  outlineItemId: string
+  title: string
+  summary: string
+  /** A `ChapterStatus`; other stored values are kept. */
+  status: string
+  wordTarget: string
+  /** Editor HTML. Empty in a page also while the body is not loaded. */
+  content: string
+  humanizedContent: string
+  assetAssociationOverrides: ChapterAssetAssociationOverrides
+}
+
+export interface ChapterVersionRecord {
+  id: string
+  chapterId: string
+  title: string
+  summary: string
+  status: string
+  wordTarget: string
+  content: string
+  createdAt: string
+}
+
+/** Which formal chapter text a storyboard continued from. */
+export interface StoryboardContinuitySource {
+  chapterId: string
+  title: string
+  sourceHash: string
+}
+
+export interface StoryboardContinuityInput extends StoryboardContinuitySource {
+  kind: 'formal-source'
+  sourceText: string
+}
+
+export interface StoryboardDocumentContext {
+  storyboardOptions?: StoryboardOptions
+  storyboardSegmentPlans?: StoryboardSegmentPlan[]
+  storyboardContinuitySource?: StoryboardContinuitySource
+  storyboardSoftCheck?: StoryboardSoftCheckReport
+  storyboardUserPrompt?: string
+}
+
+/** A script split or storyboard that a skill made from a chapter. */
+export interface ChapterParallelDocument extends StoryboardDocumentContext {
+  id: string
+  chapterId: string
+  kind: 'script-split'
+  title: string
+  content: string
+  skillId: string
+  skillName: string
+  /** Seconds per video segment. */
+  storyboardDuration?: '15' | '20' | '30' | '45'
+  skillVersion?: string
+  skillScope: SkillScope
+  modelKey: string
+  modelProtocol?: 'responses' | 'chat-completions'
+  sourceChapterContentHash: string
+  sourceChapterCharacterCount: number
+  aiRunId?: string
+  createdAt: string
+  generatedAt: string
+  updatedAt: string
+}

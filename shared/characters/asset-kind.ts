@@ -1,0 +1,79 @@
+import { isOneOf, trimmedText } from '@shared/values'
+import { type CharacterTagsInput, characterTagLabels } from './tags'
+import type { CharacterAssetKind } from './types'
+
+const EXPLICIT_CROWD_MARKER = /[(（]\s*群\s*[)）]/
+const TRAILING_QUALIFIER = /[(（][^()（）]*[)）]\s*$/
+const SINGLE_MEMBER_NAME =
+  /(?:群众|村民|路人|渔民|弟子|门人|长老|百姓|市民|宾客|观众|医生|护士)(?:[甲乙丙丁戊己庚辛壬癸一二三四五六七八九十]|\d+)$|^(?:某个|某位|一名|一个|一位)/
+const GENERIC_PERSON_NAME =
+  /^(?:群众|村民|路人|渔民|百姓|市民|宾客|观众|弟子|门人|长老|侍卫|守卫|护卫|衙役|差役|刺客|士兵|邻居|同学|学生|游客|医生|护士|医护人员|借款人)$/
+
+const GROUP_NAMES = [
+  /人群|人们|众人|一群|群演|围观群众|群众若干|村民若干|路人若干|弟子群|门人群|长老群|群像/,
+  /夫妻|夫妇|兄弟|姐妹|父子|母子|父女|母女|姐弟|兄妹|师徒|搭档|情侣/,
+  /(?:群众|村民|路人|渔民|百姓|市民|宾客|观众|弟子|门人|长老|士兵|邻居|学生)们$/,
+  /^(?:众|数十|几十|上百|百余|数百|数名|几名|多名|多人|[二两三四五六七八九十]+|\d+)[名位个]?(?:弟子|门人|长老|村民|群众|路人|渔民|士兵|宾客|观众)/,
+  /^(?:夜家的)?(?:[一二两三四五六七八九十]+|\d+)个(?:儿子|女儿|兄弟|姐妹)$/,
+  // Two names joined, as in 张三和李四; anything long is a phrase.
+  /^(?=.{0,24}$).+[与和及].+$/,
+]
+const GROUP_CONTEXT =
+  /群体|人群|群演|观众|围观群众|多人|若干|数十|几十|上百|百余|数百|宗门大会|门派大会|武林大会|大型集会|方阵|前后排|多排|群像|医生群|护士群|医护人员/
+
+export interface CharacterKindInput {
+  name: string
+  /** The stored kind, or the one a model proposed. */
+  assetKind?: unknown
+  role?: string
+  tags?: CharacterTagsInput
+}
+
+function hasCrowdMarker(name: string): boolean {
+  return EXPLICIT_CROWD_MARKER.test(name)
+}
+
+/** The name less its last bracketed qualifier. */
+export function primaryCharacterName(name: string): string {
+  return trimmedText(name).replace(TRAILING_QUALIFIER, '').trim()
+}
+
+/** One out of a group, such as 路人甲. */
+export function isSingleMemberName(name: string): boolean {
+  return SINGLE_MEMBER_NAME.test(name)
+}
+
+export function normalizeCharacterAssetKind(value: unknown): CharacterAssetKind {
+  return trimmedText(value) === 'crowd' ? 'crowd' : 'individual'
+}
+
+export function resolveCharacterAssetKind(name: string, storedKind: unknown): CharacterAssetKind {
+  return hasCrowdMarker(name) ? 'crowd' : normalizeCharacterAssetKind(storedKind)
+}
+
+export function inferCharacterAssetKind({ name, assetKind, role, tags }: CharacterKindInput): CharacterAssetKind {
+  if (hasCrowdMarker(name)) return 'crowd'
+  const storedKind = trimmedText(assetKind)
+  if (isOneOf(storedKind, ['crowd', 'individual'])) return storedKind
+
+  const primaryName = primaryCharacterName(name)
+  if (isSingleMemberName(primaryName)) return 'individual'
+  if (GROUP_NAMES.some((pattern) => pattern.test(primaryName))) return 'crowd'
+  const context = [role, ...characterTagLabels(tags)].join(' ')
+  return GENERIC_PERSON_NAME.test(primaryName) && GROUP_CONTEXT.test(context) ? 'crowd' : 'individual'
+}
+
+/** A model's proposal counts for less than the name. */
+export function normalizeExtractedCharacterAssetKind(input: CharacterKindInput): CharacterAssetKind {
+  const { name, role, tags } = input
+  if (hasCrowdMarker(name)) return 'crowd'
+
+  const primaryName = primaryCharacterName(name)
+  const isQualifiedPerson =
+    primaryName !== trimmedText(name) &&
+    !GENERIC_PERSON_NAME.test(primaryName) &&
+    inferCharacterAssetKind({ name: primaryName }) === 'individual'
+  if (isQualifiedPerson || isSingleMemberName(primaryName)) return 'individual'
+  if (normalizeCharacterAssetKind(input.assetKind) === 'crowd') return 'crowd'
+  return inferCharacterAssetKind({ name, role, tags })
+}

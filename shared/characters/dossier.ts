@@ -1,0 +1,54 @@
+import { trimmedText } from '@shared/values'
+
+export const CHARACTER_DOSSIER_HEADINGS = ['身份', '外貌', '性格', '能力', '说话方式'] as const
+export const CHARACTER_DOSSIER_CONTRACT_MESSAGE =
+  '人物 description 必须按顺序包含【身份】【外貌】【性格】【能力】【说话方式】五段，且每段都要有内容。'
+
+const NOTHING_TO_SAY = '所选范围未交代。'
+const LINE_START_HEADING = /^【([^】\n]+)】/m
+const DOSSIER_HEADING = new RegExp(`【(${CHARACTER_DOSSIER_HEADINGS.join('|')})】`)
+
+/** `heading` captures the word between the brackets. */
+function splitSections(text: string, heading: RegExp): { preamble: string; sections: [string, string][] } {
+  const [preamble = '', ...rest] = text.split(heading)
+  const sections: [string, string][] = []
+  for (let index = 0; index < rest.length; index += 2) sections.push([rest[index] ?? '', trimmedText(rest[index + 1])])
+  return { preamble: preamble.trim(), sections }
+}
+
+export function hasCompleteCharacterDossier(value: unknown): boolean {
+  if (typeof value !== 'string') return false
+  const { sections } = splitSections(value, LINE_START_HEADING)
+  return (
+    sections.length === CHARACTER_DOSSIER_HEADINGS.length &&
+    sections.every(([heading, text], index) => heading === CHARACTER_DOSSIER_HEADINGS[index] && text !== '')
+  )
+}
+
+export interface CharacterDossierInput {
+  description?: string
+  role?: string
+  appearance?: string
+  personality?: string
+  ability?: string
+  speech?: string
+}
+
+/** Completes a description to the five sections; what it already says wins over the other fields. */
+export function formatCharacterDossier(input: CharacterDossierInput): string {
+  const description = trimmedText(input.description)
+  const { preamble, sections } = splitSections(description, DOSSIER_HEADING)
+  const written = new Map(sections)
+  if (written.size === CHARACTER_DOSSIER_HEADINGS.length) return description
+
+  const fallbacks = {
+    身份: preamble || input.role,
+    外貌: input.appearance,
+    性格: input.personality,
+    能力: input.ability,
+    说话方式: input.speech,
+  }
+  return CHARACTER_DOSSIER_HEADINGS.map(
+    (heading) => `【${heading}】${written.get(heading) || trimmedText(fallbacks[heading]) || NOTHING_TO_SAY}`,
+  ).join('\n\n')
+}

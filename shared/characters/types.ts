@@ -1,0 +1,164 @@
+export const CHARACTER_IMPORTANCES = ['main', 'supporting', 'minor'] as const
+export type CharacterImportance = (typeof CHARACTER_IMPORTANCES)[number]
+
+export type CharacterAssetKind = 'individual' | 'crowd'
+export type CharacterVisualForm = 'human' | 'non-human'
+export type CharacterEntityForm = 'human' | 'animal' | 'nonhuman' | 'unknown'
+
+export const CHARACTER_TAG_TONES = ['default', 'success', 'warning', 'danger'] as const
+export type CharacterTagTone = (typeof CHARACTER_TAG_TONES)[number]
+
+export interface CharacterTag {
+  label: string
+  tone?: CharacterTagTone
+}
+
+export interface CharacterIdentityAnchors {
+  face: string
+  hair: string
+  body: string
+  temperament: string
+}
+
+export interface CharacterContinuityCostume {
+  clothing: string
+  shoes: string
+  accessories: string
+}
+
+export interface CharacterProfileEvidence {
+  chapterTitle: string
+  snippet: string
+}
+
+/** `explicit` always comes with evidence; `unspecified` marks the empty profile. */
+export type CharacterProfileBasis = 'explicit' | 'inferred' | 'unspecified'
+
+export interface CharacterProfileGrounds {
+  basis: CharacterProfileBasis
+  evidence: CharacterProfileEvidence[]
+  confidence: number
+}
+
+export const LIFE_STAGES = ['child', 'teen', 'young-adult', 'adult', 'middle-aged', 'elderly', 'unknown'] as const
+export type CharacterLifeStage = (typeof LIFE_STAGES)[number]
+
+export interface CharacterAgeProfile extends CharacterProfileGrounds {
+  lifeStage: CharacterLifeStage
+  ageDescription: string
+}
+
+export interface CharacterVoiceProfile extends CharacterProfileGrounds {
+  description: string
+  voiceAge: string
+  language: string
+  accent: string
+  pitch: string
+  timbre: string
+  pace: string
+  articulation: string
+  resonance: string
+  baselineTone: string
+  speechHabits: string[]
+  /** The short line spoken in voice samples. */
+  sampleText: string
+}
+
+export const APPEARANCE_KINDS = ['base', 'age', 'costume', 'injury', 'disguise', 'form', 'other'] as const
+export type CharacterAppearanceKind = (typeof APPEARANCE_KINDS)[number]
+
+export interface CharacterAppearanceEvidence {
+  chapterId: string
+  chapterTitle: string
+  sceneRef: string
+  snippet: string
+}
+
+export interface CharacterAppearanceVariant {
+  id: string
+  name: string
+  kind: CharacterAppearanceKind
+  isBase: boolean
+  stableTraits: string
+  /** What this look changes against the base. */
+  deltaDescription: string
+  generationPrompt: string
+  sourceChapterIds: string[]
+  sourceSceneRefs: string[]
+  evidence: CharacterAppearanceEvidence[]
+  confidence: number
+  reviewStatus: 'confirmed'
+  images: string[]
+  createdAt: string
+  updatedAt: string
+}
+
+export interface CharacterAppearanceState {
+  baseAppearanceId: string
+  appearanceVariants: CharacterAppearanceVariant[]
+}
+
+export type VoiceGenerationParams = Record<string, string | number | boolean | null>
+
+export interface CharacterVoiceReference {
+  id: string
+  source: 'generated' | 'uploaded'
+  audioPath: string
+  fileName: string
+  mimeType: string
+  sha256: string
+  durationSec?: number
+  sampleText: string
+  voiceDescription: string
+  modelId: string
+  modelLabel?: string
+  provider: string
+  generationParams: VoiceGenerationParams
+  createdAt: string
+  updatedAt: string
+}
+
+export const COMPLIANCE_STATUSES = ['pending', 'processing', 'active', 'failed'] as const
+export type CharacterAssetComplianceStatus = (typeof COMPLIANCE_STATUSES)[number]
+
+export interface CharacterAssetComplianceEntry {
+  status: CharacterAssetComplianceStatus
+  assetId?: string
+  checkedAt?: string
+  errorMessage?: string
+}
+
+/** Keyed by image reference. */
+export type CharacterAssetCompliance = Record<string, CharacterAssetComplianceEntry>
+
+export interface CharacterRecord extends CharacterAppearanceState {
+  id: string
+  name: string
+  role: string
+  importance?: CharacterImportance
+  /** The dossier of five sections. */
+  description: string
+  /** The style of the card's avatar. */
+  avatar: string
+  tags: CharacterTag[]
+  assetKind: CharacterAssetKind
+  assetCode: string
+  englishName: string
+  assetEligible: boolean
+  identityAnchors: CharacterIdentityAnchors
+  continuityCostume: CharacterContinuityCostume
+  firstSeenScene: string
+  firstSeenTitle: string
+  sourceEvidence: CharacterProfileEvidence[]
+  chapterTitles: string[]
+  currentAppearanceCode: string
+  /** Rises strictly along the list; may be negative and may have gaps. */
+  sortOrder: number
+  appearanceDescription: string
+  characterImages: string[]
+  assetCompliance: CharacterAssetCompliance
+  ageProfile: CharacterAgeProfile
+  defaultVoiceProfile: CharacterVoiceProfile
+  voiceReference: CharacterVoiceReference | null
+  voiceReferenceHistory: CharacterVoiceReference[]
+}

@@ -1,0 +1,93 @@
+import { asRecord, trimmedText, uniqueTrimmedList } from '@shared/values'
+import { mergeProfileGrounds, rankProfiles, readProfileGrounds } from './profile-grounds'
+import type { CharacterProfileGrounds, CharacterVoiceProfile } from './types'
+
+type VoiceTraits = Omit<CharacterVoiceProfile, keyof CharacterProfileGrounds>
+
+const MAX_DESCRIPTION_LENGTH = 600
+const MAX_SAMPLE_CHARACTERS = 21
+const MAX_MERGED_TEXT_LENGTH = 240
+
+/** The fields that describe the sound, each with the words that lead it in a sentence. */
+const SOUND_PHRASES = [
+  ['voiceAge', '声音年龄为'],
+  ['language', '使用'],
+  ['accent', '带'],
+  ['pitch', '音高'],
+  ['timbre', '音色'],
+  ['pace', '语速节奏'],
+  ['articulation', '咬字'],
+  ['resonance', '共鸣与气息'],
+  ['baselineTone', '正常语气'],
+] as const
+const TEXT_FIELDS = ['description', ...SOUND_PHRASES.map(([field]) => field), 'sampleText'] as const
+
+function readTraits(value: unknown): VoiceTraits {
+  const stored = asRecord(value)
+  return {
+    description: trimmedText(stored.description, MAX_DESCRIPTION_LENGTH),
+    voiceAge: trimmedText(stored.voiceAge, 120),
+    language: trimmedText(stored.language, 120),
+    accent: trimmedText(stored.accent, 160),
+    pitch: trimmedText(stored.pitch, 120),
+    timbre: trimmedText(stored.timbre, 240),
+    pace: trimmedText(stored.pace, 160),
+    articulation: trimmedText(stored.articulation, 240),
+    resonance: trimmedText(stored.resonance, 160),
+    baselineTone: trimmedText(stored.baselineTone, 240),
+    speechHabits: uniqueTrimmedList(stored.speechHabits, { maxItems: 8, maxLength: 120 }),
+    sampleText: [...trimmedText(stored.sampleText, 200)].slice(0, MAX_SAMPLE_CHARACTERS).join('').trimEnd(),
+  }
+}
+
+function saysAnything(traits: VoiceTraits): boolean {
+  return traits.speechHabits.length > 0 || TEXT_FIELDS.some((field) => traits[field])
+}
+
+function describeTraits(traits: VoiceTraits): string {
+  const phrases = SOUND_PHRASES.filter(([field]) => traits[field]).map(([field, lead]) => lead + traits[field])
+  if (traits.speechHabits.length) phrases.push(`说话习惯为${traits.speechHabits.join('、')}`)
+  return phrases.join('，')
+}
+
+export function createEmptyCharacterVoiceProfile(): CharacterVoiceProfile {
+  return normalizeCharacterVoiceProfile(undefined)
+}
+
+export function normalizeCharacterVoiceProfile(value: unknown): CharacterVoiceProfile {
+  const traits = readTraits(value)
+  const grounds: CharacterProfileGrounds = saysAnything(traits)
+    ? readProfileGrounds(asRecord(value))
+    : { basis: 'unspecified', evidence: [], confidence: 0 }
+  traits.description ||= trimmedText(describeTraits(traits), MAX_DESCRIPTION_LENGTH)
+  return Object.assign(traits, grounds)
+}
+
+export function hasMeaningfulCharacterVoiceProfile(value: unknown): boolean {
+  return saysAnything(readTraits(value))
+}
+
+/** The single fields as one sentence, whatever the profile's own description says. */
+export function formatLegacyCharacterVoiceProfile(value: unknown): string {
+  return describeTraits(readTraits(value))
+}
+
+export function formatCharacterVoiceProfile(value: unknown): string {
+  return normalizeCharacterVoiceProfile(value).description
+}
+
+/** The better grounded profile wins; the other only fills its gaps. */
+export function mergeCharacterVoiceProfiles(left: unknown, right: unknown): CharacterVoiceProfile {
+  const [preferred, other] = rankProfiles(normalizeCharacterVoiceProfile(left), normalizeCharacterVoiceProfile(right))
+  if (other.basis === 'unspecified') return preferred
+
+  const texts = TEXT_FIELDS.map((field) => [
+    field,
+    trimmedText(preferred[field] || other[field], MAX_MERGED_TEXT_LENGTH),
+  ])
+  return normalizeCharacterVoiceProfile({
+    ...Object.fromEntries(texts),
+    speechHabits: [...preferred.speechHabits, ...other.speechHabits],
+    ...mergeProfileGrounds(preferred, other),
+  })
+}

@@ -1,0 +1,79 @@
+export type CloudOwnerType = 'personal' | 'team'
+
+/** How one local project is tied to its cloud copy. */
+export interface CloudProjectBinding {
+  localProjectId: string
+  cloudProjectId?: string | null
+  ownerType?: CloudOwnerType
+  ownerId?: string
+  syncMode?: 'active' | 'local-only'
+}
+
+export interface WorkspaceCloudSyncOverview {
+  projects: CloudProjectBinding[]
+}
+
+export interface CloudProjectPreview {
+  cloudProjectId: string
+  localProjectId: string
+  ownerType: CloudOwnerType
+  ownerId: string
+  publisherUserId?: string
+  lastPushedById?: string
+  title: string
+  projectKind: string
+  revision: number
+  updatedAt: string
+  deletedAt?: string | null
+  isBound: boolean
+  isLocalProjectPresent: boolean
+  boundLocalProjectId?: string | null
+}
+
+export interface CloudImportProgress {
+  projectId: string
+  phase: 'import-progress'
+  operationId: string
+  importStage:
+    | 'preparing'
+    | 'structure-uploaded'
+    | 'assets-uploading'
+    | 'import-pending-assets'
+    | 'completed'
+    | 'failed'
+  completed: number
+  total: number
+  failed: number
+  currentLabel?: string
+  error?: string
+}
+
+export interface CloudSyncPhase {
+  projectId: string
+  /** "started" when a project's sync begins; any other phase ends it. */
+  phase: string
+  project?: CloudProjectBinding
+  error?: string
+}
+
+export type CloudSyncStatusEvent = CloudSyncPhase | CloudImportProgress
+
+/** Only a project that is synced with another team's cloud copy is hidden. */
+export function isProjectVisibleForActiveTeam(
+  projectId: string,
+  bindings: readonly CloudProjectBinding[],
+  activeTeamId: string | null | undefined,
+): boolean {
+  const teamId = activeTeamId?.trim()
+  const binding = bindings.findLast((entry) => entry.localProjectId === projectId)
+  if (!teamId || !binding?.cloudProjectId) return true
+  return binding.ownerType !== 'team' || binding.syncMode === 'local-only' || binding.ownerId === teamId
+}
+
+export function filterProjectsForActiveTeam<Project extends { id: string }>(
+  projects: readonly Project[],
+  bindings: readonly CloudProjectBinding[],
+  activeTeamId: string | null | undefined,
+): Project[] {
+  return projects.filter((project) => isProjectVisibleForActiveTeam(project.id, bindings, activeTeamId))
+}

@@ -1,0 +1,181 @@
+import {
+  asList,
+  asRecord,
+  asText,
+  choice,
+  clamp,
+  finiteNumber,
+  isOneOf,
+  isRecord,
+  nowIso,
+  recordList,
+  trimmedText,
+  type UnknownRecord,
+  uniqueTrimmedList,
+} from '@shared/values'
+import {
+  FUSION_ADAPTATION_MODES,
+  type FusionEpisodeGroup,
+  type FusionEpisodeSlot,
+  type FusionWorkspaceState,
+  REVERSE_STAGE_IDS,
+} from './types'
+
+const GROUP_SIZE = 10
+const DEFAULT_EPISODE_COUNT = 60
+const MAX_EPISODE_COUNT = 200
+
+export interface FusionBoardRequest
+  extends Pick<FusionWorkspaceState, 'projectKind' | 'targetEpisodeCount' | 'targetPlatform' | 'dramaMode'> {
+  selectedReferenceWorkIds?: readonly string[]
+}
+
+function freshGroup(index: number, episodeCount: number, now: string): FusionEpisodeGroup {
+  const startEpisode = index * GROUP_SIZE + 1
+  const endEpisode = Math.min(episodeCount, startEpisode + GROUP_SIZE - 1)
+  return {
+    id: `fusion-group-${startEpisode}-${endEpisode}`,
+    startEpisode,
+    endEpisode,
+    collapsed: index > 0,
+    macroSources: [],
+    reviewStatus: 'idle',
+    instruction: '',
+    error: '',
+    updatedAt: now,
+    allocationPlan: { status: 'idle', allocations: [], coverageWarnings: [], updatedAt: now },
+  }
+}
+
+function freshSlot(episodeNumber: number): FusionEpisodeSlot {
+  return {
+    episodeNumber,
+    sourceBlocks: [],
+    draft: null,
+    dirty: false,
+    appliedAt: '',
+    outlineItemId: '',
+    chapterId: '',
+    scriptDraft: null,
+  }
+}
+
+export function createFusionWorkspaceState(request: FusionBoardRequest): FusionWorkspaceState {
+  const count = clamp(
+    Math.round(finiteNumber(request.targetEpisodeCount) ?? DEFAULT_EPISODE_COUNT),
+    1,
+    MAX_EPISODE_COUNT,
+  )
+  const now = nowIso()
+  return {
+    version: 1,
+    projectKind: request.projectKind,
+    targetEpisodeCount: count,
+    targetPlatform: trimmedText(request.targetPlatform),
+    dramaMode: request.dramaMode,
+    selectedReferenceWorkIds: uniqueTrimmedList(request.selectedReferenceWorkIds),
+    stagedSources: [],
+    continuityLedger: '',
+    globalInstruction: '',
+    adaptationStageContract: [],
+    adaptationCharacterLedger: [],
+    adaptationRelationshipLedger: [],
+    continuitySnapshots: [],
+    activeContinuitySnapshot: null,
+    scriptGenerationState: {
+      status: 'idle',
+      requestedStart: 1,
+      requestedEnd: count,
+      completedEpisodes: [],
+      failedEpisodes: [],
+      error: '',
+      updatedAt: now,
+    },
+    groups: Array.from({ length: Math.ceil(count / GROUP_SIZE) }, (_, index) => freshGroup(index, count, now)),
+    episodes: Array.from({ length: count }, (_, index) => freshSlot(index + 1)),
+    reverseStages: REVERSE_STAGE_IDS.map((id, index) => ({
+      id,
+      status: index === 0 ? 'idle' : 'locked',
+      draft: null,
+      instruction: '',
+      updatedAt: now,
+    })),
+    viewport: { x: 300, y: 64, zoom: 0.9 },
+    createdAt: now,
+    updatedAt: now,
+  }
+}
+
+/** The entries belong to the studio and stay as it wrote them. */
+function storedList<Entry>(value: unknown): Entry[] {
+  return [...asList(value)] as Entry[]
+}
+
+/** A count that was damaged must not cost the board its slots. */
+function storedEpisodeCount(stored: UnknownRecord): number {
+  const slotNumbers = recordList(stored.episodes).map((slot) => finiteNumber(slot.episodeNumber) ?? 0)
+  return finiteNumber(stored.targetEpisodeCount) ?? Math.max(DEFAULT_EPISODE_COUNT, ...slotNumbers)
+}
+
+function restoreGroup(fresh: FusionEpisodeGroup, storedGroups: UnknownRecord[]): FusionEpisodeGroup {
+  const stored =
+    storedGroups.find((group) => group.id === fresh.id) ??
+    storedGroups.find((group) => group.startEpisode === fresh.startEpisode)
+  if (!stored) return fresh
+  return {
+    ...fresh,
+    ...stored,
+    instruction: asText(stored.instruction),
+    allocationPlan: { ...fresh.allocationPlan, ...asRecord(stored.allocationPlan) },
+  }
+}
+
+function restoreSlot(fresh: FusionEpisodeSlot, storedSlots: UnknownRecord[]): FusionEpisodeSlot {
+  const slot = { ...fresh, ...storedSlots.find((stored) => stored.episodeNumber === fresh.episodeNumber) }
+  return { ...slot, scriptDraft: slot.scriptDraft ?? null }
+}
+
+/** Null for a project without a board. Fields that are not named here pass through. */
+export function normalizeFusionWorkspaceState(value: unknown): FusionWorkspaceState | null {
+  if (!isRecord(value)) return null
+  const { adaptationMode, adaptationRunId: storedRunId, ...stored } = value
+  const fresh = createFusionWorkspaceState({
+    projectKind: choice(stored.projectKind, ['novel'], 'short-drama'),
+    targetEpisodeCount: storedEpisodeCount(stored),
+    targetPlatform: asText(stored.targetPlatform),
+    dramaMode: choice(stored.dramaMode, ['overseas'], 'domestic'),
+  })
+  const adaptationRunId = asText(storedRunId)
+  const viewport = asRecord(stored.viewport)
+  const groups = recordList(stored.groups)
+  const slots = recordList(stored.episodes)
+  const stages = recordList(stored.reverseStages)
+  return {
+    ...fresh,
+    ...stored,
+    projectKind: fresh.projectKind,
+    targetEpisodeCount: finiteNumber(stored.targetEpisodeCount) ?? fresh.targetEpisodeCount,
+    targetPlatform: asText(stored.targetPlatform),
+    dramaMode: fresh.dramaMode,
+    selectedReferenceWorkIds: storedList(stored.selectedReferenceWorkIds),
+    stagedSources: storedList(stored.stagedSources),
+    continuityLedger: asText(stored.continuityLedger),
+    globalInstruction: asText(stored.globalInstruction),
+    adaptationStageContract: storedList(stored.adaptationStageContract),
+    adaptationCharacterLedger: storedList(stored.adaptationCharacterLedger),
+    adaptationRelationshipLedger: storedList(stored.adaptationRelationshipLedger),
+    continuitySnapshots: storedList(stored.continuitySnapshots),
+    activeContinuitySnapshot: isRecord(stored.activeContinuitySnapshot) ? stored.activeContinuitySnapshot : null,
+    scriptGenerationState: { ...fresh.scriptGenerationState, ...asRecord(stored.scriptGenerationState) },
+    groups: fresh.groups.map((group) => restoreGroup(group, groups)),
+    episodes: fresh.episodes.map((slot) => restoreSlot(slot, slots)),
+    reverseStages: fresh.reverseStages.map((stage) => ({ ...stage, ...stages.find(({ id }) => id === stage.id) })),
+    viewport: {
+      x: finiteNumber(viewport.x) ?? fresh.viewport.x,
+      y: finiteNumber(viewport.y) ?? fresh.viewport.y,
+      zoom: finiteNumber(viewport.zoom) ?? fresh.viewport.zoom,
+    },
+    ...(isOneOf(adaptationMode, FUSION_ADAPTATION_MODES) && { adaptationMode }),
+    ...(adaptationRunId && { adaptationRunId }),
+  }
+}

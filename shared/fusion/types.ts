@@ -1,0 +1,118 @@
+import type { UnknownRecord } from '@shared/values'
+
+/** A plot block taken from a reference work, or a plot card of an adaptation run. */
+export interface FusionSourceSnapshot {
+  id: string
+  documentId: string
+  referenceWorkId: string
+  sourceTitle: string
+  sourceFileName: string
+  label: string
+  unitLabel: string
+  granularity: 'single' | 'ten'
+  startUnit: number
+  endUnit: number
+  content: string
+  cardId?: string
+  stageId?: string
+  reuseMode?: string
+  sourceRefs?: unknown[]
+  sourceEvidenceRefs?: unknown[]
+  sourceChapterStart?: number
+  sourceChapterEnd?: number
+}
+
+export interface FusionAllocationPlan {
+  status: 'idle' | 'ready' | 'confirmed'
+  allocations: UnknownRecord[]
+  coverageWarnings: string[]
+  updatedAt: string
+}
+
+export interface FusionEpisodeGroup {
+  id: string
+  startEpisode: number
+  endEpisode: number
+  collapsed: boolean
+  macroSources: FusionSourceSnapshot[]
+  reviewStatus: 'idle' | 'running' | 'ready' | 'approved' | 'stale'
+  instruction: string
+  error: string
+  updatedAt: string
+  allocationPlan: FusionAllocationPlan
+}
+
+export interface FusionEpisodeDraft extends UnknownRecord {
+  title: string
+  conflict: string
+  summary: string
+  generatedAt: string
+  status: string
+}
+
+export interface FusionScriptDraft extends UnknownRecord {
+  status: 'candidate' | 'stale' | 'confirmed'
+}
+
+export interface FusionEpisodeSlot {
+  episodeNumber: number
+  sourceBlocks: FusionSourceSnapshot[]
+  draft: FusionEpisodeDraft | null
+  /** The draft is out of date with its sources. */
+  dirty: boolean
+  appliedAt: string
+  outlineItemId: string
+  chapterId: string
+  scriptDraft: FusionScriptDraft | null
+}
+
+export const REVERSE_STAGE_IDS = ['story', 'characters', 'world', 'positioning', 'title', 'audit'] as const
+export type FusionReverseStageId = (typeof REVERSE_STAGE_IDS)[number]
+
+/** One step of deriving the opening material from the confirmed outlines. */
+export interface FusionReverseStage {
+  id: FusionReverseStageId
+  status: 'idle' | 'locked' | 'draft' | 'confirmed' | 'stale'
+  draft: UnknownRecord | null
+  instruction: string
+  updatedAt: string
+}
+
+export interface FusionScriptGenerationState {
+  status: string
+  requestedStart: number
+  requestedEnd: number
+  completedEpisodes: number[]
+  currentEpisode?: number
+  failedEpisodes: number[]
+  error: string
+  updatedAt: string
+}
+
+export const FUSION_ADAPTATION_MODES = ['faithful-adaptation', 'original-fusion'] as const
+
+export interface FusionWorkspaceState {
+  version: number
+  projectKind: 'novel' | 'short-drama'
+  targetEpisodeCount: number
+  targetPlatform: string
+  dramaMode: 'domestic' | 'overseas'
+  selectedReferenceWorkIds: string[]
+  stagedSources: FusionSourceSnapshot[]
+  continuityLedger: string
+  globalInstruction: string
+  adaptationMode?: (typeof FUSION_ADAPTATION_MODES)[number]
+  adaptationStageContract: UnknownRecord[]
+  adaptationCharacterLedger: UnknownRecord[]
+  adaptationRelationshipLedger: UnknownRecord[]
+  continuitySnapshots: UnknownRecord[]
+  activeContinuitySnapshot: UnknownRecord | null
+  adaptationRunId?: string
+  scriptGenerationState: FusionScriptGenerationState
+  groups: FusionEpisodeGroup[]
+  episodes: FusionEpisodeSlot[]
+  reverseStages: FusionReverseStage[]
+  viewport: { x: number; y: number; zoom: number }
+  createdAt: string
+  updatedAt: string
+}

@@ -1,0 +1,78 @@
+import type { UnknownRecord } from '@shared/values'
+
+export const ASSET_ENTITY_TYPES = ['character', 'scene', 'prop'] as const
+export type AssetEntityType = (typeof ASSET_ENTITY_TYPES)[number]
+
+export interface CloudAssetMediaReference {
+  /** The local project whose team binding owns the library. */
+  projectId: string
+  mediaId: string
+}
+
+export interface EpisodeTemporaryImage {
+  id: string
+  name: string
+  path: string
+  createdAt: string
+}
+
+export const CLOUD_ASSET_STATES = ['ready', 'downloading', 'stale', 'unavailable'] as const
+export type CloudAssetState = (typeof CLOUD_ASSET_STATES)[number]
+
+export interface ChapterCloudAssetRef {
+  cloudProjectId: string
+  cloudNodeId: string
+  cloudMediaId: string
+  sha256: string
+  revision: number
+  /** This and `state` belong to this machine and are not synced. */
+  localCachePath?: string
+  state?: CloudAssetState
+  graphEntityType?: AssetEntityType
+  graphEntityId?: string
+  label?: string
+}
+
+export interface EpisodeImageOverride {
+  /** `character:<id>`, `scene:<id>` or `prop:<id>`. */
+  assetKey: string
+  imagePath: string
+  /** Only together with `documentId`; without both, the choice holds for the whole episode. */
+  segmentText?: string
+  documentId?: string
+}
+
+/** Stored, hashed and compared as JSON text: the order of the fields matters, and so does an absent `imageOverrides`. */
+export interface ChapterAssetAssociationOverrides {
+  includedCharacterIds: string[]
+  excludedCharacterIds: string[]
+  includedSceneLocationIds: string[]
+  excludedSceneLocationIds: string[]
+  includedPropItemIds: string[]
+  excludedPropItemIds: string[]
+  temporaryImages: EpisodeTemporaryImage[]
+  cloudAssetRefs: ChapterCloudAssetRef[]
+  imageOverrides?: EpisodeImageOverride[]
+}
+
+export interface PropCharacterLinks {
+  /** The first of `characterIds`, or empty. */
+  characterId: string
+  characterIds: string[]
+}
+
+export interface WebEpisodeCloudImages {
+  projectId: string
+  chapterId: string
+  cloudAssetRefs: ChapterCloudAssetRef[]
+  associationRevision: number
+  webEnabled: boolean
+}
+
+export interface WorkspaceAssetLibrarySnapshot {
+  nodes: UnknownRecord[]
+  media: UnknownRecord[]
+  refs: UnknownRecord[]
+}
+
+export type ImageEntityType = 'character' | 'scene_location' | 'scene_family' | 'prop_item'

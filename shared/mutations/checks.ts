@@ -1,0 +1,33 @@
+import type { UnknownRecord } from '@shared/values'
+
+export const MAX_IDENTIFIER_LENGTH = 256
+
+export function looseText(value: unknown): string {
+  return String(value ?? '').trim()
+}
+
+export function isBoundedText(text: string, maxLength: number): boolean {
+  return text.length > 0 && text.length <= maxLength && !text.includes('\0')
+}
+
+export function safeIdentifier(value: unknown, field: string): string {
+  const text = looseText(value)
+  if (!isBoundedText(text, MAX_IDENTIFIER_LENGTH)) throw new Error(`${field} 无效`)
+  return text
+}
+
+export function dateTime(value: unknown, refusal: string): string {
+  const time = Date.parse(String(value ?? ''))
+  if (Number.isNaN(time)) throw new Error(refusal)
+  return new Date(time).toISOString()
+}
+
+export function revisionNumber(value: unknown, refusal: string): number {
+  const revision = Number(value)
+  if (!Number.isSafeInteger(revision) || revision < 0) throw new Error(refusal)
+  return revision
+}
+
+export function firstUnknownKey(record: UnknownRecord, allowed: readonly string[]): string | undefined {
+  return Object.keys(record).find((key) => !allowed.includes(key))
+}

@@ -1,0 +1,54 @@
+export const WORKFLOW_DOCUMENT_KEYS = [
+  'task_plan',
+  'findings',
+  'progress',
+  'current_status',
+  'novel_setting',
+  'character_relationships',
+  'pending_hooks',
+  'resource_ledger',
+] as const
+export type WorkflowDocumentKey = (typeof WORKFLOW_DOCUMENT_KEYS)[number]
+
+export interface WorkflowDocument {
+  key: WorkflowDocumentKey
+  title: string
+  /** Markdown. */
+  content: string
+  updatedAt: string
+}
+
+/** A part of a novel (卷) or a group of episodes (组). */
+export interface OutlineVolume {
+  id: string
+  title: string
+  wordTarget: string
+  summary: string
+  workflowDocuments: WorkflowDocument[]
+}
+
+export const OUTLINE_ITEM_STATUSES = ['idea', 'planned', 'drafting', 'done'] as const
+export type OutlineItemStatus = (typeof OUTLINE_ITEM_STATUSES)[number]
+
+/** The plan of one chapter or episode. */
+export interface OutlineItem {
+  id: string
+  volumeId: string
+  title: string
+  wordTarget: string
+  conflict: string
+  summary: string
+  status: OutlineItemStatus
+  sortOrder: number
+}
+
+export const NOVEL_WORKFLOW_STAGE_IDS = ['reference', 'premise', 'setting', 'outline', 'draft'] as const
+export type NovelWorkflowStageId = (typeof NOVEL_WORKFLOW_STAGE_IDS)[number]
+
+export const NOVEL_WORKFLOW_STAGE_STATUSES = ['todo', 'doing', 'done'] as const
+export type NovelWorkflowStageStatus = (typeof NOVEL_WORKFLOW_STAGE_STATUSES)[number]
+
+export interface NovelWorkflowStage {
+  id: NovelWorkflowStageId
+  status: NovelWorkflowStageStatus
+}

@@ -1,0 +1,24 @@
+import { isRichTextDocument } from './plain-text'
+
+export const EMPTY_EDITOR_HTML = '<p></p>'
+
+export function escapeHtml(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
+}
+
+/** One paragraph per line. For every text known to be plain: drafts, imports, inserts. */
+export function serializePlainTextToHtml(text: string): string {
+  return text
+    .replace(/\r\n?/g, '\n')
+    .trimEnd()
+    .replace(/^\s*\n/, '')
+    .split('\n')
+    .map((line) => `<p>${escapeHtml(line)}</p>`)
+    .join('')
+}
+
+/** For stored bodies only, which may be either form: a plain line such as `<System>` is taken for markup. */
+export function ensureEditorHtmlContent(content: string): string {
+  const body = content.trim()
+  return isRichTextDocument(body) ? body : serializePlainTextToHtml(body)
+}

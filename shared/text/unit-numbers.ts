@@ -1,0 +1,83 @@
+/** Pattern source of the number in 第十二章, 第105集 or 第３节. */
+export const UNIT_NUMBER_TOKEN_PATTERN = '[0-9０-９零〇一二两三四五六七八九十百千万]+'
+
+export type UnitCharacter = '章' | '节' | '集' | '回' | '卷' | '组'
+
+const NUMERALS = '零一二三四五六七八九'
+const DIGITS = new Map([...[...NUMERALS].map((numeral, value) => [numeral, value] as const), ['〇', 0], ['两', 2]])
+const UNITS = new Map([
+  ['十', 10],
+  ['百', 100],
+  ['千', 1000],
+])
+const ENGLISH_EPISODE = /Episode\s+([0-9０-９]+)(?![\w０-９])/i
+
+const unitPatterns = new Map<string, RegExp>()
+
+function unitPattern(unit: UnitCharacter): RegExp {
+  const pattern = unitPatterns.get(unit) ?? new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${unit}`)
+  unitPatterns.set(unit, pattern)
+  return pattern
+}
+
+export function parseChineseInteger(token: string): number | undefined {
+  let result = 0
+  let section = 0
+  let pending = 0
+  for (const character of token) {
+    const digit = DIGITS.get(character)
+    const unit = UNITS.get(character)
+    if (digit !== undefined) {
+      pending = digit
+      continue
+    }
+    if (unit) {
+      section += (pending || 1) * unit
+    } else if (character === '万') {
+      result += (section + pending) * 10000
+      section = 0
+    } else {
+      return undefined
+    }
+    pending = 0
+  }
+  return result + section + pending
+}
+
+export function toAsciiDigits(text: string): string {
+  return text.replace(/[０-９]/g, (digit) => String(digit.charCodeAt(0) - 0xff10))
+}
+
+/** A positive whole number written in ASCII digits, full-width digits or Chinese numerals. */
+export function parseUnitNumberToken(token: string): number | undefined {
+  const text = toAsciiDigits(token.trim())
+  const number = /^\d+$/.test(text) ? Number(text) : parseChineseInteger(text)
+  return number && Number.isSafeInteger(number) ? number : undefined
+}
+
+/** The 7 of "Episode 7". */
+export function extractEnglishEpisodeNumber(title: string): number | undefined {
+  return parseUnitNumberToken(ENGLISH_EPISODE.exec(title)?.[1] ?? '')
+}
+
+/** The number of the first 第N<unit> anywhere in the title. */
+export function extractNumberedUnit(title: string, unit: UnitCharacter): number | undefined {
+  const token = unitPattern(unit).exec(title)?.[1]
+  if (token) return parseUnitNumberToken(token)
+  return unit === '集' ? extractEnglishEpisodeNumber(title) : undefined
+}
+
+/** Writes a leading 第 十二 集 as 第12集. */
+export function normalizeNumberedUnitTitle(title: string, unit: UnitCharacter): string {
+  return title.replace(unitPattern(unit), (prefix, token: string, offset: number) =>
+    offset === 0 ? `第${parseUnitNumberToken(token) ?? token}${unit}` : prefix,
+  )
+}
+
+/** Chinese numerals from 1 to 99; larger numbers read better in digits. */
+export function formatChineseNumber(number: number): string {
+  if (!Number.isInteger(number) || number < 1 || number > 99) return String(number)
+  const tens = Math.floor(number / 10)
+  const ones = number % 10
+  return (tens > 1 ? NUMERALS.charAt(tens) : '') + (tens ? '十' : '') + (ones ? NUMERALS.charAt(ones) : '')
+}
