@@ -24,6 +24,17 @@ export default defineConfig({
           include: ['{renderer,bridge}/**/*.test.ts'],
         },
       },
+      {
+        resolve: { alias },
+        test: {
+          name: 'scenarios',
+          include: ['tests/**/*.scenario.ts'],
+          globalSetup: ['tests/harness/global-setup.ts'],
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
+          expect: { poll: { timeout: 30_000 } },
+        },
+      },
     ],
   },
 })

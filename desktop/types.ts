@@ -15,8 +15,6 @@ export interface Desktop extends Subscribable<DesktopEvents> {
   openWindow(options: WindowOptions): Promise<AppWindow>
   /** Answers a request channel. Only the main frame of the application's own page is ever heard. */
   handle(channel: string, handler: RequestHandler): void
-  /** The part of the primary display that windows may use. */
-  workArea(): Promise<Rectangle>
   /** What pages see as `prefers-color-scheme`, and what the layer's own boxes look like. */
   setTheme(theme: ThemeSource): void
   readonly dialogs: Dialogs
@@ -43,28 +41,35 @@ export interface Rectangle {
   height: number
 }
 
+export interface Placement {
+  bounds: Rectangle
+  minSize?: { width: number; height: number }
+}
+
 export interface WindowOptions {
-  /** The page's path under the application's origin. */
+  /** The page's path under the application's origin. The window never shows another. */
   path: string
   /** Shown until the page sets a title of its own. */
   title?: string
   /** The path of the icon under the application's origin. */
   icon?: string
-  bounds?: Partial<Rectangle>
-  minSize?: { width: number; height: number }
+  /** Size and position, given the part of the display that windows may use. */
+  place?: (workArea: Rectangle) => Placement
   /** Stays minimised until `focus`. */
   hidden?: boolean
   /** `#rrggbb`, painted until the page paints. */
   background?: string
   /** Chords such as `C-Tab` or `C-S-p` that never reach the page and are reported as `key`. */
   chords?: string[]
-  /** A script that runs before the page's own, and only in the application's own main frame. */
+  /** Runs before the page's own scripts, in its main frame only, with `desktopHost` (a `PageHost`) in scope. */
   bridgeScript?: string
 }
 
 export interface AppWindow extends Subscribable<WindowEvents> {
   readonly id: string
   isClosed(): boolean
+  /** True from a crash of the page until `reload`. */
+  isCrashed(): boolean
   /** Events arrive in order; a closed or crashed page is skipped. */
   send(channel: string, payload?: unknown): void
   /** Restores, shows and raises the window. */
@@ -72,6 +77,7 @@ export interface AppWindow extends Subscribable<WindowEvents> {
   setZoom(factor: number): Promise<void>
   /** Also brings a crashed page back. */
   reload(): Promise<void>
+  openDevTools(): Promise<void>
   /** Closes without asking, a hung page too. */
   destroy(): Promise<void>
 }

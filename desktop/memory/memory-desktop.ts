@@ -8,7 +8,6 @@ import type {
   Desktop,
   DesktopEvents,
   Dialogs,
-  Rectangle,
   RequestHandler,
   ThemeSource,
   WindowEvents,
@@ -38,7 +37,7 @@ export interface MemoryDesktop extends Desktop {
   openWindow(options: WindowOptions): Promise<MemoryWindow>
   readonly dialogs: MemoryDialogs
   /** `opened` holds the addresses and folders handed to the system. */
-  readonly state: { theme: ThemeSource; workArea: Rectangle; opened: string[] }
+  readonly state: { theme: ThemeSource; opened: string[] }
   emit: Emitter<DesktopEvents>['emit']
 }
 
@@ -49,8 +48,7 @@ export function createMemoryDesktop(): MemoryDesktop {
   const { on, emit } = createEmitter<DesktopEvents>()
   const handlers = new Map<string, RequestHandler>()
   const windows = new Set<MemoryWindow>()
-  const workArea = { left: 0, top: 0, width: 1920, height: 1040 }
-  const state: MemoryDesktop['state'] = { theme: 'system', workArea, opened: [] }
+  const state: MemoryDesktop['state'] = { theme: 'system', opened: [] }
   let opened = 0
 
   return {
@@ -72,7 +70,6 @@ export function createMemoryDesktop(): MemoryDesktop {
       return window
     },
     handle: (channel, handler) => void handlers.set(channel, handler),
-    workArea: async () => state.workArea,
     setTheme(theme) {
       state.theme = theme
     },
@@ -116,6 +113,10 @@ function createMemoryWindow(
   const { on, emit, hasListeners } = createEmitter<WindowEvents>()
   const state = { zoom: 1, focusCount: 0, reloadCount: 0 }
   let closed = false
+  let crashed = false
+  on('crashed', () => {
+    crashed = true
+  })
   const window: MemoryWindow = {
     id,
     options,
@@ -124,11 +125,16 @@ function createMemoryWindow(
     emit,
     received: [],
     isClosed: () => closed,
+    isCrashed: () => crashed,
     send(channel, payload) {
       if (!closed) window.received.push({ channel, payload: throughJson(payload) })
     },
     focus: async () => void state.focusCount++,
-    reload: async () => void state.reloadCount++,
+    async reload() {
+      crashed = false
+      state.reloadCount++
+    },
+    openDevTools: async () => {},
     async setZoom(factor) {
       state.zoom = factor
     },

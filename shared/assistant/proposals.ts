@@ -1,5 +1,6 @@
-import { asList, isRecord, trimmedText } from '@shared/values'
-import type { GlobalAssistantProposal } from './types'
+import { asList, asRecord, isRecord, trimmedText, type UnknownRecord, uniqueBy } from '@shared/values'
+import { extractEpisodeKey } from './episode-key'
+import type { GlobalAssistantProposal, MatchByName, MatchByTitle } from './types'
 
 const RAW_OUTLINE_NOTE = /完整保留用户粘贴的(?:每集)?集纲原文|已按用户原文保留/
 const RAW_OUTLINE_SUMMARY = /已按用户原文保留\s*\d+\s*条分集集纲/
@@ -9,8 +10,7 @@ function storedItems<Item>(value: unknown): Item[] {
   return asList(value).filter(isRecord) as Item[]
 }
 
-export function normalizeGlobalAssistantProposal(value: unknown): GlobalAssistantProposal | null {
-  if (!isRecord(value)) return null
+function readProposal(value: UnknownRecord): GlobalAssistantProposal {
   return {
     summary: trimmedText(value.summary),
     constraintCreates: storedItems(value.constraintCreates),
@@ -27,8 +27,60 @@ export function normalizeGlobalAssistantProposal(value: unknown): GlobalAssistan
   }
 }
 
+export function normalizeGlobalAssistantProposal(value: unknown): GlobalAssistantProposal | null {
+  return isRecord(value) ? readProposal(value) : null
+}
+
 /** A proposal that keeps the user's pasted episode outlines word for word. */
 export function isRawEpisodeOutlineProposal(proposal: GlobalAssistantProposal | null): boolean {
   if (!proposal) return false
   return proposal.notes.some((note) => RAW_OUTLINE_NOTE.test(note)) || RAW_OUTLINE_SUMMARY.test(proposal.summary)
+}
+
+/** The first item of a key stays; items without a key all stay. */
+function distinct<Item>(items: Item[], keyOf: (item: Item) => string): Item[] {
+  return uniqueBy(items, (item) => trimmedText(keyOf(item)).toLowerCase() || Symbol())
+}
+
+function mergeOutlines(existing: GlobalAssistantProposal, incoming: GlobalAssistantProposal) {
+  let { outlineCreates, outlineUpdates } = existing
+  // What the user pasted is never replaced or extended by a model.
+  if (!isRawEpisodeOutlineProposal(existing)) {
+    outlineCreates = distinct([...outlineCreates, ...incoming.outlineCreates], (item) => extractEpisodeKey(item.title))
+    outlineUpdates = distinct([...outlineUpdates, ...incoming.outlineUpdates], (item) =>
+      extractEpisodeKey(item.matchTitle),
+    )
+  }
+  const updated = new Set(outlineUpdates.map((item) => extractEpisodeKey(item.matchTitle)).filter(Boolean))
+  return {
+    outlineCreates: outlineCreates.filter((item) => !updated.has(extractEpisodeKey(item.title))),
+    outlineUpdates,
+  }
+}
+
+/** On a conflict the existing item wins. Null when nothing is left to propose. */
+export function mergeGlobalAssistantProposals(
+  existingProposal: unknown,
+  incomingProposal: unknown,
+): GlobalAssistantProposal | null {
+  const existing = readProposal(asRecord(existingProposal))
+  const incoming = readProposal(asRecord(incomingProposal))
+  const title = (item: { title: string }) => item.title
+  const name = (item: { name: string }) => item.name
+  const matchTitle = (item: MatchByTitle) => item.matchTitle
+  const matchName = (item: MatchByName) => item.matchName
+  const lists = {
+    constraintCreates: distinct([...existing.constraintCreates, ...incoming.constraintCreates], title),
+    worldviewCreates: distinct([...existing.worldviewCreates, ...incoming.worldviewCreates], title),
+    worldviewUpdates: distinct([...existing.worldviewUpdates, ...incoming.worldviewUpdates], matchTitle),
+    characterCreates: distinct([...existing.characterCreates, ...incoming.characterCreates], name),
+    characterUpdates: distinct([...existing.characterUpdates, ...incoming.characterUpdates], matchName),
+    characterDeletes: distinct([...existing.characterDeletes, ...incoming.characterDeletes], matchName),
+    organizationCreates: distinct([...existing.organizationCreates, ...incoming.organizationCreates], name),
+    organizationUpdates: distinct([...existing.organizationUpdates, ...incoming.organizationUpdates], matchName),
+    ...mergeOutlines(existing, incoming),
+    notes: distinct([...existing.notes, ...incoming.notes], (note) => note).filter((note) => note.trim()),
+  }
+  if (Object.values(lists).every((list) => list.length === 0)) return null
+  return { summary: incoming.summary || existing.summary, ...lists }
 }

@@ -2,12 +2,13 @@ import {
   asText,
   choice,
   cutText,
+  idText,
   nowIso,
   recordList,
+  storedId,
   toIsoTimestamp,
   trimmedText,
   type UnknownRecord,
-  uniqueId,
 } from '@shared/values'
 import { normalizeGlobalAssistantProposal } from './proposals'
 import type { AssistantMessage, GlobalAssistantSession, GlobalAssistantState } from './types'
@@ -19,7 +20,7 @@ const MAX_TITLE_LENGTH = 24
 function copyMessages(value: unknown): AssistantMessage[] {
   return recordList(value).map((message) => ({
     ...message,
-    id: asText(message.id) || uniqueId('msg'),
+    id: storedId(message.id, 'msg'),
     role: choice(message.role, ['user', 'assistant'], 'assistant'),
     content: asText(message.content),
   }))
@@ -41,7 +42,7 @@ function normalizeSession(stored: UnknownRecord): GlobalAssistantSession {
   const createdAt = toIsoTimestamp(stored.createdAt)
   return {
     ...rest,
-    id: asText(stored.id) || uniqueId(SESSION_ID_PREFIX),
+    id: storedId(stored.id, SESSION_ID_PREFIX),
     title: trimmedText(stored.title) || resolveGlobalAssistantSessionTitle(messages),
     // Older data stored the model alone.
     modelPinned: stored.modelPinned === true || model !== '',
@@ -68,6 +69,6 @@ export function cloneGlobalAssistantSessions(
   const [first = createGlobalAssistantSession(legacyMessages), ...others] =
     recordList(storedSessions).map(normalizeSession)
   const sessions = [first, ...others]
-  const active = sessions.find((session) => session.id === activeSessionId) ?? first
+  const active = sessions.find((session) => session.id === idText(activeSessionId)) ?? first
   return { messages: active.messages, globalAssistantSessions: sessions, activeGlobalAssistantSessionId: active.id }
 }

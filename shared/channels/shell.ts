@@ -3,6 +3,11 @@ import { hostEvent, request } from './define'
 export const shellRequests = {
   setZoomFactor: request<number | string, { factor: number }>('plotvane:set-zoom-factor', 'No active window'),
   openExternalUrl: request<string>('plotvane:open-external-url', '无法打开链接'),
+  reportRendererError: request<{
+    kind: 'renderer-error' | 'renderer-unhandled-rejection'
+    name: string
+    code?: string
+  }>('plotvane:report-renderer-error', '记录错误失败'),
   /** The page's answer to `onFlushRequest`: what it held has reached the host, or `error` says why not. */
   confirmFlush: request<{ requestId: string; error?: string }>('plotvane:flush-confirm', '保存失败'),
 }

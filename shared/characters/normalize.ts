@@ -1,5 +1,5 @@
 import { normalizeAssetImageValues } from '@shared/images/references'
-import { asRecord, asText, isOneOf, recordList, trimmedList, trimmedText, uniqueId } from '@shared/values'
+import { asRecord, asText, isOneOf, recordList, storedId, trimmedList, trimmedText } from '@shared/values'
 import { normalizeCharacterAgeProfile } from './age-profile'
 import { normalizeCharacterAppearanceState } from './appearance'
 import { normalizeCharacterAssetKind } from './asset-kind'
@@ -48,7 +48,7 @@ function readContinuityCostume(value: unknown): CharacterContinuityCostume {
 /** Also completes a new character from the few fields that its creator knows. Unknown fields pass through. */
 export function normalizeCharacter(value: unknown, { projectId }: CharacterOptions = {}): CharacterRecord {
   const stored = asRecord(value)
-  const id = asText(stored.id) || uniqueId('character')
+  const id = storedId(stored.id, 'character')
   const voiceOwner = { projectId, characterId: id }
   const { baseAppearanceId, appearanceVariants } = normalizeCharacterAppearanceState(stored)
   const character: CharacterRecord = {

@@ -34,12 +34,18 @@ function savableText(value: unknown, max: number): string {
   return typeof value === 'string' ? trimmedText(value.replaceAll('\0', ''), max) : ''
 }
 
+/** Nearly every list of nearly every chapter is empty, and a workspace holds thousands of chapters. */
+function isEmpty(value: unknown): boolean {
+  return !Array.isArray(value) || value.length === 0
+}
+
 /** Distinct trimmed ids in the given order. */
 export function uniqueIds(value: unknown): string[] {
   return uniqueTrimmedList(value)
 }
 
 function savableIds(value: unknown): string[] {
+  if (isEmpty(value)) return []
   return uniqueIds(value)
     .filter((id) => id.length <= MAX_ID_LENGTH && !id.includes('\0'))
     .slice(0, MAX_ASSOCIATION_ENTRIES)
@@ -56,6 +62,7 @@ function readTemporaryImage(entry: UnknownRecord): EpisodeTemporaryImage {
 }
 
 export function normalizeTemporaryImages(value: unknown): EpisodeTemporaryImage[] {
+  if (isEmpty(value)) return []
   const images = recordList(value)
     .map(readTemporaryImage)
     .filter((image) => image.id && image.path)
@@ -82,6 +89,7 @@ function readCloudAssetRef(entry: UnknownRecord): ChapterCloudAssetRef {
 }
 
 export function normalizeCloudAssetRefs(value: unknown): ChapterCloudAssetRef[] {
+  if (isEmpty(value)) return []
   const refs = recordList(value)
     .map(readCloudAssetRef)
     .filter((ref) => ref.cloudProjectId && ref.cloudNodeId && ref.cloudMediaId && SHA256.test(ref.sha256))

@@ -41,3 +41,9 @@ export interface AppSettings {
   /** Always set in pages; on the host only once it was saved. */
   aiTimeoutSeconds?: number
 }
+
+/** The settings as pages hold them. */
+export interface PageSettings extends AppSettings {
+  modelSelectionMode: ModelSelectionMode
+  aiTimeoutSeconds: number
+}

@@ -84,7 +84,11 @@ export const STORYBOARD_MODULES = [
   { id: 'inner-theater', label: '内心小剧场', hint: '把脑补和盘算演成一小段想象画面，再切回现实形成反差。' },
   { id: 'mind-read', label: '读心与心声', hint: '心声响起时嘴不动，镜头交给听见的人，突出表里不一。' },
   // Text and interfaces in the picture
-  { id: 'screen-text', label: '画面文字', hint: '短信、文书和证据只露关键字句，留足阅读时间，再接人物反应。' },
+  {
+    id: 'screen-text',
+    label: '允许必要的画面文字',
+    hint: '短信、文书和证据只露关键字句，留足阅读时间，再接人物反应。',
+  },
   { id: 'private-chat', label: '私聊消息', hint: '聊天气泡逐条出现，分清谁发谁收，与打字、迟疑的表演穿插。' },
   { id: 'voice-call', label: '语音通话', hint: '分清电话两端的空间与音色，只闻其声的一方不进入画面。' },
   { id: 'public-channel', label: '公屏与直播', hint: '用群聊、评论和在线人数的变化表现舆论，只突出推动剧情的几条。' },

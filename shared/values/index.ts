@@ -2,4 +2,5 @@
 export * from './errors'
 export * from './ids'
 export * from './read'
+export * from './stored'
 export * from './time'

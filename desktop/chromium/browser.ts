@@ -1,0 +1,125 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
+import type { DesktopEvents } from '../types'
+import { endsWithin, ignoreGone } from './patience'
+import { type Connection, connect } from './protocol'
+
+export interface BrowserOptions {
+  executable: string
+  /** The application's own profile, never the user's. The caller holds its single-instance lock. */
+  profileDir: string
+  headless?: boolean
+  extraArgs?: string[]
+}
+
+export interface Browser {
+  readonly connection: Connection
+  readonly exited: Promise<DesktopEvents['browser-exited']>
+  launchWindow(url: string): Promise<void>
+  stop(): Promise<void>
+}
+
+const OLDEST_VERSION = 137
+const START_LIMIT_MS = 60_000
+
+const FLAGS = [
+  '--remote-debugging-pipe',
+  '--no-startup-window',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-search-engine-choice-screen',
+  '--hide-crash-restore-bubble',
+  // Timers that save work must go on while the window is covered.
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,AvoidCorsURLLoaderRestartOnRedirect',
+  // A relaunch would lose the pipe.
+  ...(process.platform === 'win32' ? ['--edge-skip-compat-layer-relaunch', '--do-not-de-elevate'] : []),
+]
+const HEADLESS_FLAGS = ['--headless=new', '--screen-info={1920x1080}']
+// The sandbox refuses to run as root; the second flag hides the warning bar about the first.
+const ROOT_FLAGS = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
+
+// The browser must not offer to keep the application's passwords, fill its forms or translate it.
+const FIRST_PREFERENCES = {
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+  browser: { enable_spellchecking: false },
+}
+
+/** One browser process without a window. It ends when told to, or when the host dies and the pipe closes. */
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const { executable, profileDir, headless, extraArgs = [] } = options
+  await prepareProfile(profileDir)
+  const commonArgs = [`--user-data-dir=${profileDir}`, ...ROOT_FLAGS]
+  const child = spawn(executable, [...commonArgs, ...FLAGS, ...(headless ? HEADLESS_FLAGS : []), ...extraArgs], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // Ctrl+C in a terminal must reach the host alone, which lets the pages save first.
+    detached: process.platform !== 'win32',
+  })
+  const exited: Browser['exited'] = new Promise((resolve) => {
+    child.once('exit', (code, signal) => resolve({ code, signal }))
+  })
+  await once(child, 'spawn')
+  const connection = connect(child.stdio[3] as Duplex, child.stdio[4] as Duplex)
+
+  async function endProcess(graceMs: number) {
+    if (await endsWithin(graceMs, exited)) return
+    child.kill('SIGTERM')
+    if (!(await endsWithin(2000, exited))) child.kill('SIGKILL')
+    await exited
+  }
+  // The pipe can break while the process lives on.
+  void connection.closed.then(() => endProcess(3000))
+  await checkVersion(connection).catch(async (error) => {
+    await endProcess(0)
+    throw error
+  })
+
+  return {
+    connection,
+    exited,
+    async launchWindow(url) {
+      if (headless) return void (await connection.send('Target.createTarget', { url, newWindow: true }))
+      // A window without tabs and address bar comes only from a command line, which the running process takes over.
+      const [code] = await once(spawn(executable, [...commonArgs, `--app=${url}`], { stdio: 'ignore' }), 'exit')
+      if (code) throw new Error(`浏览器拒绝打开窗口（退出码 ${code}）`)
+    },
+    async stop() {
+      connection.send('Browser.close').catch(ignoreGone)
+      await endProcess(3000)
+    },
+  }
+}
+
+async function prepareProfile(profileDir: string) {
+  await mkdir(join(profileDir, 'Default'), { recursive: true, mode: 0o700 })
+  const preferences = join(profileDir, 'Default', 'Preferences')
+  if (!existsSync(preferences)) await writeFile(preferences, JSON.stringify(FIRST_PREFERENCES))
+  // We hold the instance lock, so any lock of the browser's is stale; one with another host name blocks the start.
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
+    await rm(join(profileDir, name), { force: true })
+  }
+}
+
+async function checkVersion(connection: Connection) {
+  const asked = connection.send('Browser.getVersion').catch(() => undefined)
+  const version = (await endsWithin(START_LIMIT_MS, asked)) ? await asked : undefined
+  if (!version) throw new Error('浏览器没有启动：它可能无法连接显示器，或被系统策略禁止远程调试')
+  if (Number(/\/(\d+)/.exec(version.product)?.[1]) < OLDEST_VERSION) {
+    throw new Error(`浏览器版本过旧（${version.product}），需要 ${OLDEST_VERSION} 或更新的版本`)
+  }
+}

@@ -1,0 +1,75 @@
+import { createEmitter } from '../emitter'
+import { PAGE_ORIGIN } from '../origin'
+import { createSystemShell } from '../system/shell'
+import type { CredentialCipher, Desktop, DesktopEvents, PageServer, RequestHandler, ThemeSource } from '../types'
+import { type BrowserOptions, startBrowser } from './browser'
+import type { ChromiumWindow } from './chromium-window'
+import { BOX_PAGE, BOX_PAGE_PATH, createDialogs } from './dialogs'
+import { interceptRequests } from './interception'
+import { ignoreGone } from './patience'
+import { startWindowOpener } from './window-opener'
+
+export interface ChromiumDesktopOptions extends BrowserOptions {
+  serve: PageServer
+  /** The bundle of `desktop/page/`. */
+  pageScript: string
+  credentials: CredentialCipher
+  /** False: paths to save to are asked for inside the window, even where the system has a chooser. */
+  useSystemChoosers: boolean
+}
+
+export async function startChromiumDesktop(options: ChromiumDesktopOptions): Promise<Desktop> {
+  const { pageScript, credentials, useSystemChoosers } = options
+  const events = createEmitter<DesktopEvents>()
+  const handlers = new Map<string, RequestHandler>()
+  const windows = new Set<ChromiumWindow>()
+  let theme: ThemeSource = 'system'
+  let stopping = false
+
+  const browser = await startBrowser(options)
+  const { connection } = browser
+  const origin = PAGE_ORIGIN
+  const opener = await startWindowOpener(browser, { connection, origin, pageScript, handlers })
+  await interceptRequests({
+    connection,
+    origin,
+    serve: async (request) => (request.url.pathname === BOX_PAGE_PATH ? BOX_PAGE : options.serve(request)),
+    windowOfFrame: (frameId) => opener.windows.get(frameId),
+  })
+  await connection.send('Browser.setPermission', { origin, permission: { name: 'clipboard-read' }, setting: 'granted' })
+  void browser.exited.then((how) => stopping || events.emit('browser-exited', how))
+
+  function adopt(window: ChromiumWindow) {
+    windows.add(window)
+    window.on('closed', () => {
+      windows.delete(window)
+      if (!windows.size && !stopping) events.emit('window-all-closed', undefined)
+    })
+  }
+  const activeWindow = () => [...windows].sort((a, b) => b.focusedAt - a.focusedAt)[0]
+
+  return {
+    on: events.on,
+    windows: () => [...windows],
+    activeWindow,
+    openWindow: (windowOptions) => opener.open(windowOptions, theme, adopt),
+    handle: (channel, handler) => void handlers.set(channel, handler),
+    setTheme(source) {
+      if (source === theme) return
+      theme = source
+      for (const window of windows) window.applyTheme(source).catch(ignoreGone)
+    },
+    dialogs: createDialogs({
+      pageScript,
+      useSystemChoosers,
+      activeWindow,
+      openBoxWindow: (windowOptions) => opener.open(windowOptions, theme),
+    }),
+    shell: createSystemShell(),
+    credentials,
+    async stop() {
+      stopping = true
+      await browser.stop()
+    },
+  }
+}

@@ -1,0 +1,221 @@
+import { createEmitter } from '../emitter'
+import type {
+  AppWindow,
+  Placement,
+  Rectangle,
+  RequestHandler,
+  ThemeSource,
+  WindowEvents,
+  WindowOptions,
+} from '../types'
+import { type PageMessage, type PageSettings, SEND_BINDING } from '../wire'
+import { linkPage, type Reply } from './page-link'
+import { endsWithin, ignoreGone } from './patience'
+import type { Connection, Session } from './protocol'
+
+const PING_EVERY_MS = 5000
+const HANG_AFTER_MS = 10_000
+const WORK_AREA =
+  '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })'
+
+/** What every window shares. */
+export interface WindowSurroundings {
+  connection: Connection
+  origin: string
+  pageScript: string
+  handlers: ReadonlyMap<string, RequestHandler>
+}
+
+export class ChromiumWindow implements AppWindow {
+  readonly #events = createEmitter<WindowEvents>()
+  readonly on = this.#events.on
+  readonly emit = this.#events.emit
+  focusedAt = 0
+  readonly #tell: Reply
+  readonly #closed: Promise<unknown>
+  #state: 'open' | 'crashed' | 'closed' = 'open'
+  #reloading = false
+  #frameId = 0
+  #minSize: Placement['minSize']
+
+  constructor(
+    readonly id: string,
+    readonly session: Session,
+    readonly options: WindowOptions,
+    private readonly around: WindowSurroundings,
+  ) {
+    const onMessage = (message: PageMessage, reply: Reply) => this.#hear(message, reply)
+    this.#tell = linkPage({ session, origin: around.origin, mainFrameId: id, onMessage })
+    this.on('crashed', () => (this.#state = 'crashed'))
+    this.on('closed', () => (this.#state = 'closed'))
+    this.#closed = new Promise((resolve) => this.on('closed', resolve))
+    session.on('Page.windowOpen', ({ url }) => this.emit('navigation-refused', url))
+    this.#holdCloseBack()
+  }
+
+  /** Sets the page up while it waits for us, lets it run, and resolves when its document stands. */
+  async load(theme: ThemeSource): Promise<void> {
+    const { session, options } = this
+    const loaded = new Promise((resolve) => session.on('Page.domContentEventFired', resolve))
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Inspector.enable'),
+      session.send('Runtime.addBinding', { name: SEND_BINDING }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#preloadSource() }),
+      options.background &&
+        session.send('Emulation.setDefaultBackgroundColorOverride', { color: rgb(options.background) }),
+      this.applyTheme(theme),
+      this.#place(),
+    ])
+    await session.send('Runtime.runIfWaitingForDebugger')
+    await Promise.race([loaded, this.#closed])
+    this.#watchForHangs()
+  }
+
+  isClosed() {
+    return this.#state === 'closed'
+  }
+
+  isCrashed() {
+    return this.#state === 'crashed'
+  }
+
+  send(channel: string, payload?: unknown) {
+    if (this.#state === 'open') this.#tell({ kind: 'event', channel, payload })
+  }
+
+  async focus() {
+    const { connection } = this.around
+    const { bounds } = await connection.send('Browser.getWindowBounds', { windowId: this.#frameId })
+    if (bounds.windowState === 'minimized') await this.#setFrame({ windowState: 'normal' })
+    await connection.send('Target.activateTarget', { targetId: this.id })
+  }
+
+  // CSS zoom would break layouts in viewport units. With no size given, the viewport follows the window.
+  async setZoom(scale: number) {
+    const metrics = { width: 0, height: 0, deviceScaleFactor: 0, mobile: false, scale }
+    if (scale === 1) await this.session.send('Emulation.clearDeviceMetricsOverride')
+    else await this.session.send('Emulation.setDeviceMetricsOverride', metrics)
+  }
+
+  async applyTheme(theme: ThemeSource) {
+    const features = [{ name: 'prefers-color-scheme', value: theme === 'system' ? '' : theme }]
+    await this.session.send('Emulation.setEmulatedMedia', { features })
+  }
+
+  async reload() {
+    this.#reloading = true
+    await this.session.send('Page.reload')
+    if (this.isCrashed()) this.#state = 'open'
+  }
+
+  async openDevTools() {
+    await this.around.connection.send('Target.openDevTools', { targetId: this.id })
+  }
+
+  async destroy() {
+    await this.around.connection.send('Target.closeTarget', { targetId: this.id }).catch(ignoreGone)
+    await this.#closed
+  }
+
+  async responds(withinMs: number): Promise<boolean> {
+    return this.#state === 'open' && (await endsWithin(withinMs, this.#ping())) && this.#state === 'open'
+  }
+
+  #ping() {
+    return this.session.send('Runtime.evaluate', { expression: '0' }).catch(ignoreGone)
+  }
+
+  #preloadSource() {
+    const { path, chords = [], title, icon, bridgeScript = '' } = this.options
+    const settings: PageSettings = { origin: this.around.origin, path, chords, title, icon }
+    return `(() => {\n${this.around.pageScript}
+const desktopHost = desktopPage.preload(${JSON.stringify(settings)})
+if (desktopHost) {\n${bridgeScript}\n}\n})()`
+  }
+
+  #holdCloseBack() {
+    const { session } = this
+    session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (frameId === this.id && navigationType.startsWith('reload')) this.#reloading = true
+    })
+    session.on('Page.domContentEventFired', () => {
+      this.#reloading = false
+      if (this.isCrashed()) this.#state = 'open'
+      // The engine asks before closing only after a user gesture.
+      session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(ignoreGone)
+    })
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return
+      const accept = this.#reloading || !this.#events.hasListeners('close-requested')
+      session.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreGone)
+      if (!accept) this.emit('close-requested', undefined)
+    })
+  }
+
+  #watchForHangs() {
+    const check = async () => {
+      if (this.isClosed()) return
+      const ping = this.isCrashed() ? Promise.resolve() : this.#ping()
+      if (!(await endsWithin(HANG_AFTER_MS, ping))) {
+        this.emit('unresponsive', undefined)
+        await ping
+        if (this.#state === 'open') this.emit('responsive', undefined)
+      }
+      setTimeout(check, PING_EVERY_MS).unref()
+    }
+    void check()
+  }
+
+  #hear(message: PageMessage, reply: Reply) {
+    if (message.kind === 'request') void this.#answer(message, reply)
+    else if (message.kind === 'key') this.emit('key', message.chord)
+    else if (message.kind === 'navigation') this.emit('navigation-refused', message.address)
+    else if (message.kind === 'focused') this.focusedAt = Date.now()
+    else this.#keepMinimumSize().catch(ignoreGone)
+  }
+
+  async #answer({ id, channel, payload }: Extract<PageMessage, { kind: 'request' }>, reply: Reply) {
+    try {
+      const handler = this.around.handlers.get(channel)
+      if (!handler) throw new Error(`No handler for ${channel}`)
+      reply({ kind: 'answer', id, value: await handler(payload, this) })
+    } catch (error) {
+      reply({ kind: 'failure', id, message: error instanceof Error ? error.message : String(error) })
+    }
+  }
+
+  async #place() {
+    const { place, hidden } = this.options
+    const { windowId } = await this.around.connection.send('Browser.getWindowForTarget', { targetId: this.id })
+    this.#frameId = windowId
+    if (place) {
+      const { result } = await this.session.send('Runtime.evaluate', { expression: WORK_AREA, returnByValue: true })
+      const { bounds, minSize } = place(result.value)
+      this.#minSize = minSize
+      await this.#setFrame({ windowState: 'normal' })
+      await this.#setFrame(bounds)
+    }
+    if (hidden) await this.#setFrame({ windowState: 'minimized' })
+  }
+
+  // The browser knows no minimum size, so a window made too small is put back.
+  async #keepMinimumSize() {
+    if (!this.#minSize) return
+    const { bounds } = await this.around.connection.send('Browser.getWindowBounds', { windowId: this.#frameId })
+    if (bounds.windowState !== 'normal') return
+    const width = Math.max(bounds.width ?? 0, this.#minSize.width)
+    const height = Math.max(bounds.height ?? 0, this.#minSize.height)
+    if (width !== bounds.width || height !== bounds.height) await this.#setFrame({ width, height })
+  }
+
+  #setFrame(bounds: Partial<Rectangle> | { windowState: 'normal' | 'minimized' }) {
+    return this.around.connection.send('Browser.setWindowBounds', { windowId: this.#frameId, bounds })
+  }
+}
+
+function rgb(hex: string) {
+  const value = Number.parseInt(hex.slice(1), 16)
+  return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 }
+}

@@ -1,0 +1,62 @@
+import { createPathDialogs } from '../system/path-dialogs'
+import type { Dialogs, PageResponse, WindowOptions } from '../types'
+import type { Box, BoxAnswer } from '../wire'
+import type { ChromiumWindow } from './chromium-window'
+import { chooseFiles, showBox } from './page-dialogs'
+
+export const BOX_PAGE_PATH = '/~desktop/box'
+export const BOX_PAGE: PageResponse = {
+  headers: { 'content-type': 'text/html; charset=utf-8' },
+  body: '<!doctype html><meta name="color-scheme" content="light dark">',
+}
+const BOX_WINDOW = { width: 520, height: 280 }
+const ANSWER_WITHIN_MS = 3000
+
+interface DialogOptions {
+  pageScript: string
+  useSystemChoosers: boolean
+  activeWindow(): ChromiumWindow | undefined
+  openBoxWindow(options: WindowOptions): Promise<ChromiumWindow>
+}
+
+export function createDialogs({ pageScript, useSystemChoosers, activeWindow, openBoxWindow }: DialogOptions): Dialogs {
+  /** A crashed or hung page can show nothing, so its box gets a small window of its own. */
+  async function ask(box: Box): Promise<BoxAnswer> {
+    const canceled = { button: box.cancelId, input: '' }
+    const window = activeWindow()
+    if (!window) return canceled
+    if (await window.responds(ANSWER_WITHIN_MS)) return showBox(window, pageScript, box).catch(() => canceled)
+    if (window.isClosed()) return canceled
+
+    const own = await openBoxWindow({
+      path: BOX_PAGE_PATH,
+      title: box.title,
+      icon: window.options.icon,
+      place: ({ left, top, width, height }) => ({
+        bounds: {
+          ...BOX_WINDOW,
+          left: left + Math.round((width - BOX_WINDOW.width) / 2),
+          top: top + Math.round((height - BOX_WINDOW.height) / 2),
+        },
+      }),
+    })
+    const stopFollowing = window.on('closed', () => void own.destroy())
+    const answer = await showBox(own, pageScript, box).catch(() => canceled)
+    stopFollowing()
+    await own.destroy()
+    return answer
+  }
+
+  const paths = createPathDialogs(ask, useSystemChoosers)
+  return {
+    async openFiles(options) {
+      const window = activeWindow()
+      return window && !window.isCrashed() ? chooseFiles(window, pageScript, options) : []
+    },
+    saveFile: async (options) => activeWindow() && paths.saveFile(options),
+    pickFolder: async (options) => activeWindow() && paths.pickFolder(options),
+    async message({ defaultId = 0, cancelId, ...box }) {
+      return (await ask({ ...box, defaultId, cancelId: cancelId ?? box.buttons.length - 1 })).button
+    },
+  }
+}

@@ -1,0 +1,85 @@
+import type { Protocol } from 'devtools-protocol'
+import type { ThemeSource, WindowOptions } from '../types'
+import type { Browser } from './browser'
+import { ChromiumWindow, type WindowSurroundings } from './chromium-window'
+import { endsWithin, ignoreGone } from './patience'
+
+const OPEN_LIMIT_MS = 60_000
+
+export interface WindowOpener {
+  /** Every window by its id, also those that are still loading. */
+  readonly windows: ReadonlyMap<string, ChromiumWindow>
+  /** `onCreated` runs before the page does, so that no request comes from a window that nobody knows. */
+  open(
+    options: WindowOptions,
+    theme: ThemeSource,
+    onCreated?: (window: ChromiumWindow) => void,
+  ): Promise<ChromiumWindow>
+}
+
+/** Takes every new page of the browser in hand: the one that was asked for becomes a window, any other is closed. */
+export async function startWindowOpener(browser: Browser, around: WindowSurroundings): Promise<WindowOpener> {
+  const { connection } = browser
+  const windows = new Map<string, ChromiumWindow>()
+  let expecting: ((page: Protocol.Target.AttachedToTargetEvent) => void) | undefined
+  let lastOpening: Promise<unknown> = Promise.resolve()
+
+  function closed(id = '') {
+    const window = windows.get(id)
+    windows.delete(id)
+    window?.emit('closed', undefined)
+  }
+
+  connection.on('Target.attachedToTarget', (page) => {
+    const { targetId, openerId, url } = page.targetInfo
+    if (expecting && !openerId) return expecting(page)
+    // It must run before it can close, or its opener hangs.
+    connection.session(page.sessionId).send('Runtime.runIfWaitingForDebugger').catch(ignoreGone)
+    if (!url.startsWith('devtools:')) connection.send('Target.closeTarget', { targetId }).catch(ignoreGone)
+  })
+  connection.on('Target.detachedFromTarget', ({ targetId }) => closed(targetId))
+  connection.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+    windows.get(targetId)?.emit('crashed', { reason: status.replaceAll(' ', '-'), exitCode: errorCode })
+  })
+  void connection.closed.then(() => [...windows.keys()].forEach(closed))
+
+  const pages = [{ type: 'page' }, { exclude: true }]
+  await connection.send('Target.setDiscoverTargets', { discover: true, filter: pages })
+  await connection.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: pages,
+  })
+
+  async function create(options: WindowOptions): Promise<ChromiumWindow> {
+    const created = new Promise<ChromiumWindow>((resolve, reject) => {
+      expecting = ({ sessionId, targetInfo: { targetId } }) => {
+        expecting = undefined
+        const window = new ChromiumWindow(targetId, connection.session(sessionId), options, around)
+        windows.set(targetId, window)
+        resolve(window)
+      }
+      browser.launchWindow(around.origin + options.path).catch(reject)
+    })
+    const inTime = await endsWithin(OPEN_LIMIT_MS, created)
+    expecting = undefined
+    if (!inTime) throw new Error('浏览器没有打开窗口')
+    return created
+  }
+
+  return {
+    windows,
+    async open(options, theme, onCreated) {
+      // One at a time, since a new page does not say who asked for it.
+      const opening = lastOpening.then(() => create(options))
+      lastOpening = opening.catch(() => {})
+      const window = await opening
+      onCreated?.(window)
+      const loading = window.load(theme)
+      if (!(await endsWithin(OPEN_LIMIT_MS, loading))) throw new Error('窗口的页面没有载入')
+      await loading
+      return window
+    },
+  }
+}

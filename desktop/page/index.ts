@@ -1,0 +1,4 @@
+// The page side of the layer. It is bundled into one script, which the host injects under the name `desktopPage`.
+export { showBox } from './box'
+export { chooseFiles } from './choose-files'
+export { preload } from './preload'

@@ -1,0 +1,56 @@
+import type { PageMessage, PageSettings } from '../wire'
+
+const RESIZE_SETTLE_MS = 120
+
+/** Makes a browser page behave like an application's window. */
+export function behaveAsWindow(settings: PageSettings, tell: (message: PageMessage) => void): void {
+  stayOnPage((address) => tell({ kind: 'navigation', address }))
+  addEventListener('DOMContentLoaded', () => applyTitleAndIcon(settings))
+  addEventListener('focus', () => tell({ kind: 'focused' }))
+
+  let resizeTimer: number | undefined
+  addEventListener('resize', () => {
+    clearTimeout(resizeTimer)
+    resizeTimer = window.setTimeout(() => tell({ kind: 'resized' }), RESIZE_SETTLE_MS)
+  })
+
+  // The browser's menu is of use for text only; elsewhere it offers "back" and "view source".
+  addEventListener('contextmenu', (event) => {
+    if (!isTextField(event) && !getSelection()?.toString()) event.preventDefault()
+  })
+
+  // A dropped file that nobody takes would be opened by the browser.
+  for (const type of ['dragover', 'drop'] as const) {
+    addEventListener(type, (event) => {
+      if (event.dataTransfer?.types.includes('Files') || !isTextField(event)) event.preventDefault()
+    })
+  }
+}
+
+function isTextField(event: Event): boolean {
+  const [target] = event.composedPath()
+  return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
+}
+
+function stayOnPage(onRefused: (address: string) => void) {
+  let reloading = false
+  navigation.addEventListener('navigate', (event) => {
+    if (event.destination.sameDocument || event.downloadRequest !== null) return
+    if (event.navigationType === 'reload') {
+      reloading = true
+      setTimeout(() => (reloading = false))
+      return
+    }
+    event.preventDefault()
+    onRefused(event.destination.url)
+  })
+  // The question that this raises is never shown: the host declines it and so learns that the user wants to close.
+  addEventListener('beforeunload', (event) => {
+    if (!reloading) event.preventDefault()
+  })
+}
+
+function applyTitleAndIcon({ title, icon }: PageSettings) {
+  if (title) document.title = title
+  if (icon) document.head.append(Object.assign(document.createElement('link'), { rel: 'icon', href: icon }))
+}

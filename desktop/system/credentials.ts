@@ -1,0 +1,81 @@
+import { randomBytes, randomUUID } from 'node:crypto'
+import { mkdir, open, readFile, rename } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import type { CredentialCipher } from '../types'
+import { KEY_BYTES, seal, unseal } from './cipher'
+
+/** One secret in the system's credential store. Both throw where there is no store, or it stays locked. */
+export interface StoredSecret {
+  read(): Promise<string | null | undefined>
+  write(secret: string): Promise<void>
+}
+
+export function systemSecret(service: string, account: string): StoredSecret {
+  async function entry() {
+    const { AsyncEntry } = await import('@napi-rs/keyring')
+    // Left to itself the library falls back to the kernel's key store, which a restart empties.
+    return new AsyncEntry(service, account, { linux: { store: 'secret-service' } })
+  }
+  return {
+    read: async () => (await entry()).getPassword(),
+    write: async (secret) => (await entry()).setPassword(secret),
+  }
+}
+
+interface Key {
+  bytes: Buffer
+  storage: 'system-store' | 'key-file'
+}
+
+/** The key is made at first use. A key file, once there, stays in use even if a store appears later. */
+export function createCredentialCipher(keyFile: string, secret?: StoredSecret): CredentialCipher {
+  let known: Key | undefined
+  let making: Promise<Key> | undefined
+
+  async function findKey(): Promise<Key | undefined> {
+    if (known) return known
+    const inFile = await readFile(keyFile).catch(() => undefined)
+    if (inFile?.length === KEY_BYTES) return (known = { bytes: inFile, storage: 'key-file' })
+    const inStore = Buffer.from((await secret?.read()) ?? '', 'base64')
+    return inStore.length === KEY_BYTES ? (known = { bytes: inStore, storage: 'system-store' }) : undefined
+  }
+
+  async function findOrMakeKey(): Promise<Key> {
+    const bytes = randomBytes(KEY_BYTES)
+    try {
+      const found = await findKey()
+      if (found) return found
+      await secret?.write(bytes.toString('base64'))
+      if (secret) return (known = { bytes, storage: 'system-store' })
+    } catch {
+      // No store on this machine: the key file serves.
+    }
+    await writeKeyFile(keyFile, bytes)
+    return (known = { bytes, storage: 'key-file' })
+  }
+
+  const key = () => (making ??= findOrMakeKey().finally(() => (making = undefined)))
+  return {
+    keyStorage: async () => (await key()).storage,
+    encrypt: async (plain) => seal((await key()).bytes, plain),
+    async decrypt(encrypted) {
+      // Reading never makes a key: a store that is locked now may open later.
+      const found = await findKey()
+      if (!found) throw new Error('找不到用于解密凭据的密钥')
+      return unseal(found.bytes, encrypted)
+    },
+  }
+}
+
+async function writeKeyFile(path: string, bytes: Buffer) {
+  const temporary = `${path}.${randomUUID()}.tmp`
+  await mkdir(dirname(path), { recursive: true })
+  const file = await open(temporary, 'wx', 0o600)
+  try {
+    await file.writeFile(bytes)
+    await file.sync()
+  } finally {
+    await file.close()
+  }
+  await rename(temporary, path)
+}

@@ -1,0 +1,80 @@
+// What the host and the page side of the layer say to each other. Both import this file.
+
+/** The function through which a page speaks, and the one through which it is spoken to. */
+export const SEND_BINDING = '__desktopSend'
+export const RECEIVE_FUNCTION = '__desktopReceive'
+
+export interface PageSettings {
+  origin: string
+  path: string
+  chords: string[]
+  title?: string
+  icon?: string
+}
+
+export type PageMessage =
+  | { kind: 'request'; id: number; channel: string; payload?: unknown }
+  | { kind: 'key'; chord: string }
+  | { kind: 'navigation'; address: string }
+  | { kind: 'resized' }
+  | { kind: 'focused' }
+
+export type HostMessage =
+  | { kind: 'answer'; id: number; value?: unknown }
+  | { kind: 'failure'; id: number; message: string }
+  | { kind: 'event'; channel: string; payload?: unknown }
+
+/** A box that the layer draws over a page. */
+export interface Box {
+  type?: 'info' | 'warning' | 'error'
+  title: string
+  message: string
+  detail?: string
+  buttons: string[]
+  defaultId: number
+  cancelId: number
+  /** When set, the box has a text field that starts with this value. */
+  input?: string
+}
+
+export interface BoxAnswer {
+  button: number
+  input: string
+}
+
+/** The page's end of the request channels. */
+export interface PageHost {
+  invoke(channel: string, payload?: unknown): Promise<unknown>
+  on(channel: string, listener: (payload: unknown) => void): () => void
+  listenerCount(channel: string): number
+}
+
+// One protocol message above 100 MiB kills the pipe, so long texts travel in pieces of 8 MiB.
+const PIECE_UNITS = 4 * 1024 * 1024
+const MORE = '+'
+const LAST = '.'
+
+export function toPieces(message: PageMessage | HostMessage, pieceUnits = PIECE_UNITS): string[] {
+  const text = JSON.stringify(message)
+  const pieces: string[] = []
+  for (let start = 0; start < text.length; ) {
+    let end = start + pieceUnits
+    // Half a surrogate pair would not survive the way.
+    if ((text.codePointAt(end - 1) ?? 0) > 0xffff) end++
+    pieces.push((end < text.length ? MORE : LAST) + text.slice(start, end))
+    start = end
+  }
+  return pieces
+}
+
+/** Takes pieces in order and answers the message with the last one. */
+export function createPieceJoiner<Message extends PageMessage | HostMessage>(): (piece: string) => Message | undefined {
+  let text = ''
+  return (piece) => {
+    text += piece.slice(1)
+    if (piece.startsWith(MORE)) return undefined
+    const whole = text
+    text = ''
+    return JSON.parse(whole)
+  }
+}

@@ -1,0 +1,18 @@
+import type { Desktop } from '@desktop/types'
+import type { HostChannels } from '@main/channels/types'
+import type { RecordCrashEvent } from './crash-log'
+import type { Lifecycle } from './lifecycle'
+import type { PageRoutes } from './page-routes'
+
+/** What `main/services.ts` hands out. A subject takes only the members that it needs. */
+export interface Host {
+  userDataDir: string
+  /** `<userDataDir>/data`: the databases and the projects' files. */
+  dataDir: string
+  env: NodeJS.ProcessEnv
+  desktop: Desktop
+  channels: HostChannels
+  lifecycle: Lifecycle
+  pageRoutes: PageRoutes
+  recordAppCrashEvent: RecordCrashEvent
+}

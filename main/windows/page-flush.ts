@@ -1,0 +1,61 @@
+import type { AppWindow, Dialogs } from '@desktop/types'
+import type { HostChannels } from '@main/channels/types'
+import { asRecord, asText, trimmedText, uniqueId } from '@shared/values'
+
+export const PAGE_FLUSH_TIMEOUT_MS = 15_000
+
+const CLOSE_ANYWAY = 1
+
+/** Has a page save what it still holds. Answers whether its window may close now. */
+export type FlushPage = (window: AppWindow) => Promise<boolean>
+
+export function createPageFlush(channels: HostChannels, dialogs: Pick<Dialogs, 'message'>): FlushPage {
+  const awaited = new Map<string, (problem: string) => void>()
+  const running = new Map<AppWindow, Promise<boolean>>()
+
+  channels.handle('confirmFlush', (request) => {
+    const { requestId, error } = asRecord(request)
+    awaited.get(asText(requestId))?.(trimmedText(error, 500))
+    return { success: true }
+  })
+
+  /** Answers what went wrong, or the empty text. A page that is gone has nothing left to save. */
+  function requestFlush(window: AppWindow): Promise<string> {
+    if (window.isClosed() || window.isCrashed()) return Promise.resolve('')
+    return new Promise((resolve) => {
+      const requestId = uniqueId('flush')
+      const timer = setTimeout(() => settle('窗口没有及时完成保存。'), PAGE_FLUSH_TIMEOUT_MS)
+      const subscriptions = [window.on('closed', () => settle('')), window.on('crashed', () => settle(''))]
+      function settle(problem: string) {
+        clearTimeout(timer)
+        for (const unsubscribe of subscriptions) unsubscribe()
+        awaited.delete(requestId)
+        resolve(problem)
+      }
+      awaited.set(requestId, settle)
+      channels.send(window.id, 'onFlushRequest', { requestId })
+    })
+  }
+
+  async function flush(window: AppWindow): Promise<boolean> {
+    const problem = await requestFlush(window)
+    if (!problem) return true
+    const button = await dialogs.message({
+      type: 'warning',
+      title: '还有内容没有保存',
+      message: '现在关闭，最近的修改可能丢失。',
+      detail: problem,
+      buttons: ['返回', '仍然关闭'],
+      defaultId: 0,
+      cancelId: 0,
+    })
+    return button === CLOSE_ANYWAY || window.isClosed()
+  }
+
+  // A second click on the close button joins the first.
+  return (window) => {
+    const flushing = running.get(window) ?? flush(window).finally(() => running.delete(window))
+    running.set(window, flushing)
+    return flushing
+  }
+}

@@ -1,0 +1,66 @@
+import { PAGE_ORIGIN } from '@desktop/origin'
+import type { AppWindow } from '@desktop/types'
+import type { Host } from '@main/app/host'
+import { APP_VERSION, PRODUCT_NAME } from '@main/app/installation'
+import { logError } from '@main/app/log-error'
+import { createCrashWatch } from './crash-watch'
+import { ICON_PATH } from './interface-files'
+import { createPageFlush } from './page-flush'
+import { placeMainWindow } from './placement'
+
+export interface WindowManager {
+  /** Opens the main window, or brings the open one forward. */
+  createMainWindow(): Promise<AppWindow>
+  /** Has every page save what it holds. False when one could not and the user chose to stay. */
+  flushAllPages(): Promise<boolean>
+}
+
+interface WindowManagerOptions extends Pick<Host, 'desktop' | 'channels' | 'recordAppCrashEvent'> {
+  bridgeScript: string
+  withDevTools?: boolean
+}
+
+export function createWindowManager(options: WindowManagerOptions): WindowManager {
+  const { desktop, channels, recordAppCrashEvent, bridgeScript, withDevTools } = options
+  const flushPage = createPageFlush(channels, desktop.dialogs)
+  const watchForCrashes = createCrashWatch(desktop.dialogs, recordAppCrashEvent)
+  let mainWindow: AppWindow | undefined
+  let opening: Promise<AppWindow> | undefined
+
+  function openOutside(address: string) {
+    if (address.startsWith(`${PAGE_ORIGIN}/`)) return
+    desktop.shell.openExternal(address).catch((error) => logError('[app] a link was not opened:', error))
+  }
+
+  async function closeWhenSaved(window: AppWindow) {
+    if (await flushPage(window)) await window.destroy()
+  }
+
+  async function open(): Promise<AppWindow> {
+    const window = await desktop.openWindow({
+      path: '/',
+      title: `${PRODUCT_NAME} v${APP_VERSION}`,
+      icon: ICON_PATH,
+      background: '#f8f7f4',
+      place: placeMainWindow,
+      bridgeScript,
+    })
+    mainWindow = window
+    watchForCrashes(window)
+    window.on('navigation-refused', openOutside)
+    window.on('close-requested', () => void closeWhenSaved(window))
+    if (withDevTools) await window.openDevTools().catch((error) => logError('[renderer] no developer tools:', error))
+    return window
+  }
+
+  return {
+    async createMainWindow() {
+      if (!mainWindow || mainWindow.isClosed()) return (opening ??= open().finally(() => (opening = undefined)))
+      await mainWindow.focus()
+      return mainWindow
+    },
+    async flushAllPages() {
+      return (await Promise.all(desktop.windows().map(flushPage))).every(Boolean)
+    },
+  }
+}

@@ -1,0 +1,79 @@
+// Builds the parts of the program whose sources have changed since they were last built.
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { ROOT, readText, run } from './project.mjs'
+
+const COMMON_SOURCES = ['shared', 'package.json', 'package-lock.json', 'aliases.config.ts', 'tsconfig.json']
+const VITE = join(ROOT, 'node_modules/vite/bin/vite.js')
+const LOCK = join(ROOT, '.cache', 'build.lock')
+
+/** Each is built into `dist/<name>` by the runs of the bundler listed. */
+const PARTS = [
+  { name: 'ui', config: 'vite.config.ts', sources: ['renderer'], modes: ['production'] },
+  { name: 'host', config: 'vite.host.config.ts', sources: ['main', 'desktop', 'local-cloud'], modes: ['production'] },
+  { name: 'page', config: 'vite.page.config.ts', sources: ['desktop', 'bridge'], modes: ['desktop', 'bridge'] },
+]
+
+function describeFiles(path) {
+  const stats = statSync(join(ROOT, path), { throwIfNoEntry: false })
+  if (!stats || path.endsWith('.test.ts')) return []
+  if (stats.isFile()) return [`${path} ${stats.size} ${stats.mtimeMs}`]
+  return readdirSync(join(ROOT, path)).flatMap((name) => describeFiles(join(path, name)))
+}
+
+function fingerprint({ config, sources }) {
+  const files = [config, ...COMMON_SOURCES, ...sources].flatMap(describeFiles)
+  return createHash('sha256').update(files.join('\n')).digest('hex')
+}
+
+const stampOf = ({ name }) => join(ROOT, 'dist', name, '.built-from')
+const isStale = (part) => readText(stampOf(part)) !== fingerprint(part)
+
+async function build(part) {
+  const builtFrom = fingerprint(part)
+  rmSync(stampOf(part), { force: true })
+  // The test runner sets NODE_ENV, which would get it another program than the user's.
+  const env = { ...process.env, NODE_ENV: 'production' }
+  for (const mode of part.modes) {
+    const args = [VITE, 'build', '--config', part.config, '--mode', mode, '--logLevel', 'error']
+    if (!(await run(process.execPath, args, { env }))) throw new Error(`构建失败：${part.name}`)
+  }
+  writeFileSync(stampOf(part), builtFrom)
+}
+
+function isRunning(pid) {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
+async function takeLock() {
+  mkdirSync(join(ROOT, '.cache'), { recursive: true })
+  for (;;) {
+    try {
+      return writeFileSync(LOCK, String(process.pid), { flag: 'wx' })
+    } catch (error) {
+      if (error.code !== 'EEXIST') throw error
+    }
+    const holder = readText(LOCK)
+    await delay(200)
+    if (holder === readText(LOCK) && !(holder && isRunning(Number(holder)))) rmSync(LOCK, { force: true })
+  }
+}
+
+export async function ensureBuild() {
+  if (!existsSync(LOCK) && !PARTS.some(isStale)) return
+  await takeLock()
+  try {
+    const stale = PARTS.filter(isStale)
+    if (stale.length) console.log(`正在构建 ${stale.map(({ name }) => name).join('、')}……`)
+    const failure = (await Promise.allSettled(stale.map(build))).find(({ status }) => status === 'rejected')
+    if (failure) throw failure.reason
+  } finally {
+    rmSync(LOCK, { force: true })
+  }
+}

@@ -1,0 +1,39 @@
+// `npm start`: sets up what is missing, starts the local cloud, and then becomes the host.
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { ensureBrowser } from './browser.mjs'
+import { ensureBuild } from './ensure-build.mjs'
+import { ensurePackages } from './packages.mjs'
+import { ROOT, runScript } from './project.mjs'
+
+const { env, platform } = process
+const importBuilt = (name) => import(new URL(`../dist/host/${name}.js`, import.meta.url))
+
+/** Answers its address. It ends when this process does, and not before: the last requests of a quit still need it. */
+async function startLocalCloud() {
+  const { chooseUserDataPlace } = await importBuilt('user-data')
+  const dataDir = join(chooseUserDataPlace().userDataDir, 'local-cloud')
+  const cloud = spawn(process.execPath, [join(ROOT, 'dist/host/local-cloud.js'), '--data-dir', dataDir], {
+    stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
+    detached: platform !== 'win32',
+  })
+  return new Promise((resolve, reject) => {
+    const lines = createInterface(cloud.stdout).on('line', console.log)
+    lines.once('line', (line) => resolve(line.slice(line.lastIndexOf('http'))))
+    lines.once('close', () => reject(new Error('本地云没有启动。')))
+  })
+}
+
+await runScript(async () => {
+  await ensurePackages()
+  env.PLOTVANE_BROWSER = await ensureBrowser()
+  await ensureBuild()
+  if (platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
+    console.log('没有找到显示器（未设置 DISPLAY），将以无界面方式运行；按 Ctrl+C 退出。')
+    env.PLOTVANE_HEADLESS = '1'
+  }
+  if (!env.PLOTVANE_CLOUD_URL?.trim()) env.PLOTVANE_CLOUD_URL = await startLocalCloud()
+  process.setSourceMapsEnabled(true)
+  await importBuilt('main')
+})

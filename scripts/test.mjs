@@ -1,0 +1,49 @@
+// `npm test`: the set-up, then types, lint, unit tests and scenarios. It stops at the first stage that fails.
+import { mkdtempSync, rmSync } from 'node:fs'
+import { availableParallelism, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { ensureBrowser } from './browser.mjs'
+import { ensurePackages } from './packages.mjs'
+import { readText, run } from './project.mjs'
+
+const totals = { passed: 0, failed: 0 }
+const node = (...args) => run(process.execPath, args)
+
+async function vitest(...args) {
+  const folder = mkdtempSync(join(tmpdir(), 'plotvane-report-'))
+  const file = join(folder, 'report.json')
+  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${file}`]
+  const succeeded = await node('node_modules/vitest/vitest.mjs', 'run', ...args, ...reporters)
+  const { numPassedTests = 0, numFailedTests = 0 } = JSON.parse(readText(file) ?? '{}')
+  rmSync(folder, { recursive: true })
+  totals.passed += numPassedTests
+  totals.failed += numFailedTests
+  return succeeded
+}
+
+async function setUp() {
+  await ensurePackages()
+  process.env.PLOTVANE_BROWSER = await ensureBrowser()
+  return true
+}
+
+// Every scenario runs a host and a browser of several processes.
+const scenariosAtOnce = Math.min(4, Math.ceil(availableParallelism() / 2))
+
+const STAGES = {
+  'set-up': setUp,
+  types: () => node('scripts/types.mjs', '--vue'),
+  lint: () => node('node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'),
+  'unit tests': () => vitest('--project=host', '--project=ui'),
+  scenarios: () => vitest('--project=scenarios', `--maxWorkers=${scenariosAtOnce}`),
+}
+
+for (const [name, stage] of Object.entries(STAGES)) {
+  console.log(`\n== ${name}`)
+  if (await stage().catch((error) => console.error(error.message))) continue
+  // A stage can fail without a failed test, and must not read as "0 failed".
+  totals.failed ||= 1
+  process.exitCode = 1
+  break
+}
+console.log(`${totals.passed} passed, ${totals.failed} failed`)

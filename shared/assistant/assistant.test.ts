@@ -1,0 +1,99 @@
+import { describe, expect, test } from 'vitest'
+import { mergeGlobalAssistantProposals } from './proposals'
+import { cloneGlobalAssistantSessions } from './sessions'
+
+const messages = [
+  { id: 'm1', role: 'assistant', content: '你好', toolCalls: [{ toolUseId: 't' }] },
+  { id: 'm2', role: 'user', content: ' 帮我\n整理人物 ' },
+]
+
+describe('sessions', () => {
+  test('the single chat of older data becomes the one active session', () => {
+    const state = cloneGlobalAssistantSessions(undefined, messages, 'gone')
+    expect(state.globalAssistantSessions).toMatchObject([
+      { id: state.activeGlobalAssistantSessionId, title: '帮我 整理人物', modelPinned: false, proposal: null },
+    ])
+    expect(state.messages).toEqual(messages)
+  })
+
+  test('stored sessions come out in one shape, at every pass', () => {
+    const stored = [
+      { title: ' ', model: ' ', proposal: 'none', messages: 3 },
+      null,
+      {
+        id: 's2',
+        model: ' m ',
+        messages,
+        proposal: { summary: ' 摘要 ', notes: 1 },
+        createdAt: '2026-01-02',
+        extra: 1,
+      },
+      {},
+    ]
+    const once = cloneGlobalAssistantSessions(stored, [], 's2')
+    const sessions = once.globalAssistantSessions
+    expect(sessions).toMatchObject([
+      { title: '新对话', modelPinned: false, proposal: null, messages: [] },
+      {
+        model: 'm',
+        modelPinned: true,
+        proposal: { summary: '摘要', notes: [], outlineUpdates: [] },
+        updatedAt: '2026-01-02T00:00:00.000Z',
+        extra: 1,
+      },
+      {},
+    ])
+    expect(sessions[0]).not.toHaveProperty('model')
+    expect(new Set(sessions.map((session) => session.id)).size).toBe(3)
+    expect(once.messages).toBe(sessions[1]?.messages)
+    expect(JSON.stringify(cloneGlobalAssistantSessions(sessions, once.messages, 's2'))).toBe(JSON.stringify(once))
+  })
+})
+
+describe('merging proposals', () => {
+  test('the existing item wins, and an update of an outline replaces its creation', () => {
+    const merged = mergeGlobalAssistantProposals(
+      {
+        summary: '旧',
+        characterCreates: [{ name: 'Amy', description: '先' }, { name: '' }],
+        outlineCreates: [{ title: '第十二集：重逢' }, { title: '第1集' }],
+        notes: ['注意', ' '],
+      },
+      {
+        characterCreates: [{ name: ' amy ', description: '后' }, {}],
+        outlineCreates: [{ title: '第 １ 集：开端' }],
+        outlineUpdates: [{ matchTitle: 'Episode 12' }],
+        notes: ['注意'],
+      },
+    )
+    expect(merged).toMatchObject({
+      summary: '旧',
+      characterCreates: [{ description: '先' }, { name: '' }, {}],
+      outlineCreates: [{ title: '第1集' }],
+      outlineUpdates: [{ matchTitle: 'Episode 12' }],
+      notes: ['注意'],
+    })
+  })
+
+  test('outlines that the user pasted stay as they are', () => {
+    const pasted = {
+      summary: '已按用户原文保留 2 条分集集纲',
+      outlineCreates: [{ title: '第1集' }, { title: '第1集下' }],
+    }
+    const produced = {
+      summary: '补充了人物',
+      outlineCreates: [{ title: '第2集' }],
+      outlineUpdates: [{ matchTitle: '第1集' }],
+      characterUpdates: [{ matchName: '林晚' }],
+    }
+    expect(mergeGlobalAssistantProposals(pasted, produced)).toMatchObject({
+      outlineCreates: pasted.outlineCreates,
+      outlineUpdates: [],
+      characterUpdates: produced.characterUpdates,
+    })
+  })
+
+  test('a summary alone proposes nothing', () => {
+    expect(mergeGlobalAssistantProposals(null, { summary: '好的' })).toBeNull()
+  })
+})

@@ -1,0 +1,70 @@
+import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
+
+type ChapterCollections = Pick<
+  ProjectWorkspace,
+  'chapters' | 'chapterVersions' | 'chapterParallelDocuments' | 'assetExtractionState' | 'plotThreads'
+>
+
+/** What goes, and the collections as they are afterwards. */
+export interface ChapterBatchDeletionPlan extends ChapterCollections {
+  chapterIds: string[]
+  chapterVersionIds: string[]
+  chapterParallelDocumentIds: string[]
+  /** The chapter to select afterwards. */
+  fallbackChapterId: string
+}
+
+/** The selected chapter when it stays, else its nearest neighbour that does, the earlier one first. */
+export function resolveFallbackChapterId(
+  chapters: readonly { id: string }[],
+  deletedIds: ReadonlySet<string>,
+  selectedId: string,
+): string {
+  if (selectedId && !deletedIds.has(selectedId)) return selectedId
+  const selected = chapters.findIndex(({ id }) => id === selectedId)
+  for (let distance = 1; distance <= chapters.length; distance++) {
+    const neighbours = [chapters[selected - distance], chapters[selected + distance]]
+    const survivor = neighbours.find((chapter) => chapter && !deletedIds.has(chapter.id))
+    if (survivor) return survivor.id
+  }
+  return ''
+}
+
+function detachThread(thread: PlotThread, deletedIds: ReadonlySet<string>): PlotThread {
+  const detached = deletedIds.has(thread.openedInChapterId) ? { ...thread, openedInChapterId: '' } : thread
+  const { closedInChapterId, ...unclosed } = detached
+  return closedInChapterId && deletedIds.has(closedInChapterId) ? { ...unclosed, status: 'open' } : detached
+}
+
+function withoutKeys<T>(ledger: Record<string, T>, keys: ReadonlySet<string>): Record<string, T> {
+  return Object.fromEntries(Object.entries(ledger).filter(([key]) => !keys.has(key)))
+}
+
+/** No plan when nothing would go, or everything: one chapter always remains. */
+export function createChapterBatchDeletionPlan(
+  workspace: ChapterCollections,
+  requestedIds: readonly string[],
+  selectedChapterId: string,
+): ChapterBatchDeletionPlan | undefined {
+  const { chapters, chapterVersions, chapterParallelDocuments, assetExtractionState: state } = workspace
+  const requested = new Set(requestedIds.map((id) => id.trim()))
+  const chapterIds = chapters.map(({ id }) => id).filter((id) => requested.has(id))
+  if (chapterIds.length === 0 || chapterIds.length === chapters.length) return undefined
+  const deleted = new Set(chapterIds)
+  const goes = (record: { chapterId: string }) => deleted.has(record.chapterId)
+  return {
+    chapterIds,
+    chapterVersionIds: chapterVersions.filter(goes).map(({ id }) => id),
+    chapterParallelDocumentIds: chapterParallelDocuments.filter(goes).map(({ id }) => id),
+    chapters: chapters.filter(({ id }) => !deleted.has(id)),
+    chapterVersions: chapterVersions.filter((version) => !goes(version)),
+    chapterParallelDocuments: chapterParallelDocuments.filter((document) => !goes(document)),
+    assetExtractionState: {
+      characters: withoutKeys(state.characters, deleted),
+      scenes: withoutKeys(state.scenes, deleted),
+      props: withoutKeys(state.props, deleted),
+    },
+    plotThreads: workspace.plotThreads.map((thread) => detachThread(thread, deleted)),
+    fallbackChapterId: resolveFallbackChapterId(chapters, deleted, selectedChapterId),
+  }
+}

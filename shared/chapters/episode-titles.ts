@@ -1,0 +1,55 @@
+import { extractEnglishEpisodeNumber, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { trimmedText } from '@shared/values'
+
+const UNIT = `第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*[章节集]`
+const ANY_UNIT = new RegExp(UNIT)
+const LEADING_UNIT = new RegExp(`^${UNIT}[：:]?`)
+const NUMBERED_TITLE = new RegExp(`^${UNIT}[：:\\-— ]?\\s*(.*)$`)
+const ENGLISH_TITLE = /^Episode\s+[0-9０-９]+\s*[:\-— ]?\s*(.*)$/i
+const CANONICAL_TITLE = /^第[1-9]\d{0,8}集：\S.*$/
+
+const DEFAULT_EPISODE_BODY = '剧情节点'
+const PLACEHOLDER_TITLES = new Set([DEFAULT_EPISODE_BODY, '章节草稿', '故事开端', '短篇小节', '新章节'])
+
+/** The number of the first 第N章, 第N节 or 第N集 anywhere in the title, else of "Episode N". */
+export function extractShortDramaEpisodeNumber(title: unknown): number | undefined {
+  const text = trimmedText(title)
+  const token = ANY_UNIT.exec(text)?.[1]
+  return token ? parseUnitNumberToken(token) : extractEnglishEpisodeNumber(text)
+}
+
+/** The available title that equals `title`, else the only one with its episode number, else the empty text. */
+export function resolveShortDramaEpisodeTitle(title: unknown, availableTitles: readonly string[]): string {
+  const text = trimmedText(title)
+  if (availableTitles.includes(text)) return text
+  const number = extractShortDramaEpisodeNumber(text)
+  if (!number) return ''
+  const [match = '', ...others] = availableTitles.filter((other) => extractShortDramaEpisodeNumber(other) === number)
+  return others.length === 0 ? match : ''
+}
+
+/** The title without its unit prefix. */
+export function cleanEpisodeTitleBody(title: unknown): string {
+  const text = trimmedText(title)
+  const rest = NUMBERED_TITLE.exec(text)?.[2] ?? ENGLISH_TITLE.exec(text)?.[1]
+  return (rest ?? text.replace(LEADING_UNIT, '').replaceAll('章节', '分集')).trim()
+}
+
+/** 第N集：… with the given number, whatever number the title held. */
+export function normalizeShortDramaEpisodeTitle(title: unknown, episodeNumber: number, fallbackSuffix = ''): string {
+  const number = Number.isFinite(episodeNumber) ? Math.max(1, Math.round(episodeNumber)) : 1
+  const text = trimmedText(title)
+  const body = PLACEHOLDER_TITLES.has(text) ? '' : cleanEpisodeTitleBody(text)
+  return `第${number}集：${body || fallbackSuffix.trim() || DEFAULT_EPISODE_BODY}`
+}
+
+export function resolveShortDramaChapterFallbackTitle(episodeNumber: number, suffix: string): string {
+  return normalizeShortDramaEpisodeTitle('', episodeNumber, suffix)
+}
+
+/** A title keeps the number it has, or every load would rename episodes; only one without is numbered by position. */
+export function normalizeShortDramaUnitTitle(title: unknown, position: number, fallbackLabel: string): string {
+  const text = trimmedText(title)
+  if (CANONICAL_TITLE.test(text)) return text
+  return normalizeShortDramaEpisodeTitle(text, extractShortDramaEpisodeNumber(text) ?? position + 1, fallbackLabel)
+}

@@ -1,0 +1,83 @@
+import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
+import { normalizeSummaryForProject, resolveFallbackChapterSummary } from '@shared/outline/placeholders'
+import { normalizeOutlineWordTarget, wordTargetRangeStart } from '@shared/outline/word-targets'
+import type { ProjectKind } from '@shared/projects/types'
+import { asRecord, asText, idText, nowIso, scalarText, storedId } from '@shared/values'
+import type { ChapterRecord, ChapterStatus, ChapterVersionRecord } from './types'
+
+export const CHAPTER_STATUS_LABELS: Record<ChapterStatus, string> = {
+  draft: '草稿中',
+  review: '待检查',
+  polish: '待润色',
+  final: '已定稿',
+}
+
+/** A stored chapter in its shape, before the rules of a project kind. Unknown members pass. */
+export function readChapter(value: unknown): ChapterRecord {
+  const chapter = asRecord(value)
+  return {
+    ...chapter,
+    id: storedId(chapter.id, 'chapter'),
+    volumeId: idText(chapter.volumeId),
+    outlineItemId: idText(chapter.outlineItemId),
+    title: asText(chapter.title),
+    summary: asText(chapter.summary),
+    status: asText(chapter.status) || 'draft',
+    wordTarget: scalarText(chapter.wordTarget),
+    content: asText(chapter.content),
+    humanizedContent: asText(chapter.humanizedContent),
+    assetAssociationOverrides: normalizeChapterAssetAssociationOverrides(chapter.assetAssociationOverrides),
+  }
+}
+
+export function readChapterVersion(value: unknown): ChapterVersionRecord {
+  const version = asRecord(value)
+  return {
+    ...version,
+    id: storedId(version.id, 'chapter-version'),
+    chapterId: idText(version.chapterId),
+    title: asText(version.title),
+    summary: asText(version.summary),
+    status: asText(version.status) || 'draft',
+    wordTarget: scalarText(version.wordTarget),
+    content: asText(version.content),
+    createdAt: asText(version.createdAt) || nowIso(),
+  }
+}
+
+/** Gives a chapter or version the summary and word target that its project kind allows. */
+export function fitToProjectKind<T extends { summary: string; wordTarget: string }>(record: T, kind: ProjectKind): T {
+  const summary = normalizeSummaryForProject(record.summary || resolveFallbackChapterSummary(kind), kind)
+  const wordTarget = normalizeOutlineWordTarget(record.wordTarget, kind)
+  return summary === record.summary && wordTarget === record.wordTarget ? record : { ...record, summary, wordTarget }
+}
+
+export function normalizeChapterDraft(chapter: unknown, kind: ProjectKind = 'novel'): ChapterRecord {
+  return fitToProjectKind(readChapter(chapter), kind)
+}
+
+/** Older chapters got 4000, the middle of their item's range; they take its lower end, as new ones do. */
+export function normalizeChapterDraftWithOutline(
+  chapter: unknown,
+  outlineWordTargets: ReadonlyMap<string, string>,
+  kind: ProjectKind = 'novel',
+): ChapterRecord {
+  const draft = normalizeChapterDraft(chapter, kind)
+  if (draft.wordTarget !== '4000') return draft
+  return { ...draft, wordTarget: wordTargetRangeStart(outlineWordTargets.get(draft.outlineItemId)) ?? draft.wordTarget }
+}
+
+export function normalizeChapterVersion(version: unknown, kind: ProjectKind = 'novel'): ChapterVersionRecord {
+  return fitToProjectKind(readChapterVersion(version), kind)
+}
+
+/** The first chapter of a new project. */
+export function buildStarterChapter(volumeId: string, kind: ProjectKind = 'novel'): ChapterRecord {
+  return normalizeChapterDraft({ volumeId, title: kind === 'short-drama' ? '第1集：开篇' : '第1章：开篇' }, kind)
+}
+
+/** The chapter's present state as a new version. Its body must be loaded. */
+export function createChapterVersion(chapter: ChapterRecord): ChapterVersionRecord {
+  const { id: chapterId, title, summary, status, wordTarget, content } = chapter
+  return readChapterVersion({ chapterId, title, summary, status, wordTarget, content })
+}

@@ -1,0 +1,113 @@
+import { insertIntoVolumeSection } from '@shared/outline/items'
+import type { OutlineItem } from '@shared/outline/types'
+import type { ProjectKind } from '@shared/projects/types'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { normalizeChapterDraft } from './normalize'
+import type { ChapterRecord } from './types'
+
+export interface ChapterContext {
+  projectKind: ProjectKind
+  /** The character count that storage holds for a chapter. A body that is not loaded has an empty `content`. */
+  storedCharacterCount: (chapterId: string) => number
+}
+
+/** Titles that differ only in width, case or white space have the same key. */
+export function normalizeLookupKey(title: string): string {
+  return title.normalize('NFKC').toLowerCase().replace(/\s+/g, '')
+}
+
+export function hasWrittenContent(chapter: ChapterRecord, { storedCharacterCount }: ChapterContext): boolean {
+  return (
+    storedCharacterCount(chapter.id) > 0 ||
+    getChapterCharacterCount(chapter.content) > 0 ||
+    getChapterCharacterCount(chapter.humanizedContent) > 0
+  )
+}
+
+function extractUnitNumber(title: string, kind: ProjectKind): number | undefined {
+  return extractNumberedUnit(title, kind === 'short-drama' ? '集' : '章')
+}
+
+export function createChapterDraftFromOutlineItem(item: OutlineItem, kind: ProjectKind): ChapterRecord {
+  const { id: outlineItemId, volumeId, wordTarget } = item
+  const title = item.title.trim() || (kind === 'short-drama' ? '新分集' : '新章节')
+  return normalizeChapterDraft({ outlineItemId, volumeId, title, summary: item.summary.trim(), wordTarget }, kind)
+}
+
+/** Binds the chapter to the item. A written chapter keeps its title and summary. */
+export function mergeOutlineIntoChapter(
+  chapter: ChapterRecord,
+  item: OutlineItem,
+  context: ChapterContext,
+): ChapterRecord {
+  const title = item.title.trim() || chapter.title
+  const summary = item.summary.trim() || chapter.summary
+  const differs = title !== chapter.title || summary !== chapter.summary
+  return normalizeChapterDraft(
+    {
+      ...chapter,
+      ...(differs && !hasWrittenContent(chapter, context) && { title, summary }),
+      outlineItemId: item.id,
+      volumeId: item.volumeId,
+      wordTarget: item.wordTarget || chapter.wordTarget,
+    },
+    context.projectKind,
+  )
+}
+
+function isEmptyChapterOfSameUnit(chapter: ChapterRecord, item: OutlineItem, context: ChapterContext): boolean {
+  const number = extractUnitNumber(item.title, context.projectKind)
+  if (!number || number !== extractUnitNumber(chapter.title, context.projectKind)) return false
+  return !hasWrittenContent(chapter, context)
+}
+
+export function canRecycleEmptyUnboundChapterForOutline(
+  chapter: ChapterRecord,
+  item: OutlineItem,
+  context: ChapterContext,
+): boolean {
+  const isUnboundEpisode = context.projectKind === 'short-drama' && !chapter.outlineItemId
+  return isUnboundEpisode && isEmptyChapterOfSameUnit(chapter, item, context)
+}
+
+function findChapterOfItem(
+  free: readonly ChapterRecord[],
+  item: OutlineItem,
+  volumeIds: ReadonlySet<string>,
+  context: ChapterContext,
+): ChapterRecord | undefined {
+  const inVolume = (chapter: ChapterRecord) => chapter.volumeId === item.volumeId
+  const bound = free.find((chapter) => inVolume(chapter) && chapter.outlineItemId === item.id)
+  if (bound) return bound
+  const key = normalizeLookupKey(item.title)
+  return (
+    free.find((chapter) => key !== '' && inVolume(chapter) && normalizeLookupKey(chapter.title) === key) ??
+    free.find((chapter) => inVolume(chapter) && isEmptyChapterOfSameUnit(chapter, item, context)) ??
+    free.find((chapter) => canRecycleEmptyUnboundChapterForOutline(chapter, item, context)) ??
+    free.find((chapter) => !volumeIds.has(chapter.volumeId) && isEmptyChapterOfSameUnit(chapter, item, context))
+  )
+}
+
+/** Gives every item its chapter: an existing one where one fits, else a new one. Written text is never touched. */
+export function syncOutlineItemsToChapters<Workspace extends Pick<ProjectWorkspace, 'chapters' | 'outlineVolumes'>>(
+  workspace: Workspace,
+  items: readonly OutlineItem[],
+  context: ChapterContext,
+): Workspace {
+  if (items.length === 0) return workspace
+  const volumeIds = new Set(workspace.outlineVolumes.map(({ id }) => id))
+  const free = [...workspace.chapters]
+  let chapters = [...workspace.chapters]
+  for (const item of items) {
+    const found = findChapterOfItem(free, item, volumeIds, context)
+    if (found) {
+      free.splice(free.indexOf(found), 1)
+      chapters[chapters.indexOf(found)] = mergeOutlineIntoChapter(found, item, context)
+    } else {
+      chapters = insertIntoVolumeSection(chapters, createChapterDraftFromOutlineItem(item, context.projectKind))
+    }
+  }
+  return { ...workspace, chapters }
+}

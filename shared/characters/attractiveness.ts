@@ -1,0 +1,47 @@
+import { trimmedText } from '@shared/values'
+import { type CharacterTagsInput, characterTagLabels } from './tags'
+
+export interface AttractivenessInput {
+  characterRole?: string
+  characterDescription?: string
+  characterTags?: CharacterTagsInput
+  userAppearanceRequirement?: string
+}
+
+export interface Attractiveness {
+  /** 1 (ugly on purpose) to 5 (a lead). */
+  level: number
+  reason: string
+}
+
+type Signal = 'requirement' | 'roleAndTags' | 'profile'
+
+// The first match decides. A lead is known by role and tags alone, since any description may mention the lead.
+const RULES: readonly [signal: Signal, words: RegExp, level: number, reason: string][] = [
+  ['requirement', /(?:明确要求|明确设定).*丑|丑角|猥琐|畸丑/s, 1, '用户明确要求丑角或畸丑外形'],
+  ['requirement', /(?:美型|帅气|漂亮|魅力)反派/, 4, '用户明确要求美型反派'],
+  ['roleAndTags', /主角(?!团)|主人公|男主|女主|正文主角|双主角|第一主角/, 5, '角色定位或标签明确属于主角'],
+  [
+    'profile',
+    /主角团|正文重要角色|重要伙伴|正派核心|主要角色|核心配角|关键角色|男二|女二|男配|女配/,
+    4,
+    '角色定位或标签明确属于主角团或重要角色',
+  ],
+  ['profile', /反派|恶人|恶霸|敌对角色|敌人|仇人/, 4, '反派不默认丑化，保持有设计感和辨识度'],
+  ['profile', /丑角|猥琐|畸丑|极端讨厌/, 1, '正文明确要求丑角或极端不讨喜'],
+  ['profile', /路人|群众|一次性|功能型|普通配角|普通人/, 3, '角色明确属于路人、功能角色或普通配角'],
+]
+
+/** How good-looking a character's image description should aim to be. */
+export function resolveCharacterAppearanceAttractivenessLevel(input: AttractivenessInput): Attractiveness {
+  const roleAndTags = `${trimmedText(input.characterRole)}\n${characterTagLabels(input.characterTags).join('、')}`
+  const signals: Record<Signal, string> = {
+    requirement: trimmedText(input.userAppearanceRequirement),
+    roleAndTags,
+    profile: `${roleAndTags}\n${trimmedText(input.characterDescription)}`,
+  }
+  for (const [signal, words, level, reason] of RULES) {
+    if (words.test(signals[signal])) return { level, reason }
+  }
+  return { level: 4, reason: '未标记为反派或路人，有名角色默认保持好看且有辨识度' }
+}

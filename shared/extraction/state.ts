@@ -1,0 +1,68 @@
+import { fieldText } from '../scenes/asset-fields'
+import { collapsedTextFingerprint, textFingerprint } from '../text/fingerprint'
+import { collapseWhitespace } from '../text/plain-text'
+import { asRecord, finiteNumber, nowIso } from '../values'
+import { normalizeAssetAutoReceipts } from './receipts'
+import type { AssetExtractionLedger, AssetExtractionRecord, AssetExtractionState, AssetExtractionType } from './types'
+
+export function createEmptyAssetExtractionState(): AssetExtractionState {
+  return { characters: {}, scenes: {}, props: {} }
+}
+
+/** A chapter whose paragraphs were only re-wrapped does not count as changed. */
+export function hashAssetExtractionText(text = ''): string {
+  return collapsedTextFingerprint(text)
+}
+
+export function buildAssetExtractionRecord(
+  chapter: { id: string; title: string; text?: string },
+  extractedAt = nowIso(),
+): AssetExtractionRecord {
+  const text = collapseWhitespace(chapter.text ?? '')
+  return {
+    chapterId: chapter.id,
+    chapterTitle: chapter.title,
+    textHash: textFingerprint(text),
+    textLength: text.length,
+    extractedAt,
+  }
+}
+
+function ledgerOf(records: readonly AssetExtractionRecord[]): AssetExtractionLedger {
+  return Object.fromEntries(records.map((record) => [record.chapterId, record]))
+}
+
+export function mergeAssetExtractionRecords(
+  state: AssetExtractionState | undefined,
+  assetType: AssetExtractionType,
+  records: readonly AssetExtractionRecord[],
+): AssetExtractionState {
+  const current = state ?? createEmptyAssetExtractionState()
+  if (!records.length) return current
+  return { ...current, [assetType]: { ...current[assetType], ...ledgerOf(records) } }
+}
+
+function normalizeLedger(value: unknown): AssetExtractionLedger {
+  const records = Object.entries(asRecord(value)).map(([key, entry]): AssetExtractionRecord => {
+    const stored = asRecord(entry)
+    return {
+      chapterId: fieldText(stored.chapterId) || key.trim(),
+      chapterTitle: fieldText(stored.chapterTitle),
+      textHash: fieldText(stored.textHash),
+      textLength: finiteNumber(stored.textLength) ?? 0,
+      extractedAt: fieldText(stored.extractedAt) || nowIso(),
+    }
+  })
+  return ledgerOf(records.filter(({ chapterId, textHash }) => chapterId && textHash))
+}
+
+export function normalizeAssetExtractionState(value: unknown): AssetExtractionState {
+  const stored = asRecord(value)
+  const autoReceipts = normalizeAssetAutoReceipts(stored.autoReceipts)
+  return {
+    characters: normalizeLedger(stored.characters),
+    scenes: normalizeLedger(stored.scenes),
+    props: normalizeLedger(stored.props),
+    ...(autoReceipts && { autoReceipts }),
+  }
+}

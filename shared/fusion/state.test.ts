@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest'
+import { createFusionOutlineVolumes } from './outline-volumes'
+import { createFusionWorkspaceState, normalizeFusionWorkspaceState } from './state'
+
+function board(targetEpisodeCount: number, projectKind: 'novel' | 'short-drama' = 'short-drama') {
+  return createFusionWorkspaceState({ projectKind, targetEpisodeCount, targetPlatform: '', dramaMode: 'domestic' })
+}
+
+test('a board has groups of ten, and its outline a volume for each', () => {
+  expect(board(25).groups.map(({ id, collapsed }) => [id, collapsed])).toEqual([
+    ['fusion-group-1-10', false],
+    ['fusion-group-11-20', true],
+    ['fusion-group-21-25', true],
+  ])
+  expect(createFusionOutlineVolumes(board(25))[2]).toMatchObject({ title: '第21-25集', wordTarget: '5集' })
+  expect(createFusionOutlineVolumes(board(10, 'novel'))).toMatchObject([{ title: '第1-10章', wordTarget: '30000' }])
+  expect([0, 12.5, 250].map((count) => board(count).episodes.length)).toEqual([1, 13, 200])
+})
+
+test("a stored board keeps the studio's work, at every pass", () => {
+  const once = normalizeFusionWorkspaceState({
+    targetEpisodeCount: 20,
+    adaptationMode: 'other',
+    adaptationRunId: '',
+    adaptationToneProfile: { tone: '甜宠' },
+    stagedSources: 'none',
+    viewport: { zoom: '1.2', x: 'left' },
+    groups: [{ startEpisode: 11, reviewStatus: 'ready', instruction: '加快' }, { id: 'fusion-group-21-30' }, null],
+    episodes: [{ episodeNumber: 2, draft: { title: '重逢' } }, { episodeNumber: 21 }],
+    reverseStages: [{ id: 'world', status: 'draft' }, { id: 'other' }],
+  })
+  expect(once).toMatchObject({
+    projectKind: 'short-drama',
+    adaptationToneProfile: { tone: '甜宠' },
+    stagedSources: [],
+    viewport: { x: 300, y: 64, zoom: 1.2 },
+    groups: [{ reviewStatus: 'idle' }, { id: 'fusion-group-11-20', reviewStatus: 'ready', instruction: '加快' }],
+  })
+  expect(once).not.toHaveProperty('adaptationMode')
+  expect(once).not.toHaveProperty('adaptationRunId')
+  expect(once?.episodes).toHaveLength(20)
+  expect(once?.episodes[1]).toMatchObject({ draft: { title: '重逢' }, scriptDraft: null })
+  expect(once?.reverseStages.map((stage) => stage.status).join()).toBe('idle,locked,draft,locked,locked,locked')
+  expect(JSON.stringify(normalizeFusionWorkspaceState(once))).toBe(JSON.stringify(once))
+  expect(normalizeFusionWorkspaceState(undefined)).toBeNull()
+})
+
+test.each([
+  [3, 60],
+  [80, 80],
+  [999, 200],
+])('a damaged count with a slot for episode %i becomes %i', (episodeNumber, expected) => {
+  const state = normalizeFusionWorkspaceState({ targetEpisodeCount: '八十', episodes: [{ episodeNumber }] })
+  expect(state?.targetEpisodeCount).toBe(expected)
+  expect(state?.episodes).toHaveLength(expected)
+})

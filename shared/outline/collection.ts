@@ -1,0 +1,45 @@
+import { trimmedText } from '@shared/values'
+
+export interface OutlineCollectionUnit {
+  unitNumber: number
+  title?: string
+  conflict?: string
+  summary?: string
+}
+
+export interface OutlineCollectionInput {
+  startUnit?: number
+  endUnit?: number
+  unitLabel?: '章' | '集'
+  units: readonly OutlineCollectionUnit[]
+}
+
+const UNIT_PREFIX = /^(?:第\s*\d+\s*[集章]|(?:Episode|Chapter)\s*\d+)\s*[:：\-—]?\s*/i
+
+function unitText(unit: OutlineCollectionUnit, label: string): string {
+  const title = trimmedText(unit.title).replace(UNIT_PREFIX, '') || '未命名'
+  const conflict = trimmedText(unit.conflict)
+  return [
+    `第${unit.unitNumber}${label}：${title}`,
+    conflict && `核心冲突：${conflict}`,
+    '剧情：',
+    trimmedText(unit.summary),
+  ]
+    .filter(Boolean)
+    .join('\n')
+}
+
+/** The plots of a range of chapters or episodes as one text; empty when none of them has a plot. */
+export function buildOutlineCollection({ startUnit, endUnit, unitLabel, units }: OutlineCollectionInput): string {
+  const start = Math.max(1, Math.round(startUnit || 1))
+  const end = Math.max(start, Math.round(endUnit || start))
+  const label = unitLabel === '章' ? '章' : '集'
+  const kept = units
+    .filter(({ unitNumber }) => Number.isFinite(unitNumber) && unitNumber >= start && unitNumber <= end)
+    .filter((unit) => trimmedText(unit.summary))
+    .map((unit) => ({ ...unit, unitNumber: Math.round(unit.unitNumber) }))
+    .sort((a, b) => a.unitNumber - b.unitNumber)
+  if (kept.length === 0) return ''
+  const head = `【第${start}-${end}${label}剧情合集】\n已收录 ${kept.length}/${end - start + 1} ${label}`
+  return [head, ...kept.map((unit) => unitText(unit, label))].join('\n\n')
+}

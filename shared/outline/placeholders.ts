@@ -1,0 +1,71 @@
+// The titles and summaries that stand in until the author writes their own, and their short-drama wording.
+import type { ProjectKind } from '@shared/projects/types'
+import { trimmedText } from '@shared/values'
+
+export const DEFAULT_VOLUME_TITLE = '故事开端'
+export const DEFAULT_VOLUME_SUMMARY = '用于承载这一卷的主线目标、阶段冲突和情绪走势。'
+export const SHORT_DRAMA_DEFAULT_VOLUME_TITLE = '微短剧分集'
+export const SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY = '用于承接微短剧分集结构、付费卡点和连续钩子。'
+export const DEFAULT_CHAPTER_SUMMARY = '待补充章节摘要'
+export const DEFAULT_PLOT_SUMMARY = '待补充剧情摘要。'
+export const SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY = '待补充分集集纲'
+
+const PLACEHOLDER_SUMMARIES = new Set([
+  '',
+  DEFAULT_CHAPTER_SUMMARY,
+  '待补充章节摘要。',
+  '待补充剧情摘要',
+  DEFAULT_PLOT_SUMMARY,
+  SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY,
+  'Episode outline pending.',
+])
+const PLACEHOLDER_VOLUME_SUMMARIES = new Set([
+  '',
+  '待补充分卷摘要。',
+  '待补充分卷摘要',
+  DEFAULT_VOLUME_SUMMARY,
+  SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
+  'Used to carry episode structure, hook pressure, and paywall pacing.',
+])
+const NOVEL_VOLUME_TITLE = /^(?:$|故事开端$|短篇小节$|第[一二三四五六七八九十\d]+卷)/
+
+/** Whether the summary of a chapter or outline item says nothing of its own. */
+export function isPlaceholderSummary(summary: unknown): boolean {
+  const text = trimmedText(summary)
+  // The length test spares hashing every real summary of a workspace.
+  return text.length < 30 && PLACEHOLDER_SUMMARIES.has(text)
+}
+
+export function isPlaceholderVolumeSummary(summary: unknown): boolean {
+  return PLACEHOLDER_VOLUME_SUMMARIES.has(trimmedText(summary))
+}
+
+export function resolveFallbackChapterSummary(kind: ProjectKind): string {
+  return kind === 'short-drama' ? SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY : DEFAULT_CHAPTER_SUMMARY
+}
+
+/** For chapters, their versions and outline items. */
+export function normalizeSummaryForProject(summary: unknown, kind: ProjectKind): string {
+  const text = trimmedText(summary)
+  if (kind !== 'short-drama') return text || DEFAULT_PLOT_SUMMARY
+  return isPlaceholderSummary(text)
+    ? SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY
+    : text.replace(/(?:章节|剧情)摘要/g, '分集集纲')
+}
+
+function inDramaWords(text: string): string {
+  return text.replaceAll('分卷', '分组').replaceAll('章节', '分集')
+}
+
+export function normalizeVolumeSummaryForProject(summary: unknown, kind: ProjectKind): string {
+  const text = trimmedText(summary)
+  if (kind !== 'short-drama') return text || DEFAULT_VOLUME_SUMMARY
+  return isPlaceholderVolumeSummary(text) ? SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY : inDramaWords(text)
+}
+
+/** The title of the episode group at `position`, counted from 0. */
+export function normalizeShortDramaVolumeTitle(title: unknown, position: number): string {
+  const text = trimmedText(title)
+  if (!NOVEL_VOLUME_TITLE.test(text)) return inDramaWords(text)
+  return position === 0 ? SHORT_DRAMA_DEFAULT_VOLUME_TITLE : `分集组 ${position + 1}`
+}

@@ -1,0 +1,55 @@
+import type { ProjectKind } from '@shared/projects/types'
+import { clamp, scalarText } from '@shared/values'
+
+export const DEFAULT_CHAPTER_WORD_TARGET = '3000'
+export const DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET = '1000'
+export const DEFAULT_VOLUME_WORD_TARGET = '目标 5万字'
+export const DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET = '60集'
+
+const PLAIN_TARGET = /^\d{3,6}$/
+
+/** The lower end of a target such as 3000-5000字; nothing when it is no range. */
+export function wordTargetRangeStart(target: unknown): string | undefined {
+  return /(\d{3,6})\D+\d{3,6}/.exec(scalarText(target))?.[1]
+}
+
+export function normalizeChapterWordTarget(target: unknown): string {
+  const text = scalarText(target)
+  if (PLAIN_TARGET.test(text)) return text
+  return wordTargetRangeStart(text) ?? /\d{3,6}/.exec(text)?.[0] ?? DEFAULT_CHAPTER_WORD_TARGET
+}
+
+function normalizeEpisodeWordTarget(target: unknown): string {
+  const text = scalarText(target).replaceAll(',', '')
+  const words = Number(/\d{1,6}/.exec(text)?.[0])
+  const countsEpisodes = text.includes('集') && !text.includes('字')
+  // 3000 is the novel default that older episodes were created with.
+  if (!words || words === 3000 || countsEpisodes) return DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET
+  return String(clamp(words, 600, 1800))
+}
+
+/** The target of an outline item, a chapter or a version; an empty one gives the default of the kind. */
+export function normalizeOutlineWordTarget(target: unknown, kind: ProjectKind = 'novel'): string {
+  return kind === 'short-drama' ? normalizeEpisodeWordTarget(target) : normalizeChapterWordTarget(target)
+}
+
+export function resolveFallbackChapterWordTarget(kind: ProjectKind): string {
+  return kind === 'short-drama' ? DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET : DEFAULT_CHAPTER_WORD_TARGET
+}
+
+/** Free text for a novel, a number of episodes for a short drama. */
+export function normalizeVolumeWordTarget(target: unknown, kind: ProjectKind = 'novel'): string {
+  if (kind !== 'short-drama') return scalarText(target) || DEFAULT_VOLUME_WORD_TARGET
+  const text = scalarText(target).replace(/[,\s]/g, '')
+  const episodes = Number(/\d{1,4}/.exec(text)?.[0])
+  if (!episodes || text.includes('字') || text.endsWith('万')) return DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET
+  return `${clamp(episodes, 1, 300)}集`
+}
+
+export function parseChapterWordTarget(target: unknown): number {
+  return Number(normalizeChapterWordTarget(target))
+}
+
+export function formatChapterWordTargetLabel(target: unknown): string {
+  return `${normalizeChapterWordTarget(target)}字`
+}

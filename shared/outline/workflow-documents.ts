@@ -1,0 +1,75 @@
+import { asText, nowIso, recordList, trimmedText, type UnknownRecord } from '@shared/values'
+import type { WorkflowDocument, WorkflowDocumentKey } from './types'
+
+export interface WorkflowDocumentDefinition {
+  key: WorkflowDocumentKey
+  title: string
+  defaultContent: string
+}
+
+// At most three lines that mention 待补充: that is how appending recognises a placeholder.
+function define(key: WorkflowDocumentKey, title: string, hint: string): WorkflowDocumentDefinition {
+  return { key, title, defaultContent: `# ${title}\n\n待补充：${hint}` }
+}
+
+export const workflowDocumentDefinitions: readonly WorkflowDocumentDefinition[] = [
+  define('task_plan', '创作计划', '本阶段的写作目标、推进顺序和下一步安排。'),
+  define('findings', '灵感与发现', '拆书心得、可用的桥段，以及写作中冒出的新想法。'),
+  define('progress', '写作进度', '已经写完的内容、正在推进的情节和需要回头修改的地方。'),
+  define('current_status', '项目概况', '题材与卖点、主角的当前处境和眼下的核心矛盾。'),
+  define('novel_setting', '世界与设定', '时代背景、力量体系、势力格局和不可违背的规则。'),
+  define('character_relationships', '人物关系', '主要人物的立场、恩怨和关系变化。'),
+  define('pending_hooks', '伏笔悬念', '已经埋下的伏笔、尚未揭晓的悬念和计划回收的位置。'),
+  define('resource_ledger', '素材清单', '关键道具、财物与能力的得失，以及待用的素材。'),
+]
+
+function storedDocument(stored: readonly UnknownRecord[], key: WorkflowDocumentKey): UnknownRecord | undefined {
+  return stored.findLast((document) => document.key === key)
+}
+
+function holdsOwnText(document: UnknownRecord | undefined, definition: WorkflowDocumentDefinition): boolean {
+  const content = trimmedText(document?.content)
+  return content !== '' && content !== definition.defaultContent
+}
+
+function buildDocument(definition: WorkflowDocumentDefinition, stored: UnknownRecord = {}): WorkflowDocument {
+  const content = asText(stored.content)
+  return {
+    key: definition.key,
+    title: definition.title,
+    content: content.trim() ? content : definition.defaultContent,
+    updatedAt: asText(stored.updatedAt) || nowIso(),
+  }
+}
+
+/** Exactly one document per definition, in the order of the definitions. */
+export function normalizeWorkflowDocuments(value?: unknown): WorkflowDocument[] {
+  const stored = recordList(value)
+  return workflowDocumentDefinitions.map((definition) =>
+    buildDocument(definition, storedDocument(stored, definition.key)),
+  )
+}
+
+export function createDefaultWorkflowDocuments(): WorkflowDocument[] {
+  return normalizeWorkflowDocuments()
+}
+
+/** A volume's documents. Older projects kept theirs per project: those fill in where the volume has no text yet. */
+export function normalizeVolumeWorkflowDocuments(value: unknown, projectDocuments: unknown): WorkflowDocument[] {
+  const ofVolume = recordList(value)
+  const ofProject = recordList(projectDocuments)
+  return workflowDocumentDefinitions.map((definition) => {
+    const own = storedDocument(ofVolume, definition.key)
+    const inherited = storedDocument(ofProject, definition.key)
+    const inherits = !holdsOwnText(own, definition) && holdsOwnText(inherited, definition)
+    return buildDocument(definition, inherits ? inherited : own)
+  })
+}
+
+export function containsOnlyDefaultWorkflowDocuments(documents?: readonly WorkflowDocument[]): boolean {
+  if (documents?.length !== workflowDocumentDefinitions.length) return false
+  return documents.every(({ key, title, content }) => {
+    const definition = workflowDocumentDefinitions.find((candidate) => candidate.key === key)
+    return title.trim() === definition?.title && content.trim() === definition.defaultContent
+  })
+}

@@ -1,0 +1,80 @@
+import type { ChapterRecord } from '@shared/chapters/types'
+import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
+import type { VisualStyleProfile } from '@shared/visual-style/types'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { type EntityIdMap, remapCopiedProjectAssetPath } from './copy-remap'
+
+type MovePath = (path: string) => string
+
+function moveStyle(style: VisualStyleProfile, move: MovePath): VisualStyleProfile {
+  const palette = style.projectPalette
+  return {
+    ...style,
+    references: style.references.map((reference) => ({
+      ...reference,
+      sourcePath: move(reference.sourcePath),
+      cleanPath: move(reference.cleanPath),
+    })),
+    ...(palette && { projectPalette: { ...palette, imagePath: move(palette.imagePath) } }),
+  }
+}
+
+function moveCharacter(character: CharacterRecord, move: MovePath): CharacterRecord {
+  const moveVoice = (voice: CharacterVoiceReference) => ({ ...voice, audioPath: move(voice.audioPath) })
+  return {
+    ...character,
+    avatar: move(character.avatar),
+    characterImages: character.characterImages.map(move),
+    assetCompliance: Object.fromEntries(
+      Object.entries(character.assetCompliance).map(([image, entry]) => [move(image), entry]),
+    ),
+    appearanceVariants: character.appearanceVariants.map((look) => ({ ...look, images: look.images.map(move) })),
+    voiceReference: character.voiceReference && moveVoice(character.voiceReference),
+    voiceReferenceHistory: character.voiceReferenceHistory.map(moveVoice),
+  }
+}
+
+function moveChapter(chapter: ChapterRecord, move: MovePath): ChapterRecord {
+  const { temporaryImages, cloudAssetRefs, imageOverrides } = chapter.assetAssociationOverrides
+  const assetAssociationOverrides = {
+    ...chapter.assetAssociationOverrides,
+    temporaryImages: temporaryImages.map((image) => ({ ...image, path: move(image.path) })),
+    cloudAssetRefs: cloudAssetRefs.map((ref) =>
+      ref.localCachePath ? { ...ref, localCachePath: move(ref.localCachePath) } : ref,
+    ),
+    ...(imageOverrides && {
+      imageOverrides: imageOverrides.map((choice) => ({ ...choice, imagePath: move(choice.imagePath) })),
+    }),
+  }
+  return { ...chapter, assetAssociationOverrides }
+}
+
+/**
+ * Points every asset path of a normalized workspace at the target project's files. For a copy this comes after
+ * `remapWorkspaceEntityIds` and before the next normalization, which drops voices that lie in another's folder.
+ */
+export function remapWorkspaceAssetPaths(
+  workspace: ProjectWorkspace,
+  sourceProjectId: string,
+  targetProjectId: string,
+  idMap?: EntityIdMap,
+): ProjectWorkspace {
+  const move: MovePath = (path) => remapCopiedProjectAssetPath(path, sourceProjectId, targetProjectId, idMap)
+  return {
+    ...workspace,
+    visualStyleProfile: workspace.visualStyleProfile && moveStyle(workspace.visualStyleProfile, move),
+    characters: workspace.characters.map((character) => moveCharacter(character, move)),
+    sceneFamilies: workspace.sceneFamilies.map((family) => ({
+      ...family,
+      colorPaletteImages: family.colorPaletteImages.map(move),
+    })),
+    sceneLocations: workspace.sceneLocations.map((scene) => ({
+      ...scene,
+      sceneImages: scene.sceneImages.map(move),
+      colorPaletteImages: scene.colorPaletteImages.map(move),
+    })),
+    propItems: workspace.propItems.map((prop) => ({ ...prop, propImages: prop.propImages.map(move) })),
+    chapters: workspace.chapters.map((chapter) => moveChapter(chapter, move)),
+    aiRuns: workspace.aiRuns.map((run) => ({ ...run, projectId: targetProjectId })),
+  }
+}

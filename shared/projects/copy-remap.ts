@@ -1,0 +1,94 @@
+import { slashedPath } from '@shared/images/references'
+import { asText, isRecord, recordList } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+
+/** From old id to new id. */
+export type EntityIdMap = ReadonlyMap<string, string>
+
+type CollectionWithIds = {
+  [Field in keyof ProjectWorkspace]: ProjectWorkspace[Field] extends { id: string }[] ? Field : never
+}[keyof ProjectWorkspace]
+
+/**
+ * The id prefix per collection. Rows are keyed by id across all projects, so a copy that kept an id would take the
+ * original's row: the type makes sure that no collection is missed.
+ */
+export const ENTITY_COLLECTIONS: Readonly<Record<CollectionWithIds, string>> = {
+  worldviewEntries: 'world',
+  characters: 'character',
+  organizations: 'org',
+  characterRelationships: 'relationship',
+  organizationMemberships: 'membership',
+  sceneFamilies: 'scene-family',
+  sceneLocations: 'scene',
+  propItems: 'prop',
+  inspirationEntries: 'inspiration',
+  outlineVolumes: 'volume',
+  outlineItems: 'outline',
+  chapters: 'chapter',
+  chapterVersions: 'version',
+  chapterParallelDocuments: 'parallel',
+  globalAssistantSessions: 'global-assistant-session',
+  messages: 'msg',
+  aiRuns: 'ai-run',
+  plotThreads: 'thread',
+}
+
+const ID_FIELD = /^(?:id|sceneRef|sourceSceneRefs)$|Ids?$/
+const ASSET_KEY = /^((?:character|scene|prop):)(.+)$/
+const LEDGER_FIELDS = ['characters', 'scenes', 'props']
+const ENTITY_FOLDERS = ['characters', 'scenes', 'props', 'episodes']
+
+export function createWorkspaceEntityIdMap(
+  workspace: Partial<ProjectWorkspace>,
+  createId: (prefix: string) => string,
+): Map<string, string> {
+  const idMap = new Map<string, string>()
+  const add = (records: unknown, prefix: string) => {
+    for (const record of recordList(records)) {
+      const id = asText(record.id)
+      if (id && !idMap.has(id)) idMap.set(id, createId(prefix))
+    }
+  }
+  for (const [collection, prefix] of Object.entries(ENTITY_COLLECTIONS)) add(Reflect.get(workspace, collection), prefix)
+  // `messages` holds those of the active session only.
+  for (const session of recordList(workspace.globalAssistantSessions))
+    add(session.messages, ENTITY_COLLECTIONS.messages)
+  return idMap
+}
+
+/** A copy of any structure in which every id and every reference to one is the new id. */
+export function remapWorkspaceEntityIds<T>(structure: T, idMap: EntityIdMap): T {
+  const newId = (id: string) => idMap.get(id) ?? id
+
+  function remapText(text: string, field: string): string {
+    if (field === 'assetKey') return text.replace(ASSET_KEY, (_, kind: string, id: string) => kind + newId(id))
+    return ID_FIELD.test(field) ? newId(text) : text
+  }
+
+  function remap(value: unknown, field: string, parentField: string): unknown {
+    if (typeof value === 'string') return remapText(value, field)
+    if (Array.isArray(value)) return value.map((entry) => remap(entry, field, parentField))
+    if (!isRecord(value)) return value
+    const isKeyedByChapter = parentField === 'assetExtractionState' && LEDGER_FIELDS.includes(field)
+    return Object.fromEntries(
+      Object.entries(value).map(([key, entry]) => [isKeyedByChapter ? newId(key) : key, remap(entry, key, field)]),
+    )
+  }
+
+  return remap(structure, '', '') as T
+}
+
+/** Moves a path of the source project into the target's folder; any other text comes back as it was given. */
+export function remapCopiedProjectAssetPath(
+  path: string,
+  sourceProjectId: string,
+  targetProjectId: string,
+  idMap?: EntityIdMap,
+): string {
+  const [root, projects, projectId, ...rest] = slashedPath(path).split('/')
+  if (root !== 'assets' || projects !== 'projects' || projectId !== sourceProjectId) return path
+  const [folder = '', entityId] = rest
+  if (entityId && ENTITY_FOLDERS.includes(folder)) rest[1] = idMap?.get(entityId) ?? entityId
+  return [root, projects, targetProjectId, ...rest].join('/')
+}

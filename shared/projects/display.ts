@@ -1,0 +1,31 @@
+import { trimmedText } from '@shared/values'
+
+// What older records hold in place of a time. It was true once, on an unknown day.
+const RELATIVE_PLACEHOLDER_VALUES = new Set([
+  '',
+  '刚刚',
+  '刚刚更新',
+  '刚刚创建',
+  '刚刚导入',
+  '刚刚编辑',
+  '今天',
+  '昨天',
+])
+
+const COUNT_FORMAT = new Intl.NumberFormat('zh-CN')
+
+export function formatProjectWordCount(characters: number): string {
+  return `${COUNT_FORMAT.format(characters)} 字`
+}
+
+/** 2025-03-07 09:05 in local time. */
+export function formatProjectEditedAt(lastEdited: unknown): string {
+  const text = trimmedText(lastEdited)
+  if (RELATIVE_PLACEHOLDER_VALUES.has(text)) return '未记录'
+  const date = new Date(text)
+  // The date parser reads a month out of nearly any text with a number in it.
+  if (!/\d{4}/.test(text) || Number.isNaN(date.getTime())) return text
+  const two = (part: number) => String(part).padStart(2, '0')
+  const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+  return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`
+}

@@ -1,0 +1,47 @@
+import { uniqueId } from './ids'
+import { asList, clamp, type UnknownRecord } from './read'
+
+/** A text, or a number written as text, trimmed; anything else is the empty text. */
+export function scalarText(value: unknown): string {
+  if (typeof value === 'string') return value.trim()
+  return typeof value === 'number' && Number.isFinite(value) ? String(value) : ''
+}
+
+/** The non-blank entries of a list by `scalarText`. */
+export function scalarTextList(value: unknown, maxItems = Number.POSITIVE_INFINITY): string[] {
+  const texts: string[] = []
+  for (const entry of asList(value)) {
+    const text = scalarText(entry)
+    if (text && texts.length < maxItems) texts.push(text)
+  }
+  return texts
+}
+
+/** A finite number held in its range. Unlike in `clampedNumber`, the text of a number does not count. */
+export function numberInRange(value: unknown, min: number, max = Number.POSITIVE_INFINITY): number | undefined {
+  return typeof value === 'number' && Number.isFinite(value) ? clamp(value, min, max) : undefined
+}
+
+/** A stored id as it stands. Old files hold some as numbers. */
+export function idText(value: unknown): string {
+  return typeof value === 'string' ? value : scalarText(value)
+}
+
+/** The stored id, or a new one: rows without one would overwrite each other. */
+export function storedId(value: unknown, prefix: string): string {
+  return idText(value) || uniqueId(prefix)
+}
+
+/** A copy without the members that are undefined. */
+export function dropUndefined<T extends object>(record: T): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
+}
+
+/** Stably sorted by the stored `sortOrder`; a record without one counts as its position. */
+export function inStoredOrder(records: readonly UnknownRecord[]): readonly UnknownRecord[] {
+  if (records.every((record, position) => record.sortOrder === position)) return records
+  return records
+    .map((record, position) => ({ record, key: numberInRange(record.sortOrder, -Infinity) ?? position }))
+    .sort((a, b) => a.key - b.key)
+    .map(({ record }) => record)
+}

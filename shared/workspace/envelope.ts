@@ -1,0 +1,34 @@
+// Readers of the members that travel with a payload beside its records.
+import { asList, asRecord, finiteNumber, recordList, trimmedText } from '@shared/values'
+import type { ExplicitCloudDelete } from './types'
+
+export const DEFAULT_THEME = 'ocean'
+export const MAX_EXPLICIT_CLOUD_DELETES = 500
+
+export function readCloudSyncGeneration(payload: unknown): number | undefined {
+  return finiteNumber(asRecord(payload).__cloudSyncGeneration)
+}
+
+/** The keys of the chapters whose body is not in the payload. */
+export function readColdChapterKeys(payload: unknown): Set<string> {
+  return new Set(asList(asRecord(payload).__coldChapterIds).map(String))
+}
+
+/** The stored character counts by chapter key. */
+export function readChapterWordCounts(payload: unknown): Record<string, number> {
+  const counts: Record<string, number> = {}
+  for (const [key, count] of Object.entries(asRecord(asRecord(payload).__chapterWordCounts))) {
+    if (typeof count === 'number' && Number.isFinite(count) && count >= 0) counts[key] = count
+  }
+  return counts
+}
+
+export function readExplicitCloudDeletes(payload: unknown): ExplicitCloudDelete[] {
+  return recordList(asList(asRecord(payload).__explicitCloudDeletes).slice(0, MAX_EXPLICIT_CLOUD_DELETES))
+    .map((entry) => ({
+      projectId: trimmedText(entry.projectId),
+      entityType: trimmedText(entry.entityType),
+      entityId: trimmedText(entry.entityId),
+    }))
+    .filter((entry) => entry.projectId && entry.entityType && entry.entityId)
+}

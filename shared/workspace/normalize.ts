@@ -1,0 +1,135 @@
+// The one place where a project workspace is brought into shape. A second pass changes nothing.
+import { cloneGlobalAssistantSessions } from '@shared/assistant/sessions'
+import { normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
+import { fitToProjectKind, readChapter, readChapterVersion } from '@shared/chapters/normalize'
+import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-documents'
+import { cloneCharacters } from '@shared/characters/normalize'
+import { normalizeAssetExtractionState } from '@shared/extraction/state'
+import { normalizeFusionWorkspaceState } from '@shared/fusion/state'
+import { normalizeAiRuns } from '@shared/knowledge/ai-runs'
+import { normalizeOutlineItems } from '@shared/outline/items'
+import {
+  normalizeShortDramaVolumeTitle,
+  normalizeSummaryForProject,
+  normalizeVolumeSummaryForProject,
+} from '@shared/outline/placeholders'
+import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
+import { ensureVolumeCollections, readOutlineVolumes } from '@shared/outline/volumes'
+import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import { normalizeVolumeWorkflowDocuments, normalizeWorkflowDocuments } from '@shared/outline/workflow-documents'
+import { normalizeProjectKind } from '@shared/projects/options'
+import type { ProjectKind } from '@shared/projects/types'
+import { normalizePropItems } from '@shared/props/normalize'
+import { normalizeSceneFamilies, normalizeSceneLocations } from '@shared/scenes/normalize'
+import { asRecord, asText, recordList, type UnknownRecord } from '@shared/values'
+import { normalizeVisualStyleProfile } from '@shared/visual-style/normalize-profile'
+import {
+  normalizeCharacterRelationships,
+  normalizeInspirationEntries,
+  normalizeOrganizationMemberships,
+  normalizeOrganizations,
+  normalizePlotThreads,
+  normalizeWorldviewEntries,
+} from './story-records'
+import type { ProjectWorkspace } from './types'
+
+export interface WorkspaceOptions {
+  /** Anything but "short-drama" counts as a novel. */
+  projectKind?: unknown
+  /** When given, voice files of other projects are refused. */
+  projectId?: string
+}
+
+function buildWorkspace(stored: UnknownRecord, projectId?: string): ProjectWorkspace {
+  const sceneLocations = normalizeSceneLocations(stored.sceneLocations)
+  const characters = cloneCharacters(stored.characters, { projectId })
+  return {
+    characterUnifiedPrefix: asText(stored.characterUnifiedPrefix),
+    sceneUnifiedPrefix: asText(stored.sceneUnifiedPrefix),
+    sceneGraphAutoModeEnabled: stored.sceneGraphAutoModeEnabled === true,
+    propUnifiedPrefix: asText(stored.propUnifiedPrefix),
+    visualStyleProfile: normalizeVisualStyleProfile(stored.visualStyleProfile),
+    worldviewEntries: normalizeWorldviewEntries(stored.worldviewEntries),
+    characters,
+    organizations: normalizeOrganizations(stored.organizations),
+    characterRelationships: normalizeCharacterRelationships(stored.characterRelationships),
+    organizationMemberships: normalizeOrganizationMemberships(stored.organizationMemberships),
+    sceneFamilies: normalizeSceneFamilies(stored.sceneFamilies, sceneLocations),
+    sceneLocations,
+    propItems: normalizePropItems(stored.propItems, characters),
+    inspirationEntries: normalizeInspirationEntries(stored.inspirationEntries),
+    ...ensureVolumeCollections({
+      outlineVolumes: readOutlineVolumes(stored.outlineVolumes),
+      outlineItems: normalizeOutlineItems(stored.outlineItems),
+      chapters: recordList(stored.chapters).map(readChapter),
+    }),
+    chapterVersions: recordList(stored.chapterVersions).map(readChapterVersion),
+    chapterParallelDocuments: recordList(stored.chapterParallelDocuments).map(normalizeChapterParallelDocument),
+    ...cloneGlobalAssistantSessions(
+      stored.globalAssistantSessions,
+      stored.messages,
+      stored.activeGlobalAssistantSessionId,
+    ),
+    aiRuns: normalizeAiRuns(stored.aiRuns),
+    workflowDocuments: normalizeWorkflowDocuments(stored.workflowDocuments),
+    plotThreads: normalizePlotThreads(stored.plotThreads),
+    fusionWorkspace: normalizeFusionWorkspaceState(stored.fusionWorkspace),
+    assetExtractionState: normalizeAssetExtractionState(stored.assetExtractionState),
+  }
+}
+
+/** The workspace of a new project. It never starts with the older image prefixes. */
+export function createEmptyWorkspace(
+  overrides: Partial<Record<keyof ProjectWorkspace, unknown>> = {},
+): ProjectWorkspace {
+  return buildWorkspace({ ...overrides, characterUnifiedPrefix: '', sceneUnifiedPrefix: '', propUnifiedPrefix: '' })
+}
+
+/** Any stored value as a workspace, without the rules of a project kind. */
+export function normalizeWorkspace(value?: unknown, projectId?: string): ProjectWorkspace {
+  const workspace = buildWorkspace(asRecord(value), projectId)
+  const outlineVolumes = workspace.outlineVolumes.map((volume, position) => {
+    if (position > 0) return volume
+    const workflowDocuments = normalizeVolumeWorkflowDocuments(volume.workflowDocuments, workspace.workflowDocuments)
+    return { ...volume, workflowDocuments }
+  })
+  return { ...workspace, outlineVolumes }
+}
+
+function fitVolume(volume: OutlineVolume, position: number, kind: ProjectKind): OutlineVolume {
+  return {
+    ...volume,
+    title: kind === 'short-drama' ? normalizeShortDramaVolumeTitle(volume.title, position) : volume.title,
+    wordTarget: normalizeVolumeWordTarget(volume.wordTarget, kind),
+    summary: normalizeVolumeSummaryForProject(volume.summary, kind),
+  }
+}
+
+function fitOutlineItem(item: OutlineItem, kind: ProjectKind): OutlineItem {
+  const summary = normalizeSummaryForProject(item.summary, kind)
+  const wordTarget = normalizeOutlineWordTarget(item.wordTarget, kind)
+  return summary === item.summary && wordTarget === item.wordTarget ? item : { ...item, summary, wordTarget }
+}
+
+function withUnitTitles<T extends { title: string }>(records: T[], fallbackLabel: string, kind: ProjectKind): T[] {
+  if (kind !== 'short-drama') return records
+  return records.map((record, position) => {
+    const title = normalizeShortDramaUnitTitle(record.title, position, fallbackLabel)
+    return title === record.title ? record : { ...record, title }
+  })
+}
+
+/** Any stored value as the workspace of a novel or a short drama. Every load uses this. */
+export function normalizeProjectWorkspaceData(value?: unknown, options: WorkspaceOptions = {}): ProjectWorkspace {
+  const kind = normalizeProjectKind(options.projectKind)
+  const workspace = normalizeWorkspace(value, options.projectId)
+  const { outlineVolumes, outlineItems, chapters, chapterVersions, chapterParallelDocuments } = workspace
+  return {
+    ...workspace,
+    outlineVolumes: outlineVolumes.map((volume, position) => fitVolume(volume, position, kind)),
+    outlineItems: withUnitTitles(outlineItems, '剧情节点', kind).map((item) => fitOutlineItem(item, kind)),
+    chapters: withUnitTitles(chapters, '开篇', kind).map((chapter) => fitToProjectKind(chapter, kind)),
+    chapterVersions: withUnitTitles(chapterVersions, '开篇', kind).map((version) => fitToProjectKind(version, kind)),
+    chapterParallelDocuments: chapterParallelDocuments.filter((document) => document.chapterId && document.skillId),
+  }
+}

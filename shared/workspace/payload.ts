@@ -1,0 +1,99 @@
+import { normalizeStoredKnowledgeDocuments } from '@shared/knowledge/documents'
+import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
+import { normalizeCoverWorkbenchHistory } from '@shared/projects/cover-history'
+import { normalizeProjectRecord } from '@shared/projects/normalize'
+import type { ProjectRecord } from '@shared/projects/types'
+import { normalizeStoredAppSettings } from '@shared/settings/normalize'
+import { asRecord, asText, idText, isRecord, recordList, type UnknownRecord } from '@shared/values'
+import { DEFAULT_THEME, readChapterWordCounts, readCloudSyncGeneration, readColdChapterKeys } from './envelope'
+import { normalizeProjectWorkspaceData, normalizeWorkspace } from './normalize'
+import type { ProjectWorkspace, WorkspacePayload } from './types'
+
+/** What stood at the top of a payload while it held one project only. */
+const LEGACY_COLLECTIONS = [
+  'worldviewEntries',
+  'characters',
+  'organizations',
+  'characterRelationships',
+  'organizationMemberships',
+  'sceneFamilies',
+  'sceneLocations',
+  'propItems',
+  'inspirationEntries',
+  'outlineVolumes',
+  'outlineItems',
+  'chapters',
+  'chapterVersions',
+  'messages',
+] satisfies (keyof ProjectWorkspace)[]
+
+// Snapshots are replaced, never changed in place, so what came out of here once needs no second pass.
+// A changed copy of a snapshot still shares the workspaces of all its other projects.
+const normalizedPayloads = new WeakMap<object, WorkspacePayload>()
+const normalizedWorkspaces = new WeakMap<object, { owner: string; workspace: ProjectWorkspace }>()
+
+/** The top-level collections go to the selected project, or to the first when the selection names none. */
+export function buildWorkspaceMapFromLegacy(
+  value: unknown,
+  selectedProjectId: string,
+): Record<string, ProjectWorkspace> {
+  const payload = asRecord(value)
+  const projects = recordList(payload.projects)
+  const owner = projects.find((project) => idText(project.id) === selectedProjectId) ?? projects[0]
+  const collections = Object.fromEntries(LEGACY_COLLECTIONS.map((name) => [name, payload[name]]))
+  return Object.fromEntries(
+    projects.map((project) => [
+      idText(project.id),
+      normalizeProjectWorkspaceData(project === owner ? collections : undefined, { projectKind: project.projectKind }),
+    ]),
+  )
+}
+
+function normalizeWorkspaceOf({ id: projectId, projectKind }: ProjectRecord, stored: unknown): ProjectWorkspace {
+  const owner = `${projectKind}:${projectId}`
+  const known = isRecord(stored) ? normalizedWorkspaces.get(stored) : undefined
+  if (known?.owner === owner) return known.workspace
+  const workspace = normalizeProjectWorkspaceData(stored, { projectKind, projectId })
+  normalizedWorkspaces.set(workspace, { owner, workspace })
+  return workspace
+}
+
+/** One workspace per project. One whose project is not listed is kept, without the rules of a kind. */
+function normalizeWorkspaces(stored: UnknownRecord, projects: ProjectRecord[]): Record<string, ProjectWorkspace> {
+  const workspaces = new Map(projects.map((project) => [project.id, normalizeWorkspaceOf(project, stored[project.id])]))
+  for (const [projectId, workspace] of Object.entries(stored)) {
+    if (!workspaces.has(projectId)) workspaces.set(projectId, normalizeWorkspace(workspace, projectId))
+  }
+  return Object.fromEntries(workspaces)
+}
+
+/**
+ * Any stored or received payload as the host holds it. The explicit deletions belong to one save request
+ * and are left out: read them from the request with `readExplicitCloudDeletes`.
+ */
+export function normalizeWorkspacePayload(value: unknown): WorkspacePayload {
+  const stored = asRecord(value)
+  const known = normalizedPayloads.get(stored)
+  if (known) return known
+  const projects = recordList(stored.projects).map(normalizeProjectRecord)
+  const selectedProjectId = idText(stored.selectedProjectId ?? projects[0]?.id)
+  const workspaces = isRecord(stored.workspaces)
+    ? stored.workspaces
+    : buildWorkspaceMapFromLegacy({ ...stored, projects }, selectedProjectId)
+  const generation = readCloudSyncGeneration(stored)
+  const payload: WorkspacePayload = {
+    theme: asText(stored.theme, DEFAULT_THEME),
+    ...(generation !== undefined && { __cloudSyncGeneration: generation }),
+    ...(Array.isArray(stored.__coldChapterIds) && { __coldChapterIds: [...readColdChapterKeys(stored)] }),
+    ...(isRecord(stored.__chapterWordCounts) && { __chapterWordCounts: readChapterWordCounts(stored) }),
+    selectedProjectId,
+    projects,
+    workspaces: normalizeWorkspaces(workspaces, projects),
+    knowledgeDocuments: normalizeStoredKnowledgeDocuments(stored.knowledgeDocuments),
+    referenceWorks: normalizeReferenceWorks(stored.referenceWorks),
+    appSettings: normalizeStoredAppSettings(stored.appSettings),
+    coverWorkbenchHistory: normalizeCoverWorkbenchHistory(stored.coverWorkbenchHistory),
+  }
+  normalizedPayloads.set(payload, payload)
+  return payload
+}

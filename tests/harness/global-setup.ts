@@ -1,0 +1,6 @@
+import { ensureBrowser } from '../../scripts/browser.mjs'
+import { ensureBuild } from '../../scripts/ensure-build.mjs'
+
+export default async function setUp(): Promise<void> {
+  await Promise.all([ensureBrowser(), ensureBuild()])
+}

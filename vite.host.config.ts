@@ -1,0 +1,38 @@
+import { readdirSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { defineConfig } from 'vite'
+import { alias } from './aliases.config.ts'
+
+// Every worker script is an entry of its own: `startWorker` looks for it by name beside the running file.
+function workerEntries(): Record<string, string> {
+  const entries: Record<string, string> = {}
+  for (const file of readdirSync('main', { recursive: true, encoding: 'utf8' })) {
+    if (!file.endsWith('-worker.ts')) continue
+    const name = basename(file, '.ts')
+    if (entries[name]) throw new Error(`Two worker scripts are named ${name}`)
+    entries[name] = join('main', file)
+  }
+  return entries
+}
+
+export default defineConfig({
+  publicDir: false,
+  cacheDir: '.cache/vite',
+  resolve: { alias },
+  build: {
+    ssr: true,
+    target: 'node20',
+    outDir: 'dist/host',
+    sourcemap: true,
+    rolldownOptions: {
+      input: {
+        main: 'main/main.ts',
+        'local-cloud': 'local-cloud/main.ts',
+        // `npm start` keeps the local cloud's accounts with the user's data.
+        'user-data': 'main/app/user-data.ts',
+        ...workerEntries(),
+      },
+      output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
+    },
+  },
+})
