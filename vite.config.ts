@@ -9,9 +9,13 @@ export default defineConfig({
   plugins: [vue()],
   resolve: { alias },
   define: { 'import.meta.env.VITE_APP_VERSION': JSON.stringify(manifest.version) },
-  build: { outDir: '../dist/ui', emptyOutDir: true, target: 'es2022', reportCompressedSize: false,
+  build: {
+    outDir: '../dist/ui',
+    emptyOutDir: true,
+    target: 'es2022',
+    reportCompressedSize: false,
     // The content policy allows no inlined fonts.
     assetsInlineLimit: 0,
- },
+  },
   worker: { format: 'es' },
 })

@@ -25,7 +25,10 @@ export function useAppNavigationSync(store: NavigableStore, { router, isProjectA
     const target = router.resolve(address)
     const active = router.currentRoute.value
     const params = Object.keys({ ...active.params, ...target.params })
-    if (active.name !== target.name || params.some((key) => (active.params[key] || '') !== (target.params[key] || ''))) {
+    if (
+      active.name !== target.name ||
+      params.some((key) => (active.params[key] || '') !== (target.params[key] || ''))
+    ) {
       await router.push(address)
       return
     }

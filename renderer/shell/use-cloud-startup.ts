@@ -1,9 +1,8 @@
-import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
-import { applyWorkspaceCloudSyncStatusEvent, sharedCloudSyncOverview } from '@renderer/store/cloud-projects'
+import { sharedCloudSyncOverview } from '@renderer/store/cloud-projects'
 import { loadSharedCloudSession, setSharedCloudSession, sharedCloudSession } from '@renderer/store/cloud-session'
 import { isProjectVisibleForActiveTeam } from '@shared/cloud/project-sync'
-import { onScopeDispose, ref, watch } from 'vue'
+import { ref, watch } from 'vue'
 
 /** Reads the cloud session at start, and keeps the open project inside the active team's scope. */
 export function useCloudStartup() {
@@ -26,7 +25,6 @@ export function useCloudStartup() {
   }
 
   watch(sharedCloudSyncOverview, enforceActiveTeamProjectScope)
-  onScopeDispose(platformApi.onWorkspaceCloudSyncStatus(applyWorkspaceCloudSyncStatusEvent))
   void loadCloudSession()
 
   return { authChecked, isProjectAuthorized, handleLoggedIn: setSharedCloudSession }
