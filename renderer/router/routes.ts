@@ -1,4 +1,3 @@
-import type { FunctionalComponent } from 'vue'
 import {
   createMemoryHistory,
   createRouter,
@@ -10,7 +9,7 @@ import {
 } from 'vue-router'
 
 /** The store's view decides what is shown; an address only describes it. */
-const VqRouteViewAnchor: FunctionalComponent = () => null
+const VqRouteViewAnchor = { render: () => null }
 
 const PATHS = {
   projects: '/projects',
