@@ -1,6 +1,6 @@
 import { useAppStore } from '@renderer/store'
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
-import { aChapter, aPayload } from '@shared/testing/builders'
+import { aChapter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { createPinia } from 'pinia'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMemoryHistory } from 'vue-router'
@@ -10,8 +10,11 @@ import { createVqRouter } from './routes'
 async function openAt(address?: string) {
   installFakeBridge()
   const store = useAppStore(createPinia())
-  const withChapter = (id: string) => ({ chapters: [aChapter({ id })] })
-  store.applyWorkspaceState(aPayload({ p1: withChapter('c1'), p2: withChapter('c2'), foreign: withChapter('c3') }))
+  const withChapter = (id: string) => aWorkspace({ chapters: [aChapter({ id })] })
+  const workspaces = { p1: withChapter('c1'), p2: withChapter('c2'), foreign: withChapter('c3') }
+  store.applyWorkspaceState(
+    aPayload({}, { workspaces, projects: Object.keys(workspaces).map((id) => aProject({ id })) }),
+  )
   const router = createVqRouter(createMemoryHistory())
   if (address) await router.push(address)
   onTestFinished(useAppNavigationSync(store, { router, isProjectAuthorized: (id) => id !== 'foreign' }).stop)
