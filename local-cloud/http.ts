@@ -12,6 +12,7 @@ export class Refusal extends Error {
     readonly status: number,
     message: string,
     readonly details?: UnknownRecord,
+    readonly headers?: Record<string, string>,
   ) {
     super(message)
   }
@@ -78,9 +79,7 @@ export class Answer {
     const { close, stall, afterChunks = 1, chunkDelayMs, keepOpen } = this.delivery
     if (close === 'before-answer') return this.hangUp()
     if (stall === 'answer') await this.stall()
-    response.writeHead(status, {
-      'content-type': type,
-      'x-request-id': randomUUID(),
+    response.writeHead(status, {      'content-type': type,
       ...headers,
       ...this.delivery.headers,
     })

@@ -1,11 +1,10 @@
-import { CLOUD_IMAGE_MODEL, LEGACY_FIXED_CLOUD_MODEL } from '../settings/cloud'
+import { CLOUD_IMAGE_MODEL, CLOUD_VIDEO_MODEL, LEGACY_FIXED_CLOUD_MODEL } from '../settings/cloud-lines'
 import { asList } from '../values'
 import type { CloudModelEntry } from './types'
 
 export const DUSKMERE_FALLBACK_WRITING_MODEL = LEGACY_FIXED_CLOUD_MODEL
 export const DUSKMERE_FALLBACK_IMAGE_MODEL = CLOUD_IMAGE_MODEL
-/** No video line is known to exist without the account listing it. */
-export const DUSKMERE_FALLBACK_VIDEO_MODEL = ''
+export const DUSKMERE_FALLBACK_VIDEO_MODEL = CLOUD_VIDEO_MODEL
 
 type LineKind = 'writing' | 'image' | 'video' | 'audio'
 

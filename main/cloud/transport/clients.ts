@@ -1,7 +1,12 @@
 import { Agent } from 'undici'
 import type { Transport } from './request'
 
-export const standardFetch: Transport = (url, init) => fetch(url, { ...init, duplex: 'half' })
+// The runtime's fetch takes streamed bodies and this package's agents; its type declarations know neither.
+function fetchWith(dispatcher?: Agent): Transport {
+  return (url, init) => fetch(url, { ...init, duplex: 'half', dispatcher } as RequestInit)
+}
+
+export const standardFetch = fetchWith()
 
 export interface ConnectionPool {
   fetch: Transport
@@ -12,9 +17,7 @@ export interface ConnectionPool {
 /** Connections of their own, with limits of their own, opened on first use. */
 export function createConnectionPool(options: Agent.Options): ConnectionPool {
   const agent = new Agent({ connectTimeout: 20_000, keepAliveTimeout: 30_000, ...options })
-  // The runtime's fetch works with this agent; only their type declarations are of different versions.
-  const dispatcher = agent as unknown as RequestInit['dispatcher']
-  return { fetch: (url, init) => fetch(url, { ...init, duplex: 'half', dispatcher }), close: () => agent.destroy() }
+  return { fetch: fetchWith(agent), close: () => agent.destroy() }
 }
 
 const MINUTE = 60_000

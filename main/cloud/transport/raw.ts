@@ -120,13 +120,13 @@ async function toResponse(answer: IncomingMessage, idleTimeoutMs: number): Promi
   }
   if (headers.get('content-type')?.toLowerCase().includes('text/event-stream')) {
     const events = encoding && encoding !== 'identity' ? pipeline(answer, zlib.createUnzip(), () => {}) : answer
-    return new Response(Readable.toWeb(events), init)
+    return new Response(Readable.toWeb(events) as ReadableStream, init)
   }
   const bytes = await readWhole(answer, idleTimeoutMs)
   return new Response(encoding && bytes.length ? await decodeResponseBody(bytes, encoding) : bytes, init)
 }
 
-async function readWhole(answer: IncomingMessage, idleTimeoutMs: number): Promise<Buffer> {
+async function readWhole(answer: IncomingMessage, idleTimeoutMs: number): Promise<Buffer<ArrayBuffer>> {
   const idle = setTimeout(() => answer.destroy(failure('ETIMEDOUT', `body timeout after ${idleTimeoutMs}ms`)), idleTimeoutMs)
   const chunks: Buffer[] = []
   try {
@@ -145,7 +145,7 @@ async function readWhole(answer: IncomingMessage, idleTimeoutMs: number): Promis
   return Buffer.concat(chunks)
 }
 
-async function decodeResponseBody(bytes: Buffer, encoding: string): Promise<Buffer> {
+async function decodeResponseBody(bytes: Buffer<ArrayBuffer>, encoding: string): Promise<Buffer<ArrayBuffer>> {
   try {
     if (encoding === 'identity') return bytes
     if (encoding === 'gzip' || encoding === 'x-gzip') return await promisify(zlib.gunzip)(bytes)
