@@ -1,4 +1,4 @@
-import { asRecord, isRecord, trimmedText } from '../values'
+import { asRecord, isRecord, trimmedText } from '@shared/values'
 import {
   type AssetAutoReceipt,
   type AssetAutoReceiptsByType,

@@ -1,7 +1,7 @@
-import { fieldText } from '../scenes/asset-fields'
-import { collapsedTextFingerprint, textFingerprint } from '../text/fingerprint'
-import { collapseWhitespace } from '../text/plain-text'
-import { asRecord, finiteNumber, nowIso } from '../values'
+import { fieldText } from '@shared/scenes/asset-fields'
+import { collapsedTextFingerprint, textFingerprint } from '@shared/text/fingerprint'
+import { collapseWhitespace } from '@shared/text/plain-text'
+import { asRecord, finiteNumber, nowIso } from '@shared/values'
 import { normalizeAssetAutoReceipts } from './receipts'
 import type { AssetExtractionLedger, AssetExtractionRecord, AssetExtractionState, AssetExtractionType } from './types'
 

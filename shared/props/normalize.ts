@@ -1,4 +1,4 @@
-import { normalizePropCharacterLinks } from '../images/associations'
+import { normalizePropCharacterLinks } from '@shared/images/associations'
 import {
   fieldList,
   fieldText,
@@ -7,7 +7,7 @@ import {
   readEvidence,
   readPassages,
   readTimestamps,
-} from '../scenes/asset-fields'
+} from '@shared/scenes/asset-fields'
 import type { PropAppearance, PropItemRecord } from './types'
 
 const SNIPPET_LENGTH = 180

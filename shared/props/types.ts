@@ -1,4 +1,4 @@
-import type { AssetImportance, EvidenceSnippet } from '../scenes/types'
+import type { AssetImportance, EvidenceSnippet } from '@shared/scenes/types'
 
 export interface PropAppearance extends EvidenceSnippet {
   sceneName: string

@@ -1,7 +1,16 @@
 // Field readers that scenes, scene families and props share.
 
-import type { UnknownRecord } from '../values'
-import { asList, asRecord, choice, finiteNumber, recordList, toIsoTimestamp, trimmedText, uniqueBy } from '../values'
+import type { UnknownRecord } from '@shared/values'
+import {
+  asList,
+  asRecord,
+  choice,
+  finiteNumber,
+  recordList,
+  toIsoTimestamp,
+  trimmedText,
+  uniqueBy,
+} from '@shared/values'
 import { ASSET_IMPORTANCES, type AssetImportance, type EvidenceSnippet } from './types'
 
 /** Trimmed text. A number counts as its digits: imports hold names and ids such as 101. */

@@ -1,4 +1,4 @@
-import { isRecord } from '../values'
+import { isRecord } from '@shared/values'
 import { normalizeSceneFamilySpatialBlueprint } from './blueprint'
 import type { SceneFamilyRecord } from './types'
 

@@ -1,5 +1,5 @@
 // A night, a quarrel or a meal in a courtyard is still the courtyard: such candidates fold into its base state.
-import { trimmedText } from '../values'
+import { trimmedText } from '@shared/values'
 import { sceneAssetStateHasMajorSpatialChange } from './identity'
 import type { ExtractedSceneAssetState } from './types'
 

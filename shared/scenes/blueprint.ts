@@ -1,4 +1,5 @@
-import { asRecord, recordList, type UnknownRecord } from '../values'
+import { asRecord, recordList, type UnknownRecord } from '@shared/values'
+import { normalizeSceneArtDirection } from '@shared/visual-style/scene-art-direction'
 import { fieldList, fieldText } from './asset-fields'
 import type { SceneBlueprintSpace, SceneFamilySpatialBlueprint } from './types'
 
@@ -18,7 +19,7 @@ function normalizeSpace(stored: UnknownRecord): SceneBlueprintSpace {
 /** Without a value this is the empty blueprint. */
 export function normalizeSceneFamilySpatialBlueprint(value?: unknown): SceneFamilySpatialBlueprint {
   const stored = asRecord(value)
-  const artDirection = stored.artDirection
+  const artDirection = normalizeSceneArtDirection(stored.artDirection)
   return {
     ...(artDirection ? { artDirection } : {}),
     referenceStyleMode: stored.referenceStyleMode === 'reference-only' ? 'reference-only' : 'standard',

@@ -1,5 +1,5 @@
 // Identity keys are stored and compared across processes: a change to these rules splits or merges stored scenes.
-import { asList, trimmedText } from '../values'
+import { asList, trimmedText } from '@shared/values'
 import type { SceneAssetState } from './types'
 
 export type SceneStateBucket = 'destroyed' | 'rebuilt' | 'function-changed' | 'wealth-overhaul' | 'stable'

@@ -1,4 +1,4 @@
-import { asRecord, finiteNumber, recordList, trimmedText, type UnknownRecord } from '../values'
+import { asRecord, finiteNumber, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import {
   fieldList,
   fieldText,

@@ -1,3 +1,5 @@
+import type { SceneArtDirection } from '@shared/visual-style/types'
+
 export const ASSET_IMPORTANCES = ['core', 'recurring', 'minor'] as const
 export type AssetImportance = (typeof ASSET_IMPORTANCES)[number]
 
@@ -91,7 +93,7 @@ export interface SceneBlueprintSpace {
 }
 
 export interface SceneFamilySpatialBlueprint {
-  artDirection?: unknown
+  artDirection?: SceneArtDirection
   referenceStyleMode: 'standard' | 'reference-only'
   layoutPrompt: string
   spatialRules: string

@@ -1,4 +1,4 @@
-import { isOneOf } from '../values'
+import { isOneOf } from '@shared/values'
 
 // The order of both catalogues is canonical: stored options are only accepted with their modules in this order.
 // New rows may be inserted anywhere, but existing rows must keep their order.

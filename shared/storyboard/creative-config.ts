@@ -1,5 +1,5 @@
-import type { UnknownRecord } from '../values'
-import { asList, asRecord, asText, isOneOf, isRecord, recordList, trimmedText, uniqueBy } from '../values'
+import type { UnknownRecord } from '@shared/values'
+import { asList, asRecord, asText, isOneOf, isRecord, recordList, trimmedText, uniqueBy } from '@shared/values'
 import {
   currentStoryboardModuleId,
   EMOTION_IMPACT_ROUTE,

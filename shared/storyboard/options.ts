@@ -1,4 +1,4 @@
-import { asRecord, isOneOf, isRecord, type UnknownRecord } from '../values'
+import { asRecord, isOneOf, isRecord, type UnknownRecord } from '@shared/values'
 import {
   EMOTION_IMPACT_ROUTE,
   optionalChoices,

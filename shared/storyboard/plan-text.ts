@@ -1,4 +1,4 @@
-import { asText, trimmedText } from '../values'
+import { asText, trimmedText } from '@shared/values'
 
 /** A text from a model's plan: control characters other than tabs and line breaks become blanks. */
 export function cleanPlanText(value: unknown, max: number): string {

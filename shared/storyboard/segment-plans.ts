@@ -1,4 +1,4 @@
-import { asRecord, isOneOf, recordList, trimmedText } from '../values'
+import { asRecord, isOneOf, recordList, trimmedText } from '@shared/values'
 import {
   currentStoryboardModuleId,
   EMOTION_IMPACT_ROUTE,

@@ -1,4 +1,4 @@
-import { trimmedText } from '../values'
+import { trimmedText } from '@shared/values'
 import { unfencedLines } from './markdown'
 
 export interface StoryboardVideoBlock {

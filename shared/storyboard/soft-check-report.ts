@@ -1,5 +1,5 @@
-import type { UnknownRecord } from '../values'
-import { asList, asRecord, asText, choice, clampedNumber, cutText, isOneOf, isRecord, recordList } from '../values'
+import type { UnknownRecord } from '@shared/values'
+import { asList, asRecord, asText, choice, clampedNumber, cutText, isOneOf, isRecord, recordList } from '@shared/values'
 import {
   STORYBOARD_CHECK_DIMENSIONS,
   STORYBOARD_CHECK_STATUSES,

@@ -1,0 +1,82 @@
+import { chapterKey } from '@shared/chapters/chapter-key'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { uniqueTrimmedList } from '@shared/values'
+import type { StoreCore } from '../core'
+import type { ChapterBodyLoadState } from '../core/body-ledger'
+
+export type ChapterBodies = ReturnType<typeof createChapterBodies>
+
+/** Only a few bodies are in memory. Every other chapter has an empty `content`, whether it has text or not. */
+export function createChapterBodies({ state, ledger, workspaces, bodies, persistence, editorFlushes }: StoreCore) {
+  const { selectedProjectId } = state
+
+  function getChapterBodyLoadState(chapterId: string, projectId = selectedProjectId.value): ChapterBodyLoadState {
+    const key = chapterKey(projectId, chapterId)
+    // Read for its own sake: the set of cold chapters is not observed, and changes with the workspaces.
+    void state.projectWorkspaces.value
+    return ledger.loadStates.get(key) ?? (ledger.cold.has(key) ? 'unloaded' : 'loaded')
+  }
+
+  /** The answer to "has it text" and "how long is it", whether the body is in memory or not. */
+  function getChapterWordCount(chapterId: string, projectId = selectedProjectId.value): number {
+    const chapter = workspaces.findChapter(projectId, chapterId)
+    return chapter ? ledger.wordCount(projectId, chapter) : 0
+  }
+
+  /** By chapter id. */
+  function getChapterWordCounts(projectId = selectedProjectId.value): Map<string, number> {
+    const { chapters } = workspaces.getProjectWorkspace(projectId)
+    return new Map(chapters.map((chapter) => [chapter.id, ledger.wordCount(projectId, chapter)]))
+  }
+
+  /** Never rejects; afterwards the load state is "loaded" or "error". */
+  function ensureChapterBodyLoaded(chapterId: string, projectId = selectedProjectId.value): Promise<void> {
+    return bodies.ensureLoaded(projectId, chapterId)
+  }
+
+  /** A copy of the chapter with its real body, or nothing when there is no such chapter. Rejects on a failed read. */
+  async function readChapterWithBody(chapterId: string, projectId = selectedProjectId.value) {
+    const key = chapterKey(projectId, chapterId)
+    for (;;) {
+      await bodies.ensureLoaded(projectId, chapterId)
+      const chapter = workspaces.findChapter(projectId, chapterId)
+      if (!chapter || !ledger.cold.has(key)) return chapter && { ...chapter }
+      if (ledger.loadStates.get(key) === 'error') throw new Error(`“${chapter.title || chapterId}”正文读取失败`)
+    }
+  }
+
+  /** Reads one after the other. Use the copies: in the store, later reads push the earlier bodies out. */
+  async function ensureChapterBodiesLoaded(chapterIds: readonly string[], projectId = selectedProjectId.value) {
+    const copies: ChapterRecord[] = []
+    for (const chapterId of uniqueTrimmedList(chapterIds)) {
+      const copy = await readChapterWithBody(chapterId, projectId)
+      if (copy) copies.push(copy)
+    }
+    return copies
+  }
+
+  /** Takes over what the host wrote into a chapter. Text that is unsaved or typed meanwhile is never replaced. */
+  async function reloadChapterFromDb(chapterId: string, projectId = selectedProjectId.value): Promise<void> {
+    const key = chapterKey(projectId, chapterId)
+    editorFlushes.call()
+    ledger.invalidateReads(key)
+    const readRevision = ledger.readRevision(key)
+
+    await persistence.flushChapterMutations()
+    if (persistence.hasPendingChapterMutation(projectId, chapterId) || persistence.isSnapshotOutstanding()) return
+    const row = await bodies.readStoredChapter(projectId, chapterId)
+    editorFlushes.call()
+    const held = workspaces.findChapter(projectId, chapterId)
+    if (row && held && readRevision === ledger.readRevision(key)) bodies.putStored(projectId, held, row)
+  }
+
+  return {
+    getChapterBodyLoadState,
+    getChapterWordCount,
+    getChapterWordCounts,
+    ensureChapterBodyLoaded,
+    readChapterWithBody,
+    ensureChapterBodiesLoaded,
+    reloadChapterFromDb,
+  }
+}

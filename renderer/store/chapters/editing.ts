@@ -1,0 +1,100 @@
+import { chapterKey } from '@shared/chapters/chapter-key'
+import { normalizeChapterDraft } from '@shared/chapters/normalize'
+import type { ChapterRecord } from '@shared/chapters/types'
+import type { ChapterMutationPayload } from '@shared/mutations/types'
+import { dropUndefined } from '@shared/values'
+import type { StoreCore } from '../core'
+
+export type ChapterChanges = Partial<Omit<ChapterRecord, 'id'>>
+
+export interface UpdateChapterOptions {
+  /** False leaves the change to the next snapshot save. */
+  persistMutation?: boolean
+  projectId?: string
+}
+
+export type ChapterEditing = ReturnType<typeof createChapterEditing>
+
+const MUTATION_FIELDS = [
+  'title',
+  'summary',
+  'status',
+  'wordTarget',
+  'content',
+  'humanizedContent',
+  'outlineItemId',
+] as const
+
+/** A blank title, summary, status or volume keeps the one that the chapter has. */
+function givenChanges({ title, summary, status, volumeId, ...others }: ChapterChanges): ChapterChanges {
+  return dropUndefined({
+    ...others,
+    title: title?.trim() || undefined,
+    summary: summary?.trim() || undefined,
+    status: status || undefined,
+    volumeId: volumeId || undefined,
+  })
+}
+
+function isSameChapter(held: ChapterRecord, next: ChapterRecord): boolean {
+  return (
+    held.volumeId === next.volumeId &&
+    MUTATION_FIELDS.every((name) => held[name] === next[name]) &&
+    JSON.stringify(held.assetAssociationOverrides) === JSON.stringify(next.assetAssociationOverrides)
+  )
+}
+
+export function createChapterEditing({ state, ledger, revision, workspaces, bodies, persistence, ...core }: StoreCore) {
+  const { selectedProjectId, selectedChapterId } = state
+
+  function queueChanges(projectId: string, chapter: ChapterRecord, given: ChapterChanges): void {
+    const fields: ChapterMutationPayload = {}
+    for (const name of MUTATION_FIELDS) if (name in given) fields[name] = chapter[name]
+    if (Object.keys(fields).length > 0) persistence.queueChapterMutation(projectId, chapter.id, fields)
+    if (given.assetAssociationOverrides) {
+      persistence.queueChapterAssetAssociationMutation(projectId, chapter.id, chapter.assetAssociationOverrides)
+    }
+  }
+
+  /** The one way to edit a chapter. It runs for every report of the editor, so it touches no other body. */
+  function updateChapter(chapterId: string, changes: ChapterChanges, options: UpdateChapterOptions = {}): void {
+    const { persistMutation = true, projectId = selectedProjectId.value } = options
+    const held = core.requireProject(projectId) && workspaces.findChapter(projectId, chapterId)
+    if (!held) return
+    const key = chapterKey(projectId, chapterId)
+    const given = givenChanges(changes)
+    // The placeholder of a cold chapter, handed back with its other fields, is no new body.
+    if (ledger.cold.has(key) && given.content === held.content) delete given.content
+    const next = normalizeChapterDraft({ ...held, ...given, id: chapterId }, workspaces.getProjectKind(projectId))
+    if (isSameChapter(held, next)) return
+
+    ledger.invalidateReads(key)
+    const put = () =>
+      given.content === undefined ? workspaces.replaceChapter(projectId, next) : bodies.putWithBody(projectId, next)
+    // No mutation carries the volume.
+    const moved = next.volumeId !== held.volumeId
+    if (moved || !persistMutation) put()
+    else revision.ignoring(put)
+    if (persistMutation) queueChanges(projectId, next, given)
+    if (moved) persistence.schedulePersist('fast')
+  }
+
+  /** The editor's report. It finds its chapter also when it arrives after another project was opened. */
+  function updateChapterContent(content: string, chapterId = selectedChapterId.value): void {
+    const candidates = [selectedProjectId.value, ...state.projects.value.map(({ id }) => id)]
+    const projectId = candidates.find((id) => workspaces.findChapter(id, chapterId))
+    if (projectId) updateChapter(chapterId, { content }, { projectId })
+  }
+
+  /** Renames the open chapter. One that was tied to its outline item only by their equal titles stays tied. */
+  function updateChapterTitle(title: string): void {
+    const chapter = workspaces.findChapter(selectedProjectId.value, selectedChapterId.value)
+    if (!chapter) return
+    const namesake = workspaces
+      .getProjectWorkspace(selectedProjectId.value)
+      .outlineItems.find((item) => item.volumeId === chapter.volumeId && item.title.trim() === chapter.title.trim())
+    updateChapter(chapter.id, { title, outlineItemId: chapter.outlineItemId || namesake?.id || '' })
+  }
+
+  return { updateChapter, updateChapterContent, updateChapterTitle }
+}

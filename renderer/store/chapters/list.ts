@@ -1,0 +1,108 @@
+import { chapterKey } from '@shared/chapters/chapter-key'
+import { createChapterBatchDeletionPlan } from '@shared/chapters/deletion'
+import { resolveShortDramaChapterFallbackTitle } from '@shared/chapters/episode-titles'
+import { normalizeChapterDraft } from '@shared/chapters/normalize'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { insertIntoVolumeSection, moveItemWithinVolume, type VolumePlacement } from '@shared/outline/items'
+import { DEFAULT_CHAPTER_SUMMARY, resolveFallbackChapterSummary } from '@shared/outline/placeholders'
+import type { OutlineItem } from '@shared/outline/types'
+import { uniqueId } from '@shared/values'
+import type { StoreCore } from '../core'
+import { moveOnto, nextNumberInVolume, resolveVolumeId } from '../core/lists'
+import type { Navigation } from '../navigation'
+
+type ChapterSource = Pick<OutlineItem, 'id' | 'volumeId' | 'title' | 'summary' | 'wordTarget'>
+
+/** Making, ordering and deleting the chapters of the open project. */
+export function createChapterList(core: StoreCore, navigation: Navigation) {
+  const { state, ledger, workspaces, bodies, persistence } = core
+  const { selectedProjectId, selectedChapterId } = state
+  const workspace = () => workspaces.getProjectWorkspace(selectedProjectId.value)
+  const projectKind = () => workspaces.getProjectKind(selectedProjectId.value)
+
+  function setChapters(chapters: ChapterRecord[]): boolean {
+    return core.changeProject(selectedProjectId.value, (held) => ({ ...held, chapters }))
+  }
+
+  function addAndOpen(fields: Partial<ChapterRecord>): string {
+    core.editorFlushes.call()
+    const kind = projectKind()
+    const summary = fields.summary || (kind === 'novel' ? DEFAULT_CHAPTER_SUMMARY : resolveFallbackChapterSummary(kind))
+    const chapter = normalizeChapterDraft({ ...fields, id: uniqueId('chapter'), summary }, kind)
+    if (!setChapters(insertIntoVolumeSection(workspace().chapters, chapter))) return ''
+    // Selected first, so that leaving the old chapter does not force the save that was just scheduled.
+    selectedChapterId.value = chapter.id
+    navigation.focusChapter(chapter.id)
+    return chapter.id
+  }
+
+  /** Answers the new chapter's id. */
+  function createChapter(requestedVolumeId?: string): string {
+    const { chapters, outlineVolumes } = workspace()
+    const selected = workspaces.findChapter(selectedProjectId.value, selectedChapterId.value)
+    const volumeId = resolveVolumeId(outlineVolumes, requestedVolumeId ?? selected?.volumeId)
+    const number = nextNumberInVolume(chapters, volumeId)
+    const title =
+      projectKind() === 'novel' ? `第${number}章：新章节` : resolveShortDramaChapterFallbackTitle(number, '新分集')
+    return addAndOpen({ volumeId, title })
+  }
+
+  function createChapterFromOutlineItem(item: ChapterSource): string {
+    const chapterId = addAndOpen({
+      outlineItemId: item.id,
+      volumeId: resolveVolumeId(workspace().outlineVolumes, item.volumeId),
+      title: item.title.trim() || (projectKind() === 'novel' ? '新章节' : '新分集'),
+      summary: item.summary.trim(),
+      wordTarget: item.wordTarget,
+    })
+    if (chapterId) navigation.showView('chapter-studio')
+    return chapterId
+  }
+
+  function moveChapter(chapterId: string, targetChapterId: string): void {
+    const moved = moveOnto(workspace().chapters, chapterId, targetChapterId)
+    if (moved) setChapters(moved)
+  }
+
+  /** Answers whether the order changed. */
+  function repositionChapter(chapterId: string, placement: VolumePlacement): boolean {
+    const { chapters } = workspace()
+    const moved = moveItemWithinVolume(chapters, chapterId, placement)
+    return moved !== chapters && setChapters(moved)
+  }
+
+  /** Answers how many were deleted: none when the request would leave the project without a chapter. */
+  function deleteChapters(requestedIds: readonly string[]): number {
+    core.editorFlushes.call()
+    const projectId = selectedProjectId.value
+    const plan = createChapterBatchDeletionPlan(workspace(), requestedIds, selectedChapterId.value)
+    if (!plan) return 0
+    const { chapterIds, chapterVersionIds, chapterParallelDocumentIds, fallbackChapterId, ...collections } = plan
+    const deleted = {
+      chapter: chapterIds,
+      chapter_version: chapterVersionIds,
+      chapter_parallel_document: chapterParallelDocumentIds,
+    }
+    for (const [entityType, ids] of Object.entries(deleted)) {
+      for (const id of ids) persistence.queueExplicitCloudDelete(projectId, entityType, id)
+    }
+    for (const id of chapterIds) ledger.forget(chapterKey(projectId, id))
+
+    if (fallbackChapterId !== selectedChapterId.value) state.currentChapterSelection.value = null
+    selectedChapterId.value = fallbackChapterId
+    state.activeChapterDocumentSelection.value = { type: 'main', chapterId: fallbackChapterId }
+    state.pendingChapterInsertion.value = null
+    core.changeProject(projectId, (held) => ({ ...held, ...collections }))
+    void bodies.ensureLoaded(projectId, fallbackChapterId)
+    return chapterIds.length
+  }
+
+  return {
+    createChapter,
+    createChapterFromOutlineItem,
+    moveChapter,
+    repositionChapter,
+    deleteChapters,
+    deleteChapter: (chapterId: string) => deleteChapters([chapterId]),
+  }
+}

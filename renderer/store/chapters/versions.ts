@@ -1,0 +1,104 @@
+import { platformApi } from '@renderer/platform/api'
+import { createChapterVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
+import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import { errorMessage } from '@shared/values'
+import type { StoreCore } from '../core'
+import { upsertById } from '../core/lists'
+import type { Navigation } from '../navigation'
+import type { ChapterBodies } from './bodies'
+import type { ChapterEditing } from './editing'
+
+export type VersionResult<Fields = unknown> =
+  ({ success: true; error?: undefined } & Fields) | { success: false; error: string }
+
+const VERSION_NOT_FOUND = '未找到对应的历史版本。'
+
+export function createChapterVersions(
+  core: StoreCore,
+  { readChapterWithBody }: ChapterBodies,
+  { updateChapter }: ChapterEditing,
+  navigation: Navigation,
+) {
+  const { state, ledger, workspaces, persistence } = core
+  const { selectedProjectId } = state
+
+  /** The newest first. */
+  function getChapterVersions(chapterId: string, projectId = selectedProjectId.value): ChapterVersionRecord[] {
+    return workspaces.getProjectWorkspace(projectId).chapterVersions.filter((entry) => entry.chapterId === chapterId)
+  }
+
+  function addVersion(projectId: string, chapter: ChapterRecord): ChapterVersionRecord {
+    const version = createChapterVersion(chapter)
+    core.changeProject(projectId, (held) => ({ ...held, chapterVersions: [version, ...held.chapterVersions] }))
+    return version
+  }
+
+  /** The chapter with its body and with the words that the editor has not reported yet. */
+  async function readCurrentText(projectId: string, chapterId: string): Promise<ChapterRecord | undefined> {
+    await readChapterWithBody(chapterId, projectId)
+    core.editorFlushes.call()
+    return workspaces.findChapter(projectId, chapterId)
+  }
+
+  async function readStoredVersion(projectId: string, versionId: string): Promise<ChapterVersionRecord | undefined> {
+    if (!projectId || !versionId) return undefined
+    const answer = await platformApi.readChapterVersionFromDb({ projectId, versionId }).catch(() => undefined)
+    return answer?.success ? normalizeChapterVersion(answer.result, workspaces.getProjectKind(projectId)) : undefined
+  }
+
+  async function saveChapterVersion(
+    chapterId: string,
+    projectId = selectedProjectId.value,
+  ): Promise<VersionResult<{ version: ChapterVersionRecord }>> {
+    try {
+      const chapter = await readCurrentText(projectId, chapterId)
+      if (!chapter) return { success: false, error: '未找到要保存历史版本的章节。' }
+      const version = addVersion(projectId, chapter)
+      const saved = await persistence.persistWorkspace()
+      return saved.success ? { success: true, version } : { success: false, error: saved.error }
+    } catch (error) {
+      return { success: false, error: errorMessage(error) }
+    }
+  }
+
+  /** The text that is replaced becomes a version itself, unless one holds it already. */
+  async function restoreChapterVersion(versionId: string, projectId = selectedProjectId.value): Promise<VersionResult> {
+    try {
+      const version =
+        workspaces.getProjectWorkspace(projectId).chapterVersions.find(({ id }) => id === versionId) ??
+        (await readStoredVersion(projectId, versionId))
+      const chapter = version && (await readCurrentText(projectId, version.chapterId))
+      if (!version || !chapter) return { success: false, error: VERSION_NOT_FOUND }
+
+      const isKept = [version, ...getChapterVersions(chapter.id, projectId)].some(
+        ({ content }) => content === chapter.content,
+      )
+      if (!isKept && ledger.heldCount(chapter) > 0) addVersion(projectId, chapter)
+      const { title, summary, status, wordTarget, content } = version
+      updateChapter(chapter.id, { title, summary, status, wordTarget, content }, { projectId })
+      if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
+      const saved = await persistence.persistWorkspace()
+      return saved.success ? { success: true } : { success: false, error: saved.error }
+    } catch (error) {
+      return { success: false, error: errorMessage(error) }
+    }
+  }
+
+  /** Takes over a version that the host made. */
+  async function reloadChapterVersionFromDb(versionId: string, projectId = selectedProjectId.value): Promise<void> {
+    const version = await readStoredVersion(projectId, versionId)
+    if (!version || !workspaces.findChapter(projectId, version.chapterId)) return
+    core.changeProject(projectId, (held) => {
+      const versions = upsertById(held.chapterVersions, version)
+      return { ...held, chapterVersions: versions.sort((a, b) => b.createdAt.localeCompare(a.createdAt)) }
+    })
+  }
+
+  return {
+    getChapterVersions,
+    saveChapterVersion,
+    saveCurrentChapterVersion: () => saveChapterVersion(state.selectedChapterId.value),
+    restoreChapterVersion,
+    reloadChapterVersionFromDb,
+  }
+}

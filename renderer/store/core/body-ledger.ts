@@ -1,0 +1,70 @@
+import { chapterKey } from '@shared/chapters/chapter-key'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { shallowReactive } from 'vue'
+
+export type ChapterBodyLoadState = 'unloaded' | 'loading' | 'loaded' | 'error'
+
+export type BodyLedger = ReturnType<typeof createBodyLedger>
+
+/** What the page knows about chapter bodies, by chapter key. Only the load states are observed. */
+export function createBodyLedger() {
+  /** The body is in storage only; `content` is a placeholder that no save writes. */
+  const cold = new Set<string>()
+  const storedCounts = new Map<string, number>()
+  /** The text that storage is known to hold. Only a body that equals it may leave memory. */
+  const storedContents = new Map<string, string>()
+  /** Bodies in memory, the least recently used first. */
+  const recentlyUsed = new Set<string>()
+  /** Emptied by the author while storage keeps the text. */
+  const withheld = new Set<string>()
+  const loadStates = shallowReactive(new Map<string, ChapterBodyLoadState>())
+  const readRevisions = new Map<string, number>()
+  let lastRevision = 0
+  let oldestRevision = 0
+  const heldCounts = new WeakMap<ChapterRecord, number>()
+
+  function heldCount(chapter: ChapterRecord): number {
+    const count = heldCounts.get(chapter) ?? getChapterCharacterCount(chapter.content)
+    heldCounts.set(chapter, count)
+    return count
+  }
+
+  function wordCount(projectId: string, chapter: ChapterRecord): number {
+    const key = chapterKey(projectId, chapter.id)
+    return (cold.has(key) ? storedCounts.get(key) : undefined) ?? heldCount(chapter)
+  }
+
+  const collections = [cold, storedCounts, storedContents, recentlyUsed, withheld, loadStates, readRevisions]
+
+  function restart(coldKeys: Iterable<string>, counts: Iterable<[string, number]>): void {
+    for (const collection of collections) collection.clear()
+    oldestRevision = ++lastRevision
+    for (const key of coldKeys) cold.add(key)
+    for (const [key, count] of counts) storedCounts.set(key, count)
+  }
+
+  return {
+    cold,
+    storedCounts,
+    storedContents,
+    recentlyUsed,
+    withheld,
+    loadStates,
+    heldCount,
+    wordCount,
+    restart,
+    forget(key: string): void {
+      for (const collection of collections) collection.delete(key)
+    },
+    forgetProject(projectId: string): void {
+      const prefix = chapterKey(projectId, '')
+      for (const collection of collections) {
+        for (const key of collection.keys()) if (key.startsWith(prefix)) collection.delete(key)
+      }
+    },
+    /** A read that began under another revision is disregarded. */
+    readRevision: (key: string) => readRevisions.get(key) ?? oldestRevision,
+    invalidateReads: (key: string) => void readRevisions.set(key, ++lastRevision),
+  }
+}

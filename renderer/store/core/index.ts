@@ -1,0 +1,113 @@
+import { platformApi } from '@renderer/platform/api'
+import { chapterKey } from '@shared/chapters/chapter-key'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import { shallowRef } from 'vue'
+import { createWorkspacePersistence, type WorkspacePersistence } from '../persistence/scheduler'
+import type { PersistenceStatus } from '../persistence/types'
+import { createBodyCache } from './body-cache'
+import { type BodyLedger, createBodyLedger } from './body-ledger'
+import { createListeners } from './listeners'
+import { createSnapshotRevision } from './snapshot-revision'
+import { createStoreState, type StoreState } from './state'
+import { createWorkspaces, type WorkspaceUpdater } from './workspaces'
+
+/** What every module of the store is built on. */
+export type StoreCore = ReturnType<typeof createStoreCore>
+
+/** The store's own collections, not copies of them. */
+function serializeWorkspace(state: StoreState, ledger: BodyLedger): WorkspacePayload {
+  const counts: Record<string, number> = {}
+  for (const [projectId, { chapters }] of Object.entries(state.projectWorkspaces.value)) {
+    for (const chapter of chapters) counts[chapterKey(projectId, chapter.id)] = ledger.wordCount(projectId, chapter)
+  }
+  return {
+    theme: state.theme.value,
+    __cloudSyncGeneration: state.cloudSyncGeneration.value,
+    __coldChapterIds: [...ledger.cold],
+    __chapterWordCounts: counts,
+    selectedProjectId: state.selectedProjectId.value,
+    projects: state.projects.value,
+    workspaces: state.projectWorkspaces.value,
+    knowledgeDocuments: state.knowledgeDocuments.value,
+    referenceWorks: state.referenceWorks.value,
+    appSettings: state.appSettings.value,
+    coverWorkbenchHistory: state.coverWorkbenchHistory.value,
+  }
+}
+
+export function createStoreCore() {
+  const state = createStoreState()
+  const ledger = createBodyLedger()
+  const revision = createSnapshotRevision(state)
+  const workspaces = createWorkspaces(state, ledger)
+  const notices = createListeners<[text: string]>()
+  const editorFlushes = createListeners()
+  const saveStatus = shallowRef<PersistenceStatus>({ scheduledPersistAt: null, error: null, pending: false })
+  const serializeWorkspaceState = () => serializeWorkspace(state, ledger)
+
+  const bodies = createBodyCache({
+    state,
+    ledger,
+    workspaces,
+    revision,
+    hasPendingMutation: (projectId, chapterId): boolean => persistence.hasPendingChapterMutation(projectId, chapterId),
+    isSnapshotOutstanding: (): boolean => persistence.isSnapshotOutstanding(),
+    notify: notices.call,
+  })
+
+  const persistence: WorkspacePersistence = createWorkspacePersistence({
+    host: platformApi,
+    canSave: () => state.hasLoadedWorkspace.value,
+    serializeWorkspaceState,
+    snapshotRevision: revision.current,
+    getSettingsSnapshot: () => ({
+      theme: state.theme.value,
+      selectedProjectId: state.selectedProjectId.value,
+      appSettings: state.appSettings.value,
+    }),
+    findChapter: workspaces.findChapter,
+    bodies: bodies.stored,
+    onStatus: (status) => (saveStatus.value = status),
+  })
+
+  /** Whether the project is still there. A result that arrives for a deleted one is dropped with a message. */
+  function requireProject(projectId: string): boolean {
+    if (workspaces.findProject(projectId)) return true
+    if (projectId) notices.call('项目已不存在，本次结果未保存')
+    return false
+  }
+
+  /** The usual way to change a project: replace its workspace, repair what depends on it, and save soon. */
+  function changeProject(projectId: string, updater: WorkspaceUpdater): boolean {
+    if (!requireProject(projectId)) return false
+    workspaces.updateProjectWorkspace(projectId, updater)
+    workspaces.syncProjectWordCount(projectId)
+    workspaces.syncSelectedChapter()
+    persistence.schedulePersist('fast')
+    return true
+  }
+
+  /** Before the open chapter changes: the editor's last words go to the store, and from there on their way. */
+  function leaveChapter(): void {
+    editorFlushes.call()
+    void persistence.flushChapterMutations()
+  }
+
+  return {
+    state,
+    ledger,
+    revision,
+    workspaces,
+    bodies,
+    persistence,
+    saveStatus,
+    notices,
+    editorFlushes,
+    /** Called when the state of an account is dropped; a module with state of its own clears it. */
+    resets: createListeners(),
+    serializeWorkspaceState,
+    requireProject,
+    changeProject,
+    leaveChapter,
+  }
+}

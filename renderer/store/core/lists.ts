@@ -1,0 +1,42 @@
+// Changes to lists of records. Each answers a new list, since state is never changed in place.
+import type { InVolume } from '@shared/outline/volumes'
+
+interface Identified {
+  id: string
+}
+
+export function updateById<T extends Identified>(list: readonly T[], id: string, update: (entry: T) => T): T[] {
+  return list.map((entry) => (entry.id === id ? update(entry) : entry))
+}
+
+export function removeById<T extends Identified>(list: readonly T[], id: string): T[] {
+  return list.filter((entry) => entry.id !== id)
+}
+
+/** Replaces the record of the same id in its place, or appends. */
+export function upsertById<T extends Identified>(list: readonly T[], record: T): T[] {
+  const index = list.findIndex(({ id }) => id === record.id)
+  return index < 0 ? [...list, record] : list.with(index, record)
+}
+
+/** Puts a record at the index that the target held. Answers nothing unless both exist and differ. */
+export function moveOnto<T extends Identified>(list: readonly T[], id: string, targetId: string): T[] | undefined {
+  const from = list.findIndex((entry) => entry.id === id)
+  const to = list.findIndex((entry) => entry.id === targetId)
+  const moved = list[from]
+  if (!moved || to < 0 || from === to) return undefined
+  return list.toSpliced(from, 1).toSpliced(to, 0, moved)
+}
+
+export function renumbered<T extends { sortOrder: number }>(list: readonly T[]): T[] {
+  return list.map((entry, sortOrder) => (entry.sortOrder === sortOrder ? entry : { ...entry, sortOrder }))
+}
+
+/** The first of the wanted ids that names a volume, else the first volume. */
+export function resolveVolumeId(volumes: readonly Identified[], ...wanted: (string | undefined)[]): string {
+  return wanted.find((id) => volumes.some((volume) => volume.id === id)) ?? volumes[0]?.id ?? ''
+}
+
+export function nextNumberInVolume(entries: readonly InVolume[], volumeId: string): number {
+  return entries.filter((entry) => entry.volumeId === volumeId).length + 1
+}

@@ -1,0 +1,36 @@
+import type { StoreState } from './state'
+
+export type SnapshotRevision = ReturnType<typeof createSnapshotRevision>
+
+/** Tells whether a snapshot has anything new to carry. State is only ever replaced, so identity is enough. */
+export function createSnapshotRevision(state: StoreState) {
+  const parts = [
+    state.theme,
+    state.projects,
+    state.selectedProjectId,
+    state.projectWorkspaces,
+    state.knowledgeDocuments,
+    state.referenceWorks,
+    state.appSettings,
+    state.coverWorkbenchHistory,
+  ]
+  const read = () => parts.map((part) => part.value)
+  let seen = read()
+  let revision = 0
+
+  function current(): number {
+    const values = read()
+    if (values.some((value, index) => value !== seen[index])) revision += 1
+    seen = values
+    return revision
+  }
+
+  /** For a change that a mutation carries or that storage already holds. */
+  function ignoring(change: () => void): void {
+    current()
+    change()
+    seen = read()
+  }
+
+  return { current, ignoring }
+}

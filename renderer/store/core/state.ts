@@ -1,0 +1,52 @@
+import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
+import type { CoverWorkbenchHistoryItem, ProjectRecord } from '@shared/projects/types'
+import { normalizeAppSettings } from '@shared/settings/normalize'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { shallowRef } from 'vue'
+import type {
+  ActivePanel,
+  AppView,
+  AssistantFocusTarget,
+  ChapterDocumentSelection,
+  ChapterInsertionRequest,
+  ChapterTextSelection,
+  WorkbenchPanel,
+} from '../places'
+
+export const DEFAULT_THEME = 'ocean'
+
+export type StoreState = ReturnType<typeof createStoreState>
+
+/** All of it is shallow: lists and records are replaced, never changed in place. */
+export function createStoreState() {
+  return {
+    theme: shallowRef(DEFAULT_THEME),
+    projects: shallowRef<ProjectRecord[]>([]),
+    selectedProjectId: shallowRef(''),
+    projectWorkspaces: shallowRef<Record<string, ProjectWorkspace>>({}),
+    knowledgeDocuments: shallowRef<KnowledgeDocument[]>([]),
+    referenceWorks: shallowRef<ReferenceWork[]>([]),
+    appSettings: shallowRef(normalizeAppSettings(undefined)),
+    coverWorkbenchHistory: shallowRef<CoverWorkbenchHistoryItem[]>([]),
+    cloudSyncGeneration: shallowRef(0),
+
+    /** The first load has ended, well or not. */
+    hasHydrated: shallowRef(false),
+    /** A load has succeeded. Until then nothing is sent to the host. */
+    hasLoadedWorkspace: shallowRef(false),
+    /** Rises when the state of an account is dropped; work that began before ends without effect. */
+    webWorkspaceEpoch: shallowRef(0),
+
+    currentView: shallowRef<AppView>('projects'),
+    activePanel: shallowRef<ActivePanel>('overview'),
+    lastWorkbenchPanel: shallowRef<WorkbenchPanel>('overview'),
+    selectedChapterId: shallowRef(''),
+    activeChapterDocumentSelection: shallowRef<ChapterDocumentSelection>({ type: 'main', chapterId: '' }),
+    activeWorkflowVolumeId: shallowRef(''),
+    pendingChapterInsertion: shallowRef<ChapterInsertionRequest | null>(null),
+    currentChapterSelection: shallowRef<ChapterTextSelection | null>(null),
+    assistantFocusTarget: shallowRef<AssistantFocusTarget | null>(null),
+    adaptationReferenceWorkId: shallowRef(''),
+    adaptationDeconstructionOpenMode: shallowRef<'new' | 'latest'>('latest'),
+  }
+}

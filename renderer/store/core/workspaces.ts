@@ -1,0 +1,119 @@
+import { chapterKey } from '@shared/chapters/chapter-key'
+import { type ChapterContext, syncOutlineItemsToChapters } from '@shared/chapters/outline-sync'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { formatProjectWordCount } from '@shared/projects/display'
+import type { ProjectKind, ProjectRecord } from '@shared/projects/types'
+import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import type { BodyLedger } from './body-ledger'
+import type { StoreState } from './state'
+
+export type WorkspaceUpdater = (workspace: ProjectWorkspace) => ProjectWorkspace
+
+export type Workspaces = ReturnType<typeof createWorkspaces>
+
+/** Reads and replaces the projects' workspaces in memory. Nothing here saves. */
+export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
+  const { projects, projectWorkspaces, selectedProjectId, selectedChapterId } = state
+  let emptyWorkspace: ProjectWorkspace | undefined
+
+  function findProject(projectId: string): ProjectRecord | undefined {
+    return projects.value.find(({ id }) => id === projectId)
+  }
+
+  function findWorkspace(projectId: string): ProjectWorkspace | undefined {
+    return Object.hasOwn(projectWorkspaces.value, projectId) ? projectWorkspaces.value[projectId] : undefined
+  }
+
+  function findChapter(projectId: string, chapterId: string): ChapterRecord | undefined {
+    return findWorkspace(projectId)?.chapters.find(({ id }) => id === chapterId)
+  }
+
+  function getProjectWorkspace(projectId: string): ProjectWorkspace {
+    return findWorkspace(projectId) ?? (emptyWorkspace ??= normalizeProjectWorkspaceData(undefined))
+  }
+
+  function getProjectKind(projectId: string): ProjectKind {
+    return findProject(projectId)?.projectKind ?? 'novel'
+  }
+
+  /** What rules about chapters need to know, since a body that is not loaded looks empty. */
+  function getChapterContext(projectId: string): ChapterContext {
+    return {
+      projectKind: getProjectKind(projectId),
+      storedCharacterCount: (chapterId) => ledger.storedCounts.get(chapterKey(projectId, chapterId)) ?? 0,
+    }
+  }
+
+  /** In a short drama every outline item stands for one episode; a novel is left as it is. */
+  function withEpisodesOf(projectId: string, workspace: ProjectWorkspace, items = workspace.outlineItems) {
+    const context = getChapterContext(projectId)
+    return context.projectKind === 'short-drama' ? syncOutlineItemsToChapters(workspace, items, context) : workspace
+  }
+
+  function normalizeWorkspaceForProject(projectId: string, stored?: unknown): ProjectWorkspace {
+    return withEpisodesOf(projectId, normalizeProjectWorkspaceData(stored, { projectKind: getProjectKind(projectId) }))
+  }
+
+  /** False when the project is not listed, for instance because it was deleted while an answer was on its way. */
+  function updateProjectWorkspace(projectId: string, updater: WorkspaceUpdater): boolean {
+    if (!findProject(projectId)) return false
+    const held = findWorkspace(projectId)
+    const next = updater(held ?? normalizeWorkspaceForProject(projectId))
+    if (next !== held) projectWorkspaces.value = { ...projectWorkspaces.value, [projectId]: next }
+    return true
+  }
+
+  function ensureProjectWorkspace(projectId: string): void {
+    updateProjectWorkspace(projectId, (workspace) => workspace)
+  }
+
+  function replaceChapter(projectId: string, next: ChapterRecord): void {
+    updateProjectWorkspace(projectId, (workspace) => ({
+      ...workspace,
+      chapters: workspace.chapters.map((chapter) => (chapter.id === next.id ? next : chapter)),
+    }))
+  }
+
+  function syncProjectWordCount(projectId: string): void {
+    const chapters = findWorkspace(projectId)?.chapters
+    const project = findProject(projectId)
+    if (!chapters || !project) return
+    const total = chapters.reduce((sum, chapter) => sum + ledger.wordCount(projectId, chapter), 0)
+    const wordCount = formatProjectWordCount(total)
+    if (wordCount === project.wordCount) return
+    projects.value = projects.value.map((entry) => (entry === project ? { ...project, wordCount } : entry))
+  }
+
+  /** Keeps the open chapter and document among those that the project has. */
+  function syncSelectedChapter(projectId = selectedProjectId.value): void {
+    const workspace = findWorkspace(projectId)
+    const chapterId = (findChapter(projectId, selectedChapterId.value) ?? workspace?.chapters[0])?.id ?? ''
+    selectedChapterId.value = chapterId
+
+    const shown = state.activeChapterDocumentSelection.value
+    const exists =
+      shown.type === 'main' ||
+      workspace?.chapterParallelDocuments.some(
+        (entry) => entry.id === shown.documentId && entry.chapterId === chapterId,
+      )
+    if (shown.chapterId !== chapterId || !exists)
+      state.activeChapterDocumentSelection.value = { type: 'main', chapterId }
+  }
+
+  return {
+    findProject,
+    findWorkspace,
+    findChapter,
+    getProjectWorkspace,
+    getProjectKind,
+    getChapterContext,
+    withEpisodesOf,
+    normalizeWorkspaceForProject,
+    updateProjectWorkspace,
+    ensureProjectWorkspace,
+    replaceChapter,
+    syncProjectWordCount,
+    syncSelectedChapter,
+  }
+}

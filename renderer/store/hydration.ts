@@ -1,0 +1,121 @@
+import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
+import { normalizeKnowledgeDocuments } from '@shared/knowledge/documents'
+import { backfillReferenceWorkFingerprintMetadata } from '@shared/knowledge/reference-documents'
+import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
+import { findLegacyGeneratedEmptyVolumeIds } from '@shared/outline/volumes'
+import { normalizeProjectSummary } from '@shared/projects/normalize'
+import { normalizeAppSettings } from '@shared/settings/normalize'
+import { errorMessage, finiteNumber } from '@shared/values'
+import { readChapterWordCounts, readColdChapterKeys } from '@shared/workspace/envelope'
+import { buildWorkspaceMapFromLegacy } from '@shared/workspace/payload'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import type { StoreCore } from './core'
+import { DEFAULT_THEME } from './core/state'
+
+export type Hydration = ReturnType<typeof createHydration>
+
+/** Fills the store from the host. */
+export function createHydration({ state, ledger, workspaces, bodies, persistence, resets }: StoreCore) {
+  /** Answers whether chapters were made that storage does not have yet. */
+  function applyWorkspaces(payload: Partial<WorkspacePayload>): boolean {
+    const stored = payload.workspaces ?? buildWorkspaceMapFromLegacy(payload, state.selectedProjectId.value)
+    const projectIds = new Set([...Object.keys(stored), ...state.projects.value.map(({ id }) => id)])
+    const entries = [...projectIds].map((id) => [id, workspaces.normalizeWorkspaceForProject(id, stored[id])] as const)
+    state.projectWorkspaces.value = Object.fromEntries(entries)
+    return entries.some(([id, { chapters }]) => chapters.length > (stored[id]?.chapters?.length ?? 0))
+  }
+
+  function applyWorkspaceState(payload: Partial<WorkspacePayload> | null | undefined, keepProjectId = ''): void {
+    if (!payload) return
+    state.theme.value = payload.theme || DEFAULT_THEME
+    ledger.restart(readColdChapterKeys(payload), Object.entries(readChapterWordCounts(payload)))
+    // The workspaces are normalized by their project's kind, and the works against their documents.
+    state.projects.value = (payload.projects ?? []).map((project) => normalizeProjectSummary(project))
+    state.selectedProjectId.value =
+      workspaces.findProject(keepProjectId)?.id ?? payload.selectedProjectId ?? state.projects.value[0]?.id ?? ''
+    const madeChapters = applyWorkspaces(payload)
+    state.appSettings.value = normalizeAppSettings(payload.appSettings)
+    state.coverWorkbenchHistory.value = payload.coverWorkbenchHistory ?? []
+    state.knowledgeDocuments.value = normalizeKnowledgeDocuments(payload.knowledgeDocuments)
+    state.referenceWorks.value = backfillReferenceWorkFingerprintMetadata(
+      normalizeReferenceWorks(payload.referenceWorks),
+      state.knowledgeDocuments.value,
+    )
+    workspaces.syncSelectedChapter()
+    // The host refuses text for an episode that exists only here.
+    if (madeChapters) persistence.schedulePersist('fast')
+  }
+
+  function cleanupLegacyGeneratedEmptyVolumes(): number {
+    let removed = 0
+    for (const { id: projectId, projectKind } of state.projects.value) {
+      const volumeIds = findLegacyGeneratedEmptyVolumeIds({ projectKind, ...workspaces.getProjectWorkspace(projectId) })
+      if (volumeIds.length === 0) continue
+      for (const volumeId of volumeIds) persistence.queueExplicitCloudDelete(projectId, 'outline_volume', volumeId)
+      workspaces.updateProjectWorkspace(projectId, (workspace) => ({
+        ...workspace,
+        outlineVolumes: workspace.outlineVolumes.filter(({ id }) => !volumeIds.includes(id)),
+      }))
+      removed += volumeIds.length
+    }
+    if (removed > 0) persistence.schedulePersist('fast')
+    return removed
+  }
+
+  async function load(): Promise<void> {
+    const epoch = state.webWorkspaceEpoch.value
+    try {
+      const answer = await platformApi.loadWorkspace(undefined)
+      if (epoch !== state.webWorkspaceEpoch.value) return
+      if (!answer.success || !answer.payload) throw new Error(answer.success ? '' : answer.error)
+      state.cloudSyncGeneration.value = finiteNumber(answer.cloudSyncGeneration) ?? 0
+      applyLoaded(answer.payload)
+      persistence.setLoadError(null)
+    } catch (error) {
+      if (epoch !== state.webWorkspaceEpoch.value) return
+      console.error('[workspace] loadWorkspace failed:', error)
+      // Nothing will be saved from here on, so the author must always be told.
+      persistence.setLoadError(errorMessage(error, '读取工作区失败'))
+    }
+    state.hasHydrated.value = true
+  }
+
+  function applyLoaded(payload: WorkspacePayload): void {
+    state.hasLoadedWorkspace.value = true
+    try {
+      applyWorkspaceState(payload)
+    } catch (error) {
+      // Half a workspace must never be saved over the whole one.
+      state.hasLoadedWorkspace.value = false
+      throw error
+    }
+  }
+
+  async function initialize(): Promise<void> {
+    await load()
+    if (!state.hasLoadedWorkspace.value) return
+    cleanupLegacyGeneratedEmptyVolumes()
+    void bodies.ensureLoaded(state.selectedProjectId.value, state.selectedChapterId.value)
+  }
+
+  /** Web edition: drops all that belongs to the previous account, unsent changes included, and loads again. */
+  async function reloadWebWorkspace(authenticated: boolean, resetNavigation: boolean): Promise<void> {
+    if (hasDesktopBridge()) return
+    state.webWorkspaceEpoch.value += 1
+    state.hasHydrated.value = false
+    state.hasLoadedWorkspace.value = false
+    persistence.resetWorkspacePersistence()
+    state.cloudSyncGeneration.value = 0
+    state.pendingChapterInsertion.value = null
+    state.currentChapterSelection.value = null
+    state.assistantFocusTarget.value = null
+    state.adaptationReferenceWorkId.value = ''
+    resets.call()
+    if (resetNavigation) state.currentView.value = 'projects'
+    applyWorkspaceState({})
+    if (authenticated) await initialize()
+    else state.hasHydrated.value = true
+  }
+
+  return { initialize, reloadWebWorkspace, applyWorkspaceState, cleanupLegacyGeneratedEmptyVolumes }
+}

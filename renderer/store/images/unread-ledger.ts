@@ -1,0 +1,115 @@
+import { normalizeAssetImageValues } from '@shared/images/references'
+import { asRecord, isOneOf, nowIso, trimmedText } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+
+export const WORKSPACE_IMAGE_UNREAD_LEDGER_LIMIT = 500
+
+const IMAGE_ENTITY_TYPES = ['character', 'scene_location', 'scene_family', 'prop_item'] as const
+export type ImageEntityType = (typeof IMAGE_ENTITY_TYPES)[number]
+
+export interface UnreadTarget {
+  scopeId: string
+  projectId: string
+  entityType: ImageEntityType
+  entityId: string
+}
+
+export interface WorkspaceImageUnreadRecord extends UnreadTarget {
+  imagePaths: string[]
+  markedAt: string
+}
+
+export type WorkspaceImageUnreadLedger = Record<string, WorkspaceImageUnreadRecord>
+export type ImageAddition = Pick<WorkspaceImageUnreadRecord, 'entityType' | 'entityId' | 'imagePaths'>
+type ImageOwners = Pick<ProjectWorkspace, 'characters' | 'sceneLocations' | 'sceneFamilies' | 'propItems'>
+
+export function workspaceImageUnreadKey({ scopeId, projectId, entityType, entityId }: UnreadTarget): string {
+  return JSON.stringify([scopeId, projectId.trim(), entityType, entityId.trim()])
+}
+
+function normalizeRecord(value: unknown): WorkspaceImageUnreadRecord | undefined {
+  const stored = asRecord(value)
+  const entityType = trimmedText(stored.entityType)
+  const texts = {
+    scopeId: trimmedText(stored.scopeId),
+    projectId: trimmedText(stored.projectId),
+    entityId: trimmedText(stored.entityId),
+    markedAt: trimmedText(stored.markedAt),
+  }
+  const imagePaths = normalizeAssetImageValues(stored.imagePaths)
+  const isComplete = Object.values(texts).every(Boolean) && imagePaths.length > 0
+  if (!isComplete || Number.isNaN(Date.parse(texts.markedAt)) || !isOneOf(entityType, IMAGE_ENTITY_TYPES))
+    return undefined
+  return { ...texts, entityType, imagePaths }
+}
+
+function newest(records: WorkspaceImageUnreadRecord[]): WorkspaceImageUnreadLedger {
+  const kept = records
+    .sort((a, b) => b.markedAt.localeCompare(a.markedAt))
+    .slice(0, WORKSPACE_IMAGE_UNREAD_LEDGER_LIMIT)
+  return Object.fromEntries(kept.map((record) => [workspaceImageUnreadKey(record), record]))
+}
+
+export function normalizeWorkspaceImageUnreadLedger(value: unknown): WorkspaceImageUnreadLedger {
+  return newest(Object.values(asRecord(value)).flatMap((entry) => normalizeRecord(entry) ?? []))
+}
+
+/** Answers the ledger itself when the mark is not valid. */
+export function markWorkspaceImageUnreadRecord(
+  ledger: WorkspaceImageUnreadLedger,
+  mark: UnreadTarget & { imagePaths: readonly string[]; markedAt?: string },
+): WorkspaceImageUnreadLedger {
+  const record = normalizeRecord({ ...mark, markedAt: mark.markedAt ?? nowIso() })
+  if (!record) return ledger
+  const { [workspaceImageUnreadKey(record)]: earlier, ...others } = ledger
+  const imagePaths = [...new Set([...(earlier?.imagePaths ?? []), ...record.imagePaths])]
+  return newest([{ ...record, imagePaths }, ...Object.values(others)])
+}
+
+/** Answers the ledger itself when no record matches. */
+export function withoutUnreadRecords(
+  ledger: WorkspaceImageUnreadLedger,
+  matches: (record: WorkspaceImageUnreadRecord, key: string) => boolean,
+): WorkspaceImageUnreadLedger {
+  const kept = Object.entries(ledger).filter(([key, record]) => !matches(record, key))
+  return kept.length === Object.keys(ledger).length ? ledger : Object.fromEntries(kept)
+}
+
+type ImageLists = (readonly string[] | undefined)[]
+
+function imageListsOf(owners: ImageOwners, entityType: ImageEntityType): [id: string, lists: ImageLists][] {
+  switch (entityType) {
+    case 'character':
+      return owners.characters.map(({ id, characterImages, appearanceVariants = [] }) => [
+        id,
+        [characterImages, ...appearanceVariants.map(({ images }) => images)],
+      ])
+    case 'scene_location':
+      return owners.sceneLocations.map((scene) => [scene.id, [scene.sceneImages, scene.colorPaletteImages]])
+    case 'scene_family':
+      return owners.sceneFamilies.map(({ id, spatialBlueprint }) => [
+        id,
+        [spatialBlueprint?.blueprintImages, spatialBlueprint?.cleanBlueprintImages],
+      ])
+    case 'prop_item':
+      return owners.propItems.map((prop) => [prop.id, [prop.propImages]])
+  }
+}
+
+const imagesIn = (lists: ImageLists = []) => normalizeAssetImageValues(lists.flatMap((list) => list ?? []))
+
+export function workspaceImageEntityOwnsAnyPath(owners: ImageOwners, mark: ImageAddition): boolean {
+  const lists = imageListsOf(owners, mark.entityType).find(([id]) => id === mark.entityId)?.[1]
+  return imagesIn(lists).some((path) => mark.imagePaths.includes(path))
+}
+
+export function collectWorkspaceImageAdditions(previous: ImageOwners, next: ImageOwners): ImageAddition[] {
+  return IMAGE_ENTITY_TYPES.flatMap((entityType) => {
+    const before = new Map(imageListsOf(previous, entityType))
+    return imageListsOf(next, entityType).flatMap(([entityId, lists]) => {
+      const known = new Set(imagesIn(before.get(entityId)))
+      const imagePaths = imagesIn(lists).filter((path) => !known.has(path))
+      return imagePaths.length > 0 ? [{ entityType, entityId, imagePaths }] : []
+    })
+  })
+}

@@ -1,0 +1,67 @@
+import { defineStore } from 'pinia'
+import { createAiRunLog } from './ai-runs'
+import { createChapterBodies } from './chapters/bodies'
+import { createChapterEditing } from './chapters/editing'
+import { createChapterList } from './chapters/list'
+import { createChapterVersions } from './chapters/versions'
+import { createStoreCore } from './core'
+import { createHandOffs } from './hand-offs'
+import { createHydration } from './hydration'
+import { createImageUnread } from './images/unread'
+import { createKnowledge } from './knowledge'
+import { createNavigation } from './navigation'
+import { createPartialLoads } from './partial-loads'
+import { createFusionProjects } from './projects/fusion'
+import { createProjectImport } from './projects/import'
+import { createProjectLifecycle } from './projects/lifecycle'
+import { createRemoteSnapshots } from './remote-snapshots'
+import { createSaving } from './saving'
+import { createSettings } from './settings'
+import { createInspiration } from './story/inspiration'
+import { createOutlineItems, createOutlineVolumes } from './story/outline'
+import { createPlotThreads } from './story/plot-threads'
+import { createWorkflowDocuments } from './story/workflow-documents'
+import { createViews } from './views'
+import { createWorkspaceUpdates } from './workspace-updates'
+
+export type AppStore = ReturnType<typeof useAppStore>
+
+/** All working state of the interface. A subject is one module over the core, and one line here. */
+export const useAppStore = defineStore('app', () => {
+  const core = createStoreCore()
+  const hydration = createHydration(core)
+  const navigation = createNavigation(core)
+  const bodies = createChapterBodies(core)
+  const editing = createChapterEditing(core)
+  const unread = createImageUnread(core)
+  const runLog = createAiRunLog(core)
+  const projects = createProjectLifecycle(core, navigation, runLog, unread)
+
+  return {
+    ...core.state,
+    ...createViews(core),
+    ...createSaving(core),
+    ...createWorkspaceUpdates(core),
+    ...hydration,
+    ...createRemoteSnapshots(core, hydration, unread),
+    ...createPartialLoads(core),
+    ...navigation,
+    ...createSettings(core),
+    ...projects,
+    ...createProjectImport(projects),
+    ...createFusionProjects(core, navigation, projects),
+    ...bodies,
+    ...editing,
+    ...createChapterList(core, navigation),
+    ...createChapterVersions(core, bodies, editing, navigation),
+    ...createHandOffs(core),
+    ...createOutlineVolumes(core),
+    ...createOutlineItems(core),
+    ...createWorkflowDocuments(core),
+    ...createInspiration(core),
+    ...createPlotThreads(core),
+    ...createKnowledge(core, projects),
+    ...unread,
+    appendAiRun: runLog.appendAiRun,
+  }
+})

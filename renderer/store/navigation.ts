@@ -1,0 +1,122 @@
+import { hasDesktopBridge } from '@renderer/platform/api'
+import type { StoreCore } from './core'
+import type { AppView, WorkbenchPanel } from './places'
+
+export type Navigation = ReturnType<typeof createNavigation>
+
+/** Which page is shown, and with which project and chapter. */
+export function createNavigation(core: StoreCore) {
+  const { state, workspaces, bodies, persistence } = core
+  const { selectedProjectId, selectedChapterId, currentView, activePanel, pendingChapterInsertion } = state
+
+  /** Opens the project, or none for the empty id, without changing the page. */
+  function selectProject(projectId: string): void {
+    if (projectId !== selectedProjectId.value) {
+      if (selectedProjectId.value) core.leaveChapter()
+      state.currentChapterSelection.value = null
+    }
+    workspaces.ensureProjectWorkspace(projectId)
+    selectedProjectId.value = projectId
+    workspaces.syncSelectedChapter()
+  }
+
+  /** The desktop opens with the project that was selected last. */
+  function rememberSelection(): void {
+    if (hasDesktopBridge()) persistence.schedulePersist('fast')
+  }
+
+  function showView(view: AppView): void {
+    if (currentView.value === 'chapter-studio' && view !== 'chapter-studio') core.leaveChapter()
+    currentView.value = view
+  }
+
+  function setPanel(panel: WorkbenchPanel): void {
+    activePanel.value = panel
+    state.lastWorkbenchPanel.value = panel
+    showView('workbench')
+  }
+
+  function openProject(projectId: string): void {
+    if (!workspaces.findProject(projectId)) return
+    selectProject(projectId)
+    pendingChapterInsertion.value = null
+    setPanel('overview')
+  }
+
+  function backToProjects(projectId?: string): void {
+    if (projectId !== selectedProjectId.value) {
+      selectProject(workspaces.findProject(projectId ?? '')?.id ?? '')
+      pendingChapterInsertion.value = null
+      rememberSelection()
+    }
+    showView('projects')
+  }
+
+  function ensureCurrentShortDramaChaptersFromOutline(): void {
+    const projectId = selectedProjectId.value
+    const held = workspaces.getProjectWorkspace(projectId)
+    if (workspaces.getProjectKind(projectId) !== 'short-drama' || held.outlineItems.length === 0) return
+    const normalized = workspaces.normalizeWorkspaceForProject(projectId, held)
+    if (JSON.stringify(normalized.chapters) === JSON.stringify(held.chapters)) return
+    core.changeProject(projectId, () => normalized)
+  }
+
+  /** Makes a chapter, or one of its documents, the open one, without changing the page. */
+  function focusChapter(chapterId: string, documentId?: string | null): void {
+    if (chapterId !== selectedChapterId.value) core.leaveChapter()
+    else core.editorFlushes.call()
+    selectedChapterId.value = chapterId
+    state.activeChapterDocumentSelection.value = documentId
+      ? { type: 'parallel', chapterId, documentId }
+      : { type: 'main', chapterId }
+    pendingChapterInsertion.value = null
+    state.currentChapterSelection.value = null
+    activePanel.value = 'chapters'
+    if (!documentId) void bodies.ensureLoaded(selectedProjectId.value, chapterId)
+  }
+
+  function selectChapterDocument(chapterId: string, documentId?: string | null): void {
+    focusChapter(chapterId, documentId)
+    showView('chapter-studio')
+  }
+
+  function openChapterStudio(chapterId?: string): void {
+    ensureCurrentShortDramaChaptersFromOutline()
+    if (chapterId && chapterId !== selectedChapterId.value) focusChapter(chapterId)
+    else if (!selectedChapterId.value) workspaces.syncSelectedChapter()
+    pendingChapterInsertion.value = null
+    activePanel.value = 'chapters'
+    showView('chapter-studio')
+    void bodies.ensureLoaded(selectedProjectId.value, selectedChapterId.value)
+  }
+
+  function openAdaptationDeconstruction(referenceWorkId = '', { mode }: { mode?: string } = {}): void {
+    state.adaptationReferenceWorkId.value = referenceWorkId.trim()
+    state.adaptationDeconstructionOpenMode.value = mode === 'new' ? 'new' : 'latest'
+    pendingChapterInsertion.value = null
+    showView('deconstruction-adaptation')
+  }
+
+  function openWithAnyProject(view: AppView, projectId = selectedProjectId.value): void {
+    const project = workspaces.findProject(projectId.trim()) ?? state.projects.value[0]
+    if (project) selectProject(project.id)
+    showView(view)
+    rememberSelection()
+  }
+
+  return {
+    showView,
+    setPanel,
+    selectProject,
+    openProject,
+    backToProjects,
+    focusChapter,
+    selectChapter: (chapterId: string) => selectChapterDocument(chapterId),
+    selectChapterDocument,
+    openChapterStudio,
+    ensureCurrentShortDramaChaptersFromOutline,
+    openAdaptationDeconstruction,
+    openCoverWorkbenchPage: (projectId?: string) => openWithAnyProject('cover-workbench', projectId),
+    openVideoAnalysisPage: (projectId?: string) => openWithAnyProject('video-analysis', projectId),
+  }
+}

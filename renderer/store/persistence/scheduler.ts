@@ -1,0 +1,227 @@
+import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
+import { withMutations } from '@shared/mutations/apply'
+import type { ChapterMutationPayload } from '@shared/mutations/types'
+import { resolveAutoSaveDelayMs } from '@shared/settings/auto-save'
+import { errorMessage, isRecord } from '@shared/values'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import { unlessSuperseded } from './host-link'
+import { createSaveRunner } from './save-runner'
+import { createTimer } from './timer'
+import type { PersistenceDeps, SaveResult } from './types'
+
+export const WORKSPACE_MUTATION_DELAY_MS = 800
+export const FAST_PERSIST_DELAY_MS = 1000
+export const WORKSPACE_SYNC_DELAY_MS = 400
+export const SETTINGS_PERSIST_DELAY_MS = 500
+
+const NOT_LOADED = '工作区尚未加载，无法保存'
+
+export type WorkspacePersistence = ReturnType<typeof createWorkspacePersistence>
+
+/**
+ * Decides when the host hears of a change: chapter fields as mutations that stay queued until their receipt,
+ * everything else as a snapshot, the settings as their own row, and the current state as a publication.
+ */
+export function createWorkspacePersistence(deps: PersistenceDeps) {
+  const saveTimer = createTimer(persistWorkspace)
+  const mutationTimer = createTimer(flushChapterMutations)
+  const settingsTimer = createTimer(persistAppSettings)
+  const syncTimer = createTimer(flushWorkspaceSync)
+  const runner = createSaveRunner(deps, {
+    beforeSave: saveTimer.cancel,
+    beforeFlush: mutationTimer.cancel,
+    changed: reportStatus,
+  })
+  const { queue, snapshots, sender } = runner
+  let loadError: string | null = null
+  let applyingRemote = false
+
+  const isSaveDue = () => saveTimer.dueAt !== null || runner.runningSave() !== null
+  const isPending = () =>
+    isSaveDue() || !queue.isEmpty() || runner.runningFlush() !== null || settingsTimer.dueAt !== null
+  const currentError = () =>
+    loadError ?? runner.snapshotFailure()?.error ?? sender.currentError() ?? runner.settingsError()
+
+  function reportStatus(): void {
+    const dueTimes = [saveTimer.dueAt, mutationTimer.dueAt].filter((time) => time !== null)
+    const scheduledPersistAt = dueTimes.length > 0 ? Math.min(...dueTimes) : null
+    deps.onStatus({ scheduledPersistAt, error: currentError(), pending: isPending() })
+  }
+
+  function setLoadError(error: string | null): void {
+    loadError = error
+    reportStatus()
+  }
+
+  // Publication
+
+  function scheduleWorkspaceSync(): void {
+    if (deps.canSave() && !applyingRemote) syncTimer.restart(WORKSPACE_SYNC_DELAY_MS)
+  }
+
+  function flushWorkspaceSync(): void {
+    if (!deps.canSave() || applyingRemote) return
+    syncTimer.cancel()
+    deps.host
+      .publishWorkspaceSync(deps.serializeWorkspaceState())
+      .catch((error) => console.warn('[workspace] publishWorkspaceSync failed:', errorMessage(error)))
+  }
+
+  /** Unsaved chapter changes are laid over what arrives, and stay queued. */
+  function receiveRemoteSnapshot(payload: WorkspacePayload, apply: (payload: WorkspacePayload) => void): void {
+    if (!isRecord(payload)) return
+    applyingRemote = true
+    try {
+      const { workspaces } = payload
+      apply(workspaces ? { ...payload, workspaces: withMutations(workspaces, queue.all()) } : payload)
+      if (runner.snapshotFailure()?.skipped) schedulePersist('fast')
+    } finally {
+      applyingRemote = false
+    }
+  }
+
+  // Snapshot and settings
+
+  function schedulePersist(mode: 'autosave' | 'fast' = 'autosave', { syncWorkspace = true } = {}): void {
+    if (!deps.canSave()) return
+    if (syncWorkspace) scheduleWorkspaceSync()
+    if (mode === 'fast') saveTimer.restart(FAST_PERSIST_DELAY_MS)
+    else {
+      // Never later than already planned: an author who pauses only briefly would never be saved.
+      const delay = resolveAutoSaveDelayMs(deps.getSettingsSnapshot().appSettings.autoSaveInterval)
+      if (saveTimer.dueAt === null || Date.now() + delay < saveTimer.dueAt) saveTimer.restart(delay)
+    }
+    reportStatus()
+  }
+
+  function cancelPendingWorkspaceSave(): void {
+    saveTimer.cancel()
+    reportStatus()
+  }
+
+  async function persistWorkspace(): Promise<SaveResult> {
+    if (!deps.canSave()) return { success: false, error: loadError ?? NOT_LOADED }
+    loadError = null
+    return runner.save()
+  }
+
+  function scheduleSettingsPersist(): void {
+    if (!deps.canSave()) return
+    settingsTimer.restart(SETTINGS_PERSIST_DELAY_MS)
+    schedulePersist('fast')
+  }
+
+  async function persistAppSettings(): Promise<void> {
+    settingsTimer.cancel()
+    if (deps.canSave()) await unlessSuperseded(runner.saveSettings(), undefined)
+  }
+
+  function queueExplicitCloudDelete(projectId: string, entityType: string, entityId: string): void {
+    const entry = { projectId: projectId.trim(), entityType: entityType.trim(), entityId: entityId.trim() }
+    if (!deps.canSave() || !Object.values(entry).every(Boolean)) return
+    snapshots.queueDelete(entry)
+    if (entry.entityType === 'chapter') dropChapterMutations(entry.projectId, entry.entityId)
+  }
+
+  // Mutations
+
+  /** Of one deleted chapter, or of all chapters of a deleted project. */
+  function dropChapterMutations(projectId: string, chapterId?: string): void {
+    queue.drop((mutation) => mutation.projectId === projectId && (!chapterId || mutation.entityId === chapterId))
+    reportStatus()
+  }
+
+  function scheduleMutationFlush(): void {
+    mutationTimer.restart(WORKSPACE_MUTATION_DELAY_MS)
+    reportStatus()
+  }
+
+  function queueChapterMutation(projectId: string, chapterId: string, fields: ChapterMutationPayload): void {
+    if (!deps.canSave() || !projectId || !chapterId) return
+    queue.setFields(projectId, chapterId, { ...queue.fieldsOf(projectId, chapterId), ...fields })
+    scheduleMutationFlush()
+  }
+
+  function queueAssociations(projectId: string, chapterId: string, overrides: ChapterAssetAssociationOverrides) {
+    if (!deps.canSave() || !projectId || !chapterId) return undefined
+    const mutation = queue.setAssociations(projectId, chapterId, overrides)
+    scheduleMutationFlush()
+    return mutation
+  }
+
+  async function queueAndConfirmChapterAssetAssociationMutation(...change: Parameters<typeof queueAssociations>) {
+    const mutation = queueAssociations(...change)
+    if (!mutation) throw new Error('本集选图尚未加入保存队列')
+    await flushChapterMutations()
+    if (queue.wasAcknowledged(mutation)) return
+    throw new Error(sender.currentError(mutation.projectId) ?? '本集选图尚未收到持久化回执')
+  }
+
+  async function sendMutations(): Promise<void> {
+    do {
+      // A due snapshot goes first, because it may hold the chapter that a mutation changes.
+      if (isSaveDue()) {
+        const saved = await persistWorkspace()
+        // Text must not wait for another keystroke because the snapshot failed.
+        if (!saved.success && !saved.skipped && sender.hasUntried()) scheduleMutationFlush()
+        if (!saved.success) return
+      } else await (runner.runningFlush() ?? runner.flush())
+    } while (sender.hasUntried())
+  }
+
+  /** Settles when every queued mutation has been tried; `persistenceError` tells whether one stayed queued. */
+  async function flushChapterMutations(): Promise<void> {
+    if (!deps.canSave()) return
+    await unlessSuperseded(sendMutations(), undefined)
+    // The text has had its turn; a snapshot that failed earlier gets another one.
+    const failure = runner.snapshotFailure()
+    if (!failure || failure.skipped || sender.hasUntried() || isSaveDue()) return
+    schedulePersist('fast', { syncWorkspace: false })
+  }
+
+  /** Sends all that is outstanding. After a failed load nothing may be sent, and nothing keeps the window open. */
+  async function flushAll(): Promise<SaveResult> {
+    if (!deps.canSave()) return { success: true }
+    // A page that is unloading gets no further turn: the publication leaves now, and the host writes what it holds.
+    if (isPending() || snapshots.hasChanges()) flushWorkspaceSync()
+    const settings = settingsTimer.dueAt !== null || runner.settingsError() ? persistAppSettings() : undefined
+    await flushChapterMutations()
+    const saved = await persistWorkspace()
+    if (sender.hasUntried()) await flushChapterMutations()
+    await settings
+    const error = saved.error ?? currentError()
+    return error ? { success: false, error } : saved
+  }
+
+  function resetWorkspacePersistence(): void {
+    for (const timer of [saveTimer, mutationTimer, settingsTimer, syncTimer]) timer.cancel()
+    runner.reset()
+    setLoadError(null)
+  }
+
+  return {
+    schedulePersist,
+    scheduleSettingsPersist,
+    persistWorkspace,
+    persistAppSettings,
+    cancelPendingWorkspaceSave,
+    scheduleWorkspaceSync,
+    flushWorkspaceSync,
+    cancelPendingWorkspaceSync: syncTimer.cancel,
+    queueChapterMutation,
+    queueChapterAssetAssociationMutation: (...change: Parameters<typeof queueAssociations>) =>
+      queueAssociations(...change)?.mutationId,
+    queueAndConfirmChapterAssetAssociationMutation,
+    queueExplicitCloudDelete,
+    dropChapterMutations,
+    getPendingChapterFields: queue.fieldsOf,
+    hasPendingChapterMutation: (projectId: string, chapterId: string) => !!queue.fieldsOf(projectId, chapterId),
+    /** Whether the page may hold changes that only a snapshot save will store. */
+    isSnapshotOutstanding: () => isSaveDue() || runner.snapshotFailure() !== null,
+    flushChapterMutations,
+    flushAll,
+    receiveRemoteSnapshot,
+    resetWorkspacePersistence,
+    setLoadError,
+  }
+}

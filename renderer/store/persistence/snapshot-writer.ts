@@ -1,0 +1,48 @@
+import type { ExplicitCloudDelete } from '@shared/workspace/types'
+import type { HostLink } from './host-link'
+import type { PersistenceDeps, SaveResult } from './types'
+
+export const SAVE_FAILED = '保存失败'
+const STALE_SAVE = '工作区已更新，等待最新数据后重试保存；未保存正文仍保留在页面中'
+const MAX_DELETES_PER_SAVE = 500
+
+export type SnapshotWriter = ReturnType<typeof createSnapshotWriter>
+
+/** Writes the whole workspace, together with the deletions that the user asked for since the last write. */
+export function createSnapshotWriter(deps: PersistenceDeps, link: HostLink) {
+  const deletes = new Map<string, ExplicitCloudDelete>()
+  let savedRevision: number | null = null
+
+  async function write(): Promise<SaveResult> {
+    const revision = deps.snapshotRevision()
+    const snapshot = deps.serializeWorkspaceState()
+    const carried = [...deletes].slice(0, MAX_DELETES_PER_SAVE)
+    const __explicitCloudDeletes = carried.map(([, entry]) => entry)
+    const payload = carried.length > 0 ? { ...snapshot, __explicitCloudDeletes } : snapshot
+
+    const answer = await link.ask(() => deps.host.saveWorkspace(payload))
+    if (!answer.success) {
+      console.error('[workspace] saveWorkspace failed:', answer.error)
+      return { success: false, error: answer.error || SAVE_FAILED }
+    }
+    if (answer.skipped) return { success: false, skipped: true, error: STALE_SAVE }
+
+    savedRevision = revision
+    for (const [key, entry] of carried) if (deletes.get(key) === entry) deletes.delete(key)
+    deps.bodies.markSnapshotStored(snapshot)
+    return { success: true, warning: answer.warning }
+  }
+
+  return {
+    write,
+    hasChanges: () => deletes.size > 0 || savedRevision !== deps.snapshotRevision(),
+    hasDeletes: () => deletes.size > 0,
+    queueDelete(entry: ExplicitCloudDelete): void {
+      deletes.set([entry.projectId, entry.entityType, entry.entityId].join('\0'), entry)
+    },
+    reset(): void {
+      deletes.clear()
+      savedRevision = null
+    },
+  }
+}

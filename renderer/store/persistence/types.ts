@@ -1,0 +1,42 @@
+import type { PlatformApi } from '@shared/channels'
+import type { AppSettingsRecord } from '@shared/channels/workspace'
+import type { ChapterRecord } from '@shared/chapters/types'
+import type { WorkspacePayload } from '@shared/workspace/types'
+
+export type PersistenceHost = Pick<
+  PlatformApi,
+  'saveWorkspace' | 'mutateWorkspaceBatch' | 'flushWorkspaceMutations' | 'saveAppSettings' | 'publishWorkspaceSync'
+>
+
+/** A save that the host skipped as stale is a failure too: nothing was written. */
+export type SaveResult =
+  | { success: true; warning?: string; error?: undefined; skipped?: undefined }
+  | { success: false; error: string; skipped?: boolean }
+
+export interface PersistenceStatus {
+  scheduledPersistAt: number | null
+  error: string | null
+  pending: boolean
+}
+
+/** What the scheduler asks and tells about chapter bodies in storage. */
+export interface StoredBodies {
+  /** Whether the chapter's body has no text while the stored one has. */
+  wouldErase(projectId: string, chapter: ChapterRecord): boolean
+  markWithheld(projectId: string, chapterId: string): void
+  markStored(projectId: string, chapterId: string, content: string): void
+  markSnapshotStored(snapshot: WorkspacePayload): void
+}
+
+export interface PersistenceDeps {
+  host: PersistenceHost
+  /** False until a load has succeeded: what the page holds before is not the user's workspace. */
+  canSave(): boolean
+  serializeWorkspaceState(): WorkspacePayload
+  /** Rises with every change that only a snapshot carries. */
+  snapshotRevision(): number
+  getSettingsSnapshot(): AppSettingsRecord
+  findChapter(projectId: string, chapterId: string): ChapterRecord | undefined
+  bodies: StoredBodies
+  onStatus(status: PersistenceStatus): void
+}

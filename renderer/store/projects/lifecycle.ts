@@ -1,0 +1,111 @@
+import { platformApi } from '@renderer/platform/api'
+import { buildStarterChapter } from '@shared/chapters/normalize'
+import { createOutlineVolume } from '@shared/outline/volumes'
+import type { ProjectRecord } from '@shared/projects/types'
+import { uniqueId } from '@shared/values'
+import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
+import { storageErrorMessage } from '@shared/workspace/storage-error'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import type { AiRunLog } from '../ai-runs'
+import type { StoreCore } from '../core'
+import { removeById, updateById } from '../core/lists'
+import type { ImageUnread } from '../images/unread'
+import type { Navigation } from '../navigation'
+import type { ActivePanel } from '../places'
+import { changedProjectSummary, newProjectSummary, type ProjectChanges } from './summary'
+
+export interface ProjectWorkspaceSeed extends Partial<ProjectWorkspace> {
+  project: Partial<ProjectRecord> & Pick<ProjectRecord, 'title' | 'genre'>
+  /** Without it a seed without chapters gets a starter chapter. */
+  allowEmptyChapters?: boolean
+}
+
+export interface ProjectDeletion {
+  warning?: string
+  pendingSessionCleanup?: boolean
+}
+
+export type ProjectLifecycle = ReturnType<typeof createProjectLifecycle>
+
+function hasStoryMaterial(seed: Partial<ProjectWorkspace>): boolean {
+  const { worldviewEntries, inspirationEntries, outlineItems, characters, sceneLocations, propItems } = seed
+  return [worldviewEntries, inspirationEntries, outlineItems, characters, sceneLocations, propItems].some(
+    (list) => list?.length,
+  )
+}
+
+export function createProjectLifecycle(core: StoreCore, navigation: Navigation, runs: AiRunLog, unread: ImageUnread) {
+  const { state, ledger, workspaces, persistence } = core
+  const { projects, projectWorkspaces, selectedProjectId } = state
+
+  /** Lists a project first, with bodies that no save has stored yet, and opens it in the workbench. */
+  function addProject(project: ProjectRecord, workspace: ProjectWorkspace, panel: ActivePanel): void {
+    core.editorFlushes.call()
+    ledger.forgetProject(project.id)
+    projects.value = [project, ...removeById(projects.value, project.id)]
+    projectWorkspaces.value = { ...projectWorkspaces.value, [project.id]: workspace }
+    workspaces.syncProjectWordCount(project.id)
+    navigation.selectProject(project.id)
+    state.pendingChapterInsertion.value = null
+    state.activePanel.value = panel
+    navigation.showView('workbench')
+    persistence.schedulePersist('fast')
+  }
+
+  /** Answers the new project's id. */
+  function createProjectWorkspace({ project: fields, allowEmptyChapters, ...seed }: ProjectWorkspaceSeed): string {
+    const project = newProjectSummary({ ...fields, id: fields.id?.trim() || uniqueId('project') })
+    const { id: projectId, projectKind } = project
+    const [firstVolume = createOutlineVolume(), ...otherVolumes] = seed.outlineVolumes ?? []
+    const needsStarter = !seed.chapters?.length && !allowEmptyChapters
+    const allRuns = [...runs.takeEarlierRuns(projectId), ...(seed.aiRuns ?? [])].filter(({ id }) => id.trim())
+    const stored = {
+      ...seed,
+      outlineVolumes: [firstVolume, ...otherVolumes],
+      chapters: needsStarter ? [buildStarterChapter(firstVolume.id, projectKind)] : seed.chapters,
+      aiRuns: [...new Map(allRuns.map((run) => [run.id, { ...run, projectId }])).values()],
+    }
+    const workspace = normalizeProjectWorkspaceData(stored, { projectKind })
+    addProject(project, workspace, hasStoryMaterial(seed) ? 'overview' : 'chapters')
+    return projectId
+  }
+
+  function updateProject(projectId: string, changes: ProjectChanges): void {
+    projects.value = updateById(projects.value, projectId, (project) => changedProjectSummary(project, changes))
+    persistence.schedulePersist('fast')
+  }
+
+  function forgetProject(projectId: string): void {
+    const { [projectId]: _deleted, ...others } = projectWorkspaces.value
+    persistence.dropChapterMutations(projectId)
+    ledger.forgetProject(projectId)
+    projects.value = removeById(projects.value, projectId)
+    projectWorkspaces.value = others
+    unread.clearWorkspaceImageUnreadForProject(projectId)
+  }
+
+  /** Nothing changes in memory until the host has deleted the project. Rejects with a sentence for the author. */
+  async function deleteProject(projectId: string): Promise<ProjectDeletion> {
+    if (!workspaces.findProject(projectId)) return {}
+    core.editorFlushes.call()
+    const saved = await persistence.persistWorkspace()
+    if (!saved.success) throw new Error(saved.skipped ? '项目保存尚未完成，请刷新后重试删除' : saved.error)
+
+    // The host's snapshot without the project may arrive before its answer and select another one.
+    const wasSelected = selectedProjectId.value === projectId
+    const answer = await platformApi.deleteLocalProject({ projectId })
+    if (!answer.success) throw new Error(answer.error || '删除本机项目失败')
+
+    forgetProject(projectId)
+    if (wasSelected || selectedProjectId.value === projectId) {
+      navigation.selectProject(projects.value[0]?.id ?? '')
+      state.pendingChapterInsertion.value = null
+      navigation.showView('projects')
+    }
+    persistence.schedulePersist('fast')
+    const { warning, pendingSessionCleanup } = answer
+    return { ...(warning && { warning: storageErrorMessage(warning) }), pendingSessionCleanup }
+  }
+
+  return { addProject, createProjectWorkspace, updateProject, deleteProject }
+}

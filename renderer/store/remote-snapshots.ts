@@ -1,0 +1,64 @@
+import { getPlatformBridgeOrNull } from '@renderer/platform/api'
+import { chapterKey, splitChapterKey } from '@shared/chapters/chapter-key'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { finiteNumber } from '@shared/values'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import { onScopeDispose } from 'vue'
+import type { StoreCore } from './core'
+import type { Hydration } from './hydration'
+import type { ImageUnread } from './images/unread'
+
+/** Takes in the whole workspace as the host or another window has it, without disturbing the author. */
+export function createRemoteSnapshots(core: StoreCore, hydration: Hydration, unread: ImageUnread) {
+  const { state, ledger, workspaces, bodies, persistence } = core
+  const { selectedProjectId, selectedChapterId } = state
+
+  /** Unsaved text was laid over chapters that arrived without a body; for them `content` is no placeholder. */
+  function keepUnsavedBodies(): void {
+    for (const key of ledger.cold) {
+      const { projectId, chapterId } = splitChapterKey(key)
+      if (persistence.getPendingChapterFields(projectId, chapterId)?.content === undefined) continue
+      const chapter = workspaces.findChapter(projectId, chapterId)
+      if (chapter) bodies.putWithBody(projectId, chapter)
+    }
+  }
+
+  /** The editor goes on showing its text while the stored one is read. Being cold, that text is never saved. */
+  function keepShowing(projectId: string, shown: ChapterRecord): void {
+    const key = chapterKey(projectId, shown.id)
+    const arrived = workspaces.findChapter(projectId, shown.id)
+    if (!arrived || !ledger.cold.has(key)) return
+    ledger.loadStates.set(key, 'loaded')
+    workspaces.replaceChapter(projectId, { ...arrived, content: shown.content })
+  }
+
+  function applyRemoteWorkspaceState(payload: WorkspacePayload): void {
+    const projectId = selectedProjectId.value
+    const previous = state.projectWorkspaces.value
+    const openKey = chapterKey(projectId, selectedChapterId.value)
+    const wasShown = !ledger.cold.has(openKey) || ledger.loadStates.get(openKey) === 'loaded'
+    const shown = wasShown ? workspaces.findChapter(projectId, selectedChapterId.value) : undefined
+
+    hydration.applyWorkspaceState(payload, projectId)
+    const generation = finiteNumber(payload.__cloudSyncGeneration) ?? 0
+    state.cloudSyncGeneration.value = Math.max(state.cloudSyncGeneration.value, generation)
+    keepUnsavedBodies()
+    if (shown) keepShowing(projectId, shown)
+    void bodies.ensureLoaded(selectedProjectId.value, selectedChapterId.value)
+
+    for (const [id, before] of Object.entries(previous)) {
+      const after = workspaces.findWorkspace(id)
+      if (after) unread.markWorkspaceImageAdditions(id, before, after)
+    }
+  }
+
+  function handleRemoteWorkspaceSync(payload: WorkspacePayload): void {
+    core.editorFlushes.call()
+    persistence.receiveRemoteSnapshot(payload, applyRemoteWorkspaceState)
+  }
+
+  const unsubscribe = getPlatformBridgeOrNull()?.onWorkspaceSync?.(handleRemoteWorkspaceSync)
+  if (unsubscribe) onScopeDispose(unsubscribe)
+
+  return { handleRemoteWorkspaceSync }
+}

@@ -1,0 +1,28 @@
+import { computed } from 'vue'
+import type { StoreCore } from './core'
+import type { SaveResult } from './persistence/types'
+
+/** The saving as pages see and steer it. */
+export function createSaving({ persistence, saveStatus, editorFlushes, notices, serializeWorkspaceState }: StoreCore) {
+  const { flushAll, setLoadError: _setLoadError, receiveRemoteSnapshot: _receive, ...operations } = persistence
+
+  /** Saves all that the page still holds: the editor's text, chapter changes, the workspace and the settings. */
+  function flushBeforeClose(): Promise<SaveResult> {
+    editorFlushes.call()
+    return flushAll()
+  }
+
+  return {
+    ...operations,
+    scheduledPersistAt: computed(() => saveStatus.value.scheduledPersistAt),
+    persistenceError: computed(() => saveStatus.value.error),
+    isPersistencePending: computed(() => saveStatus.value.pending),
+    serializeWorkspaceState,
+    flushBeforeClose,
+    /** An open editor hands in the function that reports its unsent text at once. */
+    registerEditorFlush: editorFlushes.add,
+    flushEditorContent: editorFlushes.call,
+    /** Things to tell the author once; they are no saving errors. */
+    onNotice: notices.add,
+  }
+}

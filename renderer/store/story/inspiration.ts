@@ -1,0 +1,56 @@
+import { toIsoTimestamp, trimmedList, uniqueId } from '@shared/values'
+import { MAX_INSPIRATION_TAGS } from '@shared/workspace/story-records'
+import type { InspirationEntry } from '@shared/workspace/types'
+import type { StoreCore } from '../core'
+import { removeById, renumbered, updateById } from '../core/lists'
+
+export type InspirationFields = Partial<Omit<InspirationEntry, 'id'>>
+
+const NEW_ENTRY_CONTENT = '这里记录一个可以继续扩写的灵感片段，你可以补充场景、冲突、情绪或关键台词。'
+
+const readTags = (tags?: string[]) => trimmedList(tags, { maxItems: MAX_INSPIRATION_TAGS })
+
+export function createInspiration({ state, persistence, changeProject }: StoreCore) {
+  const { selectedProjectId } = state
+
+  function change(projectId: string, update: (entries: InspirationEntry[]) => InspirationEntry[]): void {
+    changeProject(projectId, (held) => ({ ...held, inspirationEntries: renumbered(update(held.inspirationEntries)) }))
+  }
+
+  function createInspirationEntry(fields: InspirationFields = {}, projectId = selectedProjectId.value): void {
+    change(projectId, (entries) => [
+      {
+        id: uniqueId('inspiration'),
+        type: fields.type?.trim() || '场景火花',
+        title: fields.title?.trim() || `灵感卡片 ${entries.length + 1}`,
+        content: fields.content?.trim() || NEW_ENTRY_CONTENT,
+        tags: readTags(fields.tags),
+        source: fields.source === 'ai' ? 'ai' : 'manual',
+        sortOrder: 0,
+        createdAt: toIsoTimestamp(fields.createdAt),
+        updatedAt: toIsoTimestamp(fields.updatedAt ?? fields.createdAt),
+      },
+      ...entries,
+    ])
+  }
+
+  function updateInspirationEntry(entryId: string, fields: InspirationFields, projectId = selectedProjectId.value) {
+    const update = (entry: InspirationEntry) => ({
+      ...entry,
+      type: fields.type?.trim() || entry.type,
+      title: fields.title?.trim() || entry.title,
+      content: fields.content?.trim() || entry.content,
+      tags: fields.tags?.length ? readTags(fields.tags) : entry.tags,
+      source: fields.source ?? entry.source,
+      updatedAt: toIsoTimestamp(fields.updatedAt),
+    })
+    change(projectId, (entries) => updateById(entries, entryId, update))
+  }
+
+  function deleteInspirationEntry(entryId: string): void {
+    persistence.queueExplicitCloudDelete(selectedProjectId.value, 'inspiration_entry', entryId)
+    change(selectedProjectId.value, (entries) => removeById(entries, entryId))
+  }
+
+  return { createInspirationEntry, updateInspirationEntry, deleteInspirationEntry }
+}

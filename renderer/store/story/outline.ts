@@ -1,0 +1,155 @@
+import { resolveShortDramaChapterFallbackTitle } from '@shared/chapters/episode-titles'
+import { insertIntoVolumeSection } from '@shared/outline/items'
+import { resolveFallbackChapterSummary, SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY } from '@shared/outline/placeholders'
+import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
+import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
+import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import type { ProjectKind } from '@shared/projects/types'
+import { uniqueId } from '@shared/values'
+import type { StoreCore } from '../core'
+import { moveOnto, nextNumberInVolume, removeById, renumbered, resolveVolumeId, updateById } from '../core/lists'
+
+export type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>>
+export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
+
+const NEW_ITEM_SUMMARY = '这里是新的剧情大纲节点草稿，可以继续补充剧情推进、角色目标和关键转折。'
+
+function buildItem(fields: OutlineItemFields, volumeId: string, number: number, kind: ProjectKind): OutlineItem {
+  const isNovel = kind === 'novel'
+  const title = isNovel ? `第${number}章：新剧情节点` : resolveShortDramaChapterFallbackTitle(number, '新剧情节点')
+  return {
+    id: uniqueId('outline'),
+    volumeId,
+    title: fields.title?.trim() || title,
+    wordTarget: normalizeOutlineWordTarget(fields.wordTarget, kind),
+    conflict: fields.conflict?.trim() || '新的冲突正在酝酿。',
+    summary: fields.summary?.trim() || (isNovel ? NEW_ITEM_SUMMARY : resolveFallbackChapterSummary(kind)),
+    status: fields.status || 'planned',
+    sortOrder: 0,
+  }
+}
+
+export function createOutlineVolumes({ state, workspaces, persistence, changeProject }: StoreCore) {
+  const { selectedProjectId, activeWorkflowVolumeId } = state
+
+  /** Answers the new volume's id, or the empty text when the project is gone. */
+  function createOutlineVolume(fields: OutlineVolumeFields = {}, projectId = selectedProjectId.value): string {
+    const kind = workspaces.getProjectKind(projectId)
+    const { outlineVolumes } = workspaces.getProjectWorkspace(projectId)
+    const volume = buildVolume({
+      title: fields.title?.trim() || `${kind === 'novel' ? '分卷' : '分集组'} ${outlineVolumes.length + 1}`,
+      wordTarget: normalizeVolumeWordTarget(fields.wordTarget, kind),
+      summary: fields.summary?.trim() || (kind === 'novel' ? undefined : SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY),
+    })
+    const added = changeProject(projectId, (held) => ({ ...held, outlineVolumes: [...held.outlineVolumes, volume] }))
+    return added ? volume.id : ''
+  }
+
+  function updateOutlineVolume(volumeId: string, fields: OutlineVolumeFields, projectId = selectedProjectId.value) {
+    const update = (volume: OutlineVolume) => ({
+      ...volume,
+      title: fields.title?.trim() || volume.title,
+      summary: fields.summary?.trim() || volume.summary,
+      wordTarget: normalizeVolumeWordTarget(
+        fields.wordTarget ?? volume.wordTarget,
+        workspaces.getProjectKind(projectId),
+      ),
+    })
+    changeProject(projectId, (held) => ({ ...held, outlineVolumes: updateById(held.outlineVolumes, volumeId, update) }))
+  }
+
+  /** Only a volume without items and chapters, and never the last one. */
+  function canDeleteOutlineVolume(volumeId: string): boolean {
+    const { outlineVolumes, outlineItems, chapters } = workspaces.getProjectWorkspace(selectedProjectId.value)
+    const isUsed = [outlineItems, chapters].some((list) => list.some((entry) => entry.volumeId === volumeId))
+    return !isUsed && outlineVolumes.length > 1 && outlineVolumes.some(({ id }) => id === volumeId)
+  }
+
+  function deleteOutlineVolume(volumeId: string): boolean {
+    if (!canDeleteOutlineVolume(volumeId)) return false
+    const projectId = selectedProjectId.value
+    const outlineVolumes = removeById(workspaces.getProjectWorkspace(projectId).outlineVolumes, volumeId)
+    persistence.queueExplicitCloudDelete(projectId, 'outline_volume', volumeId)
+    if (activeWorkflowVolumeId.value === volumeId) activeWorkflowVolumeId.value = resolveVolumeId(outlineVolumes)
+    return changeProject(projectId, (held) => ({ ...held, outlineVolumes }))
+  }
+
+  return { createOutlineVolume, updateOutlineVolume, canDeleteOutlineVolume, deleteOutlineVolume }
+}
+
+export function createOutlineItems({ state, workspaces, persistence, changeProject, requireProject }: StoreCore) {
+  const { selectedProjectId } = state
+  const itemsOf = (projectId: string) => workspaces.getProjectWorkspace(projectId).outlineItems
+
+  /** In a short drama the `changed` items also make or update their episodes. */
+  function setItems(projectId: string, items: OutlineItem[], changed: OutlineItem[] = []): boolean {
+    return changeProject(projectId, (held) => {
+      const workspace = { ...held, outlineItems: renumbered(items) }
+      return changed.length > 0 ? workspaces.withEpisodesOf(projectId, workspace, changed) : workspace
+    })
+  }
+
+  /** Answers the new item's id, or the empty text when the project is gone. */
+  function createOutlineItem(fields: OutlineItemFields = {}, projectId = selectedProjectId.value): string {
+    const { outlineVolumes, outlineItems } = workspaces.getProjectWorkspace(projectId)
+    const openChapter = workspaces.findChapter(projectId, state.selectedChapterId.value)
+    const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, openChapter?.volumeId)
+    const number = nextNumberInVolume(outlineItems, volumeId)
+    const item = buildItem(fields, volumeId, number, workspaces.getProjectKind(projectId))
+    return setItems(projectId, insertIntoVolumeSection(outlineItems, item), [item]) ? item.id : ''
+  }
+
+  function createOutlineItemsAfter(anchorId: string, list: OutlineItemFields[], projectId = selectedProjectId.value) {
+    if (list.length === 0 || !requireProject(projectId)) return
+    const { outlineVolumes, outlineItems } = workspaces.getProjectWorkspace(projectId)
+    const position = outlineItems.findIndex(({ id }) => id === anchorId) + 1
+    const anchor = outlineItems[position - 1]
+    if (!anchor) return
+    const added = list.map((fields, index) => {
+      const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, anchor.volumeId)
+      return buildItem(fields, volumeId, position + index + 1, workspaces.getProjectKind(projectId))
+    })
+    setItems(projectId, outlineItems.toSpliced(position, 0, ...added), added)
+  }
+
+  function updateOutlineItem(itemId: string, fields: OutlineItemFields, projectId = selectedProjectId.value): void {
+    const items = itemsOf(projectId)
+    const held = items.find(({ id }) => id === itemId)
+    if (!requireProject(projectId) || !held) return
+    const item: OutlineItem = {
+      ...held,
+      volumeId: fields.volumeId || held.volumeId,
+      status: fields.status || held.status,
+      title: fields.title?.trim() || held.title,
+      conflict: fields.conflict?.trim() || held.conflict,
+      summary: fields.summary?.trim() || held.summary,
+      wordTarget: normalizeOutlineWordTarget(
+        fields.wordTarget ?? held.wordTarget,
+        workspaces.getProjectKind(projectId),
+      ),
+    }
+    const placed =
+      item.volumeId === held.volumeId
+        ? updateById(items, itemId, () => item)
+        : insertIntoVolumeSection(removeById(items, itemId), item)
+    setItems(projectId, placed, [item])
+  }
+
+  /** The item takes the target's place and volume. Its episode stays where it is. */
+  function moveOutlineItem(itemId: string, targetId: string): void {
+    const items = itemsOf(selectedProjectId.value)
+    const target = items.find(({ id }) => id === targetId)
+    const moved = moveOnto(items, itemId, targetId)
+    if (!moved || !target) return
+    const placed = updateById(moved, itemId, (item) => ({ ...item, volumeId: target.volumeId }))
+    setItems(selectedProjectId.value, placed)
+  }
+
+  function deleteOutlineItem(itemId: string): void {
+    const projectId = selectedProjectId.value
+    persistence.queueExplicitCloudDelete(projectId, 'outline_item', itemId)
+    setItems(projectId, removeById(itemsOf(projectId), itemId))
+  }
+
+  return { createOutlineItem, createOutlineItemsAfter, updateOutlineItem, moveOutlineItem, deleteOutlineItem }
+}

@@ -1,0 +1,60 @@
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { computed } from 'vue'
+import type { StoreCore } from './core'
+
+/** What pages read of the open project and chapter. */
+export function createViews({ state, workspaces }: StoreCore) {
+  const currentProject = computed(() => workspaces.findProject(state.selectedProjectId.value))
+  const currentWorkspace = computed(() => workspaces.getProjectWorkspace(state.selectedProjectId.value))
+  const field = <Name extends keyof ProjectWorkspace>(name: Name) => computed(() => currentWorkspace.value[name])
+
+  const outlineVolumes = field('outlineVolumes')
+  const chapterParallelDocuments = field('chapterParallelDocuments')
+  const selectedChapter = computed(() =>
+    workspaces.findChapter(state.selectedProjectId.value, state.selectedChapterId.value),
+  )
+  const selectedChapterParallelDocument = computed(() => {
+    const shown = state.activeChapterDocumentSelection.value
+    if (shown.type === 'main' || shown.chapterId !== state.selectedChapterId.value) return undefined
+    return chapterParallelDocuments.value.find(({ id }) => id === shown.documentId)
+  })
+
+  return {
+    currentProject,
+    currentWorkspace,
+    chapters: field('chapters'),
+    chapterVersions: field('chapterVersions'),
+    chapterParallelDocuments,
+    characters: field('characters'),
+    organizations: field('organizations'),
+    characterRelationships: field('characterRelationships'),
+    organizationMemberships: field('organizationMemberships'),
+    sceneFamilies: field('sceneFamilies'),
+    sceneLocations: field('sceneLocations'),
+    propItems: field('propItems'),
+    worldviewEntries: field('worldviewEntries'),
+    inspirationEntries: field('inspirationEntries'),
+    outlineVolumes,
+    outlineItems: field('outlineItems'),
+    workflowDocuments: field('workflowDocuments'),
+    plotThreads: field('plotThreads'),
+    fusionWorkspace: field('fusionWorkspace'),
+    visualStyleProfile: field('visualStyleProfile'),
+    characterUnifiedPrefix: field('characterUnifiedPrefix'),
+    sceneUnifiedPrefix: field('sceneUnifiedPrefix'),
+    propUnifiedPrefix: field('propUnifiedPrefix'),
+    sceneGraphAutoModeEnabled: field('sceneGraphAutoModeEnabled'),
+    messages: field('messages'),
+    aiRuns: field('aiRuns'),
+    selectedChapter,
+    selectedChapterVolume: computed(() =>
+      outlineVolumes.value.find(({ id }) => id === selectedChapter.value?.volumeId),
+    ),
+    selectedChapterParallelDocument,
+    activeChapterDocument: computed(() => selectedChapterParallelDocument.value ?? selectedChapter.value),
+    needsOpeningSupplement: computed(() => {
+      const { characters, worldviewEntries, outlineItems } = currentWorkspace.value
+      return !!currentProject.value && characters.length + worldviewEntries.length + outlineItems.length === 0
+    }),
+  }
+}

@@ -1,0 +1,97 @@
+import { describe, expect, it } from 'vitest'
+import { titleMatchesEpisode } from './episode-titles'
+import { buildAssetNameIndex } from './name-index'
+import { resolveEpisodeAssetAssociations } from './resolve'
+import { readScriptLine } from './script-line'
+
+const named = (...names: string[]) => names.map((name) => ({ id: name, name }))
+const ids = (items: { id: string }[]) => items.map(({ id }) => id)
+
+it.each([
+  ['## 5-2 夜 内 仓库', ['present 仓库']],
+  ['2.1夜外 码头', ['present 码头']],
+  ['1-1 日 内林家客厅', ['present 林家客厅']],
+  ['1-3 夜 内 夜总会', ['present 夜总会']],
+  ['INT. 医院走廊 - NIGHT', ['present 医院走廊']],
+  ['EXT. 天台（夜）', ['present 天台']],
+  ['人物：林晚、@苏然（VO）、无、3号', ['visible 林晚', 'voice 苏然']],
+  ['道具：玉佩/信封、N/A', ['present 玉佩', 'present 信封']],
+  ['林晚（冷笑）OS：你来了', ['voice 林晚']],
+  ['Carlos（冷笑）：Hi', ['visible Carlos']],
+  ['Dr. Chen V.O.: Hi', ['voice Dr. Chen']],
+  ['电话里传来苏然的声音', ['voice 苏然']],
+  ['△林晚写下：再见', []],
+  ['旁白：三年后', []],
+])('reads the references of %s', (line, expected) => {
+  expect(readScriptLine(line).references.map(({ role, name }) => `${role} ${name}`)).toEqual(expected)
+})
+
+it.each([
+  ['林晚晴来了', ['林晚晴']],
+  ['林晚回到林晚故居', ['林晚', '林晚', '林晚故居']],
+  ['Lily 和 LI 拿着剑', ['li']],
+])('scans %s leftmost-longest per kind', (text, expected) => {
+  const index = buildAssetNameIndex({
+    character: named('林晚', '林晚晴', '晚晴'),
+    scene: named('林晚故居', '林晚'),
+    prop: named('li', '剑'),
+  })
+  expect(index.scan(text).flatMap((entry) => [...entry.ids])).toEqual(expected)
+})
+
+it.each([
+  ['第3集 雨夜', '第三章：重逢', true],
+  ['Episode 105', '第一百零五节', true],
+  ['序 章', '序章', true],
+  ['第1十集 Episode 4', '第4集', false],
+  ['', '', false],
+])('%s and %s are one episode: %s', (a, b, expected) => {
+  expect(titleMatchesEpisode(a, b)).toBe(expected)
+})
+
+describe('the assets of an episode', () => {
+  const episode = {
+    characters: named('苏然', '林晚', '路人'),
+    scenes: [],
+    props: named('手机'),
+    chapterPlainText: '△听筒那头传来苏然的声音，林晚握紧手机',
+  }
+
+  it('counts a voice on the telephone in, but not as on screen', () => {
+    const { characters, props, visualReferences } = resolveEpisodeAssetAssociations(episode)
+    expect(ids([...characters, ...props])).toEqual(['苏然', '林晚', '手机'])
+    expect(ids([...visualReferences.characters, ...visualReferences.props])).toEqual(['林晚', '手机'])
+  })
+
+  it('applies a choice made by hand to both lists', () => {
+    const overrides = { excludedPropItemIds: ['手机'], includedCharacterIds: ['路人', 'gone'] }
+    const result = resolveEpisodeAssetAssociations({ ...episode, overrides })
+    expect(result).toMatchObject({ props: [], automaticPropItemIds: ['手机'], visualReferences: { props: [] } })
+    expect(result.visualReferences.characters).toEqual([
+      { id: '林晚', source: 'automatic' },
+      { id: '路人', source: 'manual' },
+    ])
+  })
+
+  it('keeps what is ambiguous, remembered or only in titles off screen', () => {
+    const { observations } = resolveEpisodeAssetAssociations({
+      ...episode,
+      scenes: [
+        ...named('仓库'),
+        { id: '仓库2', name: '仓库' },
+        { id: '码头', name: '码头', chapterTitles: ['第三集', '第3章'] },
+      ],
+      chapterTitle: '第3集 雨夜',
+      outlineSummary: '手机丢了',
+      chapterPlainText: '3-1 夜 内 仓库\r\n△林晚停步，想起苏然\n林晚：走',
+    })
+    expect(observations.map(({ id, role, evidence }) => [id, role, evidence])).toEqual([
+      ['仓库', 'uncertain', '3-1 夜 内 仓库'],
+      ['仓库2', 'uncertain', '3-1 夜 内 仓库'],
+      ['林晚', 'visible', '△林晚停步，想起苏然'],
+      ['苏然', 'mentioned', '△林晚停步，想起苏然'],
+      ['手机', 'mentioned', '手机丢了'],
+      ['码头', 'uncertain', '第三集'],
+    ])
+  })
+})

@@ -1,0 +1,88 @@
+// Lines are NFKC-normalized first, so the patterns below only need the ASCII forms of colons, commas and parentheses.
+import { parseEpisodeSpeaker } from './speaker'
+import type { AssetKind, ScriptAssetReference, ScriptLineReading } from './types'
+
+const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*]\s+|\*\*)/
+const ACTION_MARK = /^[△▲]/
+
+const SCENE_NUMBER = /^\d+\s*[-—.]\s*\d+\s*[.:、]?\s*/
+const SPACED_MARKS = /^((?:[日夜晨昏内外]+\s+)+)(.+)$/
+const ANY_MARKS = /^(?:[日夜晨昏内外]\s*)+(.+)$/
+const ENGLISH_HEADING = /^(?:INT\.?\/EXT|INT|EXT)\.?\s+(.+)$/i
+const TRAILING_TIME = /(?:[-—]\s*(?:DAY|NIGHT|日|夜)|\(\s*(?:DAY|NIGHT|日|夜|晨|昏)\s*\))$/i
+
+const FIELD_LINE = /^(?:(角色|人物|出场人物)|(场景|地点)|道具|物品)\s*:\s*(.*)$/
+/** The slash of "n/a" separates nothing. */
+const LIST_SEPARATOR = /[、,;|]|(?<!\bn)\/|\/(?!a\b)/i
+const NO_ENTRY = /^(?:无|暂无|不涉及|none|n\/a)?$/i
+const DIALOGUE_LINE = /^([^:]{1,65}):\s*(.*)$/
+const REMOTE_VOICE = /(?:电话|听筒|扬声器|对讲机)(?:里|中|那头|另一端)?(?:传来|响起)([^,。.!?]{1,40}?)的声音/
+
+const NON_PRESENT =
+  /想起|想到|回想|回忆|忆起|记起|记得|想念|思念|惦记|提到|提起|提及|谈起|谈到|说起|聊起|问起|听说|据说|传闻|想象|幻想|梦见|梦到|不在场|未出场|未出现|没有出现|不出镜|不入画/
+
+/** True when a text talks about, remembers or imagines something instead of showing it. */
+export function isNonPresent(text: string): boolean {
+  return NON_PRESENT.test(text)
+}
+
+function placeAfterMarks(text: string): string | undefined {
+  // Once time and side are both given and a blank follows, the place has begun, even if it is 夜总会 or 外滩.
+  const [, marks = '', place] = SPACED_MARKS.exec(text) ?? []
+  return /[日夜晨昏]/.test(marks) && /[内外]/.test(marks) ? place : ANY_MARKS.exec(text)?.[1]
+}
+
+function headingPlace(text: string): string | undefined {
+  const number = SCENE_NUMBER.exec(text)?.[0]
+  const place = number ? placeAfterMarks(text.slice(number.length)) : ENGLISH_HEADING.exec(text)?.[1]
+  return place?.replace(TRAILING_TIME, '').trim()
+}
+
+function speakerReferences(label: string, evidence: string): ScriptAssetReference[] {
+  const speaker = parseEpisodeSpeaker(label)
+  return speaker ? [{ kind: 'character', name: speaker.name, role: speaker.voice ? 'voice' : 'visible', evidence }] : []
+}
+
+function listedReferences(kind: AssetKind, list: string, evidence: string): ScriptAssetReference[] {
+  return list
+    .split(LIST_SEPARATOR)
+    .map((entry) => entry.trim().replace(/^@/, ''))
+    .filter((name) => !NO_ENTRY.test(name))
+    .flatMap((name) =>
+      kind === 'character' ? speakerReferences(name, evidence) : { kind, name, role: 'present', evidence },
+    )
+}
+
+/** The explicit references of one line of a short-drama script, and what is left of it to scan for names. */
+export function readScriptLine(line: string): ScriptLineReading {
+  const text = line.normalize('NFKC').trim().replace(MARKDOWN_MARK, '')
+
+  const place = headingPlace(text)
+  if (place !== undefined) {
+    return {
+      references: [{ kind: 'scene', name: place, role: 'present', evidence: line }],
+      body: '',
+      role: 'uncertain',
+    }
+  }
+
+  const field = FIELD_LINE.exec(text)
+  if (field) {
+    const [, characterLabel, sceneLabel, list = ''] = field
+    const otherKind = sceneLabel ? 'scene' : 'prop'
+    return {
+      references: listedReferences(characterLabel ? 'character' : otherKind, list, line),
+      body: '',
+      role: 'uncertain',
+    }
+  }
+
+  const isAction = ACTION_MARK.test(text)
+  const [, label, speech = ''] = (!isAction && DIALOGUE_LINE.exec(text)) || []
+  if (label) return { references: speakerReferences(label, line), body: speech, role: 'mentioned' }
+
+  const heard = speakerReferences(REMOTE_VOICE.exec(text)?.[1] ?? '', line)
+  const references = heard.map((reference): ScriptAssetReference => ({ ...reference, role: 'voice', inferred: true }))
+  if (isAction) return { references, body: text, role: 'visible' }
+  return { references, body: text, role: references.length || isNonPresent(text) ? 'mentioned' : 'uncertain' }
+}

@@ -1,0 +1,86 @@
+import type { AssetEntityType } from '@shared/images/types'
+
+export type AssetKind = AssetEntityType
+
+/** `visible` is said of characters and `present` of scenes and props; both mean on screen. */
+export type ObservationRole = 'visible' | 'present' | 'voice' | 'mentioned' | 'uncertain'
+
+export interface ScriptAssetReference {
+  kind: AssetKind
+  name: string
+  role: 'visible' | 'present' | 'voice'
+  evidence: string
+  /** A voice read from a phrase about a telephone or loudspeaker, not from a label. */
+  inferred?: boolean
+}
+
+export interface ScriptLineReading {
+  references: ScriptAssetReference[]
+  /** What is left of the line to scan for names. */
+  body: string
+  role: 'visible' | 'mentioned' | 'uncertain'
+}
+
+export interface NamedAsset {
+  id: string
+  name: string
+  aliases?: readonly string[]
+}
+
+type Passages = readonly { chapterTitle: string }[]
+
+/** A scene or prop, with the chapter titles that its extraction recorded. */
+export interface TitledAsset extends NamedAsset {
+  firstSeenTitle?: string
+  chapterTitles?: readonly string[]
+  sourceRefs?: Passages
+  appearances?: Passages
+  evidence?: Passages
+}
+
+export interface EpisodeAssets {
+  characters: readonly NamedAsset[]
+  scenes: readonly TitledAsset[]
+  props?: readonly TitledAsset[]
+}
+
+export interface EpisodeTexts {
+  chapterTitle?: string
+  chapterSummary?: string
+  chapterPlainText?: string
+  outlineTitle?: string
+  outlineConflict?: string
+  outlineSummary?: string
+  /** The chapter's asset association overrides, normalized or not. */
+  overrides?: unknown
+}
+
+export interface EpisodeAssetResolutionInput extends EpisodeAssets, EpisodeTexts {}
+
+export interface EpisodeAssetObservation {
+  kind: AssetKind
+  id: string
+  role: ObservationRole
+  evidence: string
+  source: 'text' | 'metadata'
+}
+
+export interface EffectiveAssetItem {
+  id: string
+  source: 'manual' | 'automatic'
+}
+
+export interface EffectiveAssetLists {
+  characters: EffectiveAssetItem[]
+  scenes: EffectiveAssetItem[]
+  props: EffectiveAssetItem[]
+}
+
+export interface EpisodeAssetAssociations extends EffectiveAssetLists {
+  automaticCharacterIds: string[]
+  automaticSceneLocationIds: string[]
+  automaticPropItemIds: string[]
+  observations: EpisodeAssetObservation[]
+  /** Only what is on screen, and what was included by hand. */
+  visualReferences: EffectiveAssetLists
+}

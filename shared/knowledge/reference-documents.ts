@@ -1,0 +1,60 @@
+import { finiteNumber, trimmedText } from '@shared/values'
+import type { KnowledgeDocument, ReferenceWork } from './types'
+
+const FINGERPRINT_FIELD = /author_fingerprint|style_fingerprint/i
+
+export function isReferenceDocument(document: KnowledgeDocument): boolean {
+  return document.sourceType.startsWith('reference-')
+}
+
+export function isStyleFingerprintKnowledgeDocument(document: KnowledgeDocument): boolean {
+  return (
+    isReferenceDocument(document) &&
+    (/style-fingerprint-extract/i.test(trimmedText(document.metadata.documentKey)) ||
+      /风格指纹|author fingerprint/i.test(document.title) ||
+      document.keywords.includes('风格指纹') ||
+      FINGERPRINT_FIELD.test(document.summary) ||
+      FINGERPRINT_FIELD.test(document.content))
+  )
+}
+
+/**
+ * A document that names a work of the `library` belongs to that work alone. Only the others are matched by title
+ * or file name, which two books may share.
+ */
+export function referenceDocumentMatchesWork(
+  document: KnowledgeDocument,
+  work: Pick<ReferenceWork, 'id' | 'title' | 'fileName'>,
+  library: readonly Pick<ReferenceWork, 'id'>[],
+): boolean {
+  const { metadata } = document
+  const ownerId = trimmedText(metadata.referenceWorkId)
+  if (ownerId && ownerId === work.id.trim()) return true
+  if (ownerId && library.some(({ id }) => id === ownerId)) return false
+
+  const fileName = work.fileName.trim()
+  if (fileName && fileName === trimmedText(metadata.referenceFileName ?? metadata.fileName)) return true
+  const title = work.title.trim()
+  if (!title) return false
+  return (
+    title === trimmedText(metadata.sourceTitle) ||
+    document.title.includes(title) ||
+    document.sourceLabel.includes(title)
+  )
+}
+
+/** Marks the works that have style fingerprints. Answers the same list when every mark is already there. */
+export function backfillReferenceWorkFingerprintMetadata(
+  works: ReferenceWork[],
+  documents: readonly KnowledgeDocument[],
+): ReferenceWork[] {
+  if (works.length === 0) return works
+  const fingerprints = documents.filter(isStyleFingerprintKnowledgeDocument)
+  const marked = works.map((work) => {
+    const count = fingerprints.filter((document) => referenceDocumentMatchesWork(document, work, works)).length
+    const known = finiteNumber(work.metadata.fingerprintCount) ?? 0
+    if (count === 0 || (work.metadata.hasFingerprint === true && known >= count)) return work
+    return { ...work, metadata: { ...work.metadata, hasFingerprint: true, fingerprintCount: Math.max(known, count) } }
+  })
+  return marked.some((work, index) => work !== works[index]) ? marked : works
+}

@@ -1,0 +1,146 @@
+import { describe, expect, it } from 'vitest'
+import { assignPropIdentities, findPropIdentityMatches } from './identity'
+import { buildPropIdentityCatalog, mergePropExtractionRecords } from './merge'
+import { normalizePropItems } from './normalize'
+import type { ExtractedProp, PropIdentityEntry } from './types'
+
+const cite = (snippet: string) => [{ chapterTitle: '第1集', snippet }]
+
+function prop(name: string, fields: Partial<ExtractedProp> = {}): ExtractedProp {
+  const texts = {
+    type: '道具',
+    description: '',
+    visualDescription: '',
+    storyFunction: '',
+    currentState: '',
+    firstSeenTitle: '',
+  }
+  const lists = { aliases: [], chapterTitles: [], tags: [], appearances: [], evidence: [] }
+  return { name, ...texts, ...lists, importance: 'minor', confidence: 0.5, ...fields }
+}
+
+it('cleans a messy prop, drops links to missing characters and changes nothing the second time', () => {
+  const characters = [{ id: 'c2' }]
+  const appearances = [...cite('字'.repeat(200)), { snippet: '无出处' }]
+  const stored = [
+    { id: 'p', name: ' 玉佩 ', characterIds: ['gone', 'c2', 'c2'], appearances, projectId: 'x' },
+    { id: 'q' },
+  ]
+  const props = normalizePropItems(stored, characters)
+  expect(props).toMatchObject([
+    {
+      name: '玉佩',
+      type: '道具',
+      characterId: 'c2',
+      characterIds: ['c2'],
+      appearances: cite('字'.repeat(180)),
+      projectId: 'x',
+    },
+  ])
+  expect(normalizePropItems(props, characters)).toEqual(props)
+})
+
+describe('identities of a step', () => {
+  const passage = '他从墙上取下另一把青铜剑，递给了身后的少年。'
+  const catalog: PropIdentityEntry[] = [
+    {
+      id: 'sword',
+      existingPropId: 'p1',
+      name: '青铜剑',
+      aliases: ['《龙渊》'],
+      type: '武器',
+      description: '',
+      evidence: cite('剑在匣中'),
+    },
+    { id: 'letter', name: '信', aliases: [], type: '文件', description: '' },
+  ]
+  const assign = (items: ExtractedProp[], known = catalog) =>
+    assignPropIdentities(items, known, '这 就是那封信', (index) => `new-${index}`, true)
+
+  it.each([
+    ['a specific alias', prop('龙渊'), 'sword'],
+    ['a replica', prop('青铜剑', { description: '一件仿品' }), 'new-0'],
+    ['another of that name', prop('青铜剑', { evidence: cite(passage) }), 'new-0'],
+    ['a class word', prop('信'), 'new-0'],
+    ['a class word that continues', prop('信', { evidence: cite('还是原来那封信') }), 'letter'],
+    ['a proven claim', prop('青铜剑', { matchedPropId: 'letter', identityEvidence: '这就是那封信' }), 'letter'],
+    ['an invented proof', prop('青铜剑', { matchedPropId: 'letter', identityEvidence: '编造' }), 'sword'],
+  ])('%s', (_, item, identityId) => {
+    const [result] = assign([{ ...item, existingPropId: 'claimed' }])
+    expect(result?.identityId).toBe(identityId)
+    expect(result?.existingPropId).toBe(identityId === 'sword' ? 'p1' : undefined)
+    expect(result?.independentProp).toBe(identityId === 'new-0' ? true : undefined)
+    expect(result).not.toHaveProperty('matchedPropId')
+  })
+
+  it('trusts a shared passage over the word "another"', () => {
+    const known = catalog.map((entry) => ({ ...entry, evidence: cite(`夜深了。${passage}`) }))
+    expect(assign([prop('青铜剑', { evidence: cite(passage) })], known)[0]?.identityId).toBe('sword')
+  })
+
+  it('keeps namesakes with different descriptions apart and joins equal ones', () => {
+    const items = [
+      prop('青铜剑', { description: '长' }),
+      prop('青铜剑', { description: '短' }),
+      prop('虎符'),
+      prop('虎符'),
+    ]
+    expect(assign(items).map(({ identityId }) => identityId)).toEqual(['new-0', 'new-1', 'new-2', 'new-2'])
+  })
+
+  it('carries a renamed object into the next catalogue in its old place', () => {
+    const next = buildPropIdentityCatalog(catalog, [
+      prop('虎符', { identityId: 'n' }),
+      prop('龙渊', { identityId: 'sword' }),
+      prop('无名'),
+    ])
+    expect(next).toMatchObject([
+      { id: 'sword', existingPropId: 'p1', name: '龙渊', aliases: ['青铜剑'], evidence: cite('剑在匣中') },
+      { id: 'letter' },
+      { id: 'n' },
+    ])
+  })
+})
+
+it('merges the candidates of one identity', () => {
+  const evidence = Array.from({ length: 13 }, (_, index) => cite(String(index + 1))).flat()
+  const merged = mergePropExtractionRecords([
+    prop('钥匙', {
+      identityId: 'a',
+      description: '“旧” 钥匙',
+      importance: 'core',
+      holderName: '林晚',
+      evidence: evidence.slice(0, 7),
+    }),
+    prop('钥匙'),
+    prop('钥匙'),
+    prop('库房钥匙', {
+      identityId: 'a',
+      description: '旧钥匙\n\n能开库房',
+      holderName: '苏然',
+      evidence: evidence.slice(5),
+    }),
+  ])
+  expect(merged).toHaveLength(3)
+  expect(merged[0]).toMatchObject({
+    name: '库房钥匙',
+    aliases: ['钥匙'],
+    description: '“旧” 钥匙\n\n能开库房',
+    importance: 'core',
+    holderName: '苏然',
+    evidence: evidence.filter(({ snippet }) => snippet !== '7'),
+  })
+})
+
+it('preselects a merge target only when it is unmistakable', () => {
+  const entries = [
+    { id: 'a', name: '账本' },
+    { id: 'b', name: '虎符', existingPropId: 'p' },
+  ]
+  expect(findPropIdentityMatches({ name: '账本' }, entries)).toEqual({ possibleIds: ['a'] })
+  expect(findPropIdentityMatches({ name: '虎符' }, entries)).toEqual({ targetId: 'b', possibleIds: ['b'] })
+  expect(findPropIdentityMatches({ name: '兵符', existingPropId: 'p' }, entries)).toEqual({
+    targetId: 'b',
+    possibleIds: [],
+  })
+})

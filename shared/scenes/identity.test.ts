@@ -1,0 +1,57 @@
+import { expect, it } from 'vitest'
+import { type ExtractedSceneIdentity, normalizeExtractedSceneAssetIdentity } from './base-state'
+import { buildSceneIdentityKey, resolveSceneIdentityStateBucket, type SceneIdentityInput } from './identity'
+
+it.each([
+  ['主体被焚毁', 'destroyed'],
+  ['火灾后一二三四五六废墟', 'destroyed'],
+  ['火灾后一二三四五六七废墟', 'stable'],
+  ['暴富后重建', 'rebuilt'],
+  ['空间功能发生根本转换', 'function-changed'],
+  ['生活水平发生巨大变化，家具全部置换', 'wealth-overhaul'],
+  ['面貌一新，一夜暴富', 'wealth-overhaul'],
+  ['雨夜', 'stable'],
+])('the state %s is %s', (stateLabel, bucket) => {
+  expect(resolveSceneIdentityStateBucket({ stateLabel })).toBe(bucket)
+})
+
+it.each<[SceneIdentityInput, string]>([
+  [{ sceneName: 'Ａ座 · 厨房', familyName: '老宅' }, 'scene:v1:老宅:a座厨房:stable:base'],
+  [{ sceneName: '厨房', familyName: '张家厨房' }, 'scene:v1:__named__:厨房:stable:base'],
+  [{ sceneName: '厨房', assetState: { stateLabel: '废墟状态' } }, 'scene:v1:__unscoped__:厨房:destroyed:'],
+  [
+    { sceneName: '厨房', assetState: { isBaseState: false, stateLabel: '婚宴', changedElements: ['红绸', '喜字'] } },
+    'scene:v1:__unscoped__:厨房:stable:婚宴红绸喜字',
+  ],
+  [
+    { sceneName: '', assetState: { sourceEntityId: ' e:1 ', isBaseState: false } },
+    'scene:source:v1:e%3A1:stable:derived:stable',
+  ],
+  [{ sceneName: '——' }, ''],
+])('keys %j as %s', (input, key) => {
+  expect(buildSceneIdentityKey(input)).toBe(key)
+})
+
+it.each<[ExtractedSceneIdentity, string]>([
+  [{ name: '老宅-雨夜-争吵', familyName: '老宅' }, '老宅'],
+  [{ name: '老宅 · 厨房：做饭', familyName: '老宅' }, '老宅-厨房'],
+  [{ name: '雨夜', familyName: '老宅' }, '雨夜'],
+  [{ name: '院子', familyName: '老宅', familyRole: 'Main_Location' }, '老宅'],
+  [{ name: '老宅-雨夜', familyName: '老宅', assetState: { stateLabel: '火灾后的废墟' } }, '老宅-雨夜'],
+])('names the candidate %j %s', (candidate, name) => {
+  expect(normalizeExtractedSceneAssetIdentity(candidate).name).toBe(name)
+})
+
+it('folds a passing variant into the base state', () => {
+  const assetState = { isBaseState: false, timeState: '', sourceEntityId: 'e1', changedElements: ['灯笼'] }
+  expect(normalizeExtractedSceneAssetIdentity({ name: '院子', tags: ['青砖', '家人吃饭'], assetState })).toMatchObject({
+    tags: ['青砖'],
+    assetState: {
+      isBaseState: true,
+      timeState: '',
+      livingStandard: '未指定',
+      sourceEntityId: 'e1',
+      changedElements: [],
+    },
+  })
+})

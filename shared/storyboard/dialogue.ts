@@ -1,0 +1,115 @@
+import { isScriptFieldLabel } from '@shared/episodes/speaker'
+
+export const SHORT_DRAMA_DIALOGUE_RECOMMENDED_MAX = 25
+export const SHORT_DRAMA_DIALOGUE_RISK_MIN = 31
+export const SHORT_DRAMA_DIALOGUE_HIGH_RISK_MIN = 46
+export const SHORT_DRAMA_DIALOGUE_CRITICAL_MIN = 71
+export const SHORT_DRAMA_DIALOGUE_ESTIMATED_CHARS_PER_SECOND = 4
+
+export type ShortDramaDialogueRisk = 'normal' | 'risk' | 'high-risk' | 'critical'
+
+export interface ShortDramaDialogueTurn {
+  lineIndex: number
+  rawLine: string
+  spokenText: string
+  effectiveCharacters: number
+  estimatedSeconds: number
+  risk: ShortDramaDialogueRisk
+}
+
+export interface ShortDramaDialogueSummary {
+  turns: ShortDramaDialogueTurn[]
+  turnCount: number
+  totalCharacters: number
+  /** These three describe the longest turn. */
+  maxCharacters: number
+  maxEstimatedSeconds: number
+  risk: ShortDramaDialogueRisk
+}
+
+const MAX_PREFIX_LENGTH = 42
+const PARENTHETICAL = /（[^）]*）|\([^)]*\)/g
+const NUMBERED_UNIT = /^第?\s*\d+\s*[集场镜]/
+// Only a prefix made of nothing else is a scene heading: 外婆, 夜华 and 内侍 do speak.
+const SCENE_MARKS = /^(?:[内外日夜]景?|[\s/／、·-])+$/
+const SPEAKER_SEPARATOR = /[、，,/／&＆+＋]/
+const SPEAKER_NAME = /^[\p{L}\p{N}·・\-—_]{1,20}$/u
+const NOT_SPOKEN_LINE = /^(?:△|(?:人物|地点|时间|场景|场次)[：:])/
+
+/** The letters and digits that are said aloud; directions in parentheses are not. */
+export function countShortDramaDialogueCharacters(text: string): number {
+  return text.replace(PARENTHETICAL, '').match(/[\p{L}\p{N}]/gu)?.length ?? 0
+}
+
+export function resolveShortDramaDialogueLengthRisk(characters: number): ShortDramaDialogueRisk {
+  if (characters >= SHORT_DRAMA_DIALOGUE_CRITICAL_MIN) return 'critical'
+  if (characters >= SHORT_DRAMA_DIALOGUE_HIGH_RISK_MIN) return 'high-risk'
+  return characters >= SHORT_DRAMA_DIALOGUE_RISK_MIN ? 'risk' : 'normal'
+}
+
+export function stripMarkdownEmphasis(text: string): string {
+  return text.replace(/\*+|__|`/g, '').trim()
+}
+
+/** The first colon outside parentheses, or -1. */
+export function dialogueColonIndex(line: string): number {
+  return line.replace(PARENTHETICAL, (direction) => ' '.repeat(direction.length)).search(/[：:]/)
+}
+
+/** True when the text before a colon names one or more speakers. */
+export function isDialoguePrefix(value: string): boolean {
+  const prefix = stripMarkdownEmphasis(value)
+  if (!prefix || prefix.startsWith('△') || prefix.length > MAX_PREFIX_LENGTH) return false
+  const names = prefix
+    .replace(/(?:OS|VO)$/i, '')
+    .replace(PARENTHETICAL, '')
+    .trim()
+  if (isScriptFieldLabel(names) || NUMBERED_UNIT.test(names) || SCENE_MARKS.test(names)) return false
+  return names.split(SPEAKER_SEPARATOR).every((name) => SPEAKER_NAME.test(name.trim()))
+}
+
+function speechAfterSpeaker(line: string): string {
+  const colon = dialogueColonIndex(line)
+  return colon > 0 && isDialoguePrefix(line.slice(0, colon)) ? line.slice(colon + 1).trim() : ''
+}
+
+function wholeLineAsSpeech(line: string): string {
+  return NOT_SPOKEN_LINE.test(line) ? '' : line
+}
+
+function readTurns(text: string, speechOf: (line: string) => string): ShortDramaDialogueTurn[] {
+  return text.split(/\r?\n/).flatMap((rawLine, lineIndex) => {
+    const spokenText = speechOf(rawLine.trim())
+    if (!spokenText) return []
+    const effectiveCharacters = countShortDramaDialogueCharacters(spokenText)
+    const seconds = effectiveCharacters / SHORT_DRAMA_DIALOGUE_ESTIMATED_CHARS_PER_SECOND
+    const risk = resolveShortDramaDialogueLengthRisk(effectiveCharacters)
+    return {
+      lineIndex,
+      rawLine,
+      spokenText,
+      effectiveCharacters,
+      estimatedSeconds: Math.round(seconds * 10) / 10,
+      risk,
+    }
+  })
+}
+
+export function extractShortDramaDialogueTurns(text = ''): ShortDramaDialogueTurn[] {
+  return readTurns(text, speechAfterSpeaker)
+}
+
+/** With `assumeDialogue`, a text that names no speaker is measured line by line as speech. */
+export function analyzeShortDramaDialogueText(text = '', { assumeDialogue = false } = {}): ShortDramaDialogueSummary {
+  const labelled = extractShortDramaDialogueTurns(text)
+  const turns = labelled.length || !assumeDialogue ? labelled : readTurns(text, wholeLineAsSpeech)
+  const [longest] = turns.toSorted((a, b) => b.effectiveCharacters - a.effectiveCharacters)
+  return {
+    turns,
+    turnCount: turns.length,
+    totalCharacters: turns.reduce((sum, turn) => sum + turn.effectiveCharacters, 0),
+    maxCharacters: longest?.effectiveCharacters ?? 0,
+    maxEstimatedSeconds: longest?.estimatedSeconds ?? 0,
+    risk: longest?.risk ?? 'normal',
+  }
+}

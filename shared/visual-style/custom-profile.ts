@@ -1,0 +1,35 @@
+import { trimmedText } from '@shared/values'
+import { normalizeVisualStyleProfile } from './normalize-profile'
+import { downstreamFor } from './presets/preset-profile'
+import { createSemiRealGuofengVisualStyleProfile } from './presets/semi-real-guofeng'
+import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleProfile, type VisualStyleRenderMode } from './types'
+
+const REFUSES_LIVE_ACTION = /(?:不要|拒绝|禁止|排除|不是|非)\s*(?:真人|实拍|摄影|live[ -]?action|real actor)/
+const REFUSES_3D = /(?:不要|拒绝|禁止|排除|不是|非)\s*(?:3d|三维|动画|动漫cg|stylized)/
+const ASKS_LIVE_ACTION = /真人|实拍|摄影|影视剧|电视剧|live[ -]?action|real actor/
+const ASKS_3D = /\b3d\b|三维|动画|动漫cg|3d\s*cg|stylized/
+
+/** The medium that the user's constraint asks for; `fallback` when it asks for both or neither. */
+export function inferVisualStyleRenderMode(
+  constraint: string,
+  fallback: VisualStyleRenderMode = 'stylized-3d',
+): VisualStyleRenderMode {
+  const text = trimmedText(constraint).toLowerCase()
+  const liveAction = ASKS_LIVE_ACTION.test(text) && !REFUSES_LIVE_ACTION.test(text)
+  const stylized = ASKS_3D.test(text) && !REFUSES_3D.test(text)
+  if (liveAction === stylized) return fallback
+  return liveAction ? 'live-action' : 'stylized-3d'
+}
+
+export function createCustomVisualStyleProfile(source?: unknown, constraint = ''): VisualStyleProfile {
+  const base = normalizeVisualStyleProfile(source) ?? createSemiRealGuofengVisualStyleProfile()
+  const renderMode = inferVisualStyleRenderMode(constraint, base.renderMode)
+  return {
+    ...base,
+    presetId: CUSTOM_VISUAL_STYLE_PRESET_ID,
+    name: source ? `${base.name.replace(/（自定义）$/, '')}（自定义）` : '自定义视觉风格（待分析）',
+    renderMode,
+    styleConstraint: trimmedText(constraint),
+    downstream: downstreamFor(renderMode),
+  }
+}

@@ -1,0 +1,134 @@
+import { affirmativeDesignFacts } from './affirmative-facts'
+import { inferSceneArt, type SceneFactLayers } from './infer-scene-art'
+import { normalizeSceneArtDirection, resolveSceneArtDirection } from './scene-art-direction'
+import { SCENE_FACILITY_LABELS } from './scene-art-presets'
+import type { SceneArtDirection, SceneArtRichness, SceneFacilityComplexity, SceneFacilityUse } from './types'
+
+export interface SceneDesignInput {
+  projectDirection?: unknown
+  familyDirection?: unknown
+  /** The scene's name, family role and type. */
+  sceneIdentity?: string
+  livingStandard?: string
+  /** Description, tags, evidence, colours and materials. */
+  sceneFacts?: string
+  /** The family's name, description, shared visual rules and material continuity rules. */
+  familyFacts?: string
+  /** The project's genre and worldview. */
+  projectFacts?: string
+}
+
+export interface SceneDesign {
+  direction: SceneArtDirection | undefined
+  /** Whose setting holds, as shown to the user. */
+  source: string
+  reason: string
+}
+
+/** Where both kinds of words occur, modest wins. */
+type SocialClass = 'modest' | 'lavish' | undefined
+
+const UNSTATED_STANDARDS = ['', '未指定', '未知', '不详']
+const MODEST_WORDS =
+  /贫寒|贫穷|清贫|简陋|低收入|普通家庭|普通住宅|普通弟子|普通宿舍|普通办公室|廉租|出租屋|简朴|仆役|侍女房|佣人房/
+const LAVISH_WORDS = /富丽|奢华|豪华|豪宅|豪门|皇宫|朝殿|金銮|高级|贵族|富裕/
+const KEEP_EMPTY_WORDS =
+  /空房|空置房|空场地|没有家具|无家具|没有设施|无设施|没有设备|无设备|禁止增设|不得增设|不增设|保持空置/
+
+const FACILITY_USE_WORDS: readonly (readonly [SceneFacilityUse, RegExp])[] = [
+  ['kitchen', /厨房|灶房|伙房|后厨/],
+  ['bedroom', /寝室|寝殿|卧室|睡房|宿舍|出租屋/],
+  ['court', /朝殿|朝堂|朝会|大殿|金銮|议政|正式接见/],
+  ['reception', /会客|客厅|接待|餐厅|宴厅|正厅/],
+  ['office', /办公室|书房|办公/],
+  ['industrial', /工厂|车间|厂房|机库|工作间/],
+  ['shelter', /避难所|庇护所|营地|生存基地/],
+  ['passage', /走廊|通道|门口|入口|过道|栈道|山道/],
+  ['outdoor', /庭院|院子|广场|山谷|荒野|森林|河岸|山顶/],
+]
+const PLAIN_USES = new Set<SceneFacilityUse | undefined>(['kitchen', 'bedroom', 'passage', 'outdoor'])
+const FORMAL_USES = new Set<SceneFacilityUse>(['court', 'reception', 'office'])
+
+const CLASS_REASONS = { modest: '，按普通或低预算阶层控制配置', lavish: '，按已确认的高等级场所细化设计' }
+
+/** The design that holds for one scene, computed anew from the current facts and selections. */
+export function resolveSceneDesign(input: SceneDesignInput): SceneDesign {
+  const selection = resolveSceneArtDirection(input.projectDirection, input.familyDirection)
+  const owner = normalizeSceneArtDirection(input.familyDirection) ? '本族组设置' : selection ? '项目设置' : '默认自动'
+  if (selection?.presetId === 'facts') {
+    return {
+      direction: { ...selection, facilityComplexity: 'existing-only' },
+      source: `${owner} · 仅按已有资料`,
+      reason: '保留正文和已保存描述中的设施，不补全设计。',
+    }
+  }
+
+  const facts = factLayersOf(input)
+  const socialClass = socialClassOf(input.livingStandard, facts)
+  const use = facilityUseOf(facts.identity) ?? facilityUseOf(facts.local)
+  // These words are denials themselves, so they are looked for in the raw texts.
+  const staysEmpty = KEEP_EMPTY_WORDS.test(`${input.sceneIdentity ?? ''} ${input.sceneFacts ?? ''}`)
+  const facilityComplexity =
+    !use || staysEmpty ? 'existing-only' : (selection?.facilityComplexity ?? complexityOf(use, socialClass))
+
+  const isManual = selection !== undefined && selection.presetId !== 'auto'
+  const design = isManual ? selection : automaticDesign(facts, socialClass, use, selection)
+  const classReason = socialClass ? CLASS_REASONS[socialClass] : ''
+  return {
+    direction: design && { ...design, facilityComplexity, ...(use && { facilityUse: use }) },
+    source: `${owner} · ${isManual ? '手动选择优先' : '按场景自动匹配'}`,
+    reason:
+      facts.identity || facts.local || facts.family
+        ? `依据当前场所与正文用途${classReason}；设施${SCENE_FACILITY_LABELS[facilityComplexity]}。`
+        : '场所资料不足，保留已有设计与设施。',
+  }
+}
+
+function factLayersOf(input: SceneDesignInput): SceneFactLayers {
+  return {
+    identity: affirmativeDesignFacts(input.sceneIdentity),
+    local: affirmativeDesignFacts(input.sceneFacts),
+    family: affirmativeDesignFacts(input.familyFacts),
+    project: affirmativeDesignFacts(input.projectFacts),
+  }
+}
+
+function socialClassOf(livingStandard: string | undefined, { identity, local }: SceneFactLayers): SocialClass {
+  const stated = affirmativeDesignFacts(livingStandard)
+  return UNSTATED_STANDARDS.includes(stated) ? (classIn(identity) ?? classIn(local)) : classIn(stated)
+}
+
+function classIn(text: string): SocialClass {
+  if (MODEST_WORDS.test(text)) return 'modest'
+  return LAVISH_WORDS.test(text) ? 'lavish' : undefined
+}
+
+function facilityUseOf(text: string): SceneFacilityUse | undefined {
+  return FACILITY_USE_WORDS.find(([, words]) => words.test(text))?.[0]
+}
+
+function complexityOf(use: SceneFacilityUse, socialClass: SocialClass): SceneFacilityComplexity {
+  if (socialClass === 'modest' || use === 'passage' || use === 'outdoor') return 'minimal'
+  if (use === 'industrial' || (socialClass === 'lavish' && FORMAL_USES.has(use))) return 'complex'
+  return 'standard'
+}
+
+function automaticDesign(
+  facts: SceneFactLayers,
+  socialClass: SocialClass,
+  use: SceneFacilityUse | undefined,
+  selection: SceneArtDirection | undefined,
+): SceneArtDirection | undefined {
+  const inference = inferSceneArt(facts)
+  if (!inference && !use) return undefined
+  return {
+    presetId: inference?.presetId ?? 'everyday',
+    richness: selection?.richnessOverride ?? richnessOf(socialClass, use) ?? inference?.richness ?? 'restrained',
+    customPrompt: selection?.customPrompt ?? '',
+  }
+}
+
+function richnessOf(socialClass: SocialClass, use: SceneFacilityUse | undefined): SceneArtRichness | undefined {
+  if (socialClass === 'lavish') return 'opulent'
+  return socialClass === 'modest' || PLAIN_USES.has(use) ? 'restrained' : undefined
+}

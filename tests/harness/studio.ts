@@ -1,0 +1,243 @@
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { type LocalCloud, type LocalCloudOptions, startLocalCloud } from '@local-cloud/start'
+import { builtPath } from '@main/app/installation'
+import { openDatabase } from '@main/support/sqlite'
+import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import type { Page } from 'playwright-core'
+import { ensureBrowser } from '../../scripts/browser.mjs'
+import { ensureBuild } from '../../scripts/ensure-build.mjs'
+import { type Display, startDisplay } from './display'
+import { attachDriver, chooseFiles, DRIVER_ARG, type Driver, desktopBox } from './driver'
+import { type HostProcess, spawnHost, waitUntilGone } from './host-process'
+import { type Look, setLook, waitForInterface } from './interface'
+
+export const TEST_ACCOUNT = { username: '测试作者', password: 'scenario-password' }
+
+export interface StudioOptions {
+  /** False leaves the studio at its login gate. */
+  signIn?: boolean
+  /** What the studio finds at its first start; see `@shared/testing/builders`. */
+  workspace?: Partial<WorkspacePayload>
+  /** Puts files in place before the first start. */
+  prepare?: (userDataDir: string) => unknown
+  cloud?: LocalCloudOptions
+  env?: NodeJS.ProcessEnv
+  display?: 'headless' | 'xvfb'
+}
+
+/** The real program on a data folder, a cloud and a display of its own. */
+export class Studio {
+  readonly userDataDir: string
+  /** An empty folder for files to import and export. */
+  readonly filesDir: string
+  /** Uncaught errors and `console.error` lines of the page, over all starts. */
+  readonly pageErrors: string[] = []
+  /** What the host printed, over all starts. */
+  output = ''
+  #host: HostProcess | undefined
+  #driver: Driver | undefined
+
+  private constructor(
+    private readonly folder: string,
+    readonly cloud: LocalCloud,
+    private readonly display: Display,
+    private readonly env: NodeJS.ProcessEnv,
+  ) {
+    this.userDataDir = join(folder, 'user-data')
+    this.filesDir = join(folder, 'files')
+  }
+
+  /** Builds what is stale, starts the studio and signs in. Whoever calls this calls `dispose`. */
+  static async open(options: StudioOptions = {}): Promise<Studio> {
+    const [browser] = await Promise.all([ensureBrowser(), ensureBuild()])
+    const folder = await realpath(await mkdtemp(join(tmpdir(), 'plotvane-studio-')))
+    const [cloud, display] = await Promise.all([
+      startLocalCloud(options.cloud),
+      startDisplay(options.display ?? 'headless'),
+    ])
+    const studio = new Studio(folder, cloud, display, { PLOTVANE_BROWSER: browser, ...options.env })
+    try {
+      await studio.#prepareFolders(options)
+      await studio.start()
+      if (options.signIn !== false) await studio.signIn()
+      return studio
+    } catch (error) {
+      await studio.dispose()
+      throw error
+    }
+  }
+
+  /** The main window's page. It is another object after every start. */
+  get page(): Page {
+    return this.#attached().page
+  }
+
+  /** Calls a channel as the page would. */
+  call<M extends RequestMember>(member: M, request: RequestOf<M>): Promise<AnswerOf<M>> {
+    return this.page.evaluate<AnswerOf<M>>(
+      `plotVane.${member}(JSON.parse(${JSON.stringify(JSON.stringify({ request }))}).request)`,
+    )
+  }
+
+  async signIn(account = TEST_ACCOUNT): Promise<void> {
+    const answer = await this.call('loginDuskmere', account)
+    if (!answer.success) throw new Error(`Signing in failed: ${answer.error}`)
+    await this.reload()
+  }
+
+  async reload(): Promise<void> {
+    await this.page.reload()
+    await waitForInterface(this.page)
+  }
+
+  /** Reads `workspace.db`, whether the studio runs or not. */
+  query<Row = Record<string, unknown>>(sql: string, ...parameters: unknown[]): Row[] {
+    const db = openDatabase(join(this.userDataDir, 'data', 'workspace.db'), { readonly: true })
+    try {
+      return db.prepare<unknown[], Row>(sql).all(...parameters)
+    } finally {
+      db.close()
+    }
+  }
+
+  /** Size and theme stay as given. */
+  async screenshot(path: string, look: Look = {}): Promise<void> {
+    await setLook(this.page, look)
+    await this.page.screenshot({ path, animations: 'disabled' })
+  }
+
+  /** Runs `action` and answers the open-file dialog that it brings up. No paths cancel the dialog. */
+  chooseFiles<T>(paths: string[], action: () => Promise<T>): Promise<T> {
+    return chooseFiles(this.page, paths, action)
+  }
+
+  /** Waits for a save or folder dialog and answers it, or cancels it with null. Answers the path that it suggested. */
+  async choosePath(path: string | null): Promise<string> {
+    const field = desktopBox(this.page).getByRole('textbox')
+    const suggested = await field.inputValue()
+    if (path !== null) await field.fill(path)
+    await field.press(path === null ? 'Escape' : 'Enter')
+    return suggested
+  }
+
+  /** Waits for a message box of the host and presses one of its buttons. */
+  async pressInBox(name: string): Promise<void> {
+    const { page } = this
+    const button = desktopBox(page).getByRole('button', { name, exact: true })
+    await button.waitFor()
+    await button.click().catch((error) => {
+      if (!page.isClosed()) throw error
+    })
+  }
+
+  /** Starts the studio again, after it has quit or been killed. */
+  async start(): Promise<void> {
+    this.#host = this.spawnAnother()
+    await this.#host.started()
+    this.#driver = await attachDriver(join(this.userDataDir, 'browser-profile'))
+    this.page.on('pageerror', (error) => this.pageErrors.push(error.stack ?? error.message))
+    this.page.on('console', (line) => line.type() === 'error' && this.pageErrors.push(line.text()))
+    await waitForInterface(this.page)
+  }
+
+  /** One more process on the same data folder. */
+  spawnAnother(script = builtPath('host', 'main.js')): HostProcess {
+    const env = {
+      ...process.env,
+      NODE_ENV: undefined,
+      ...this.display.env,
+      PLOTVANE_USER_DATA_DIR: this.userDataDir,
+      PLOTVANE_CLOUD_URL: this.cloud.url,
+      PLOTVANE_BROWSER_ARGS: `${DRIVER_ARG} --disable-dev-shm-usage`,
+      PLOTVANE_SYSTEM_SERVICES: '0',
+      ...this.env,
+    }
+    return spawnHost(script, env, (text) => (this.output += text))
+  }
+
+  /** Presses the window's close button. The studio may hold the close back; `ended` waits for the rest. */
+  closeWindow(): Promise<void> {
+    return this.page.close({ runBeforeUnload: true })
+  }
+
+  /** Quits in order, as Ctrl+C in the terminal does. */
+  async quit(): Promise<void> {
+    this.#host?.child.disconnect()
+    await this.ended()
+  }
+
+  async restart(): Promise<void> {
+    await this.quit()
+    await this.start()
+  }
+
+  async killHost(): Promise<void> {
+    this.#host?.child.kill('SIGKILL')
+    await this.ended()
+  }
+
+  killBrowser(): void {
+    process.kill(this.#attached().browserPid, 'SIGKILL')
+  }
+
+  /** Waits until host and browser are gone, and answers the host's exit code. */
+  async ended(): Promise<number | null> {
+    const code = (await this.#host?.exited()) ?? null
+    if (this.#driver) await waitUntilGone(this.#driver.browserPid)
+    this.#host = undefined
+    this.#driver = undefined
+    return code
+  }
+
+  async dispose(): Promise<void> {
+    await this.killHost()
+    this.display.stop()
+    await this.cloud.stop()
+    await rm(this.folder, { recursive: true, force: true, maxRetries: 10 })
+  }
+
+  #attached(): Driver {
+    if (!this.#driver) throw new Error('The studio is not running')
+    return this.#driver
+  }
+
+  async #prepareFolders({ workspace, prepare }: StudioOptions) {
+    // A first start takes this file over into the database.
+    const seedFile = join(this.userDataDir, 'data', 'workspace.json')
+    await Promise.all([mkdir(this.filesDir), mkdir(dirname(seedFile), { recursive: true })])
+    if (workspace) await writeFile(seedFile, JSON.stringify(workspace))
+    await prepare?.(this.userDataDir)
+  }
+}
+
+/**
+ * For a throw-away script (`npx tsx /tmp/look.mts`, run in the project's root):
+ *
+ *     import { withStudio } from '@tests/harness/studio'
+ *     await withStudio({}, (studio) => studio.screenshot('/tmp/home.png', { size: 'narrow', theme: 'dark' }))
+ */
+export async function withStudio(options: StudioOptions, work: (studio: Studio) => Promise<unknown>): Promise<void> {
+  const studio = await Studio.open(options)
+  try {
+    await work(studio)
+  } catch (error) {
+    await reportFailure(studio)
+    throw error
+  } finally {
+    await studio.dispose()
+  }
+}
+
+/** Shows what the studio looked like and what it said. */
+export async function reportFailure(studio: Studio): Promise<void> {
+  const picture = join(tmpdir(), `plotvane-failure-${process.pid}-${Date.now()}.png`)
+  const takePicture = async () => studio.page.screenshot({ path: picture, timeout: 5000 })
+  const window = await takePicture().then(
+    () => picture,
+    () => 'gone',
+  )
+  console.error(`Window: ${window}\nHost output:\n${studio.output}\nPage errors:\n${studio.pageErrors.join('\n')}`)
+}
