@@ -79,10 +79,7 @@ export class Answer {
     const { close, stall, afterChunks = 1, chunkDelayMs, keepOpen } = this.delivery
     if (close === 'before-answer') return this.hangUp()
     if (stall === 'answer') await this.stall()
-    response.writeHead(status, {      'content-type': type,
-      ...headers,
-      ...this.delivery.headers,
-    })
+    response.writeHead(status, { 'content-type': type, ...headers, ...this.delivery.headers })
     response.flushHeaders()
     let written = 0
     for await (const chunk of chunks) {

@@ -8,9 +8,9 @@ import { accountRoutes } from './routes/account'
 import { defaultModelLists, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'
 import { writingRoutes } from './routes/writing'
+import { openState } from './state'
 import { createReplyQueue } from './writing/replies'
 import { createUpstream, type UpstreamOptions } from './writing/upstream'
-import { openState } from './state'
 
 export interface LocalCloudOptions {
   /** Where accounts, sessions and the port are kept. Without it nothing outlives `stop`. */
@@ -37,7 +37,13 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const replies = createReplyQueue()
 
   const dispatch: Dispatch = {
-    routes: [identityRoute(store.state), ...accountRoutes(accounts), ...modelRoutes(models), ...writingRoutes(replies, upstream), ...runOutputRoutes()],
+    routes: [
+      identityRoute(store.state),
+      ...accountRoutes(accounts),
+      ...modelRoutes(models),
+      ...writingRoutes(replies, upstream),
+      ...runOutputRoutes(),
+    ],
     authenticate: (authorization) => accounts.authenticate(authorization),
     record: options.record === false ? () => {} : record,
     takeFault: faults.take,

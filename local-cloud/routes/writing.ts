@@ -22,10 +22,14 @@ export function writingRoutes(replies: ReplyQueue, upstream?: Upstream): Route[]
 
         const limitMs = deadlineMode === 'client-controlled' ? undefined : finiteNumber(timeoutMs)
         const pieces: Pieces =
-          upstream && !reply ? await upstream.complete(requestBody, answer.signal, limitMs) : replyPieces(reply ?? {}, request)
+          upstream && !reply
+            ? await upstream.complete(requestBody, answer.signal, limitMs)
+            : replyPieces(reply ?? {}, request)
 
         const model = asText(requestBody.model)
-        const [events, whole] = isResponsesForm(requestBody) ? [responsesEvents, wholeResponse] : [chatEvents, chatCompletion]
+        const [events, whole] = isResponsesForm(requestBody)
+          ? [responsesEvents, wholeResponse]
+          : [chatEvents, chatCompletion]
         if (requestKind === 'stream') await answer.events(events(pieces, model))
         else await answer.json(whole(await collect(pieces), model))
       },

@@ -1,7 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { Completion, Pieces, ToolCall, Usage } from './completion'
 
-const head = (object: string, model: string) => ({ id: `chatcmpl-${randomUUID()}`, object, created: Math.floor(Date.now() / 1000), model })
+const head = (object: string, model: string) => ({
+  id: `chatcmpl-${randomUUID()}`,
+  object,
+  created: Math.floor(Date.now() / 1000),
+  model,
+})
 
 export function toChatToolCall({ id, ...call }: ToolCall) {
   return { id, type: 'function', function: call }
@@ -40,7 +45,8 @@ export async function* chatEvents(pieces: Pieces, model: string): AsyncGenerator
   let toolCallCount = 0
   for await (const piece of pieces) {
     if (piece.kind === 'end') yield event({}, piece.finishReason, piece.usage)
-    else if (piece.kind === 'tool-call') yield event({ tool_calls: [{ index: toolCallCount++, ...toChatToolCall(piece.call) }] })
+    else if (piece.kind === 'tool-call')
+      yield event({ tool_calls: [{ index: toolCallCount++, ...toChatToolCall(piece.call) }] })
     else yield event(piece.kind === 'text' ? { content: piece.delta } : { reasoning_content: piece.delta })
   }
   yield 'data: [DONE]\n\n'

@@ -15,7 +15,11 @@ function toChatMessages(items: UnknownRecord[]): UnknownRecord[] {
   const messages: UnknownRecord[] = []
   for (const item of items) {
     if (item.type === 'function_call') {
-      const call = toChatToolCall({ id: asText(item.call_id), name: asText(item.name), arguments: asText(item.arguments) })
+      const call = toChatToolCall({
+        id: asText(item.call_id),
+        name: asText(item.name),
+        arguments: asText(item.arguments),
+      })
       // The calls of one turn stand in one message.
       const last = messages.at(-1)
       if (last?.role === 'assistant') last.tool_calls = [...recordList(last.tool_calls), call]
@@ -42,7 +46,10 @@ function fromResponsesForm(request: UnknownRecord): UnknownRecord {
     top_p: request.top_p,
     max_tokens: request.max_output_tokens,
     reasoning_effort: asRecord(request.reasoning).effort,
-    ...(tools.length > 0 && { tools, tool_choice: isRecord(choice) ? { type: 'function', function: { name: choice.name } } : choice }),
+    ...(tools.length > 0 && {
+      tools,
+      tool_choice: isRecord(choice) ? { type: 'function', function: { name: choice.name } } : choice,
+    }),
     ...(formatType === 'json_schema' && { response_format: { type: formatType, json_schema: schema } }),
     ...(formatType === 'json_object' && { response_format: { type: formatType } }),
   }
@@ -53,7 +60,9 @@ export function toChatRequest(request: UnknownRecord, model: string): UnknownRec
   return {
     ...chat,
     model,
-    messages: recordList(chat.messages).map((message) => (message.role === 'developer' ? { ...message, role: 'system' } : message)),
+    messages: recordList(chat.messages).map((message) =>
+      message.role === 'developer' ? { ...message, role: 'system' } : message,
+    ),
     stream_options: chat.stream ? { include_usage: true } : undefined,
   }
 }

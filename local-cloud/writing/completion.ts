@@ -23,9 +23,7 @@ export interface Ending {
 
 /** The last piece is always the end. */
 export type Piece =
-  | { kind: 'text' | 'reasoning'; delta: string }
-  | { kind: 'tool-call'; call: ToolCall }
-  | ({ kind: 'end' } & Ending)
+  { kind: 'text' | 'reasoning'; delta: string } | { kind: 'tool-call'; call: ToolCall } | ({ kind: 'end' } & Ending)
 
 export type Pieces = Iterable<Piece> | AsyncIterable<Piece>
 

@@ -55,9 +55,16 @@ export function* replyPieces(reply: Reply, request: RecordedRequest): Generator<
   for (const delta of chunksOf(reasoning)) yield { kind: 'reasoning', delta }
   for (const delta of chunksOf(text)) yield { kind: 'text', delta }
   for (const { name, arguments: input = {}, id = `call_${randomUUID()}` } of toolCalls) {
-    yield { kind: 'tool-call', call: { id, name, arguments: typeof input === 'string' ? input : JSON.stringify(input) } }
+    yield {
+      kind: 'tool-call',
+      call: { id, name, arguments: typeof input === 'string' ? input : JSON.stringify(input) },
+    }
   }
-  const counted = { inputTokens: request.prompt.length, outputTokens: reasoning.length + text.length, reasoningTokens: reasoning.length }
+  const counted = {
+    inputTokens: request.prompt.length,
+    outputTokens: reasoning.length + text.length,
+    reasoningTokens: reasoning.length,
+  }
   const naturalEnd = toolCalls.length ? 'tool_calls' : 'stop'
   yield { kind: 'end', finishReason: reply.cutOff ? 'length' : naturalEnd, usage: { ...counted, ...reply.usage } }
 }

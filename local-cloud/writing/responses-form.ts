@@ -10,11 +10,21 @@ interface Passage {
   text: string
 }
 
-const newPassage = (kind: Passage['kind'], text = ''): Passage => ({ kind, id: `${kind === 'text' ? 'msg' : 'rs'}_${randomUUID()}`, text })
+const newPassage = (kind: Passage['kind'], text = ''): Passage => ({
+  kind,
+  id: `${kind === 'text' ? 'msg' : 'rs'}_${randomUUID()}`,
+  text,
+})
 
 function passageItem({ kind, id, text }: Passage, status = 'completed') {
   if (kind === 'reasoning') return { type: 'reasoning', id, summary: text ? [{ type: 'summary_text', text }] : [] }
-  return { type: 'message', id, role: 'assistant', status, content: text ? [{ type: 'output_text', text, annotations: [] }] : [] }
+  return {
+    type: 'message',
+    id,
+    role: 'assistant',
+    status,
+    content: text ? [{ type: 'output_text', text, annotations: [] }] : [],
+  }
 }
 
 function toolCallItem({ id, ...call }: ToolCall) {
@@ -31,20 +41,32 @@ function toResponsesUsage({ inputTokens, outputTokens, reasoningTokens = 0, cach
   }
 }
 
-const head = (model: string) => ({ id: `resp_${randomUUID()}`, object: 'response', created_at: Math.floor(Date.now() / 1000), model })
+const head = (model: string) => ({
+  id: `resp_${randomUUID()}`,
+  object: 'response',
+  created_at: Math.floor(Date.now() / 1000),
+  model,
+})
 
 function outcome({ finishReason, usage = { inputTokens: 0, outputTokens: 0 } }: Ending) {
   const reason = INCOMPLETE_REASONS[finishReason]
-  return { status: reason ? 'incomplete' : 'completed', incomplete_details: reason ? { reason } : null, usage: toResponsesUsage(usage) }
+  return {
+    status: reason ? 'incomplete' : 'completed',
+    incomplete_details: reason ? { reason } : null,
+    usage: toResponsesUsage(usage),
+  }
 }
 
 export function wholeResponse(completion: Completion, model: string) {
-  const passages = [newPassage('reasoning', completion.reasoning), newPassage('text', completion.text)].filter(({ text }) => text)
+  const passages = [newPassage('reasoning', completion.reasoning), newPassage('text', completion.text)].filter(
+    ({ text }) => text,
+  )
   const output = [...passages.map((passage) => passageItem(passage)), ...completion.toolCalls.map(toolCallItem)]
   return { ...head(model), output, ...outcome(completion) }
 }
 
-const event = (type: string, fields: object) => `event: response.${type}\ndata: ${JSON.stringify({ type: `response.${type}`, ...fields })}\n\n`
+const event = (type: string, fields: object) =>
+  `event: response.${type}\ndata: ${JSON.stringify({ type: `response.${type}`, ...fields })}\n\n`
 
 function passageDelta({ kind, id }: Passage, index: number, delta: string): string {
   const place = { item_id: id, output_index: index, delta }
@@ -72,7 +94,11 @@ export async function* responsesEvents(pieces: Pieces, model: string): AsyncGene
     } else if (piece.kind === 'tool-call') {
       const item = toolCallItem(piece.call)
       chunk += begin({ ...item, arguments: '', status: 'in_progress' })
-      chunk += event('function_call_arguments.delta', { item_id: item.id, output_index: output.length, delta: item.arguments })
+      chunk += event('function_call_arguments.delta', {
+        item_id: item.id,
+        output_index: output.length,
+        delta: item.arguments,
+      })
       chunk += finish(item)
     } else {
       if (!open) {

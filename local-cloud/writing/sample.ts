@@ -36,7 +36,8 @@ function fillText(hint: string, member: string): string {
 function fill(template: unknown, member = ''): unknown {
   if (typeof template === 'string') return fillText(template, member)
   if (Array.isArray(template)) return template.map((entry) => fill(entry, member)).filter((entry) => entry !== '')
-  if (isRecord(template)) return Object.fromEntries(Object.entries(template).map(([key, value]) => [key, fill(value, key)]))
+  if (isRecord(template))
+    return Object.fromEntries(Object.entries(template).map(([key, value]) => [key, fill(value, key)]))
   return template
 }
 

@@ -26,7 +26,10 @@ function announcedTemplate(text: string): unknown {
 }
 
 function closingTemplate(message: string): unknown {
-  const text = message.trimEnd().replace(/(```|。)$/, '').trimEnd()
+  const text = message
+    .trimEnd()
+    .replace(/(```|。)$/, '')
+    .trimEnd()
   if (!text.endsWith('}')) return undefined
   for (const { index } of text.matchAll(/\{\s*"/g)) {
     if (objectEnd(text, index) === text.length) return objectAt(text, index)
@@ -42,7 +45,9 @@ function templateOfSchema(value: unknown): unknown {
   if (fixed !== undefined) return fixed
   switch ([schema.type].flat()[0]) {
     case 'object':
-      return Object.fromEntries(Object.entries(asRecord(schema.properties)).map(([key, member]) => [key, templateOfSchema(member)]))
+      return Object.fromEntries(
+        Object.entries(asRecord(schema.properties)).map(([key, member]) => [key, templateOfSchema(member)]),
+      )
     case 'array':
       return [templateOfSchema(schema.items)]
     case 'number':

@@ -39,7 +39,10 @@ export function createUpstream({ url, key, model }: UpstreamOptions) {
 
   function toRefusal(error: unknown): Refusal {
     if (error instanceof Refusal) return error
-    return new Refusal(502, withoutKey(`模型服务调用失败：${errorMessage(asRecord(error).cause) || errorMessage(error)}`))
+    return new Refusal(
+      502,
+      withoutKey(`模型服务调用失败：${errorMessage(asRecord(error).cause) || errorMessage(error)}`),
+    )
   }
 
   async function send(request: UnknownRecord, signal: AbortSignal): Promise<Response> {
@@ -49,7 +52,12 @@ export function createUpstream({ url, key, model }: UpstreamOptions) {
     const message = withoutKey(`模型服务返回 ${response.status}：${await readErrorText(response)}`)
     const retryAfter = response.headers.get('retry-after')
     // From the cloud, 401 means that the author's session has expired; here it is the model key that is wrong.
-    throw new Refusal(response.status === 401 ? 403 : response.status, message, undefined, retryAfter ? { 'retry-after': retryAfter } : {})
+    throw new Refusal(
+      response.status === 401 ? 403 : response.status,
+      message,
+      undefined,
+      retryAfter ? { 'retry-after': retryAfter } : {},
+    )
   }
 
   async function* read(response: Response): AsyncGenerator<Piece> {

@@ -35,7 +35,10 @@ function postJson(url: string, body: unknown, signal: AbortSignal, headers?: Rec
   })
 }
 
-function requestLogin(baseUrl: string, credentials: { username: string; password: string; deviceId: string }): Promise<CloudLogin> {
+function requestLogin(
+  baseUrl: string,
+  credentials: { username: string; password: string; deviceId: string },
+): Promise<CloudLogin> {
   return withTimeoutSignal(LOGIN_TIMEOUT_MS, '登录请求超时，请检查网络后重试。', async (signal) => {
     const response = await postJson(`${baseUrl}/api/desktop/auth/login`, credentials, signal).catch((error) => {
       signal.throwIfAborted()
@@ -103,7 +106,9 @@ async function rereadAccount({ store, cloudFetch }: AccountDependencies): Promis
     user: isCloudUser(user) ? user : stored.user,
     memberships: Array.isArray(memberships) ? readMemberships(memberships) : stored.memberships,
   })
-  return toPublicSession(await store.update((stored) => (isSameAccount(stored, asked) ? withAnswer(stored) : undefined)))
+  return toPublicSession(
+    await store.update((stored) => (isSameAccount(stored, asked) ? withAnswer(stored) : undefined)),
+  )
 }
 
 /** Without a team it falls back to the account's first one. */

@@ -29,8 +29,14 @@ function createScopeTransition() {
   }
 }
 
-async function readModelCatalog({ cloud, fetchCanvasImageModels }: AccountChannelDependencies): Promise<CloudModelCatalog> {
-  const [lists, canvasImageModels] = await Promise.all([cloud.fetchDuskmereUserModels(), fetchCanvasImageModels().catch(() => [])])
+async function readModelCatalog({
+  cloud,
+  fetchCanvasImageModels,
+}: AccountChannelDependencies): Promise<CloudModelCatalog> {
+  const [lists, canvasImageModels] = await Promise.all([
+    cloud.fetchDuskmereUserModels(),
+    fetchCanvasImageModels().catch(() => []),
+  ])
   const models = routedEntries(lists.llm, 'writing')
   const imageModels = canvasImageModels.filter(({ image }) => image?.topImage === true)
   const videoModels = routedEntries(lists.video, 'video')

@@ -1,7 +1,12 @@
 export type SignOutReason = 'explicit-logout' | 'refresh-rejected'
 
 /** Storage may well hold a session but cannot give it now. The most telling reason comes first. */
-export const STORAGE_FAILURES = ['encryption-unavailable', 'decrypt-failed', 'storage-read-failed', 'storage-invalid'] as const
+export const STORAGE_FAILURES = [
+  'encryption-unavailable',
+  'decrypt-failed',
+  'storage-read-failed',
+  'storage-invalid',
+] as const
 export type StorageFailure = (typeof STORAGE_FAILURES)[number] | 'storage-missing'
 
 export type SessionUnavailableReason = 'unknown' | SignOutReason | StorageFailure
@@ -29,7 +34,9 @@ export function isSignOut(reason: unknown): reason is SignOutReason {
 
 /** Pages drop their session on "请重新登录", so storage that is merely unreadable must not say it. */
 export function duskmereLoginRequiredError(reason: SessionUnavailableReason): CloudError {
-  const message = isSignOut(reason) ? '请先登录砚舟写作账号（登录已退出或失效，请重新登录）。' : '请先登录砚舟写作账号。'
+  const message = isSignOut(reason)
+    ? '请先登录砚舟写作账号（登录已退出或失效，请重新登录）。'
+    : '请先登录砚舟写作账号。'
   return cloudError(message, { code: 'AUTH_LOGIN_REQUIRED', authReason: reason })
 }
 

@@ -6,7 +6,13 @@ import { getErrorMessage } from '@shared/logging/error-message'
 import { sanitizeLog } from '@shared/logging/redact'
 import { asText, errorCode, isOneOf } from '@shared/values'
 import { discardBody } from './answers'
-import { cloudError, duskmereLoginRequiredError, refreshFailedError, STORAGE_FAILURES, scopeChangedError } from './errors'
+import {
+  cloudError,
+  duskmereLoginRequiredError,
+  refreshFailedError,
+  STORAGE_FAILURES,
+  scopeChangedError,
+} from './errors'
 import { type CloudHeaders, currentBillingProject } from './headers'
 import type { SessionRefresher } from './session/refresh'
 import type { SessionStore } from './session/store'
@@ -14,7 +20,13 @@ import type { StoredSession } from './session/stored-session'
 import type { ConnectionPools } from './transport/clients'
 import { type CloudRequestInit, isStreamBody } from './transport/request'
 import { withWorkspaceTransportRetry } from './transport/retry'
-import { chooseTransport, classifyRequest, type LongTransportOptions, type RequestKind, WORKSPACE_SYNC_PATH } from './transport/routing'
+import {
+  chooseTransport,
+  classifyRequest,
+  type LongTransportOptions,
+  type RequestKind,
+  WORKSPACE_SYNC_PATH,
+} from './transport/routing'
 
 export interface CloudFetchOptions extends LongTransportOptions {
   billingProjectId?: string
@@ -111,7 +123,8 @@ async function renewedSession({ store, refresher }: Dependencies, refused: Store
   })
   if (refreshed) return refreshed
   const authReason = store.unavailableReason
-  if (isOneOf(authReason, STORAGE_FAILURES)) throw refreshFailedError('本地登录凭据暂时无法读取，请稍后重试。', { authReason })
+  if (isOneOf(authReason, STORAGE_FAILURES))
+    throw refreshFailedError('本地登录凭据暂时无法读取，请稍后重试。', { authReason })
   throw duskmereLoginRequiredError(authReason)
 }
 
@@ -121,7 +134,9 @@ export function createCloudFetch(dependencies: Dependencies): CloudFetch {
     if (!path.startsWith('/')) throw new Error(`云端请求路径必须以 / 开头：${path}`)
     const formProjectId = init.body instanceof FormData ? asText(init.body.get('projectId')) : ''
     const projectId = options.billingProjectId || currentBillingProject() || formProjectId
-    const billingHeaders = path.startsWith('/api/desktop/') ? await dependencies.headers.billingProjectRequestHeaders(projectId) : {}
+    const billingHeaders = path.startsWith('/api/desktop/')
+      ? await dependencies.headers.billingProjectRequestHeaders(projectId)
+      : {}
     const session = await dependencies.refresher.ensureDuskmereSession()
     const call = { path, init, options, kind: classifyRequest(path, init), requestId: randomUUID(), billingHeaders }
 

@@ -22,7 +22,12 @@ export interface HeaderSources {
 export type CloudHeaders = ReturnType<typeof createCloudHeaders>
 
 export function createCloudHeaders({ appVersion, projectTitle }: HeaderSources) {
-  function authHeaders({ accessToken, deviceId, activeOrganizationId, activeTeamId }: StoredSession): Record<string, string> {
+  function authHeaders({
+    accessToken,
+    deviceId,
+    activeOrganizationId,
+    activeTeamId,
+  }: StoredSession): Record<string, string> {
     return {
       Authorization: `Bearer ${accessToken}`,
       'x-device-id': deviceId,

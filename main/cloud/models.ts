@@ -30,7 +30,8 @@ function withManagedImageModel(entries: CloudModelEntry[]): CloudModelEntry[] {
   return entries.some(({ value }) => value === MANAGED_IMAGE_MODEL.value) ? entries : [...entries, MANAGED_IMAGE_MODEL]
 }
 
-const scopeKeyOf = (session: PublicSession) => [session.user.id, session.activeOrganizationId, session.activeTeamId].join(':')
+const scopeKeyOf = (session: PublicSession) =>
+  [session.user.id, session.activeOrganizationId, session.activeTeamId].join(':')
 
 export function createCloudModels({ cloudFetch, ensureSession }: Dependencies) {
   let cache = { scopeKey: '', expiresAt: 0, models: readEntries([]) }

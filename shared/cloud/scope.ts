@@ -23,7 +23,8 @@ export function normalizeSessionActiveScope<Session extends ActiveScope & { memb
   session: Session,
 ): Session {
   const { memberships, activeOrganizationId, activeTeamId } = session
-  const active = findValidTeamMembership(memberships, activeOrganizationId, activeTeamId) ?? memberships.find(isTeamMembership)
+  const active =
+    findValidTeamMembership(memberships, activeOrganizationId, activeTeamId) ?? memberships.find(isTeamMembership)
   return { ...session, activeOrganizationId: active?.organizationId ?? null, activeTeamId: active?.teamId ?? null }
 }
 

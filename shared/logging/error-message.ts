@@ -4,7 +4,18 @@ import { sanitizeLog } from './redact'
 const MAX_DEPTH = 5
 const MAX_MESSAGE_LENGTH = 2000
 const SAYS_ONLY_THAT_IT_FAILED = /failed|error|异常|失败|请求/i
-const TELLING_MEMBERS = ['error', 'detail', 'reason', 'title', 'description', 'responseBody', 'rawBody', 'body', 'data', 'cause']
+const TELLING_MEMBERS = [
+  'error',
+  'detail',
+  'reason',
+  'title',
+  'description',
+  'responseBody',
+  'rawBody',
+  'body',
+  'data',
+  'cause',
+]
 
 type Read = (value: unknown) => string
 
@@ -38,7 +49,9 @@ function hasMembers(value: unknown): value is UnknownRecord {
 }
 
 function withDetail(message: string, detail: string): string {
-  return detail && SAYS_ONLY_THAT_IT_FAILED.test(message) && !message.includes(detail) ? `${message}：${detail}` : message
+  return detail && SAYS_ONLY_THAT_IT_FAILED.test(message) && !message.includes(detail)
+    ? `${message}：${detail}`
+    : message
 }
 
 function firstTellingMember(record: UnknownRecord, read: Read): string {
@@ -51,6 +64,7 @@ function firstTellingMember(record: UnknownRecord, read: Read): string {
 
 function statusOrCode(record: UnknownRecord): string {
   const status = record.statusCode ?? record.httpStatus ?? record.status
-  if (typeof status === 'number' || trimmedText(status)) return `HTTP ${status} ${trimmedText(record.statusText)}`.trim()
+  if (typeof status === 'number' || trimmedText(status))
+    return `HTTP ${status} ${trimmedText(record.statusText)}`.trim()
   return asText(record.code ?? record.errorCode).trim()
 }

@@ -24,8 +24,7 @@ export interface SessionFilesOptions {
 }
 
 export type StorageState =
-  | { session: StoredSession; reason: 'unknown' }
-  | { session: null; reason: SignOutReason | StorageFailure }
+  { session: StoredSession; reason: 'unknown' } | { session: null; reason: SignOutReason | StorageFailure }
 
 interface Candidate {
   text: string
@@ -40,7 +39,8 @@ interface Marker {
   reason: SignOutReason
 }
 
-const revisionOf = (value: unknown) => (typeof value === 'number' && Number.isSafeInteger(value) && value > 0 ? value : 0)
+const revisionOf = (value: unknown) =>
+  typeof value === 'number' && Number.isSafeInteger(value) && value > 0 ? value : 0
 
 async function readIfPresent(path: string): Promise<string | undefined> {
   try {
@@ -160,11 +160,20 @@ export class SessionFiles {
     return secrets === undefined ? 'decrypt-failed' : asRecord(secrets)
   }
 
-  private async encryptTokens({ accessToken, refreshToken, pendingRefreshOperationId }: StoredSession): Promise<string> {
+  private async encryptTokens({
+    accessToken,
+    refreshToken,
+    pendingRefreshOperationId,
+  }: StoredSession): Promise<string> {
     try {
-      return await this.options.credentials.encrypt(JSON.stringify({ accessToken, refreshToken, pendingRefreshOperationId }))
+      return await this.options.credentials.encrypt(
+        JSON.stringify({ accessToken, refreshToken, pendingRefreshOperationId }),
+      )
     } catch (cause) {
-      throw cloudError('无法安全保存登录状态：系统加密暂时不可用。', { code: 'AUTH_SESSION_STORAGE_UNAVAILABLE', cause })
+      throw cloudError('无法安全保存登录状态：系统加密暂时不可用。', {
+        code: 'AUTH_SESSION_STORAGE_UNAVAILABLE',
+        cause,
+      })
     }
   }
 }

@@ -53,7 +53,8 @@ function authCodeOf(answer: unknown): string {
 /** Answers a newer session where one has been saved meanwhile; else it throws. */
 async function handleRefusal(store: SessionStore, session: StoredSession, response: Response): Promise<StoredSession> {
   const authCode = authCodeOf(await readJson(response.clone()))
-  if (!TERMINAL_AUTH_CODES.has(authCode)) throw refreshFailedError(`刷新砚舟写作登录失败：${await readErrorText(response)}`)
+  if (!TERMINAL_AUTH_CODES.has(authCode))
+    throw refreshFailedError(`刷新砚舟写作登录失败：${await readErrorText(response)}`)
   if (await store.signOut('refresh-rejected', session)) {
     throw cloudError('砚舟写作登录状态已失效（服务端已明确拒绝当前设备会话），请重新登录。', {
       code: 'AUTH_SESSION_EXPIRED',
@@ -69,12 +70,16 @@ async function handleRefusal(store: SessionStore, session: StoredSession, respon
 async function refresh(store: SessionStore, loaded: StoredSession): Promise<StoredSession> {
   const isRenewed = (stored: StoredSession) => stored.refreshToken !== loaded.refreshToken && !shouldRefresh(stored)
   // The id is on disk before the cloud hears it: an answer lost in a crash can then be asked for again.
-  const session = await store.update((stored) =>
-    isRenewed(stored) || stored.pendingRefreshOperationId ? undefined : { ...stored, pendingRefreshOperationId: randomUUID() },
-  ).catch((cause) => {
-    if (asRecord(cause).code === 'AUTH_LOGIN_REQUIRED') throw cause
-    throw refreshFailedError('无法安全保存登录续期状态，请稍后重试。', { cause })
-  })
+  const session = await store
+    .update((stored) =>
+      isRenewed(stored) || stored.pendingRefreshOperationId
+        ? undefined
+        : { ...stored, pendingRefreshOperationId: randomUUID() },
+    )
+    .catch((cause) => {
+      if (asRecord(cause).code === 'AUTH_LOGIN_REQUIRED') throw cause
+      throw refreshFailedError('无法安全保存登录续期状态，请稍后重试。', { cause })
+    })
   if (isRenewed(session)) return session
 
   const response = await requestNewTokens(session)
@@ -82,7 +87,9 @@ async function refresh(store: SessionStore, loaded: StoredSession): Promise<Stor
   if (!response.ok) throw refreshFailedError(`砚舟写作刷新登录失败：${await readErrorText(response)}`)
   const login = readLoginAnswer(await readJson(response))
   if (!login) throw refreshFailedError('砚舟写作刷新登录失败：云端返回的登录信息不完整')
-  return store.saveIfCurrent(session, (stored) => buildSessionFromLogin(stored.cloudBaseUrl, stored.deviceId, login, stored))
+  return store.saveIfCurrent(session, (stored) =>
+    buildSessionFromLogin(stored.cloudBaseUrl, stored.deviceId, login, stored),
+  )
 }
 
 export type SessionRefresher = ReturnType<typeof createSessionRefresher>

@@ -37,12 +37,18 @@ export class RawHttpTransportError extends Error {
   }
 }
 
-const failure = (code: string, message: string, cause?: unknown) => Object.assign(new Error(message, { cause }), { code })
+const failure = (code: string, message: string, cause?: unknown) =>
+  Object.assign(new Error(message, { cause }), { code })
 
 /** Answers when the body is complete; only an event stream is handed over while it flows. */
-export async function rawHttpRequest(address: string, init: CloudRequestInit = {}, options: RawRequestOptions = {}): Promise<Response> {
+export async function rawHttpRequest(
+  address: string,
+  init: CloudRequestInit = {},
+  options: RawRequestOptions = {},
+): Promise<Response> {
   const url = new URL(address)
-  if (url.protocol !== 'http:' && url.protocol !== 'https:') throw new Error(`${RAW_TRANSPORT_LABEL} 兜底不支持协议：${url.protocol}`)
+  if (url.protocol !== 'http:' && url.protocol !== 'https:')
+    throw new Error(`${RAW_TRANSPORT_LABEL} 兜底不支持协议：${url.protocol}`)
   const body = isStreamBody(init.body) ? init.body : await requestBodyBuffer(init.body)
   const headers = new Headers(init.headers)
   headers.set('accept-encoding', 'gzip, deflate')
@@ -83,11 +89,18 @@ function sendStream(body: AsyncIterable<Uint8Array>, request: ClientRequest): vo
 }
 
 /** Resolves with the headers. The signal goes on guarding the body. */
-function awaitAnswer(request: ClientRequest, signal: CloudRequestInit['signal'], timeoutMs: number): Promise<IncomingMessage> {
+function awaitAnswer(
+  request: ClientRequest,
+  signal: CloudRequestInit['signal'],
+  timeoutMs: number,
+): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     let running: ClientRequest | IncomingMessage = request
     const abort = () => running.destroy(failure('ABORT_ERR', 'request aborted'))
-    const timer = setTimeout(() => request.destroy(failure('ETIMEDOUT', `headers timeout after ${timeoutMs}ms`)), timeoutMs)
+    const timer = setTimeout(
+      () => request.destroy(failure('ETIMEDOUT', `headers timeout after ${timeoutMs}ms`)),
+      timeoutMs,
+    )
     signal?.addEventListener('abort', abort, { once: true })
     request.on('error', reject)
     request.once('response', (answer) => {
@@ -127,7 +140,10 @@ async function toResponse(answer: IncomingMessage, idleTimeoutMs: number): Promi
 }
 
 async function readWhole(answer: IncomingMessage, idleTimeoutMs: number): Promise<Buffer<ArrayBuffer>> {
-  const idle = setTimeout(() => answer.destroy(failure('ETIMEDOUT', `body timeout after ${idleTimeoutMs}ms`)), idleTimeoutMs)
+  const idle = setTimeout(
+    () => answer.destroy(failure('ETIMEDOUT', `body timeout after ${idleTimeoutMs}ms`)),
+    idleTimeoutMs,
+  )
   const chunks: Buffer[] = []
   try {
     for await (const chunk of answer) {
@@ -136,7 +152,8 @@ async function readWhole(answer: IncomingMessage, idleTimeoutMs: number): Promis
     }
   } catch (error) {
     if (errorCode(error) === 'ECONNRESET') throw failure('ECONNRESET', 'response aborted before complete body', error)
-    if (errorCode(error) === 'ERR_STREAM_PREMATURE_CLOSE') throw failure('ECONNRESET', 'response closed before complete body', error)
+    if (errorCode(error) === 'ERR_STREAM_PREMATURE_CLOSE')
+      throw failure('ECONNRESET', 'response closed before complete body', error)
     throw error
   } finally {
     clearTimeout(idle)
@@ -149,7 +166,8 @@ async function decodeResponseBody(bytes: Buffer<ArrayBuffer>, encoding: string):
   try {
     if (encoding === 'identity') return bytes
     if (encoding === 'gzip' || encoding === 'x-gzip') return await promisify(zlib.gunzip)(bytes)
-    if (encoding === 'deflate') return await promisify(zlib.inflate)(bytes).catch(() => promisify(zlib.inflateRaw)(bytes))
+    if (encoding === 'deflate')
+      return await promisify(zlib.inflate)(bytes).catch(() => promisify(zlib.inflateRaw)(bytes))
     throw new Error(`unsupported content-encoding: ${encoding}`)
   } catch (cause) {
     throw failure('EBADRESPONSE', `failed to decode ${encoding} response body`, cause)

@@ -1,4 +1,5 @@
-export type CloudBody = string | Uint8Array | ArrayBuffer | URLSearchParams | Blob | FormData | AsyncIterable<Uint8Array>
+export type CloudBody =
+  string | Uint8Array | ArrayBuffer | URLSearchParams | Blob | FormData | AsyncIterable<Uint8Array>
 
 /** A request as all three transports take it. */
 export interface CloudRequestInit {

@@ -38,7 +38,11 @@ interface RetriedOperation<T> {
   operation(attempt: number): Promise<T>
 }
 
-export async function withWorkspaceTransportRetry<T>({ retryable, signal, operation }: RetriedOperation<T>): Promise<T> {
+export async function withWorkspaceTransportRetry<T>({
+  retryable,
+  signal,
+  operation,
+}: RetriedOperation<T>): Promise<T> {
   for (let attempt = 0; ; attempt++) {
     try {
       return await operation(attempt)

@@ -15,7 +15,9 @@ export function createSignedUrlTransports(pooledFetch: Transport) {
         failures.push(getErrorMessage(error))
       }
     }
-    throw new Error(`签名资源请求失败：${failures[0]}；备用传输：${failures[1]}；${RAW_TRANSPORT_LABEL}：${failures[2]}`)
+    throw new Error(
+      `签名资源请求失败：${failures[0]}；备用传输：${failures[1]}；${RAW_TRANSPORT_LABEL}：${failures[2]}`,
+    )
   }
 
   // The pool's wait for an answer begins when the upload has ended, so a large file on a slow line is no time-out.

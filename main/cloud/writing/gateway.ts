@@ -92,7 +92,8 @@ export function createWritingGateway(cloudFetch: CloudFetch, logLifecycle: LogLi
     if (stream) return observeWritingStream(response, { requestId, model, startedAt, logLifecycle })
 
     const prepared = await prepareOpenAIJsonResponse(response)
-    if (prepared.summary) logLifecycle('cloud-response-envelope', { requestId, model, ...toLogFields(prepared.summary) })
+    if (prepared.summary)
+      logLifecycle('cloud-response-envelope', { requestId, model, ...toLogFields(prepared.summary) })
     return prepared.response
   }
 }

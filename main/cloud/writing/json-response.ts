@@ -1,5 +1,14 @@
 import type { WritingProtocol } from '@shared/cloud/types'
-import { asRecord, asText, isRecord, parseJson, recordList, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
+import {
+  asRecord,
+  asText,
+  isRecord,
+  parseJson,
+  recordList,
+  trimmedList,
+  trimmedText,
+  type UnknownRecord,
+} from '@shared/values'
 
 /** The shape of a model's answer, for the log. It holds none of its text. */
 export interface OpenAIResponseSummary {
@@ -20,26 +29,33 @@ function isResponsesPayload(payload: unknown): payload is UnknownRecord & { outp
 }
 
 export function normalizeResponseCreatedAt(value: unknown): number {
-  if (typeof value === 'number' && Number.isFinite(value) && value >= 0) return value > 1e12 ? Math.trunc(value / 1000) : value
+  if (typeof value === 'number' && Number.isFinite(value) && value >= 0)
+    return value > 1e12 ? Math.trunc(value / 1000) : value
   const time = Date.parse(asText(value))
   return Math.trunc((time >= 0 ? time : Date.now()) / 1000)
 }
 
-const lacksAnnotations = (part: unknown) => isRecord(part) && part.type === 'output_text' && !Array.isArray(part.annotations)
+const lacksAnnotations = (part: unknown) =>
+  isRecord(part) && part.type === 'output_text' && !Array.isArray(part.annotations)
 
 function repairMessage(item: unknown, fallbackId: string): unknown {
   if (!isRecord(item) || item.type !== 'message') return item
   const { id, content } = item
   const identified = trimmedText(id) ? item : { ...item, id: fallbackId }
   if (!Array.isArray(content) || !content.some(lacksAnnotations)) return identified
-  return { ...identified, content: content.map((part) => (lacksAnnotations(part) ? { ...part, annotations: [] } : part)) }
+  return {
+    ...identified,
+    content: content.map((part) => (lacksAnnotations(part) ? { ...part, annotations: [] } : part)),
+  }
 }
 
 /** Adds what some lines leave out and the model kit insists on. A sound payload is answered as it is. */
 export function normalizeOpenAIResponsesPayload(payload: unknown): unknown {
   if (!isResponsesPayload(payload)) return payload
   const createdAt = normalizeResponseCreatedAt(payload.created_at)
-  const output = payload.output.map((item, index) => repairMessage(item, `msg_${trimmedText(payload.id) || 'response'}_${index}`))
+  const output = payload.output.map((item, index) =>
+    repairMessage(item, `msg_${trimmedText(payload.id) || 'response'}_${index}`),
+  )
   const isUnchanged = createdAt === payload.created_at && output.every((item, index) => item === payload.output[index])
   return isUnchanged ? payload : { ...payload, created_at: createdAt, output }
 }
@@ -76,7 +92,9 @@ export function summarizeOpenAIResponsePayload(payload: unknown): OpenAIResponse
   }
 }
 
-export async function prepareOpenAIJsonResponse(response: Response): Promise<{ response: Response; summary?: OpenAIResponseSummary }> {
+export async function prepareOpenAIJsonResponse(
+  response: Response,
+): Promise<{ response: Response; summary?: OpenAIResponseSummary }> {
   if (!response.headers.get('content-type')?.toLowerCase().includes('application/json')) return { response }
   const text = await response.text()
   const payload = parseJson(text)

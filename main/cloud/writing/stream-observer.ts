@@ -35,7 +35,8 @@ class EndDetector {
       for (const event of events) this.inspect(event)
     }
     // Some lines send no empty line after the last event, and keep the connection open.
-    if (!this.terminal && text.trimEnd().endsWith('}') && this.unfinishedEvent.startsWith('data:')) this.inspect(this.unfinishedEvent)
+    if (!this.terminal && text.trimEnd().endsWith('}') && this.unfinishedEvent.startsWith('data:'))
+      this.inspect(this.unfinishedEvent)
   }
 
   finish(): void {
@@ -77,7 +78,8 @@ export interface ObservedCall {
 export function observeWritingStream(response: Response, call: ObservedCall): Response {
   if (!response.body) return response
   const { requestId, model, startedAt, idleTimeoutMs = WRITING_STREAM_IDLE_TIMEOUT_MS } = call
-  const log: LogLifecycle = (event, details) => call.logLifecycle(event, { requestId, model, ...details, elapsedMs: Date.now() - startedAt })
+  const log: LogLifecycle = (event, details) =>
+    call.logLifecycle(event, { requestId, model, ...details, elapsedMs: Date.now() - startedAt })
   const silence = () => new Error(`写作流超过 ${Math.round(idleTimeoutMs / 1000)} 秒未收到数据`)
   const reader = response.body.getReader()
   const release = (reason?: unknown) => reader.cancel(reason).catch(() => {})
