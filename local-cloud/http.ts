@@ -55,6 +55,7 @@ export class Answer {
     if (!delivery.status) return false
     const body = delivery.body ?? { error: { message: `本地云模拟故障（${delivery.status}）` } }
     if (typeof body === 'string') await this.send(delivery.status, 'text/plain; charset=utf-8', body)
+    else if (body instanceof Uint8Array) await this.send(delivery.status, 'application/octet-stream', body)
     else await this.json(body, delivery.status)
     return true
   }
