@@ -1,15 +1,16 @@
-import type { ChannelHandler } from '@main/channels/types'
+import { logError } from '@main/app/log-error'
+import type { ChannelSender } from '@main/channels/types'
 import type { AnswerOf } from '@shared/channels'
 import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import { normalizeStoredAppSettings } from '@shared/settings/normalize'
-import { asRecord, asText, errorCode, errorMessage, finiteNumber, isRecord, trimmedText } from '@shared/values'
+import { asRecord, asText, errorCode, errorMessage, isRecord, trimmedText } from '@shared/values'
+import { DEFAULT_THEME, readCloudSyncGeneration } from '@shared/workspace/envelope'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { readStoredChapter, readStoredChapterVersion } from './chapters'
 import type { WorkspaceCore, WorkspaceStoreOptions } from './core'
 import { protectWorkspaceImagesFromStaleSnapshot } from './image-protection'
 import { noteBodyRead, noteSettingsSaved, noteSettingsSent, type PageState } from './page-state'
-import { DEFAULT_THEME } from './rows/settings'
 import { baseOf } from './snapshot/base'
 import { readStoredAssets, readWorkspaceSnapshot } from './snapshot/read'
 import { writeAppSettingsRow } from './snapshot/write'
@@ -17,7 +18,7 @@ import { withoutDeletedLocalProjects } from './tombstones'
 
 function logged(operation: string): (error: unknown) => never {
   return (error) => {
-    console.error(`[workspace] ${operation} failed:`, error)
+    logError(`[workspace] ${operation} failed:`, error)
     throw error
   }
 }
@@ -28,13 +29,13 @@ function assertLoaded(page: PageState): void {
 }
 
 function isStale(core: WorkspaceCore, payload: unknown): boolean {
-  return !isRecord(payload) || (finiteNumber(payload.__cloudSyncGeneration) ?? core.generation) < core.generation
+  return !isRecord(payload) || (readCloudSyncGeneration(payload) ?? core.generation) < core.generation
 }
 
 function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: WorkspaceStoreOptions): void {
   const load =
-    (coldChapterBodies: boolean): ChannelHandler<'loadWorkspace'> =>
-    async (request, { windowId }) => {
+    (coldChapterBodies: boolean) =>
+    async (request: unknown, { windowId }: ChannelSender): Promise<AnswerOf<'loadWorkspace'>> => {
       const page = core.pageOf(windowId)
       try {
         return await core.inTurn((db): AnswerOf<'loadWorkspace'> => {
@@ -51,7 +52,7 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
           }
         })
       } catch (error) {
-        console.error('[workspace] loadWorkspace failed:', error)
+        logError('[workspace] loadWorkspace failed:', error)
         page.loadFailed = true
         return {
           success: false,

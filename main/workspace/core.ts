@@ -1,10 +1,11 @@
 import type { Worker } from 'node:worker_threads'
+import { logError } from '@main/app/log-error'
 import { createAssetFiles } from '@main/assets/files'
 import type { HostChannels } from '@main/channels/types'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { createGate } from '@shared/async/gate'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
-import { readExplicitCloudDeletes } from '@shared/workspace/payload'
+import { readExplicitCloudDeletes } from '@shared/workspace/envelope'
 import { createWorkspaceDatabase } from './database'
 import { migrateLegacyWorkspaceFile } from './legacy-file'
 import { startPersistenceWorker, WorkspaceMutationWorkerClient } from './mutations/client'
@@ -98,7 +99,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
       options.setDarkMode(readAppSettingsRow(db).appSettings.darkMode)
       for (const listener of saveListeners) listener(writes)
     } catch (error) {
-      console.error('[workspace] after-save step failed:', error)
+      logError('[workspace] after-save step failed:', error)
     }
   }
 

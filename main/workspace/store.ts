@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { logError } from '@main/app/log-error'
 import type { AssetFiles } from '@main/assets/files'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { withTimeLimit } from '@shared/async/waits'
@@ -85,7 +86,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   }
 
   async function flushWorkspaceOnQuit(): Promise<void> {
-    const report = (error: unknown) => console.error('[workspace] before-quit flush failed:', error)
+    const report = (error: unknown) => logError('[workspace] before-quit flush failed:', error)
     const timeout = () => new Error(`chapter saves still unanswered after ${QUIT_FLUSH_TIMEOUT_MS} ms`)
     await withTimeLimit(core.flushMutations(), QUIT_FLUSH_TIMEOUT_MS, timeout).catch((error) => {
       report(error)

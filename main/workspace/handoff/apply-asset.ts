@@ -1,5 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { normalizeCharacterAssetKind } from '@shared/characters/asset-kind'
+import { FORM_TAG } from '@shared/characters/form'
 import { normalizeCharacterTags } from '@shared/characters/tags'
 import type { CharacterTag } from '@shared/characters/types'
 import type { AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
@@ -10,7 +11,6 @@ import { linkSceneFamily } from './family-link'
 import { ASSET_TABLES, assetRowSha, findAssetIdByName, readAssetRow, readAssetSha } from './fingerprint'
 
 const ASSET_WRITES = { name: 'decomposition_asset_writes', key: ['entity_type', 'entity_id'] }
-const FORM_TAG = /^角色形态[:：](?:human|animal|nonhuman)$/
 
 /** How a repairing job found the row that it is about to write. */
 export interface AssetRepairBaseline {

@@ -1,9 +1,8 @@
 import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { normalizeStoredAppSettings } from '@shared/settings/normalize'
 import type { AppSettings } from '@shared/settings/types'
+import { DEFAULT_THEME } from '@shared/workspace/envelope'
 import { type Codec, cellText, defineCodec, flag, list, number, optionalNumber, text } from './codec'
-
-export const DEFAULT_THEME = 'ocean'
 
 const settingsColumns = defineCodec<AppSettings>({
   provider: text,

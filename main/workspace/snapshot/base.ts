@@ -1,6 +1,7 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { asRecord, isRecord } from '@shared/values'
-import { normalizeWorkspacePayload, readColdChapterKeys } from '@shared/workspace/payload'
+import { readColdChapterKeys } from '@shared/workspace/envelope'
+import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
 
 /** The workspace that a writer started from. Only what it changed since is written. */
@@ -12,7 +13,7 @@ export interface WorkspaceBase {
 
 /** The base after `payload` was given or saved. A body that is cold in it stays known as it was. */
 export function baseOf(payload: WorkspacePayload, previous?: WorkspaceBase): WorkspaceBase {
-  const cold = new Set(readColdChapterKeys(payload))
+  const cold = readColdChapterKeys(payload)
   const bodies = new Map<string, string>()
   for (const [projectId, { chapters }] of Object.entries(payload.workspaces)) {
     for (const { id, content } of chapters) {
@@ -46,6 +47,5 @@ export function normalizeReceivedPayload(received: unknown, base: WorkspaceBase 
   return {
     ...normalized,
     workspaces: Object.fromEntries(Object.entries(normalized.workspaces).filter(([id]) => listed.has(id))),
-    __coldChapterIds: [...readColdChapterKeys(payload)],
   }
 }

@@ -1,7 +1,7 @@
 import type { AssetFiles } from '@main/assets/files'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { AppSettingsRecord } from '@shared/channels/workspace'
-import { formatProjectWordCount } from '@shared/projects/normalize'
+import { formatProjectWordCount } from '@shared/projects/display'
 import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
 import { CHAPTER_ASSOCIATIONS, writeChapterAssociations } from '../chapters'
 import { clearDeliveredPendingAssets, clearPendingAsset } from '../handoff/pending'
