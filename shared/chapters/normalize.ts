@@ -2,7 +2,7 @@ import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associ
 import { normalizeSummaryForProject, resolveFallbackChapterSummary } from '@shared/outline/placeholders'
 import { normalizeOutlineWordTarget, wordTargetRangeStart } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
-import { asRecord, asText, idText, nowIso, scalarText, storedId } from '@shared/values'
+import { asRecord, asText, idText, nowIso, scalarText, storedId, withUnknownMembers } from '@shared/values'
 import type { ChapterRecord, ChapterStatus, ChapterVersionRecord } from './types'
 
 export const CHAPTER_STATUS_LABELS: Record<ChapterStatus, string> = {
@@ -15,8 +15,7 @@ export const CHAPTER_STATUS_LABELS: Record<ChapterStatus, string> = {
 /** A stored chapter in its shape, before the rules of a project kind. Unknown members pass. */
 export function readChapter(value: unknown): ChapterRecord {
   const chapter = asRecord(value)
-  return {
-    ...chapter,
+  return withUnknownMembers(chapter, {
     id: storedId(chapter.id, 'chapter'),
     volumeId: idText(chapter.volumeId),
     outlineItemId: idText(chapter.outlineItemId),
@@ -27,13 +26,12 @@ export function readChapter(value: unknown): ChapterRecord {
     content: asText(chapter.content),
     humanizedContent: asText(chapter.humanizedContent),
     assetAssociationOverrides: normalizeChapterAssetAssociationOverrides(chapter.assetAssociationOverrides),
-  }
+  })
 }
 
 export function readChapterVersion(value: unknown): ChapterVersionRecord {
   const version = asRecord(value)
-  return {
-    ...version,
+  return withUnknownMembers(version, {
     id: storedId(version.id, 'chapter-version'),
     chapterId: idText(version.chapterId),
     title: asText(version.title),
@@ -42,7 +40,7 @@ export function readChapterVersion(value: unknown): ChapterVersionRecord {
     wordTarget: scalarText(version.wordTarget),
     content: asText(version.content),
     createdAt: asText(version.createdAt) || nowIso(),
-  }
+  })
 }
 
 /** Gives a chapter or version the summary and word target that its project kind allows. */

@@ -11,6 +11,7 @@ import {
   toIsoTimestamp,
   trimmedText,
   type UnknownRecord,
+  withUnknownMembers,
 } from '@shared/values'
 import {
   AI_RUN_FAILURE_SOURCES,
@@ -74,8 +75,7 @@ function isReferenceType(value: unknown): value is `reference-${string}` {
 
 function normalizeUsedKnowledge(entry: UnknownRecord): AiRunKnowledge {
   const { sourceType } = entry
-  return {
-    ...entry,
+  return withUnknownMembers(entry, {
     documentId: idText(entry.documentId),
     title: trimmedText(entry.title) || '未命名知识片段',
     sourceType: isReferenceType(sourceType)
@@ -84,14 +84,13 @@ function normalizeUsedKnowledge(entry: UnknownRecord): AiRunKnowledge {
     sourceLabel: trimmedText(entry.sourceLabel),
     snippet: trimmedText(entry.snippet),
     keywords: scalarTextList(entry.keywords, MAX_SNIPPET_KEYWORDS),
-  }
+  })
 }
 
 /** Members that are not named here, such as the tool calls, pass unchanged. */
 export function normalizeAiRun(value: unknown): AiRunRecord {
   const run = asRecord(value)
-  return {
-    ...run,
+  return withUnknownMembers(run, {
     id: storedId(run.id, 'ai-run'),
     task: asText(run.task),
     projectId: idText(run.projectId),
@@ -109,7 +108,7 @@ export function normalizeAiRun(value: unknown): AiRunRecord {
     diagnostic: isRecord(run.diagnostic) ? normalizeDiagnostic(run.diagnostic) : undefined,
     usedKnowledge: recordList(run.usedKnowledge).map(normalizeUsedKnowledge),
     usedSkills: scalarTextList(run.usedSkills, MAX_USED_SKILLS),
-  }
+  })
 }
 
 export function normalizeAiRuns(value: unknown): AiRunRecord[] {

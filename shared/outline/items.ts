@@ -1,4 +1,13 @@
-import { asText, choice, idText, inStoredOrder, recordList, scalarText, storedId } from '@shared/values'
+import {
+  asText,
+  choice,
+  idText,
+  inStoredOrder,
+  recordList,
+  scalarText,
+  storedId,
+  withUnknownMembers,
+} from '@shared/values'
 import { OUTLINE_ITEM_STATUSES, type OutlineItem, type OutlineItemStatus } from './types'
 import type { InVolume } from './volumes'
 
@@ -17,17 +26,18 @@ export function normalizeOutlineItemStatus(status: unknown): OutlineItemStatus {
 
 /** The items in their stored order, numbered from 0. */
 export function normalizeOutlineItems(value: unknown): OutlineItem[] {
-  return inStoredOrder(recordList(value)).map((item, sortOrder) => ({
-    ...item,
-    id: storedId(item.id, 'outline'),
-    volumeId: idText(item.volumeId),
-    title: asText(item.title),
-    wordTarget: scalarText(item.wordTarget),
-    conflict: asText(item.conflict),
-    summary: asText(item.summary),
-    status: normalizeOutlineItemStatus(item.status),
-    sortOrder,
-  }))
+  return inStoredOrder(recordList(value)).map((item, sortOrder) =>
+    withUnknownMembers(item, {
+      id: storedId(item.id, 'outline'),
+      volumeId: idText(item.volumeId),
+      title: asText(item.title),
+      wordTarget: scalarText(item.wordTarget),
+      conflict: asText(item.conflict),
+      summary: asText(item.summary),
+      status: normalizeOutlineItemStatus(item.status),
+      sortOrder,
+    }),
+  )
 }
 
 /** Inserts after the last entry of the same volume, or at the end when the volume has none. */

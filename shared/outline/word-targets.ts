@@ -14,8 +14,9 @@ export function wordTargetRangeStart(target: unknown): string | undefined {
 }
 
 export function normalizeChapterWordTarget(target: unknown): string {
-  const text = scalarText(target)
-  if (PLAIN_TARGET.test(text)) return text
+  if (typeof target === 'string' && PLAIN_TARGET.test(target)) return target
+  // Without its thousands separator, or 3,000 would be read as 000.
+  const text = scalarText(target).replace(/(?<=\d),(?=\d{3}(?!\d))/g, '')
   return wordTargetRangeStart(text) ?? /\d{3,6}/.exec(text)?.[0] ?? DEFAULT_CHAPTER_WORD_TARGET
 }
 

@@ -45,3 +45,12 @@ export function inStoredOrder(records: readonly UnknownRecord[]): readonly Unkno
     .sort((a, b) => a.key - b.key)
     .map(({ record }) => record)
 }
+
+/**
+ * Adds to a record that was just built the stored members that it does not name.
+ * Several times faster than spreading the stored record first, which counts for thousands of records.
+ */
+export function withUnknownMembers<T extends object>(stored: UnknownRecord, known: T): T {
+  for (const key in stored) if (!(key in known)) Reflect.set(known, key, stored[key])
+  return known
+}

@@ -10,6 +10,7 @@ import {
   storedId,
   toIsoTimestamp,
   type UnknownRecord,
+  withUnknownMembers,
 } from '@shared/values'
 import type {
   CharacterRelationship,
@@ -23,78 +24,84 @@ import type {
 export const MAX_INSPIRATION_TAGS = 8
 export const DEFAULT_RELATIONSHIP_INTENSITY = 50
 
-/** A copy of the record, unknown members included, with its id and times settled. */
-function storyRecord(stored: UnknownRecord, idPrefix: string) {
+/** Completes the given members with the record's id, its times and its unknown members. */
+function storyRecord<T extends object>(stored: UnknownRecord, idPrefix: string, members: T) {
   const createdAt = toIsoTimestamp(stored.createdAt)
   const updatedAt = stored.updatedAt ? toIsoTimestamp(stored.updatedAt) : createdAt
-  return { ...stored, id: storedId(stored.id, idPrefix), createdAt, updatedAt }
+  return withUnknownMembers(stored, { id: storedId(stored.id, idPrefix), ...members, createdAt, updatedAt })
 }
 
 export function normalizeWorldviewEntries(value?: unknown): WorldviewEntry[] {
-  return inStoredOrder(recordList(value)).map((entry, sortOrder) => ({
-    ...storyRecord(entry, 'world'),
-    type: asText(entry.type),
-    title: asText(entry.title),
-    content: asText(entry.content),
-    sortOrder,
-  }))
+  return inStoredOrder(recordList(value)).map((entry, sortOrder) =>
+    storyRecord(entry, 'world', {
+      type: asText(entry.type),
+      title: asText(entry.title),
+      content: asText(entry.content),
+      sortOrder,
+    }),
+  )
 }
 
 export function normalizeOrganizations(value?: unknown): OrganizationRecord[] {
-  return inStoredOrder(recordList(value)).map((organization, sortOrder) => ({
-    ...storyRecord(organization, 'org'),
-    name: asText(organization.name),
-    type: asText(organization.type),
-    description: asText(organization.description),
-    motto: asText(organization.motto),
-    color: asText(organization.color),
-    sortOrder,
-  }))
+  return inStoredOrder(recordList(value)).map((organization, sortOrder) =>
+    storyRecord(organization, 'org', {
+      name: asText(organization.name),
+      type: asText(organization.type),
+      description: asText(organization.description),
+      motto: asText(organization.motto),
+      color: asText(organization.color),
+      sortOrder,
+    }),
+  )
 }
 
 export function normalizeCharacterRelationships(value?: unknown): CharacterRelationship[] {
-  return recordList(value).map((relationship) => ({
-    ...storyRecord(relationship, 'relationship'),
-    fromCharacterId: idText(relationship.fromCharacterId),
-    toCharacterId: idText(relationship.toCharacterId),
-    type: asText(relationship.type),
-    description: asText(relationship.description),
-    intensity: numberInRange(relationship.intensity, 0, 100) ?? DEFAULT_RELATIONSHIP_INTENSITY,
-  }))
+  return recordList(value).map((relationship) =>
+    storyRecord(relationship, 'relationship', {
+      fromCharacterId: idText(relationship.fromCharacterId),
+      toCharacterId: idText(relationship.toCharacterId),
+      type: asText(relationship.type),
+      description: asText(relationship.description),
+      intensity: numberInRange(relationship.intensity, 0, 100) ?? DEFAULT_RELATIONSHIP_INTENSITY,
+    }),
+  )
 }
 
 export function normalizeOrganizationMemberships(value?: unknown): OrganizationMembership[] {
-  return recordList(value).map((membership) => ({
-    ...storyRecord(membership, 'membership'),
-    characterId: idText(membership.characterId),
-    organizationId: idText(membership.organizationId),
-    role: asText(membership.role),
-    notes: asText(membership.notes),
-  }))
+  return recordList(value).map((membership) =>
+    storyRecord(membership, 'membership', {
+      characterId: idText(membership.characterId),
+      organizationId: idText(membership.organizationId),
+      role: asText(membership.role),
+      notes: asText(membership.notes),
+    }),
+  )
 }
 
 export function normalizeInspirationEntries(value?: unknown): InspirationEntry[] {
-  return inStoredOrder(recordList(value)).map((entry, sortOrder) => ({
-    ...storyRecord(entry, 'inspiration'),
-    type: asText(entry.type),
-    title: asText(entry.title),
-    content: asText(entry.content),
-    tags: scalarTextList(entry.tags, MAX_INSPIRATION_TAGS),
-    source: entry.source === 'manual' ? 'manual' : 'ai',
-    sortOrder,
-  }))
+  return inStoredOrder(recordList(value)).map((entry, sortOrder) =>
+    storyRecord(entry, 'inspiration', {
+      type: asText(entry.type),
+      title: asText(entry.title),
+      content: asText(entry.content),
+      tags: scalarTextList(entry.tags, MAX_INSPIRATION_TAGS),
+      source: entry.source === 'manual' ? 'manual' : 'ai',
+      sortOrder,
+    }),
+  )
 }
 
 export function normalizePlotThreads(value?: unknown): PlotThread[] {
   return recordList(value).map((thread) =>
-    dropUndefined({
-      ...storyRecord(thread, 'thread'),
-      title: asText(thread.title),
-      description: asText(thread.description),
-      openedInChapterId: idText(thread.openedInChapterId),
-      status: choice(thread.status, ['open', 'resolved'], thread.closedInChapterId ? 'resolved' : 'open'),
-      closedInChapterId: idText(thread.closedInChapterId) || undefined,
-      tags: scalarTextList(thread.tags),
-    }),
+    dropUndefined(
+      storyRecord(thread, 'thread', {
+        title: asText(thread.title),
+        description: asText(thread.description),
+        openedInChapterId: idText(thread.openedInChapterId),
+        status: choice(thread.status, ['open', 'resolved'], thread.closedInChapterId ? 'resolved' : 'open'),
+        closedInChapterId: idText(thread.closedInChapterId) || undefined,
+        tags: scalarTextList(thread.tags),
+      }),
+    ),
   )
 }

@@ -1,0 +1,192 @@
+import { aChapter, anOutlineItem, aParallelDocument, aVersion, aVolume, aWorkspace } from '@shared/testing/builders'
+import { describe, expect, it } from 'vitest'
+import { assertChapterContentDoesNotBecomeEmpty } from './body-guards'
+import { createChapterBatchDeletionPlan } from './deletion'
+import { normalizeShortDramaUnitTitle, resolveShortDramaEpisodeTitle } from './episode-titles'
+import { type ChapterContext, syncOutlineItemsToChapters } from './outline-sync'
+import { normalizeChapterParallelDocument, normalizeStoryboardContinuityInput } from './parallel-documents'
+import { matchStableChapterImportIds, overwriteChaptersFromImport } from './reimport'
+import type { ChapterRecord } from './types'
+
+/** Chapters whose id starts with "cold" have text in storage only. */
+const drama: ChapterContext = {
+  projectKind: 'short-drama',
+  storedCharacterCount: (id) => (id.startsWith('cold') ? 9 : 0),
+}
+
+describe('episode titles', () => {
+  it.each([
+    ['第十二章 重逢', '第12集：重逢'],
+    ['Episode 3 - Return', '第3集：Return'],
+    ['第3集：新章节', '第3集：新章节'],
+    ['第3集：', '第3集：开篇'],
+    ['新章节', '第7集：开篇'],
+    ['最后的章节', '第7集：最后的分集'],
+  ])('%s becomes %s and stays so wherever it moves', (title, expected) => {
+    expect(normalizeShortDramaUnitTitle(title, 6, '开篇')).toBe(expected)
+    expect(normalizeShortDramaUnitTitle(expected, 0, '开篇')).toBe(expected)
+  })
+
+  it('resolves a title only when its number is unambiguous', () => {
+    const titles = ['第2集：乙', '第3集：丙', '第3集：丁']
+    const resolved = ['第二集', '第3集', ' 第3集：丁', '乙'].map((title) =>
+      resolveShortDramaEpisodeTitle(title, titles),
+    )
+    expect(resolved).toEqual(['第2集：乙', '', '第3集：丁', ''])
+  })
+})
+
+it('rebuilds a parallel document from its valid members', () => {
+  const document = normalizeChapterParallelDocument({
+    id: 'd',
+    chapterId: 'c',
+    skillId: ' shots ',
+    skillScope: 'other',
+    modelProtocol: 'other',
+    storyboardDuration: 60,
+    storyboardOptions: { duration: '45' },
+    storyboardUserPrompt: ` ${'字'.repeat(5000)}`,
+    storyboardContinuitySource: { chapterId: 'c0' },
+    sourceChapterCharacterCount: -3,
+    generatedAt: 'T1',
+    stray: true,
+  })
+  expect(document).toStrictEqual({
+    id: 'd',
+    chapterId: 'c',
+    kind: 'script-split',
+    title: '拆分稿 · shots',
+    content: '',
+    skillId: 'shots',
+    skillName: 'shots',
+    storyboardUserPrompt: '字'.repeat(4000),
+    skillScope: 'builtin',
+    modelKey: '',
+    sourceChapterContentHash: '',
+    sourceChapterCharacterCount: 0,
+    createdAt: 'T1',
+    generatedAt: 'T1',
+    updatedAt: 'T1',
+  })
+  expect(normalizeChapterParallelDocument(document)).toStrictEqual(document)
+  const input = { kind: 'formal-source', chapterId: 'c', title: '', sourceHash: 'h', sourceText: '文' }
+  expect(normalizeStoryboardContinuityInput(input)).toEqual(input)
+  expect(normalizeStoryboardContinuityInput({ ...input, sourceText: ' ' })).toBeUndefined()
+})
+
+describe('deleting chapters', () => {
+  const workspace = aWorkspace({
+    chapters: [...'abcd'].map((id) => ({ id })),
+    chapterVersions: [aVersion({ id: 'va', chapterId: 'a' }), aVersion({ id: 'vb', chapterId: 'b' })],
+    chapterParallelDocuments: [aParallelDocument({ id: 'db', chapterId: 'b' })],
+    plotThreads: [
+      { id: 't1', openedInChapterId: 'a', closedInChapterId: 'b', status: 'resolved' },
+      { id: 't2', openedInChapterId: 'b', closedInChapterId: 'c', status: 'resolved' },
+    ],
+  })
+
+  it.each([
+    ['b', 'b', 'a'],
+    ['a', 'a', 'b'],
+    ['bc', 'c', 'd'],
+    ['ac', 'b', 'b'],
+    ['a', '', 'b'],
+    ['abcd', 'a', undefined],
+    ['x', 'a', undefined],
+  ])('deleting %s with "%s" selected selects %s', (ids, selected, fallback) => {
+    expect(createChapterBatchDeletionPlan(workspace, [...ids], selected)?.fallbackChapterId).toBe(fallback)
+  })
+
+  it('takes versions and documents along and reopens threads', () => {
+    const plan = createChapterBatchDeletionPlan(workspace, [' b '], 'a')
+    expect(plan).toMatchObject({
+      chapterVersionIds: ['vb'],
+      chapterVersions: [{ id: 'va' }],
+      chapterParallelDocumentIds: ['db'],
+      plotThreads: [
+        { status: 'open', openedInChapterId: 'a' },
+        { status: 'resolved', openedInChapterId: '' },
+      ],
+    })
+    expect(plan?.plotThreads[0]).not.toHaveProperty('closedInChapterId')
+  })
+})
+
+describe('matching outline items to episodes', () => {
+  const item = anOutlineItem({ title: '第3集：重逢', summary: '再见面', wordTarget: '1200' })
+  const outlineVolumes = [aVolume(), aVolume({ id: 'v2' })]
+  const sync = (chapters: ChapterRecord[], items = [item]) =>
+    syncOutlineItemsToChapters({ outlineVolumes, chapters }, items, drama).chapters
+
+  it.each<[string, Partial<ChapterRecord>, string | undefined]>([
+    ['a bound empty episode follows its item', { outlineItemId: 'o1', title: '旧' }, item.title],
+    ['a written one keeps its title', { outlineItemId: 'o1', title: '旧', content: '<p>文</p>' }, '旧'],
+    ['so does one whose body is not loaded', { id: 'cold', outlineItemId: 'o1', title: '旧' }, '旧'],
+    ['the same title in another form', { title: '第３集: 重逢', content: '文' }, '第３集: 重逢'],
+    ['an empty unbound one of another group', { volumeId: 'v2', title: '第3集：开篇' }, item.title],
+    ['an empty one of a lost group', { volumeId: 'gone', outlineItemId: 'x', title: '第三集' }, item.title],
+    ['not a written one with the number', { id: 'cold', title: '第3集：开篇' }, undefined],
+    ['not one with a de-AI body', { title: '第3集：开篇', humanizedContent: '文' }, undefined],
+    ['not a bound one of another group', { volumeId: 'v2', outlineItemId: 'o1', title: item.title }, undefined],
+  ])('%s', (_name, members, title) => {
+    const chapter = aChapter(members)
+    const bound = { outlineItemId: 'o1', volumeId: 'v1', wordTarget: '1200' }
+    const chapters = sync([chapter])
+    expect(chapters).toMatchObject(
+      title
+        ? [{ ...bound, id: chapter.id, title, content: chapter.content }]
+        : [chapter, { ...bound, title: item.title }],
+    )
+    expect(sync(chapters)).toEqual(chapters)
+  })
+
+  it('gives one episode to one item only', () => {
+    const chapters = sync([aChapter({ title: item.title })], [item, { ...item, id: 'o2' }])
+    expect(chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(['o1', 'o2'])
+  })
+})
+
+describe('importing chapters again', () => {
+  const imported = (...chapters: Partial<ChapterRecord>[]) => aWorkspace({ chapters: chapters.map(aChapter) })
+
+  it('leaves an ambiguous number to the later keys', () => {
+    const existing = [aChapter({ id: 'a', title: '第3集 上' }), aChapter({ id: 'b', title: '第3集 下' })]
+    const incoming = [aChapter({ id: 'x', title: '第3集下' })]
+    expect([...matchStableChapterImportIds(existing, incoming, 'short-drama')]).toEqual([['x', 'b']])
+  })
+
+  it('replaces the matched, keeps their old text and the rest of the book, and drops only what holds nothing', () => {
+    const existing = aWorkspace({
+      chapters: [
+        aChapter({ id: 'starter', title: '第1集：开篇' }),
+        aChapter({ id: 'match', title: '第2集：旧', summary: '自己的', content: '<p>旧文</p>' }),
+        aChapter({ id: 'cold', title: '第3集' }),
+        aChapter({ id: 'planned', title: '第4集', outlineItemId: 'o1' }),
+        aChapter({ id: 'versioned', title: '第5集' }),
+        aChapter({ id: 'summarized', title: '第6集', summary: '想法' }),
+      ],
+      chapterVersions: [aVersion({ chapterId: 'versioned' })],
+    })
+    const incoming = imported({ id: 'x', title: '第二集：新', content: '<p>新文</p>' }, { id: 'y', title: '第9集' })
+    incoming.chapterParallelDocuments.push(aParallelDocument({ chapterId: 'x' }))
+    const result = overwriteChaptersFromImport(existing, incoming, drama)
+    expect(result.chapters.map(({ id }) => id)).toEqual(['match', 'cold', 'planned', 'versioned', 'summarized', 'y'])
+    expect(result.chapters[0]).toMatchObject({ title: '第二集：新', summary: '自己的', content: '<p>新文</p>' })
+    expect(result).toMatchObject({
+      importedChapterIds: ['match', 'y'],
+      removedChapterIds: ['starter'],
+      chapterVersions: [{ chapterId: 'match', content: '<p>旧文</p>' }, { chapterId: 'versioned' }],
+      chapterParallelDocuments: [{ chapterId: 'match' }],
+    })
+    expect(() => overwriteChaptersFromImport(existing, imported({ title: '第3集', content: '新' }), drama)).toThrow(
+      '正文尚未读取',
+    )
+  })
+})
+
+it('refuses only a write that would empty stored text', () => {
+  const write = (stored: string | undefined, incoming: string) => () =>
+    assertChapterContentDoesNotBecomeEmpty(() => stored, 'p1', 'c1', incoming)
+  expect(write('<p>文</p>', '<p>&nbsp;</p>')).toThrow('拒绝清空已有剧本正文：c1')
+  for (const allowed of [write('<p>文</p>', '新'), write('<p></p>', ''), write(undefined, '')]) allowed()
+})

@@ -1,0 +1,144 @@
+import { insertIntoVolumeSection } from '@shared/outline/items'
+import { isPlaceholderSummary } from '@shared/outline/placeholders'
+import type { ProjectKind } from '@shared/projects/types'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { extractShortDramaEpisodeNumber } from './episode-titles'
+import { createChapterVersion } from './normalize'
+import { type ChapterContext, hasWrittenContent, normalizeLookupKey } from './outline-sync'
+import type { ChapterParallelDocument, ChapterRecord } from './types'
+
+type ChapterArtifacts = Pick<ProjectWorkspace, 'chapterVersions' | 'chapterParallelDocuments'>
+export type ChapterCollections = ChapterArtifacts & Pick<ProjectWorkspace, 'chapters'>
+type MatchableChapter = Pick<ChapterRecord, 'id' | 'title' | 'outlineItemId'>
+
+export interface ChapterOverwrite extends ChapterCollections {
+  /** The ids that the imported chapters now have, in the order of the import. */
+  importedChapterIds: string[]
+  /** The chapters that held nothing and made way. */
+  removedChapterIds: string[]
+}
+
+/** The entries by key, for the keys that exactly one entry holds. Empty keys are skipped. */
+export function uniqueIndex<T>(entries: readonly T[], keyOf: (entry: T) => string): Map<string, T> {
+  const index = new Map<string, T>()
+  const seen = new Set([''])
+  for (const entry of entries) {
+    const key = keyOf(entry)
+    if (seen.has(key)) index.delete(key)
+    else index.set(key, entry)
+    seen.add(key)
+  }
+  return index
+}
+
+/** Imported chapter id → existing chapter id, by episode number, then outline item, then title. */
+export function matchStableChapterImportIds(
+  existing: readonly MatchableChapter[],
+  imported: readonly MatchableChapter[],
+  kind: ProjectKind,
+): Map<string, string> {
+  const passes: ((chapter: MatchableChapter) => string)[] = [
+    ({ title }) => (kind === 'short-drama' ? String(extractShortDramaEpisodeNumber(title) ?? '') : ''),
+    ({ outlineItemId }) => outlineItemId.trim(),
+    ({ title }) => normalizeLookupKey(title),
+  ]
+  const matches = new Map<string, string>()
+  for (const keyOf of passes) {
+    const taken = new Set(matches.values())
+    const free = existing.filter(({ id }) => !taken.has(id))
+    const unmatched = imported.filter(({ id }) => !matches.has(id))
+    const candidates = uniqueIndex(free, keyOf)
+    for (const [key, chapter] of uniqueIndex(unmatched, keyOf)) {
+      const match = candidates.get(key)
+      if (match) matches.set(chapter.id, match.id)
+    }
+  }
+  return matches
+}
+
+/** All existing versions and documents stay. An imported one with a known id takes that one's place. */
+export function preserveMatchedChapterImportArtifacts(
+  existing: ChapterArtifacts,
+  imported: ChapterArtifacts,
+): ChapterArtifacts {
+  const versions = new Map([...existing.chapterVersions, ...imported.chapterVersions].map((entry) => [entry.id, entry]))
+  const documents = new Map<string, ChapterParallelDocument>()
+  for (const document of [...existing.chapterParallelDocuments, ...imported.chapterParallelDocuments]) {
+    documents.set(document.id, { ...document, createdAt: documents.get(document.id)?.createdAt || document.createdAt })
+  }
+  return { chapterVersions: [...versions.values()], chapterParallelDocuments: [...documents.values()] }
+}
+
+/** The chapter keeps its id, place and bindings. What the import leaves blank stays as it was. */
+function overwrite(chapter: ChapterRecord, imported: ChapterRecord): ChapterRecord {
+  return {
+    ...chapter,
+    outlineItemId: chapter.outlineItemId || imported.outlineItemId,
+    title: imported.title.trim() || chapter.title,
+    summary: isPlaceholderSummary(imported.summary) ? chapter.summary : imported.summary,
+    content: getChapterCharacterCount(imported.content) > 0 ? imported.content : chapter.content,
+    humanizedContent: imported.humanizedContent || chapter.humanizedContent,
+  }
+}
+
+function holdsNothing(chapter: ChapterRecord, artifacts: ChapterArtifacts, context: ChapterContext): boolean {
+  if (chapter.outlineItemId || !isPlaceholderSummary(chapter.summary) || hasWrittenContent(chapter, context))
+    return false
+  const belongs = ({ chapterId }: { chapterId: string }) => chapterId === chapter.id
+  return !artifacts.chapterVersions.some(belongs) && !artifacts.chapterParallelDocuments.some(belongs)
+}
+
+/**
+ * An overwriting import: matched chapters take the imported text and keep their old one as a version, the other
+ * imported chapters are added, and of the remaining chapters only those go that hold nothing.
+ *
+ * The imported records must be normalized, with ids and volumes valid in this project. The bodies of the chapters
+ * that `matchStableChapterImportIds` names must be loaded; otherwise this throws rather than lose their text.
+ */
+export function overwriteChaptersFromImport(
+  existing: ChapterCollections,
+  imported: ChapterCollections,
+  context: ChapterContext,
+): ChapterOverwrite {
+  const matches = matchStableChapterImportIds(existing.chapters, imported.chapters, context.projectKind)
+  const finalId = (id: string) => matches.get(id) ?? id
+  const rebound = <T extends { chapterId: string }>(record: T): T => ({
+    ...record,
+    chapterId: finalId(record.chapterId),
+  })
+  const artifacts = preserveMatchedChapterImportArtifacts(existing, {
+    chapterVersions: imported.chapterVersions.map(rebound),
+    chapterParallelDocuments: imported.chapterParallelDocuments.map(rebound),
+  })
+  const incoming = new Map(imported.chapters.map((chapter) => [finalId(chapter.id), chapter]))
+  const removedChapterIds: string[] = []
+  let chapters: ChapterRecord[] = []
+  for (const chapter of existing.chapters) {
+    const replacement = incoming.get(chapter.id)
+    if (replacement) {
+      const next = overwrite(chapter, replacement)
+      if (losesText(chapter, next, context)) artifacts.chapterVersions.unshift(createChapterVersion(chapter))
+      chapters.push(next)
+      incoming.delete(chapter.id)
+    } else if (imported.chapters.length > 0 && holdsNothing(chapter, existing, context)) {
+      removedChapterIds.push(chapter.id)
+    } else {
+      chapters.push(chapter)
+    }
+  }
+  for (const chapter of incoming.values()) chapters = insertIntoVolumeSection(chapters, chapter)
+  return {
+    ...artifacts,
+    chapters,
+    importedChapterIds: imported.chapters.map(({ id }) => finalId(id)),
+    removedChapterIds,
+  }
+}
+
+function losesText(before: ChapterRecord, after: ChapterRecord, context: ChapterContext): boolean {
+  if (before.content === after.content) return false
+  if (getChapterCharacterCount(before.content) > 0) return true
+  if (context.storedCharacterCount(before.id) > 0) throw new Error(`正文尚未读取，无法覆盖：${before.title}`)
+  return false
+}

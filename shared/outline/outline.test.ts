@@ -1,0 +1,81 @@
+import { aChapter, aVolume } from '@shared/testing/builders'
+import { describe, expect, it } from 'vitest'
+import { buildOutlineCollection } from './collection'
+import { insertIntoVolumeSection, moveItemWithinVolume } from './items'
+import { SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from './placeholders'
+import { findLegacyGeneratedEmptyVolumeIds, formatVolumeLabel } from './volumes'
+import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from './word-targets'
+import { normalizeWorkflowDocuments } from './workflow-documents'
+
+describe('word targets', () => {
+  it.each([
+    ['3000-5000字', '3000', '1000'],
+    ['约2500字', '2500', '1800'],
+    ['12345678', '123456', '1800'],
+    ['20集', '3000', '1000'],
+    ['1,200', '1200', '1200'],
+    [500, '500', '600'],
+    ['１２００', '3000', '1000'],
+    [undefined, '3000', '1000'],
+  ])('reads the chapter target %j', (target, novel, drama) => {
+    expect(normalizeOutlineWordTarget(target)).toBe(novel)
+    expect(normalizeOutlineWordTarget(target, 'short-drama')).toBe(drama)
+  })
+
+  it('counts a group in episodes', () => {
+    const targets = ['80 集', '500集', '0集', '10万字', '5万', '1-20集'].map((target) =>
+      normalizeVolumeWordTarget(target, 'short-drama'),
+    )
+    expect(targets).toEqual(['80集', '300集', '60集', '60集', '60集', '1集'])
+  })
+})
+
+describe('volumes', () => {
+  it('labels a volume without repeating its number', () => {
+    expect(formatVolumeLabel({ title: '初遇' }, 20)).toBe('第二十一卷：初遇')
+    expect(formatVolumeLabel({ title: '第一卷：初遇' }, 0, 'compact')).toBe('卷一：初遇')
+    expect(formatVolumeLabel({ title: ' ' }, 0, 'formal', 'short-drama')).toBe('第一组：未命名分组')
+  })
+
+  it('places and moves entries without disturbing other volumes', () => {
+    const entries = ['a1', 'b1', 'a2', 'a3', 'b2'].map((id) => ({ id, volumeId: id.charAt(0) }))
+    const ids = (list: typeof entries) => list.map(({ id }) => id).join(' ')
+    expect(ids(moveItemWithinVolume(entries, 'a3', 'first'))).toBe('a3 b1 a1 a2 b2')
+    expect(ids(moveItemWithinVolume(entries, 'b1', 'down'))).toBe('a1 b2 a2 a3 b1')
+    expect(moveItemWithinVolume(entries, 'a1', 'up')).toBe(entries)
+    expect(ids(insertIntoVolumeSection(entries, { id: 'a4', volumeId: 'a' }))).toBe('a1 b1 a2 a3 a4 b2')
+    expect(ids(insertIntoVolumeSection(entries, { id: 'c1', volumeId: 'c' }))).toBe('a1 b1 a2 a3 b2 c1')
+  })
+
+  it('finds only the generated groups that nobody touched', () => {
+    const generated = { title: SHORT_DRAMA_DEFAULT_VOLUME_TITLE, summary: SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY }
+    const workflowDocuments = normalizeWorkflowDocuments([{ key: 'findings', content: '笔记' }])
+    const project = {
+      projectKind: 'short-drama' as const,
+      outlineVolumes: [
+        aVolume({ ...generated, id: 'volume-1' }),
+        aVolume({ ...generated, id: 'volume-2' }),
+        aVolume({ ...generated, id: 'volume-3', workflowDocuments }),
+        aVolume({ ...generated, id: 'volume-4', title: '番外' }),
+        aVolume({ ...generated, id: undefined }),
+      ],
+      outlineItems: [],
+      chapters: [aChapter({ volumeId: 'volume-1' })],
+    }
+    expect(findLegacyGeneratedEmptyVolumeIds(project)).toEqual(['volume-2'])
+    expect(findLegacyGeneratedEmptyVolumeIds({ ...project, chapters: [] })).toEqual([])
+  })
+})
+
+it('collects the plots of a range', () => {
+  const units = [
+    { unitNumber: 3, title: '第3集：', summary: ' 决裂 ' },
+    { unitNumber: 1, title: 'Episode 1 - 重逢', conflict: '旧账', summary: '相见' },
+    { unitNumber: 2, title: '空', summary: ' ' },
+    { unitNumber: 6, summary: '在外' },
+  ]
+  expect(buildOutlineCollection({ startUnit: 0, endUnit: 5, units })).toBe(
+    '【第1-5集剧情合集】\n已收录 2/5 集\n\n第1集：重逢\n核心冲突：旧账\n剧情：\n相见\n\n第3集：未命名\n剧情：\n决裂',
+  )
+  expect(buildOutlineCollection({ startUnit: 2, units })).toBe('')
+})

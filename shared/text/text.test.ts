@@ -1,0 +1,102 @@
+import { createHash } from 'node:crypto'
+import { describe, expect, it } from 'vitest'
+import { ensureEditorHtmlContent, serializePlainTextToHtml } from './editor-html'
+import { fnv1aHex, hashNormalizedEditorContent } from './fingerprint'
+import { getChapterPreviewText, getPlainTextFromEditorContent } from './plain-text'
+import { sha256Hex } from './sha256'
+import { getScriptSplitTextFromEditorContent } from './split-text'
+import {
+  extractNumberedUnit,
+  formatChineseNumber,
+  normalizeNumberedUnitTitle,
+  parseUnitNumberToken,
+} from './unit-numbers'
+
+describe('plain text', () => {
+  it.each([
+    [' 甲\r\n\n\n\n&amp; 1 < 2 ', '甲\r\n\n\n\n&amp; 1 < 2'],
+    ['<p>甲</p><P>乙</P>', '甲\n乙'],
+    ['<p>甲</p><p></p><p></p><br><BR /><h2>乙</h2>', '甲\n\n乙'],
+    ['<ul><li>甲</li><li class="x">乙</li></ul>', '- 甲\n乙'],
+    ['<p>&lt;b&gt; &amp;lt; &quot;&#39; &copy;</p>', '<b> &lt; "\' &copy;'],
+    ['<p>&nbsp;</p>', ''],
+    ['<p>1 < 2</p><p>乙</p>', '1 < 2\n乙'],
+    ['<p><span title="a<b">甲</span></p>', '甲'],
+    [
+      '<p>表</p><table><tr><td><p>a|b</p><p>c</p></td></tr><tr></tr><tr><th>&amp;lt;</th><td>d</td></tr></table>',
+      '表\n\n| a\\|b c |  |\n| --- | --- |\n| &lt; | d |',
+    ],
+    ['<p>甲</p><table><tr>空</tr></table>', '甲'],
+    [undefined, ''],
+  ])('reads %j', (content, text) => {
+    expect(getPlainTextFromEditorContent(content)).toBe(text)
+  })
+
+  it('gets through a megabyte of unclosed markup', () => {
+    expect(getPlainTextFromEditorContent(`${'<table><tr><td>'.repeat(70_000)}甲`)).toBe('甲')
+    expect(getPlainTextFromEditorContent(`<table>${'<tr><td>'.repeat(100_000)}</table>甲`)).toBe('甲')
+    expect(getPlainTextFromEditorContent(`<p>${'<a'.repeat(500_000)}`)).toHaveLength(1_000_000)
+  })
+
+  it('carries plain text through the editor, tags and references included', () => {
+    const text = '<System>\n　　他说 &lt; "好"\n\n完'
+    const html = serializePlainTextToHtml(text.replaceAll('\n', '\r\n'))
+    expect(getPlainTextFromEditorContent(html)).toBe(text)
+    expect(getScriptSplitTextFromEditorContent(html)).toBe(text)
+    expect(ensureEditorHtmlContent(html)).toBe(html)
+    expect(ensureEditorHtmlContent(' ')).toBe('<p></p>')
+    expect(getChapterPreviewText('<p></p>', '空')).toBe('空')
+  })
+
+  it('reads the lists and marks that the editor writes back as Markdown', () => {
+    const html =
+      '<h2>镜头</h2><ol start="2"><li><p><strong>近景</strong></p><ul><li><p>推</p></li></ul></li><li><p>远景</p></li></ol><p>完</p>'
+    expect(getScriptSplitTextFromEditorContent(html)).toBe('## 镜头\n2. **近景**\n   - 推\n3. 远景\n\n完')
+  })
+})
+
+describe('hashes', () => {
+  it.each([
+    ['第一段\n第二段', '7-qvr223'],
+    ['<p>第一段</p><p></p><p> 第二段</p>', '7-qvr223'],
+    ['😀', '2-1kdnhdk'],
+    ['abc', '3-7aigaz'],
+    [' ', '0-ztntfp'],
+  ])('fingerprints %j', (content, fingerprint) => {
+    expect(hashNormalizedEditorContent(content)).toBe(fingerprint)
+  })
+
+  it('pads the hexadecimal form', () => {
+    expect(fnv1aHex('')).toBe('811c9dc5')
+    expect(Array.from({ length: 500 }, (_, index) => fnv1aHex(`${index}`)).join('')).toHaveLength(4000)
+  })
+
+  it("agrees with Node's SHA-256 across block boundaries", () => {
+    for (const text of ['', '砚舟😀', ...[55, 56, 63, 64, 65, 10_000].map((length) => 'a'.repeat(length))]) {
+      expect(sha256Hex(text)).toBe(createHash('sha256').update(text).digest('hex'))
+    }
+  })
+})
+
+describe('unit numbers', () => {
+  it.each([
+    ['第十二集', 12],
+    ['前情：第 ３ 集，第4集', 3],
+    ['第一百零五集', 105],
+    ['第一万两千集', 12_000],
+    ['第零集 Episode 2', undefined],
+    ['第1十集', undefined],
+    ['EPISODE 7: Return', 7],
+    ['Episode 17b', undefined],
+    ['第3章', undefined],
+  ])('reads the episode of %s', (title, number) => {
+    expect(extractNumberedUnit(title, '集')).toBe(number)
+  })
+
+  it('writes numerals that it reads back, and compacts only a leading number', () => {
+    for (let number = 1; number <= 120; number++) expect(parseUnitNumberToken(formatChineseNumber(number))).toBe(number)
+    expect([10, 11, 20, 21].map(formatChineseNumber)).toEqual(['十', '十一', '二十', '二十一'])
+    expect(normalizeNumberedUnitTitle('第 十二 集 重逢', '集')).toBe('第12集 重逢')
+    expect(normalizeNumberedUnitTitle('回顾第十二集', '集')).toBe('回顾第十二集')
+  })
+})
