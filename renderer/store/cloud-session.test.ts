@@ -34,7 +34,10 @@ it.each([
 
 it("shares one load of the team's projects, and drops it with the team", async () => {
   const projects = [{ ownerType: 'team' }, { ownerType: 'personal' }] as CloudProjectPreview[]
-  const ask = vi.fn<PlatformApi['getWorkspaceCloudProjectPreviews']>(async () => ({ success: true, result: { projects } }))
+  const ask = vi.fn<PlatformApi['getWorkspaceCloudProjectPreviews']>(async () => ({
+    success: true,
+    result: { projects },
+  }))
   installFakeBridge({ getWorkspaceCloudProjectPreviews: ask })
   await Promise.all([loadWorkspaceCloudProjectPreviews(), loadWorkspaceCloudProjectPreviews({ force: true })])
   setSharedCloudSession(inTeam('held'))

@@ -20,5 +20,7 @@ it('mirrors the active profile, and only that one, at the top level, never with 
   store.updateActiveAiProfileModel('丙', 'cloud-default')
   await settle()
   const choice = { model: '丙', modelSelectionMode: 'cloud-default', apiKey: '' }
-  expect(host.api.saveAppSettings.mock.calls).toMatchObject([[{ appSettings: { ...choice, aiProfiles: [first, choice] } }]])
+  expect(host.api.saveAppSettings.mock.calls).toMatchObject([
+    [{ appSettings: { ...choice, aiProfiles: [first, choice] } }],
+  ])
 })

@@ -83,7 +83,8 @@ export function createFakeWorkspaceHost(library: WorkspacePayload) {
         const mutations = parseWorkspaceMutationBatch(request.mutations)
         for (const { projectId, entityId, payload } of mutations) {
           if (!chapter(projectId, entityId)) throw new Error(`章节不存在或不属于当前项目：${entityId}`)
-          if ('content' in payload) assertChapterContentDoesNotBecomeEmpty(storedBody, projectId, entityId, payload.content)
+          if ('content' in payload)
+            assertChapterContentDoesNotBecomeEmpty(storedBody, projectId, entityId, payload.content)
         }
         storage.payload = { ...storage.payload, workspaces: withMutations(storage.payload.workspaces, mutations) }
         const acknowledgedMutationIds = mutations.map(({ mutationId }) => mutationId)

@@ -146,7 +146,11 @@ describe('the list', () => {
   it('makes, orders and deletes chapters', async () => {
     const { store } = await startStore()
     const added = store.createChapter()
-    expect(store.selectedChapter).toMatchObject({ title: '第4章：新章节', summary: '待补充章节摘要', wordTarget: '3000' })
+    expect(store.selectedChapter).toMatchObject({
+      title: '第4章：新章节',
+      summary: '待补充章节摘要',
+      wordTarget: '3000',
+    })
 
     store.moveChapter('p1-c1', 'p1-c3')
     expect([store.repositionChapter(added, 'up'), store.repositionChapter('p1-c2', 'first')]).toEqual([true, false])

@@ -36,7 +36,12 @@ it('imports a file under new ids, so that its original keeps its records', async
 it('numbers the fusion projects of a day', async () => {
   vi.setSystemTime(new Date(2026, 2, 5))
   const { store } = await startStore()
-  const input = { projectKind: 'short-drama', targetEpisodeCount: 25, targetPlatform: '', dramaMode: 'domestic' } as const
+  const input = {
+    projectKind: 'short-drama',
+    targetEpisodeCount: 25,
+    targetPlatform: '',
+    dramaMode: 'domestic',
+  } as const
   store.createFusionProject(input)
   store.createFusionProject(input)
   expect([store.currentProject?.title, store.currentView]).toEqual(['剧本融合项目-20260305-2', 'fusion-studio'])

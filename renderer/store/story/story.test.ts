@@ -57,7 +57,9 @@ it('keeps the tags of an idea over an empty list, and clears those of a thread',
   const { id } = store.plotThreads[0]!
   store.updatePlotThread(id, { status: 'resolved', closedInChapterId: 'p1-c2' })
   store.updatePlotThread(id, { tags: [], description: '', title: ' ' })
-  expect(store.plotThreads).toMatchObject([{ title: '未命名线索', description: '', tags: [], closedInChapterId: 'p1-c2' }])
+  expect(store.plotThreads).toMatchObject([
+    { title: '未命名线索', description: '', tags: [], closedInChapterId: 'p1-c2' },
+  ])
   store.updatePlotThread(id, { status: 'open' })
   expect(store.plotThreads[0]).not.toHaveProperty('closedInChapterId')
 })
