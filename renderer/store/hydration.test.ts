@@ -2,6 +2,7 @@ import { registerWebPlatformAdapter } from '@renderer/platform/api'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { normalizeCharacter } from '@shared/characters/normalize'
 import { normalizeOutlineItems } from '@shared/outline/items'
+import { SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY } from '@shared/outline/placeholders'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { describe, expect, it, vi } from 'vitest'
 import { mergePatchImageList } from './images/patch-image-list'
@@ -33,7 +34,13 @@ describe('loading a short drama', () => {
 
   it('drops the empty volumes that older versions generated', async () => {
     const library = drama()
-    library.workspaces.p1!.outlineVolumes.push(createOutlineVolume({ id: 'volume-1700000000000' }))
+    library.workspaces.p1!.outlineVolumes.push(
+      createOutlineVolume({
+        id: 'volume-1700000000000',
+        title: '微短剧分集',
+        summary: SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
+      }),
+    )
     const { host } = await startStore(library)
     await settle()
     expect(host.storage.payload.__explicitCloudDeletes).toMatchObject([{ entityType: 'outline_volume' }])
