@@ -1,3 +1,43 @@
-export const aiRequests = {}
+import type { GeneratedImageResult, GenerateImageRequest } from '../ai/image-generation'
+import type { AiRunEvent, AiSettingsInput, AiStreamEvent, AiTaskPayload, AiTaskResult } from '../ai/types'
+import type { AiRunRecord } from '../knowledge/types'
+import { hostEvent, request } from './define'
 
-export const aiEvents = {}
+interface TaskAnswer {
+  result: AiTaskResult
+  meta: AiRunRecord
+}
+
+interface StreamStarted {
+  result: { streamId: string }
+}
+
+export const aiRequests = {
+  /** A failure may still carry the run's record and a partial result. */
+  generateAi: request<AiTaskPayload, TaskAnswer, TaskAnswer>('plotvane:ai-generate', 'AI 调用失败'),
+  /** Takes the task's `clientTaskId`, or a job's request id. */
+  cancelAiTask: request<string>('plotvane:ai-cancel', '未找到对应的运行中任务'),
+  /** Answers before the stream's first event. */
+  startAiStream: request<AiTaskPayload, StreamStarted>('plotvane:ai-stream-start', 'AI 调用失败'),
+  startAiAgentStream: request<AiTaskPayload, StreamStarted>('plotvane:ai-agent-stream-start', 'AI 调用失败'),
+  /** Answers once nothing of the stream runs any more; fails for a stream that has already ended. */
+  stopAiStream: request<{ streamId: string; reason?: string }, { result: { settled: true; alreadySettled: false } }>(
+    'plotvane:ai-stream-stop',
+    '停止生成失败',
+  ),
+  testAiConnection: request<AiSettingsInput, { result: { provider: string; model: string } }>(
+    'plotvane:ai-test-connection',
+    '模型连接测试失败',
+  ),
+  generateImage: request<GenerateImageRequest, { result: GeneratedImageResult }>(
+    'plotvane:ai-generate-image',
+    '图片生成失败',
+  ),
+}
+
+export const aiEvents = {
+  /** Goes to the window that started the stream. */
+  onAiStreamEvent: hostEvent<AiStreamEvent>('plotvane:ai-stream-event'),
+  /** Goes to every window. A run with media comes a second time, under the same id, once they are archived. */
+  onAiRunEvent: hostEvent<AiRunEvent>('plotvane:ai-run-event'),
+}

@@ -1,3 +1,24 @@
-export const storyStateRequests = {}
+import type { AiSettingsInput } from '../ai/types'
+import type {
+  ChapterStateWarningsReport,
+  PostGenerationIssuesReport,
+  StateBackfillProgress,
+  StateBackfillResult,
+  StoryStateContext,
+} from '../story-state/types'
+import { hostEvent, request } from './define'
 
-export const storyStateEvents = {}
+export const storyStateRequests = {
+  /** Takes the project's id. */
+  readStoryState: request<string, { result: StoryStateContext }>('plotvane:ai-read-story-state', '读取世界状态失败'),
+  backfillProjectState: request<{ projectId: string; settings: AiSettingsInput }, { result: StateBackfillResult }>(
+    'plotvane:ai-backfill-state',
+    '状态补录失败',
+  ),
+}
+
+export const storyStateEvents = {
+  onBackfillStateProgress: hostEvent<StateBackfillProgress>('plotvane:ai-backfill-state-progress'),
+  onChapterStateWarnings: hostEvent<ChapterStateWarningsReport>('plotvane:chapter-state-warnings-event'),
+  onChapterPostGenerationIssues: hostEvent<PostGenerationIssuesReport>('plotvane:chapter-post-generation-issues-event'),
+}

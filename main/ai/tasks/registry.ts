@@ -1,0 +1,31 @@
+import { openingHandlers } from './opening/handlers'
+import { outlineHandlers } from './outline/handlers'
+import { reviewHandlers } from './review/handlers'
+import type { AiTaskHandler } from './types'
+import { writingHandlers } from './writing/handlers'
+
+export type GetTaskHandler = (task: string) => AiTaskHandler
+
+export function unsupportedTaskError(task: string): Error {
+  return new Error(`当前版本不支持此 AI 任务：${task || '（未指定）'}`)
+}
+
+export function createTaskRegistry(handlers: readonly AiTaskHandler[]): GetTaskHandler {
+  const byKind = new Map<string, AiTaskHandler>()
+  for (const handler of handlers) {
+    if (byKind.has(handler.name)) throw new Error(`${handler.name} has two handlers`)
+    byKind.set(handler.name, handler)
+  }
+  return (task) => {
+    const handler = byKind.get(task)
+    if (!handler) throw unsupportedTaskError(task)
+    return handler
+  }
+}
+
+export const getTaskHandler = createTaskRegistry([
+  ...writingHandlers,
+  ...outlineHandlers,
+  ...reviewHandlers,
+  ...openingHandlers,
+])

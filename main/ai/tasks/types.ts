@@ -1,0 +1,49 @@
+import type { StructuredSchema } from '@shared/ai/generation'
+import type { AiTaskKind } from '@shared/ai/task-kinds'
+import type { AiTaskContext, KnowledgeContext, PromptPair } from '@shared/ai/types'
+import type { PickedSkill, PromptCapabilityId } from '@shared/skills/types'
+
+/** Built once per run, and handed to every operation of its handler. */
+export interface PromptInput {
+  context: AiTaskContext
+  skills: PickedSkill[]
+  knowledgeContext?: KnowledgeContext
+  /** Opens the system text and the user text, each followed by a blank line. */
+  capabilityPreamble: PromptPair
+  skillsBlock: string
+  knowledgeBlock: string
+}
+
+/** A review that is compiled locally: a reply without its packet ends the run, and no repair is paid for. */
+export interface LocalReviewPacket<Result> {
+  kind: 'semantic' | 'episode'
+  isPresent(result: Result): boolean
+}
+
+/** One kind of task. It builds the prompt and judges the reply, keeps no state and never calls a model. */
+export interface AiTaskHandler<Result extends object = object> {
+  name: AiTaskKind
+  /** A "text" kind is never sent with enforced JSON output. */
+  outputType: 'json' | 'text'
+  /** Absent or 0: the default limit. */
+  maxSkills?: number
+  defaultCapabilities: readonly PromptCapabilityId[]
+  /** The repair pass asks for JSON, so a plain-text handler sets this false and never fails in `normalize`. */
+  repairOnValidationFailure?: boolean
+  resolveStructuredSchema?(input: PromptInput): StructuredSchema | undefined
+  buildPrompt(input: PromptInput): PromptPair
+  resolveMaxTokens?(input: PromptInput): number | undefined
+  /** Throws for a reply that cannot be read. */
+  normalize(text: string, input: PromptInput): Result
+  finalizeWithInput?(result: Result, input: PromptInput): Result
+  validate(result: Result): boolean
+  /** Only an explicit false rejects. */
+  validateWithInput?(result: Result, input: PromptInput): boolean | undefined
+  describeValidationErrors?(result: Result): string[]
+  describeValidationErrorsWithInput?(result: Result, input: PromptInput): string[]
+  resolveLocalReviewPacket?(input: PromptInput): LocalReviewPacket<Result> | undefined
+  /** Extraction kinds: an incomplete result that is still worth keeping. */
+  isPartialExtraction?(result: Result): boolean
+  /** Prop extraction: keeps what a reply held before it was cut at the output limit. */
+  preserveTruncatedExtraction?(result: Result): Result
+}

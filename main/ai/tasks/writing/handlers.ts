@@ -1,0 +1,3 @@
+import type { AiTaskHandler } from '../types'
+
+export const writingHandlers: AiTaskHandler[] = []

@@ -1,0 +1,80 @@
+import type { AiRunToolCall, AiRunUsage } from '@shared/knowledge/types'
+import type { UnknownRecord } from '@shared/values'
+import type { ReasoningEffort, StreamHandlers } from './generation'
+import type { AiTaskSettings } from './types'
+
+export interface AgentToolContext {
+  projectId: string
+  /** Aborts every model call and tool of the run. */
+  signal?: AbortSignal
+}
+
+export interface AgentToolResult {
+  content: string
+  isError?: boolean
+}
+
+export interface AgentTool {
+  definition: { name: string; description: string /** A JSON schema. */; inputSchema: UnknownRecord }
+  handler(args: UnknownRecord, context: AgentToolContext): Promise<AgentToolResult>
+}
+
+export type AgentToolCall = AiRunToolCall
+
+export interface AgentRunHandlers extends StreamHandlers {
+  onToolUseStart?(toolUseId: string, toolName: string, args: UnknownRecord): void
+  onToolResult?(toolUseId: string, toolName: string, content: string, isError: boolean, durationMs: number): void
+  onAgentStatus?(message: string, step: number, maxSteps: number): void
+}
+
+export interface AgentRunParams {
+  settings: AiTaskSettings
+  systemPrompt: string
+  userPrompt: string
+  /** 8 when absent. */
+  maxSteps?: number
+  /** The output cap of every model call of the run. */
+  maxTokens?: number
+  reasoningEffort?: ReasoningEffort
+  tools: AgentTool[]
+  ctx: AgentToolContext
+  handlers: AgentRunHandlers
+  disableTools?: boolean
+  mergeSystemIntoUser?: boolean
+  recoverDisabledToolCall?: boolean
+}
+
+export interface AgentRunResult {
+  finalText: string
+  usage?: AiRunUsage
+  toolCalls: AgentToolCall[]
+  iterations: number
+  /** The stream ended with its finish event. */
+  streamCompleted: boolean
+  finishReason?: string
+  rawFinishReason?: string
+}
+
+/** A change of a chapter that waits for the author's review. */
+export interface ProposedEdit {
+  chapterId: string
+  proposalId: string
+  editType: string
+  preview: string
+  oldContent: string
+  newContent: string
+}
+
+export interface AppliedEdit {
+  chapterId: string
+  editType: string
+  preview: string
+  /** The version that holds the text from before the edit. */
+  versionId: string
+}
+
+/** All that a streamed task can report while it runs. */
+export interface TaskStreamHandlers extends AgentRunHandlers {
+  onEditProposed?(edit: ProposedEdit): void
+  onEditApplied?(edit: AppliedEdit): void
+}

@@ -1,0 +1,88 @@
+import type { WritingRuntime } from '@shared/cloud/types'
+import type { AiRunKnowledge, AiRunRecord } from '@shared/knowledge/types'
+import type { AppSettings, ModelSelectionMode } from '@shared/settings/types'
+import type { SkillExecutionPolicyInput } from '@shared/skills/types'
+import type { UnknownRecord } from '@shared/values'
+import type { AiTaskKind } from './task-kinds'
+import type { AppliedEdit, ProposedEdit } from './tools'
+
+/** The settings as a page sends them with a task. */
+export interface AiSettingsInput extends Partial<AppSettings> {
+  embeddingModel?: string
+  /** "client-controlled": the caller's own watchdog stops the task, and the gateway sets no deadline. */
+  aiDeadlineMode?: 'client-controlled'
+  /** Filled in by the host. */
+  writingRuntime?: WritingRuntime
+}
+
+/** The settings with which a model is called. */
+export interface AiTaskSettings {
+  provider: string
+  model: string
+  modelSelectionMode: ModelSelectionMode
+  apiKey: string
+  baseUrl: string
+  temperature?: number
+  topP?: number
+  embeddingModel: string
+  imageProvider: string
+  imageModel: string
+  imageApiKey: string
+  imageBaseUrl: string
+  aiTimeoutSeconds?: number
+  aiDeadlineMode?: 'client-controlled'
+  writingRuntime?: WritingRuntime
+}
+
+/**
+ * What a task is about. Every field is optional and is read leniently: a value of the wrong kind counts as absent.
+ * The runner itself reads `projectId`, `projectKind`, `chapterId` and `chapterIndex` (from 1).
+ */
+export type AiTaskContext = UnknownRecord
+
+/** A handler's normalized result, such as `{ content }` or `{ memo }`. */
+export type AiTaskResult = UnknownRecord
+
+export interface AiTaskPayload {
+  task: AiTaskKind
+  settings: AiSettingsInput
+  context: AiTaskContext
+  /** The id under which a one-shot task can be canceled. */
+  clientTaskId?: string
+  /** The page's key of the run; it comes back in the run's record. */
+  clientKey?: string
+  skillExecutionPolicy?: SkillExecutionPolicyInput
+}
+
+export interface PromptPair {
+  system: string
+  user: string
+}
+
+export type RetrievedKnowledgeItem = AiRunKnowledge
+
+export interface KnowledgeContext {
+  usedKnowledge: RetrievedKnowledgeItem[]
+}
+
+export const SOFT_CHECK_TIMEOUT_STOP = 'storyboard-soft-check-timeout'
+
+/** "done", "error" and "canceled" end a stream. A stop sends one at once, and a second with text and record follows. */
+export type AiStreamEventBody =
+  | { type: 'chunk'; delta: string /** The length of the streamed text so far. */; charCount: number }
+  | { type: 'reasoning'; delta: string }
+  | { type: 'agent_status'; message: string }
+  | { type: 'tool_use_start'; toolUseId: string; toolName: string; args: UnknownRecord }
+  | { type: 'tool_result'; toolUseId: string; toolName: string; content: string; isError: boolean; durationMs: number }
+  | ({ type: 'edit_proposed' } & ProposedEdit)
+  | ({ type: 'edit_applied' } & AppliedEdit)
+  | { type: 'done'; content: string; result?: AiTaskResult; meta: AiRunRecord }
+  | { type: 'error'; error: string; content?: string; meta?: AiRunRecord }
+  | { type: 'canceled'; content: string; meta?: AiRunRecord }
+
+export type AiStreamEvent = { streamId: string } & AiStreamEventBody
+
+export interface AiRunEvent {
+  projectId: string
+  meta: AiRunRecord
+}

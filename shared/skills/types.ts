@@ -1,0 +1,138 @@
+import type { SKILL_CATEGORIES, SKILL_SCOPES } from '@shared/projects/types'
+
+export type SkillScope = (typeof SKILL_SCOPES)[number]
+export type SkillCategory = (typeof SKILL_CATEGORIES)[number]
+export type SkillFamily = 'novel' | 'short-drama' | 'screenplay'
+export type SkillInvocationMode = 'auto' | 'explicit-only'
+
+export interface SkillLoadCondition {
+  task?: string
+  stageId?: string
+  chapterIndexMax?: number
+}
+
+export interface SkillReferenceRule {
+  file: string
+  loadWhen?: SkillLoadCondition
+}
+
+export interface SkillManifest {
+  category: SkillCategory
+  tasks: string[]
+  stages: string[]
+  triggers: string[]
+  /** 0 to 10. */
+  priority: number
+  references: SkillReferenceRule[]
+  required: boolean
+  family?: SkillFamily
+  invocationMode: SkillInvocationMode
+}
+
+/** A loaded skill package. File paths are relative to `rootDir`, with "/". */
+export interface SkillDefinition {
+  wuxiIntegrationVersion?: string
+  id: string
+  name: string
+  version: string
+  path: string
+  scope: SkillScope
+  rootDir: string
+  description: string
+  source: string
+  manifest: SkillManifest
+  /** "native", "partial" or "external-only"; a package may write anything. */
+  compatibility: string
+  compatibilityNote: string
+  enabled: boolean
+  referencesCount: number
+  referenceFiles: string[]
+  linkedReferenceFiles: string[]
+  legacyReferenceFiles: string[]
+  /** The whole `SKILL.md`. */
+  content: string
+  cloud?: { version: string; channel: string; installStatus: string }
+}
+
+/** A skill as it is listed to pages. */
+export interface SkillScanEntry
+  extends Pick<
+    SkillDefinition,
+    | 'wuxiIntegrationVersion'
+    | 'id'
+    | 'name'
+    | 'version'
+    | 'path'
+    | 'scope'
+    | 'description'
+    | 'compatibility'
+    | 'compatibilityNote'
+    | 'referencesCount'
+    | 'enabled'
+  > {
+  category: SkillCategory
+  source: ''
+  required: boolean
+  family?: SkillFamily
+  invocationMode: SkillInvocationMode
+  stageIds: string[]
+  cloudVersion?: string
+  cloudChannel?: string
+  cloudInstallStatus?: string
+}
+
+export type SkillContextEntry = Pick<SkillDefinition, 'id' | 'name' | 'description' | 'content'>
+
+/** The policy as a page writes it. Leaving it out still allows cloud skills; a written "disabled" does not. */
+export interface SkillExecutionPolicyInput {
+  mode: 'auto' | 'required' | 'disabled'
+  requiredSkillIds?: string[]
+  allowedSkillIds?: string[]
+}
+
+export type SkillExecutionPolicy =
+  { mode: 'disabled' } | { mode: 'auto'; allowedSkillIds?: string[] } | { mode: 'required'; requiredSkillIds: string[] }
+
+export interface SkillScoreBreakdown {
+  total: number
+  task: number
+  stage: number
+  trigger: number
+  narrative: number
+  length: number
+  priority: number
+}
+
+export interface SkillReferenceContent {
+  file: string
+  content: string
+}
+
+/** A skill that is mounted for one task. */
+export interface PickedSkill {
+  id: string
+  name: string
+  content: string
+  /** The reference files routed to this task. */
+  referenceContents: SkillReferenceContent[]
+  availableReferenceCount: number
+  linkedReferenceCount: number
+  score: number
+  scoreBreakdown: SkillScoreBreakdown
+}
+
+/** A feature of the studio that the preamble of a prompt can name. */
+export type PromptCapabilityId =
+  | 'workflow'
+  | 'worldview'
+  | 'characters'
+  | 'relations'
+  | 'inspiration'
+  | 'outline'
+  | 'chapters'
+  | 'analysis'
+  | 'writing-style'
+  | 'project-skills'
+  | 'versioning'
+  | 'import-export'
+  | 'settings'

@@ -1,0 +1,112 @@
+export interface CharacterState {
+  /** The character's name. */
+  characterId: string
+  chapterIndex: number
+  location: string
+  physicalState: string
+  mentalState: string
+  arcStage: string
+  powerLevel: string
+  knowledge: string[]
+  inventory: string[]
+  goals: string[]
+}
+
+export interface ForeshadowingState {
+  foreshadowingId: string
+  type: string
+  description: string
+  status: string
+  plantedChapter: number
+  plantedMethod: string
+  payoffChapter: number | null
+  resolvedChapter: number | null
+  clues: unknown[]
+  connections: unknown[]
+}
+
+export interface RelationshipState {
+  relationshipId: string
+  participantA: string
+  participantB: string
+  currentStatus: string
+  tensionPoints: string[]
+  trajectory: string
+  lastInteractionChapter: number | null
+}
+
+export interface TimelineEntry {
+  chapterIndex: number
+  storyDate: string
+  events: string[]
+  worldStateChanges: string[]
+}
+
+export interface WorldRule {
+  ruleId: string
+  ruleContent: string
+  establishedChapter: number
+  exceptions: string[]
+  mustComply: boolean
+}
+
+export interface CountdownClock {
+  clockId: string
+  eventDescription: string
+  deadlineChapter: number | null
+  status: string
+  urgency: string
+}
+
+/** Where the story stands after the chapters written so far. */
+export interface StoryStateContext {
+  characterStates: CharacterState[]
+  activeForeshadowing: ForeshadowingState[]
+  relationships: RelationshipState[]
+  recentTimeline: TimelineEntry[]
+  worldRules: WorldRule[]
+  activeClocks: CountdownClock[]
+}
+
+export interface StateViolation {
+  type: 'item_not_owned' | 'location_mismatch' | 'rule_violation' | 'state_conflict'
+  severity: 'warning' | 'error'
+  message: string
+}
+
+export interface PostGenerationIssue {
+  stage: 'state-delta' | 'pipeline' | 'vector-index'
+  severity: 'warning' | 'error'
+  message: string
+  detail: string
+}
+
+interface ChapterReport {
+  projectId: string
+  chapterId: string
+  chapterIndex: number
+  generatedAt: string
+}
+
+export interface ChapterStateWarningsReport extends ChapterReport {
+  violations: StateViolation[]
+}
+
+/** An empty list clears the chapter's earlier issues. */
+export interface PostGenerationIssuesReport extends ChapterReport {
+  issues: PostGenerationIssue[]
+}
+
+export interface StateBackfillProgress {
+  projectId: string
+  current: number
+  total: number
+  chapterTitle: string
+  phase: 'extracting' | 'applying' | 'done'
+}
+
+export interface StateBackfillResult {
+  totalChapters: number
+  processedChapters: number
+  skipped: number
+}
