@@ -10,7 +10,8 @@ const managed = (name: string) => `assets/projects/p1/characters/hero/${name}.pn
 const [A, B, C] = [managed('a'), managed('b'), managed('c')]
 const CLOUD = 'cloud-asset://p1/m'
 const inline = (bytes: string) => `data:image/png;base64,${btoa(bytes)}`
-const withImages = (characterImages: string[]) => aPayload({ characters: [aCharacter({ id: 'hero', characterImages })] })
+const withImages = (characterImages: string[]) =>
+  aPayload({ characters: [aCharacter({ id: 'hero', characterImages })] })
 const heroOf = (payload?: WorkspacePayload) => payload!.workspaces.p1!.characters[0]!
 
 it.each([
@@ -20,7 +21,10 @@ it.each([
   { stored: [A], incoming: [C, A], removed: [], written: [A], repaired: true },
   { stored: [CLOUD], incoming: [], removed: [], written: [], repaired: false },
 ])('protects stored images: %j', async ({ stored, incoming, removed, written, repaired }) => {
-  const hooks = { ...NO_SAVE_HOOKS, readExplicitlyRemovedWorkspaceImagesByEntity: () => new Map([['p1:character:hero', removed]]) }
+  const hooks = {
+    ...NO_SAVE_HOOKS,
+    readExplicitlyRemovedWorkspaceImagesByEntity: () => new Map([['p1:character:hero', removed]]),
+  }
   const workspace = await openSeededWorkspace(withImages(stored), { hooks })
   const page = await workspace.load()
   heroOf(page).characterImages = incoming

@@ -2,7 +2,14 @@ import { copyFileSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
 import { temporaryDirectory } from '@main/support/testing'
-import { aChapter, aKnowledgeDocument, aParallelDocument, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
+import {
+  aChapter,
+  aKnowledgeDocument,
+  aParallelDocument,
+  aPayload,
+  aProject,
+  aWorkspace,
+} from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -11,8 +18,17 @@ import { aMutation, editChapter, openSeededWorkspace, openTestWorkspace } from '
 
 const book = () =>
   aPayload(
-    { chapters: [aChapter({ content: '<p>一</p>', humanizedContent: '<p>改一</p>' }), aChapter({ id: 'c2', content: '<p>二</p>' })], chapterParallelDocuments: [aParallelDocument({ id: 'd1' })] },
-    { knowledgeDocuments: [aKnowledgeDocument({ title: '设定', content: '雾' })], appSettings: { aiProfiles: [{ id: 'mine' }] } },
+    {
+      chapters: [
+        aChapter({ content: '<p>一</p>', humanizedContent: '<p>改一</p>' }),
+        aChapter({ id: 'c2', content: '<p>二</p>' }),
+      ],
+      chapterParallelDocuments: [aParallelDocument({ id: 'd1' })],
+    },
+    {
+      knowledgeDocuments: [aKnowledgeDocument({ title: '设定', content: '雾' })],
+      appSettings: { aiProfiles: [{ id: 'mine' }] },
+    },
   )
 const chaptersOf = (payload?: WorkspacePayload) => payload?.workspaces.p1?.chapters ?? []
 const bodiesOf = (payload: WorkspacePayload) => chaptersOf(payload).map(({ content }) => content)
@@ -25,7 +41,13 @@ function silenceErrors() {
 
 describe('a whole save', () => {
   it('leaves sixty cold bodies alone and writes one row for one title', async () => {
-    const chapters = Array.from({ length: 60 }, (_, n) => aChapter({ id: `c${n}`, content: sampleChapterBody(n ? 200 : 545, n), humanizedContent: n % 7 ? '' : `<p>改写${n}</p>` }))
+    const chapters = Array.from({ length: 60 }, (_, n) =>
+      aChapter({
+        id: `c${n}`,
+        content: sampleChapterBody(n ? 200 : 545, n),
+        humanizedContent: n % 7 ? '' : `<p>改写${n}</p>`,
+      }),
+    )
     const { store, channels, load, save, stored } = await openSeededWorkspace(aPayload({ chapters }))
     const page = await load()
     expect(bodiesOf(page).join('')).toBe('')
@@ -44,14 +66,20 @@ describe('a whole save', () => {
     expect(chaptersOf(await stored())).toEqual(chapters.with(30, { ...chapters[30]!, title: '新标题' }))
   })
 
-  it.each(['', ' ', '<p></p>'])('keeps the text of a chapter that arrives as %j, and saves the other', async (content) => {
-    const { load, save, stored } = await openSeededWorkspace(book())
-    const page = await load()
-    editChapter(page, 'c1', { content, humanizedContent: '', title: '新标题' })
-    editChapter(page, 'c2', { content: '<p>新二</p>' })
-    await save(page)
-    expect(chaptersOf(await stored())).toMatchObject([{ title: '新标题', content: '<p>一</p>', humanizedContent: '<p>改一</p>' }, { content: '<p>新二</p>' }])
-  })
+  it.each(['', ' ', '<p></p>'])(
+    'keeps the text of a chapter that arrives as %j, and saves the other',
+    async (content) => {
+      const { load, save, stored } = await openSeededWorkspace(book())
+      const page = await load()
+      editChapter(page, 'c1', { content, humanizedContent: '', title: '新标题' })
+      editChapter(page, 'c2', { content: '<p>新二</p>' })
+      await save(page)
+      expect(chaptersOf(await stored())).toMatchObject([
+        { title: '新标题', content: '<p>一</p>', humanizedContent: '<p>改一</p>' },
+        { content: '<p>新二</p>' },
+      ])
+    },
+  )
 
   it('deletes what the page removed, and keeps what others wrote meanwhile', async () => {
     const { store, channels, load, save, stored } = await openSeededWorkspace(book())
@@ -78,7 +106,11 @@ describe('a whole save', () => {
     ['lacks its workspace', (page) => ({ ...page, workspaces: {} })],
     ['lacks whole lists', (page) => ({ ...page, knowledgeDocuments: null, workspaces: { p1: {} } })],
     ['is no record', () => null],
-    ['comes from a window without a load', (page) => ({ ...page, knowledgeDocuments: [], workspaces: { p1: { ...page.workspaces.p1, chapters: [] } } }), 'window-9'],
+    [
+      'comes from a window without a load',
+      (page) => ({ ...page, knowledgeDocuments: [], workspaces: { p1: { ...page.workspaces.p1, chapters: [] } } }),
+      'window-9',
+    ],
   ])('destroys nothing when it %s', async (_, damage, windowId) => {
     const { load, save, stored } = await openSeededWorkspace(book())
     const before = await stored()
@@ -90,7 +122,11 @@ describe('a whole save', () => {
     const { load, save, stored } = await openSeededWorkspace(book())
     const page = await load()
     chaptersOf(page).pop()
-    const __explicitCloudDeletes = ['c1', 'c2'].map((entityId) => ({ projectId: 'p1', entityType: 'chapter', entityId }))
+    const __explicitCloudDeletes = ['c1', 'c2'].map((entityId) => ({
+      projectId: 'p1',
+      entityType: 'chapter',
+      entityId,
+    }))
     await save({ ...page, __explicitCloudDeletes }, 'window-9')
     expect(bodiesOf(await stored())).toEqual(['<p>一</p>'])
   })
@@ -120,9 +156,13 @@ describe('a whole save', () => {
   })
 
   it('takes the typing when incremental saves are switched off', async () => {
-    const { channels, load, save, stored } = await openSeededWorkspace(book(), { env: { VQ_WORKSPACE_MUTATION_V1: '0' } })
+    const { channels, load, save, stored } = await openSeededWorkspace(book(), {
+      env: { VQ_WORKSPACE_MUTATION_V1: '0' },
+    })
     const page = await load()
-    const answer = await channels.invoke('mutateWorkspaceBatch', { mutations: [aMutation('c1', { content: '<p>新</p>' })] })
+    const answer = await channels.invoke('mutateWorkspaceBatch', {
+      mutations: [aMutation('c1', { content: '<p>新</p>' })],
+    })
     expect(answer).toEqual({ success: false, fallbackToSnapshot: true, error: '章节增量保存已通过回滚开关关闭' })
     editChapter(page, 'c1', { content: '<p>新</p>' })
     await save(page)
@@ -140,12 +180,18 @@ describe('a publication', () => {
     expect(store.getLatestWorkspaceSnapshot()).toBe(store.getLatestWorkspaceSnapshot())
 
     await store.writeChapter('p1', 'c2', { title: '助手改的' })
-    expect(chaptersOf(store.getLatestWorkspaceSnapshot())).toMatchObject([{ content: '<p>未存</p>' }, { title: '助手改的' }])
+    expect(chaptersOf(store.getLatestWorkspaceSnapshot())).toMatchObject([
+      { content: '<p>未存</p>' },
+      { title: '助手改的' },
+    ])
     expect(bodiesOf(await store.readFreshWorkspaceSnapshot())).toEqual(['<p>未存</p>', '<p>二</p>'])
     expect(bodiesOf(await stored())[0]).toBe('<p>一</p>')
 
     await store.flushWorkspaceOnQuit()
-    expect(chaptersOf(await stored())).toMatchObject([{ content: '<p>未存</p>' }, { title: '助手改的', content: '<p>二</p>' }])
+    expect(chaptersOf(await stored())).toMatchObject([
+      { content: '<p>未存</p>' },
+      { title: '助手改的', content: '<p>二</p>' },
+    ])
   })
 
   it('is written before a reload', async () => {
@@ -198,7 +244,10 @@ describe('replacing the workspace under the pages', () => {
       await channels.invoke('publishWorkspaceSync', page)
       return { ...snapshot, projects: [...snapshot.projects, aProject({ id: 'p2' })] }
     })
-    expect(channels.events('onWorkspaceSync').at(-1)).toMatchObject({ __cloudSyncGeneration: 2, projects: [{}, { id: 'p2' }] })
+    expect(channels.events('onWorkspaceSync').at(-1)).toMatchObject({
+      __cloudSyncGeneration: 2,
+      projects: [{}, { id: 'p2' }],
+    })
     editChapter(page, 'c1', { content: '<p>过期</p>' })
     expect(await save(page)).toEqual({ success: true, skipped: true, cloudSyncGeneration: 2 })
     expect(await channels.invoke('publishWorkspaceSync', page)).toEqual({ success: true, skipped: true })
@@ -224,12 +273,15 @@ describe('replacing the workspace under the pages', () => {
 describe('opening', () => {
   it.each<[string, (file: string) => [number, number]]>([
     ['its header', () => [0, 100]],
-    ['the page of a table', (file) => {
-      const db = openDatabase(file)
-      const page = db.prepare<[], number>("SELECT rootpage FROM sqlite_schema WHERE name = 'projects'").pluck().get()!
-      db.close()
-      return [(page - 1) * 4096, page * 4096]
-    }],
+    [
+      'the page of a table',
+      (file) => {
+        const db = openDatabase(file)
+        const page = db.prepare<[], number>("SELECT rootpage FROM sqlite_schema WHERE name = 'projects'").pluck().get()!
+        db.close()
+        return [(page - 1) * 4096, page * 4096]
+      },
+    ],
   ])('never writes to a file damaged in %s, and loads once the copy is back', async (_, rangeOf) => {
     silenceErrors()
     const first = await openSeededWorkspace(book())
@@ -246,7 +298,9 @@ describe('opening', () => {
     const defaults = aPayload({}, { projects: [aProject({ id: 'new' })] })
     expect(await channels.invoke('saveWorkspace', defaults)).toMatchObject(failure)
     expect(await channels.invoke('saveAppSettings', defaults)).toMatchObject(failure)
-    expect(await channels.invoke('mutateWorkspaceBatch', { mutations: [aMutation('c1', { title: '一' })] })).toMatchObject(failure)
+    expect(
+      await channels.invoke('mutateWorkspaceBatch', { mutations: [aMutation('c1', { title: '一' })] }),
+    ).toMatchObject(failure)
     await channels.invoke('publishWorkspaceSync', defaults)
     await store.flushWorkspaceOnQuit()
     expect(readFileSync(file).equals(damaged)).toBe(true)
@@ -271,7 +325,13 @@ describe('opening', () => {
 
 it('reads a chapter only within its project', async () => {
   const { channels } = await openSeededWorkspace(book())
-  expect(await channels.invoke('readChapterFromDb', chapter1)).toMatchObject({ result: { content: '<p>一</p>', humanizedContent: '<p>改一</p>' } })
-  expect(await channels.invoke('readChapterFromDb', { ...chapter1, projectId: 'p2' })).toMatchObject({ error: '章节不存在' })
-  expect(await channels.invoke('readChapterVersionFromDb', { projectId: 'p1', versionId: 'x' })).toMatchObject({ error: '版本不存在' })
+  expect(await channels.invoke('readChapterFromDb', chapter1)).toMatchObject({
+    result: { content: '<p>一</p>', humanizedContent: '<p>改一</p>' },
+  })
+  expect(await channels.invoke('readChapterFromDb', { ...chapter1, projectId: 'p2' })).toMatchObject({
+    error: '章节不存在',
+  })
+  expect(await channels.invoke('readChapterVersionFromDb', { projectId: 'p1', versionId: 'x' })).toMatchObject({
+    error: '版本不存在',
+  })
 })

@@ -13,13 +13,28 @@ import { createWorkspaceStore } from './store'
 
 export function aMutation(entityId: string, payload: ChapterMutationPayload, projectId = 'p1'): ChapterMutation {
   const createdAt = '2025-03-01T08:00:00.000Z'
-  return { schemaVersion: 1, mutationId: randomUUID(), projectId, entityType: 'chapter', entityId, op: 'upsert', payload, createdAt }
+  return {
+    schemaVersion: 1,
+    mutationId: randomUUID(),
+    projectId,
+    entityType: 'chapter',
+    entityId,
+    op: 'upsert',
+    payload,
+    createdAt,
+  }
 }
 
 /** Changes a chapter in a page's copy; one that gets a body is no longer cold. */
-export function editChapter(page: WorkspacePayload, id: string, fields: Partial<ChapterRecord>, projectId = 'p1'): void {
+export function editChapter(
+  page: WorkspacePayload,
+  id: string,
+  fields: Partial<ChapterRecord>,
+  projectId = 'p1',
+): void {
   Object.assign(page.workspaces[projectId]!.chapters.find((chapter) => chapter.id === id)!, fields)
-  if (fields.content !== undefined) page.__coldChapterIds = page.__coldChapterIds?.filter((key) => key !== chapterKey(projectId, id))
+  if (fields.content !== undefined)
+    page.__coldChapterIds = page.__coldChapterIds?.filter((key) => key !== chapterKey(projectId, id))
 }
 
 function accepted<T extends { success: boolean }>(answer: T): Extract<T, { success: true }> {
@@ -31,7 +46,14 @@ function accepted<T extends { success: boolean }>(answer: T): Extract<T, { succe
 export function openTestWorkspace(options: Partial<WorkspaceStoreOptions> = {}) {
   const { dataDirectory = temporaryDirectory() } = options
   const channels = createMemoryChannels()
-  const store = createWorkspaceStore({ hooks: NO_SAVE_HOOKS, setDarkMode() {}, env: {}, ...options, dataDirectory, channels })
+  const store = createWorkspaceStore({
+    hooks: NO_SAVE_HOOKS,
+    setDarkMode() {},
+    env: {},
+    ...options,
+    dataDirectory,
+    channels,
+  })
   onTestFinished(store.close)
   return {
     store,
@@ -42,7 +64,8 @@ export function openTestWorkspace(options: Partial<WorkspaceStoreOptions> = {}) 
       const { payload, cloudSyncGeneration } = accepted(await channels.invoke('loadWorkspace', undefined, windowId))
       return { ...structuredClone(normalizeWorkspacePayload(payload)), __cloudSyncGeneration: cloudSyncGeneration }
     },
-    save: async (payload: WorkspacePayload, windowId?: string) => accepted(await channels.invoke('saveWorkspace', payload, windowId)),
+    save: async (payload: WorkspacePayload, windowId?: string) =>
+      accepted(await channels.invoke('saveWorkspace', payload, windowId)),
     /** What a restart after a hard end would find, bodies included. */
     async stored(): Promise<WorkspacePayload> {
       const next = openTestWorkspace({ dataDirectory })

@@ -2,9 +2,22 @@ import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associ
 import { expect, it } from 'vitest'
 import { parseWorkspaceMutationBatch } from './parse'
 
-const chapter = { schemaVersion: 1, mutationId: 'm', projectId: 'p', entityType: 'chapter', entityId: 'c', op: 'upsert', payload: { title: '' }, createdAt: '2025-01-01T08:00:00+08:00' }
+const chapter = {
+  schemaVersion: 1,
+  mutationId: 'm',
+  projectId: 'p',
+  entityType: 'chapter',
+  entityId: 'c',
+  op: 'upsert',
+  payload: { title: '' },
+  createdAt: '2025-01-01T08:00:00+08:00',
+}
 const cloudRef = { cloudProjectId: 'p', cloudNodeId: 'n', cloudMediaId: 'm', sha256: 'A'.repeat(64), revision: '2' }
-const association = (overrides: object) => ({ ...chapter, entityType: 'chapter_asset_association', payload: { chapterId: 'c', overrides: { ...normalizeChapterAssetAssociationOverrides(), ...overrides } } })
+const association = (overrides: object) => ({
+  ...chapter,
+  entityType: 'chapter_asset_association',
+  payload: { chapterId: 'c', overrides: { ...normalizeChapterAssetAssociationOverrides(), ...overrides } },
+})
 
 it.each<[unknown, string]>([
   [[], 'mutation 批次大小无效'],
@@ -27,11 +40,28 @@ it.each<[unknown, string]>([
 })
 
 it('normalizes a batch into one that passes again unchanged', () => {
-  const overrides = { includedCharacterIds: ['a', ' a ', 'b'], cloudAssetRefs: [cloudRef, { ...cloudRef, state: '?' }], imageOverrides: [{}] }
-  const batch = parseWorkspaceMutationBatch([{ ...chapter, mutationId: 7, baseRevision: '3' }, { ...association(overrides), entityId: ' c ', jobId: 'j' }])
+  const overrides = {
+    includedCharacterIds: ['a', ' a ', 'b'],
+    cloudAssetRefs: [cloudRef, { ...cloudRef, state: '?' }],
+    imageOverrides: [{}],
+  }
+  const batch = parseWorkspaceMutationBatch([
+    { ...chapter, mutationId: 7, baseRevision: '3' },
+    { ...association(overrides), entityId: ' c ', jobId: 'j' },
+  ])
   expect(batch).toMatchObject([
     { mutationId: '7', baseRevision: 3, createdAt: '2025-01-01T00:00:00.000Z', payload: { title: '' } },
-    { entityId: 'c', payload: { updatedAt: chapter.createdAt, overrides: { includedCharacterIds: ['a', 'b'], cloudAssetRefs: [{ sha256: 'a'.repeat(64), revision: 2 }], imageOverrides: [] } } },
+    {
+      entityId: 'c',
+      payload: {
+        updatedAt: chapter.createdAt,
+        overrides: {
+          includedCharacterIds: ['a', 'b'],
+          cloudAssetRefs: [{ sha256: 'a'.repeat(64), revision: 2 }],
+          imageOverrides: [],
+        },
+      },
+    },
   ])
   expect(parseWorkspaceMutationBatch(batch)).toEqual(batch)
 })

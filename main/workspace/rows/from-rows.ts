@@ -72,7 +72,8 @@ function decodeWorkspace(rows: TableRows | undefined): ProjectWorkspace {
     globalAssistantSessions: sessions.map(assistantSessionCodec.fromRow),
     activeGlobalAssistantSessionId: cellText((sessions.find((row) => row.active) ?? sessions[0])?.id),
     aiRuns: records(TABLES.aiRuns, aiRunCodec),
-    workflowDocuments: [],
+    // Documents from before there were volumes; the normalizer hands them to the first one instead of blank ones.
+    workflowDocuments: rows?.has(TABLES.outlineVolumes) ? [] : documents.map(workflowDocumentCodec.fromRow),
     plotThreads: records(TABLES.plotThreads, plotThreadCodec),
   }
 }

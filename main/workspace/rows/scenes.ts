@@ -70,7 +70,9 @@ interface PackedAssetState extends SceneAssetState {
 
 function readAssetState(cell: unknown, scene: SceneLocationRecord): PackedAssetState {
   const state = parseJson(cell)
-  return isRecord(state) ? (state as unknown as PackedAssetState) : normalizeSceneAssetState({ baseSceneId: scene.id }, scene.name)
+  return isRecord(state)
+    ? (state as unknown as PackedAssetState)
+    : normalizeSceneAssetState({ baseSceneId: scene.id }, scene.name)
 }
 
 export const sceneLocationCodec: Codec<SceneLocationRecord> = {

@@ -32,8 +32,14 @@ it('brings an old file up to date with everything in it', async () => {
   expect(db.pragma('foreign_keys', { simple: true })).toBe(1)
   expect(db.pragma('foreign_key_list(knowledge_documents)')).toEqual([])
   expect((await stored()).workspaces["it's"]).toMatchObject({
-    chapters: [{ content: '<p>作者原文</p>', humanizedContent: '<p>改写</p>' }, { content: '<p>正文</p>', humanizedContent: '' }],
-    characters: [{ id: 'b', sortOrder: 0 }, { id: 'a', sortOrder: 1 }],
+    chapters: [
+      { content: '<p>作者原文</p>', humanizedContent: '<p>改写</p>' },
+      { content: '<p>正文</p>', humanizedContent: '' },
+    ],
+    characters: [
+      { id: 'b', sortOrder: 0 },
+      { id: 'a', sortOrder: 1 },
+    ],
     propItems: [{ characterIds: ['a'] }],
   })
 
@@ -44,5 +50,7 @@ it('brings an old file up to date with everything in it', async () => {
   const after = await stored()
   expect(after.knowledgeDocuments).toMatchObject([{ content: '雾' }])
   expect(after.workspaces["it's"]?.chapterParallelDocuments).toMatchObject([{ content: '分镜' }, { id: 'd2' }])
-  expect(after.workspaces["it's"]?.outlineVolumes[0]?.workflowDocuments).toContainEqual(expect.objectContaining({ content: '旧的发现' }))
+  expect(after.workspaces["it's"]?.outlineVolumes[0]?.workflowDocuments).toContainEqual(
+    expect.objectContaining({ content: '旧的发现' }),
+  )
 })
