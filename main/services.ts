@@ -5,6 +5,7 @@ import { registerShellChannels } from './app/shell-channels'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
 import { deleteLocalProject, fetchCanvasImageModels, NO_SAVE_HOOKS } from './not-yet'
+import { readProjectTitle } from './workspace/project-title'
 import { createWorkspaceStore } from './workspace/store'
 
 /**
@@ -30,6 +31,7 @@ export function wireServices(host: Host): void {
     credentials: host.desktop.credentials,
     defaultBaseUrl: host.env.PLOTVANE_CLOUD_URL ?? '',
     appVersion: APP_VERSION,
+    projectTitle: (projectId) => readProjectTitle(workspace.getWorkspaceDbIfInitialized(), projectId),
   })
   host.lifecycle.add('cloud', { stop: cloud.stop })
   registerAccountChannels(host.channels, { cloud, fetchCanvasImageModels })
