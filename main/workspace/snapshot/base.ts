@@ -1,5 +1,5 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { asRecord, isRecord } from '@shared/values'
+import { asRecord, isRecord, isSameValue } from '@shared/values'
 import { readColdChapterKeys } from '@shared/workspace/envelope'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -35,17 +35,6 @@ function completed(received: unknown, known: object | undefined) {
   return { ...members, ...Object.fromEntries(missing) }
 }
 
-/** For data from JSON, where it is several times faster than the general comparison of Node. */
-function isSameData(a: unknown, b: unknown): boolean {
-  if (a === b) return true
-  if (Array.isArray(a))
-    return Array.isArray(b) && a.length === b.length && a.every((entry, index) => isSameData(entry, b[index]))
-  if (!isRecord(a) || !isRecord(b)) return false
-  for (const key in a) if (!isSameData(a[key], b[key])) return false
-  for (const key in b) if (b[key] !== undefined && a[key] === undefined) return false
-  return true
-}
-
 export function normalizeReceivedPayload(received: unknown, base: WorkspaceBase | undefined): WorkspacePayload {
   const payload = completed(received, base?.payload)
   if (base) {
@@ -57,7 +46,7 @@ export function normalizeReceivedPayload(received: unknown, base: WorkspaceBase 
   const workspaces = normalized.projects.map(({ id }) => {
     const [workspace, known] = [normalized.workspaces[id], base?.payload.workspaces[id]]
     // A save mostly concerns one project; the rows of the others are already encoded.
-    return [id, isSameData(workspace, known) ? known : workspace]
+    return [id, isSameValue(workspace, known) ? known : workspace]
   })
   return { ...normalized, workspaces: Object.fromEntries(workspaces) }
 }
