@@ -1,12 +1,21 @@
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
 import { alias } from './aliases.config.ts'
+import manifest from './package.json' with { type: 'json' }
 
 export default defineConfig({
   root: 'renderer',
   cacheDir: '../.cache/vite',
   plugins: [vue()],
   resolve: { alias },
-  build: { outDir: '../dist/ui', emptyOutDir: true, target: 'es2022', reportCompressedSize: false },
+  define: { 'import.meta.env.VITE_APP_VERSION': JSON.stringify(manifest.version) },
+  build: {
+    outDir: '../dist/ui',
+    emptyOutDir: true,
+    target: 'es2022',
+    reportCompressedSize: false,
+    // The content policy allows no inlined fonts.
+    assetsInlineLimit: 0,
+  },
   worker: { format: 'es' },
 })

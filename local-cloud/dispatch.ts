@@ -47,8 +47,8 @@ export async function handleRequest(dispatch: Dispatch, incoming: IncomingMessag
     if (answer.signal.aborted) return
     // Half an answer must not look like a whole one.
     if (response.headersSent) return answer.hangUp()
-    const { status, message, details } =
+    const { status, message, details, headers } =
       error instanceof Refusal ? error : new Refusal(500, sanitizeLog(errorMessage(error, '本地云内部错误')))
-    await answer.json({ error: { message, details } }, status).catch(() => answer.hangUp())
+    await answer.json({ error: { message, details } }, status, headers).catch(() => answer.hangUp())
   }
 }

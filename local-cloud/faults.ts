@@ -3,7 +3,7 @@ import type { RecordedRequest } from './recorder'
 
 /** The ways in which an answer can go wrong on demand. */
 export interface Delivery {
-  /** Answers this status instead, with `body` (a text, or a value sent as JSON) or a message of its own. */
+  /** Answers this status instead, with `body` (text, bytes, or a value sent as JSON) or a message of its own. */
   status?: number
   body?: unknown
   headers?: Record<string, string>

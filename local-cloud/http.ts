@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { abortable, deferred, delay } from '@shared/async/waits'
@@ -13,6 +12,7 @@ export class Refusal extends Error {
     readonly status: number,
     message: string,
     readonly details?: UnknownRecord,
+    readonly headers?: Record<string, string>,
   ) {
     super(message)
   }
@@ -55,6 +55,7 @@ export class Answer {
     if (!delivery.status) return false
     const body = delivery.body ?? { error: { message: `本地云模拟故障（${delivery.status}）` } }
     if (typeof body === 'string') await this.send(delivery.status, 'text/plain; charset=utf-8', body)
+    else if (body instanceof Uint8Array) await this.send(delivery.status, 'application/octet-stream', body)
     else await this.json(body, delivery.status)
     return true
   }
@@ -79,12 +80,7 @@ export class Answer {
     const { close, stall, afterChunks = 1, chunkDelayMs, keepOpen } = this.delivery
     if (close === 'before-answer') return this.hangUp()
     if (stall === 'answer') await this.stall()
-    response.writeHead(status, {
-      'content-type': type,
-      'x-request-id': randomUUID(),
-      ...headers,
-      ...this.delivery.headers,
-    })
+    response.writeHead(status, { 'content-type': type, ...headers, ...this.delivery.headers })
     response.flushHeaders()
     let written = 0
     for await (const chunk of chunks) {

@@ -3,10 +3,16 @@ import { parseArgs } from 'node:util'
 import { errorMessage, finiteNumber } from '@shared/values'
 import { AlreadyRunningError } from './listen'
 import { startLocalCloud } from './start'
+import { upstreamFromEnvironment } from './writing/upstream'
 
 async function main(): Promise<void> {
   const { values } = parseArgs({ options: { 'data-dir': { type: 'string' }, port: { type: 'string' } } })
-  const cloud = await startLocalCloud({ dataDir: values['data-dir'], port: finiteNumber(values.port), record: false })
+  const cloud = await startLocalCloud({
+    dataDir: values['data-dir'],
+    port: finiteNumber(values.port),
+    upstream: upstreamFromEnvironment(process.env),
+    record: false,
+  })
   console.log(`本地云已启动：${cloud.url}`)
   for (const event of ['SIGINT', 'SIGTERM', 'disconnect'])
     process.once(event, () => cloud.stop().then(() => process.exit()))

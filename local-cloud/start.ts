@@ -6,13 +6,19 @@ import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
 import { createRecorder } from './recorder'
 import { accountRoutes } from './routes/account'
 import { defaultModelLists, modelRoutes } from './routes/models'
+import { runOutputRoutes } from './routes/run-output'
+import { writingRoutes } from './routes/writing'
 import { openState } from './state'
+import { createReplyQueue } from './writing/replies'
+import { createUpstream, type UpstreamOptions } from './writing/upstream'
 
 export interface LocalCloudOptions {
   /** Where accounts, sessions and the port are kept. Without it nothing outlives `stop`. */
   dataDir?: string
   /** Overrides the kept port. */
   port?: number
+  /** The model that answers writing requests. Without one the cloud answers with sample text. */
+  upstream?: UpstreamOptions
   accessTokenSeconds?: number
   /** Requests are kept in memory, passwords included, unless this is false. */
   record?: boolean
@@ -22,14 +28,22 @@ export type LocalCloud = Awaited<ReturnType<typeof startLocalCloud>>
 
 /** A loopback server in the place of the maker's cloud, for working offline and for tests. */
 export async function startLocalCloud(options: LocalCloudOptions = {}) {
+  const upstream = options.upstream && createUpstream(options.upstream)
   const store = await openState(options.dataDir)
   const accounts = new Accounts(store, options.accessTokenSeconds ?? 3600)
   const { record, ...recording } = createRecorder()
   const faults = createFaults()
-  const models = defaultModelLists('示例')
+  const models = defaultModelLists(upstream ? options.upstream?.model || '自备模型' : '示例')
+  const replies = createReplyQueue()
 
   const dispatch: Dispatch = {
-    routes: [identityRoute(store.state), ...accountRoutes(accounts), ...modelRoutes(models)],
+    routes: [
+      identityRoute(store.state),
+      ...accountRoutes(accounts),
+      ...modelRoutes(models),
+      ...writingRoutes(replies, upstream),
+      ...runOutputRoutes(),
+    ],
     authenticate: (authorization) => accounts.authenticate(authorization),
     record: options.record === false ? () => {} : record,
     takeFault: faults.take,
@@ -43,7 +57,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   async function stop(): Promise<void> {
     const closed = new Promise((resolve) => server.close(resolve))
     server.closeAllConnections()
-    await Promise.all([closed, store.settled()])
+    await Promise.all([closed, store.settled(), upstream?.close()])
   }
 
   store.state.port = port
@@ -58,6 +72,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     /** What `/api/user/models` answers; a test may change it. */
     models,
     fault: faults.add,
+    queueReply: replies.add,
     expireAccessTokens: () => accounts.expireAccessTokens(),
     revokeSessions: () => accounts.revokeSessions(),
     stop,

@@ -82,7 +82,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     if (!(await endsWithin(2000, exited))) child.kill('SIGKILL')
     await exited
   }
-  // The pipe can break while the process lives on.
+  // The pipe can break while the process lives on, and a child of the browser can hold it open afterwards.
+  void exited.then(() => child.stdio[4]?.destroy())
   void connection.closed.then(() => endProcess(3000))
   await checkVersion(connection).catch(async (error) => {
     await endProcess(0)
@@ -94,6 +95,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     exited,
     async launchWindow(url) {
       if (headless) return void (await connection.send('Target.createTarget', { url, newWindow: true }))
+      // Were our browser gone, the command line below would start one that nobody controls.
+      await connection.send('Browser.getVersion')
       // A window without tabs and address bar comes only from a command line, which the running process takes over.
       const [code] = await once(spawn(executable, [...commonArgs, `--app=${url}`], { stdio: 'ignore' }), 'exit')
       if (code) throw new Error(`浏览器拒绝打开窗口（退出码 ${code}）`)

@@ -37,7 +37,8 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     windowOfFrame: (frameId) => opener.windows.get(frameId),
   })
   await connection.send('Browser.setPermission', { origin, permission: { name: 'clipboard-read' }, setting: 'granted' })
-  void browser.exited.then((how) => stopping || events.emit('browser-exited', how))
+  // Judged when the pipe closes: by the time the process has ended, its closed windows may have led to a `stop`.
+  void connection.closed.then(async () => stopping || events.emit('browser-exited', await browser.exited))
 
   function adopt(window: ChromiumWindow) {
     windows.add(window)

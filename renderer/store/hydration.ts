@@ -25,6 +25,14 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
     return entries.some(([id, { chapters }]) => chapters.length > (stored[id]?.chapters?.length ?? 0))
   }
 
+  /** Unsaved text was laid over chapters that arrived without a body; for them `content` is no placeholder. */
+  function keepUnsavedBodies(): void {
+    for (const { projectId, entityId } of persistence.getUnsavedBodyMutations()) {
+      const chapter = workspaces.findChapter(projectId, entityId)
+      if (chapter) bodies.putWithBody(projectId, chapter)
+    }
+  }
+
   function applyWorkspaceState(payload: Partial<WorkspacePayload> | null | undefined, keepProjectId = ''): void {
     if (!payload) return
     state.theme.value = payload.theme || DEFAULT_THEME
@@ -34,6 +42,7 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
     state.selectedProjectId.value =
       workspaces.findProject(keepProjectId)?.id ?? payload.selectedProjectId ?? state.projects.value[0]?.id ?? ''
     const madeChapters = applyWorkspaces(payload)
+    keepUnsavedBodies()
     state.appSettings.value = normalizeAppSettings(payload.appSettings)
     state.coverWorkbenchHistory.value = payload.coverWorkbenchHistory ?? []
     state.knowledgeDocuments.value = normalizeKnowledgeDocuments(payload.knowledgeDocuments)
@@ -69,7 +78,7 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
       if (epoch !== state.webWorkspaceEpoch.value) return
       if (!answer.success || !answer.payload) throw new Error(answer.success ? '' : answer.error)
       state.cloudSyncGeneration.value = finiteNumber(answer.cloudSyncGeneration) ?? 0
-      applyLoaded(answer.payload)
+      persistence.receiveRemoteSnapshot(answer.payload, applyLoaded)
       persistence.setLoadError(null)
     } catch (error) {
       if (epoch !== state.webWorkspaceEpoch.value) return

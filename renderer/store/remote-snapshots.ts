@@ -1,5 +1,5 @@
 import { getPlatformBridgeOrNull } from '@renderer/platform/api'
-import { chapterKey, splitChapterKey } from '@shared/chapters/chapter-key'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { finiteNumber } from '@shared/values'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -12,16 +12,6 @@ import type { ImageUnread } from './images/unread'
 export function createRemoteSnapshots(core: StoreCore, hydration: Hydration, unread: ImageUnread) {
   const { state, ledger, workspaces, bodies, persistence } = core
   const { selectedProjectId, selectedChapterId } = state
-
-  /** Unsaved text was laid over chapters that arrived without a body; for them `content` is no placeholder. */
-  function keepUnsavedBodies(): void {
-    for (const key of ledger.cold) {
-      const { projectId, chapterId } = splitChapterKey(key)
-      if (persistence.getPendingChapterFields(projectId, chapterId)?.content === undefined) continue
-      const chapter = workspaces.findChapter(projectId, chapterId)
-      if (chapter) bodies.putWithBody(projectId, chapter)
-    }
-  }
 
   /** The editor goes on showing its text while the stored one is read. Being cold, that text is never saved. */
   function keepShowing(projectId: string, shown: ChapterRecord): void {
@@ -42,7 +32,6 @@ export function createRemoteSnapshots(core: StoreCore, hydration: Hydration, unr
     hydration.applyWorkspaceState(payload, projectId)
     const generation = finiteNumber(payload.__cloudSyncGeneration) ?? 0
     state.cloudSyncGeneration.value = Math.max(state.cloudSyncGeneration.value, generation)
-    keepUnsavedBodies()
     if (shown) keepShowing(projectId, shown)
     void bodies.ensureLoaded(selectedProjectId.value, selectedChapterId.value)
 

@@ -4,20 +4,29 @@ import type { SaveResult } from './persistence/types'
 
 /** The saving as pages see and steer it. */
 export function createSaving({ persistence, saveStatus, editorFlushes, notices, serializeWorkspaceState }: StoreCore) {
-  const { flushAll, setLoadError: _setLoadError, receiveRemoteSnapshot: _receive, ...operations } = persistence
-
   /** Saves all that the page still holds: the editor's text, chapter changes, the workspace and the settings. */
   function flushBeforeClose(): Promise<SaveResult> {
     editorFlushes.call()
-    return flushAll()
+    return persistence.flushAll()
   }
 
   return {
-    ...operations,
     scheduledPersistAt: computed(() => saveStatus.value.scheduledPersistAt),
     persistenceError: computed(() => saveStatus.value.error),
     isPersistencePending: computed(() => saveStatus.value.pending),
     serializeWorkspaceState,
+    schedulePersist: persistence.schedulePersist,
+    persistWorkspace: persistence.persistWorkspace,
+    cancelPendingWorkspaceSave: persistence.cancelPendingWorkspaceSave,
+    scheduleSettingsPersist: persistence.scheduleSettingsPersist,
+    persistAppSettings: persistence.persistAppSettings,
+    scheduleWorkspaceSync: persistence.scheduleWorkspaceSync,
+    flushWorkspaceSync: persistence.flushWorkspaceSync,
+    cancelPendingWorkspaceSync: persistence.cancelPendingWorkspaceSync,
+    flushChapterMutations: persistence.flushChapterMutations,
+    hasPendingChapterMutation: persistence.hasPendingChapterMutation,
+    queueAndConfirmChapterAssetAssociationMutation: persistence.queueAndConfirmChapterAssetAssociationMutation,
+    queueExplicitCloudDelete: persistence.queueExplicitCloudDelete,
     flushBeforeClose,
     /** An open editor hands in the function that reports its unsent text at once. */
     registerEditorFlush: editorFlushes.add,

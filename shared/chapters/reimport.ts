@@ -2,6 +2,7 @@ import { insertIntoVolumeSection } from '@shared/outline/items'
 import { isPlaceholderSummary } from '@shared/outline/placeholders'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { extractShortDramaEpisodeNumber } from './episode-titles'
 import { createChapterVersion } from './normalize'
@@ -57,17 +58,17 @@ export function matchStableChapterImportIds(
   return matches
 }
 
-/** All existing versions and documents stay. An imported one with a known id takes that one's place. */
+/** All existing versions and documents stay. An imported document with a known id takes that one's place. */
 export function preserveMatchedChapterImportArtifacts(
   existing: ChapterArtifacts,
   imported: ChapterArtifacts,
 ): ChapterArtifacts {
-  const versions = new Map([...existing.chapterVersions, ...imported.chapterVersions].map((entry) => [entry.id, entry]))
+  const chapterVersions = uniqueBy([...existing.chapterVersions, ...imported.chapterVersions], ({ id }) => id)
   const documents = new Map<string, ChapterParallelDocument>()
   for (const document of [...existing.chapterParallelDocuments, ...imported.chapterParallelDocuments]) {
     documents.set(document.id, { ...document, createdAt: documents.get(document.id)?.createdAt || document.createdAt })
   }
-  return { chapterVersions: [...versions.values()], chapterParallelDocuments: [...documents.values()] }
+  return { chapterVersions, chapterParallelDocuments: [...documents.values()] }
 }
 
 /** The chapter keeps its id, place and bindings. What the import leaves blank stays as it was. */
@@ -80,6 +81,13 @@ function overwrite(chapter: ChapterRecord, imported: ChapterRecord): ChapterReco
     content: getChapterCharacterCount(imported.content) > 0 ? imported.content : chapter.content,
     humanizedContent: imported.humanizedContent || chapter.humanizedContent,
   }
+}
+
+function losesText(before: ChapterRecord, after: ChapterRecord, context: ChapterContext): boolean {
+  if (before.content === after.content) return false
+  if (getChapterCharacterCount(before.content) > 0) return true
+  if (context.storedCharacterCount(before.id) > 0) throw new Error(`正文尚未读取，无法覆盖：${before.title}`)
+  return false
 }
 
 function holdsNothing(chapter: ChapterRecord, artifacts: ChapterArtifacts, context: ChapterContext): boolean {
@@ -134,11 +142,4 @@ export function overwriteChaptersFromImport(
     importedChapterIds: imported.chapters.map(({ id }) => finalId(id)),
     removedChapterIds,
   }
-}
-
-function losesText(before: ChapterRecord, after: ChapterRecord, context: ChapterContext): boolean {
-  if (before.content === after.content) return false
-  if (getChapterCharacterCount(before.content) > 0) return true
-  if (context.storedCharacterCount(before.id) > 0) throw new Error(`正文尚未读取，无法覆盖：${before.title}`)
-  return false
 }

@@ -70,7 +70,7 @@ export class Studio {
     }
   }
 
-  /** The main window's page. It is another object after every start. */
+  /** The main window's page; another object after every start. Its clicks miss while the window is zoomed. */
   get page(): Page {
     return this.#attached().page
   }

@@ -17,6 +17,7 @@ export function createSnapshotRevision(state: StoreState) {
   const read = () => parts.map((part) => part.value)
   let seen = read()
   let revision = 0
+  let ignoredDepth = 0
 
   function current(): number {
     const values = read()
@@ -27,8 +28,13 @@ export function createSnapshotRevision(state: StoreState) {
 
   /** For a change that a mutation carries or that storage already holds. */
   function ignoring(change: () => void): void {
-    current()
-    change()
+    if (ignoredDepth === 0) current()
+    ignoredDepth += 1
+    try {
+      change()
+    } finally {
+      ignoredDepth -= 1
+    }
     seen = read()
   }
 

@@ -214,7 +214,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     queueAndConfirmChapterAssetAssociationMutation,
     queueExplicitCloudDelete,
     dropChapterMutations,
-    getPendingChapterFields: queue.fieldsOf,
+    getUnsavedBodyMutations: () => queue.all().filter((mutation) => 'content' in mutation.payload),
     hasPendingChapterMutation: (projectId: string, chapterId: string) => !!queue.fieldsOf(projectId, chapterId),
     /** Whether the page may hold changes that only a snapshot save will store. */
     isSnapshotOutstanding: () => isSaveDue() || runner.snapshotFailure() !== null,

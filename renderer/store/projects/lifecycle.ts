@@ -41,6 +41,7 @@ export function createProjectLifecycle(core: StoreCore, navigation: Navigation, 
   /** Lists a project first, with bodies that no save has stored yet, and opens it in the workbench. */
   function addProject(project: ProjectRecord, workspace: ProjectWorkspace, panel: ActivePanel): void {
     core.editorFlushes.call()
+    persistence.dropChapterMutations(project.id)
     ledger.forgetProject(project.id)
     projects.value = [project, ...removeById(projects.value, project.id)]
     projectWorkspaces.value = { ...projectWorkspaces.value, [project.id]: workspace }

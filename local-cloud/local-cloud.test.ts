@@ -1,0 +1,178 @@
+import { readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { join } from 'node:path'
+import { createOpenAI } from '@ai-sdk/openai'
+import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
+import { AUTHOR, startSignedIn } from '@main/cloud/testing'
+import { createWritingGateway } from '@main/cloud/writing/gateway'
+import { temporaryDirectory } from '@main/support/testing'
+import { generateText, type LanguageModel, stepCountIs, streamText, tool } from 'ai'
+import { describe, expect, onTestFinished, test } from 'vitest'
+import { z } from 'zod'
+import { listen } from './listen'
+import { type LocalCloudOptions, startLocalCloud } from './start'
+import { sampleAnswer } from './writing/sample'
+
+test('accounts, sessions and the address survive a restart; a second start finds the first', async () => {
+  const dataDir = temporaryDirectory()
+  const { cloud, client } = await startSignedIn({ dataDir })
+  await expect(startLocalCloud({ dataDir })).rejects.toMatchObject({
+    code: 'LOCAL_CLOUD_ALREADY_RUNNING',
+    url: cloud.url,
+  })
+  await cloud.stop()
+  const restarted = await startLocalCloud({ dataDir })
+  onTestFinished(restarted.stop)
+  const { refreshToken } = await client.ensureDuskmereSession({ forceRefresh: true })
+  await expect(client.loginDuskmere({ ...AUTHOR, password: 'wrong' })).rejects.toThrow('账号或密码不正确')
+  const stored = readFileSync(join(dataDir, 'state.json'), 'utf8')
+  for (const secret of [AUTHOR.password, refreshToken]) expect(stored).not.toContain(secret)
+})
+
+test('a forged token, a refresh token and a web page are refused', async () => {
+  const { cloud, client } = await startSignedIn()
+  const { accessToken, refreshToken } = await client.ensureDuskmereSession()
+  const status = async (token: string, more = {}) =>
+    (await fetch(`${cloud.url}/api/user/models`, { headers: { authorization: `Bearer ${token}`, ...more } })).status
+  const forged = accessToken.replace(/[^.]+$/, (signature) => 'A'.repeat(signature.length))
+  const statuses = [
+    status(accessToken),
+    status(forged),
+    status(refreshToken),
+    status(accessToken, { origin: 'https://page.test' }),
+  ]
+  expect(await Promise.all(statuses)).toEqual([200, 401, 401, 403])
+})
+
+test.each([
+  [
+    '已有：{"a":1}\n返回格式：{"title":"","items":[{"id":"","level":"high|low","note":"一句话"}],"score":0}',
+    { title: '示例标题', items: [{ id: '', level: 'high', note: '示例：一句话' }], score: 0 },
+  ],
+  ['返回格式：\n```json\n{"kind": "draft", "x": "{}"}\n```\n不要解释。', { kind: 'draft', x: '示例：{}' }],
+  ['请按此填写 {"name":""}', { name: '示例名称' }],
+])('the sample answer fills the template of %j', (content, filled) => {
+  expect(JSON.parse(sampleAnswer({ messages: [{ role: 'user', content }] }))).toEqual(filled)
+})
+
+/** A model server that first calls a tool and then, given its result, answers. It echoes a wrong key. */
+async function startModelServer() {
+  const bodies: unknown[] = []
+  const server = createServer(async (request, response) => {
+    const body = JSON.parse(Buffer.concat(await request.toArray()).toString())
+    bodies.push(body)
+    const { authorization } = request.headers
+    if (request.url !== '/v1/chat/completions' || authorization !== 'Bearer key') {
+      return response.writeHead(401).end(`{"error":{"message":"unknown: ${authorization?.slice(7)}"}}`)
+    }
+    const call = (fields: object) => ({ tool_calls: [{ index: 0, id: 'call-1', function: fields }] })
+    const deltas =
+      body.messages.at(-1).role === 'tool'
+        ? [{ content: '第三章' }, { content: '已读' }]
+        : [call({ name: 'read', arguments: '{"chapter"' }), call({ arguments: ':3}' })]
+    response.writeHead(200, { 'content-type': 'text/event-stream' })
+    for (const delta of deltas) response.write(`data: ${JSON.stringify({ choices: [{ delta }] })}\r\n\r\n`)
+    response.end(
+      body.model === 'breaks-off'
+        ? ''
+        : 'data: {"usage":{"prompt_tokens":7,"completion_tokens":5}}\n\ndata: [DONE]\n\n',
+    )
+  })
+  const url = `http://127.0.0.1:${await listen(server, 0)}`
+  onTestFinished(() => void server.close())
+  return { url, bodies }
+}
+
+// Read by the real model kit: what it accepts here, it will accept in the studio.
+describe.each([
+  ['chat', 'whole'],
+  ['chat', 'streamed'],
+  ['responses', 'whole'],
+  ['responses', 'streamed'],
+])('the %s form, %s', (form, delivery) => {
+  const tools = {
+    read: tool({ inputSchema: z.object({ chapter: z.number() }), execute: ({ chapter }) => `正文 ${chapter}` }),
+  }
+
+  async function start(options?: LocalCloudOptions) {
+    const { cloud, client } = await startSignedIn(options)
+    const gateway = createWritingGateway(client.duskmereCloudFetch, () => {})
+    const provider = {
+      name: 'cloud',
+      apiKey: 'none',
+      baseURL: cloud.url,
+      fetch: (url: unknown, init?: RequestInit) => gateway({}, url, init),
+    }
+    const model: LanguageModel =
+      form === 'chat' ? createOpenAICompatible(provider)('line::m') : createOpenAI(provider).responses('line::m')
+
+    async function ask(taskType = 'draft') {
+      const system = `本次任务类型：${taskType}。`
+      const call = {
+        model,
+        system,
+        prompt: '写',
+        tools,
+        stopWhen: stepCountIs(2),
+        maxRetries: 0,
+        providerOptions: { openai: { store: false } },
+      }
+      if (delivery === 'whole') return generateText(call)
+      const result = streamText({ ...call, onError: () => {} })
+      for await (const part of result.fullStream) if (part.type === 'error') throw part.error
+      return {
+        text: await result.text,
+        reasoningText: await result.reasoningText,
+        finishReason: await result.finishReason,
+        usage: await result.usage,
+      }
+    }
+    return { cloud, ask }
+  }
+
+  test('gives the replies queued for a task type, and else marked sample text', async () => {
+    const { cloud, ask } = await start()
+    cloud.queueReply(
+      'draft',
+      { toolCalls: [{ name: 'read', arguments: { chapter: 3 } }] },
+      { reasoning: '想', text: '𠮷'.repeat(30) },
+      { reasoning: '只想', cutOff: true },
+    )
+    expect((await ask('audit')).text).toContain('示例')
+    const answer = await ask()
+    expect([answer.text, answer.reasoningText, answer.finishReason, answer.usage.outputTokens]).toEqual([
+      '𠮷'.repeat(30),
+      '想',
+      'stop',
+      61,
+    ])
+    expect(cloud.requests.at(-1)).toMatchObject({ taskType: 'draft', prompt: expect.stringContaining('正文 3') })
+    const cut = await ask()
+    expect([cut.text, cut.reasoningText, cut.finishReason]).toEqual(['', '只想', 'length'])
+  })
+
+  test('passes a conversation with tools on to a model server', async () => {
+    const { url, bodies } = await startModelServer()
+    const { ask } = await start({ upstream: { url, key: 'key' } })
+    const answer = await ask()
+    expect([answer.text, answer.usage.inputTokens]).toEqual(['第三章已读', 7])
+    expect(bodies[1]).toMatchObject({
+      model: 'm',
+      tools: [{ type: 'function', function: { name: 'read' } }],
+      messages: [
+        { role: 'system' },
+        { role: 'user', content: '写' },
+        { tool_calls: [{ id: 'call-1' }] },
+        { tool_call_id: 'call-1', content: '正文 3' },
+      ],
+    })
+  })
+
+  test("tells of the model server's failures, without its key and without ending the session", async () => {
+    const { url } = await startModelServer()
+    const wrongKey = await start({ upstream: { url, key: 'private' } })
+    await expect(wrongKey.ask()).rejects.toThrow('（403）：模型服务返回 401：unknown: [REDACTED]')
+    const broken = await start({ upstream: { url, key: 'key', model: 'breaks-off' } })
+    await expect(broken.ask()).rejects.toThrow()
+  })
+})

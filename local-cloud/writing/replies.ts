@@ -1,0 +1,70 @@
+import { randomUUID } from 'node:crypto'
+import { asRecord } from '@shared/values'
+import type { Delivery } from '../faults'
+import type { RecordedRequest } from '../recorder'
+import type { Piece, Usage } from './completion'
+import { sampleAnswer } from './sample'
+
+const DEFAULT_CHUNK_SIZE = 12
+
+/** What a test makes the model say, and how it arrives. One that names no content gets the sample answer. */
+export interface Reply extends Delivery {
+  text?: string
+  /** Sent as the text. */
+  json?: unknown
+  /** By itself, it gives an answer of reasoning only. */
+  reasoning?: string
+  toolCalls?: Array<{ name: string; arguments?: unknown; id?: string }>
+  /** The answer ends at the output limit. */
+  cutOff?: boolean
+  /** By default a token is counted for each character. */
+  usage?: Partial<Usage>
+  /** Characters per streamed chunk. */
+  chunkSize?: number
+}
+
+export type QueuedReply = string | Reply | ((request: RecordedRequest) => string | Reply)
+
+export type ReplyQueue = ReturnType<typeof createReplyQueue>
+
+export function createReplyQueue() {
+  const queues = new Map<string, QueuedReply[]>()
+  return {
+    /** Each reply answers one request of that task type, in order. "*" serves any type that has none of its own. */
+    add(taskType: string, ...replies: QueuedReply[]): void {
+      queues.set(taskType, [...(queues.get(taskType) ?? []), ...replies])
+    },
+    take(request: RecordedRequest): Reply | undefined {
+      const queued = queues.get(request.taskType)?.shift() ?? queues.get('*')?.shift()
+      const reply = typeof queued === 'function' ? queued(request) : queued
+      return typeof reply === 'string' ? { text: reply } : reply
+    },
+  }
+}
+
+function replyText({ text, json, reasoning, toolCalls }: Reply, request: RecordedRequest): string {
+  if (json !== undefined) return JSON.stringify(json)
+  return text ?? (reasoning || toolCalls ? '' : sampleAnswer(asRecord(request.body.requestBody)))
+}
+
+export function* replyPieces(reply: Reply, request: RecordedRequest): Generator<Piece> {
+  const { reasoning = '', toolCalls = [], chunkSize = DEFAULT_CHUNK_SIZE } = reply
+  const text = replyText(reply, request)
+  const chunksOf = (whole: string) => whole.match(new RegExp(`.{1,${chunkSize}}`, 'gsu')) ?? []
+
+  for (const delta of chunksOf(reasoning)) yield { kind: 'reasoning', delta }
+  for (const delta of chunksOf(text)) yield { kind: 'text', delta }
+  for (const { name, arguments: input = {}, id = `call_${randomUUID()}` } of toolCalls) {
+    yield {
+      kind: 'tool-call',
+      call: { id, name, arguments: typeof input === 'string' ? input : JSON.stringify(input) },
+    }
+  }
+  const counted = {
+    inputTokens: request.prompt.length,
+    outputTokens: reasoning.length + text.length,
+    reasoningTokens: reasoning.length,
+  }
+  const naturalEnd = toolCalls.length ? 'tool_calls' : 'stop'
+  yield { kind: 'end', finishReason: reply.cutOff ? 'length' : naturalEnd, usage: { ...counted, ...reply.usage } }
+}

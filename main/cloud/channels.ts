@@ -1,0 +1,77 @@
+import type { HostChannels } from '@main/channels/types'
+import {
+  routedEntries,
+  selectPreferredDuskmereImageModel,
+  selectPreferredDuskmereVideoModel,
+  selectPreferredDuskmereWritingModel,
+} from '@shared/cloud/model-choice'
+import type { CloudModelCatalog, CloudModelEntry } from '@shared/cloud/types'
+import { asRecord, asText } from '@shared/values'
+import type { CloudClient } from './client'
+
+export interface AccountChannelDependencies {
+  cloud: CloudClient
+  /** The image lines of the canvas's media catalogue. */
+  fetchCanvasImageModels(): Promise<CloudModelEntry[]>
+}
+
+/** One change of account or team at a time. A second is refused rather than queued: it was meant for the old state. */
+function createScopeTransition() {
+  let isChanging = false
+  return async <T>(change: () => Promise<T>): Promise<T> => {
+    if (isChanging) throw new Error('账号切换正在进行，请稍后重试')
+    isChanging = true
+    try {
+      return await change()
+    } finally {
+      isChanging = false
+    }
+  }
+}
+
+async function readModelCatalog({
+  cloud,
+  fetchCanvasImageModels,
+}: AccountChannelDependencies): Promise<CloudModelCatalog> {
+  const [lists, canvasImageModels] = await Promise.all([
+    cloud.fetchDuskmereUserModels(),
+    fetchCanvasImageModels().catch(() => []),
+  ])
+  const models = routedEntries(lists.llm, 'writing')
+  const imageModels = canvasImageModels.filter(({ image }) => image?.topImage === true)
+  const videoModels = routedEntries(lists.video, 'video')
+  return {
+    models,
+    preferredModel: selectPreferredDuskmereWritingModel(models),
+    imageModels,
+    preferredImageModel: selectPreferredDuskmereImageModel(imageModels),
+    videoModels,
+    preferredVideoModel: selectPreferredDuskmereVideoModel(videoModels),
+  }
+}
+
+export function registerAccountChannels(channels: HostChannels, dependencies: AccountChannelDependencies): void {
+  const { cloud } = dependencies
+  const withScopeTransition = createScopeTransition()
+
+  channels.handle('getDuskmereSession', async () => ({ success: true, result: await cloud.getDuskmerePublicSession() }))
+  channels.handle('refreshDuskmereMe', async () => ({ success: true, result: await cloud.fetchDuskmereMe() }))
+  channels.handle('fetchDuskmereModels', async () => ({ success: true, result: await readModelCatalog(dependencies) }))
+
+  channels.handle('loginDuskmere', async (request) => {
+    const { username, password, cloudBaseUrl } = asRecord(request)
+    const login = { username: asText(username), password: asText(password), cloudBaseUrl: asText(cloudBaseUrl) }
+    return { success: true, result: await withScopeTransition(() => cloud.loginDuskmere(login)) }
+  })
+
+  channels.handle('logoutDuskmere', async () => {
+    await withScopeTransition(cloud.logoutDuskmere)
+    return { success: true }
+  })
+
+  channels.handle('setDuskmereScope', async (request) => {
+    const { activeOrganizationId, activeTeamId } = asRecord(request)
+    const scope = { activeOrganizationId: asText(activeOrganizationId), activeTeamId: asText(activeTeamId) }
+    return { success: true, result: await withScopeTransition(() => cloud.setDuskmereActiveScope(scope)) }
+  })
+}

@@ -1,0 +1,110 @@
+/** The four colours a user's theme choice brings; they are the same in light and dark. */
+export interface ThemePreset {
+  label: string
+  primary: string
+  primaryHover: string
+  primaryPressed: string
+  softBackground: string
+}
+
+/** The colours of one look of the window: everything except the accent. */
+export interface SurfacePreset {
+  bgBody: string
+  bgWeak: string
+  bgSurface: string
+  bgSurfaceHover: string
+  bgSidebar: string
+  sidebarBorder: string
+  textPrimary: string
+  textSecondary: string
+  textHint: string
+  primarySoftBase: string
+  border: string
+  borderStrong: string
+  shadowSm: string
+  shadowMd: string
+  shadowLg: string
+  bgMix: string
+}
+
+export interface DarkModePreset extends SurfacePreset {
+  name: string
+  label: string
+  description: string
+}
+
+export const themePresets: Record<string, ThemePreset> = {
+  ocean: {
+    label: '海蓝',
+    primary: '#1668b0',
+    primaryHover: '#2377c1',
+    primaryPressed: '#10538f',
+    softBackground: '#dbe8f4',
+  },
+}
+
+export const lightPreset: SurfacePreset = {
+  bgBody: '#f8f7f4',
+  bgWeak: '#f2f0ec',
+  bgSurface: '#ffffff',
+  bgSurfaceHover: '#f4f2ee',
+  bgSidebar: '#f0eeea',
+  sidebarBorder: '#dedad3',
+  textPrimary: '#1c1917',
+  textSecondary: '#57524c',
+  textHint: '#6b665f',
+  primarySoftBase: '#ffffff',
+  border: '#e4e1da',
+  borderStrong: '#c4beb4',
+  shadowSm: '0 1px 2px rgba(41, 37, 33, 0.06)',
+  shadowMd: '0 0 0 1px rgba(41, 37, 33, 0.06), 0 6px 20px rgba(41, 37, 33, 0.12)',
+  shadowLg: '0 0 0 1px rgba(41, 37, 33, 0.06), 0 20px 56px rgba(41, 37, 33, 0.22)',
+  bgMix: '#ffffff',
+}
+
+export const darkPresets: Record<string, DarkModePreset> = {
+  nord: {
+    name: 'nord',
+    label: '北境',
+    description: '低对比的蓝灰，适合夜里久坐。',
+    bgBody: '#2e3440',
+    bgWeak: '#2a2f3a',
+    bgSurface: '#363d4b',
+    bgSurfaceHover: '#3c4453',
+    bgSidebar: '#2a2f3a',
+    sidebarBorder: '#20242d',
+    textPrimary: '#eceff4',
+    textSecondary: '#c5ccd8',
+    textHint: '#a6b0c1',
+    primarySoftBase: '#363d4b',
+    border: '#414959',
+    borderStrong: '#5a657a',
+    shadowSm: '0 1px 2px rgba(0, 0, 0, 0.24)',
+    shadowMd: '0 0 0 1px rgba(0, 0, 0, 0.32), 0 8px 24px rgba(0, 0, 0, 0.36)',
+    shadowLg: '0 0 0 1px rgba(0, 0, 0, 0.36), 0 24px 64px rgba(0, 0, 0, 0.5)',
+    bgMix: '#2e3440',
+  },
+}
+
+/** Colours with a meaning of their own. `text` reads at 4.5:1 on every surface of its mode. */
+export const signals = {
+  light: {
+    accent: '#125a9a',
+    pencil: '#4c6175',
+    success: '#2f6b3f',
+    warning: '#855608',
+    danger: '#b0342a',
+    control: '#b9b3a8',
+  },
+  dark: {
+    accent: '#92c5f0',
+    pencil: '#b4c6d8',
+    success: '#a9c794',
+    warning: '#e6c583',
+    danger: '#eda8ac',
+    control: '#657189',
+  },
+}
+
+export const getThemePreset = (name: string): ThemePreset => themePresets[name] ?? themePresets.ocean!
+export const getDarkModePreset = (name: string): DarkModePreset => darkPresets[name] ?? darkPresets.nord!

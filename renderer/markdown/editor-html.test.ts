@@ -1,0 +1,30 @@
+import { normalizeStoryboardCheckText } from '@shared/storyboard/check-text'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { expect, it } from 'vitest'
+import { ensureEditorHtmlFromMarkdown, serializeStoryboardMarkdownToHtml } from './editor-html'
+
+it.each([
+  ['## 第1段\r\n\r\n*  **景别**：近景  \n* 运镜\n  * 推\n\n3. 收尾', '<h2>第1段</h2><ul><li><strong>景别</strong>'],
+  [
+    '# 表\n\n| 镜号 | 台词 |\n| --- | --- |\n| 1 | 甲\\|乙 & 丙 |\n\n> 旁白\n> 第二行\n\n---\n\n完',
+    '<td>甲|乙 &amp; 丙</td>',
+  ],
+  ['# 提示词\n```text\n* 甲\n\n\n乙\n```', '<pre>'],
+  ['# 保留\n\n|镜号|\n|:-:|\n|1|多出的|\n\n_甲_ \\* &amp; [链](https://a.test)', '<h1>保留</h1><p>|镜号|</p>'],
+  ['<img src=x onerror=alert(1)>\n```\n没有结束\n\n\n完', '<p>&lt;img'],
+])('reads storyboard %# back unchanged', (markdown, shown) => {
+  const html = serializeStoryboardMarkdownToHtml(markdown)
+  expect(html).toContain(shown)
+  expect(normalizeStoryboardCheckText(getScriptSplitTextFromEditorContent(html))).toBe(
+    normalizeStoryboardCheckText(markdown),
+  )
+})
+
+it.each([
+  ['# 标题', '<h1>标题</h1>'],
+  ['<p># 标题</p><p>正文</p>', '<h1>标题</h1><p>正文</p>'],
+  ['<p># 标题 <strong>重</strong></p>', '<p># 标题 <strong>重</strong></p>'],
+  [' ', '<p></p>'],
+])('opens %j as a formatted document', (content, html) => {
+  expect(ensureEditorHtmlFromMarkdown(content)).toBe(html)
+})

@@ -1,0 +1,107 @@
+import { getCurrentScope, onScopeDispose, watch } from 'vue'
+import type { LocationQueryRaw, Router } from 'vue-router'
+import { STATE_QUERY_KEYS } from './routes'
+import { applyRouteToStore, canonicalPathForStore, type NavigableStore, type ProjectPredicate } from './store-address'
+
+export interface NavigationSyncOptions {
+  router: Router
+  isProjectAuthorized?: ProjectPredicate
+}
+
+/**
+ * Keeps the address and the store's place in step, whichever moves first. A move of the store adds a history entry;
+ * a correction of the address replaces the current one.
+ */
+export function useAppNavigationSync(store: NavigableStore, { router, isProjectAuthorized }: NavigationSyncOptions) {
+  let initialized = false
+  let draining = false
+  let stopped = false
+
+  const canonical = () => canonicalPathForStore(store, isProjectAuthorized)
+  const isLive = () => !stopped && store.hasHydrated
+
+  async function pushStoreRoute() {
+    const address = canonical()
+    const target = router.resolve(address)
+    const active = router.currentRoute.value
+    const params = Object.keys({ ...active.params, ...target.params })
+    if (
+      active.name !== target.name ||
+      params.some((key) => (active.params[key] || '') !== (target.params[key] || ''))
+    ) {
+      await router.push(address)
+      return
+    }
+    const stateKeys = STATE_QUERY_KEYS[String(target.name)] ?? []
+    if (stateKeys.every((key) => active.query[key] === target.query[key])) return
+    const query: LocationQueryRaw = { ...active.query }
+    for (const key of stateKeys) query[key] = target.query[key]
+    await router.push({ path: active.path, hash: active.hash, query })
+  }
+
+  /** Applies routes until one needs no correction. Answers whether the store moved on during the last correction. */
+  async function applyRoutes(): Promise<boolean> {
+    while (isLive()) {
+      const route = router.currentRoute.value
+      if (!route.matched.length) break
+      const correction = applyRouteToStore(store, route, isProjectAuthorized)
+      if (!correction) break
+
+      const storeAddress = canonical()
+      const corrected = router.resolve(correction).fullPath
+      const failure = await router.replace(correction).catch((error: unknown) => {
+        if (router.currentRoute.value === route) throw error
+        return true
+      })
+      const { fullPath } = router.currentRoute.value
+      if (fullPath === route.fullPath || (!failure && fullPath === corrected)) return canonical() !== storeAddress
+    }
+    return false
+  }
+
+  async function drainRoutes(first = false) {
+    if (draining || !isLive()) return
+    draining = true
+    let storeMoved = false
+    try {
+      if (first && !router.currentRoute.value.matched.length) {
+        // A memory history has no address of its own, so the store's place wins; elsewhere the opened address does.
+        await (router.options.history.location ? router.isReady() : router.replace(canonical()))
+      }
+      storeMoved = await applyRoutes()
+    } finally {
+      draining = false
+    }
+    if (storeMoved && isLive()) await pushStoreRoute()
+  }
+
+  const removeHook = router.afterEach((_to, _from, failure) => {
+    if (!failure && initialized) void drainRoutes()
+  })
+
+  const stopWatching = watch(
+    () => ({ ids: store.projects.map(({ id }) => id), address: store.hasHydrated ? canonical() : '' }),
+    ({ ids }, before) => {
+      if (!isLive()) return
+      if (!initialized) {
+        initialized = true
+        void drainRoutes(true)
+        return
+      }
+      if (draining) return
+      const selected = store.selectedProjectId
+      if (before?.ids.includes(selected) && !ids.includes(selected)) store.backToProjects()
+      void pushStoreRoute()
+    },
+    { immediate: true, flush: 'post' },
+  )
+
+  function stop() {
+    stopped = true
+    stopWatching()
+    removeHook()
+  }
+  if (getCurrentScope()) onScopeDispose(stop)
+
+  return { stop }
+}

@@ -1,0 +1,43 @@
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import { errorMessage } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { onScopeDispose } from 'vue'
+
+/** The moments at which the author expects everything to be saved: Ctrl+S, a reload, the window closing. */
+export function useSaveGuards(): void {
+  const store = useAppStore()
+  const message = useMessage()
+
+  async function handleGlobalKeydown(event: KeyboardEvent) {
+    if (event.key !== 's' || !(event.ctrlKey || event.metaKey)) return
+    event.preventDefault()
+    if (event.repeat) return
+    store.flushEditorContent()
+    await store.persistWorkspace()
+    if (store.persistenceError) message.error(store.persistenceError)
+    else message.success(store.currentView === 'chapter-studio' ? '当前章节已保存' : '已保存')
+  }
+
+  // Nothing can be awaited here; closing the window waits through `handleFlushRequest` instead.
+  function handleBeforeUnload() {
+    store.flushEditorContent()
+    void store.flushChapterMutations()
+    store.flushWorkspaceSync()
+    void store.persistWorkspace()
+  }
+
+  async function handleFlushRequest({ requestId }: { requestId: string }) {
+    const { success, error } = await store
+      .flushBeforeClose()
+      .catch((cause: unknown) => ({ success: false, error: errorMessage(cause) }))
+    await platformApi.confirmFlush({ requestId, error: success ? undefined : error || '保存失败' })
+  }
+
+  const listening = new AbortController()
+  window.addEventListener('keydown', handleGlobalKeydown, listening)
+  window.addEventListener('beforeunload', handleBeforeUnload, listening)
+  onScopeDispose(() => listening.abort())
+  onScopeDispose(platformApi.onFlushRequest(handleFlushRequest))
+  onScopeDispose(store.onNotice((text) => message.warning(text, { duration: 6000 })))
+}

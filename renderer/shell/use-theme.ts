@@ -1,0 +1,28 @@
+import { createThemeOverrides } from '@renderer/design/theme/chosen-overrides'
+import { createHouseOverrides } from '@renderer/design/theme/house-overrides'
+import { createRootVariables } from '@renderer/design/theme/root-variables'
+import { useAppStore } from '@renderer/store'
+import { darkTheme } from 'naive-ui'
+import { computed, watchEffect } from 'vue'
+
+export function useTheme() {
+  const store = useAppStore()
+  // Computed one by one, so that a change of any other setting restyles nothing.
+  const dark = computed(() => store.appSettings.darkMode)
+  const darkStyle = computed(() => store.appSettings.darkModeStyle)
+  const look = computed(() => [store.theme, dark.value, darkStyle.value] as const)
+
+  // On the document's root, since menus and dialogs are attached to the body.
+  watchEffect(() => {
+    const root = document.documentElement
+    root.classList.toggle('dark-mode', dark.value)
+    root.classList.toggle('platform-darwin', navigator.platform.startsWith('Mac'))
+    for (const [name, value] of Object.entries(createRootVariables(...look.value))) root.style.setProperty(name, value)
+  })
+
+  return {
+    kitTheme: computed(() => (dark.value ? darkTheme : null)),
+    chosenOverrides: computed(() => createThemeOverrides(...look.value)),
+    houseOverrides: computed(() => createHouseOverrides(...look.value)),
+  }
+}

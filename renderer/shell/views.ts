@@ -1,0 +1,15 @@
+import type { AppView } from '@renderer/store/places'
+import { type Component, defineAsyncComponent } from 'vue'
+import UnavailablePage from './UnavailablePage.vue'
+
+// Each page is a chunk of its own, loaded when it is first shown.
+const PAGES: Partial<Record<AppView, Component>> = {
+  projects: defineAsyncComponent(() => import('../project-center/ProjectCenter.vue')),
+}
+
+/** The component names of the pages that keep their editors and scroll positions while another page is shown. */
+export const KEPT_ALIVE_PAGES = ['WorkbenchPage', 'ChapterStudioPage']
+
+export function pageOf(view: AppView): Component {
+  return PAGES[view === 'skills' ? 'workbench' : view] ?? UnavailablePage
+}

@@ -1,0 +1,188 @@
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { describe, expect, it } from 'vitest'
+import { isReactive } from 'vue'
+import type { AppStore } from '..'
+import { delayNextAnswer, pass, settle, useFakeClock } from '../testing'
+
+useFakeClock()
+
+const ids = (store: AppStore) => store.chapters.map(({ id }) => id)
+const warmIds = (store: AppStore) => store.chapters.filter(({ content }) => content).map(({ id }) => id)
+
+describe('bodies', () => {
+  it('stay as they are stored when ten of sixty are opened and one title changes', async () => {
+    const library = libraryOf(60)
+    library.workspaces.p1!.chapters[59]!.content = '字'.repeat(12_118)
+    const texts = () => host.storage.payload.workspaces.p1?.chapters.map((c) => [c.content, c.humanizedContent])
+    const { store, host } = await startStore(library)
+    const before = texts()
+    expect(store.currentProject?.wordCount).toBe('12,345 字')
+
+    for (const id of ids(store).slice(10, 20)) {
+      store.selectChapter(id)
+      await pass(0)
+    }
+    store.updateChapter('p1-c40', { title: '改名' })
+    expect(await store.persistWorkspace()).toMatchObject({ success: true })
+
+    expect(texts()).toEqual(before)
+    expect(host.chapter('p1', 'p1-c40')?.title).toBe('改名')
+    expect(warmIds(store)).toEqual(ids(store).slice(15, 20))
+    expect([store.currentProject?.wordCount, store.getChapterWordCount('p1-c11')]).toEqual(['12,345 字', 4])
+    expect(store.getChapterBodyLoadState('p1-c40')).toBe('unloaded')
+    expect(isReactive(store.selectedChapter)).toBe(false)
+  })
+
+  it('are answered whole while unsaved ones and the open one fill the memory', async () => {
+    const { store } = await startStore(libraryOf(9))
+    for (const id of ids(store).slice(1, 6)) store.updateChapter(id, { content: '<p>未存</p>' })
+    const copies = await store.ensureChapterBodiesLoaded([' p1-c7 ', 'p1-c7', '', 'gone', 'p1-c8'])
+    expect(copies.map(({ content }) => content)).toEqual(['<p>正文7</p>', '<p>正文8</p>'])
+    expect(warmIds(store)).toEqual([...ids(store).slice(0, 6), 'p1-c8'])
+  })
+
+  it('that came by import leave memory only once a save has stored them', async () => {
+    const { store, host } = await startStore()
+    const projectId = store.importProjectData(libraryOf(9).workspaces.p1)
+    await store.ensureChapterBodiesLoaded(ids(store))
+    expect(warmIds(store)).toHaveLength(9)
+
+    await settle()
+    expect(warmIds(store)).toHaveLength(5)
+    expect(host.storage.payload.workspaces[projectId]?.chapters.every(({ content }) => content)).toBe(true)
+    expect(store.currentProject?.wordCount).toBe('27 字')
+  })
+
+  it('tell a failed read and are read again when asked', async () => {
+    const { store, host } = await startStore()
+    host.api.readChapterFromDb.mockRejectedValueOnce(new Error('连接中断'))
+    await expect(store.ensureChapterBodiesLoaded(['p1-c2'])).rejects.toThrow('“第2章”正文读取失败')
+    expect(store.getChapterBodyLoadState('p1-c2')).toBe('error')
+    await store.ensureChapterBodyLoaded('p1-c2')
+    expect(store.getChapterBodyLoadState('p1-c2')).toBe('loaded')
+  })
+
+  const retitle = (store: AppStore) => store.updateChapter('p1-c2', { title: '新' })
+  const retitleBySnapshot = (store: AppStore) => {
+    store.updateChapter('p1-c2', { title: '新' }, { persistMutation: false })
+    store.schedulePersist('fast')
+  }
+  const type = (store: AppStore) => store.updateChapterContent('<p>新</p>', 'p1-c2')
+  const retitled = { title: '新', content: '<p>正文2</p>' }
+
+  it.each([
+    { name: 'a queued title', before: retitle, expected: retitled },
+    { name: 'a title that waits for a snapshot', before: retitleBySnapshot, expected: retitled },
+    { name: 'a title changed meanwhile', during: retitle, expected: retitled },
+    { name: 'text typed meanwhile', during: type, expected: { content: '<p>新</p>' } },
+  ])('are read without undoing $name', async ({ before, during, expected }) => {
+    const { store, host } = await startStore()
+    before?.(store)
+    const answer = delayNextAnswer(host.api.readChapterFromDb)
+    const loading = store.ensureChapterBodyLoaded('p1-c2')
+    during?.(store)
+    await settle()
+    answer()
+    await loading
+    expect(store.chapters[1]).toMatchObject(expected)
+    expect(store.getChapterBodyLoadState('p1-c2')).toBe('loaded')
+  })
+
+  it('are reloaded from storage, but never over text that is not saved', async () => {
+    const { store, host } = await startStore()
+    host.chapter('p1', 'p1-c1')!.content = '<p>助手所改</p>'
+    await store.reloadChapterFromDb('p1-c1')
+    expect(store.selectedChapter?.content).toBe('<p>助手所改</p>')
+
+    host.api.mutateWorkspaceBatch.mockResolvedValue({ success: false })
+    store.updateChapterContent('<p>未存</p>')
+    await store.reloadChapterFromDb('p1-c1')
+    expect(store.selectedChapter?.content).toBe('<p>未存</p>')
+  })
+})
+
+describe('editing', () => {
+  it('queues nothing for blank or unchanged fields', async () => {
+    const { store } = await startStore()
+    store.updateChapter('p1-c2', { ...store.chapters[1], title: '  ', summary: '' })
+    expect(store.isPersistencePending).toBe(false)
+  })
+
+  it('saves a move to another volume', async () => {
+    const { store, host } = await startStore()
+    const volumeId = store.createOutlineVolume()
+    await settle()
+    store.updateChapter('p1-c2', { volumeId })
+    await settle()
+    expect(host.chapter('p1', 'p1-c2')).toMatchObject({ volumeId, content: '<p>正文2</p>' })
+  })
+
+  it('ties a renamed chapter to the outline item of its old title', async () => {
+    const { store } = await startStore()
+    const outlineItemId = store.createOutlineItem({ title: '第1章' })
+    store.updateChapterTitle('别名')
+    expect(store.selectedChapter).toMatchObject({ title: '别名', outlineItemId })
+  })
+
+  it.each<[string, (store: AppStore) => void]>([
+    ['another chapter', (store) => store.selectChapter('p1-c2')],
+    ['another project', (store) => store.openProject('p2')],
+    ['the workbench', (store) => store.setPanel('outline')],
+    ['the project list', (store) => store.backToProjects()],
+  ])("sends the editor's last words at once on the way to %s", async (_, leave) => {
+    const { store, host } = await startStore(libraryOf(2, 1))
+    store.openChapterStudio()
+    const remove = store.registerEditorFlush(() => {
+      remove()
+      store.updateChapterContent('<p>最后一句</p>')
+    })
+    leave(store)
+    await pass(0)
+    expect(host.chapter('p1', 'p1-c1')?.content).toBe('<p>最后一句</p>')
+  })
+})
+
+describe('the list', () => {
+  it('makes, orders and deletes chapters', async () => {
+    const { store } = await startStore()
+    const added = store.createChapter()
+    expect(store.selectedChapter).toMatchObject({
+      title: '第4章：新章节',
+      summary: '待补充章节摘要',
+      wordTarget: '3000',
+    })
+
+    store.moveChapter('p1-c1', 'p1-c3')
+    expect([store.repositionChapter(added, 'up'), store.repositionChapter('p1-c2', 'first')]).toEqual([true, false])
+    expect(ids(store)).toEqual(['p1-c2', 'p1-c3', added, 'p1-c1'])
+
+    expect([store.deleteChapters(ids(store)), store.deleteChapter(added)]).toEqual([0, 1])
+    await pass(0)
+    expect(store.selectedChapter).toMatchObject({ id: 'p1-c3', content: '<p>正文3</p>' })
+  })
+})
+
+describe('versions', () => {
+  it('hold the real body of a chapter that was not loaded, or are not made', async () => {
+    const { store, host } = await startStore()
+    expect(await store.saveChapterVersion('p1-c2')).toMatchObject({ version: { content: '<p>正文2</p>' } })
+    host.api.readChapterFromDb.mockResolvedValue({ success: false })
+    expect(await store.saveChapterVersion('p1-c3')).toEqual({ success: false, error: '“第3章”正文读取失败' })
+    expect(host.storage.payload.workspaces.p1?.chapterVersions).toHaveLength(1)
+  })
+
+  it('are restored without losing the text that they replace', async () => {
+    const { store, host } = await startStore()
+    await store.saveCurrentChapterVersion()
+    const remove = store.registerEditorFlush(() => {
+      remove()
+      store.updateChapterContent('<p>后来所写</p>')
+    })
+    expect(await store.restoreChapterVersion(store.chapterVersions[0]!.id)).toEqual({ success: true })
+
+    const stored = host.storage.payload.workspaces.p1
+    expect(stored?.chapters[0]?.content).toBe('<p>正文1</p>')
+    expect(stored?.chapterVersions.map(({ content }) => content)).toEqual(['<p>后来所写</p>', '<p>正文1</p>'])
+    expect(await store.restoreChapterVersion('gone')).toEqual({ success: false, error: '未找到对应的历史版本。' })
+  })
+})

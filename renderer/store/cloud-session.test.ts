@@ -1,0 +1,64 @@
+import { installFakeBridge } from '@renderer/testing/fake-bridge'
+import type { PlatformApi } from '@shared/channels'
+import { type CloudProjectPreview, filterProjectsForActiveTeam } from '@shared/cloud/project-sync'
+import type { PublicSession } from '@shared/cloud/types'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { loadWorkspaceCloudProjectPreviews, sharedCloudProjectPreviews } from './cloud-projects'
+import { loadSharedCloudSession, setSharedCloudSession, sharedCloudSession } from './cloud-session'
+
+const inTeam = (activeTeamId: string): PublicSession => ({
+  cloudBaseUrl: '',
+  deviceId: 'device',
+  user: { id: 'user' },
+  memberships: [],
+  activeOrganizationId: 'organization',
+  activeTeamId,
+})
+
+beforeEach(() => setSharedCloudSession(inTeam('held')))
+
+it.each([
+  ['fetch failed', null, 'held'],
+  ['fetch failed', inTeam('stored'), 'stored'],
+  ['已退出，请重新登录', null, undefined],
+  ['登录令牌已经失效', null, undefined],
+])('after a refresh that fails with "%s" holds the right session (%#)', async (error, stored, team) => {
+  installFakeBridge({
+    refreshDuskmereMe: async () => ({ success: false, error }),
+    getDuskmereSession: async () => ({ success: true, result: stored }),
+  })
+  const loading = loadSharedCloudSession({ refresh: true })
+  await (team ? loading : expect(loading).rejects.toThrow(error))
+  expect(sharedCloudSession.value?.activeTeamId).toBe(team)
+})
+
+it("shares one load of the team's projects, and drops it with the team", async () => {
+  const projects = [{ ownerType: 'team' }, { ownerType: 'personal' }] as CloudProjectPreview[]
+  const ask = vi.fn<PlatformApi['getWorkspaceCloudProjectPreviews']>(async () => ({
+    success: true,
+    result: { projects },
+  }))
+  installFakeBridge({ getWorkspaceCloudProjectPreviews: ask })
+  await Promise.all([loadWorkspaceCloudProjectPreviews(), loadWorkspaceCloudProjectPreviews({ force: true })])
+  setSharedCloudSession(inTeam('held'))
+  expect(await loadWorkspaceCloudProjectPreviews()).toHaveLength(1)
+  expect(ask).toHaveBeenCalledTimes(1)
+
+  const late = loadWorkspaceCloudProjectPreviews({ force: true })
+  setSharedCloudSession(inTeam('other'))
+  await late
+  expect(sharedCloudProjectPreviews.value).toEqual([])
+})
+
+it("hides only what is synced with another team's copy", () => {
+  const foreign = { cloudProjectId: 'cloud', ownerType: 'team', ownerId: 'other' } as const
+  const bindings = [
+    { ...foreign, localProjectId: 'foreign' },
+    { ...foreign, localProjectId: 'own', ownerId: 'mine' },
+    { ...foreign, localProjectId: 'local', syncMode: 'local-only' },
+    { ...foreign, localProjectId: 'personal', ownerType: 'personal' },
+  ] as const
+  const projects = ['foreign', 'own', 'local', 'personal', 'unbound'].map((id) => ({ id }))
+  expect(filterProjectsForActiveTeam(projects, bindings, 'mine')).toEqual(projects.slice(1))
+  expect(filterProjectsForActiveTeam(projects, bindings, ' ')).toEqual(projects)
+})

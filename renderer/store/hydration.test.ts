@@ -1,0 +1,157 @@
+import { registerWebPlatformAdapter } from '@renderer/platform/api'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { normalizeCharacter } from '@shared/characters/normalize'
+import { normalizeOutlineItems } from '@shared/outline/items'
+import { SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY } from '@shared/outline/placeholders'
+import { createOutlineVolume } from '@shared/outline/volumes'
+import { describe, expect, it, vi } from 'vitest'
+import { mergePatchImageList } from './images/patch-image-list'
+import { delayNextAnswer, pass, settle, useFakeClock } from './testing'
+
+useFakeClock()
+
+const image = (name: string) => `assets/projects/p1/characters/hero/${name}.png`
+const hero = (...images: string[]) => normalizeCharacter({ id: 'hero', name: '主角', characterImages: images })
+
+describe('loading a short drama', () => {
+  function drama() {
+    const library = libraryOf(1)
+    library.projects[0]!.projectKind = 'short-drama'
+    Object.assign(library.workspaces.p1!.chapters[0]!, { title: '第1集：作者所题', outlineItemId: 'o1' })
+    library.workspaces.p1!.outlineItems = normalizeOutlineItems([
+      { id: 'o1', volumeId: 'p1-v1', title: '第1集：相遇' },
+      { id: 'o2', volumeId: 'p1-v1', title: '第2集：误会' },
+    ])
+    return library
+  }
+
+  it('stores the episodes that it makes, and leaves the title of one whose text is not loaded', async () => {
+    const { host } = await startStore(drama())
+    await settle()
+    const titles = host.storage.payload.workspaces.p1?.chapters.map(({ title }) => title)
+    expect(titles).toEqual(['第1集：作者所题', '第2集：误会'])
+  })
+
+  it('drops the empty volumes that older versions generated', async () => {
+    const library = drama()
+    library.workspaces.p1!.outlineVolumes.push(
+      createOutlineVolume({
+        id: 'volume-1700000000000',
+        title: '微短剧分集',
+        summary: SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
+      }),
+    )
+    const { host } = await startStore(library)
+    await settle()
+    expect(host.storage.payload.__explicitCloudDeletes).toMatchObject([{ entityType: 'outline_volume' }])
+  })
+
+  it('lets no queued title overwrite the newer one of the outline', async () => {
+    const { store, host } = await startStore(drama())
+    const episodeId = store.chapters[1]!.id
+    store.updateChapter(episodeId, { title: '第2集：先改' })
+    store.updateOutlineItem('o2', { title: '第2集：后改' })
+    await settle()
+    expect(host.chapter('p1', episodeId)?.title).toBe('第2集：后改')
+  })
+})
+
+describe('a snapshot from outside', () => {
+  it('keeps the place and the unsaved text, and is not published back', async () => {
+    const { store, host, bridge } = await startStore(libraryOf(3, 1))
+    store.selectChapter('p1-c2')
+    await pass(0)
+    store.updateChapterContent('<p>别章未存</p>', 'p1-c3')
+    const remove = store.registerEditorFlush(() => store.updateChapterContent('<p>刚打的字</p>'))
+    bridge.emit('onWorkspaceSync', { ...host.coldPayload(), selectedProjectId: 'p2', __cloudSyncGeneration: 0 })
+    remove()
+    expect([store.selectedChapter?.content, store.cloudSyncGeneration]).toEqual(['<p>刚打的字</p>', 1])
+
+    await settle()
+    const stored = host.storage.payload.workspaces.p1?.chapters.map(({ content }) => content)
+    expect(stored).toEqual(['<p>正文1</p>', '<p>刚打的字</p>', '<p>别章未存</p>'])
+    expect(host.api.publishWorkspaceSync).not.toHaveBeenCalled()
+  })
+
+  it('never blanks the open chapter, nor writes its older text over the stored one', async () => {
+    const { store, host, bridge } = await startStore()
+    host.chapter('p1', 'p1-c1')!.content = '<p>别处所改</p>'
+    const answer = delayNextAnswer(host.api.readChapterFromDb)
+    bridge.emit('onWorkspaceSync', host.coldPayload())
+    await store.persistWorkspace()
+    expect([store.selectedChapter?.content, store.getChapterBodyLoadState('p1-c1')]).toEqual(['<p>正文1</p>', 'loaded'])
+    expect(host.chapter('p1', 'p1-c1')?.content).toBe('<p>别处所改</p>')
+
+    answer()
+    await settle()
+    expect(store.selectedChapter?.content).toBe('<p>别处所改</p>')
+  })
+
+  it('holds back unsaved text whose chapter it dropped', async () => {
+    const { store, host, bridge } = await startStore()
+    store.updateChapterContent('<p>未存</p>')
+    host.storage.payload.workspaces.p1!.chapters.shift()
+    bridge.emit('onWorkspaceSync', host.coldPayload())
+    await settle()
+    expect(store.selectedChapter?.content).toBe('<p>正文2</p>')
+    expect(store.persistenceError).toBe('章节不存在于当前项目，未保存正文仍保留在页面中')
+  })
+
+  it('marks new images as unread for as long as their owner has them, also after a restart', async () => {
+    const library = libraryOf(1)
+    library.workspaces.p1!.characters = [hero(image('a'), image('b'))]
+    const { store, host, bridge } = await startStore(library)
+    const unreadAfter = (...names: string[]) => {
+      library.workspaces.p1!.characters = [hero(...names.map(image))]
+      bridge.emit('onWorkspaceSync', host.coldPayload())
+      return store.hasWorkspaceImageUnread('p1', 'character', 'hero')
+    }
+    expect([unreadAfter('b', 'a'), unreadAfter('a', 'c'), unreadAfter('a')]).toEqual([false, true, false])
+    expect(store.workspaceImageResolveGeneration).toBe(1)
+
+    library.workspaces.p1!.characters = [hero(image('c'))]
+    const restarted = (await startStore(library)).store
+    expect(restarted.hasWorkspaceImageUnread('p1', 'character', 'hero')).toBe(true)
+    restarted.clearWorkspaceImageUnread('p1', 'character', 'hero')
+    expect(restarted.hasWorkspaceImageUnread('p1', 'character', 'hero')).toBe(false)
+  })
+})
+
+it('takes over only the named and the new asset cards of a partial load', async () => {
+  const library = libraryOf(1)
+  const cards = (role: string, ...ids: string[]) => ids.map((id) => normalizeCharacter({ id, name: id, role }))
+  library.workspaces.p1!.characters = cards('旧', 'a', 'b', 'c')
+  const { store, host } = await startStore(library)
+  library.workspaces.p1!.characters = cards('新', 'd', 'b', 'a')
+
+  expect(await store.refreshProjectAssets('p1', { characters: ['b', 'c'] })).toBe(true)
+  expect(store.characters.map(({ id, role }) => id + role)).toEqual(['a旧', 'b新', 'c旧', 'd新'])
+  expect(host.api.loadWorkspace).toHaveBeenLastCalledWith({ partial: true })
+})
+
+it('accepts from outside only images below the assets folder', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const lists = [['assets\\p\\a.png', ' assets/p/a.png '], null, ['data:image/png;base64,AA', 'assets/../x']]
+  expect(mergePatchImageList(...lists)).toEqual(['assets/p/a.png'])
+  expect(warn).toHaveBeenCalledExactlyOnceWith(expect.any(String), expect.objectContaining({ count: 2 }))
+})
+
+it('lets nothing of the previous account reach the next one in the web edition', async () => {
+  const { store, host } = await startStore()
+  vi.stubGlobal('plotVane', undefined)
+  registerWebPlatformAdapter(host.api)
+  host.storage.generation = 2
+  const answer = delayNextAnswer(host.api.saveWorkspace)
+  const saving = store.persistWorkspace()
+  await pass(0)
+  store.updateChapterContent('<p>上一个账号</p>')
+
+  await store.reloadWebWorkspace(false, true)
+  answer()
+  await saving
+  store.setTheme('forest')
+  await settle()
+  expect([store.projects, store.hasHydrated, store.persistenceError]).toEqual([[], true, null])
+  expect(host.api.saveWorkspace).toHaveBeenCalledTimes(1)
+  expect(host.api.mutateWorkspaceBatch).not.toHaveBeenCalled()
+})

@@ -1,0 +1,74 @@
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { expect, it } from 'vitest'
+import { settle, useFakeClock } from '../testing'
+
+useFakeClock()
+
+it('keeps outline items grouped by volume and numbered', async () => {
+  const { store } = await startStore()
+  const volumeId = store.createOutlineVolume()
+  const late = store.createOutlineItem({ volumeId, title: '后卷' })
+  const first = store.createOutlineItem({ volumeId: 'gone' })
+  store.moveOutlineItem(late, first)
+  store.createOutlineItemsAfter(first, [{}, { title: '插入' }])
+  store.updateOutlineItem(first, { volumeId, title: ' ' })
+
+  expect(store.outlineItems.map((item) => [item.sortOrder, item.title, item.volumeId])).toEqual([
+    [0, '第2章：新剧情节点', 'p1-v1'],
+    [1, '插入', 'p1-v1'],
+    [2, '后卷', 'p1-v1'],
+    [3, '第1章：新剧情节点', volumeId],
+  ])
+  expect([store.deleteOutlineVolume(volumeId), store.chapters.length]).toEqual([false, 3])
+})
+
+it('gives every new item of a short drama its episode', async () => {
+  const library = libraryOf(0)
+  library.projects[0]!.projectKind = 'short-drama'
+  const { store } = await startStore(library)
+  const outlineItemId = store.createOutlineItem()
+  expect(store.chapters).toMatchObject([{ outlineItemId, title: '第1集：新剧情节点', wordTarget: '1000' }])
+})
+
+it('tells the cloud of every deletion', async () => {
+  const { store, host } = await startStore()
+  store.createPlotThread()
+  store.createInspirationEntry()
+  store.deleteOutlineItem(store.createOutlineItem())
+  store.deleteOutlineVolume(store.createOutlineVolume())
+  store.deletePlotThread(store.plotThreads[0]!.id)
+  store.deleteInspirationEntry(store.inspirationEntries[0]!.id)
+  await settle()
+
+  const { __explicitCloudDeletes: deletions, workspaces } = host.storage.payload
+  const kinds = deletions?.map(({ entityType }) => entityType)
+  expect(kinds).toEqual(['outline_item', 'outline_volume', 'plot_thread', 'inspiration_entry'])
+  expect(workspaces.p1).toMatchObject({ outlineItems: [], plotThreads: [], inspirationEntries: [] })
+})
+
+it('keeps the tags of an idea over an empty list, and clears those of a thread', async () => {
+  const { store } = await startStore()
+  const tags = [' ', ...'一二三四五六七八九']
+  store.createInspirationEntry({ tags })
+  store.updateInspirationEntry(store.inspirationEntries[0]!.id, { tags: [], title: '' })
+  expect(store.inspirationEntries).toMatchObject([{ title: '灵感卡片 1', tags: [...'一二三四五六七八'] }])
+
+  store.createPlotThread({ tags, description: '玉佩' })
+  const { id } = store.plotThreads[0]!
+  store.updatePlotThread(id, { status: 'resolved', closedInChapterId: 'p1-c2' })
+  store.updatePlotThread(id, { tags: [], description: '', title: ' ' })
+  expect(store.plotThreads).toMatchObject([
+    { title: '未命名线索', description: '', tags: [], closedInChapterId: 'p1-c2' },
+  ])
+  store.updatePlotThread(id, { status: 'open' })
+  expect(store.plotThreads[0]).not.toHaveProperty('closedInChapterId')
+})
+
+it('replaces the placeholder of a workflow document by the first entry and appends the next', async () => {
+  const { store } = await startStore()
+  store.updateWorkflowDocument('', 'task_plan', '# 创作计划\n\n- 待补充。')
+  store.appendWorkflowDocumentEntry('p1-v1', 'task_plan', '甲', ' 一 ')
+  store.appendWorkflowDocumentEntry('p1-v1', 'task_plan', '乙', '二')
+  store.updateWorkflowDocument('deleted-volume', 'task_plan', '别卷的计划')
+  expect(store.outlineVolumes[0]?.workflowDocuments[0]?.content).toBe('# 创作计划\n\n## 甲\n一\n\n## 乙\n二\n')
+})

@@ -1,0 +1,12 @@
+import { asRecord, choice } from '../values'
+import type { CloudBalanceSnapshot } from './types'
+
+const isAmount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value >= 0
+
+export function parseCanvasBalance(value: unknown): CloudBalanceSnapshot {
+  const { currency, balance, frozenAmount, totalSpent, mode } = asRecord(value)
+  if (currency !== 'CNY' || !isAmount(balance) || !isAmount(frozenAmount) || !isAmount(totalSpent)) {
+    throw new Error('Invalid cloud balance snapshot')
+  }
+  return { currency, balance, frozenAmount, totalSpent, mode: choice(mode, ['OFF', 'SHADOW', 'ENFORCE'], 'UNKNOWN') }
+}

@@ -1,0 +1,43 @@
+import { isOneOf } from '../values'
+import type {
+  CloudModelEntry,
+  ModelCapabilities,
+  ResolvedWritingModel,
+  WritingMetadata,
+  WritingModelChoice,
+} from './types'
+
+/** These families use tools even where the cloud's list does not say so. */
+const TOOL_USING_FAMILIES =
+  /gpt-[45]|gpt-3\.5-turbo|claude[-\s]?[34]|sonnet|opus|haiku|gemini[-\s]?(1\.5|2\.0|pro|flash)|qwen[-\s]?(2\.5|max|plus)/i
+
+export function supportsWritingModelImageInput(
+  writing: WritingMetadata & { capabilities?: ModelCapabilities },
+): boolean {
+  const { capabilities, protocol, supportsStreaming, supportsImageInput, supportsVision } = writing
+  if (supportsStreaming !== true || !isOneOf(protocol, ['chat-completions', 'responses'])) return false
+  return ![capabilities?.imageInput, capabilities?.llm?.imageInput, supportsImageInput, supportsVision].includes(false)
+}
+
+/** The author's own choice while the account still lists it, else the cloud's default. */
+export function resolveWritingModel(entries: CloudModelEntry[], choice: WritingModelChoice): ResolvedWritingModel {
+  const manual =
+    choice.modelSelectionMode === 'manual' ? entries.find(({ value }) => value === choice.model) : undefined
+  const entry = manual ?? entries.find(({ writing }) => writing?.isDefault) ?? entries[0]
+  if (!entry) throw new Error('当前云端账号没有可用的写作模型。')
+  const { value, label, writing, capabilities } = entry
+  if (!writing) throw new Error(`云端模型缺少 writing 运行元数据：${value}`)
+  return {
+    model: value,
+    modelSelectionMode: manual ? 'manual' : 'cloud-default',
+    runtime: {
+      modelKey: value,
+      protocol: writing.protocol,
+      supportsTools: writing.supportsTools === true || TOOL_USING_FAMILIES.test(`${value} ${label}`),
+      supportsStreaming: writing.supportsStreaming === true,
+      supportsImageInput: supportsWritingModelImageInput({ ...writing, capabilities }),
+      systemRole: writing.systemRole,
+      isDefault: writing.isDefault === true,
+    },
+  }
+}
