@@ -5,6 +5,7 @@ import { registerShellChannels } from './app/shell-channels'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
 import { deleteLocalProject, fetchCanvasImageModels, NO_SAVE_HOOKS } from './not-yet'
+import { startSkills } from './skills/start'
 import { readProjectTitle } from './workspace/project-title'
 import { createWorkspaceStore } from './workspace/store'
 
@@ -35,4 +36,6 @@ export function wireServices(host: Host): void {
   })
   host.lifecycle.add('cloud', { stop: cloud.stop })
   registerAccountChannels(host.channels, { cloud, fetchCanvasImageModels })
+
+  startSkills(host, workspace.ensureWorkspaceDb)
 }

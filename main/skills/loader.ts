@@ -7,7 +7,11 @@ import { errorCode } from '@shared/values'
 import { loadSkillReferenceFile, SKILL_FILE } from './package-files'
 import { discoverSkillResources } from './resources'
 
-const PATH_PREFIXES: Record<SkillScope, string> = { builtin: 'skills', project: 'project-skills', cloud: 'cloud-skills' }
+const PATH_PREFIXES: Record<SkillScope, string> = {
+  builtin: 'skills',
+  project: 'project-skills',
+  cloud: 'cloud-skills',
+}
 
 export interface SkillLocation {
   rootDir: string

@@ -49,7 +49,10 @@ export function routedReferenceFiles({ manifest }: SkillDefinition, request: Ski
   return [...new Set(rules.map((rule) => rule.file))]
 }
 
-export async function loadSkillReferences(skill: SkillDefinition, request: SkillTask): Promise<SkillReferenceContent[]> {
+export async function loadSkillReferences(
+  skill: SkillDefinition,
+  request: SkillTask,
+): Promise<SkillReferenceContent[]> {
   const references = await Promise.all(
     routedReferenceFiles(skill, request).map(async (file) => {
       const text = await readSkillFileIfPossible(skill, file)
@@ -79,7 +82,8 @@ export async function resolveSafeSkillTextResource(
   fromFolder = '',
 ): Promise<SkillResource | undefined> {
   const path = withoutLinkDecoration(writtenPath).replaceAll('\\', '/')
-  if (path.includes('\0') || path.startsWith('/') || URL_SCHEME.test(path) || !TEXT_RESOURCE.test(path)) return undefined
+  if (path.includes('\0') || path.startsWith('/') || URL_SCHEME.test(path) || !TEXT_RESOURCE.test(path))
+    return undefined
   const base = resolve(rootDir, fromFolder)
   if (base !== resolve(rootDir) && !relativeManagedPath(rootDir, base)) return undefined
   const absolutePath = resolve(base, path)

@@ -1,7 +1,11 @@
 import type { AiTaskHandler, PromptInput } from '@main/ai/tasks/types'
 import { FULL_REVIEW_SKILL_TASKS, isRangeReviewCacheTask } from '@shared/ai/task-kinds'
 import type { KnowledgeContext } from '@shared/ai/types'
-import { buildCapabilityPreamble, resolveCapabilities, shouldDisableBeatPoolKnowledge } from '@shared/skills/capabilities'
+import {
+  buildCapabilityPreamble,
+  resolveCapabilities,
+  shouldDisableBeatPoolKnowledge,
+} from '@shared/skills/capabilities'
 import { formatRetrievedKnowledge } from '@shared/skills/knowledge-block'
 import { formatMountedSkills } from '@shared/skills/mounted-block'
 import type { PickedSkill, SkillTask } from '@shared/skills/types'
@@ -30,7 +34,10 @@ export function buildPromptInput(
     context,
     skills,
     knowledgeContext,
-    capabilityPreamble: buildCapabilityPreamble(capabilities, isRangeReviewCacheTask(task) ? RANGE_REVIEW_IDENTITY : task),
+    capabilityPreamble: buildCapabilityPreamble(
+      capabilities,
+      isRangeReviewCacheTask(task) ? RANGE_REVIEW_IDENTITY : task,
+    ),
     skillsBlock: formatMountedSkills(skills, { referenceCharLimits }),
     knowledgeBlock: formatRetrievedKnowledge(knowledgeContext?.usedKnowledge ?? [], {
       disableBeatPool: shouldDisableBeatPoolKnowledge(request),

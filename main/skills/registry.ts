@@ -39,7 +39,8 @@ export function createSkillRegistry({ builtinDir, projectSkillsDir }: SkillFolde
     return [...byId.values()].sort((a, b) => byName.compare(a.name, b.name))
   }
 
-  const getAllSkills = (projectId?: string) => catalogues.get(folderNameOf(projectId)) ?? catalogues.get(NO_PROJECT) ?? []
+  const getAllSkills = (projectId?: string) =>
+    catalogues.get(folderNameOf(projectId)) ?? catalogues.get(NO_PROJECT) ?? []
 
   return {
     async refreshRegistry(projectId) {

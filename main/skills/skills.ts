@@ -35,7 +35,8 @@ async function mount({ skill, breakdown }: ScoredSkill, request: SkillTask): Pro
 
 export function createSkills(registry: SkillRegistry, database: OpenWorkspaceDatabase): SkillsPort {
   const { recordSkillUsage, getRecentSkillUsage } = createSkillUsageLog(database)
-  const skillsById = (projectId: string, ids: string[]) => ids.flatMap((id) => registry.getSkillById(id, projectId) ?? [])
+  const skillsById = (projectId: string, ids: string[]) =>
+    ids.flatMap((id) => registry.getSkillById(id, projectId) ?? [])
 
   return {
     async resolveTaskSkills(request, { maxSkills }) {
@@ -44,7 +45,9 @@ export function createSkills(registry: SkillRegistry, database: OpenWorkspaceDat
       await registry.refreshRegistry(projectId).catch((error) => logError('[skills] refresh failed:', error))
       const catalogue = registry.getAllSkills(projectId)
       assertScriptSplitUsesAuthorizedCloudSkill(catalogue, request)
-      const skills = await Promise.all(selectSkills(catalogue, request, maxSkills).map((entry) => mount(entry, request)))
+      const skills = await Promise.all(
+        selectSkills(catalogue, request, maxSkills).map((entry) => mount(entry, request)),
+      )
       return { projectId, skills, usedSkillIds: skills.map((skill) => skill.id) }
     },
     buildPromptInput,

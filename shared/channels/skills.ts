@@ -15,10 +15,10 @@ export interface SkillScan {
 
 export const skillsRequests = {
   scanProjectSkills: request<ProjectId, SkillScan>('plotvane:project-skills-scan', '扫描项目 Skill 失败'),
-  updateRemoteProjectSkills: request<ProjectId, { updatedSkillIds: string[]; skills: SkillScanEntry[]; message: string }>(
-    'plotvane:project-skills-update-remote',
-    '更新项目 Skill 失败',
-  ),
+  updateRemoteProjectSkills: request<
+    ProjectId,
+    { updatedSkillIds: string[]; skills: SkillScanEntry[]; message: string }
+  >('plotvane:project-skills-update-remote', '更新项目 Skill 失败'),
   importProjectSkillsPackage: request<ProjectId, { importedSkillIds: string[]; message: string }>(
     'plotvane:project-skills-import',
     '导入项目 Skill 失败',

@@ -34,7 +34,8 @@ export function assertRequiredSkillsAvailable(catalogue: Catalogue, request: Ski
     const skill = catalogue.find((entry) => entry.id === id)
     if (!skill) throw new Error(`必需 Skill 尚未安装或已被云端取消授权：${id}`)
     // Some pages send no list at all; that switches nothing off.
-    if (Array.isArray(projectSkills) && !enabledIds.includes(id)) throw new Error(`必需 Skill 尚未在当前项目启用：${id}`)
+    if (Array.isArray(projectSkills) && !enabledIds.includes(id))
+      throw new Error(`必需 Skill 尚未在当前项目启用：${id}`)
     if (skill.compatibility === 'external-only') {
       const note = skill.compatibilityNote && `（${skill.compatibilityNote}）`
       throw new Error(`必需 Skill 与当前 Agent Runtime 不兼容：${id}${note}`)
