@@ -1,7 +1,7 @@
-import type { SKILL_CATEGORIES, SKILL_SCOPES } from '@shared/projects/types'
+import type { SkillCategory, SkillScope } from '@shared/projects/types'
 
-export type SkillScope = (typeof SKILL_SCOPES)[number]
-export type SkillCategory = (typeof SKILL_CATEGORIES)[number]
+export type { SkillCategory, SkillScope }
+
 export type SkillFamily = 'novel' | 'short-drama' | 'screenplay'
 export type SkillInvocationMode = 'auto' | 'explicit-only'
 
