@@ -1,4 +1,13 @@
 // What the host answers for subjects that are not built yet: "none" or "not available", never a success.
+import type { SaveHooks } from './workspace/snapshot/write'
 
 /** There is no canvas, and so no catalogue of its image lines. */
 export const fetchCanvasImageModels = async () => []
+
+/** No image operation has removed anything, and no long text has published a document. */
+export const NO_SAVE_HOOKS: SaveHooks = {
+  readExplicitlyRemovedWorkspaceImagesByEntity: () => new Map(),
+  protectPendingLongTextPublications: (_db, payload) => payload,
+}
+
+export const deleteLocalProject = () => ({ success: false as const, error: '当前版本暂不支持删除本机项目' })

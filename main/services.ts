@@ -4,7 +4,9 @@ import { APP_VERSION } from './app/installation'
 import { registerShellChannels } from './app/shell-channels'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
-import { fetchCanvasImageModels } from './not-yet'
+import { deleteLocalProject, fetchCanvasImageModels, NO_SAVE_HOOKS } from './not-yet'
+import { readProjectTitle } from './workspace/project-title'
+import { createWorkspaceStore } from './workspace/store'
 
 /**
  * The one place where the host's subjects are made and joined, each after those that it uses.
@@ -14,11 +16,22 @@ import { fetchCanvasImageModels } from './not-yet'
 export function wireServices(host: Host): void {
   registerShellChannels(host)
 
+  const workspace = createWorkspaceStore({
+    dataDirectory: host.dataDir,
+    channels: host.channels,
+    env: host.env,
+    hooks: NO_SAVE_HOOKS,
+    setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
+  })
+  host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })
+  host.channels.handle('deleteLocalProject', deleteLocalProject)
+
   const cloud = createCloudClient({
     directory: join(host.userDataDir, 'auth'),
     credentials: host.desktop.credentials,
     defaultBaseUrl: host.env.PLOTVANE_CLOUD_URL ?? '',
     appVersion: APP_VERSION,
+    projectTitle: (projectId) => readProjectTitle(workspace.getWorkspaceDbIfInitialized(), projectId),
   })
   host.lifecycle.add('cloud', { stop: cloud.stop })
   registerAccountChannels(host.channels, { cloud, fetchCanvasImageModels })
