@@ -81,6 +81,11 @@ function noteSkillUse(
     .catch((error) => logError('[ai] recording skill usage failed:', error))
 }
 
+function blankDraftError(task: string): Error {
+  const failure = task === 'short-drama-episode-draft' ? 'AI 单集剧本生成失败' : 'AI 初稿生成失败'
+  return new Error(`${failure}：模型没有返回正文，请重试或更换线路。`)
+}
+
 /** Runs a task as a conversation with tools: streamed to a page, or without `stream` for its saved documents. */
 export async function runAgentTask(
   ports: AgentPorts,
@@ -112,7 +117,7 @@ export async function runAgentTask(
 
   noteSkillUse(ports, run, prepared, plan, toolCalls)
   if (!plan.preloadsSkills) skills.assertRequiredSkillsLoaded(request, toolCalls)
-  if (plan.isDraft && !finalText.trim()) throw new Error('AI 初稿生成失败：模型没有返回正文，请重试或更换线路。')
+  if (plan.isDraft && !finalText.trim()) throw blankDraftError(request.task)
   const result = normalizeReply(prepared, finalText)
 
   // Pages merge these into the project, so only an accepted run hands them over.

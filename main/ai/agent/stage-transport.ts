@@ -28,7 +28,8 @@ function instructions(context: AiTaskContext): Record<string, Record<string, str
       'storyboard-continuation': '本次输出“分镜图生成列表”之后剩余的全部章节。此前的内容不要重复，也不要改写。',
     },
     'tarvik-auto-two-stage': {
-      'tarvik-stage-a': '本次只输出青崖 Skill 自身规定的“阶段A总控”。用户已授权宿主随后自动继续阶段B，无需停下来征求确认。',
+      'tarvik-stage-a':
+        '本次只输出青崖 Skill 自身规定的“阶段A总控”。用户已授权宿主随后自动继续阶段B，无需停下来征求确认。',
       'tarvik-stage-b': '用户已明确授权继续。本次只完整输出该 Skill 的“阶段B按场次出稿”，写完即停，不要进入阶段C。',
     },
     'fenwei-resumable-batches': {

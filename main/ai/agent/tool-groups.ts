@@ -37,7 +37,11 @@ function isPastedEpisodeOutline(prompt: string): boolean {
   return (prompt.match(EPISODE_HEADING)?.length ?? 0) >= MIN_PASTED_EPISODES
 }
 
-function wantedGroups({ task, context }: AiTaskPayload, hasRequiredSkills: boolean, isStreamed: boolean): ToolGroupId[] {
+function wantedGroups(
+  { task, context }: AiTaskPayload,
+  hasRequiredSkills: boolean,
+  isStreamed: boolean,
+): ToolGroupId[] {
   if (isScriptSplitTask(task)) return ['skills']
   // Without a stream there is nobody to review an edit or a proposal.
   if (!isStreamed) return ['skills', 'knowledge']

@@ -39,7 +39,13 @@ function readImageRequest(payload: GenerateImageRequest) {
   }
 }
 
-export function registerImageChannel({ channels, relay, work, generateImage, withBillingProject }: ImageChannelOptions) {
+export function registerImageChannel({
+  channels,
+  relay,
+  work,
+  generateImage,
+  withBillingProject,
+}: ImageChannelOptions) {
   channels.handle('generateImage', (payload) => {
     const { settings, projectId, prompt, size, options } = readImageRequest(payload)
     const startedAt = nowIso()

@@ -53,7 +53,11 @@ export function registerStreamChannels({ channels, runner, knowledge, relay, log
     } catch (error) {
       const { failure, meta } = recordFailure(relay, error, preparation)
       const content = streamedText()
-      send(stream.isCanceled ? { type: 'canceled', content, meta } : { type: 'error', error: failure.message, content, meta })
+      send(
+        stream.isCanceled
+          ? { type: 'canceled', content, meta }
+          : { type: 'error', error: failure.message, content, meta },
+      )
       return stream.isCanceled ? 'canceled' : 'error'
     }
   }
@@ -61,7 +65,8 @@ export function registerStreamChannels({ channels, runner, knowledge, relay, log
   function start(payload: AiTaskPayload, windowId: string, isAgentChannel: boolean) {
     const request = readTaskRequest(payload)
     const stream = new ActiveAiStream(request, log)
-    const send = (event: AiStreamEventBody) => channels.send(windowId, 'onAiStreamEvent', { streamId: stream.id, ...event })
+    const send = (event: AiStreamEventBody) =>
+      channels.send(windowId, 'onAiStreamEvent', { streamId: stream.id, ...event })
     const open = { stream, request, isAgentChannel, send }
     activeAiStreams.set(stream.id, open)
     void work

@@ -31,7 +31,12 @@ export function registerTaskChannels(options: TaskChannelOptions): void {
     try {
       for (const artifact of screenplayArtifactsOf(request, outcome)) await createScreenplayArtifact(artifact)
     } catch (error) {
-      return { success: false, error: getErrorMessage(error, AI_CALL_FAILED), result, meta: relay.recordRun(outcome.meta) }
+      return {
+        success: false,
+        error: getErrorMessage(error, AI_CALL_FAILED),
+        result,
+        meta: relay.recordRun(outcome.meta),
+      }
     }
     return { success: true, result, meta: relay.recordRun(outcome.meta) }
   }

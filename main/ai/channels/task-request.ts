@@ -6,7 +6,11 @@ import { AiTaskError, type TaskRun } from '../runner/task-run'
 
 export function readTaskRequest(payload: AiTaskPayload): AiTaskPayload {
   if (!isRecord(payload)) throw new Error('AI 任务请求无效。')
-  return { ...payload, settings: isRecord(payload.settings) ? payload.settings : {}, context: asRecord(payload.context) }
+  return {
+    ...payload,
+    settings: isRecord(payload.settings) ? payload.settings : {},
+    context: asRecord(payload.context),
+  }
 }
 
 /**

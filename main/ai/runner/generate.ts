@@ -1,9 +1,4 @@
-import type {
-  AiGenerationOptions,
-  AiGenerationResult,
-  ReasoningEffort,
-  StreamHandlers,
-} from '@shared/ai/generation'
+import type { AiGenerationOptions, AiGenerationResult, ReasoningEffort, StreamHandlers } from '@shared/ai/generation'
 import { isReasoningOnlyOutputError, ReasoningOnlyOutputError } from '@shared/ai/reasoning-only'
 import { isStructuredReviewTask } from '@shared/ai/task-kinds'
 import type { AiTaskContext, PromptPair } from '@shared/ai/types'
@@ -50,7 +45,8 @@ export function createTaskGenerator(model: ModelPort, run: TaskRun, prepared: Pr
     )
 
   function send({ prompt, maxTokens, effort, stream }: ModelCall): Promise<AiGenerationResult> {
-    if (stream && schema) return model.aiStreamObjectWithUsage(settings, prompt, stream, signal, schema, maxTokens, effort)
+    if (stream && schema)
+      return model.aiStreamObjectWithUsage(settings, prompt, stream, signal, schema, maxTokens, effort)
     if (stream) return model.aiStreamTextWithUsage(settings, prompt, stream, signal, maxTokens, effort)
     const options: AiGenerationOptions = { schema, deepSeekReasoningEffort: effort }
     if (isRecoverable) options.preferStreaming = false

@@ -2,11 +2,11 @@ import type { AiTaskPayload, AiTaskResult, AiTaskSettings, KnowledgeContext, Pro
 import { addAiRunUsage } from '@shared/ai/usage'
 import type { AiRunKnowledge, AiRunMeta, AiRunStage, AiRunUsage } from '@shared/knowledge/types'
 import { getErrorMessage } from '@shared/logging/error-message'
+import type { PickedSkill } from '@shared/skills/types'
 import { asText, dropUndefined, nowIso, trimmedText } from '@shared/values'
 import type { KnowledgePort } from '../ports/knowledge'
 import type { ModelPort } from '../ports/model'
 import type { SkillsPort } from '../ports/skills'
-import type { PickedSkill } from '@shared/skills/types'
 import type { AiTaskHandler, PromptInput } from '../tasks/types'
 import { buildAiRunDiagnostic, buildRunMeta, type RunFacts } from './run-meta'
 

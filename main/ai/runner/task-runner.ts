@@ -59,7 +59,8 @@ export function createTaskRunner(options: TaskRunnerOptions) {
         return outcome
       } catch (error) {
         const { request, settings = request.settings, usedSkills } = run
-        if (!run.signal?.aborted) model.log.logError('TASK', settings, request.task, error, run.elapsedMs, { usedSkills })
+        if (!run.signal?.aborted)
+          model.log.logError('TASK', settings, request.task, error, run.elapsedMs, { usedSkills })
         throw run.fail(error, prepared && recoverAdaptationPartialResult(prepared, run.replyText, run.lastResult))
       }
     })
