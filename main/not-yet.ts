@@ -11,3 +11,5 @@ export const NO_SAVE_HOOKS: SaveHooks = {
 }
 
 export const deleteLocalProject = () => ({ success: false as const, error: '当前版本暂不支持删除本机项目' })
+
+export const getWorkspaceCloudProjectPreviews = () => ({ success: false as const, error: '当前版本暂不支持云端作品' })

@@ -4,7 +4,7 @@ import { APP_VERSION } from './app/installation'
 import { registerShellChannels } from './app/shell-channels'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
-import { deleteLocalProject, fetchCanvasImageModels, NO_SAVE_HOOKS } from './not-yet'
+import { deleteLocalProject, fetchCanvasImageModels, getWorkspaceCloudProjectPreviews, NO_SAVE_HOOKS } from './not-yet'
 import { readProjectTitle } from './workspace/project-title'
 import { createWorkspaceStore } from './workspace/store'
 
@@ -35,4 +35,5 @@ export function wireServices(host: Host): void {
   })
   host.lifecycle.add('cloud', { stop: cloud.stop })
   registerAccountChannels(host.channels, { cloud, fetchCanvasImageModels })
+  host.channels.handle('getWorkspaceCloudProjectPreviews', getWorkspaceCloudProjectPreviews)
 }

@@ -2,5 +2,6 @@
 export * from './errors'
 export * from './ids'
 export * from './read'
+export * from './stable-json'
 export * from './stored'
 export * from './time'

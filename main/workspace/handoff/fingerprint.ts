@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { characterTagLabels, normalizeCharacterTags } from '@shared/characters/tags'
 import type { AssetEntityType } from '@shared/mutations/types'
-import { asList, isRecord, parseJson, type UnknownRecord } from '@shared/values'
+import { asList, parseJson, stableStringify, type UnknownRecord } from '@shared/values'
 import { cellText, type Row } from '../rows/codec'
 import { selectRow, statement } from '../rows/statements'
 import { TABLES, type Table } from '../rows/tables'
@@ -13,18 +13,8 @@ export const ASSET_TABLES: Record<AssetEntityType, Table> = {
   prop_item: TABLES.propItems,
 }
 
-/** JSON that does not depend on the order of members. */
-export function stable(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(stable).join(',')}]`
-  if (!isRecord(value)) return JSON.stringify(value) ?? 'null'
-  const members = Object.keys(value)
-    .sort()
-    .map((key) => `${JSON.stringify(key)}:${stable(value[key])}`)
-  return `{${members.join(',')}}`
-}
-
 export function sha(value: unknown): string {
-  return createHash('sha256').update(stable(value)).digest('hex')
+  return createHash('sha256').update(stableStringify(value)).digest('hex')
 }
 
 function aliasesOf(row: Row): unknown[] {
