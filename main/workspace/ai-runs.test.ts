@@ -1,5 +1,5 @@
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
-import { aPayload, aProject, aWorkspace } from '@shared/testing/builders'
+import { aPayload } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { appendAiRun } from './ai-runs'
 import { openSeededWorkspace } from './testing'
@@ -9,7 +9,7 @@ const aRun = (id: string, more = {}) => normalizeAiRun({ id, task: 'chapter-memo
 it('keeps the last 200 runs of a project, whether or not a page has heard of them', async () => {
   const aiRuns = Array.from({ length: 200 }, (_, index) => aRun(`run-${index}`))
   const { store, load, save, stored } = await openSeededWorkspace(
-    aPayload({ projects: [aProject({ id: 'p1' })], workspaces: { p1: aWorkspace({ aiRuns }) } }),
+    aPayload({ aiRuns }),
   )
   const page = await load()
   const db = await store.ensureWorkspaceDb()
