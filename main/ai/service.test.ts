@@ -47,7 +47,7 @@ describe.each(['chat-completions', 'responses'])('on a %s line', (protocol) => {
   it.each(['chapter-first-draft', 'chapter-memo'] as const)('hangs up on a stopped %s', async (task) => {
     const ai = await start()
     ai.cloud.queueReply('*', DRAFT)
-    ai.cloud.fault({ path: WRITING_PATH, stall: 'in-body', afterChunks: 6 })
+    ai.cloud.fault({ path: WRITING_PATH, stall: 'body', afterChunks: 6 })
     const streamId = await ai.startStream(ai.request(task))
     await vi.waitUntil(() => ai.streamEvents().some(({ type }) => type === 'chunk'), { timeout: 5000 })
     await ai.channels.invoke('stopAiStream', { streamId })

@@ -49,7 +49,7 @@ function createScriptedModel(replies: ScriptedReply[], requests: ModelRequest[])
     },
     prepareAiTaskModelRuntime: async () => {},
     testAiConnection: async () => ({ provider: 'scripted', model: 'scripted' }),
-    normalizeSettings,
+    normalizeSettings: (settings) => normalizeSettings(settings, 'http://127.0.0.1'),
     validateSettings,
     resolveMaxTokens,
     resolveAssetExtractionPolicy,
@@ -115,7 +115,7 @@ function createMarkerSkills(): SkillsPort {
 }
 
 export function aTaskRequest(task: AiTaskPayload['task'], more: Partial<AiTaskPayload> = {}): AiTaskPayload {
-  const settings = { model: 'test-model', baseUrl: 'http://127.0.0.1' }
+  const settings = { model: 'test-model' }
   return { task, settings, ...more, context: { projectId: 'p1', ...more.context } }
 }
 
