@@ -5,6 +5,7 @@ import { registerShellChannels } from './app/shell-channels'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
 import { deleteLocalProject, fetchCanvasImageModels, getWorkspaceCloudProjectPreviews, NO_SAVE_HOOKS } from './not-yet'
+import { startSkills } from './skills/start'
 import { readProjectTitle } from './workspace/project-title'
 import { createWorkspaceStore } from './workspace/store'
 
@@ -36,4 +37,6 @@ export function wireServices(host: Host): void {
   host.lifecycle.add('cloud', { stop: cloud.stop })
   registerAccountChannels(host.channels, { cloud, fetchCanvasImageModels })
   host.channels.handle('getWorkspaceCloudProjectPreviews', getWorkspaceCloudProjectPreviews)
+
+  startSkills(host, workspace.ensureWorkspaceDb)
 }
