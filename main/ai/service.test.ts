@@ -6,7 +6,11 @@ import { startModelClient, WRITING_PATH } from './model/testing'
 import { aJsonHandler, aTextHandler } from './runner/test-handlers'
 import { aTaskRequest, startTestAi } from './testing'
 
-const handlers = [aTextHandler('chapter-first-draft'), aJsonHandler('chapter-memo'), aJsonHandler('fulltext-prop-extract')]
+const handlers = [
+  aTextHandler('chapter-first-draft'),
+  aJsonHandler('chapter-memo'),
+  aJsonHandler('fulltext-prop-extract'),
+]
 const DRAFT = '雪停的时候，沈砚在桥洞下捡到一把剑。'.repeat(12)
 
 describe.each(['chat-completions', 'responses'])('on a %s line', (protocol) => {
@@ -14,7 +18,8 @@ describe.each(['chat-completions', 'responses'])('on a %s line', (protocol) => {
     const { cloud, client, model } = await startModelClient()
     const lines = await client.fetchDuskmereWritingModels()
     const line = lines.find(({ writing }) => writing?.protocol === protocol)?.value
-    const request = (task: AiTaskKind) => aTaskRequest(task, { settings: { model: line, modelSelectionMode: 'manual' } })
+    const request = (task: AiTaskKind) =>
+      aTaskRequest(task, { settings: { model: line, modelSelectionMode: 'manual' } })
     return { cloud, request, ...startTestAi(handlers, [], { model, withBillingProject }) }
   }
 

@@ -8,9 +8,7 @@ const aRun = (id: string, more = {}) => normalizeAiRun({ id, task: 'chapter-memo
 
 it('keeps the last 200 runs of a project, whether or not a page has heard of them', async () => {
   const aiRuns = Array.from({ length: 200 }, (_, index) => aRun(`run-${index}`))
-  const { store, load, save, stored } = await openSeededWorkspace(
-    aPayload({ aiRuns }),
-  )
+  const { store, load, save, stored } = await openSeededWorkspace(aPayload({ aiRuns }))
   const page = await load()
   const db = await store.ensureWorkspaceDb()
   const diagnostic = { stage: 'model-or-response', source: 'provider' }

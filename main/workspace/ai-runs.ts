@@ -11,7 +11,8 @@ const DROP_OLDEST = `DELETE FROM ai_runs WHERE project_id = ? AND id NOT IN
   (SELECT id FROM ai_runs WHERE project_id = ? ORDER BY sort_order DESC LIMIT ?)`
 
 /** Keeps a run even when no page is left to save it. It replaces one with its id; an unknown project keeps nothing. */
-export function appendAiRun(db: SqliteDatabase, projectId: string, run: AiRunRecord): void {
+export function appendAiRun(db: SqliteDatabase | undefined, projectId: string, run: AiRunRecord): void {
+  if (!db) return
   const row = { ...aiRunCodec.toRow(normalizeAiRun(run)), project_id: projectId }
   inTransaction(db, () => {
     if (!selectRow(db, TABLES.projects, { id: projectId }) || updateRow(db, TABLES.aiRuns, row)) return
