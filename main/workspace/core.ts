@@ -2,7 +2,7 @@ import type { Worker } from 'node:worker_threads'
 import { logError } from '@main/app/log-error'
 import { createAssetFiles } from '@main/assets/files'
 import type { HostChannels } from '@main/channels/types'
-import type { SqliteDatabase } from '@main/support/sqlite'
+import { type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
 import { createGate } from '@shared/async/gate'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { readExplicitCloudDeletes } from '@shared/workspace/envelope'
@@ -115,7 +115,15 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
   /** Comes before every new base, in which unsaved changes would pass for saved and never be written. */
   function writePublications(db: SqliteDatabase): void {
     for (const page of pages.values()) {
-      if (page.publication) savePage(db, page, page.publication.payload, page.publication.serial)
+      if (!page.publication) continue
+      try {
+        savePage(db, page, page.publication.payload, page.publication.serial)
+      } catch (error) {
+        // No later try could write it, and keeping it would fail every load.
+        if (sqliteErrorKind(error) !== 'constraint') throw error
+        logError('[workspace] unsaved changes of a window cannot be written:', error)
+        page.publication = undefined
+      }
     }
   }
 

@@ -139,6 +139,8 @@ describe('a whole save', () => {
     page.workspaces.p2 = aWorkspace({ chapters: [aChapter({ content: '<p>别的书</p>' })] })
     expect(await channels.invoke('saveWorkspace', page)).toMatchObject({ success: false })
     expect(await stored()).toEqual(before)
+    await channels.invoke('publishWorkspaceSync', page)
+    expect((await load()).projects).toHaveLength(1)
   })
 
   it('waits for a lock and keeps its place before a later batch', async () => {

@@ -1,5 +1,5 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { asRecord, isRecord } from '@shared/values'
+import { asRecord, isRecord, isSameValue } from '@shared/values'
 import { readColdChapterKeys } from '@shared/workspace/envelope'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -43,9 +43,10 @@ export function normalizeReceivedPayload(received: unknown, base: WorkspaceBase 
     payload.workspaces = workspaces
   }
   const normalized = normalizeWorkspacePayload(payload)
-  const listed = new Set(normalized.projects.map(({ id }) => id))
-  return {
-    ...normalized,
-    workspaces: Object.fromEntries(Object.entries(normalized.workspaces).filter(([id]) => listed.has(id))),
-  }
+  const workspaces = normalized.projects.map(({ id }) => {
+    const [workspace, known] = [normalized.workspaces[id], base?.payload.workspaces[id]]
+    // A save mostly concerns one project; the rows of the others are already encoded.
+    return [id, isSameValue(workspace, known) ? known : workspace]
+  })
+  return { ...normalized, workspaces: Object.fromEntries(workspaces) }
 }
