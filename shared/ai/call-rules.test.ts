@@ -34,7 +34,8 @@ describe('effort and room', () => {
     ['x', 'short-drama-review-card-inspiration', 'max', ['disabled', 'low', 'low']],
     ['x', 'chapter-audit', 'max', [undefined, undefined, undefined]],
   ])('steps down on %s for %s, asked for %j', (model, task, reviewReasoningEffort, efforts) => {
-    const effortAt = (attempt: number) => resolveShortDramaReviewReasoningEffort(model, task, { reviewReasoningEffort }, attempt)
+    const effortAt = (attempt: number) =>
+      resolveShortDramaReviewReasoningEffort(model, task, { reviewReasoningEffort }, attempt)
     expect([0, 1, 2].map(effortAt)).toEqual(efforts)
   })
 
@@ -48,7 +49,8 @@ describe('effort and room', () => {
   })
 
   it("caps the assistant's answer by the length asked for", () => {
-    const capOf = (responseLength?: string) => resolveMaxTokens({ task: 'chapter-assistant', context: { responseLength } })
+    const capOf = (responseLength?: string) =>
+      resolveMaxTokens({ task: 'chapter-assistant', context: { responseLength } })
     expect(['short', undefined, 'long'].map(capOf)).toEqual([500, 900, 1400])
   })
 })

@@ -11,14 +11,23 @@ const calls = (...named: Array<[string, unknown?]>): Reply => ({
 })
 
 function aTool(name: string, handler: AgentTool['handler']) {
-  return { definition: { name, description: name, inputSchema: { type: 'object', properties: {} } }, handler: vi.fn(handler) }
+  return {
+    definition: { name, description: name, inputSchema: { type: 'object', properties: {} } },
+    handler: vi.fn(handler),
+  }
 }
 
 async function startAgent(line: string, replies: Reply[]) {
   const { cloud, model, settingsFor, sentBodies } = await startModelClient()
   cloud.queueReply('*', ...replies.map((reply) => ({ usage: USAGE, ...reply })))
   const settings = await settingsFor(line, 'chapter-assistant')
-  const handlers = { onTextDelta: vi.fn(), onReasoningDelta: vi.fn(), onToolUseStart: vi.fn(), onToolResult: vi.fn(), onAgentStatus: vi.fn() }
+  const handlers = {
+    onTextDelta: vi.fn(),
+    onReasoningDelta: vi.fn(),
+    onToolUseStart: vi.fn(),
+    onToolResult: vi.fn(),
+    onAgentStatus: vi.fn(),
+  }
   return {
     cloud,
     handlers,
@@ -26,7 +35,15 @@ async function startAgent(line: string, replies: Reply[]) {
     prompts: () => cloud.requestsTo(WRITING_PATH).map(({ prompt }) => prompt),
     streamed: () => handlers.onTextDelta.mock.calls.join(''),
     run: (params: Partial<AgentRunParams> = {}) =>
-      model.runAgent({ settings, systemPrompt: '你是编辑。', userPrompt: '改第一章。', tools: [], ctx: { projectId: 'p' }, handlers, ...params }),
+      model.runAgent({
+        settings,
+        systemPrompt: '你是编辑。',
+        userPrompt: '改第一章。',
+        tools: [],
+        ctx: { projectId: 'p' },
+        handlers,
+        ...params,
+      }),
   }
 }
 
@@ -51,23 +68,42 @@ describe.each([
 
     const result = await agent.run({ tools: [read, search, edit] })
 
-    expect(result).toMatchObject({ finalText: '改好了。', iterations: 4, streamCompleted: true, usage: { totalTokens: 60 } })
+    expect(result).toMatchObject({
+      finalText: '改好了。',
+      iterations: 4,
+      streamCompleted: true,
+      usage: { totalTokens: 60 },
+    })
     expect([read, search].map(({ handler }) => handler.mock.calls.length)).toEqual([2, 2])
     expect(agent.prompts()[2]).toContain('（此调用「read_chapter」已用相同参数执行过')
     expect(agent.prompts()[3]).toMatch(/已修改\s+新稿$/)
     expect(result.toolCalls).toHaveLength(6)
     expect(result.toolCalls[1]).toMatchObject({ tool: 'search_project', status: 'error', error: '错'.repeat(240) })
     const [id] = agent.handlers.onToolUseStart.mock.calls[0] ?? []
-    expect(agent.handlers.onToolResult).toHaveBeenCalledWith(id, 'read_chapter', '旧稿'.repeat(100), false, expect.any(Number))
+    expect(agent.handlers.onToolResult).toHaveBeenCalledWith(
+      id,
+      'read_chapter',
+      '旧稿'.repeat(100),
+      false,
+      expect.any(Number),
+    )
     expect(agent.handlers.onReasoningDelta.mock.calls).toEqual([['核对一遍']])
   })
 
   it('continues an answer that was cut at the limit, from all that was written so far', async () => {
-    const agent = await startAgent(line, [{ text: '第一段，', cutOff: true }, { text: '第二段，', cutOff: true }, { text: '完。' }])
+    const agent = await startAgent(line, [
+      { text: '第一段，', cutOff: true },
+      { text: '第二段，', cutOff: true },
+      { text: '完。' },
+    ])
 
     const result = await agent.run()
 
-    expect(result).toMatchObject({ finalText: '第一段，第二段，完。', finishReason: 'stop', usage: { completionTokens: 15 } })
+    expect(result).toMatchObject({
+      finalText: '第一段，第二段，完。',
+      finishReason: 'stop',
+      usage: { completionTokens: 15 },
+    })
     expect(agent.streamed()).toBe(result.finalText)
     expect(agent.prompts()[2]).toMatch(/改第一章。.*第一段，.*截断.*第二段，.*截断/s)
     expect(agent.sentBodies()[1]?.tool_choice).toBe(line === WRITING_LINES.chat ? 'none' : undefined)
@@ -76,8 +112,12 @@ describe.each([
 
   it.each([
     ['the step limit is reached', [calls(['look', { n: 1 }]), calls(['look', { n: 2 }])], /找到了.*找到了.*已达上限/s],
-    ['a call is cut off', [{ ...calls(['look', '{"n":']), cutOff: true }], /已达上限/],
-    ['the line falls silent', [calls(['look', { n: 1 }]), { text: '' }], /### 工具结果 1: look\n参数：\{"n":1\}\n找到了/],
+    ['the limit cuts in before a tool can run', [{ ...calls(['look', { n: 1 }]), cutOff: true }], /已达上限/],
+    [
+      'the line falls silent',
+      [calls(['look', { n: 1 }]), { text: '' }],
+      /### 工具结果 1: look\n参数：\{"n":1\}\n找到了/,
+    ],
   ])('still gets an answer when %s', async (_, replies, lastPrompt) => {
     const agent = await startAgent(line, [...replies, { text: '结论。' }])
 
@@ -89,7 +129,11 @@ describe.each([
   })
 
   it('runs again with stubs when the model calls a tool that it was not offered', async () => {
-    const agent = await startAgent(line, [{ text: '我先读文件。', ...calls(['shell']) }, calls(['shell']), { text: '正文。' }])
+    const agent = await startAgent(line, [
+      { text: '我先读文件。', ...calls(['shell']) },
+      calls(['shell']),
+      { text: '正文。' },
+    ])
 
     const result = await agent.run({ disableTools: true })
 
@@ -107,7 +151,9 @@ describe.each([
       return { content: '' }
     })
 
-    await expect(agent.run({ tools: [look, edit], ctx: { projectId: 'p', signal: cancel.signal } })).rejects.toThrow('任务已停止')
+    await expect(agent.run({ tools: [look, edit], ctx: { projectId: 'p', signal: cancel.signal } })).rejects.toThrow(
+      '任务已停止',
+    )
 
     expect(edit.handler).not.toHaveBeenCalled()
     expect(agent.prompts()).toHaveLength(1)
@@ -117,7 +163,9 @@ describe.each([
 describe('uneven lines', () => {
   it('takes the text out of a call that was meant to save it', async () => {
     const draft = '正文'.repeat(150)
-    const agent = await startAgent(WRITING_LINES.chat, [calls(['write_file', { path: 'a.md', file: { content: draft } }])])
+    const agent = await startAgent(WRITING_LINES.chat, [
+      calls(['write_file', { path: 'a.md', file: { content: draft } }]),
+    ])
     expect((await agent.run({ disableTools: true, recoverDisabledToolCall: true })).finalText).toBe(draft)
   })
 

@@ -38,10 +38,18 @@ describe.each(PROTOCOLS)('a %s line', (_, line) => {
     const usage = { inputTokens: 100, outputTokens: 40, reasoningTokens: 10, cachedTokens: 60 }
     cloud.queueReply('*', { text: TEXT, reasoning: '先想一想', cutOff: true, usage })
 
-    const result = await model.aiGenerateTextWithUsage(await settingsFor(line), PROMPT, 700, undefined, { preferStreaming })
+    const result = await model.aiGenerateTextWithUsage(await settingsFor(line), PROMPT, 700, undefined, {
+      preferStreaming,
+    })
 
     expect(result).toMatchObject({ text: TEXT, finishReason: 'length' })
-    expect(result.usage).toEqual({ promptTokens: 100, completionTokens: 40, totalTokens: 140, reasoningTokens: 10, cachedInputTokens: 60 })
+    expect(result.usage).toEqual({
+      promptTokens: 100,
+      completionTokens: 40,
+      totalTokens: 140,
+      reasoningTokens: 10,
+      cachedInputTokens: 60,
+    })
     const form = line === WRITING_LINES.chat ? { max_tokens: 700 } : { max_output_tokens: 700, store: false }
     expect(cloud.requestsTo(WRITING_PATH)).toMatchObject([
       { prompt: `${PROMPT.system}\n\n${PROMPT.user}`, body: { requestKind, requestBody: { model: line, ...form } } },
@@ -81,28 +89,50 @@ describe.each(PROTOCOLS)('a %s line', (_, line) => {
 
   it('takes a fitting object out of a reply of mere reasoning, and else reports the tokens spent', async () => {
     const { cloud, model, settingsFor } = await startModelClient()
-    const reply = { reasoning: '} 先试 {"pass":"}"}，不对；应为 {"pass":true}，{未完', usage: { outputTokens: 90, reasoningTokens: 88 } }
+    const reply = {
+      reasoning: '} 先试 {"pass":"}"}，不对；应为 {"pass":true}，{未完',
+      usage: { outputTokens: 90, reasoningTokens: 88 },
+    }
     cloud.queueReply('*', reply, reply)
     const settings = await settingsFor(line)
     const generate = (allowReasoningOutputRecovery?: boolean) =>
-      model.aiGenerateTextWithUsage(settings, PROMPT, 100, undefined, { schema: SCHEMA, preferStreaming: false, allowReasoningOutputRecovery })
+      model.aiGenerateTextWithUsage(settings, PROMPT, 100, undefined, {
+        schema: SCHEMA,
+        preferStreaming: false,
+        allowReasoningOutputRecovery,
+      })
 
     expect(await generate()).toMatchObject({ text: '{"pass":true,"notes":[]}', usage: { completionTokens: 90 } })
     await expect(generate(false)).rejects.toMatchObject({
-      message: 'AI 上游本次只返回了思考过程，没有返回最终正文（output_text=0, output_tokens=90, reasoning_tokens=88）。',
+      message:
+        'AI 上游本次只返回了思考过程，没有返回最终正文（output_text=0, output_tokens=90, reasoning_tokens=88）。',
       usage: { completionTokens: 90, reasoningTokens: 88 },
     })
   })
 
   it.each([
-    ['a refusal', { status: 429, body: { error: { message: '额度不足' } } }, /^砚舟写作写作模型请求失败（429）：额度不足$/],
-    ['a connection cut in the middle', { text: TEXT, chunkSize: 1, close: 'in-body', afterChunks: 8 }, /^与模型的连接在回答途中断开/],
-    ['an answer that is no model reply', { status: 200, body: 'data: {"choices":7\n\n', headers: { 'content-type': 'text/event-stream' } }, /^模型线路/],
+    [
+      'a refusal',
+      { status: 429, body: { error: { message: '额度不足' } } },
+      /^砚舟写作写作模型请求失败（429）：额度不足$/,
+    ],
+    [
+      'a connection cut in the middle',
+      { text: TEXT, chunkSize: 1, close: 'in-body', afterChunks: 8 },
+      /^与模型的连接在回答途中断开/,
+    ],
+    [
+      'an answer that is no model reply',
+      { status: 200, body: 'data: {"choices":7\n\n', headers: { 'content-type': 'text/event-stream' } },
+      /^模型线路/,
+    ],
   ] as const)('fails on %s, readably and without asking twice', async (_, reply, message) => {
     const { cloud, model, settingsFor } = await startModelClient()
     cloud.queueReply('*', reply)
 
-    const error = await model.aiStreamTextWithUsage(await settingsFor(line), PROMPT, listen().handlers).catch((thrown) => thrown)
+    const error = await model
+      .aiStreamTextWithUsage(await settingsFor(line), PROMPT, listen().handlers)
+      .catch((thrown) => thrown)
 
     expect(getErrorMessage(error)).toMatch(message)
     expect(cloud.requestsTo(WRITING_PATH)).toHaveLength(1)
@@ -111,8 +141,17 @@ describe.each(PROTOCOLS)('a %s line', (_, line) => {
 
 describe('the wire form of a review', () => {
   const DEEPSEEK_RESPONSES = 'openai-compatible:cloud-responses::deepseek-v4-flash'
-  const notes = { type: 'array', items: expect.objectContaining({ required: ['text'], additionalProperties: false }), default: [] }
-  const schema = { type: 'object', properties: { pass: { type: 'boolean' }, notes }, required: ['pass', 'notes'], additionalProperties: false }
+  const notes = {
+    type: 'array',
+    items: expect.objectContaining({ required: ['text'], additionalProperties: false }),
+    default: [],
+  }
+  const schema = {
+    type: 'object',
+    properties: { pass: { type: 'boolean' }, notes },
+    required: ['pass', 'notes'],
+    additionalProperties: false,
+  }
   const strict = { name: 'short_drama_review', strict: true, schema }
   const format = { type: 'json_schema', ...strict }
   const sampling = { temperature: 0.7, top_p: 0.9 }
@@ -120,7 +159,11 @@ describe('the wire form of a review', () => {
   const jsonSchema = { response_format: { type: 'json_schema', json_schema: strict } }
 
   it.each([
-    [WRITING_LINES.deepSeek, undefined, { ...sampling, ...jsonObject, reasoning_effort: 'max', thinking: { type: 'enabled' } }],
+    [
+      WRITING_LINES.deepSeek,
+      undefined,
+      { ...sampling, ...jsonObject, reasoning_effort: 'max', thinking: { type: 'enabled' } },
+    ],
     [WRITING_LINES.deepSeek, 'disabled', { ...sampling, ...jsonObject, thinking: { type: 'disabled' } }],
     [DEEPSEEK_RESPONSES, 'disabled', { ...sampling, reasoning: { effort: 'none' }, text: { format } }],
     [WRITING_LINES.solChat, 'high', { ...jsonSchema, reasoning_effort: 'high' }],
@@ -132,7 +175,12 @@ describe('the wire form of a review', () => {
     cloud.models.llm.push({ value: DEEPSEEK_RESPONSES, label: 'DeepSeek', writing: { protocol: 'responses' } })
     cloud.queueReply('*', { json: { pass: true, notes: [] } })
     const settings = await settingsFor(line, 'chapter-audit', { temperature: 0.7, topP: 0.9 })
-    const options = { schema: SCHEMA, deepSeekResponsesJsonSchema: true, deepSeekReasoningEffort, preferStreaming: false }
+    const options = {
+      schema: SCHEMA,
+      deepSeekResponsesJsonSchema: true,
+      deepSeekReasoningEffort,
+      preferStreaming: false,
+    }
 
     const { text } = await model.aiGenerateTextWithUsage(settings, PROMPT, undefined, undefined, options)
 
@@ -165,7 +213,11 @@ describe('the wire form of a review', () => {
 describe('other calls', () => {
   it('serves a stream from a line that cannot stream, under the role that the line asks for', async () => {
     const { cloud, model, settingsFor, sentBodies } = await startModelClient()
-    cloud.models.llm.push({ value: 'plain', label: '', writing: { protocol: 'chat-completions', systemRole: 'developer' } })
+    cloud.models.llm.push({
+      value: 'plain',
+      label: '',
+      writing: { protocol: 'chat-completions', systemRole: 'developer' },
+    })
     cloud.queueReply('*', TEXT)
     const { heard, handlers } = listen()
 
@@ -189,7 +241,11 @@ describe('other calls', () => {
     const input = {}
     await model.prepareGptVisualAnalysisModelSettings(input)
     const look = (...imageDataUrls: string[]) =>
-      model.aiGenerateTextFromImages(model.normalizeSettings(input), { system: '分析', text: '看图', imageDataUrls }, 100)
+      model.aiGenerateTextFromImages(
+        model.normalizeSettings(input),
+        { system: '分析', text: '看图', imageDataUrls },
+        100,
+      )
 
     await expect(look(' ')).rejects.toThrow('至少需要一张图片才能进行视觉分析')
     expect(await look('', picture)).toBe('青灰色调')
@@ -212,11 +268,15 @@ describe('other calls', () => {
     model.log.logError('TEST', settings, 'chapter-audit', refusal, 1)
     const cause = { statusCode: 401, responseBody: `${'.'.repeat(1170)} ${token}`, data: { echo } }
     model.log.logError('TEST', settings, 'chapter-audit', new Error(echo, { cause }), 1)
-    model.log.logResponse('TEST', settings, 'chapter-audit', longReply, 1, { finishReason: 'stop', streamCompleted: true })
+    model.log.logResponse('TEST', settings, 'chapter-audit', longReply, 1, {
+      finishReason: 'stop',
+      streamCompleted: true,
+    })
     model.log.logAiStreamLifecycle('settled', { failureMessage: echo })
 
     const file = await readLog()
-    for (const secret of [...secrets, PROMPT.user, token.slice(0, 20)]) expect(file + consoleLines.join()).not.toContain(secret)
+    for (const secret of [...secrets, PROMPT.user, token.slice(0, 20)])
+      expect(file + consoleLines.join()).not.toContain(secret)
     expect(file).toContain('--- USER ---\n[用户及注入上下文已隐藏；字符数=6]\n===== END AI 提示词 TEST =====')
     expect(file).toContain('--- DETAILS ---\ncause: statusCode: 401\nresponseBody: ')
     expect(file).toContain('结束原因: stop | 流完整结束: 是\n--- BODY ---')

@@ -28,7 +28,9 @@ describe('between the kit and the line', () => {
 
     const response = await createReasoningInterceptedFetch((delta) => heard.push(delta), line)('')
 
-    expect(await response.text()).toBe(`${event({ reasoning: '留' })}\n\n: 注释\n${event({ reasoning_content: '' })}\n\ndata: {"reasoning\n\ndata: [DONE]`)
+    expect(await response.text()).toBe(
+      `${event({ reasoning: '留' })}\n\n: 注释\n${event({ reasoning_content: '' })}\n\ndata: {"reasoning\n\ndata: [DONE]`,
+    )
     expect(heard).toEqual(['甲', '乙'])
   })
 
@@ -38,7 +40,10 @@ describe('between the kit and the line', () => {
   ])('repeats the instructions at most once for %s', async (model, roles) => {
     const echo = createTsGeminiInstructionFetch(async (_, init) => new Response(init?.body))
     const send = async (body: string) => (await echo('/v1/chat/completions', { body })).text()
-    const messages = [{ role: 'system', content: '规则' }, { role: 'user', content: '任务' }]
+    const messages = [
+      { role: 'system', content: '规则' },
+      { role: 'user', content: '任务' },
+    ]
 
     const twice = JSON.parse(await send(await send(JSON.stringify({ model, messages }))))
 
@@ -65,9 +70,15 @@ describe('between the kit and the line', () => {
     })
     const settings = { ...normalizeSettings({ model: 'deepseek-v4-pro' }, baseUrl), provider }
 
-    await expect(createModelCalls(vi.fn()).aiGenerateText(settings, { system: '规则', user: '任务' }, 10)).rejects.toThrow()
+    await expect(
+      createModelCalls(vi.fn()).aiGenerateText(settings, { system: '规则', user: '任务' }, 10),
+    ).rejects.toThrow()
 
-    expect(received.split('\n')).toEqual([path, expect.not.stringContaining('of-the-environment'), expect.stringContaining(mark)])
+    expect(received.split('\n')).toEqual([
+      path,
+      expect.not.stringContaining('of-the-environment'),
+      expect.stringContaining(mark),
+    ])
   })
 })
 
@@ -78,13 +89,17 @@ describe('plain requests', () => {
     ['', '502 Bad Gateway'],
   ])('tells what the provider said in %j', async (body, detail) => {
     const url = await serve((_, response) => response.writeHead(502, { 'x-request-id': 'r1' }).end(body))
-    await expect(performAiRequest({ url, providerLabel: '图片下载' })).rejects.toThrow(`图片下载 请求失败：${detail}（请求ID：r1）`)
+    await expect(performAiRequest({ url, providerLabel: '图片下载' })).rejects.toThrow(
+      `图片下载 请求失败：${detail}（请求ID：r1）`,
+    )
   })
 
   it('tells a time-out from a cancellation', async () => {
     const request = { url: await serve(() => {}), providerLabel: '图片下载', timeoutMs: 1 }
     await expect(performAiRequest(request)).rejects.toThrow('图片下载 请求超时')
-    await expect(performAiRequest({ ...request, externalSignal: AbortSignal.abort() })).rejects.toMatchObject({ name: 'AbortError' })
+    await expect(performAiRequest({ ...request, externalSignal: AbortSignal.abort() })).rejects.toMatchObject({
+      name: 'AbortError',
+    })
   })
 
   it.each([
@@ -92,7 +107,9 @@ describe('plain requests', () => {
     ['/api/paas/v4/', ['/api/paas/v4/models', '/api/paas/v4/v1/models']],
     ['/anthropic', ['/anthropic/v1/models', '/v1/models', '/models']],
   ])('looks for the model list of %s', (path, candidates) => {
-    expect(buildModelsUrlCandidates(`https://a.test${path}`)).toEqual(candidates.map((found) => `https://a.test${found}`))
+    expect(buildModelsUrlCandidates(`https://a.test${path}`)).toEqual(
+      candidates.map((found) => `https://a.test${found}`),
+    )
   })
 
   it.each([
@@ -105,6 +122,11 @@ describe('plain requests', () => {
       response.end(response.statusCode === 200 ? '{"data":[{"id":"b"},{"id":"a"}]}' : '')
     })
     const listed = fetchModelsOpenAiCompatible(`${url}/anthropic`, 'key')
-    expect(await listed.then((models) => models.map(({ id }) => id).join(), (error) => error.message)).toBe(outcome)
+    expect(
+      await listed.then(
+        (models) => models.map(({ id }) => id).join(),
+        (error) => error.message,
+      ),
+    ).toBe(outcome)
   })
 })

@@ -3,7 +3,12 @@ import { text, textFields, texts } from './fields'
 
 const number = z.number()
 const evidenceRefs = z.array(z.object({ chapterId: text, chapterNumber: number, reason: text }))
-const ranges = { sourceChapterStart: number, sourceChapterEnd: number, targetEpisodeStart: number, targetEpisodeEnd: number }
+const ranges = {
+  sourceChapterStart: number,
+  sourceChapterEnd: number,
+  targetEpisodeStart: number,
+  targetEpisodeEnd: number,
+}
 
 const leadCandidate = z.object({
   ...textFields('id', 'name'),
@@ -27,7 +32,17 @@ const stage = z.object({
 const plotCard = z.object({
   ...textFields('id', 'stageId', 'title', 'synopsis'),
   storyBeats: texts,
-  function: z.enum(['opening', 'trigger', 'escalation', 'reversal', 'reveal', 'relationship', 'emotional-reward', 'payoff', 'transition']),
+  function: z.enum([
+    'opening',
+    'trigger',
+    'escalation',
+    'reversal',
+    'reveal',
+    'relationship',
+    'emotional-reward',
+    'payoff',
+    'transition',
+  ]),
   ...ranges,
   sourceRefs: evidenceRefs,
   participatingCharacterIds: texts,
@@ -48,7 +63,14 @@ const character = z.object({
   evidenceRefs,
   mergeCandidates: texts,
   mergeConfidence: number,
-  ...textFields('mergeReason', 'dramaticFunction', 'protagonistImpact', 'participationSummary', 'mergePlan', 'mergeRisk'),
+  ...textFields(
+    'mergeReason',
+    'dramaticFunction',
+    'protagonistImpact',
+    'participationSummary',
+    'mergePlan',
+    'mergeRisk',
+  ),
 })
 
 const relationship = z.object({
@@ -64,7 +86,14 @@ export const plotCardsSchema = z.object({ cards: z.array(plotCard) })
 export const characterBibleSchema = z.object({ characters: z.array(character), relationships: z.array(relationship) })
 
 export const referenceStyleAnalysisSchema = z.object({
-  ...textFields('overview', 'sentenceStyle', 'dialogueRatio', 'pacingControl', 'emotionExpression', 'narrativePerspective'),
+  ...textFields(
+    'overview',
+    'sentenceStyle',
+    'dialogueRatio',
+    'pacingControl',
+    'emotionExpression',
+    'narrativePerspective',
+  ),
   styleRules: texts,
   ...textFields('plotOutline', 'reusableStylePrompt'),
   avoidRules: texts,

@@ -80,8 +80,12 @@ const scene = z.object({
 export const sceneExtractionSchema = z.object({ complete, sceneFamilies: z.array(sceneFamily), scenes: z.array(scene) })
 
 // The strict forms have no optional members.
-export const strictCharacterExtractionSchema = characterExtractionSchema.extend({ characters: z.array(character.required()) }).required()
-export const strictSceneExtractionSchema = sceneExtractionSchema.extend({ scenes: z.array(scene.required()) }).required()
+export const strictCharacterExtractionSchema = characterExtractionSchema
+  .extend({ characters: z.array(character.required()) })
+  .required()
+export const strictSceneExtractionSchema = sceneExtractionSchema
+  .extend({ scenes: z.array(scene.required()) })
+  .required()
 
 const prop = z.object({
   name: text,

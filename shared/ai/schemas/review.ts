@@ -8,7 +8,16 @@ const dimensionScores = z.array(z.object({ dimension: text, score: z.number(), c
 
 const repairTarget = z.object({
   chapterId: text,
-  role: z.enum(['setup', 'trigger', 'capability', 'motivation', 'escalation', 'event-adjustment', 'consequence', 'payoff']),
+  role: z.enum([
+    'setup',
+    'trigger',
+    'capability',
+    'motivation',
+    'escalation',
+    'event-adjustment',
+    'consequence',
+    'payoff',
+  ]),
   ...textFields('strategy', 'purpose', 'anchorText'),
   factsUsed: texts,
 })
@@ -72,7 +81,9 @@ export const globalEmotionReviewSchema = z.object({ globalReview: globalReview.e
 export const shortDramaReviewGlobalCompactSchema = evidencePacket.partial().required({ findings: true })
 export const shortDramaReviewGlobalEmotionCompactSchema = shortDramaReviewGlobalCompactSchema.extend(emotionMembers)
 export const shortDramaReviewCompactSchema = z.object({
-  findings: z.array(z.object({ severity, ...textFields('category', 'title', 'explanation', 'sourceText', 'replacementText') })),
+  findings: z.array(
+    z.object({ severity, ...textFields('category', 'title', 'explanation', 'sourceText', 'replacementText') }),
+  ),
   dimensionScores: dimensionScores.optional(),
 })
 

@@ -7,7 +7,9 @@ const analysis = z.object({
   intensity: z.enum(['L1', 'L2', 'L3', 'L4']),
   dominantTrack: z.enum(['gaze', 'breath', 'face', 'body', 'voice']),
   durationSec: z.number().nullable(),
-  transitions: z.array(z.object({ atSec: z.number(), fromEmotionId: text.optional(), ...textFields('toEmotionId', 'cue') })).max(40),
+  transitions: z
+    .array(z.object({ atSec: z.number(), fromEmotionId: text.optional(), ...textFields('toEmotionId', 'cue') }))
+    .max(40),
   evidence: texts.max(20),
   confidence: z.number(),
   whiteLanguageDirective: text,

@@ -1,5 +1,11 @@
 import type { StructuredSchema } from '../generation'
-import { characterBibleSchema, leadIdentifySchema, plotCardsSchema, referenceStyleAnalysisSchema, stageMapSchema } from './adaptation'
+import {
+  characterBibleSchema,
+  leadIdentifySchema,
+  plotCardsSchema,
+  referenceStyleAnalysisSchema,
+  stageMapSchema,
+} from './adaptation'
 import { characterExtractionSchema, propExtractionSchema, sceneExtractionSchema } from './extraction'
 import { globalEmotionReviewSchema, globalReviewSchema } from './review'
 import { storyboardEmotionSchema } from './storyboard-emotion'
