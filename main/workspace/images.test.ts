@@ -60,3 +60,15 @@ it('keeps an image inline while it cannot be written, and tries again', async ()
   expect(heroOf(await stored()).characterImages).toEqual([managed('character-1')])
   warn.mockRestore()
 })
+
+it('keeps the images of a prop that was stored later than the page knows', async () => {
+  const prop = { id: 'letter', name: '旧信', updatedAt: '2025-01-01T00:00:00.000Z' }
+  const { store, load, save, stored } = await openSeededWorkspace(aPayload({ propItems: [prop] }))
+  const page = await load()
+  const updatedAt = '2025-06-01T00:00:00.000Z'
+  const db = await store.ensureWorkspaceDb()
+  db.prepare('UPDATE prop_items SET prop_images_json = ?, updated_at = ?').run(JSON.stringify([CLOUD]), updatedAt)
+  page.workspaces.p1!.propItems[0]!.propImages = [`${CLOUD}2`]
+  await save(page)
+  expect((await stored()).workspaces.p1?.propItems).toMatchObject([{ propImages: [`${CLOUD}2`, CLOUD], updatedAt }])
+})

@@ -37,7 +37,21 @@ describe('a batch', () => {
     expect(channels.events('onWorkspaceMutation')).toEqual([{ mutations: [mutation], receipt }])
     expect((await store.ensureWorkspaceDb()).prepare('SELECT * FROM workspace_mutation_log').all()).toHaveLength(1)
     expect((await stored()).workspaces.p1?.chapters[0]?.content).toBe('<p>新的一段</p>')
-    expect(store.getLatestWorkspaceSnapshot()?.__chapterWordCounts?.['p1\0c1']).toBe(4)
+    expect(store.getLatestWorkspaceSnapshot()?.projects[0]?.wordCount).toBe('5 字')
+  })
+
+  it('is written at quit even when the worker hangs', async () => {
+    const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+    const startWorker = () => Object.assign(new EventEmitter(), { terminate() {} }) as unknown as Worker
+    const { store, channels, load, stored } = await openSeededWorkspace(book(), { startWorker })
+    await channels.invoke('publishWorkspaceSync', await load())
+    const answer = channels.invoke('mutateWorkspaceBatch', {
+      mutations: [aMutation('c1', { content: '<p>最后一段</p>' })],
+    })
+    await store.flushWorkspaceOnQuit()
+    expect(await answer).toMatchObject({ success: false })
+    expect((await stored()).workspaces.p1?.chapters[0]?.content).toBe('<p>最后一段</p>')
+    logged.mockRestore()
   })
 
   it.each([

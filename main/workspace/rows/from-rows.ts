@@ -1,4 +1,6 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { formatProjectWordCount } from '@shared/projects/display'
+import type { ProjectRecord } from '@shared/projects/types'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
 import { aiRunCodec, assistantSessionCodec, messageCodec } from './assistant'
 import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './chapters'
@@ -91,10 +93,21 @@ function coldChapterFields(chapters: Row[]): Pick<WorkspacePayload, '__coldChapt
   return { __coldChapterIds: keys, __chapterWordCounts: counts }
 }
 
+/** The stored total lags behind chapter saves until the next whole save, which a hard stop can prevent. */
+function withTotal(project: ProjectRecord, chapters: Row[] | undefined): ProjectRecord {
+  if (!chapters) return project
+  return {
+    ...project,
+    wordCount: formatProjectWordCount(chapters.reduce((sum, row) => sum + Number(row.word_count), 0)),
+  }
+}
+
 export function payloadFromRows(stored: TableRows, coldChapterBodies: boolean): WorkspacePayload {
   const records = <T>(table: Table, codec: Codec<T>) => orderedRows(stored, table).map(codec.fromRow)
-  const projects = records(TABLES.projects, projectCodec)
   const projectRows = groupByProject(stored)
+  const projects = records(TABLES.projects, projectCodec).map((project) =>
+    withTotal(project, projectRows.get(project.id)?.get(TABLES.chapters)),
+  )
   const settingsRow = stored.get(TABLES.appSettings)?.find((row) => row.id === 1)
   const settings = appSettingsCodec.fromRow(settingsRow ?? { selected_project_id: projects[0]?.id })
   const chapters = () => projects.flatMap(({ id }) => projectRows.get(id)?.get(TABLES.chapters) ?? [])
