@@ -77,7 +77,7 @@ export function createHostEvents(core: StoreCore, runLog: AiRunLog, knowledge: K
     bridge?.onChapterPostGenerationIssues?.((report) => issues.receive(report, report.issues)),
     bridge?.onChapterStateWarnings?.((report) => warnings.receive(report, report.violations)),
   ]
-  onScopeDispose(() => subscriptions.forEach((unsubscribe) => unsubscribe?.()))
+  for (const unsubscribe of subscriptions) if (unsubscribe) onScopeDispose(unsubscribe)
 
   return {
     chapterPostGenerationIssues: issues.reports,
