@@ -211,6 +211,15 @@ describe('the wire form of a review', () => {
 })
 
 describe('other calls', () => {
+  it('does not take a stream that just stops for a whole reply', async () => {
+    const { cloud, model, settingsFor } = await startModelClient()
+    const body = `data: ${JSON.stringify({ choices: [{ index: 0, delta: { content: '{"pass":true,' } }] })}\n\n`
+    cloud.queueReply('*', { status: 200, body, headers: { 'content-type': 'text/event-stream' } })
+    await expect(model.aiGenerateTextWithUsage(await settingsFor(WRITING_LINES.chat), PROMPT)).rejects.toThrow(
+      '回答还没结束',
+    )
+  })
+
   it('serves a stream from a line that cannot stream, under the role that the line asks for', async () => {
     const { cloud, model, settingsFor, sentBodies } = await startModelClient()
     cloud.models.llm.push({
