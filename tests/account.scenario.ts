@@ -1,0 +1,34 @@
+import { readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { SESSION_FILES } from '@main/cloud/session/files'
+import { expect, test } from 'vitest'
+import { openStudio } from './harness'
+import { TEST_ACCOUNT } from './harness/studio'
+
+test('a sign-in survives a hard stop and the loss of its primary file, and leaves no secret in the clear', async () => {
+  const studio = await openStudio()
+  const { cloud, userDataDir } = studio
+  await studio.call('setDuskmereScope', { activeOrganizationId: 'org-local', activeTeamId: 'team-drama' })
+  await studio.killHost()
+  await rm(join(userDataDir, 'auth', SESSION_FILES.primary))
+  await cloud.expireAccessTokens()
+
+  await studio.start()
+  expect(await studio.call('fetchDuskmereModels', undefined)).toMatchObject({ success: true })
+  const login = await cloud.waitForRequest('/api/desktop/auth/login')
+  const headers = cloud.requestsTo('/api/user/models').at(-1)?.headers
+  expect(headers).toMatchObject({ 'x-device-id': login.body.deviceId, 'x-team-id': 'team-drama' })
+  await studio.quit()
+
+  const refresh = await cloud.waitForRequest('/api/desktop/auth/refresh')
+  const secrets = [
+    TEST_ACCOUNT.password,
+    String(refresh.body.refreshToken),
+    String(headers?.authorization).replace('Bearer ', ''),
+  ]
+  const holdsSecret = (content: string | Buffer) => secrets.some((secret) => content.includes(secret))
+  expect(holdsSecret(studio.output)).toBe(false)
+  for (const entry of await readdir(userDataDir, { recursive: true, withFileTypes: true })) {
+    if (entry.isFile()) expect(holdsSecret(await readFile(join(entry.parentPath, entry.name))), entry.name).toBe(false)
+  }
+})
