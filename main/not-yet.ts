@@ -1,4 +1,34 @@
 // What the host answers for subjects that are not built yet: "none" or "not available", never a success.
+import type { KnowledgePort } from './ai/ports/knowledge'
+import type { SaveHooks } from './workspace/snapshot/write'
 
 /** There is no canvas, and so no catalogue of its image lines. */
 export const fetchCanvasImageModels = async () => []
+
+/** No image operation has removed anything, and no long text has published a document. */
+export const NO_SAVE_HOOKS: SaveHooks = {
+  readExplicitlyRemovedWorkspaceImagesByEntity: () => new Map(),
+  protectPendingLongTextPublications: (_db, payload) => payload,
+}
+
+export const deleteLocalProject = () => ({ success: false as const, error: '当前版本暂不支持删除本机项目' })
+
+export const getWorkspaceCloudProjectPreviews = () => ({ success: false as const, error: '当前版本暂不支持云端作品' })
+
+const notAvailable = (subject: string) => () => Promise.reject(new Error(`当前版本暂不支持${subject}`))
+
+export const generateImage = notAvailable('图片生成')
+
+export const createScreenplayArtifact = notAvailable('保存剧本产物')
+
+/** Nothing is retrieved for a task, and no story state is kept. */
+export const NO_KNOWLEDGE: KnowledgePort = {
+  retrieveKnowledgeContext: () => ({ usedKnowledge: [] }),
+  enrichTaskContextForGeneration: async () => {},
+  mergeSkillReferenceKnowledge: (usedKnowledge) => usedKnowledge,
+  createDocumentCollector: () => ({ documents: [], collectDocument() {} }),
+  runPostGenerationPipeline: async () => {},
+  runSemanticIndexPipeline: async () => {},
+  readStoryState: notAvailable('世界状态'),
+  backfillProjectStateFromChapters: notAvailable('状态补录'),
+}

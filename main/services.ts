@@ -1,10 +1,28 @@
 import { join } from 'node:path'
+import { createAiLog } from './ai/model/ai-log'
+import { createModelClient } from './ai/model/client'
+import { createAiService } from './ai/service'
+import { getTaskHandler } from './ai/tasks/registry'
 import type { Host } from './app/host'
 import { APP_VERSION } from './app/installation'
 import { registerShellChannels } from './app/shell-channels'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
-import { fetchCanvasImageModels } from './not-yet'
+import { withBillingProject } from './cloud/headers'
+import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
+import {
+  createScreenplayArtifact,
+  deleteLocalProject,
+  fetchCanvasImageModels,
+  generateImage,
+  getWorkspaceCloudProjectPreviews,
+  NO_KNOWLEDGE,
+  NO_SAVE_HOOKS,
+} from './not-yet'
+import { startSkills } from './skills/start'
+import { appendAiRun } from './workspace/ai-runs'
+import { readProjectTitle } from './workspace/project-title'
+import { createWorkspaceStore } from './workspace/store'
 
 /**
  * The one place where the host's subjects are made and joined, each after those that it uses.
@@ -14,12 +32,48 @@ import { fetchCanvasImageModels } from './not-yet'
 export function wireServices(host: Host): void {
   registerShellChannels(host)
 
+  const workspace = createWorkspaceStore({
+    dataDirectory: host.dataDir,
+    channels: host.channels,
+    env: host.env,
+    hooks: NO_SAVE_HOOKS,
+    setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
+  })
+  host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })
+  host.channels.handle('deleteLocalProject', deleteLocalProject)
+
+  const defaultBaseUrl = host.env.PLOTVANE_CLOUD_URL ?? ''
   const cloud = createCloudClient({
     directory: join(host.userDataDir, 'auth'),
     credentials: host.desktop.credentials,
-    defaultBaseUrl: host.env.PLOTVANE_CLOUD_URL ?? '',
+    defaultBaseUrl,
     appVersion: APP_VERSION,
+    projectTitle: (projectId) => readProjectTitle(workspace.getWorkspaceDbIfInitialized(), projectId),
   })
   host.lifecycle.add('cloud', { stop: cloud.stop })
   registerAccountChannels(host.channels, { cloud, fetchCanvasImageModels })
+  host.channels.handle('getWorkspaceCloudProjectPreviews', getWorkspaceCloudProjectPreviews)
+
+  const skills = startSkills(host, workspace.ensureWorkspaceDb)
+
+  const aiLog = createAiLog(host.userDataDir)
+  const model = createModelClient({ cloud, log: aiLog, defaultBaseUrl })
+  const ai = createAiService({
+    channels: host.channels,
+    model,
+    skills,
+    knowledge: NO_KNOWLEDGE,
+    getTaskHandler,
+    toolGroups: [],
+    withBillingProject,
+    storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
+    archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),
+    generateImage,
+    createScreenplayArtifact,
+  })
+  host.lifecycle.add('ai', {
+    finish: ai.closeAiBackgroundForQuit,
+    abort: ai.forceCloseAiBackgroundForQuit,
+    stop: aiLog.settled,
+  })
 }

@@ -16,7 +16,7 @@ export function currentBillingProject(): string {
 export interface HeaderSources {
   appVersion: string
   /** The title under which the cloud lists a project's costs. Nothing, or a failure, only leaves it out. */
-  projectTitle?(projectId: string): string | undefined | Promise<string | undefined>
+  projectTitle(projectId: string): string | undefined | Promise<string | undefined>
 }
 
 export type CloudHeaders = ReturnType<typeof createCloudHeaders>
@@ -42,7 +42,7 @@ export function createCloudHeaders({ appVersion, projectTitle }: HeaderSources) 
     const id = projectId.trim()
     if (!id) return {}
     try {
-      return billingProjectHeaders(id, await projectTitle?.(id))
+      return billingProjectHeaders(id, await projectTitle(id))
     } catch {
       return billingProjectHeaders(id)
     }

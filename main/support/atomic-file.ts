@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
@@ -21,6 +22,18 @@ export async function writeFileAtomic(path: string, content: FileContent, mode =
     await rm(temporary, { force: true })
   }
   await syncDirectory(dirname(path))
+}
+
+/** For the few writes that happen inside a database transaction. */
+export function writeFileAtomicSync(path: string, content: FileContent): void {
+  const temporary = `${path}.${randomUUID()}.tmp`
+  mkdirSync(dirname(path), { recursive: true })
+  try {
+    writeFileSync(temporary, content, { flag: 'wx', flush: true })
+    renameSync(temporary, path)
+  } finally {
+    rmSync(temporary, { force: true })
+  }
 }
 
 /** An atomic write of a file that only its owner may read. */

@@ -2,6 +2,7 @@
 const ignore = () => {}
 
 Object.assign(window, {
+  scrollTo: ignore,
   matchMedia: (media: string) => ({
     media,
     matches: false,

@@ -29,3 +29,7 @@ export function isGpt6SolModel(model: ModelId): boolean {
 export function isGptModel(name: ModelId): boolean {
   return /\bgpt[- ]?\d/i.test(name ?? '')
 }
+
+export function isGptSolModel(model: ModelId): boolean {
+  return isGpt56SolModel(model) || isGpt6SolModel(model)
+}

@@ -48,7 +48,7 @@ const ANIMAL_IDENTITY_RE = words(ANIMALS, '动物|宠物|坐骑|家畜|家禽|�
 
 const HUMAN_BY_OWN_WORD = /本[人体][是为]人类/
 const HUMAN_AGE_WORDS = /男孩|女孩|成年男性|成年女性|幼女|幼童|少年|少女|人类/
-const FORM_TAG = /^角色形态[:：](human|animal|nonhuman)$/
+export const FORM_TAG = /^角色形态[:：](human|animal|nonhuman)$/
 const KNOWN_FORMS = ['human', 'animal', 'nonhuman'] as const
 
 export interface CharacterFormInput {

@@ -61,6 +61,7 @@ export interface ModelRouting {
 }
 
 export interface WritingMetadata extends ModelRouting {
+  endpoint?: string
   protocol: WritingProtocol
   supportsStreaming?: boolean
   supportsTools?: boolean

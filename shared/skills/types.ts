@@ -1,4 +1,5 @@
 import type { SKILL_CATEGORIES, SKILL_SCOPES } from '@shared/projects/types'
+import type { UnknownRecord } from '@shared/values'
 
 export type SkillScope = (typeof SKILL_SCOPES)[number]
 export type SkillCategory = (typeof SKILL_CATEGORIES)[number]
@@ -88,6 +89,13 @@ export interface SkillExecutionPolicyInput {
   mode: 'auto' | 'required' | 'disabled'
   requiredSkillIds?: string[]
   allowedSkillIds?: string[]
+}
+
+/** What the skills read of a task's request. */
+export interface SkillTask {
+  task: string
+  context: UnknownRecord
+  skillExecutionPolicy?: SkillExecutionPolicyInput
 }
 
 export type SkillExecutionPolicy =

@@ -1,4 +1,4 @@
-import { asRecord, isOneOf, isRecord, type UnknownRecord } from '@shared/values'
+import { asRecord, isOneOf, isRecord, isSameValue, type UnknownRecord } from '@shared/values'
 import {
   EMOTION_IMPACT_ROUTE,
   optionalChoices,
@@ -106,15 +106,6 @@ export function normalizeStoryboardOptions(context: unknown): StoryboardOptions 
 export function storyboardOptionsToContext(options: StoryboardOptions): UnknownRecord {
   const present = CONTEXT_KEYS.filter(([field]) => options[field] !== undefined)
   return Object.fromEntries(present.map(([field, key]) => [key, options[field]]))
-}
-
-/** Equality of JSON values: key order plays no part, and an undefined member is an absent one. */
-function isSameValue(a: unknown, b: unknown): boolean {
-  if (Array.isArray(a) && Array.isArray(b)) {
-    return a.length === b.length && a.every((entry, index) => isSameValue(entry, b[index]))
-  }
-  if (isRecord(a) && isRecord(b)) return Object.keys({ ...a, ...b }).every((key) => isSameValue(a[key], b[key]))
-  return a === b
 }
 
 function migrateSnapshot(snapshot: UnknownRecord): UnknownRecord {

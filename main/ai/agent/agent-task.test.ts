@@ -1,0 +1,101 @@
+import type { AiTaskKind } from '@shared/ai/task-kinds'
+import type { AgentTool } from '@shared/ai/tools'
+import type { AiTaskPayload } from '@shared/ai/types'
+import { FOCUSED_BATCH_RULES_MARKER } from '@shared/storyboard/focused-prompt'
+import { expect, it } from 'vitest'
+import { aTextHandler } from '../runner/test-handlers'
+import { aTaskRequest, type ModelRequest, startTestAi } from '../testing'
+import type { AgentToolGroup, AgentToolScope } from './tool-groups'
+
+function aTool(name: string, action = () => {}): AgentTool {
+  const handler = async () => {
+    action()
+    return { content: '' }
+  }
+  return { definition: { name, description: '', inputSchema: {} }, handler }
+}
+
+const saveDocument = (scope: AgentToolScope) => () =>
+  scope.collectDocument({ title: '文风', sourceType: 'reference-style-profile', content: '短句' })
+
+const toolGroups: AgentToolGroup[] = [
+  { id: 'setting-proposal', createTools: () => [aTool('propose')] },
+  { id: 'skills', createTools: () => [aTool('skill_load'), aTool('skill_run_script')] },
+  { id: 'knowledge', createTools: (scope) => [aTool('save', saveDocument(scope))] },
+  { id: 'chapter', createTools: () => [aTool('edit')] },
+  { id: 'project-data', createTools: () => [aTool('read')] },
+]
+
+async function stream(task: AiTaskKind, more: Partial<AiTaskPayload>, groups = toolGroups, system = '任务规则') {
+  const handler = aTextHandler(task, { buildPrompt: () => ({ system, user: '任务输入' }) })
+  const ai = startTestAi([handler], ['正文'], { toolGroups: groups })
+  await ai.startStream(aTaskRequest(task, more), 'startAiAgentStream')
+  const end = await ai.streamEnd()
+  const agent = ai.requests[0]?.agent
+  return {
+    ...ai,
+    end,
+    agent,
+    tools: agent?.tools.map(({ definition }) => definition.name).join(' '),
+    blocks: agent?.systemPrompt.match(/^\[.+\]$|(?<=^## ).+/gm)?.join(' | '),
+  }
+}
+
+const required = { skillExecutionPolicy: { mode: 'required' as const, requiredSkillIds: ['s'] } }
+const staged = (scriptSplitExecutionProfile: string, scriptSplitPhase: string, more = {}) => ({
+  ...required,
+  context: { scriptSplitExecutionProfile, scriptSplitPhase, ...more },
+})
+const ALL = 'skill_load skill_run_script save edit read'
+const CHAT = '可用工具 | 工具使用规则 | [index] | Agent 行为规则'
+
+it.each<[AiTaskKind, Partial<AiTaskPayload>, number, string, string]>([
+  ['chapter-first-draft', {}, 4, ALL, '[preload] | Agent 行为规则 | 章节初稿 Agent 行为约束'],
+  ['chapter-assistant', {}, 20, ALL, CHAT],
+  ['global-assistant', {}, 12, `${ALL} propose`, `${CHAT} | 全局助手规则 | 设定提案规则`],
+  ['global-assistant', { context: { userPrompt: '第1集 甲\n第2集 乙\n第三集 丙' } }, 12, ALL, `${CHAT} | 全局助手规则`],
+  ['chapter-assistant', required, 20, 'skill_load read', '[index] | Agent 行为规则 | [load-rules]'],
+  ['short-drama-script-split', required, 20, 'skill_load', '[index] | [load-rules]'],
+  ['short-drama-script-split', staged('unknown', 'unknown'), 20, '', '[authority] | 工具调用边界'],
+])('gives %s %j its steps, tools and rules', async (task, more, maxSteps, tools, blocks) => {
+  expect(await stream(task, more)).toMatchObject({ agent: { maxSteps }, tools, blocks })
+})
+
+it('lays required skills into the prompt while no tool could load them', async () => {
+  const run = await stream('chapter-assistant', required, [])
+  expect(run).toMatchObject({ blocks: '[authority] | Agent 行为规则', agent: { disableTools: true } })
+  expect(run.skills.assertRequiredSkillsLoaded).not.toHaveBeenCalled()
+})
+
+it('only indexes an episode', async () => {
+  const run = await stream('short-drama-episode-draft', { context: { projectKind: 'short-drama' } }, [])
+  expect(run.blocks).toContain('单集剧本 Agent 行为约束')
+  expect(run.knowledge.runSemanticIndexPipeline).toHaveBeenCalledOnce()
+  expect(run.knowledge.runPostGenerationPipeline).not.toHaveBeenCalled()
+})
+
+it.each([
+  [staged('fenwei-resumable-batches', 'fenwei-continuation', { scriptSplitFenweiNextSegment: 0 }), '片段 001'],
+  [staged('shotlist-resumable-v1', 'shotlist-continuation', { scriptSplitShotlistNextUnit: '7' }), 'SL07'],
+])('names where a continued split starts (%#)', async (more, start) => {
+  expect((await stream('short-drama-script-split', more)).agent?.systemPrompt).toContain(start)
+})
+
+it('keeps the scope of a focused batch behind the skill, and sends none without a scope', async () => {
+  const batch = staged('storyboard-focused-batched-v1', 'storyboard-focused-batch')
+  const scoped = await stream('short-drama-script-split', batch, [], `任务规则\n${FOCUSED_BATCH_RULES_MARKER}`)
+  expect(scoped.blocks).toMatch(/^\[authority\] \| 本批.+ \| 当前 Skill 的可靠传输阶段 \| 工具调用边界$/)
+  const unscoped = await stream('short-drama-script-split', batch)
+  expect(unscoped).toMatchObject({ requests: [], end: { error: '聚焦批次缺少尾部范围约束，未发送生成请求。' } })
+})
+
+it('answers a one-shot agent task with the documents that it saved', async () => {
+  const saveAndReport = async ({ agent }: ModelRequest) => {
+    await agent?.tools.at(-1)?.handler({}, agent.ctx)
+    return '已保存'
+  }
+  const ai = startTestAi([aTextHandler('reference-deconstruct')], [saveAndReport], { toolGroups })
+  const answer = await ai.channels.invoke('generateAi', aTaskRequest('reference-deconstruct'))
+  expect(answer).toMatchObject({ success: true, meta: { producedKnowledgeDocuments: [{ title: '文风' }] } })
+  expect(ai.requests[0]?.agent?.maxSteps).toBe(16)
+})

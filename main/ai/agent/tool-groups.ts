@@ -1,0 +1,64 @@
+import { isScriptSplitTask } from '@shared/ai/task-kinds'
+import type { AgentTool, AgentToolCall, TaskStreamHandlers } from '@shared/ai/tools'
+import type { AiTaskPayload, RetrievedKnowledgeItem } from '@shared/ai/types'
+import type { GlobalAssistantProposal } from '@shared/assistant/types'
+import { asText } from '@shared/values'
+import type { DocumentCollector } from '../ports/knowledge'
+
+/** In the order in which the model is offered them. */
+const TOOL_GROUP_IDS = ['skills', 'knowledge', 'chapter', 'project-data', 'setting-proposal'] as const
+export type ToolGroupId = (typeof TOOL_GROUP_IDS)[number]
+
+/** What the tools of one run work on, and where they leave what they produce. */
+export interface AgentToolScope extends Pick<TaskStreamHandlers, 'onEditProposed' | 'onEditApplied'> {
+  request: AiTaskPayload
+  projectId: string
+  /** Empty when the task names no chapter. */
+  chapterId: string
+  projectKind: 'novel' | 'short-drama'
+  defaultSourceLabel: string
+  collectDocument: DocumentCollector['collectDocument']
+  /** Filled by the proposal tools. */
+  settingProposal: Partial<GlobalAssistantProposal>
+}
+
+export interface AgentToolGroup {
+  id: ToolGroupId
+  createTools(scope: AgentToolScope): AgentTool[]
+  /** Adds to the run's record what the model read through these tools. */
+  extendUsedKnowledge?(used: RetrievedKnowledgeItem[], toolCalls: AgentToolCall[]): RetrievedKnowledgeItem[]
+}
+
+const EPISODE_HEADING = /^[#\s*]*第\s*[\d一二三四五六七八九十百零〇两]+\s*集/gm
+const MIN_PASTED_EPISODES = 3
+
+/** Such a list is imported word for word by the page; proposals would only paraphrase it. */
+function isPastedEpisodeOutline(prompt: string): boolean {
+  return (prompt.match(EPISODE_HEADING)?.length ?? 0) >= MIN_PASTED_EPISODES
+}
+
+function wantedGroups(
+  { task, context }: AiTaskPayload,
+  hasRequiredSkills: boolean,
+  isStreamed: boolean,
+): ToolGroupId[] {
+  if (isScriptSplitTask(task)) return ['skills']
+  // Without a stream there is nobody to review an edit or a proposal.
+  if (!isStreamed) return ['skills', 'knowledge']
+  if (hasRequiredSkills) return ['skills', 'project-data']
+  const proposes = task === 'global-assistant' && !isPastedEpisodeOutline(asText(context.userPrompt))
+  return TOOL_GROUP_IDS.filter((id) => proposes || id !== 'setting-proposal')
+}
+
+export function selectToolGroups(
+  groups: readonly AgentToolGroup[],
+  request: AiTaskPayload,
+  { hasRequiredSkills, isStreamed }: { hasRequiredSkills: boolean; isStreamed: boolean },
+): AgentToolGroup[] {
+  return wantedGroups(request, hasRequiredSkills, isStreamed).flatMap((id) => groups.filter((group) => group.id === id))
+}
+
+export function createAgentTools(groups: AgentToolGroup[], scope: AgentToolScope, hasRequiredSkills: boolean) {
+  const tools = groups.flatMap((group) => group.createTools(scope))
+  return hasRequiredSkills ? tools.filter((tool) => tool.definition.name !== 'skill_run_script') : tools
+}

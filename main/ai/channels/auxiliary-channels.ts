@@ -1,0 +1,72 @@
+import type { HostChannels } from '@main/channels/types'
+import type { AiSettingsInput } from '@shared/ai/types'
+import { REQUEST_CHANNELS, type RequestMember } from '@shared/channels'
+import { getErrorMessage } from '@shared/logging/error-message'
+import { isRecord, trimmedText } from '@shared/values'
+import type { KnowledgePort } from '../ports/knowledge'
+import type { ModelPort } from '../ports/model'
+import type { RunningWork } from '../runner/running-work'
+import type { TaskRunnerOptions } from '../runner/task-runner'
+
+export interface AuxiliaryChannelOptions extends Pick<TaskRunnerOptions, 'withBillingProject'> {
+  channels: HostChannels
+  model: Pick<ModelPort, 'prepareAiTaskModelRuntime' | 'normalizeSettings' | 'validateSettings' | 'testAiConnection'>
+  knowledge: Pick<KnowledgePort, 'readStoryState' | 'backfillProjectStateFromChapters'>
+  work: Pick<RunningWork, 'run'>
+}
+
+/** A provider's error may echo a secret, so its message is redacted before a page sees it. */
+async function answer<Result>(member: RequestMember, produce: () => Promise<Result>) {
+  try {
+    return { success: true as const, result: await produce() }
+  } catch (error) {
+    return { success: false as const, error: getErrorMessage(error, REQUEST_CHANNELS[member].fallback) }
+  }
+}
+
+function requireProjectId(value: unknown): string {
+  const projectId = trimmedText(value)
+  if (!projectId) throw new Error('缺少 projectId。')
+  return projectId
+}
+
+function requireSettings(settings: AiSettingsInput): AiSettingsInput {
+  if (!isRecord(settings)) throw new Error('缺少 AI 设置。')
+  return settings
+}
+
+export function registerAuxiliaryChannels(options: AuxiliaryChannelOptions): void {
+  const { channels, model, knowledge, work, withBillingProject } = options
+
+  /** The state is extracted on the line that writes the chapters. */
+  async function prepareSettings(settings: AiSettingsInput) {
+    const request = { task: 'chapter-first-draft' as const, settings, context: {} }
+    await model.prepareAiTaskModelRuntime(request)
+    const prepared = model.normalizeSettings(request.settings)
+    model.validateSettings(prepared)
+    return prepared
+  }
+
+  channels.handle('testAiConnection', (settings) =>
+    answer('testAiConnection', () => model.testAiConnection(requireSettings(settings))),
+  )
+
+  channels.handle('readStoryState', (projectId) =>
+    answer('readStoryState', () => knowledge.readStoryState(requireProjectId(projectId))),
+  )
+
+  channels.handle('backfillProjectState', (payload, { windowId }) =>
+    answer('backfillProjectState', () => {
+      const projectId = requireProjectId(payload?.projectId)
+      const settings = requireSettings(payload.settings)
+      const backfill = async (signal: AbortSignal) =>
+        knowledge.backfillProjectStateFromChapters(
+          await prepareSettings(settings),
+          projectId,
+          (progress) => channels.send(windowId, 'onBackfillStateProgress', progress),
+          signal,
+        )
+      return withBillingProject(projectId, () => work.run(backfill))
+    }),
+  )
+}

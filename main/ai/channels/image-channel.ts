@@ -1,0 +1,75 @@
+import type { HostChannels } from '@main/channels/types'
+import type { GeneratedImageResult, GenerateImageRequest, ImageRequestOptions } from '@shared/ai/image-generation'
+import type { AiSettingsInput } from '@shared/ai/types'
+import { getErrorMessage } from '@shared/logging/error-message'
+import { asRecord, isRecord, nowIso, trimmedText } from '@shared/values'
+import { buildAiRunDiagnostic, buildRunMeta, type RunFacts } from '../runner/run-meta'
+import type { RunRelay } from '../runner/run-relay'
+import type { RunningWork } from '../runner/running-work'
+import type { TaskRunnerOptions } from '../runner/task-runner'
+
+export interface ImageChannelOptions extends Pick<TaskRunnerOptions, 'withBillingProject'> {
+  channels: HostChannels
+  relay: Pick<RunRelay, 'recordRun'>
+  work: Pick<RunningWork, 'run'>
+  generateImage(
+    settings: AiSettingsInput,
+    prompt: string,
+    size: string | undefined,
+    options: ImageRequestOptions & { signal: AbortSignal },
+  ): Promise<GeneratedImageResult>
+}
+
+function readImageRequest(payload: GenerateImageRequest) {
+  const fields = asRecord(payload)
+  const optional = (name: keyof GenerateImageRequest) => trimmedText(fields[name]) || undefined
+  const settings: AiSettingsInput = isRecord(fields.settings) ? payload.settings : {}
+  return {
+    settings,
+    projectId: trimmedText(fields.projectId),
+    prompt: trimmedText(fields.prompt),
+    size: optional('size'),
+    options: {
+      aspectRatio: optional('aspectRatio'),
+      quality: optional('quality'),
+      requestKind: optional('requestKind'),
+      renderMode: optional('renderMode'),
+      qualityIntent: optional('qualityIntent'),
+    },
+  }
+}
+
+export function registerImageChannel({
+  channels,
+  relay,
+  work,
+  generateImage,
+  withBillingProject,
+}: ImageChannelOptions) {
+  channels.handle('generateImage', (payload) => {
+    const { settings, projectId, prompt, size, options } = readImageRequest(payload)
+    const startedAt = nowIso()
+    const line = { provider: settings.provider, model: trimmedText(settings.imageModel) || settings.model }
+    const record = (ending: Omit<RunFacts, 'task' | 'projectId' | 'settings' | 'startedAt'>) =>
+      relay.recordRun(buildRunMeta({ task: 'cover-generate', projectId, settings: line, startedAt, ...ending }))
+
+    return work.run(async (signal) => {
+      try {
+        if (!prompt) throw new Error('图片生成提示词不能为空。')
+        const result = await withBillingProject(projectId, () =>
+          generateImage(settings, prompt, size, { ...options, signal }),
+        )
+        const text = result.revisedPrompt || '封面图片已生成'
+        const image = { kind: 'image', url: result.sourceUrl || result.dataUrl, mimeType: 'image/*', title: '生成图片' }
+        // The key names the kind, for an address that has no file extension.
+        record({ status: 'success', usage: result.usage, replyText: text, output: { text, imageUrl: [image] } })
+        return { success: true as const, result }
+      } catch (cause) {
+        const error = getErrorMessage(cause, '图片生成失败')
+        const diagnostic = buildAiRunDiagnostic(cause, prompt ? 'model-or-response' : 'local-preparation')
+        record({ status: 'error', error, diagnostic })
+        return { success: false as const, error }
+      }
+    })
+  })
+}

@@ -1,0 +1,88 @@
+import type { AgentRunParams, AgentRunResult } from '@shared/ai/tools'
+import { addAiRunUsage } from '@shared/ai/usage'
+import { stepCountIs } from 'ai'
+import {
+  continueTruncatedAnswer,
+  DEFAULT_MAX_STEPS,
+  describeAgentCall,
+  synthesizeFinalAnswer,
+  synthesizeFinalAnswerFromToolOutputs,
+  withPhantomToolStubs,
+} from './agent-recoveries'
+import { createStepTracker, createToolRunner, longestStringLeaf, type StepRecord, type ToolOutput } from './agent-tools'
+import { isToolUseNotSupportedError } from './line-rules'
+import type { CreateModel } from './providers'
+import { type StreamedReply, streamCall } from './stream-call'
+
+const MAX_CONTINUATIONS = 3
+/** An argument shorter than this is a path or a command, not the text that was asked for. */
+const MIN_DELIVERED_TEXT_LENGTH = 200
+
+interface Steps extends StepRecord {
+  reply: StreamedReply
+  outputs: ToolOutput[]
+  offeredTools: boolean
+}
+
+/** Runs a task as a conversation in which the model may call tools, and sees to it that an answer comes of it. */
+export async function runAgent(createModel: CreateModel, params: AgentRunParams): Promise<AgentRunResult> {
+  const steps = await runSteps(createModel, params)
+  const isStuckOnPhantoms = steps.phantomCalls.length > 0 && steps.outputs.length === 0 && !hasAnswered(steps)
+  if (!isStuckOnPhantoms) return finishAnswer(createModel, params, steps)
+
+  const delivered = longestStringLeaf(steps.phantomCalls.map(({ input }) => input))
+  if (params.recoverDisabledToolCall && !steps.offeredTools && delivered.length >= MIN_DELIVERED_TEXT_LENGTH) {
+    params.handlers.onTextDelta(delivered)
+    return toResult(steps, { ...steps.reply, text: delivered })
+  }
+
+  const stubbed = withPhantomToolStubs(params, [...new Set(steps.phantomCalls.map(({ name }) => name))])
+  const rerun = await finishAnswer(createModel, stubbed, await runSteps(createModel, stubbed))
+  return { ...rerun, usage: addAiRunUsage(steps.reply.usage, rerun.usage) }
+}
+
+async function runSteps(createModel: CreateModel, params: AgentRunParams): Promise<Steps> {
+  const { handlers, maxSteps = DEFAULT_MAX_STEPS } = params
+  const tools = params.disableTools || params.settings.writingRuntime?.supportsTools === false ? [] : params.tools
+  const offeredTools = tools.length > 0
+  const { toolSet, outputs } = createToolRunner(tools, params.ctx)
+  const { state, onPart } = createStepTracker(tools, handlers, maxSteps)
+  const call = describeAgentCall(createModel, params, { effort: params.reasoningEffort })
+  const request = offeredTools ? { ...call, tools: toolSet, stopWhen: stepCountIs(maxSteps) } : call
+  try {
+    const reply = await streamCall(request, { ...handlers, onPart })
+    return { ...state, reply, outputs, offeredTools }
+  } catch (error) {
+    if (!offeredTools || state.steps > 0 || !isToolUseNotSupportedError(error)) throw error
+    handlers.onAgentStatus?.('当前线路不支持工具调用，正在直接生成...', 1, maxSteps)
+    return runSteps(createModel, { ...params, disableTools: true })
+  }
+}
+
+/** Words that only lead up to a tool call are no answer. */
+function hasAnswered({ lastStep }: Steps): boolean {
+  return lastStep.hasText && !lastStep.calledTools
+}
+
+async function finishAnswer(createModel: CreateModel, params: AgentRunParams, steps: Steps): Promise<AgentRunResult> {
+  let reply = steps.reply
+  let answered = hasAnswered(steps)
+  const join = (next: StreamedReply) => {
+    answered = next.text.trim() !== ''
+    reply = { ...next, text: reply.text + next.text, usage: addAiRunUsage(reply.usage, next.usage) }
+  }
+
+  if (steps.lastStep.calledTools) join(await synthesizeFinalAnswer(createModel, params, await reply.readMessages()))
+  if (!reply.text.trim() && steps.outputs.length > 0) {
+    join(await synthesizeFinalAnswerFromToolOutputs(createModel, params, steps.outputs))
+  }
+  for (let count = 0; count < MAX_CONTINUATIONS && answered && reply.finishReason === 'length'; count += 1) {
+    join(await continueTruncatedAnswer(createModel, params, await reply.readMessages()))
+  }
+  return toResult(steps, reply)
+}
+
+function toResult({ toolCalls, steps }: Steps, reply: StreamedReply): AgentRunResult {
+  const { text, usage, streamCompleted, finishReason, rawFinishReason } = reply
+  return { finalText: text, usage, toolCalls, iterations: steps, streamCompleted, finishReason, rawFinishReason }
+}

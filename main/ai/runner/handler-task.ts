@@ -1,0 +1,80 @@
+import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
+import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
+import { buildRepairPrompt } from '@shared/ai/repair-prompt'
+import { ASSET_EXTRACTION_TASKS } from '@shared/ai/task-kinds'
+import { isOneOf } from '@shared/values'
+import type { ModelPort } from '../ports/model'
+import { createTaskGenerator } from './generate'
+import type { PreparedTask, TaskRun } from './task-run'
+
+const MISSING_PACKET = {
+  semantic: 'AI 没有返回可解析的语义证据；该专项已停止，本地不会为展示结构重跑模型，其他专项和已完成结果不受影响。',
+  episode: 'AI 返回内容无法编译为本地逐集审阅结果；该任务已停止，不会因为展示字段反复重跑模型。',
+}
+
+const MAX_NAMED_ERRORS = 3
+
+type Reading = { result: object; isValid: boolean } | { result?: undefined; error: unknown }
+
+export function normalizeReply({ handler, input }: PreparedTask, text: string): object {
+  const result = handler.normalize(text, input)
+  return handler.finalizeWithInput?.(result, input) ?? result
+}
+
+function isValid({ handler, input }: PreparedTask, result: object): boolean {
+  if (handler.isPartialExtraction?.(result)) return true
+  return handler.validate(result) && handler.validateWithInput?.(result, input) !== false
+}
+
+function describeErrors({ handler, input }: PreparedTask, result: object): string[] {
+  return handler.describeValidationErrorsWithInput?.(result, input) ?? handler.describeValidationErrors?.(result) ?? []
+}
+
+/** Throws only for a reply that no repair pass could save. */
+function readReply(run: TaskRun, prepared: PreparedTask, generation: AiGenerationResult): Reading {
+  const { handler, input } = prepared
+  const isExtraction = isOneOf(handler.name, ASSET_EXTRACTION_TASKS)
+  const packet = handler.resolveLocalReviewPacket?.(input)
+  let result: object
+  try {
+    result = isExtraction
+      ? normalizeAssetExtractionResult(handler, generation, input)
+      : normalizeReply(prepared, generation.text)
+  } catch (error) {
+    if (isExtraction && generation.finishReason === 'length') throw error
+    if (packet) throw new Error(MISSING_PACKET[packet.kind], { cause: error })
+    return { error }
+  }
+  run.lastResult = result
+  if (packet && !packet.isPresent(result)) throw new Error(MISSING_PACKET[packet.kind])
+  return { result, isValid: isValid(prepared, result) }
+}
+
+function invalidResultError(errors: string[]): Error {
+  const reasons = errors.slice(0, MAX_NAMED_ERRORS).join('；')
+  return new Error(reasons ? `AI 返回结果未通过校验：${reasons}` : 'AI 返回结果未通过校验，请重试。')
+}
+
+/** One reply, read and judged by the handler, and repaired at most once. */
+export async function runHandlerTask(
+  model: ModelPort,
+  run: TaskRun,
+  prepared: PreparedTask,
+  stream?: StreamHandlers,
+): Promise<object> {
+  const { handler, prompt } = prepared
+  const generator = createTaskGenerator(model, run, prepared)
+  const acceptsInvalid = handler.repairOnValidationFailure === false
+
+  const reply = await generator.generate(stream)
+  const first = readReply(run, prepared, reply)
+  if (first.result && (first.isValid || acceptsInvalid)) return first.result
+
+  const errors = first.result && describeErrors(prepared, first.result)
+  run.repairTriggered = true
+  const repairedReply = await generator.repair(buildRepairPrompt(prompt.system, prompt.user, reply.text, errors))
+  const second = readReply(run, prepared, repairedReply)
+  if (!second.result) throw second.error
+  if (second.isValid || acceptsInvalid) return second.result
+  throw invalidResultError(describeErrors(prepared, second.result))
+}

@@ -1,0 +1,58 @@
+import { errorMessage } from '@shared/values'
+
+export const TASK_STOPPED = '任务已停止'
+
+export function abortError(message: string): Error {
+  return Object.assign(new Error(message), { name: 'AbortError' })
+}
+
+export type RunningWork = ReturnType<typeof createRunningWork>
+
+/** All AI work that runs now: what has an id can be canceled by it, and everything ends at quit. */
+export function createRunningWork() {
+  const running = new Map<AbortController, Promise<unknown>>()
+  const activeAiTasks = new Map<string, AbortController>()
+
+  /** A later run takes the id over from an earlier one. */
+  async function run<T>(work: (signal: AbortSignal) => Promise<T>, id = '', controller = new AbortController()) {
+    if (id) activeAiTasks.set(id, controller)
+    const result = Promise.resolve().then(() => work(controller.signal))
+    running.set(controller, result)
+    try {
+      return await result
+    } finally {
+      running.delete(controller)
+      if (activeAiTasks.get(id) === controller) activeAiTasks.delete(id)
+    }
+  }
+
+  function abortAll(): void {
+    for (const controller of running.keys()) controller.abort(abortError('应用正在退出，任务已停止。'))
+  }
+
+  return {
+    run,
+    abortAll,
+    /** False when nothing runs under this id. */
+    cancel(id: string): boolean {
+      const controller = activeAiTasks.get(id)
+      controller?.abort(abortError(TASK_STOPPED))
+      return controller !== undefined
+    },
+    /** For jobs that answer an envelope themselves. */
+    withCancellableAiTask<Answer>(requestId: string | undefined, job: (signal: AbortSignal) => Promise<Answer>) {
+      return run(async (signal) => {
+        try {
+          return await job(signal)
+        } catch (error) {
+          return { success: false as const, error: signal.aborted ? TASK_STOPPED : errorMessage(error, String(error)) }
+        }
+      }, requestId)
+    },
+    /** Resolves when everything has ended, and so has left its record. */
+    async stopAll(): Promise<void> {
+      abortAll()
+      await Promise.allSettled(running.values())
+    },
+  }
+}

@@ -1,0 +1,130 @@
+import type { AiTaskPayload, AiTaskResult, AiTaskSettings, KnowledgeContext, PromptPair } from '@shared/ai/types'
+import { addAiRunUsage } from '@shared/ai/usage'
+import type { AiRunKnowledge, AiRunMeta, AiRunStage, AiRunUsage } from '@shared/knowledge/types'
+import { getErrorMessage } from '@shared/logging/error-message'
+import type { PickedSkill } from '@shared/skills/types'
+import { asText, dropUndefined, nowIso, trimmedText } from '@shared/values'
+import type { KnowledgePort } from '../ports/knowledge'
+import type { ModelPort } from '../ports/model'
+import type { SkillsPort } from '../ports/skills'
+import type { AiTaskHandler, PromptInput } from '../tasks/types'
+import { buildAiRunDiagnostic, buildRunMeta, type RunFacts } from './run-meta'
+
+export const AI_CALL_FAILED = 'AI 调用失败'
+
+export interface RunnerPorts {
+  model: ModelPort
+  knowledge: KnowledgePort
+  skills: SkillsPort
+}
+
+/** A task with everything settled that comes before its first model call. */
+export interface PreparedTask {
+  handler: AiTaskHandler
+  settings: AiTaskSettings
+  skills: PickedSkill[]
+  input: PromptInput
+  prompt: PromptPair
+  maxTokens?: number
+}
+
+export interface AiTaskOutcome {
+  result: AiTaskResult
+  meta: AiRunMeta
+  /** The reply from which the result was made. */
+  text: string
+}
+
+/** How every run fails. What went wrong is its `cause`. */
+export class AiTaskError extends Error {
+  override name = 'AiTaskError'
+  readonly aiRunMeta: AiRunMeta
+  readonly aiPartialResult?: AiTaskResult
+
+  constructor(cause: unknown, meta: AiRunMeta, partialResult?: AiTaskResult) {
+    super(meta.error, { cause })
+    this.aiRunMeta = meta
+    this.aiPartialResult = partialResult
+  }
+}
+
+type MetaDetails = Pick<
+  AiRunMeta,
+  | 'finishReason'
+  | 'streamCompleted'
+  | 'toolCalls'
+  | 'producedKnowledgeDocuments'
+  | 'producedSettingProposal'
+  | 'assistantSessionId'
+>
+
+/** What one run has done and spent so far, so that it has a record whichever way it ends. */
+export class TaskRun {
+  readonly request: AiTaskPayload
+  readonly knowledgeContext?: KnowledgeContext
+  readonly signal?: AbortSignal
+  readonly projectId: string
+  readonly chapterId: string
+  readonly startedAt = nowIso()
+  readonly details: MetaDetails = {}
+  stage: AiRunStage = 'local-preparation'
+  settings?: AiTaskSettings
+  usage?: AiRunUsage
+  usedKnowledge: AiRunKnowledge[] = []
+  usedSkills: string[] = []
+  repairTriggered = false
+  /** The latest reply, and the latest result that could be read from one. */
+  replyText = ''
+  lastResult?: object
+
+  constructor(request: AiTaskPayload, knowledgeContext?: KnowledgeContext, signal?: AbortSignal) {
+    this.request = request
+    this.knowledgeContext = knowledgeContext
+    this.signal = signal
+    this.projectId = trimmedText(request.context.projectId)
+    this.chapterId = trimmedText(request.context.chapterId)
+    this.details.assistantSessionId = trimmedText(request.context.assistantSessionId) || undefined
+  }
+
+  get elapsedMs(): number {
+    return Date.now() - Date.parse(this.startedAt)
+  }
+
+  spend(usage: AiRunUsage | undefined): void {
+    this.usage = addAiRunUsage(this.usage, usage)
+  }
+
+  succeed(result: AiTaskResult): AiTaskOutcome {
+    return { result, text: this.replyText, meta: this.#meta({ status: 'success', output: result }) }
+  }
+
+  fail(error: unknown, partialResult?: AiTaskResult): AiTaskError {
+    // Whatever a stopped request ends with, the reason of the stop is what the author should read.
+    const cause = this.signal?.aborted ? this.signal.reason : error
+    const meta = this.#meta({
+      status: 'error',
+      error: getErrorMessage(cause, AI_CALL_FAILED),
+      diagnostic: buildAiRunDiagnostic(cause, this.stage),
+    })
+    return new AiTaskError(cause, meta, partialResult)
+  }
+
+  #meta(ending: Pick<RunFacts, 'status' | 'error' | 'output' | 'diagnostic'>): AiRunMeta {
+    const { request, projectId, chapterId, startedAt, usage, usedKnowledge, usedSkills, repairTriggered } = this
+    const meta = buildRunMeta({
+      task: asText(request.task),
+      clientKey: asText(request.clientKey),
+      settings: this.settings ?? request.settings,
+      replyText: this.replyText,
+      projectId,
+      chapterId,
+      startedAt,
+      usage,
+      usedKnowledge,
+      usedSkills,
+      repairTriggered,
+      ...ending,
+    })
+    return { ...meta, ...dropUndefined<MetaDetails>({ ...this.details }) }
+  }
+}

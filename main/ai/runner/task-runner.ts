@@ -1,0 +1,98 @@
+import { logError } from '@main/app/log-error'
+import type { StreamHandlers } from '@shared/ai/generation'
+import { isDraftTask, ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
+import type { TaskStreamHandlers } from '@shared/ai/tools'
+import type { AiTaskPayload, KnowledgeContext } from '@shared/ai/types'
+import { asRecord, finiteNumber, isOneOf } from '@shared/values'
+import { runAgentTask } from '../agent/agent-task'
+import type { AgentToolGroup } from '../agent/tool-groups'
+import type { GetTaskHandler } from '../tasks/registry'
+import { runHandlerTask } from './handler-task'
+import { recoverAdaptationPartialResult } from './partial-result'
+import { prepareTask } from './prepare'
+import type { RunningWork } from './running-work'
+import { type AiTaskOutcome, type PreparedTask, type RunnerPorts, TaskRun } from './task-run'
+
+export interface TaskRunnerOptions extends RunnerPorts {
+  getTaskHandler: GetTaskHandler
+  toolGroups: readonly AgentToolGroup[]
+  work: Pick<RunningWork, 'run'>
+  /** Bills every cloud request made inside `action` to the project. */
+  withBillingProject<T>(projectId: string, action: () => Promise<T>): Promise<T>
+}
+
+export type TaskRunner = ReturnType<typeof createTaskRunner>
+
+/**
+ * Turns a request into a checked result and its record, or fails with an `AiTaskError`.
+ * A run writes into the settings and the context of its request, so every run needs a request of its own.
+ */
+export function createTaskRunner(options: TaskRunnerOptions) {
+  const { model, knowledge, getTaskHandler, work, withBillingProject } = options
+
+  /** Brings the story's state and index up to date with a draft. Nobody waits for it. */
+  function followUpDraft({ request, projectId, chapterId }: TaskRun, { settings }: PreparedTask, text: string): void {
+    if (!isDraftTask(request.task) || !projectId || !text.trim()) return
+    const { context } = request
+    const chapterIndex = finiteNumber(context.chapterIndex) ?? finiteNumber(context.chapterSortOrder) ?? 1
+    const followUp = (signal: AbortSignal) => {
+      const draft = { settings, projectId, chapterId, chapterIndex, text, context, signal }
+      return request.task === 'short-drama-episode-draft'
+        ? knowledge.runSemanticIndexPipeline(draft, '本集')
+        : knowledge.runPostGenerationPipeline(draft)
+    }
+    work.run(followUp).catch((error) => logError('[ai] post-generation work failed:', error))
+  }
+
+  function execute(run: TaskRun, produce: (prepared: PreparedTask) => Promise<object>): Promise<AiTaskOutcome> {
+    return withBillingProject(run.projectId, async () => {
+      let prepared: PreparedTask | undefined
+      try {
+        prepared = await prepareTask(options, getTaskHandler, run)
+        const result = asRecord(await produce(prepared))
+        const outcome = run.succeed(result)
+        // A text handler may have tidied the reply, and pages read the text rather than the result.
+        if (prepared.handler.outputType === 'text' && outcome.text.trim() && typeof result.content === 'string') {
+          outcome.text = result.content
+        }
+        followUpDraft(run, prepared, outcome.text)
+        return outcome
+      } catch (error) {
+        const { request, settings = request.settings, usedSkills } = run
+        if (!run.signal?.aborted)
+          model.log.logError('TASK', settings, request.task, error, run.elapsedMs, { usedSkills })
+        throw run.fail(error, prepared && recoverAdaptationPartialResult(prepared, run.replyText, run.lastResult))
+      }
+    })
+  }
+
+  return {
+    runAiTask(request: AiTaskPayload, knowledgeContext?: KnowledgeContext, signal?: AbortSignal) {
+      const run = new TaskRun(request, knowledgeContext, signal)
+      const usesTools = isOneOf(request.task, ONE_SHOT_AGENT_TASKS)
+      return execute(run, (prepared) =>
+        usesTools ? runAgentTask(options, run, prepared) : runHandlerTask(model, run, prepared),
+      )
+    },
+
+    runStreamedAiTask(
+      request: AiTaskPayload,
+      knowledgeContext: KnowledgeContext | undefined,
+      signal: AbortSignal,
+      handlers: StreamHandlers,
+    ) {
+      const run = new TaskRun(request, knowledgeContext, signal)
+      return execute(run, (prepared) => runHandlerTask(model, run, prepared, handlers))
+    },
+
+    runStreamingAgentTask(
+      request: AiTaskPayload,
+      knowledgeContext: KnowledgeContext | undefined,
+      signal: AbortSignal,
+      handlers: TaskStreamHandlers,
+    ) {
+      const run = new TaskRun(request, knowledgeContext, signal)
+      return execute(run, (prepared) => runAgentTask(options, run, prepared, handlers))
+    },
+  }
+}

@@ -1,0 +1,41 @@
+import type { HostChannels } from '@main/channels/types'
+import { registerAuxiliaryChannels } from './channels/auxiliary-channels'
+import { type ImageChannelOptions, registerImageChannel } from './channels/image-channel'
+import { registerStreamChannels } from './channels/stream-channels'
+import { registerTaskChannels, type TaskChannelOptions } from './channels/task-channels'
+import { createRunRelay, type RunRelayOptions } from './runner/run-relay'
+import { createRunningWork } from './runner/running-work'
+import { createTaskRunner, type TaskRunnerOptions } from './runner/task-runner'
+
+export interface AiServiceOptions
+  extends Omit<TaskRunnerOptions, 'work'>,
+    Pick<RunRelayOptions, 'storeAiRun' | 'archiveRunOutput'>,
+    Pick<ImageChannelOptions, 'generateImage'>,
+    Pick<TaskChannelOptions, 'createScreenplayArtifact'> {
+  channels: HostChannels
+}
+
+export type AiService = ReturnType<typeof createAiService>
+
+/** Registers the AI channels, and answers what the rest of the host may ask of the AI. */
+export function createAiService(options: AiServiceOptions) {
+  const work = createRunningWork()
+  const relay = createRunRelay(options)
+  const runner = createTaskRunner({ ...options, work })
+  const shared = { ...options, work, relay, runner, log: options.model.log }
+
+  registerTaskChannels(shared)
+  registerStreamChannels(shared)
+  registerImageChannel(shared)
+  registerAuxiliaryChannels(shared)
+
+  return {
+    /** The caller records the run, with `recordRun`. */
+    runAiTask: runner.runAiTask,
+    recordRun: relay.recordRun,
+    emitAiRunEvent: relay.emitAiRunEvent,
+    withCancellableAiTask: work.withCancellableAiTask,
+    closeAiBackgroundForQuit: work.stopAll,
+    forceCloseAiBackgroundForQuit: work.abortAll,
+  }
+}

@@ -1,0 +1,51 @@
+import { copyFile, stat } from 'node:fs/promises'
+import { createGate } from '@shared/async/gate'
+import type sharp from 'sharp'
+
+export const CHARACTER_IMAGE_ASPECT_RATIO_LABEL = '16:9'
+
+const CHARACTER_IMAGE_ASPECT_RATIO = 16 / 9
+const RATIO_TOLERANCE = 0.01
+const MAX_GENERATED_BYTES = 50 * 1024 * 1024
+const DECODING = { limitInputPixels: 40_000_000, failOn: 'warning' } as const
+
+// A decoded image takes hundreds of megabytes.
+const decoder = createGate(1)
+
+/** Writes the PNG form of a generated image. The caller loads the library, which is heavy. */
+export function normalizeGeneratedImageFile(
+  sourcePath: string,
+  targetPath: string,
+  { imageLibrary, maxBytes = MAX_GENERATED_BYTES }: { imageLibrary?: typeof sharp; maxBytes?: number },
+): Promise<{ mimeType: 'image/png'; byteLength: number }> {
+  return decoder.run(async () => {
+    if (!imageLibrary) throw new Error('GENERATED_IMAGE_BACKEND_UNAVAILABLE')
+    const image = imageLibrary(sourcePath, DECODING)
+    const { format, width, height, pages = 1 } = await image.metadata()
+    if (!['png', 'jpeg', 'webp', 'gif'].includes(format) || !(width > 0 && height > 0)) {
+      throw new Error('GENERATED_IMAGE_FORMAT_INVALID')
+    }
+    if (pages > 1) throw new Error('GENERATED_IMAGE_ANIMATION_UNSUPPORTED')
+    if (format === 'png') {
+      await image.raw().toBuffer()
+      await copyFile(sourcePath, targetPath)
+    } else {
+      await image.keepMetadata().png().toFile(targetPath)
+    }
+    const { size } = await stat(targetPath)
+    if (size < 1 || size > maxBytes) throw new Error('GENERATED_IMAGE_TOO_LARGE')
+    return { mimeType: 'image/png' as const, byteLength: size }
+  })
+}
+
+/** For a warning in the log; no image is refused for its ratio. */
+export function validateCharacterImageDimensions(image: {
+  width?: number
+  height?: number
+  requestedAspectRatio?: string
+}): { valid: true } | { valid: false; reason: string } {
+  const { width = 0, height = 0 } = image
+  if (width > 0 && Math.abs(width / height - CHARACTER_IMAGE_ASPECT_RATIO) <= RATIO_TOLERANCE) return { valid: true }
+  const label = image.requestedAspectRatio?.trim() || CHARACTER_IMAGE_ASPECT_RATIO_LABEL
+  return { valid: false, reason: `实际 ${width || '?'}×${height || '?'}，请求比例 ${label}` }
+}

@@ -1,0 +1,75 @@
+import type { HostChannels } from '@main/channels/types'
+import { stripSkillFrontmatter } from '@shared/skills/frontmatter'
+import type { SkillContextEntry, SkillDefinition, SkillScanEntry } from '@shared/skills/types'
+import { STORYBOARD_OPTIONS_CONTRACT } from '@shared/storyboard/catalog'
+import { dropUndefined, errorMessage, trimmedText } from '@shared/values'
+import type { SkillRegistry } from './registry'
+
+function toScanEntry(skill: SkillDefinition): SkillScanEntry {
+  const { manifest, cloud } = skill
+  return dropUndefined<SkillScanEntry>({
+    wuxiIntegrationVersion: skill.wuxiIntegrationVersion,
+    id: skill.id,
+    name: skill.name,
+    version: skill.version,
+    path: skill.path,
+    scope: skill.scope,
+    description: skill.description,
+    category: manifest.category,
+    compatibility: skill.compatibility,
+    compatibilityNote: skill.compatibilityNote,
+    source: '',
+    referencesCount: skill.referencesCount,
+    enabled: skill.enabled,
+    required: manifest.required,
+    family: manifest.family,
+    invocationMode: manifest.invocationMode,
+    stageIds: manifest.stages,
+    cloudVersion: cloud?.version,
+    cloudChannel: cloud?.channel,
+    cloudInstallStatus: cloud?.installStatus,
+  })
+}
+
+function toContextEntry({ id, name, description, content }: SkillDefinition): SkillContextEntry {
+  return { id, name, description, content: stripSkillFrontmatter(content).trim() }
+}
+
+export function registerSkillChannels(channels: HostChannels, registry: SkillRegistry): void {
+  async function freshSkills(projectId: string) {
+    await registry.refreshRegistry(projectId)
+    return registry.getAllSkills(projectId)
+  }
+
+  channels.handle('scanProjectSkills', async (request) => {
+    const projectId = trimmedText(request)
+    let warning: string | undefined
+    try {
+      await registry.refreshRegistry(projectId)
+    } catch (error) {
+      warning = errorMessage(error) || '云 Skill 同步失败，已使用本地缓存。'
+      await registry.refreshRegistry(projectId).catch(() => undefined)
+    }
+    const skills = registry.getAllSkills(projectId).map(toScanEntry)
+    return { success: true, skills, storyboardOptionsContract: STORYBOARD_OPTIONS_CONTRACT, cloudSkills: [], warning }
+  })
+
+  channels.handle('updateRemoteProjectSkills', async (request) => ({
+    success: true,
+    updatedSkillIds: [],
+    skills: (await freshSkills(trimmedText(request))).map(toScanEntry),
+    message: '远程技能 Git 更新已暂停，仅使用项目自带 skills。',
+  }))
+
+  channels.handle('importProjectSkillsPackage', async (request) => {
+    await registry.refreshRegistry(trimmedText(request))
+    const message = '外部 Skill 导入已暂停，仅使用项目自带 skills。'
+    return { success: true, canceled: true, importedSkillIds: [], message }
+  })
+
+  channels.handle('getProjectSkillsContext', async (request) => {
+    const projectId = trimmedText(request)
+    const skills = projectId ? await freshSkills(projectId).catch(() => []) : []
+    return { success: true, skills: skills.map(toContextEntry) }
+  })
+}

@@ -1,0 +1,53 @@
+// The catalogue of each project: the built-in skills, and its own in their place or beside them.
+import { join } from 'node:path'
+import type { SkillDefinition } from '@shared/skills/types'
+import { scanSkillDefinitionsUnderRoot } from './loader'
+import { createCachingSkillLoader } from './package-cache'
+
+export interface SkillFolders {
+  builtinDir: string
+  /** Holds one folder per project. */
+  projectSkillsDir: string
+}
+
+export interface SkillRegistry {
+  /** Rejects when a folder cannot be listed; the catalogue then stays as it was. */
+  refreshRegistry(projectId?: string): Promise<void>
+  /** As of the last refresh; the built-in skills for a project that has had none. */
+  getAllSkills(projectId?: string): readonly SkillDefinition[]
+  getSkillById(skillId: string, projectId?: string): SkillDefinition | undefined
+}
+
+const NO_PROJECT = ''
+const byName = new Intl.Collator('zh-CN')
+
+/** Project ids come from pages and imported archives. One that is no plain folder name has no skills of its own. */
+function folderNameOf(projectId = NO_PROJECT): string {
+  return /^[A-Za-z\d][\w-]{0,127}$/.test(projectId) ? projectId : NO_PROJECT
+}
+
+export function createSkillRegistry({ builtinDir, projectSkillsDir }: SkillFolders): SkillRegistry {
+  const load = createCachingSkillLoader()
+  const catalogues = new Map<string, SkillDefinition[]>()
+
+  async function scanSkillsFromDisk(folderName: string): Promise<SkillDefinition[]> {
+    const scopes = await Promise.all([
+      scanSkillDefinitionsUnderRoot(builtinDir, 'builtin', load),
+      folderName ? scanSkillDefinitionsUnderRoot(join(projectSkillsDir, folderName), 'project', load) : [],
+    ])
+    const byId = new Map(scopes.flat().map((skill) => [skill.id, skill]))
+    return [...byId.values()].sort((a, b) => byName.compare(a.name, b.name))
+  }
+
+  const getAllSkills = (projectId?: string) =>
+    catalogues.get(folderNameOf(projectId)) ?? catalogues.get(NO_PROJECT) ?? []
+
+  return {
+    async refreshRegistry(projectId) {
+      const folderName = folderNameOf(projectId)
+      catalogues.set(folderName, await scanSkillsFromDisk(folderName))
+    },
+    getAllSkills,
+    getSkillById: (skillId, projectId) => getAllSkills(projectId).find((skill) => skill.id === skillId),
+  }
+}

@@ -1,0 +1,73 @@
+// The skills as the task runner sees them.
+import type { SkillsPort } from '@main/ai/ports/skills'
+import { logError } from '@main/app/log-error'
+import { buildSkillIndex, formatSkillUsageHint } from '@shared/skills/agent-blocks'
+import { buildDraftSkillPreloadBlock } from '@shared/skills/draft-block'
+import { requiredSkillIds } from '@shared/skills/policy'
+import {
+  assertRequiredSkillsAvailable,
+  assertRequiredSkillsLoaded,
+  assertScriptSplitUsesAuthorizedCloudSkill,
+  buildRequiredSkillRules,
+} from '@shared/skills/required'
+import { type ScoredSkill, selectSkills } from '@shared/skills/selection'
+import { collectActuallyUsedSkillIds, collectSkillKnowledgeIds } from '@shared/skills/tool-calls'
+import type { PickedSkill, SkillTask } from '@shared/skills/types'
+import { scalarText } from '@shared/values'
+import { buildRequiredSkillAuthorityBlock } from './authority-block'
+import { loadSkillReferences } from './package-files'
+import { buildPromptInput } from './prompt-input'
+import type { SkillRegistry } from './registry'
+import { createSkillUsageLog, type OpenWorkspaceDatabase } from './usage-log'
+
+async function mount({ skill, breakdown }: ScoredSkill, request: SkillTask): Promise<PickedSkill> {
+  return {
+    id: skill.id,
+    name: skill.name,
+    content: skill.content,
+    referenceContents: await loadSkillReferences(skill, request),
+    availableReferenceCount: skill.referenceFiles.length,
+    linkedReferenceCount: skill.linkedReferenceFiles.length,
+    score: breakdown.total,
+    scoreBreakdown: breakdown,
+  }
+}
+
+export function createSkills(registry: SkillRegistry, database: OpenWorkspaceDatabase): SkillsPort {
+  const { recordSkillUsage, getRecentSkillUsage } = createSkillUsageLog(database)
+  const skillsById = (projectId: string, ids: string[]) =>
+    ids.flatMap((id) => registry.getSkillById(id, projectId) ?? [])
+
+  return {
+    async resolveTaskSkills(request, { maxSkills }) {
+      const projectId = scalarText(request.context.projectId)
+      // The task goes on with the catalogue as it was.
+      await registry.refreshRegistry(projectId).catch((error) => logError('[skills] refresh failed:', error))
+      const catalogue = registry.getAllSkills(projectId)
+      assertScriptSplitUsesAuthorizedCloudSkill(catalogue, request)
+      const skills = await Promise.all(
+        selectSkills(catalogue, request, maxSkills).map((entry) => mount(entry, request)),
+      )
+      return { projectId, skills, usedSkillIds: skills.map((skill) => skill.id) }
+    },
+    buildPromptInput,
+
+    requiredSkillIds,
+    assertRequiredSkillsAvailable: (request, projectId) =>
+      assertRequiredSkillsAvailable(registry.getAllSkills(projectId), request),
+    assertRequiredSkillsLoaded,
+    buildRequiredSkillRules,
+    async buildRequiredSkillAuthorityBlock(request, projectId) {
+      const skills = skillsById(projectId, requiredSkillIds(request))
+      return skills.length ? buildRequiredSkillAuthorityBlock(skills, request) : ''
+    },
+
+    buildDraftSkillPreloadBlock,
+    buildSkillIndex: (projectId, skillIds) => buildSkillIndex(skillsById(projectId, skillIds)),
+    buildSkillUsageHint: async (projectId) => formatSkillUsageHint(await getRecentSkillUsage(projectId)),
+
+    collectActuallyUsedSkillIds,
+    collectSkillKnowledgeIds,
+    recordSkillUsage,
+  }
+}

@@ -1,0 +1,21 @@
+import { join } from 'node:path'
+import type { SkillsPort } from '@main/ai/ports/skills'
+import type { Host } from '@main/app/host'
+import { resourcePath } from '@main/app/installation'
+import { registerSkillChannels } from './channels'
+import { createSkillRegistry } from './registry'
+import { createSkills } from './skills'
+import type { OpenWorkspaceDatabase } from './usage-log'
+
+export function startSkills(
+  { userDataDir, channels, lifecycle }: Pick<Host, 'userDataDir' | 'channels' | 'lifecycle'>,
+  database: OpenWorkspaceDatabase,
+): SkillsPort {
+  const registry = createSkillRegistry({
+    builtinDir: resourcePath('skills'),
+    projectSkillsDir: join(userDataDir, 'project-skills'),
+  })
+  registerSkillChannels(channels, registry)
+  lifecycle.add('skills', { prepare: () => registry.refreshRegistry() })
+  return createSkills(registry, database)
+}

@@ -1,0 +1,180 @@
+import { logError } from '@main/app/log-error'
+import type { ChannelSender } from '@main/channels/types'
+import type { AnswerOf } from '@shared/channels'
+import type { AppSettingsRecord } from '@shared/channels/workspace'
+import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
+import { normalizeStoredAppSettings } from '@shared/settings/normalize'
+import { asRecord, asText, errorCode, errorMessage, isRecord, trimmedText } from '@shared/values'
+import { DEFAULT_THEME, readCloudSyncGeneration } from '@shared/workspace/envelope'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import { readStoredChapter, readStoredChapterVersion } from './chapters'
+import type { WorkspaceCore, WorkspaceStoreOptions } from './core'
+import { protectWorkspaceImagesFromStaleSnapshot } from './image-protection'
+import { noteBodyRead, noteSettingsSaved, noteSettingsSent, type PageState } from './page-state'
+import { baseOf } from './snapshot/base'
+import { readStoredAssets, readWorkspaceSnapshot } from './snapshot/read'
+import { writeAppSettingsRow } from './snapshot/write'
+import { withoutDeletedLocalProjects } from './tombstones'
+
+function logged(operation: string): (error: unknown) => never {
+  return (error) => {
+    logError(`[workspace] ${operation} failed:`, error)
+    throw error
+  }
+}
+
+/** A page whose load failed holds defaults, which must not reach the stored settings. */
+function assertLoaded(page: PageState): void {
+  if (page.loadFailed && !page.base) throw new Error('本机工作区尚未加载')
+}
+
+function isStale(core: WorkspaceCore, payload: unknown): boolean {
+  return !isRecord(payload) || (readCloudSyncGeneration(payload) ?? core.generation) < core.generation
+}
+
+function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: WorkspaceStoreOptions): void {
+  const load =
+    (coldChapterBodies: boolean) =>
+    async (request: unknown, { windowId }: ChannelSender): Promise<AnswerOf<'loadWorkspace'>> => {
+      const page = core.pageOf(windowId)
+      try {
+        return await core.inTurn((db): AnswerOf<'loadWorkspace'> => {
+          core.writePublications(db)
+          const payload = readWorkspaceSnapshot(db, { coldChapterBodies })
+          if (asRecord(request).partial !== true)
+            page.base = coldChapterBodies ? { payload, bodies: new Map() } : baseOf(payload)
+          setDarkMode(payload.appSettings.darkMode)
+          return {
+            success: true,
+            payload,
+            bootstrapVersion: coldChapterBodies ? 2 : 1,
+            cloudSyncGeneration: core.generation,
+          }
+        })
+      } catch (error) {
+        logError('[workspace] loadWorkspace failed:', error)
+        page.loadFailed = true
+        return {
+          success: false,
+          payload: null,
+          error: errorMessage(error, 'Unknown workspace load error'),
+          code: errorCode(error) || undefined,
+        }
+      }
+    }
+  channels.handle('loadWorkspace', load(true))
+  channels.handle('loadWorkspaceWithBodies', load(false))
+}
+
+function registerChapterChannels(core: WorkspaceCore, { channels, env = process.env }: WorkspaceStoreOptions): void {
+  channels.handle('mutateWorkspaceBatch', async (request, { windowId }) => {
+    if (env.VQ_WORKSPACE_MUTATION_V1 === '0') {
+      return { success: false, fallbackToSnapshot: true, error: '章节增量保存已通过回滚开关关闭' }
+    }
+    const mutations = parseWorkspaceMutationBatch(asRecord(request).mutations)
+    return { success: true, receipt: await core.mutate(mutations, core.pageOf(windowId)) }
+  })
+
+  channels.handle('flushWorkspaceMutations', async () => {
+    await core.flushMutations()
+    return { success: true }
+  })
+
+  channels.handle('readChapterFromDb', (request, { windowId }) => {
+    const projectId = trimmedText(asRecord(request).projectId)
+    const chapterId = trimmedText(asRecord(request).chapterId)
+    if (!projectId || !chapterId) throw new Error('缺少 projectId 或 chapterId。')
+    // In turn: a page that has just saved a chapter and let go of its body must not get the older text back.
+    return core.inTurn((db) => {
+      const result = readStoredChapter(db, projectId, chapterId)
+      if (!result) throw new Error('章节不存在')
+      noteBodyRead(core.pageOf(windowId), projectId, chapterId, result.content)
+      return { success: true as const, result }
+    })
+  })
+
+  channels.handle('readChapterVersionFromDb', async (request) => {
+    const projectId = trimmedText(asRecord(request).projectId)
+    const versionId = trimmedText(asRecord(request).versionId)
+    if (!projectId || !versionId) throw new Error('缺少 projectId 或 versionId。')
+    const result = await core.inTurn((db) => readStoredChapterVersion(db, projectId, versionId))
+    if (!result) throw new Error('版本不存在')
+    return { success: true, result }
+  })
+}
+
+function readSettingsRequest(request: unknown): AppSettingsRecord {
+  const { theme, selectedProjectId, appSettings } = asRecord(request)
+  return {
+    theme: asText(theme, DEFAULT_THEME),
+    selectedProjectId: asText(selectedProjectId),
+    appSettings: normalizeStoredAppSettings(appSettings),
+  }
+}
+
+/** Enough of a shape to keep and pass on; it is normalized only when it is needed. */
+function isPublishable(payload: WorkspacePayload): boolean {
+  const { projects, workspaces, __coldChapterIds = [] } = payload
+  return Array.isArray(projects) && Array.isArray(__coldChapterIds) && isRecord(workspaces)
+}
+
+function registerSaves(core: WorkspaceCore, { channels, hooks, setDarkMode }: WorkspaceStoreOptions): void {
+  let lastSerial = 0
+
+  channels.handle('saveWorkspace', (payload, { windowId }) => {
+    const page = core.pageOf(windowId)
+    const serial = ++lastSerial
+    return core
+      .inTurn((db): AnswerOf<'saveWorkspace'> => {
+        if (isStale(core, payload)) return { success: true, skipped: true, cloudSyncGeneration: core.generation }
+        assertLoaded(page)
+        core.savePage(db, page, payload, serial)
+        return { success: true, cloudSyncGeneration: core.generation }
+      })
+      .catch(logged('saveWorkspace'))
+  })
+
+  channels.handle('saveAppSettings', async (request, { windowId }) => {
+    const page = core.pageOf(windowId)
+    const settings = readSettingsRequest(request)
+    noteSettingsSent(page, settings)
+    await core
+      .inTurn((db) => {
+        assertLoaded(page)
+        writeAppSettingsRow(db, settings)
+        noteSettingsSaved(page, settings)
+      })
+      .catch(logged('saveAppSettings'))
+    setDarkMode(settings.appSettings.darkMode)
+    return { success: true }
+  })
+
+  channels.handle('publishWorkspaceSync', (payload, { windowId }) => {
+    if (isStale(core, payload) || !isPublishable(payload)) return { success: true, skipped: true }
+    const page = core.pageOf(windowId)
+    assertLoaded(page)
+    page.publication = { serial: ++lastSerial, payload }
+    return core.database.use((db) => {
+      let repaired = false
+      const shared = protectWorkspaceImagesFromStaleSnapshot(
+        withoutDeletedLocalProjects(db, payload),
+        readStoredAssets(db),
+        {
+          explicitlyRemovedImagesByEntity: hooks.readExplicitlyRemovedWorkspaceImagesByEntity(
+            db,
+            Object.keys(payload.workspaces),
+          ),
+          onChanged: () => (repaired = true),
+        },
+      )
+      channels.broadcast('onWorkspaceSync', shared, repaired ? {} : { exceptWindowId: windowId })
+      return { success: true as const }
+    })
+  })
+}
+
+export function registerWorkspaceChannels(core: WorkspaceCore, options: WorkspaceStoreOptions): void {
+  registerLoads(core, options)
+  registerChapterChannels(core, options)
+  registerSaves(core, options)
+}

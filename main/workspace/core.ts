@@ -1,0 +1,153 @@
+import type { Worker } from 'node:worker_threads'
+import { logError } from '@main/app/log-error'
+import { createAssetFiles } from '@main/assets/files'
+import type { HostChannels } from '@main/channels/types'
+import { type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
+import { createGate } from '@shared/async/gate'
+import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
+import { readExplicitCloudDeletes } from '@shared/workspace/envelope'
+import { createWorkspaceDatabase } from './database'
+import { migrateLegacyWorkspaceFile } from './legacy-file'
+import { startPersistenceWorker, WorkspaceMutationWorkerClient } from './mutations/client'
+import { noteMutationsSaved, noteMutationsSent, type PageState } from './page-state'
+import { getWorkspaceDbPath } from './paths'
+import { baseOf, normalizeReceivedPayload } from './snapshot/base'
+import type { RowWrite } from './snapshot/plan'
+import { readAppSettingsRow, type SaveHooks, type SnapshotWrite, writeWorkspaceSnapshotAttempt } from './snapshot/write'
+
+export interface WorkspaceStoreOptions {
+  dataDirectory: string
+  channels: HostChannels
+  hooks: SaveHooks
+  /** Keeps the native parts of the windows in step with the stored setting. */
+  setDarkMode(dark: boolean): void
+  env?: NodeJS.ProcessEnv
+  startWorker?(dbPath: string): Worker
+}
+
+export type WorkspaceCore = ReturnType<typeof createWorkspaceCore>
+
+/** The state that the channels and the service share, and the order in which they write. */
+export function createWorkspaceCore(options: WorkspaceStoreOptions) {
+  const { dataDirectory, channels, hooks, startWorker = startPersistenceWorker } = options
+  const assets = createAssetFiles(dataDirectory)
+  const pages = new Map<string, PageState>()
+  const saveListeners = new Set<(writes: readonly RowWrite[]) => void>()
+  const batches = new Set<Promise<unknown>>()
+  const turns = createGate(1)
+  let client: WorkspaceMutationWorkerClient | undefined
+
+  const database = createWorkspaceDatabase({
+    dataDirectory,
+    onOpened: (db) =>
+      migrateLegacyWorkspaceFile(db, dataDirectory, (payload) =>
+        writeWorkspaceSnapshotAttempt(db, { payload }, { hooks, assets }),
+      ),
+    onDamaged: stopWorker,
+  })
+
+  async function stopWorker(): Promise<void> {
+    const running = client
+    client = undefined
+    await running?.abort()
+  }
+
+  /** Resolves when every batch that has had its turn is answered and noted. */
+  async function settleBatches(): Promise<void> {
+    await client?.flush()
+    await Promise.allSettled(batches)
+  }
+
+  /** Loads and saves run one at a time in the order of their arrival, each after the batches that came before it. */
+  function inTurn<T>(work: (db: SqliteDatabase) => T): Promise<T> {
+    return turns.run(async () => {
+      await settleBatches()
+      return database.use(work)
+    })
+  }
+
+  /** The one road of a chapter change. With `page` it comes from that window. */
+  async function mutate(mutations: WorkspaceMutation[], page: PageState = {}): Promise<WorkspaceMutationReceipt> {
+    noteMutationsSent(page, mutations)
+    // The turn ends when the batch is queued, so that batches can still be joined.
+    const { batch } = await turns.run(async () => {
+      await database.ensure()
+      const worker = (client ??= new WorkspaceMutationWorkerClient(() =>
+        startWorker(getWorkspaceDbPath(dataDirectory)),
+      ))
+      const batch = worker.mutate(mutations).then((receipt) => {
+        noteMutationsSaved(page, mutations)
+        return receipt
+      })
+      const forget = () => batches.delete(batch)
+      batches.add(batch)
+      batch.then(forget, forget)
+      return { batch }
+    })
+    const receipt = await batch.catch(database.fail)
+    channels.broadcast('onWorkspaceMutation', { mutations, receipt })
+    return receipt
+  }
+
+  function writeSnapshot(db: SqliteDatabase, write: SnapshotWrite): RowWrite[] {
+    return writeWorkspaceSnapshotAttempt(db, write, { hooks, assets })
+  }
+
+  /** A listener that fails must not make a committed save look failed. */
+  function announceSaved(db: SqliteDatabase, writes: readonly RowWrite[]): void {
+    try {
+      options.setDarkMode(readAppSettingsRow(db).appSettings.darkMode)
+      for (const listener of saveListeners) listener(writes)
+    } catch (error) {
+      logError('[workspace] after-save step failed:', error)
+    }
+  }
+
+  /** Writes what the page changed. Its publications up to `serial` are older than this payload. */
+  function savePage(db: SqliteDatabase, page: PageState, received: unknown, serial: number): void {
+    const payload = normalizeReceivedPayload(received, page.base)
+    const writes = writeSnapshot(db, { payload, base: page.base, explicitDeletes: readExplicitCloudDeletes(received) })
+    page.base = baseOf(payload, page.base)
+    if (page.publication && page.publication.serial <= serial) page.publication = undefined
+    announceSaved(db, writes)
+  }
+
+  /** Comes before every new base, in which unsaved changes would pass for saved and never be written. */
+  function writePublications(db: SqliteDatabase): void {
+    for (const page of pages.values()) {
+      if (!page.publication) continue
+      try {
+        savePage(db, page, page.publication.payload, page.publication.serial)
+      } catch (error) {
+        // No later try could write it, and keeping it would fail every load.
+        if (sqliteErrorKind(error) !== 'constraint') throw error
+        logError('[workspace] unsaved changes of a window cannot be written:', error)
+        page.publication = undefined
+      }
+    }
+  }
+
+  function pageOf(windowId: string): PageState {
+    const page = pages.get(windowId) ?? {}
+    pages.set(windowId, page)
+    return page
+  }
+
+  return {
+    /** Raised whenever the host replaces the workspace under the pages. One that never loaded holds 0. */
+    generation: 1,
+    assets,
+    database,
+    pages,
+    saveListeners,
+    pageOf,
+    inTurn,
+    mutate,
+    stopWorker,
+    writeSnapshot,
+    announceSaved,
+    savePage,
+    writePublications,
+    flushMutations: () => turns.run(settleBatches),
+  }
+}

@@ -1,0 +1,99 @@
+import { mkdirSync } from 'node:fs'
+import { openDatabase, runWithSqliteBusyRetry, type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
+import { errorMessage } from '@shared/values'
+import { getWorkspaceDbPath } from './paths'
+import { SCHEMA_STEPS } from './schema/steps'
+
+/** Long enough to sit out a batch of the worker; longer waits go through the retry, which does not block the host. */
+const BUSY_TIMEOUT_MS = 500
+
+export class WorkspaceDamagedError extends Error {
+  readonly code = 'WORKSPACE_DB_DAMAGED'
+
+  constructor(cause: unknown) {
+    super(`本地数据库 workspace.db 已损坏，已停止写入以保护数据，请从备份恢复：${errorMessage(cause)}`, { cause })
+  }
+}
+
+export interface WorkspaceDatabase {
+  /** The one connection of the host, opened and upgraded on first use. After a failure the next call tries again. */
+  ensure(): Promise<SqliteDatabase>
+  current(): SqliteDatabase | undefined
+  /** Runs `work`, again while the database is busy. When it meets damage, the file is let go until it is sound. */
+  use<T>(work: (db: SqliteDatabase) => T | Promise<T>): Promise<T>
+  /** Passes on the error of another connection to the file, as `use` would. */
+  fail(error: unknown): Promise<never>
+  close(): void
+}
+
+interface DatabaseOptions {
+  dataDirectory: string
+  /** Runs before the connection serves anything else. */
+  onOpened(db: SqliteDatabase): Promise<void>
+  /** Lets go of every other connection to the file. */
+  onDamaged(): Promise<void>
+}
+
+function assertSound(db: SqliteDatabase): void {
+  const finding = String(db.pragma('quick_check(1)', { simple: true }))
+  if (finding !== 'ok') throw Object.assign(new Error(finding), { code: 'SQLITE_CORRUPT' })
+}
+
+export function createWorkspaceDatabase({ dataDirectory, onOpened, onDamaged }: DatabaseOptions): WorkspaceDatabase {
+  let connection: SqliteDatabase | undefined
+  let opening: Promise<SqliteDatabase> | undefined
+  let wasDamaged = false
+
+  async function open(): Promise<SqliteDatabase> {
+    mkdirSync(dataDirectory, { recursive: true })
+    const db = openDatabase(getWorkspaceDbPath(dataDirectory), { busyTimeoutMs: BUSY_TIMEOUT_MS })
+    try {
+      await runWithSqliteBusyRetry(() => {
+        // Damage deep in a file shows only when it is read, and a write could spread it.
+        if (wasDamaged) assertSound(db)
+        db.pragma('journal_mode = WAL')
+        for (const step of SCHEMA_STEPS) step(db, { dataDirectory })
+      })
+      await onOpened(db)
+    } catch (error) {
+      db.close()
+      throw error
+    }
+    wasDamaged = false
+    connection = db
+    return db
+  }
+
+  function close(): void {
+    connection?.close()
+    connection = undefined
+  }
+
+  async function fail(error: unknown): Promise<never> {
+    if (sqliteErrorKind(error) !== 'damaged') throw error
+    wasDamaged = true
+    close()
+    await onDamaged()
+    throw new WorkspaceDamagedError(error)
+  }
+
+  async function ensure(): Promise<SqliteDatabase> {
+    return (
+      connection ??
+      (opening ??= open()
+        .catch(fail)
+        .finally(() => (opening = undefined)))
+    )
+  }
+
+  return {
+    ensure,
+    current: () => connection,
+    async use(work) {
+      const db = await ensure()
+      return runWithSqliteBusyRetry(() => work(db)).catch(fail)
+    },
+    fail,
+    close,
+  }
+}

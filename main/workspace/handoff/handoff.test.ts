@@ -1,0 +1,120 @@
+import { randomUUID } from 'node:crypto'
+import type { AssetEntityType, AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
+import { aCharacter, aPayload } from '@shared/testing/builders'
+import { expect, it } from 'vitest'
+import { applyWorkspaceMutationBatch, type BatchOptions } from '../mutations/apply-batch'
+import { openSeededWorkspace } from '../testing'
+import { findAssetIdByName, readAssetSha } from './fingerprint'
+import { pendingAssetKeys } from './pending'
+
+async function openProject() {
+  const hero = aCharacter({
+    id: 'hero',
+    appearanceDescription: '作者写的',
+    englishName: 'Lin',
+    tags: [{ label: '别名:晚晚' }, { label: '角色形态:animal' }],
+  })
+  const workspace = await openSeededWorkspace(
+    aPayload({
+      characters: [hero],
+      sceneLocations: [{ id: 'hall', name: '前厅' }],
+      propItems: [{ id: 'letter', name: '旧信', aliases: ['信'] }],
+    }),
+  )
+  const db = await workspace.store.ensureWorkspaceDb()
+  function write(
+    entityType: AssetEntityType,
+    entityId: string,
+    card: Partial<AssetMutationPayload>,
+    options?: BatchOptions,
+  ) {
+    const payload = {
+      name: '林晚',
+      evidence: [],
+      chapterTitles: [],
+      expectedSha256: readAssetSha(db, entityType, 'p1', entityId),
+      ...card,
+    }
+    const mutation: AssetMutation = {
+      schemaVersion: 1,
+      mutationId: randomUUID(),
+      projectId: 'p1',
+      entityType,
+      entityId,
+      op: 'upsert',
+      payload,
+      jobId: 'job',
+      createdAt: '',
+    }
+    applyWorkspaceMutationBatch(db, [mutation], options)
+  }
+  return { ...workspace, db, write, project: async () => (await workspace.stored()).workspaces.p1! }
+}
+
+it("adds a card to the author's texts; only a repair by the same job clears", async () => {
+  const { db, write, project } = await openProject()
+  const card = {
+    role: '侦探',
+    appearanceDescription: '',
+    tags: ['角色形态:human'],
+    profile: { firstSeenTitle: '第1章' },
+  }
+  write('character', 'hero', card)
+  expect((await project()).characters[0]).toMatchObject({
+    role: '侦探',
+    appearanceDescription: '作者写的',
+    englishName: 'Lin',
+    firstSeenTitle: '第1章',
+    tags: [{ label: '别名:晚晚' }, { label: '角色形态:human' }],
+  })
+
+  const repairBy = (jobId: string) => ({
+    assetRepairBaselines: new Map([
+      ['character:hero', { sha: readAssetSha(db, 'character', 'p1', 'hero'), jobId, adoptUnowned: false }],
+    ]),
+  })
+  expect(() => write('character', 'hero', card, repairBy('another'))).toThrow('decomposition.conflict: ')
+  write('character', 'hero', card, repairBy('job'))
+  expect((await project()).characters[0]?.appearanceDescription).toBe('')
+})
+
+it('refuses a card whose target changed or whose name is taken, but not for a new image', async () => {
+  const { db, write } = await openProject()
+  const expectedSha256 = readAssetSha(db, 'character', 'p1', 'hero')
+  db.exec(`UPDATE characters SET character_images_json = '["a.png"]'`)
+  expect(readAssetSha(db, 'character', 'p1', 'hero')).toBe(expectedSha256)
+  db.exec("UPDATE characters SET description = '改了'")
+  const conflict = (targetEntityId: string) =>
+    expect.objectContaining({ code: 'workspace.asset_conflict', targetEntityId })
+  expect(() => write('character', 'hero', { expectedSha256 })).toThrow(conflict('hero'))
+  expect(() => write('prop_item', 'new', { name: '信' })).toThrow(conflict('letter'))
+  expect(findAssetIdByName(db, 'character', 'p1', '晚晚')).toBeUndefined()
+})
+
+it('links scenes to the named family, which an older page cannot undo before it has seen it', async () => {
+  const { db, write, load, save, project } = await openProject()
+  const page = await load()
+  write('scene_location', 'hall', { name: '前厅', familyName: '林宅' })
+  write('scene_location', 'yard', { name: '后院', familyName: '林宅' })
+  Object.assign(page.workspaces.p1!.sceneLocations[0]!, { familyId: 'stale', description: '作者改的' })
+  await save(page)
+
+  const { sceneFamilies, sceneLocations } = await project()
+  const familyId = sceneFamilies.find(({ name }) => name === '林宅')?.id
+  expect(sceneLocations).toMatchObject([
+    { familyId, description: '作者改的' },
+    { id: 'yard', familyId, familyRole: '后院' },
+  ])
+  expect(pendingAssetKeys(db)).toEqual(
+    new Set(['scene_locations:hall', 'scene_locations:yard', `scene_families:${familyId}`]),
+  )
+  await save(await load())
+  expect(pendingAssetKeys(db).size).toBe(0)
+})
+
+it('leaves a scene in a family that the author has shaped', async () => {
+  const { db, write, project } = await openProject()
+  db.exec("UPDATE scene_families SET shared_visual_rules = '青砖'")
+  write('scene_location', 'hall', { name: '前厅', familyName: '林宅' })
+  expect((await project()).sceneLocations[0]?.familyId).toBe('family-hall')
+})

@@ -1,0 +1,146 @@
+// The host adds and removes images by itself, so the lists of a page can be older than the stored ones.
+import type { CharacterRecord } from '@shared/characters/types'
+import { isManagedImagePath, normalizeWorkspaceImagePaths as normalizeImages } from '@shared/images/references'
+import type { PropItemRecord } from '@shared/props/types'
+import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
+import { trimmedText } from '@shared/values'
+import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
+
+export type ImageEntityType = 'character' | 'scene_location' | 'scene_family' | 'prop_item'
+
+/** The images that the user removed, by `imageEntityKey`. Nothing else takes a managed image from an entity. */
+export type RemovedImages = ReadonlyMap<string, readonly string[]>
+
+export function imageEntityKey(projectId: unknown, entityType: ImageEntityType, entityId: unknown): string {
+  return `${projectId}:${entityType}:${entityId}`
+}
+
+export function protectWorkspaceImageCollectionFromStaleSave(lists: {
+  incoming: unknown
+  persisted: unknown
+  persistedEntityImages?: unknown
+  explicitlyRemovedImages?: unknown
+}): string[] {
+  const persisted = normalizeImages(lists.persisted)
+  const known = new Set([...persisted, ...normalizeImages(lists.persistedEntityImages)])
+  const removed = new Set(normalizeImages(lists.explicitlyRemovedImages))
+  const kept = normalizeImages(lists.incoming).filter(
+    (image) => !isManagedImagePath(image) || (known.has(image) && !removed.has(image)),
+  )
+  return [...new Set([...kept, ...persisted.filter((image) => !removed.has(image))])]
+}
+
+export interface Protection {
+  removed?: readonly string[]
+  onRepair?(): void
+}
+
+/** The record to write in place of one that has a stored twin. */
+export type RecordProtector<T> = (incoming: T, stored: T, protection: Protection) => T
+
+function listProtector(entityImages: unknown[], { removed, onRepair }: Protection) {
+  return (incomingList: unknown, persisted: unknown): string[] => {
+    const incoming = normalizeImages(incomingList)
+    if (![...incoming, ...normalizeImages(persisted)].some(isManagedImagePath)) return incoming
+    const result = protectWorkspaceImageCollectionFromStaleSave({
+      incoming,
+      persisted,
+      persistedEntityImages: entityImages.flat(),
+      explicitlyRemovedImages: removed,
+    })
+    if (result.length !== incoming.length || result.some((image, index) => image !== incoming[index])) onRepair?.()
+    return result
+  }
+}
+
+function protectAvatar(incoming: string, stored: string, { removed, onRepair }: Protection): string {
+  if (!isManagedImagePath(stored) || isManagedImagePath(incoming) || removed?.includes(stored)) return incoming
+  onRepair?.()
+  return stored
+}
+
+export const protectCharacter: RecordProtector<CharacterRecord> = (incoming, stored, protection) => {
+  const storedVariants = new Map(stored.appearanceVariants.map((variant) => [variant?.id, variant?.images]))
+  const protect = listProtector([stored.characterImages, ...storedVariants.values()], protection)
+  return {
+    ...incoming,
+    avatar: protectAvatar(trimmedText(incoming.avatar), trimmedText(stored.avatar), protection),
+    characterImages: protect(incoming.characterImages, stored.characterImages),
+    appearanceVariants: incoming.appearanceVariants?.map((variant) =>
+      storedVariants.has(variant.id)
+        ? { ...variant, images: protect(variant.images, storedVariants.get(variant.id)) }
+        : variant,
+    ),
+  }
+}
+
+export const protectSceneLocation: RecordProtector<SceneLocationRecord> = (incoming, stored, protection) => {
+  const protect = listProtector([stored.sceneImages, stored.colorPaletteImages], protection)
+  return {
+    ...incoming,
+    sceneImages: protect(incoming.sceneImages, stored.sceneImages),
+    colorPaletteImages: protect(incoming.colorPaletteImages, stored.colorPaletteImages),
+  }
+}
+
+export const protectSceneFamily: RecordProtector<SceneFamilyRecord> = (incoming, stored, protection) => {
+  const { blueprintImages, cleanBlueprintImages } = stored.spatialBlueprint
+  const protect = listProtector([stored.colorPaletteImages, blueprintImages, cleanBlueprintImages], protection)
+  return {
+    ...incoming,
+    colorPaletteImages: protect(incoming.colorPaletteImages, stored.colorPaletteImages),
+    spatialBlueprint: {
+      ...incoming.spatialBlueprint,
+      blueprintImages: protect(incoming.spatialBlueprint?.blueprintImages, blueprintImages),
+      cleanBlueprintImages: protect(incoming.spatialBlueprint?.cleanBlueprintImages, cleanBlueprintImages),
+    },
+  }
+}
+
+export const protectPropItem: RecordProtector<PropItemRecord> = (incoming, stored, protection) => ({
+  ...incoming,
+  propImages: listProtector([], protection)(incoming.propImages, stored.propImages),
+})
+
+export type StoredAssets = Pick<ProjectWorkspace, 'characters' | 'sceneLocations' | 'sceneFamilies' | 'propItems'>
+
+/** A copy of `next` with its image lists repaired; `onChanged` is called once when any needed it. */
+export function protectWorkspaceImagesFromStaleSnapshot(
+  next: WorkspacePayload,
+  previous: { workspaces: Record<string, StoredAssets> } | undefined,
+  options: { explicitlyRemovedImagesByEntity?: RemovedImages; onChanged?(): void } = {},
+): WorkspacePayload {
+  if (!previous) return next
+  let repairs = 0
+  const onRepair = () => void repairs++
+
+  function protectWorkspace(projectId: string, workspace: ProjectWorkspace, stored: StoredAssets): ProjectWorkspace {
+    function walk<T extends { id: string }>(
+      type: ImageEntityType,
+      records: T[],
+      twins: T[],
+      protect: RecordProtector<T>,
+    ) {
+      const twinsById = new Map(twins.map((twin) => [twin.id, twin]))
+      return records?.map((record) => {
+        const twin = twinsById.get(record.id)
+        const removed = options.explicitlyRemovedImagesByEntity?.get(imageEntityKey(projectId, type, record.id))
+        return twin ? protect(record, twin, { removed, onRepair }) : record
+      })
+    }
+    return {
+      ...workspace,
+      characters: walk('character', workspace.characters, stored.characters, protectCharacter),
+      sceneLocations: walk('scene_location', workspace.sceneLocations, stored.sceneLocations, protectSceneLocation),
+      sceneFamilies: walk('scene_family', workspace.sceneFamilies, stored.sceneFamilies, protectSceneFamily),
+      propItems: walk('prop_item', workspace.propItems, stored.propItems, protectPropItem),
+    }
+  }
+
+  const workspaces = Object.entries(next.workspaces).map(([projectId, workspace]) => {
+    const stored = previous.workspaces[projectId]
+    return [projectId, stored ? protectWorkspace(projectId, workspace, stored) : workspace] as const
+  })
+  if (repairs > 0) options.onChanged?.()
+  return { ...next, workspaces: Object.fromEntries(workspaces) }
+}

@@ -1,0 +1,99 @@
+import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { assertChapterContentDoesNotBecomeEmpty } from '@shared/chapters/body-guards'
+import { chapterFieldsOf } from '@shared/mutations/apply'
+import type { AssetMutation, WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { nowIso } from '@shared/values'
+import { readStoredChapterBody, writeChapterAssociations } from '../chapters'
+import { type AssetRepairBaseline, applyAssetMutation } from '../handoff/apply-asset'
+import { markPendingAsset } from '../handoff/pending'
+import type { Row } from '../rows/codec'
+import { statement, updateRow } from '../rows/statements'
+import { TABLES } from '../rows/tables'
+import { ensureWorkspaceMutationSchema } from '../schema/17-mutation-log'
+import { ensureAssetHandoffSchema } from '../schema/18-asset-handoff'
+import { ensureDeletedLocalProjectsSchema, readDeletedLocalProjectIds } from '../tombstones'
+
+type Mutation = WorkspaceMutation | AssetMutation
+
+export interface BatchOptions {
+  /** By entity type, a colon and entity id. */
+  assetRepairBaselines?: ReadonlyMap<string, AssetRepairBaseline>
+}
+
+function chapterRowOf(mutation: WorkspaceMutation): Row {
+  const fields = chapterFieldsOf(mutation)
+  const columns = {
+    project_id: mutation.projectId,
+    id: mutation.entityId,
+    title: fields.title,
+    summary: fields.summary,
+    status: fields.status,
+    word_target: fields.wordTarget,
+    content: fields.content,
+    word_count: fields.content === undefined ? undefined : getChapterCharacterCount(fields.content),
+    humanized_content: fields.humanizedContent,
+    outline_item_id: fields.outlineItemId,
+    asset_association_overrides_json:
+      fields.assetAssociationOverrides && JSON.stringify(fields.assetAssociationOverrides),
+  }
+  return Object.fromEntries(Object.entries(columns).filter(([, value]) => value !== undefined))
+}
+
+function applyToChapter(db: SqliteDatabase, mutation: WorkspaceMutation): void {
+  const row = chapterRowOf(mutation)
+  if (mutation.entityType === 'chapter_asset_association') {
+    updateRow(db, TABLES.chapters, row)
+    writeChapterAssociations(db, row, mutation.payload.updatedAt)
+    return
+  }
+  const { projectId, entityId, payload } = mutation
+  if (payload.content !== undefined) {
+    const storedBody = () => readStoredChapterBody(db, projectId, entityId)
+    assertChapterContentDoesNotBecomeEmpty(storedBody, projectId, entityId, payload.content)
+  }
+  if (!updateRow(db, TABLES.chapters, row)) throw new Error(`章节不存在或不属于当前项目：${entityId}`)
+  if (payload.assetAssociationOverrides) writeChapterAssociations(db, row, mutation.createdAt)
+}
+
+/** Answers the durable sequence of the mutation: that of its first application when it is a repeat. */
+function applyOnce(db: SqliteDatabase, mutation: Mutation, options: BatchOptions): number {
+  const { mutationId, projectId, entityType, entityId, createdAt } = mutation
+  const logged = statement(db, 'SELECT durable_sequence FROM workspace_mutation_log WHERE mutation_id = ?').get(
+    mutationId,
+  )
+  if (logged) return Number(logged.durable_sequence)
+
+  if (mutation.entityType === 'chapter' || mutation.entityType === 'chapter_asset_association') {
+    applyToChapter(db, mutation)
+  } else {
+    applyAssetMutation(db, mutation, options.assetRepairBaselines?.get(`${entityType}:${entityId}`))
+    markPendingAsset(db, mutation)
+  }
+  const { lastInsertRowid } = statement(
+    db,
+    `INSERT INTO workspace_mutation_log (mutation_id, project_id, entity_type, entity_id, created_at, durable_at)
+    VALUES (?, ?, ?, ?, ?, ?)`,
+  ).run(mutationId, projectId, entityType, entityId, createdAt, nowIso())
+  return Number(lastInsertRowid)
+}
+
+/** All or nothing, so a caller that meets a busy database simply calls again. */
+export function applyWorkspaceMutationBatch(
+  db: SqliteDatabase,
+  mutations: readonly Mutation[],
+  options: BatchOptions = {},
+): WorkspaceMutationReceipt {
+  ensureWorkspaceMutationSchema(db)
+  ensureAssetHandoffSchema(db)
+  ensureDeletedLocalProjectsSchema(db)
+  const sequences = inTransaction(db, () => {
+    const deleted = readDeletedLocalProjectIds(db)
+    if (mutations.some(({ projectId }) => deleted.has(projectId))) throw new Error('项目已永久删除，无法保存过期修改')
+    return mutations.map((mutation) => applyOnce(db, mutation, options))
+  })
+  return {
+    durableSequence: Math.max(0, ...sequences),
+    acknowledgedMutationIds: mutations.map(({ mutationId }) => mutationId),
+  }
+}

@@ -1,0 +1,48 @@
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { ensureDeletedLocalProjectsSchema } from '../tombstones'
+import { ensureBaseTables } from './01-base-tables'
+import { ensureProjectScopedColumns } from './02-project-scope'
+import { ensureProjectColumns } from './03-projects'
+import { ensureAppSettingsColumns } from './04-app-settings'
+import { ensureWorkspaceSettingsColumns } from './05-workspace-settings'
+import { ensureVolumeColumns } from './06-volumes'
+import { ensureChapterColumns } from './07-chapters'
+import { ensureChapterParallelDocumentSchema } from './08-parallel-documents'
+import { ensureWorkflowDocumentColumns } from './09-workflow-documents'
+import { ensureCharacterColumns } from './10-characters'
+import { ensureSceneFamilyColumns, ensureSceneLocationColumns } from './11-scenes'
+import { ensurePropCharacterColumns } from './12-prop-characters'
+import { ensureAiRunColumns } from './13-ai-runs'
+import { ensureKnowledgeDocumentSchema, ensureReferenceWorkSchema } from './14-knowledge'
+import { ensureListOrderColumns } from './15-list-order'
+import { ensureFurtherFieldColumns } from './16-further-fields'
+import { ensureWorkspaceMutationSchema } from './17-mutation-log'
+import { ensureAssetHandoffSchema } from './18-asset-handoff'
+
+/** Runs at every open, so it must be safe to repeat. A step that has shipped is never edited: add another. */
+export type SchemaStep = (db: SqliteDatabase, context: { dataDirectory: string }) => void
+
+/** In the order in which they run; a step stands after those whose columns it reads. */
+export const SCHEMA_STEPS: readonly SchemaStep[] = [
+  ensureBaseTables,
+  ensureProjectScopedColumns,
+  ensureProjectColumns,
+  ensureAppSettingsColumns,
+  ensureWorkspaceSettingsColumns,
+  ensureVolumeColumns,
+  ensureChapterColumns,
+  ensureChapterParallelDocumentSchema,
+  ensureWorkflowDocumentColumns,
+  ensureCharacterColumns,
+  ensureSceneFamilyColumns,
+  ensureSceneLocationColumns,
+  ensurePropCharacterColumns,
+  ensureAiRunColumns,
+  ensureKnowledgeDocumentSchema,
+  ensureReferenceWorkSchema,
+  ensureListOrderColumns,
+  ensureFurtherFieldColumns,
+  ensureWorkspaceMutationSchema,
+  ensureAssetHandoffSchema,
+  ensureDeletedLocalProjectsSchema,
+]

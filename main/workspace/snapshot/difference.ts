@@ -1,0 +1,100 @@
+import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
+import type { Row } from '../rows/codec'
+import { rowKey, TABLES, type Table, type TableRows } from '../rows/tables'
+import { sharedRowsOf, workspaceRowsOf } from '../rows/to-rows'
+import type { WorkspaceBase } from './base'
+
+export interface ChangedRow {
+  table: Table
+  row: Row
+  /** The columns that differ from the base: all of them when it lacks the row. */
+  columns: string[]
+}
+
+export interface RemovedRow {
+  table: Table
+  row: Row
+  /** The user deleted it, which holds even against a guard. */
+  explicit?: boolean
+}
+
+/** What a writer did to its base. */
+export interface Difference {
+  changed: ChangedRow[]
+  removed: RemovedRow[]
+}
+
+function changedColumns(row: Row, before: Row | undefined): string[] {
+  return Object.keys(row).filter((column) => row[column] !== before?.[column])
+}
+
+function compareRows(
+  next: TableRows,
+  base: TableRows | undefined,
+  columnsOf: (table: Table, key: string, row: Row, before?: Row) => string[],
+  into: Difference,
+): void {
+  for (const [table, rows] of next) {
+    const before = new Map(base?.get(table)?.map((row) => [rowKey(table, row), row]))
+    for (const row of rows) {
+      const key = rowKey(table, row)
+      const columns = columnsOf(table, key, row, before.get(key))
+      if (columns.length > 0) into.changed.push({ table, row, columns })
+      before.delete(key)
+    }
+    for (const row of before.values()) into.removed.push({ table, row })
+  }
+}
+
+/** Only the deletion of a project removes it or its documents; a payload that merely lacks it does not. */
+function withoutLackingProjects(removed: RemovedRow[]): RemovedRow[] {
+  const lacking = new Set(removed.filter(({ table }) => table === TABLES.projects).map(({ row }) => row.id))
+  return removed.filter(({ table, row }) => table !== TABLES.projects && !lacking.has(row.project_id))
+}
+
+function explicitRemovals(
+  payload: WorkspacePayload,
+  deletes: readonly ExplicitCloudDelete[],
+  shared: TableRows,
+): RemovedRow[] {
+  return deletes.flatMap(({ projectId, entityType, entityId }) => {
+    const table = Object.values(TABLES).find((entry) => entry.entityType === entityType)
+    if (!table) return []
+    const workspace = payload.workspaces[projectId]
+    const held = shared.get(table) ?? (workspace && workspaceRowsOf(projectId, workspace).get(table))
+    if (held?.some((row) => row.id === entityId)) return []
+    return [{ table, row: { project_id: projectId, id: entityId }, explicit: true }]
+  })
+}
+
+/** Compares stored forms. Without a base everything counts as changed and nothing as removed. */
+export function differenceOf(
+  payload: WorkspacePayload,
+  base: WorkspaceBase | undefined,
+  explicitDeletes: readonly ExplicitCloudDelete[] = [],
+): Difference {
+  const cold = new Set(payload.__coldChapterIds)
+  const columnsOf = (table: Table, key: string, row: Row, before?: Row) => {
+    const columns = changedColumns(row, before)
+    if (table !== TABLES.chapters) return columns
+    const others = columns.filter((column) => column !== 'content')
+    return cold.has(key) || row.content === base?.bodies.get(key) ? others : [...others, 'content']
+  }
+
+  const difference: Difference = { changed: [], removed: [] }
+  const shared = sharedRowsOf(payload)
+  compareRows(shared, base && sharedRowsOf(base.payload), columnsOf, difference)
+  for (const [projectId, workspace] of Object.entries(payload.workspaces)) {
+    const before = base?.payload.workspaces[projectId]
+    compareRows(
+      workspaceRowsOf(projectId, workspace),
+      before && workspaceRowsOf(projectId, before),
+      columnsOf,
+      difference,
+    )
+  }
+  return {
+    changed: difference.changed,
+    removed: [...explicitRemovals(payload, explicitDeletes, shared), ...withoutLackingProjects(difference.removed)],
+  }
+}

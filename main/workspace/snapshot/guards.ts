@@ -1,0 +1,108 @@
+// What a stored row keeps against a writer that changed it without knowing everything.
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { parseJson, uniqueTrimmedList } from '@shared/values'
+import { pendingAssetKey } from '../handoff/pending'
+import {
+  type ImageEntityType,
+  imageEntityKey,
+  protectCharacter,
+  protectPropItem,
+  protectSceneFamily,
+  protectSceneLocation,
+  type RecordProtector,
+  type RemovedImages,
+} from '../image-protection'
+import { characterCodec } from '../rows/characters'
+import { type Codec, cellText, type Row } from '../rows/codec'
+import { propItemCodec } from '../rows/props'
+import { sceneFamilyCodec, sceneLocationCodec, withIdentityKey } from '../rows/scenes'
+import { selectRow } from '../rows/statements'
+import { TABLES, type Table } from '../rows/tables'
+
+export interface GuardContext {
+  db: SqliteDatabase
+  pendingAssets: ReadonlySet<string>
+  removedImages: RemovedImages
+}
+
+/** `patch` holds the columns that the writer changed; a guard alters it. `row` is the writer's whole row. */
+type Guard = (change: { patch: Row; row: Row; stored: Row }, context: GuardContext) => void
+
+const keepText: Guard = ({ patch, stored }) => {
+  if (patch.content === undefined || getChapterCharacterCount(cellText(patch.content)) > 0) return
+  if (getChapterCharacterCount(cellText(stored.content)) === 0) return
+  delete patch.content
+  if (!patch.humanized_content) delete patch.humanized_content
+}
+
+function keepImages<T>(type: ImageEntityType, codec: Codec<T>, protect: RecordProtector<T>, columns: string[]): Guard {
+  return ({ patch, row, stored }, { removedImages }) => {
+    const changed = columns.filter((column) => column in patch)
+    if (changed.length === 0) return
+    const removed = removedImages.get(imageEntityKey(row.project_id, type, row.id))
+    const repaired = codec.toRow(protect(codec.fromRow(row), codec.fromRow(stored), { removed }))
+    for (const column of changed) patch[column] = repaired[column]
+  }
+}
+
+function keepNewerImages(columns: string[]): Guard {
+  return ({ patch, row, stored }) => {
+    const storedTime = Date.parse(cellText(stored.updated_at))
+    if (!(storedTime > Date.parse(cellText(row.updated_at)))) return
+    for (const column of columns) {
+      const images = uniqueTrimmedList(parseJson(stored[column]))
+      if (images.length === 0) continue
+      if (column in patch) patch[column] = JSON.stringify(uniqueTrimmedList([parseJson(patch[column]), images].flat()))
+      patch.updated_at = new Date(storedTime).toISOString()
+    }
+  }
+}
+
+const keepPendingFamily: Guard = ({ patch, row, stored }, { db, pendingAssets }) => {
+  const isPending = pendingAssets.has(pendingAssetKey(TABLES.sceneLocations, row.id))
+  if (!isPending || !stored.family_id || stored.family_id === row.family_id) return
+  delete patch.family_id
+  delete patch.family_role
+  if (!('identity_key' in patch)) return
+  const family = selectRow(db, TABLES.sceneFamilies, { project_id: row.project_id, id: stored.family_id })
+  patch.identity_key = withIdentityKey(sceneLocationCodec.fromRow(row), family && cellText(family.name)).identityKey
+}
+
+const SCENE_IMAGES = ['scene_images_json', 'color_palette_images_json']
+const PROP_IMAGES = ['prop_images_json']
+
+export const GUARDS = new Map<Table, Guard[]>([
+  [TABLES.chapters, [keepText]],
+  [
+    TABLES.characters,
+    [
+      keepImages('character', characterCodec, protectCharacter, [
+        'avatar',
+        'character_images_json',
+        'appearance_variants_json',
+      ]),
+    ],
+  ],
+  [
+    TABLES.sceneFamilies,
+    [
+      keepImages('scene_family', sceneFamilyCodec, protectSceneFamily, [
+        'color_palette_images_json',
+        'spatial_blueprint_json',
+      ]),
+    ],
+  ],
+  [
+    TABLES.sceneLocations,
+    [
+      keepImages('scene_location', sceneLocationCodec, protectSceneLocation, SCENE_IMAGES),
+      keepNewerImages(SCENE_IMAGES),
+      keepPendingFamily,
+    ],
+  ],
+  [
+    TABLES.propItems,
+    [keepImages('prop_item', propItemCodec, protectPropItem, PROP_IMAGES), keepNewerImages(PROP_IMAGES)],
+  ],
+])

@@ -1,0 +1,68 @@
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { nowIso } from '@shared/values'
+import { pendingAssetKey, pendingAssetKeys } from '../handoff/pending'
+import type { RemovedImages } from '../image-protection'
+import { cellText, type Row } from '../rows/codec'
+import { rowKey, TABLES, type Table, type TableRows } from '../rows/tables'
+import type { ChangedRow, Difference } from './difference'
+import { GUARDS, type GuardContext } from './guards'
+import { readStoredRow } from './read'
+
+/** One statement of a save. `row` holds the key and, for an update, only the columns to set. */
+export interface RowWrite {
+  kind: 'insert' | 'update' | 'delete'
+  table: Table
+  row: Row
+}
+
+function withDerivedColumns(table: Table, row: Row, isNew: boolean): Row {
+  if (table === TABLES.chapters && row.content !== undefined) {
+    return { ...row, word_count: getChapterCharacterCount(cellText(row.content)) }
+  }
+  if (table === TABLES.workspaceSettings) return { ...row, updated_at: nowIso() }
+  if (table === TABLES.referenceWorks) return { ...row, ...(isNew && { created_at: nowIso() }), updated_at: nowIso() }
+  return row
+}
+
+const pick = (row: Row, columns: readonly string[]): Row =>
+  Object.fromEntries(columns.map((column) => [column, row[column]]))
+
+function planChange({ table, row, columns }: ChangedRow, context: GuardContext): RowWrite[] {
+  const stored = readStoredRow(context.db, table, row)
+  if (!stored) return [{ kind: 'insert', table, row: withDerivedColumns(table, row, true) }]
+  const patch = pick(row, columns)
+  for (const guard of GUARDS.get(table) ?? []) guard({ patch, row, stored }, context)
+  const differing = Object.keys(patch).filter((column) => column !== 'id' && patch[column] !== stored[column])
+  if (differing.length === 0) return []
+  return [
+    {
+      kind: 'update',
+      table,
+      row: withDerivedColumns(table, { ...pick(row, table.key), ...pick(patch, differing) }, false),
+    },
+  ]
+}
+
+/** The statements that bring a difference into the database as it stands. Reads only. */
+export function planWrites(db: SqliteDatabase, difference: Difference, removedImages: RemovedImages): RowWrite[] {
+  const pendingAssets = pendingAssetKeys(db)
+  const deletions = difference.removed
+    .filter(({ table, row, explicit }) => explicit || !pendingAssets.has(pendingAssetKey(table, row.id)))
+    .map(({ table, row }): RowWrite => ({ kind: 'delete', table, row: pick(row, table.key) }))
+  const context = { db, pendingAssets, removedImages }
+  return [...deletions, ...difference.changed.flatMap((change) => planChange(change, context))]
+}
+
+/** The rows as they would stand after the writes. */
+export function withWrites(stored: TableRows, writes: readonly RowWrite[]): TableRows {
+  const touched = new Map<Table, Map<string, Row>>()
+  for (const { kind, table, row } of writes) {
+    const rows = touched.get(table) ?? new Map(stored.get(table)?.map((entry) => [rowKey(table, entry), entry]))
+    touched.set(table, rows)
+    const key = rowKey(table, row)
+    if (kind === 'delete') rows.delete(key)
+    else rows.set(key, { ...rows.get(key), ...row })
+  }
+  return new Map([...stored, ...[...touched].map(([table, rows]): [Table, Row[]] => [table, [...rows.values()]])])
+}

@@ -1,0 +1,50 @@
+import { inReadTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import type { Row } from '../rows/codec'
+import { payloadFromRows } from '../rows/from-rows'
+import { selectRow, statement } from '../rows/statements'
+import { TABLES, type Table, type TableRows } from '../rows/tables'
+
+export interface ReadOptions {
+  /** Leaves out the `content` of chapters, and nothing else. */
+  coldChapterBodies?: boolean
+}
+
+function chapterQuery(withBodies: boolean): string {
+  return `SELECT chapter.id, chapter.project_id, volume_id, outline_item_id, title, summary, status, word_target,
+      word_count, sort_order, humanized_content, ${withBodies ? "coalesce(content, '') AS content," : ''}
+      coalesce(overrides_json, asset_association_overrides_json) AS asset_association_overrides_json
+    FROM chapters AS chapter LEFT JOIN chapter_asset_associations AS association
+      ON association.project_id = chapter.project_id AND association.chapter_id = chapter.id`
+}
+
+export function readTableRows(
+  db: SqliteDatabase,
+  { coldChapterBodies }: ReadOptions = {},
+  tables: readonly Table[] = Object.values(TABLES),
+): TableRows {
+  const queryOf = (table: Table) =>
+    table === TABLES.chapters
+      ? `${chapterQuery(!coldChapterBodies)} ORDER BY chapter.rowid`
+      : `SELECT * FROM ${table.name} ORDER BY rowid`
+  return inReadTransaction(db, () => new Map(tables.map((table) => [table, statement(db, queryOf(table)).all()])))
+}
+
+/** The stored twin of a row, as a snapshot would show it. */
+export function readStoredRow(db: SqliteDatabase, table: Table, row: Row): Row | undefined {
+  if (table !== TABLES.chapters) return selectRow(db, table, row)
+  return statement(db, `${chapterQuery(true)} WHERE chapter.project_id = ? AND chapter.id = ?`).get(
+    row.project_id,
+    row.id,
+  )
+}
+
+export function readWorkspaceSnapshot(db: SqliteDatabase, options: ReadOptions = {}): WorkspacePayload {
+  return payloadFromRows(readTableRows(db, options), options.coldChapterBodies === true)
+}
+
+/** A snapshot whose workspaces hold only the records that have images. */
+export function readStoredAssets(db: SqliteDatabase): WorkspacePayload {
+  const tables = [TABLES.projects, TABLES.characters, TABLES.sceneFamilies, TABLES.sceneLocations, TABLES.propItems]
+  return payloadFromRows(readTableRows(db, {}, tables), false)
+}

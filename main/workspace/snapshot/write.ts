@@ -1,0 +1,103 @@
+import type { AssetFiles } from '@main/assets/files'
+import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import type { AppSettingsRecord } from '@shared/channels/workspace'
+import { formatProjectWordCount } from '@shared/projects/display'
+import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
+import { CHAPTER_ASSOCIATIONS, writeChapterAssociations } from '../chapters'
+import { clearDeliveredPendingAssets, clearPendingAsset } from '../handoff/pending'
+import type { RemovedImages } from '../image-protection'
+import type { Row } from '../rows/codec'
+import { appSettingsCodec } from '../rows/settings'
+import { deleteRow, insertRow, selectRow, statement, updateRow, upsertRow } from '../rows/statements'
+import { TABLES } from '../rows/tables'
+import { withoutDeletedLocalProjects } from '../tombstones'
+import type { WorkspaceBase } from './base'
+import { differenceOf } from './difference'
+import { moveInlineImagesToFiles } from './inline-images'
+import { planWrites, type RowWrite } from './plan'
+
+/** What other subjects of the host contribute to a save. */
+export interface SaveHooks {
+  readExplicitlyRemovedWorkspaceImagesByEntity(db: SqliteDatabase, projectIds: string[]): RemovedImages
+  /** Runs inside the transaction of the save. */
+  protectPendingLongTextPublications(db: SqliteDatabase, payload: WorkspacePayload): WorkspacePayload
+}
+
+export interface SnapshotWrite {
+  /** Normalized. */
+  payload: WorkspacePayload
+  base?: WorkspaceBase
+  explicitDeletes?: readonly ExplicitCloudDelete[]
+}
+
+/** The statements that would write a snapshot, with every guard applied. Reads only. */
+export function planSnapshot(db: SqliteDatabase, write: SnapshotWrite, hooks: SaveHooks): RowWrite[] {
+  const payload = withoutDeletedLocalProjects(db, write.payload)
+  const removedImages = hooks.readExplicitlyRemovedWorkspaceImagesByEntity(db, Object.keys(payload.workspaces))
+  return planWrites(db, differenceOf(payload, write.base, write.explicitDeletes), removedImages)
+}
+
+/** Of two scenes with one identity, the first keeps the key. */
+function withFreeIdentityKey(db: SqliteDatabase, scene: Row): Row {
+  const owner = statement(db, 'SELECT 1 FROM scene_locations WHERE project_id = ? AND identity_key = ? AND id <> ?')
+  const isTaken = scene.identity_key && owner.get(scene.project_id, scene.identity_key, scene.id)
+  return isTaken ? { ...scene, identity_key: '' } : scene
+}
+
+function isOrphanDocument(db: SqliteDatabase, { table, row }: RowWrite): boolean {
+  if (table !== TABLES.chapterParallelDocuments || row.chapter_id === undefined) return false
+  return !statement(db, 'SELECT 1 FROM chapters WHERE id = ?').get(row.chapter_id)
+}
+
+function applyWrite(db: SqliteDatabase, write: RowWrite, lastEdited: ReadonlyMap<unknown, string>): void {
+  const { kind, table, row } = write
+  if (kind === 'delete') {
+    deleteRow(db, table, row)
+    clearPendingAsset(db, table, row)
+    if (table === TABLES.chapters) deleteRow(db, CHAPTER_ASSOCIATIONS, { ...row, chapter_id: row.id })
+    return
+  }
+  // The foreign key would refuse it, and with it this save and every later one.
+  if (isOrphanDocument(db, write)) return
+  const values = table === TABLES.sceneLocations ? withFreeIdentityKey(db, row) : row
+  if (kind === 'insert') insertRow(db, table, values)
+  else updateRow(db, table, values)
+  if (table === TABLES.chapters && row.asset_association_overrides_json !== undefined) {
+    writeChapterAssociations(db, row, lastEdited.get(row.project_id) ?? '')
+  }
+}
+
+function refreshWordCount(db: SqliteDatabase, projectId: string): void {
+  const sum = statement(db, 'SELECT sum(word_count) AS total FROM chapters WHERE project_id = ?').get(projectId)
+  const text = formatProjectWordCount(Number(sum?.total ?? 0))
+  statement(db, 'UPDATE projects SET word_count = ? WHERE id = ? AND word_count IS NOT ?').run(text, projectId, text)
+}
+
+/**
+ * Writes what the payload changed against its base, in one transaction, and answers the statements. Whatever else the
+ * database holds is left alone, so a stale or incomplete payload destroys nothing.
+ */
+export function writeWorkspaceSnapshotAttempt(
+  db: SqliteDatabase,
+  write: SnapshotWrite,
+  context: { hooks: SaveHooks; assets: AssetFiles },
+): RowWrite[] {
+  return inTransaction(db, () => {
+    const payload = context.hooks.protectPendingLongTextPublications(db, write.payload)
+    const writes = planSnapshot(db, { ...write, payload }, context.hooks)
+    const lastEdited = new Map(payload.projects.map((project) => [project.id, project.lastEdited]))
+    for (const rowWrite of writes) applyWrite(db, rowWrite, lastEdited)
+    for (const { id } of payload.projects) refreshWordCount(db, id)
+    moveInlineImagesToFiles(db, context.assets)
+    clearDeliveredPendingAssets(db, payload)
+    return writes
+  })
+}
+
+export function writeAppSettingsRow(db: SqliteDatabase, settings: AppSettingsRecord): void {
+  inTransaction(db, () => upsertRow(db, TABLES.appSettings, appSettingsCodec.toRow(settings)))
+}
+
+export function readAppSettingsRow(db: SqliteDatabase): AppSettingsRecord {
+  return appSettingsCodec.fromRow(selectRow(db, TABLES.appSettings, { id: 1 }) ?? {})
+}

@@ -1,0 +1,27 @@
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { asRecord, asText } from '@shared/values'
+import type { WorkspacePayload } from '@shared/workspace/types'
+
+export function ensureDeletedLocalProjectsSchema(db: SqliteDatabase): void {
+  db.exec('CREATE TABLE IF NOT EXISTS deleted_local_projects (id TEXT PRIMARY KEY, deleted_at TEXT NOT NULL) STRICT')
+}
+
+export function readDeletedLocalProjectIds(db: SqliteDatabase): Set<string> {
+  return new Set(db.prepare<[], string>('SELECT id FROM deleted_local_projects').pluck().all())
+}
+
+/** Keeps a deleted project from returning with a window that still holds it. */
+export function withoutDeletedLocalProjects(db: SqliteDatabase, payload: WorkspacePayload): WorkspacePayload {
+  const deleted = readDeletedLocalProjectIds(db)
+  if (deleted.size === 0) return payload
+  const projects = payload.projects.filter(({ id }) => !deleted.has(id))
+  return {
+    ...payload,
+    projects,
+    workspaces: Object.fromEntries(Object.entries(payload.workspaces).filter(([id]) => !deleted.has(id))),
+    knowledgeDocuments: payload.knowledgeDocuments?.filter(
+      ({ projectId, metadata }) => !deleted.has(projectId || asText(asRecord(metadata).projectId)),
+    ),
+    selectedProjectId: deleted.has(payload.selectedProjectId) ? (projects[0]?.id ?? '') : payload.selectedProjectId,
+  }
+}

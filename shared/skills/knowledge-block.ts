@@ -1,0 +1,60 @@
+// The retrieved knowledge of a task as its prompt shows it.
+import type { RetrievedKnowledgeItem } from '@shared/ai/types'
+
+const MAX_SHOWN_ITEMS = 5
+
+const SOURCE_TYPE_LABELS: Readonly<Record<string, string>> = {
+  'canon-fact': '项目 canon',
+  'chapter-summary': '章节摘要',
+  'workflow-document': '流程文档',
+  'reference-summary': '拆书总纲',
+  'reference-contract': '完整拆解契约',
+  'reference-style-profile': '文风/格式画像',
+  'reference-rhythm-index': '节奏索引',
+  'reference-emotion-module': '情绪模块',
+  'reference-character-system': '角色/阻力系统',
+  'reference-setting-system': '设定系统',
+  'reference-beat-unit': '桥段/分集单元',
+}
+
+const PROJECT_MEMORY_TYPES = ['canon-fact', 'chapter-summary', 'workflow-document']
+
+const NO_COPYING = '一律不得照搬其中的专名、人物、设定、台词和具体事件。'
+const PROJECT_MEMORY_HINT = '以下是本项目自己的设定、流程文档和章节摘要，所写内容必须与之保持一致，不得出现任何矛盾。'
+const REFERENCE_HINT = `以下是同题材对标作品的拆解提炼：来源标为“主文风参考”的，可借鉴行文、节奏和对白处理；来源标为“桥段池参考”的，只可借鉴冲突功能、反转铺垫、支线节拍和钩子安排；${NO_COPYING}`
+const STYLE_ONLY_HINT = `只有已授权的主文风或格式参考可用于打磨行文、节奏和对白；不得依据外部参考增加情节、人物关系、反转或结局；${NO_COPYING}`
+
+const isProjectMemory = (item: RetrievedKnowledgeItem) => PROJECT_MEMORY_TYPES.includes(item.sourceType)
+const isBeatPoolKnowledge = (item: RetrievedKnowledgeItem) => item.sourceLabel.startsWith('桥段池参考')
+
+function formatItem(label: string, item: RetrievedKnowledgeItem, index: number): string {
+  const lines = [
+    `【${label} ${index + 1}】${item.title}`,
+    `· 类型：${SOURCE_TYPE_LABELS[item.sourceType] ?? '拆书分块/原文'}`,
+    `· 来源：${item.sourceLabel}`,
+  ]
+  if (item.keywords.length) lines.push(`· 关键词：${item.keywords.join('、')}`)
+  lines.push('内容：')
+  if (item.snippet) lines.push(item.snippet)
+  return lines.join('\n')
+}
+
+function formatSection(label: string, items: readonly RetrievedKnowledgeItem[], hint: string): string {
+  if (!items.length) return ''
+  const shown = items.slice(0, MAX_SHOWN_ITEMS).map((item, index) => formatItem(label, item, index))
+  return [`${label}（${items.length} 条）：`, `用法说明：${hint}`, '', ...shown].join('\n\n')
+}
+
+/** What is not the project's own counts as a reference, and so may not be copied. */
+export function formatRetrievedKnowledge(
+  items: readonly RetrievedKnowledgeItem[],
+  { disableBeatPool = false } = {},
+): string {
+  const references = items.filter((item) => !isProjectMemory(item) && !(disableBeatPool && isBeatPoolKnowledge(item)))
+  return [
+    formatSection('项目记忆', items.filter(isProjectMemory), PROJECT_MEMORY_HINT),
+    formatSection('参考资料', references, disableBeatPool ? STYLE_ONLY_HINT : REFERENCE_HINT),
+  ]
+    .filter(Boolean)
+    .join('\n\n')
+}

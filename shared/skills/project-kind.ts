@@ -1,0 +1,56 @@
+// Keeps the craft of novels, short dramas and screenplays out of each other's prompts.
+import { trimmedText } from '@shared/values'
+import type { SkillDefinition, SkillTask } from './types'
+
+const NOVEL_WORKFLOW_TASKS = [
+  'story-opening',
+  'story-opening-stage',
+  'story-opening-finalize',
+  'chapter-assistant',
+  'chapter-first-draft',
+  'chapter-memo',
+  'chapter-audit',
+  'chapter-repair',
+]
+
+const tasksOf = (skill: SkillDefinition) => skill.manifest.tasks.map((task) => task.toLowerCase())
+
+export function isNovelWritingWorkflowSkill(skill: SkillDefinition): boolean {
+  const polishes = skill.manifest.category === 'polish'
+  return (
+    /^novel-|story-long|story-short|humanizer/i.test(skill.id) ||
+    /audience: novel-writers/i.test(skill.content) ||
+    tasksOf(skill).some((task) => NOVEL_WORKFLOW_TASKS.includes(task) || (polishes && task.startsWith('chapter-')))
+  )
+}
+
+function isShortDramaSkill(skill: SkillDefinition): boolean {
+  return /short-drama/i.test(skill.id) || tasksOf(skill).some((task) => task.startsWith('short-drama-'))
+}
+
+function isScreenplaySkill(skill: SkillDefinition): boolean {
+  return skill.manifest.family === 'screenplay' || /^screenplay-/i.test(skill.id)
+}
+
+/** A reference work is taken apart with the skills of its own kind, whatever the project is. */
+function suitsReferenceWork(skill: SkillDefinition, workKind: string): boolean {
+  const wantsScreenplay = workKind === 'short-drama' || workKind === 'screenplay'
+  if (isShortDramaSkill(skill)) return wantsScreenplay
+  if (!isNovelWritingWorkflowSkill(skill)) return true
+  if (workKind === 'novel-long') return !/story-short/i.test(skill.id)
+  if (workKind === 'novel-short') return !/story-long/i.test(skill.id)
+  return !wantsScreenplay
+}
+
+export function isSkillAllowedForProjectKind(skill: SkillDefinition, { task, context }: SkillTask): boolean {
+  if (task === 'reference-screenplay-deep-analyze') return suitsReferenceWork(skill, 'screenplay')
+  if (task === 'reference-deconstruct') return suitsReferenceWork(skill, trimmedText(context.requestedWorkKind))
+
+  const shortDramaTask = task.startsWith('short-drama-')
+  const screenplayTask = task.startsWith('screenplay-')
+  const shortDramaProject = trimmedText(context.projectKind).toLowerCase() === 'short-drama'
+  if (isShortDramaSkill(skill)) return shortDramaProject || shortDramaTask
+  if (isScreenplaySkill(skill)) return screenplayTask
+  if (screenplayTask || shortDramaTask) return false
+  return !(shortDramaProject && isNovelWritingWorkflowSkill(skill))
+}
