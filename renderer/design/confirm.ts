@@ -7,35 +7,28 @@ export interface Question {
   negativeText?: string
   /** For what cannot be taken back; its button is the only red fill. */
   danger?: boolean
-  closable?: boolean
-  autoFocus?: boolean
-  /** Runs on yes, while the question stays open and busy. False keeps it open for another choice. */
-  perform?: () => Promise<boolean>
+  /** Does the work while the question is still shown; false keeps it open. No button has the focus at first. */
+  accept?: () => boolean | Promise<boolean>
 }
 
 /** A modal question in which only the positive button means yes. */
 export function useConfirm(): (question: Question) => Promise<boolean> {
   const dialog = useDialog()
-  return ({ danger, perform, negativeText = '取消', ...texts }) =>
+  return ({ danger, accept, negativeText = '取消', ...texts }) =>
     new Promise((resolve) => {
-      function decline(): boolean {
-        if (question.loading) return false
-        resolve(false)
-        return true
+      const decline = () => resolve(false)
+      async function agree(): Promise<boolean> {
+        if (shown.loading) return false
+        shown.loading = true
+        try {
+          const accepted = (await accept?.()) ?? true
+          if (accepted) resolve(true)
+          return accepted
+        } finally {
+          shown.loading = false
+        }
       }
-
-      function setBusy(busy: boolean): void {
-        Object.assign(question, { loading: busy, closeOnEsc: !busy, maskClosable: !busy })
-      }
-
-      async function accept(): Promise<boolean> {
-        setBusy(true)
-        const done = await (perform?.() ?? Promise.resolve(true)).finally(() => setBusy(false))
-        if (done) resolve(true)
-        return done
-      }
-
-      const question = dialog.create({
+      const shown = dialog.create({
         ...texts,
         negativeText,
         showIcon: false,
@@ -43,7 +36,9 @@ export function useConfirm(): (question: Question) => Promise<boolean> {
         contentStyle: { whiteSpace: 'pre-line' },
         positiveButtonProps: { type: danger ? 'error' : 'primary', size: 'medium' },
         negativeButtonProps: { size: 'medium', ghost: false },
-        onPositiveClick: accept,
+        closable: !accept,
+        autoFocus: !accept,
+        onPositiveClick: agree,
         onNegativeClick: decline,
         onClose: decline,
         onEsc: decline,

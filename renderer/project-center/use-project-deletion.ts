@@ -33,8 +33,6 @@ export function useProjectDeletion() {
       content: `确定要删除“${title}”吗？${WHAT_GOES_WITH_IT}`,
       positiveText: '确认删除',
       danger: true,
-      closable: false,
-      autoFocus: false,
-      perform: () => deleteLocally(id),
+      accept: () => deleteLocally(id),
     })
 }
