@@ -138,14 +138,15 @@ test('the team, the settings and the information of a work are changed and survi
   await button(page, '我的作品').click()
 
   // Last, since the driver's clicks miss in a zoomed window.
+  const width = () => studio.page.evaluate(() => innerWidth)
+  const zoomedWidth = Math.round((await width()) / 1.25)
   await button(page, '设置').click()
   await chooseSetting(page, '界面缩放', '125%')
   await button(page, '保存设置').click()
-  const zoom = () => studio.page.evaluate(() => devicePixelRatio)
-  await expect.poll(zoom).toBe(1.25)
+  await expect.poll(width).toBe(zoomedWidth)
   await studio.restart()
 
-  await expect.poll(zoom).toBe(1.25)
+  await expect.poll(width).toBe(zoomedWidth)
   await expect.poll(() => isDark(studio.page)).toBe(true)
   const stored = await storedWorkspace(studio)
   expect(normalizeAppSettings(stored.appSettings)).toMatchObject({
