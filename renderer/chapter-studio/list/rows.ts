@@ -2,6 +2,7 @@ import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/ty
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import type { ProjectKind } from '@shared/projects/types'
+import { groupBy } from '@shared/values'
 
 export interface ChapterGroup {
   volume: OutlineVolume
@@ -34,7 +35,7 @@ export function filterGroups(
 ): ChapterGroup[] {
   const sought = keyword.trim().toLowerCase()
   const matches = ({ title }: { title: string }) => title.toLowerCase().includes(sought)
-  const byVolume = Map.groupBy(chapters, ({ volumeId }) => volumeId)
+  const byVolume = groupBy(chapters, ({ volumeId }) => volumeId)
   return volumes.flatMap((volume, position) => {
     const all = byVolume.get(volume.id) ?? []
     const listed = matches(volume) ? all : all.filter(matches)
@@ -62,7 +63,7 @@ export function buildRows(
   documents: readonly ChapterParallelDocument[],
   view: TreeView,
 ): TreeRow[] {
-  const byChapter = Map.groupBy(documents, ({ chapterId }) => chapterId)
+  const byChapter = groupBy(documents, ({ chapterId }) => chapterId)
   return groups.flatMap((group) => {
     const volumeId = group.volume.id
     const key = `volume:${volumeId}`

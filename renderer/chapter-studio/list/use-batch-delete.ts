@@ -3,7 +3,7 @@ import { useAppStore } from '@renderer/store'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { useMessage } from 'naive-ui'
 import { computed, reactive, ref } from 'vue'
-import { useDraftLock } from '../draft-lock'
+import { useDraftLock } from '../use-draft-lock'
 import { useUnitWords } from '../use-unit-words'
 
 const NAMED_TITLES = 4

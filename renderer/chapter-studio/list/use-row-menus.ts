@@ -4,7 +4,7 @@ import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/ty
 import type { VolumePlacement } from '@shared/outline/items'
 import type { OutlineVolume } from '@shared/outline/types'
 import { useMessage } from 'naive-ui'
-import { useDraftLock } from '../draft-lock'
+import { useDraftLock } from '../use-draft-lock'
 import { useUnitWords } from '../use-unit-words'
 import type { TreeRow } from './rows'
 

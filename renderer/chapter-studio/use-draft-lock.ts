@@ -1,23 +1,12 @@
 import { useMessage } from 'naive-ui'
-import { computed, ref } from 'vue'
+import { useFirstDraftLock } from './first-draft/lock'
 import { useUnitWords } from './use-unit-words'
 
-const runningDrafts = ref(0)
-const locked = computed(() => runningDrafts.value > 0)
-
-/** Runs a first draft, single or batch. Until it ends, nothing else may change chapters, their order or their text. */
-export async function withDraftLock<Result>(work: () => Promise<Result>): Promise<Result> {
-  runningDrafts.value++
-  try {
-    return await work()
-  } finally {
-    runningDrafts.value--
-  }
-}
-
+/** The first-draft lock as the page's controls meet it. */
 export function useDraftLock() {
   const message = useMessage()
   const words = useUnitWords()
+  const locked = useFirstDraftLock()
 
   /** True, with a warning that names the action, while the lock holds. */
   function refuses(action: string): boolean {
