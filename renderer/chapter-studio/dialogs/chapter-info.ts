@@ -1,8 +1,11 @@
 import type { AppStore } from '@renderer/store'
-import { resolveChapterOutlineItem, resolveChapterOutlineSummary } from '@shared/chapters/outline-link'
+import {
+  isPlaceholderSummary,
+  resolveChapterOutlineItem,
+  resolveChapterOutlineSummary,
+} from '@shared/chapters/outline-summary'
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { isPlaceholderSummary } from '@shared/outline/placeholders'
 import type { OutlineItem } from '@shared/outline/types'
 import { normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
