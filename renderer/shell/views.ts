@@ -5,6 +5,7 @@ import UnavailablePage from './UnavailablePage.vue'
 // Each page is a chunk of its own, loaded when it is first shown.
 const PAGES: Partial<Record<AppView, Component>> = {
   projects: defineAsyncComponent(() => import('../project-center/ProjectCenter.vue')),
+  workbench: defineAsyncComponent(() => import('../workbench/WorkbenchPage.vue')),
 }
 
 /** The component names of the pages that keep their editors and scroll positions while another page is shown. */

@@ -55,8 +55,18 @@ export function useOutlineMenus({ editItem, editVolume }: Editors) {
     handleMenuSelect,
     deleteItem,
     openItemMenu: (event: MouseEvent, item: OutlineItem) =>
-      open(event, '', () => editItem(item), () => deleteItem(item)),
+      open(
+        event,
+        '',
+        () => editItem(item),
+        () => deleteItem(item),
+      ),
     openVolumeMenu: (event: MouseEvent, volume: OutlineVolume) =>
-      open(event, words.value.volume, () => editVolume(volume), () => deleteVolume(volume)),
+      open(
+        event,
+        words.value.volume,
+        () => editVolume(volume),
+        () => deleteVolume(volume),
+      ),
   }
 }

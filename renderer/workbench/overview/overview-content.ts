@@ -71,7 +71,14 @@ function* allEntries({ workspace, words, query, chapterText }: QuickEntrySource)
   for (const { id, title, summary } of workspace.outlineItems)
     yield { id: `outline-${id}`, type: '大纲', title, description: summary, panel: 'outline' }
   for (const { id, title } of workspace.chapters)
-    yield { id: `chapter-${id}`, type: words.unit, title, description: chapterText(id), panel: 'chapters', chapterId: id }
+    yield {
+      id: `chapter-${id}`,
+      type: words.unit,
+      title,
+      description: chapterText(id),
+      panel: 'chapters',
+      chapterId: id,
+    }
 }
 
 /** Begins shortly before the hit, which may lie deep in a chapter. */
