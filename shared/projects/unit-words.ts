@@ -5,7 +5,7 @@ export interface UnitWords {
   /** 章节 */
   unit: string
   /** 章, after a number or 本 */
-  counter: string
+  counter: '章' | '集'
   /** 分卷 */
   volume: string
   /** 卷 */

@@ -1,10 +1,10 @@
 import { extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/chapters/episode-titles'
-import { CHAPTER_STATUSES, type ChapterRecord } from '@shared/chapters/types'
+import { knownChapterStatus } from '@shared/chapters/status'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { buildOutlineCollection } from '@shared/outline/collection'
 import { isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import type { UnitWords } from '@shared/projects/unit-words'
-import { choice } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 const TITLED_RANGE = /第\s*(\d+)\s*[-–—至到]\s*(\d+)\s*[集章]/
@@ -63,5 +63,5 @@ export function linkChapters(items: readonly OutlineItem[], chapters: readonly C
 }
 
 export function linkedChapterLabel(chapter: ChapterRecord | undefined, { unit }: UnitWords): string {
-  return chapter ? unit + CHAPTER_STATE_WORDS[choice(chapter.status, CHAPTER_STATUSES, 'draft')] : `未生成${unit}`
+  return chapter ? unit + CHAPTER_STATE_WORDS[knownChapterStatus(chapter.status)] : `未生成${unit}`
 }
