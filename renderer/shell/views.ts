@@ -6,11 +6,8 @@ import UnavailablePage from './UnavailablePage.vue'
 const PAGES: Partial<Record<AppView, Component>> = {
   'chapter-studio': defineAsyncComponent(() => import('../chapter-studio/ChapterStudioPage.vue')),
   projects: defineAsyncComponent(() => import('../project-center/ProjectCenter.vue')),
-<<<<<<< HEAD
   workbench: defineAsyncComponent(() => import('../workbench/WorkbenchPage.vue')),
-=======
   wizard: defineAsyncComponent(() => import('../wizard/ProjectWizard.vue')),
->>>>>>> next
 }
 
 /** The component names of the pages that keep their editors and scroll positions while another page is shown. */

@@ -46,7 +46,10 @@ export function useAiEnhance<Key extends string>({ taskKey, isOpen, form, fields
   async function start(): Promise<void> {
     if (loading.value) return
     try {
-      const { result } = await requestTrackedAi({ ...task(), key: taskKey }, { ...request(), failureText: ENHANCE_FAILED })
+      const { result } = await requestTrackedAi(
+        { ...task(), key: taskKey },
+        { ...request(), failureText: ENHANCE_FAILED },
+      )
       preview.fields = fields().map((field) => {
         const original = form.value[field.key]
         const suggested = trimmedText(result[field.key])

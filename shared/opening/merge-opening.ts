@@ -1,7 +1,16 @@
 // Brings an opening into a project that exists: what is missing is added, and only blanks are filled in.
-import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
+import {
+  cleanEpisodeTitleBody,
+  extractShortDramaEpisodeNumber,
+  normalizeShortDramaEpisodeTitle,
+} from '@shared/chapters/episode-titles'
 import { buildStarterChapter, normalizeChapterDraft } from '@shared/chapters/normalize'
-import { type ChapterContext, hasWrittenContent, normalizeLookupKey, syncOutlineItemsToChapters } from '@shared/chapters/outline-sync'
+import {
+  type ChapterContext,
+  hasWrittenContent,
+  normalizeLookupKey,
+  syncOutlineItemsToChapters,
+} from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { cloneCharacters } from '@shared/characters/normalize'
 import { insertIntoVolumeSection, normalizeOutlineItems } from '@shared/outline/items'
@@ -65,7 +74,13 @@ function mergeRecords<Field extends string, Entry extends Record<Field, string>>
 const appendInOrder = <Entry>(list: Entry[], entry: Entry) => [...list, { ...entry, sortOrder: list.length }]
 
 function mergeCast(held: ProjectWorkspace, result: StoryOpeningResult) {
-  const characters = mergeRecords(held.characters, cloneCharacters(result.characters), byName, ['role', 'description'], appendInOrder)
+  const characters = mergeRecords(
+    held.characters,
+    cloneCharacters(result.characters),
+    byName,
+    ['role', 'description'],
+    appendInOrder,
+  )
   const idOf = (name: string) => characters.find((character) => byName(character) === byName({ name }))?.id
   const relationships = result.characterRelationships.flatMap(({ fromName, toName, ...fields }) => {
     const [fromCharacterId, toCharacterId] = [idOf(fromName), idOf(toName)]
@@ -74,7 +89,13 @@ function mergeCast(held: ProjectWorkspace, result: StoryOpeningResult) {
   })
   return {
     characters,
-    organizations: mergeRecords(held.organizations, normalizeOrganizations(result.organizations), byName, ['type', 'description', 'motto'], appendInOrder),
+    organizations: mergeRecords(
+      held.organizations,
+      normalizeOrganizations(result.organizations),
+      byName,
+      ['type', 'description', 'motto'],
+      appendInOrder,
+    ),
     characterRelationships: mergeRecords(
       held.characterRelationships,
       normalizeCharacterRelationships(relationships),
@@ -126,7 +147,9 @@ function mergeNovelChapters(
     const place = { outlineItemId: item?.id ?? '', volumeId: item?.volumeId ?? volumeId }
     const [only, ...others] = chapters
     const isStarter = only?.title === starterTitle && !only.outlineItemId && !hasWrittenContent(only, context)
-    const match = chapters.find((chapter) => byTitle(chapter) === byTitle(offered) || chapter.outlineItemId === item?.id)
+    const match = chapters.find(
+      (chapter) => byTitle(chapter) === byTitle(offered) || chapter.outlineItemId === item?.id,
+    )
     if (match) {
       const bound = item && !match.outlineItemId ? { ...match, outlineItemId: item.id } : match
       chapters[chapters.indexOf(match)] = withBlanksFilled(bound, offered, ['summary'])
@@ -151,7 +174,13 @@ function mergeOutline(held: ProjectWorkspace, result: StoryOpeningResult, contex
     title: ownTitle(title),
     wordTarget: normalizeOutlineWordTarget(wordTarget, context.projectKind),
   }))
-  const items = mergeRecords(held.outlineItems, normalizeOutlineItems(offeredItems), byTitle, ['conflict', 'summary'], insertIntoVolumeSection)
+  const items = mergeRecords(
+    held.outlineItems,
+    normalizeOutlineItems(offeredItems),
+    byTitle,
+    ['conflict', 'summary'],
+    insertIntoVolumeSection,
+  )
   const changedItems = items.filter((item) => !held.outlineItems.includes(item))
   const chapters = isDrama
     ? syncOutlineItemsToChapters({ outlineVolumes, chapters: held.chapters }, changedItems, context).chapters
@@ -187,9 +216,12 @@ export function mergeStoryOpening(
     ...mergeCast(held, result),
     ...mergeOutline(held, result, context, volumeId),
   }
-  const outlineVolumes = merged.outlineVolumes.map((volume) => (volume.id === volumeId ? mergeDocuments(volume, result) : volume))
+  const outlineVolumes = merged.outlineVolumes.map((volume) =>
+    volume.id === volumeId ? mergeDocuments(volume, result) : volume,
+  )
 
-  const countNew = (after: readonly object[], before: readonly object[]) => after.filter((entry) => !before.includes(entry)).length
+  const countNew = (after: readonly object[], before: readonly object[]) =>
+    after.filter((entry) => !before.includes(entry)).length
   const count = (kind: keyof typeof merged) => countNew(merged[kind], held[kind])
   const documentsOf = (volumes: OutlineVolume[]) => volumes.find(({ id }) => id === volumeId)?.workflowDocuments ?? []
   const counts = {

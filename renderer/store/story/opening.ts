@@ -12,7 +12,12 @@ export function createOpeningMerge({ state, workspaces, changeProject }: StoreCo
   ): OpeningCounts | undefined {
     const held = workspaces.getProjectWorkspace(projectId)
     const context = workspaces.getChapterContext(projectId)
-    const { workspace, counts } = mergeStoryOpening(held, result, context, resolveVolumeId(held.outlineVolumes, volumeId))
+    const { workspace, counts } = mergeStoryOpening(
+      held,
+      result,
+      context,
+      resolveVolumeId(held.outlineVolumes, volumeId),
+    )
     return changeProject(projectId, () => workspace) ? counts : undefined
   }
 

@@ -41,7 +41,9 @@ function addItems(store: AppStore, project: ProjectRecord, volumeId: string, ent
   const isDrama = project.projectKind === 'short-drama'
   const firstEpisode = resolveNextShortDramaEpisodeNumber(volume, workspace.outlineItems)
   const ids = entries.map((entry, index) => {
-    const title = isDrama ? normalizeShortDramaEpisodeTitle(entry.title, firstEpisode + index, '新剧情节点') : entry.title
+    const title = isDrama
+      ? normalizeShortDramaEpisodeTitle(entry.title, firstEpisode + index, '新剧情节点')
+      : entry.title
     return store.createOutlineItem({ ...entry, title, volumeId, status: 'planned' }, project.id)
   })
   return ids[0] ?? ''
@@ -70,11 +72,18 @@ export function expansionVolume(store: AppStore): OutlineVolume | undefined {
 export async function expandOutline(store: AppStore, project: ProjectRecord): Promise<Expansion> {
   const volume = expansionVolume(store)
   if (!volume) throw new Error(`请先创建一个${unitWordsOf(project.projectKind).volume}`)
-  const task = { ...EXPANSION, key: itemExpansionKey(project.id), label: 'AI 扩写大纲', description: '正在补充一条剧情大纲节点' }
+  const task = {
+    ...EXPANSION,
+    key: itemExpansionKey(project.id),
+    label: 'AI 扩写大纲',
+    description: '正在补充一条剧情大纲节点',
+  }
   const { result } = await trackAi(task, async (run) => requestAi(await buildItemRequest(store, volume), run))
 
   const entry = readEntry(result)
-  const firstItemId = addItems(store, project, volume.id, [{ ...entry, summary: entry.summary || 'AI 未返回有效剧情摘要' }])
+  const firstItemId = addItems(store, project, volume.id, [
+    { ...entry, summary: entry.summary || 'AI 未返回有效剧情摘要' },
+  ])
   return { firstItemId, notice: `AI 已补充新的大纲节点；${referenceNote(store, project)}` }
 }
 
@@ -91,5 +100,8 @@ export async function expandVolume(store: AppStore, project: ProjectRecord, volu
   if (entries.length === 0) throw new Error('AI 没有返回有效的大纲节点')
   const firstItemId = addItems(store, project, volume.id, entries)
   noteInWorkflow(store, project, volume, entries)
-  return { firstItemId, notice: `已为 ${volume.title} 补充 ${entries.length} 个大纲节点；${referenceNote(store, project)}` }
+  return {
+    firstItemId,
+    notice: `已为 ${volume.title} 补充 ${entries.length} 个大纲节点；${referenceNote(store, project)}`,
+  }
 }

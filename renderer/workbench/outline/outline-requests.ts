@@ -63,7 +63,8 @@ function volumeContext(store: AppStore, volume: OutlineVolume, request: string) 
 export async function buildItemRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest> {
   const context = volumeContext(store, volume, `请为当前${volumeNoun(store)}补充一个能承接已有内容的新剧情节点。`)
   const { outlineItems, selectedChapter } = store
-  const [chapter] = selectedChapter?.volumeId === volume.id ? await store.ensureChapterBodiesLoaded([selectedChapter.id]) : []
+  const [chapter] =
+    selectedChapter?.volumeId === volume.id ? await store.ensureChapterBodiesLoaded([selectedChapter.id]) : []
   return {
     task: 'outline-item',
     failureText: 'AI 扩写大纲失败，请检查模型配置',
@@ -99,7 +100,12 @@ export function buildItemEnhanceRequest(store: AppStore, form: Omit<OutlineItem,
       volumeTitle: volume?.title ?? '',
       volumeSummary: volume?.summary ?? '',
       outlineTitles: titlesOf(store.outlineItems),
-      currentVolumeOutlineItems: pickFields(itemsOfVolume(store.outlineItems, volumeId), 'title', 'conflict', 'summary'),
+      currentVolumeOutlineItems: pickFields(
+        itemsOfVolume(store.outlineItems, volumeId),
+        'title',
+        'conflict',
+        'summary',
+      ),
     },
   }
 }
@@ -111,6 +117,11 @@ export function buildVolumeEnhanceRequest(
   const request = `请补充或优化当前${volumeNoun(store)}规划，优先让桥段池转译为本项目自己的冲突和钩子。`
   return {
     task: 'outline-enhance',
-    context: { ...projectContext(store, request), mode: 'volume', currentForm, volumeTitles: titlesOf(store.outlineVolumes) },
+    context: {
+      ...projectContext(store, request),
+      mode: 'volume',
+      currentForm,
+      volumeTitles: titlesOf(store.outlineVolumes),
+    },
   }
 }

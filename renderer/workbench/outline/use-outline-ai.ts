@@ -36,9 +36,11 @@ export function useOutlineAi(reveal: (itemId: string) => unknown) {
     /** The running tasks whose items will arrive in this volume. */
     tasksOf: (volumeId: string) =>
       store.runningAiTasks.filter(
-        ({ key }) => key === volumeExpansionKey(volumeId) || (key === itemKey && expansionVolume(store)?.id === volumeId),
+        ({ key }) =>
+          key === volumeExpansionKey(volumeId) || (key === itemKey && expansionVolume(store)?.id === volumeId),
       ),
-    handleExpandOutline: () => run(itemKey, 'AI 扩写大纲失败，请检查模型配置', (project) => expandOutline(store, project)),
+    handleExpandOutline: () =>
+      run(itemKey, 'AI 扩写大纲失败，请检查模型配置', (project) => expandOutline(store, project)),
     handleExpandVolumeOutline: (volume: OutlineVolume) =>
       run(volumeExpansionKey(volume.id), `${words.value.volume}批量大纲生成失败，请稍后重试`, (project) =>
         expandVolume(store, project, volume),

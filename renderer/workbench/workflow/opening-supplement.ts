@@ -5,7 +5,7 @@ import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/referen
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
-import { readStoryOpeningResult } from '@shared/opening/read-opening'
+import type { StoryOpeningResult } from '@shared/opening/types'
 import { isPlaceholderSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
 import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
@@ -113,8 +113,11 @@ export async function supplementOpening(
   const { result } = await trackAi({ key, kind: 'workflow', panel: 'workflow', label, description }, async (run) => {
     const projectSkills = await loadEnabledProjectSkillsContext(project)
     const task = isDrama ? 'short-drama-opening' : 'story-opening'
-    return requestAi({ task, context: { ...context, projectSkills }, clientKey: key, failureText: '全流程开书续建失败' }, run)
+    return requestAi<StoryOpeningResult>(
+      { task, context: { ...context, projectSkills }, clientKey: key, failureText: '全流程开书续建失败' },
+      run,
+    )
   })
-  const counts = store.applyStoryOpeningResult(readStoryOpeningResult(result), project.id, volume?.id)
+  const counts = store.applyStoryOpeningResult(result, project.id, volume?.id)
   return counts && describeSupplement(counts, unitWordsOf(project.projectKind))
 }
