@@ -1,11 +1,13 @@
 import { defineStore } from 'pinia'
 import { createAiRunLog } from './ai-runs'
+import { createAiTasks } from './ai-tasks'
 import { createChapterBodies } from './chapters/bodies'
 import { createChapterEditing } from './chapters/editing'
 import { createChapterList } from './chapters/list'
 import { createChapterVersions } from './chapters/versions'
 import { createStoreCore } from './core'
 import { createHandOffs } from './hand-offs'
+import { createHostEvents } from './host-events'
 import { createHydration } from './hydration'
 import { createImageUnread } from './images/unread'
 import { createKnowledge } from './knowledge'
@@ -36,6 +38,7 @@ export const useAppStore = defineStore('app', () => {
   const unread = createImageUnread(core)
   const runLog = createAiRunLog(core)
   const projects = createProjectLifecycle(core, navigation, runLog, unread)
+  const knowledge = createKnowledge(core, projects)
 
   return {
     ...core.state,
@@ -60,7 +63,9 @@ export const useAppStore = defineStore('app', () => {
     ...createWorkflowDocuments(core),
     ...createInspiration(core),
     ...createPlotThreads(core),
-    ...createKnowledge(core, projects),
+    ...knowledge,
+    ...createAiTasks(core),
+    ...createHostEvents(core, runLog, knowledge),
     ...unread,
     appendAiRun: runLog.appendAiRun,
   }

@@ -73,6 +73,8 @@ function buildConstraint(
   }
 }
 
+export type Knowledge = ReturnType<typeof createKnowledge>
+
 /** Knowledge documents and reference works; all projects share one list of each. */
 export function createKnowledge(core: StoreCore, { updateProject }: ProjectLifecycle) {
   const { state, workspaces, persistence } = core

@@ -7,7 +7,7 @@ export type WorkflowDocumentTexts = Record<WorkflowDocumentKey, string>
 /** Always all eight keys; an absent text is empty. */
 export function normalizeWorkflowDocumentTexts(value?: unknown): WorkflowDocumentTexts {
   const texts = asRecord(value)
-  const textOf = (key: WorkflowDocumentKey) => scalarText(texts[key]).trim()
+  const textOf = (key: WorkflowDocumentKey) => scalarText(texts[key])
   return {
     task_plan: textOf('task_plan'),
     findings: textOf('findings'),

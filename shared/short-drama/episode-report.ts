@@ -10,7 +10,7 @@ import { cutText, scalarText, type UnknownRecord } from '@shared/values'
 import { countSpokenCharacters, type EpisodeScript, readEpisodeScript } from './episode-script'
 import { validateFarmingBusinessChain } from './farming-chain'
 import type { GenreQualityProfile } from './genre-types'
-import { isUnfilmable } from './line-vocabulary'
+import { isUnfilmable } from './script-lines'
 import { countSignalHits, hasAnySignal } from './signal-text'
 import { COMMON_EVENT_SIGNALS, COMMON_PROGRESS_SIGNALS } from './signal-words'
 

@@ -1,4 +1,4 @@
-import { classifyScriptLine, type ScriptLineKind } from './line-vocabulary'
+import { classifyScriptLine, type ScriptLineKind } from './script-lines'
 
 /** The lines of an episode by their kind. Title, cast lists and captions are "heading". */
 export type EpisodeScript = Record<ScriptLineKind | 'heading', string[]>

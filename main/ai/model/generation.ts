@@ -63,7 +63,9 @@ async function wholeCall(request: Parameters<typeof generateText>[0]) {
 }
 
 async function generateStreamed(call: Call, handlers: Partial<StreamHandlers> = {}): Promise<AiGenerationResult> {
-  const { text, usage, finishReason } = await streamCall(call, handlers)
+  const { text, usage, finishReason, streamCompleted } = await streamCall(call, handlers)
+  // Half a reply would be salvaged and stored as a whole one. Usage comes last, so it too shows a proper end.
+  if (text && !streamCompleted && !usage) throw new Error('模型的回答还没结束，连接就关闭了，请重试。')
   return { text, usage, finishReason }
 }
 

@@ -6,7 +6,7 @@ import type { PromptInput } from '../types'
 export type PromptPart = string | false | undefined
 
 /** A context's value as trimmed text; a number gives its digits. */
-export const textOf = (value: unknown): string => scalarText(value).trim()
+export const textOf = (value: unknown): string => scalarText(value)
 
 export const lines = (...parts: PromptPart[]): string => parts.filter(Boolean).join('\n')
 

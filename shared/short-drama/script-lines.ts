@@ -1,5 +1,17 @@
-// The kinds of line in an episode script, and the words that betray what a camera cannot show.
+// The line shapes of the domestic script format. Each pattern describes one whole, trimmed line.
 
+/** 1-3 夜 内 出租屋; captures what follows the number. */
+export const DOMESTIC_SCENE_NUMBER_RE = /^\d+\s*[-—–]\s*\d+\s+(.+)$/
+/** 镜12．近景 推门 */
+export const NUMBERED_SHOT_LINE_RE = /^(?:△\s*)?镜\d+[.．、]?\s*.+$/
+/** △ 她推门进来 */
+export const ACTION_LINE_RE = /^△(?!\s*镜\d).+$/
+/** 林晚：你来了 */
+export const DOMESTIC_DIALOGUE_RE = /^(?:\*\*[^*]+\*\*|[^（：:\s][^（：:]{0,20})(?:OS|VO)?：.+$/
+/** 林晚（冷笑）OS：你来了 */
+export const PARENTHETICAL_DOMESTIC_DIALOGUE_RE = /^(?:\*\*[^*]+\*\*|[^（：:\s][^：:]{0,20})（[^）]+）(?:OS|VO)?：.+$/
+
+/** Inner life that a camera cannot show. */
 export const UNFILMABLE_PATTERNS: readonly RegExp[] = [
   /心里|内心|脑子里|脑海里|潜意识里/,
   /心想|暗想|想着|想起|回想起|记起/,
@@ -7,17 +19,6 @@ export const UNFILMABLE_PATTERNS: readonly RegExp[] = [
   /真实想法|心理活动|潜台词|情绪是|动机是/,
   /下定决心|终于懂了|不甘|愧疚|后悔|嫉妒|怨恨/,
 ]
-
-/** 1-3 夜 内 出租屋 */
-export const DOMESTIC_SCENE_NUMBER_RE = /^\d+\s*[-—–]\s*\d+\s+(\S.*)$/
-/** △镜3 特写 */
-export const NUMBERED_SHOT_LINE_RE = /^(?:△\s*)?镜\d+[.．、]?\s*.+$/
-/** △ 她推门进来 */
-export const ACTION_LINE_RE = /^△(?!\s*镜\d).+$/
-/** 林晚：你来了 */
-export const DOMESTIC_DIALOGUE_RE = /^(?:\*\*[^*]+\*\*|[^\s（：:][^（：:]{0,20})(?:OS|VO)?：.+$/
-/** 林晚（压低声）OS：你来了 */
-export const PARENTHETICAL_DOMESTIC_DIALOGUE_RE = /^(?:\*\*[^*]+\*\*|[^\s（：:][^：:]{0,20})（[^）]+）(?:OS|VO)?：.+$/
 
 export type ScriptLineKind = 'scene' | 'numbered-shot' | 'action' | 'dialogue' | 'bare-dialogue' | 'other'
 

@@ -1,0 +1,111 @@
+// How pages talk to the AI: one-shot requests and streams, both stopped by an abort signal.
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import type { AiTaskKind } from '@shared/ai/task-kinds'
+import type { AiSettingsInput, AiStreamEvent, AiTaskContext, AiTaskPayload, AiTaskResult } from '@shared/ai/types'
+import { deferred } from '@shared/async/waits'
+import type { AiRunRecord } from '@shared/knowledge/types'
+import { uniqueId } from '@shared/values'
+
+const AI_CALL_FAILED = 'AI 调用失败'
+
+export class AiCanceledError extends Error {
+  override readonly name = 'AiCanceledError'
+
+  constructor() {
+    super('canceled')
+  }
+}
+
+export const isAiCanceled = (error: unknown): error is AiCanceledError => error instanceof AiCanceledError
+
+export interface AiRequest extends Pick<AiTaskPayload, 'clientKey' | 'skillExecutionPolicy'> {
+  task: AiTaskKind
+  /** Name the `projectId`, or the run is logged under the project that is open when it ends. */
+  context: AiTaskContext
+  /** Laid over the app's settings for this request. */
+  settings?: AiSettingsInput
+  /** The error text when the host gives none. */
+  failureText?: string
+}
+
+export interface AiAnswer {
+  result: AiTaskResult
+  meta: AiRunRecord
+}
+
+export interface AiStreamOutcome {
+  /** The final text, else what was streamed; trimmed. */
+  text: string
+  result?: AiTaskResult
+  meta: AiRunRecord
+}
+
+export type AiStreamProgress = Exclude<AiStreamEvent, { type: 'done' | 'error' | 'canceled' }>
+
+function payloadOf({ task, context, settings, clientKey, skillExecutionPolicy }: AiRequest): AiTaskPayload {
+  return { task, context, settings: { ...useAppStore().appSettings, ...settings }, clientKey, skillExecutionPolicy }
+}
+
+/** Fails with the host's sentence, or with `AiCanceledError` once the signal has aborted. */
+export async function requestAi(
+  request: AiRequest,
+  { signal, clientTaskId = uniqueId('task') }: { signal?: AbortSignal; clientTaskId?: string } = {},
+): Promise<AiAnswer> {
+  if (signal?.aborted) throw new AiCanceledError()
+  const cancel = () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined)
+  signal?.addEventListener('abort', cancel)
+  try {
+    const answer = await platformApi.generateAi({ ...payloadOf(request), clientTaskId })
+    if (signal?.aborted) throw new AiCanceledError()
+    if (!answer.success || !answer.result) {
+      throw new Error((!answer.success && answer.error) || request.failureText || AI_CALL_FAILED)
+    }
+    return { result: answer.result, meta: answer.meta }
+  } finally {
+    signal?.removeEventListener('abort', cancel)
+  }
+}
+
+/** Like `requestAi`, with the text as it is written. An abort also stops a stream that is only just starting. */
+export async function streamAi(
+  request: AiRequest,
+  { signal, onProgress }: { signal?: AbortSignal; onProgress?: (event: AiStreamProgress) => void } = {},
+): Promise<AiStreamOutcome> {
+  if (signal?.aborted) throw new AiCanceledError()
+  const failure = (text?: string) => new Error(text || request.failureText || AI_CALL_FAILED)
+  const outcome = deferred<AiStreamOutcome>()
+  // Answer and events travel apart, so events may overtake the answer that names their stream.
+  const early: AiStreamEvent[] = []
+  let streamId = ''
+  let streamed = ''
+
+  function receive(event: AiStreamEvent): void {
+    if (!streamId) return void early.push(event)
+    if (event.streamId !== streamId) return
+    if (event.type === 'chunk') streamed += event.delta
+    if (event.type === 'canceled') outcome.reject(new AiCanceledError())
+    else if (event.type === 'error') outcome.reject(failure(event.error))
+    else if (event.type !== 'done') onProgress?.(event)
+    else outcome.resolve({ text: event.content.trim() || streamed.trim(), result: event.result, meta: event.meta })
+  }
+
+  function stop(): void {
+    platformApi.stopAiStream({ streamId }).catch(() => undefined)
+    outcome.reject(new AiCanceledError())
+  }
+
+  const unsubscribe = platformApi.onAiStreamEvent(receive)
+  try {
+    const started = await platformApi.startAiStream(payloadOf(request))
+    if (!started.success) throw failure(started.error)
+    streamId = started.result.streamId
+    if (signal?.aborted) stop()
+    signal?.addEventListener('abort', stop)
+    early.splice(0).forEach(receive)
+    return await outcome.promise
+  } finally {
+    unsubscribe()
+    signal?.removeEventListener('abort', stop)
+  }
+}

@@ -1,0 +1,60 @@
+// The names under which the chapter assistant keeps its conversations, and the messages that are no chat turns.
+
+export const CHAPTER_CHAT_TASK_KEY = 'chapter-workspace-chat'
+
+/** The project data that a turn may let the agent read. */
+export const ALL_CONTEXT_MODULES = [
+  'chapter',
+  'outline',
+  'characters',
+  'worldview',
+  'plotThreads',
+  'knowledge',
+  'deconstructionLibrary',
+] as const
+
+/** Quick action ids by lower-cased command. */
+export const NOVEL_SLASH_COMMAND_ALIASES: ReadonlyMap<string, string> = new Map(
+  ['/去ai味', '/降低ai感', '/降ai', '/去味', '/humanize-ai'].map((command) => [command, 'humanize-ai']),
+)
+
+const REDUCE = '(?:去|降低?|减少|消除)'
+const AI = '(?:ai|人工智能)'
+export const SHORT_DRAMA_HUMANIZE_INTENT_RE = new RegExp(
+  `${REDUCE}.{0,6}${AI}|${AI}(?:味|感|痕迹).{0,6}${REDUCE}|人化改写|humanize`,
+  'i',
+)
+
+const CONTINUE = '(?:继续|接着|恢复|续接|补齐|补完|生成剩余|往下)'
+const STORYBOARD = String.raw`(?:精细分镜|分镜|B\s*0*\d{1,4}|B\s*段)`
+export const FINE_STORYBOARD_CONTINUATION_INTENT_RE = new RegExp(
+  `${CONTINUE}.{0,12}${STORYBOARD}|${STORYBOARD}.{0,12}${CONTINUE}`,
+  'i',
+)
+
+/** Stored with a session: whether it is about main texts or about one document beside a chapter. */
+export interface SessionScopeMetadata {
+  kind: 'chapter' | 'parallel'
+  chapterId: string
+  documentId?: string
+}
+
+export function toChapterAssistantSessionScopeMetadata(scope: SessionScopeMetadata): SessionScopeMetadata {
+  const { kind, chapterId, documentId } = scope
+  return kind === 'parallel' && documentId ? { kind, chapterId, documentId } : { kind, chapterId }
+}
+
+export function matchesChapterAssistantSessionScope(
+  scope: SessionScopeMetadata | null | undefined,
+  target: SessionScopeMetadata,
+): boolean {
+  if (scope?.kind !== target.kind || scope.chapterId !== target.chapterId) return false
+  return target.kind === 'chapter' || scope.documentId === target.documentId
+}
+
+let messageCount = 0
+
+export function nextMessageId(): string {
+  messageCount += 1
+  return `cwm-${Date.now().toString(36)}-${messageCount}`
+}

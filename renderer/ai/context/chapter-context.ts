@@ -1,0 +1,208 @@
+// The context records of the tasks that write in a chapter. Only the fields named here leave the page.
+import type { ChapterRecord } from '@shared/chapters/types'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import type { OutlineItem, OutlineVolume, WorkflowDocument } from '@shared/outline/types'
+import type { ProjectRecord } from '@shared/projects/types'
+import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
+import type { SkillContextEntry } from '@shared/skills/types'
+import type { UnknownRecord } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { pickRelevantInspirationEntries } from './inspiration'
+import type { ReferenceContext } from './references'
+
+const INSPIRATION_LIMIT = 6
+const KNOWLEDGE_DOCUMENT_LIMIT = 8
+
+export interface ChapterSummary {
+  title: string
+  summary: string
+}
+
+export interface RelatedChapter extends ChapterSummary {
+  preview: string
+}
+
+/** Where a chapter stands among those that share its outline item. */
+export interface OutlineChapterSplit {
+  currentPart: number
+  totalParts: number
+  previousParts: RelatedChapter[]
+}
+
+export interface ChapterEnding {
+  title: string
+  endingText: string
+}
+
+type StoryMaterial = Pick<
+  ProjectWorkspace,
+  | 'plotThreads'
+  | 'worldviewEntries'
+  | 'characters'
+  | 'organizations'
+  | 'characterRelationships'
+  | 'organizationMemberships'
+>
+
+interface ChapterContextInput
+  extends StoryMaterial,
+    Pick<ProjectWorkspace, 'inspirationEntries' | 'outlineItems'>,
+    Partial<ReferenceContext> {
+  project?: ProjectRecord | null
+  /** With its summary already resolved against the outline. */
+  chapter?: ChapterRecord | null
+  chapterVolume?: OutlineVolume | null
+  currentOutlineItem?: OutlineItem | null
+  workflowDocuments?: readonly WorkflowDocument[]
+  knowledgeDocuments?: readonly KnowledgeDocument[]
+  projectSkills?: SkillContextEntry[]
+  /** Plain text. */
+  chapterContent: string
+  relatedChapters: RelatedChapter[]
+  volumeChapterSummaries: ChapterSummary[]
+  novelOpenerSummary?: ChapterSummary | null
+  userPrompt: string
+}
+
+export interface ChapterAssistantInput extends ChapterContextInput {
+  recentMessages: { role: string; content: string }[]
+  selectedText: string
+  responseMode: string
+  responseLength: string
+  quickAction?: string
+  activeDocumentType?: 'main' | 'parallel'
+  activeDocumentId?: string
+  activeDocumentTitle?: string
+  activeDocumentContent?: string
+}
+
+export interface ChapterFirstDraftInput extends ChapterContextInput {
+  targetWordCount: number
+  outlineChapterSplit?: OutlineChapterSplit | null
+  chapterMemo?: UnknownRecord | null
+  recentEndingsTrail?: UnknownRecord[]
+  previousChapterHandoff?: ChapterEnding | null
+}
+
+export type ChapterAssistantContext = ReturnType<typeof buildChapterAssistantContext>
+export type ChapterFirstDraftContext = ReturnType<typeof buildChapterFirstDraftContext>
+
+function pick<Entry extends object, Key extends keyof Entry>(entries: readonly Entry[], ...keys: Key[]) {
+  return entries.map((entry) => Object.fromEntries(keys.map((key) => [key, entry[key]])) as Pick<Entry, Key>)
+}
+
+/** The setting, the cast and the open threads as prompts need them. The ids let the host match story state. */
+export function buildStoryMaterialContext(material: StoryMaterial) {
+  const openThreads = material.plotThreads.filter(({ status }) => status === 'open')
+  return {
+    plotThreads: pick(openThreads, 'title', 'description', 'status'),
+    worldviewEntries: pick(material.worldviewEntries, 'title', 'content'),
+    characters: pick(material.characters, 'id', 'name', 'role', 'description', 'appearanceDescription'),
+    organizations: pick(material.organizations, 'id', 'name', 'type', 'description', 'motto'),
+    characterRelationships: pick(
+      material.characterRelationships,
+      'fromCharacterId',
+      'toCharacterId',
+      'type',
+      'description',
+      'intensity',
+    ),
+    organizationMemberships: pick(material.organizationMemberships, 'characterId', 'organizationId', 'role', 'notes'),
+  }
+}
+
+function buildOutlineContext({ currentOutlineItem: current, outlineItems }: ChapterContextInput) {
+  return {
+    currentOutlineItem: current
+      ? { title: current.title, wordTarget: current.wordTarget, conflict: current.conflict, summary: current.summary }
+      : null,
+    outlineItems: outlineItems.map(({ id, title, conflict, summary }) => ({
+      title,
+      conflict,
+      isCurrent: id === current?.id,
+      summary,
+    })),
+  }
+}
+
+function buildDocumentContext({ workflowDocuments = [], knowledgeDocuments = [] }: ChapterContextInput) {
+  return {
+    workflowDocuments: pick(workflowDocuments, 'key', 'title', 'content'),
+    knowledgeDocuments: pick(
+      knowledgeDocuments.slice(0, KNOWLEDGE_DOCUMENT_LIMIT),
+      'id',
+      'title',
+      'sourceType',
+      'sourceLabel',
+      'content',
+      'summary',
+      'keywords',
+      'metadata',
+    ),
+  }
+}
+
+function buildChapterContext(input: ChapterContextInput, chapterContent: string) {
+  const { project, chapter, chapterVolume, currentOutlineItem } = input
+  const style = buildProjectWritingStyleContext(project)
+  const followsOutline = project?.projectKind === 'short-drama' && currentOutlineItem?.summary.trim()
+  const chapterSummary = followsOutline ? currentOutlineItem?.summary : chapter?.summary
+  const view = { title: chapter?.title, summary: chapterSummary, content: chapterContent }
+  const cards = pickRelevantInspirationEntries(input.inspirationEntries, view, INSPIRATION_LIMIT)
+  return {
+    projectId: project?.id,
+    projectKind: project?.projectKind ?? 'novel',
+    projectTitle: project?.title,
+    projectGenre: project?.genre,
+    writingStyleLabel: style.label,
+    writingStylePrompt: style.prompt,
+    chapterTitle: chapter?.title,
+    chapterSummary,
+    chapterStatus: chapter?.status,
+    chapterWordTarget: chapter?.wordTarget,
+    chapterContent,
+    chapterVolumeTitle: chapterVolume?.title,
+    chapterVolumeSummary: chapterVolume?.summary,
+    relatedChapters: input.relatedChapters,
+    volumeChapterSummaries: input.volumeChapterSummaries,
+    novelOpenerSummary: input.novelOpenerSummary ?? null,
+    ...buildStoryMaterialContext(input),
+    inspirationEntries: pick(cards, 'type', 'title', 'content', 'tags'),
+    ...buildOutlineContext(input),
+    ...buildDocumentContext(input),
+    projectSkills: input.projectSkills ?? [],
+    userPrompt: input.userPrompt,
+    referenceStyleContext: input.referenceStyleContext ?? '',
+    referenceBeatPoolContext: input.referenceBeatPoolContext ?? '',
+    selectedReferenceWorks: input.selectedReferenceWorks ?? [],
+  }
+}
+
+export function buildChapterAssistantContext(input: ChapterAssistantInput) {
+  return {
+    ...buildChapterContext(input, input.chapterContent),
+    chapterVolume: input.chapterVolume?.title,
+    activeDocumentType: input.activeDocumentType ?? 'main',
+    activeDocumentId: input.activeDocumentId ?? '',
+    activeDocumentTitle: input.activeDocumentTitle ?? input.chapter?.title ?? '',
+    activeDocumentContent: input.activeDocumentContent ?? '',
+    recentMessages: input.recentMessages,
+    selectedText: input.selectedText,
+    responseMode: input.responseMode,
+    responseLength: input.responseLength,
+    quickAction: input.quickAction,
+  }
+}
+
+export function buildChapterFirstDraftContext(input: ChapterFirstDraftInput) {
+  const chapterContent = input.chapterContent.trim()
+  return {
+    ...buildChapterContext(input, chapterContent),
+    chapterHasExistingContent: chapterContent !== '',
+    targetWordCount: input.targetWordCount,
+    outlineChapterSplit: input.outlineChapterSplit ?? null,
+    chapterMemo: input.chapterMemo ?? null,
+    previousChapterHandoff: input.previousChapterHandoff ?? null,
+    recentEndingsTrail: input.recentEndingsTrail ?? [],
+  }
+}

@@ -1,0 +1,134 @@
+// What one reference work contributes to a prompt: its style, or its plot functions.
+import { isReferenceDocument, isStyleFingerprintKnowledgeDocument } from '@shared/knowledge/reference-documents'
+import type { KnowledgeDocument, KnowledgeSourceType, ReferenceWork } from '@shared/knowledge/types'
+import { trimmedText, uniqueBy } from '@shared/values'
+
+type Documents = readonly KnowledgeDocument[]
+type AnalysisLine = [label: string, text: string | undefined]
+
+const STYLE_TYPES: KnowledgeSourceType[] = ['reference-style-profile', 'reference-contract', 'reference-summary']
+const BEAT_TYPES: KnowledgeSourceType[] = [
+  'reference-emotion-module',
+  'reference-rhythm-index',
+  'reference-beat-unit',
+  'reference-character-system',
+  'reference-setting-system',
+  'reference-contract',
+  'reference-chunk',
+  'reference-summary',
+]
+const SNIPPET_LABELS: Partial<Record<KnowledgeSourceType, string>> = {
+  'reference-style-profile': '文风/格式画像',
+  'reference-emotion-module': '情绪模块',
+  'reference-rhythm-index': '节奏索引',
+  'reference-beat-unit': '桥段/分集单元',
+  'reference-character-system': '角色/阻力系统',
+  'reference-setting-system': '设定系统',
+  'reference-contract': '完整契约',
+}
+
+export function dedupeReferenceDocs(documents: Documents): KnowledgeDocument[] {
+  return uniqueBy(
+    documents,
+    ({ id, metadata, sourceType, title, content }) =>
+      id || trimmedText(metadata.documentKey) || `${sourceType}:${title}:${content.slice(0, 120)}`,
+  )
+}
+
+/** The reference documents by the title and by the id of the work they came from. */
+export function buildReferenceDocumentIndex(documents: Documents): Map<string, KnowledgeDocument[]> {
+  const index = new Map<string, KnowledgeDocument[]>()
+  for (const document of documents.filter(isReferenceDocument)) {
+    const { sourceTitle, referenceWorkId } = document.metadata
+    for (const key of [trimmedText(sourceTitle), trimmedText(referenceWorkId)].filter(Boolean)) {
+      const listed = index.get(key) ?? []
+      listed.push(document)
+      index.set(key, listed)
+    }
+  }
+  return index
+}
+
+export function selectReferenceDocs(
+  documents: Documents,
+  allowedTypes: readonly KnowledgeSourceType[],
+  maxCount: number,
+  { preferStyleFingerprint = false } = {},
+): KnowledgeDocument[] {
+  return documents
+    .filter(({ sourceType }) => allowedTypes.includes(sourceType))
+    .map((document) => {
+      const isPreferred = preferStyleFingerprint && isStyleFingerprintKnowledgeDocument(document)
+      return { document, rank: isPreferred ? -1 : allowedTypes.indexOf(document.sourceType) }
+    })
+    .sort((a, b) => a.rank - b.rank)
+    .slice(0, maxCount)
+    .map(({ document }) => document)
+}
+
+function documentText(document: KnowledgeDocument): string {
+  return (document.summary || document.content).trim()
+}
+
+export function formatReferenceDocSnippet(documents: Documents, maxChars: number): string {
+  const blocks: string[] = []
+  let budget = maxChars
+  for (const document of documents) {
+    if (budget <= 0) break
+    const isFingerprint = isStyleFingerprintKnowledgeDocument(document)
+    const cap = Math.min(budget, isFingerprint ? 1600 : 700)
+    const snippet = documentText(document).slice(0, cap).trim()
+    if (!snippet) continue
+    const label = isFingerprint ? '风格指纹' : (SNIPPET_LABELS[document.sourceType] ?? '旧版拆书')
+    blocks.push(`【${label}｜${document.title}】\n${snippet}`)
+    budget -= snippet.length
+  }
+  return blocks.join('\n\n')
+}
+
+function analysisText(lines: AnalysisLine[]): string {
+  return lines.flatMap(([label, text]) => (text ? [`${label}：${text}`] : [])).join('\n')
+}
+
+function firstSummaryText(documents: Documents): string {
+  const summary = documents.find(({ sourceType }) => sourceType === 'reference-summary')
+  return summary ? documentText(summary).slice(0, 600).trim() : ''
+}
+
+function workBlock(work: ReferenceWork, text: string): string {
+  return text && `【${work.title}】\n${text}`
+}
+
+export function formatReferenceWorkStyle(work: ReferenceWork, documents: Documents): string {
+  const finished = dedupeReferenceDocs(documents).filter(
+    ({ metadata }) => trimmedText(metadata.deconstructionPass) !== 'chunk-pass',
+  )
+  const selected = selectReferenceDocs(finished, STYLE_TYPES, 2, { preferStyleFingerprint: true })
+  const { analysis } = work
+  const fromAnalysis = analysisText([
+    ['风格总述', analysis?.overview],
+    ['句式特征', analysis?.sentenceStyle],
+    ['对白策略', analysis?.dialogueRatio],
+    ['节奏控制', analysis?.pacingControl],
+    ['情绪表达', analysis?.emotionExpression],
+    ['叙事视角', analysis?.narrativePerspective],
+    ['风格规则', analysis?.styleRules.join('；')],
+    ['仿写模板', analysis?.reusableStylePrompt],
+    ['避免照搬', analysis?.avoidRules.join('；')],
+  ])
+  return workBlock(work, formatReferenceDocSnippet(selected, 1800) || fromAnalysis || firstSummaryText(finished))
+}
+
+export function formatReferenceWorkBeatPool(work: ReferenceWork, documents: Documents): string {
+  const plotDocuments = dedupeReferenceDocs(documents).filter((each) => !isStyleFingerprintKnowledgeDocument(each))
+  const selected = selectReferenceDocs(plotDocuments, BEAT_TYPES, 4)
+  const { analysis } = work
+  const fromAnalysis = analysisText([
+    ['桥段骨架', analysis?.plotOutline],
+    ['节奏功能', analysis?.pacingControl],
+    ['对白功能', analysis?.dialogueRatio],
+    ['情绪推进', analysis?.emotionExpression],
+    ['避免照搬', analysis?.avoidRules.join('；')],
+  ])
+  return workBlock(work, formatReferenceDocSnippet(selected, 1500) || fromAnalysis || firstSummaryText(plotDocuments))
+}

@@ -1,0 +1,87 @@
+// Of the selected reference works the first gives the style (主文风) and the others lend plot functions (桥段池).
+import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
+import { buildReferenceDocumentIndex, formatReferenceWorkBeatPool, formatReferenceWorkStyle } from './reference-blocks'
+
+const MAIN_STYLE_BUDGET = 2200
+const BEAT_POOL_BUDGET = 2400
+export const BEAT_POOL_WORK_LIMIT = 3
+
+type Ids = readonly string[]
+type Works = readonly ReferenceWork[]
+type Documents = readonly KnowledgeDocument[]
+
+export interface SelectedReferenceWork extends Omit<ReferenceWork, 'metadata'> {
+  referenceRole: 'main-style' | 'beat-pool'
+  sourceForm: unknown
+  workKind: unknown
+  contractStatus: unknown
+  deconstructionMode: unknown
+}
+
+export interface ReferenceContext {
+  referenceStyleContext: string
+  referenceBeatPoolContext: string
+  selectedReferenceWorks: SelectedReferenceWork[]
+}
+
+function resolveWorks(ids: Ids, works: Works): ReferenceWork[] {
+  return ids.flatMap((id) => works.find((work) => work.id === id) ?? [])
+}
+
+function documentsOf(work: ReferenceWork, index: Map<string, KnowledgeDocument[]>): KnowledgeDocument[] {
+  return [...(index.get(work.id) ?? []), ...(index.get(work.title) ?? [])]
+}
+
+export function buildReferenceStyleContext(selectedIds: Ids, works: Works, documents: Documents): string {
+  const [work] = resolveWorks(selectedIds, works)
+  if (!work) return ''
+  const block = formatReferenceWorkStyle(work, documentsOf(work, buildReferenceDocumentIndex(documents)))
+  return block.length > MAIN_STYLE_BUDGET ? '' : block
+}
+
+export function buildReferenceBeatPoolContext(selectedIds: Ids, works: Works, documents: Documents): string {
+  const index = buildReferenceDocumentIndex(documents)
+  const blocks: string[] = []
+  let length = 0
+  for (const work of resolveWorks(selectedIds.slice(1), works).slice(0, BEAT_POOL_WORK_LIMIT)) {
+    const block = formatReferenceWorkBeatPool(work, documentsOf(work, index))
+    length += block.length
+    if (length > BEAT_POOL_BUDGET) break
+    if (block) blocks.push(block)
+  }
+  return blocks.join('\n\n')
+}
+
+export function buildSelectedReferenceWorksPayload(selectedIds: Ids, works: Works): SelectedReferenceWork[] {
+  return resolveWorks(selectedIds, works).map(({ id, title, source, notes, fileName, metadata, analysis }) => ({
+    id,
+    title,
+    source,
+    notes,
+    fileName,
+    referenceRole: id === selectedIds[0] ? 'main-style' : 'beat-pool',
+    sourceForm: metadata.sourceForm,
+    workKind: metadata.workKind,
+    contractStatus: metadata.contractStatus,
+    deconstructionMode: metadata.deconstructionMode,
+    analysis,
+  }))
+}
+
+/** The three reference fields of a task's context. */
+export function buildReferenceContext(selectedIds: Ids, works: Works, documents: Documents): ReferenceContext {
+  return {
+    referenceStyleContext: buildReferenceStyleContext(selectedIds, works, documents),
+    referenceBeatPoolContext: buildReferenceBeatPoolContext(selectedIds, works, documents),
+    selectedReferenceWorks: buildSelectedReferenceWorksPayload(selectedIds, works),
+  }
+}
+
+export function buildReferenceUsageLabel(selectedIds: Ids, works: Works): string {
+  if (selectedIds.length === 0) return '本次未使用拆书参考资产'
+  const [mainTitle = '已选主文风', ...beatTitles] = resolveWorks(selectedIds, works)
+    .map(({ title }) => title)
+    .filter(Boolean)
+  const beatPool = beatTitles.length > 0 ? `，桥段池 ${beatTitles.length} 本` : ''
+  return `本次使用知识来源：主文风《${mainTitle}》${beatPool}`
+}

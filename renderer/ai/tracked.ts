@@ -1,0 +1,26 @@
+import { useAppStore } from '@renderer/store'
+import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import { type AiAnswer, type AiRequest, requestAi } from './client'
+
+export interface TrackedRun {
+  clientTaskId: string
+  /** Aborts on `store.cancelAiTask(key)`, which the strip's stop button calls, and at the time limit. */
+  signal: AbortSignal
+}
+
+/** Runs work of any number of requests or streams as one task that the author sees and can stop. */
+export function trackAi<Result>(input: AiTaskInput, work: (run: TrackedRun) => Promise<Result>): Promise<Result> {
+  const controller = new AbortController()
+  const onCancel = () => {
+    controller.abort()
+    return input.onCancel?.()
+  }
+  return useAppStore().runTrackedAiTask({ ...input, onCancel }, ({ clientTaskId }) =>
+    work({ clientTaskId, signal: controller.signal }),
+  )
+}
+
+/** One request as one task. */
+export function requestTrackedAi(input: AiTaskInput, request: AiRequest): Promise<AiAnswer> {
+  return trackAi(input, (run) => requestAi({ clientKey: input.key, ...request }, run))
+}

@@ -1,0 +1,193 @@
+import { platformApi } from '@renderer/platform/api'
+import { withTimeLimit } from '@shared/async/waits'
+import { errorMessage, uniqueId } from '@shared/values'
+import { computed, onScopeDispose, shallowRef } from 'vue'
+import type { StoreCore } from './core'
+
+const DEFAULT_TIMEOUT_MS = 180_000
+const RETENTION_MS = 30_000
+
+export type AiTaskStage = 'running' | 'done' | 'error' | 'canceled'
+
+export interface AiTaskProgress {
+  completed: number
+  total: number
+}
+
+export interface AiTaskInput {
+  /** One run of a key at a time. The keys of a family share a prefix that ends in a colon. */
+  key: string
+  kind: string
+  label: string
+  description?: string
+  panel?: string
+  /** By default the open project. */
+  projectId?: string
+  /** By default the setting; 0 is no limit. */
+  timeoutMs?: number
+  expiresAt?: number
+  progress?: AiTaskProgress
+  /** Stops the work. Without it the task cannot be canceled. */
+  onCancel?: () => unknown
+}
+
+export interface AiTaskRun extends AiTaskInput {
+  projectId: string
+  startedAt: number
+  stage: AiTaskStage
+  finishedAt?: number
+  error?: string
+  cancelRequested?: boolean
+}
+
+const seconds = (ms: number) => Math.round(ms / 1000)
+const wholeCount = (value: number) => Math.max(0, Math.trunc(value) || 0)
+
+async function callCancelHandler({ onCancel }: AiTaskInput, failureLabel: string): Promise<void> {
+  try {
+    await onCancel?.()
+  } catch (error) {
+    console.error(`[aiTasks] ${failureLabel}`, error)
+  }
+}
+
+/** The records, each with at most one timer: its expiry while it runs, its removal afterwards. */
+function createRegister() {
+  const runs = shallowRef<ReadonlyMap<string, AiTaskRun>>(new Map())
+  const timers = new Map<string, ReturnType<typeof setTimeout>>()
+
+  function disarm(key: string): void {
+    clearTimeout(timers.get(key))
+    timers.delete(key)
+  }
+
+  function arm(key: string, ms: number, action: () => void): void {
+    disarm(key)
+    timers.set(key, setTimeout(action, ms))
+  }
+
+  function put(run: AiTaskRun): void {
+    runs.value = new Map(runs.value).set(run.key, run)
+  }
+
+  function remove(key: string): void {
+    disarm(key)
+    runs.value = new Map([...runs.value].filter(([held]) => held !== key))
+  }
+
+  function clear(): void {
+    for (const key of [...timers.keys()]) disarm(key)
+    runs.value = new Map()
+  }
+
+  function running(key: string): AiTaskRun | undefined {
+    const run = runs.value.get(key)
+    return run?.stage === 'running' ? run : undefined
+  }
+
+  return { runs, arm, disarm, put, remove, clear, running }
+}
+
+/** The AI work that the interface is doing or has just done. It lives in memory only. */
+export function createAiTasks({ state, resets }: StoreCore) {
+  const register = createRegister()
+  resets.add(register.clear)
+  onScopeDispose(register.clear)
+
+  const all = computed(() => [...register.runs.value.values()].sort((a, b) => b.startedAt - a.startedAt))
+  const runningAiTasks = computed(() => all.value.filter(({ stage }) => stage === 'running'))
+
+  function begin(input: AiTaskInput) {
+    const configuredMs = state.appSettings.value.aiTimeoutSeconds * 1000
+    const timeoutMs = input.timeoutMs ?? (configuredMs > 0 ? configuredMs : DEFAULT_TIMEOUT_MS)
+    const startedAt = Date.now()
+    const expiresAt = input.expiresAt ?? (timeoutMs > 0 ? startedAt + timeoutMs : undefined)
+    const projectId = input.projectId || state.selectedProjectId.value
+    register.disarm(input.key)
+    register.put({ ...input, projectId, startedAt, expiresAt, stage: 'running' })
+    return { timeoutMs, startedAt, expiresAt }
+  }
+
+  function finalizeAiTask(key: string, stage: Exclude<AiTaskStage, 'running'>, error?: string): void {
+    const run = register.runs.value.get(key)
+    if (!run) return
+    register.put({ ...run, stage: run.cancelRequested ? 'canceled' : stage, finishedAt: Date.now(), error })
+    register.arm(key, RETENTION_MS, () => register.remove(key))
+  }
+
+  /** Apply the result after this has answered, not inside `work`: work that timed out goes on running. */
+  async function runTrackedAiTask<Result>(
+    input: AiTaskInput,
+    work: (run: { clientTaskId: string }) => Promise<Result>,
+  ): Promise<Result> {
+    if (register.running(input.key)) throw new Error(`AI 任务「${input.label}」正在进行中，请稍候。`)
+    const clientTaskId = uniqueId('task')
+    const { timeoutMs } = begin(input)
+
+    function giveUp(): Error {
+      void callCancelHandler(input, 'timeout cancel handler failed:')
+      platformApi.cancelAiTask(clientTaskId).catch(() => undefined)
+      return new Error(`AI 任务超时（${seconds(timeoutMs)}s），已自动取消。`)
+    }
+
+    try {
+      const outcome = work({ clientTaskId })
+      const result = await (timeoutMs > 0 ? withTimeLimit(outcome, timeoutMs, giveUp) : outcome)
+      finalizeAiTask(input.key, 'done')
+      return result
+    } catch (error) {
+      finalizeAiTask(input.key, 'error', errorMessage(error))
+      throw error
+    }
+  }
+
+  /** For work that the caller drives and ends itself. Its expiry ends only the record. */
+  function registerManualTask(input: AiTaskInput): void {
+    const { startedAt, expiresAt } = begin(input)
+    if (expiresAt === undefined) return
+    const ms = Math.max(0, expiresAt - startedAt)
+    register.arm(input.key, ms, () =>
+      finalizeAiTask(input.key, 'error', `AI 任务超时（${seconds(ms)}s），进度提示已结束。`),
+    )
+  }
+
+  /** The task runs on until its owner ends it. */
+  function cancelAiTask(key: string): void {
+    const run = register.running(key)
+    if (!run?.onCancel || run.cancelRequested) return
+    register.put({ ...run, cancelRequested: true })
+    void callCancelHandler(run, 'cancel handler failed:')
+  }
+
+  function dismissAiTask(key: string): void {
+    if (!register.running(key)) register.remove(key)
+  }
+
+  function updateAiTaskProgress(key: string, progress: AiTaskProgress): void {
+    const run = register.running(key)
+    const total = wholeCount(progress.total)
+    if (run) register.put({ ...run, progress: { completed: Math.min(total, wholeCount(progress.completed)), total } })
+  }
+
+  function updateAiTaskDescription(key: string, text: string): void {
+    const run = register.running(key)
+    const description = text.trim()
+    if (run && description && description !== run.description) register.put({ ...run, description })
+  }
+
+  return {
+    /** The newest first, as are the recent ones. */
+    runningAiTasks,
+    recentAiTasks: computed(() => all.value.filter(({ stage }) => stage !== 'running')),
+    isAiTaskRunning: (key: string) => register.running(key) !== undefined,
+    isAiTaskRunningWithPrefix: (prefix: string) => runningAiTasks.value.some(({ key }) => key.startsWith(prefix)),
+    runTrackedAiTask,
+    registerManualTask,
+    finalizeAiTask,
+    finalizeManualTask: finalizeAiTask,
+    cancelAiTask,
+    dismissAiTask,
+    updateAiTaskProgress,
+    updateAiTaskDescription,
+  }
+}

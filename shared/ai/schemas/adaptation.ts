@@ -1,0 +1,100 @@
+import { z } from 'zod'
+import { text, textFields, texts } from './fields'
+
+const number = z.number()
+const evidenceRefs = z.array(z.object({ chapterId: text, chapterNumber: number, reason: text }))
+const ranges = {
+  sourceChapterStart: number,
+  sourceChapterEnd: number,
+  targetEpisodeStart: number,
+  targetEpisodeEnd: number,
+}
+
+const leadCandidate = z.object({
+  ...textFields('id', 'name'),
+  role: z.enum(['male-lead', 'female-lead', 'dual-lead', 'other']),
+  confidence: number,
+  reason: text,
+  evidenceRefs,
+})
+
+const stage = z.object({
+  id: text,
+  index: number,
+  title: text,
+  ...ranges,
+  ...textFields('startState', 'endState', 'goal', 'obstacle', 'personality', 'emotionalNeed'),
+  ...textFields('turningPoint', 'stagePayoff', 'transitionHook'),
+  protagonistEvents: texts,
+  evidenceRefs: texts,
+})
+
+const plotCard = z.object({
+  ...textFields('id', 'stageId', 'title', 'synopsis'),
+  storyBeats: texts,
+  function: z.enum([
+    'opening',
+    'trigger',
+    'escalation',
+    'reversal',
+    'reveal',
+    'relationship',
+    'emotional-reward',
+    'payoff',
+    'transition',
+  ]),
+  ...ranges,
+  sourceRefs: evidenceRefs,
+  participatingCharacterIds: texts,
+  ...textFields('protagonistAction', 'conflict', 'result', 'emotionalEffect'),
+  dependencies: texts,
+  dependentCards: texts,
+  mergeCandidates: texts,
+})
+
+const character = z.object({
+  ...textFields('id', 'name'),
+  aliases: texts,
+  ...textFields('gender', 'age', 'identity', 'socialStatus', 'background', 'personality', 'goal', 'fearOrWeakness'),
+  relationshipIds: texts,
+  stageIds: texts,
+  firstAppearanceChapter: number,
+  lastAppearanceChapter: number,
+  evidenceRefs,
+  mergeCandidates: texts,
+  mergeConfidence: number,
+  ...textFields(
+    'mergeReason',
+    'dramaticFunction',
+    'protagonistImpact',
+    'participationSummary',
+    'mergePlan',
+    'mergeRisk',
+  ),
+})
+
+const relationship = z.object({
+  ...textFields('id', 'fromCharacterId', 'toCharacterId', 'type', 'description'),
+  intensity: number,
+  stageIds: texts,
+  evidenceRefs,
+})
+
+export const leadIdentifySchema = z.object({ candidates: z.array(leadCandidate) })
+export const stageMapSchema = z.object({ stages: z.array(stage) })
+export const plotCardsSchema = z.object({ cards: z.array(plotCard) })
+export const characterBibleSchema = z.object({ characters: z.array(character), relationships: z.array(relationship) })
+
+export const referenceStyleAnalysisSchema = z.object({
+  ...textFields(
+    'overview',
+    'sentenceStyle',
+    'dialogueRatio',
+    'pacingControl',
+    'emotionExpression',
+    'narrativePerspective',
+  ),
+  styleRules: texts,
+  ...textFields('plotOutline', 'reusableStylePrompt'),
+  avoidRules: texts,
+})

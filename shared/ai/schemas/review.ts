@@ -1,0 +1,93 @@
+import { z } from 'zod'
+import { text, textFields, texts } from './fields'
+
+const MAX_LEDGER_ENTRIES = 300
+
+const severity = z.enum(['critical', 'warning', 'hint'])
+const dimensionScores = z.array(z.object({ dimension: text, score: z.number(), comment: text }))
+
+const repairTarget = z.object({
+  chapterId: text,
+  role: z.enum([
+    'setup',
+    'trigger',
+    'capability',
+    'motivation',
+    'escalation',
+    'event-adjustment',
+    'consequence',
+    'payoff',
+  ]),
+  ...textFields('strategy', 'purpose', 'anchorText'),
+  factsUsed: texts,
+})
+
+const causalRepair = z.object({
+  ...textFields('eventChapterId', 'eventEvidence'),
+  missingLinks: texts,
+  existingEvidence: z.array(z.object(textFields('chapterId', 'evidence'))),
+  repairTargets: z.array(repairTarget),
+})
+
+const rangeFinding = z.object({
+  severity,
+  ...textFields('category', 'title', 'explanation'),
+  chapterIds: texts,
+  evidence: texts,
+  ...textFields('rootCause', 'impact'),
+  requiresCreativeDecision: z.boolean(),
+  creativeDecisionReason: text,
+  causalRepair: causalRepair.nullish(),
+})
+
+const evidencePacket = z.object({
+  findings: z.array(rangeFinding),
+  timeline: texts,
+  characterStateLedger: texts,
+  relationshipLedger: texts,
+  setupAndPayoffLedger: texts,
+})
+
+const emotionRhythmEntry = z.object({
+  ...textFields('chapterId', 'chapterTitle'),
+  phase: z.enum(['setup', 'escalation', 'payoff', 'new-pressure', 'plateau']),
+  ...textFields('entryState', 'pressureBeat', 'choiceOrAction', 'payoffBeat', 'endingState'),
+  intensity: z.number(),
+  rewardKind: text,
+  rewardStrength: z.enum(['none', 'small', 'medium', 'major']),
+  unresolvedQuestion: text,
+  evidence: texts,
+})
+
+const emotionMembers = {
+  emotionBaseline: z.object({
+    ...textFields('profileId', 'primaryEmotion'),
+    rewardUnits: texts,
+    ...textFields('rhythmPattern', 'lowPointAllowance', 'phaseGoal', 'userNotes'),
+  }),
+  emotionRhythmLedger: z.array(emotionRhythmEntry).max(MAX_LEDGER_ENTRIES),
+}
+
+const globalReview = evidencePacket.extend({
+  qualityStatus: z.enum(['pass', 'needs-revision', 'fail']),
+  ...textFields('summary', 'storyContract'),
+  dimensionScores,
+})
+
+export const globalReviewSchema = z.object({ globalReview })
+export const globalEmotionReviewSchema = z.object({ globalReview: globalReview.extend(emotionMembers) })
+
+// The compact forms ask for evidence only; the studio works out the report around it.
+export const shortDramaReviewGlobalCompactSchema = evidencePacket.partial().required({ findings: true })
+export const shortDramaReviewGlobalEmotionCompactSchema = shortDramaReviewGlobalCompactSchema.extend(emotionMembers)
+export const shortDramaReviewCompactSchema = z.object({
+  findings: z.array(
+    z.object({ severity, ...textFields('category', 'title', 'explanation', 'sourceText', 'replacementText') }),
+  ),
+  dimensionScores: dimensionScores.optional(),
+})
+
+export function getCompactShortDramaReviewSchema(global = false, emotion = false): z.ZodType {
+  if (!global) return shortDramaReviewCompactSchema
+  return emotion ? shortDramaReviewGlobalEmotionCompactSchema : shortDramaReviewGlobalCompactSchema
+}

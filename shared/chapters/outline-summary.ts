@@ -1,0 +1,43 @@
+import type { OutlineItem } from '@shared/outline/types'
+import { trimmedText } from '@shared/values'
+import type { ChapterRecord } from './types'
+
+type ChapterPlace = Pick<ChapterRecord, 'volumeId' | 'outlineItemId' | 'title'>
+type ItemPlace = Pick<OutlineItem, 'id' | 'volumeId' | 'title'>
+type Summarized = { summary?: string } | null | undefined
+
+const PLACEHOLDER_SUMMARY_RE = /^(?:$|待\s*(?:AI\s*)?生成|待补充|暂无|无(?:内容|摘要|集纲|章纲|章节摘要|分集集纲)?$)/
+
+/**
+ * Whether a summary gives a writer nothing to work from. Wider than its namesake in `outline/placeholders`, which
+ * knows only the studio's own stand-ins because those get overwritten.
+ */
+export function isPlaceholderSummary(summary: unknown): boolean {
+  return PLACEHOLDER_SUMMARY_RE.test(trimmedText(summary))
+}
+
+/** The item that the chapter is bound to, else the first one of its volume with its title. */
+export function resolveChapterOutlineItem<Item extends ItemPlace>(
+  chapter: ChapterPlace | null | undefined,
+  outlineItems: readonly Item[],
+): Item | null {
+  if (!chapter) return null
+  const { volumeId, outlineItemId } = chapter
+  const bound = outlineItemId && outlineItems.find((item) => item.id === outlineItemId && item.volumeId === volumeId)
+  if (bound) return bound
+  const title = chapter.title.trim()
+  if (!title) return null
+  return outlineItems.find((item) => item.volumeId === volumeId && item.title.trim() === title) ?? null
+}
+
+export function resolveChapterOutlineSummary(chapter: Summarized, outlineItem: Summarized): string {
+  const summaries = [trimmedText(outlineItem?.summary), trimmedText(chapter?.summary)]
+  return summaries.find((summary) => !isPlaceholderSummary(summary)) ?? summaries.find(Boolean) ?? ''
+}
+
+export function resolveChapterOutlineSummaryFromItems(
+  chapter: (ChapterPlace & Pick<ChapterRecord, 'summary'>) | null | undefined,
+  outlineItems: readonly (ItemPlace & Pick<OutlineItem, 'summary'>)[],
+): string {
+  return resolveChapterOutlineSummary(chapter, resolveChapterOutlineItem(chapter, outlineItems))
+}

@@ -1,0 +1,10 @@
+import { expect, it } from 'vitest'
+import { normalizeSceneAssetFacts } from './fact-text'
+
+it.each([
+  ['院内干净整洁无垃圾，但，地面铺青砖。', '院内，地面铺青砖。'],
+  ['土墙开裂，但整体整洁。', '土墙开裂。'],
+  ['正门朝南；光影极具电影感。\n西墙有窗', '正门朝南；\n西墙有窗'],
+])('keeps only the facts of %j', (text, facts) => {
+  expect(normalizeSceneAssetFacts(text)).toBe(facts)
+})
