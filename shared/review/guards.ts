@@ -41,7 +41,11 @@ function shape(members: Record<string, Test>, rule: (record: UnknownRecord) => b
 
 const each = (test: Test, ...keys: string[]) => Object.fromEntries(keys.map((key) => [key, test]))
 
-const JUDGEMENT = { id: isFilled, severity: words.isShortDramaReviewSeverity, category: words.isShortDramaReviewCategory }
+const JUDGEMENT = {
+  id: isFilled,
+  severity: words.isShortDramaReviewSeverity,
+  category: words.isShortDramaReviewCategory,
+}
 
 const isCrossChapterRepair = shape({
   ...each(isFilled, 'globalFindingId', 'eventChapterId', 'eventChapterTitle', 'purpose'),
@@ -58,7 +62,8 @@ const isFinding = shape(
     status: words.isShortDramaReviewFindingStatus,
     crossChapter: optional(isCrossChapterRepair),
   },
-  ({ kind, sourceText, replacementText }) => kind !== 'replace' || (sourceText !== '' && sourceText !== replacementText),
+  ({ kind, sourceText, replacementText }) =>
+    kind !== 'replace' || (sourceText !== '' && sourceText !== replacementText),
 )
 
 const isSession = shape({

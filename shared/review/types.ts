@@ -287,9 +287,7 @@ export type StoredReviewBatchReport = Omit<ShortDramaReviewBatchReport, MembersS
   Partial<Pick<ShortDramaReviewBatchReport, MembersSinceSchema2>>
 
 export type ReviewCheckpointStage =
-  | 'batch:snapshot'
-  | `range:${string}`
-  | `episode:${'story' | 'language' | 'dialogue-doctor'}`
+  'batch:snapshot' | `range:${string}` | `episode:${'story' | 'language' | 'dialogue-doctor'}`
 
 /** The result of one stage of a run, from which the run can be resumed. */
 export interface ShortDramaReviewCheckpoint extends Timestamps {

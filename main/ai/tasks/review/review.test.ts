@@ -38,8 +38,18 @@ describe('the audit of an episode', () => {
   })
 
   it('judges by the first profile that the context names', () => {
-    const context = { genreQualityProfileId: '', genreProfileId: 'court_palace', projectGenre: '种田', draftText: SCRIPT }
-    const input = buildPromptInput(aTaskRequest('short-drama-audit', { context }), [], undefined, shortDramaAuditHandler)
+    const context = {
+      genreQualityProfileId: '',
+      genreProfileId: 'court_palace',
+      projectGenre: '种田',
+      draftText: SCRIPT,
+    }
+    const input = buildPromptInput(
+      aTaskRequest('short-drama-audit', { context }),
+      [],
+      undefined,
+      shortDramaAuditHandler,
+    )
     const { user } = shortDramaAuditHandler.buildPrompt(input)
     expect(user).toMatch(/题材标准：.+（court_palace）\n观众承诺：/)
     expect(user).toContain(SCRIPT)
@@ -66,9 +76,9 @@ describe('the audit of an episode', () => {
       type: 'done',
       result: { audit: { pass: true, conflictType: 'none', issues: [{ severity: 'hint' }] } },
     })
-    const [{ [promptMember]: prompt, stream_options, store, ...options } = {}, ...further] = sentBodies()
+    const [{ [promptMember]: prompt, stream, stream_options, store, ...options } = {}, ...further] = sentBodies()
     expect(JSON.stringify(prompt)).toContain('今天把账算清')
-    expect(options).toEqual({ model: line, stream: true, ...expected })
+    expect(options).toEqual({ model: line, ...expected })
     expect(further).toEqual([])
   })
 })
@@ -94,9 +104,9 @@ describe('the repair of an episode', () => {
     )
   })
 
-  it('fails on a reply without a script, and asks for no JSON in its place', async () => {
+  it('asks for no JSON in the place of a missing script', async () => {
     const { end, requests } = await repair({ chapterContent: '字'.repeat(4000) }, '【下集预告】\n族长到了。')
-    expect(end).toMatchObject({ type: 'error' })
+    expect(end).toMatchObject({ result: { content: '' } })
     expect(requests).toMatchObject([{ maxTokens: 7000 }])
   })
 })

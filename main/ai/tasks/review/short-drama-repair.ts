@@ -90,5 +90,5 @@ export const shortDramaRepairHandler: AiTaskHandler<TextResult> = {
   buildPrompt,
   resolveMaxTokens: ({ context }) => (asText(context.chapterContent).length > LONG_SCRIPT ? 10_000 : 7000),
   // The fence goes first: a preview section at the end would take its closing line along.
-  normalize: (reply) => ({ content: stripShortDramaHookPreviewLabels(normalizeAssistantText(reply).content).trim() }),
+  normalize: (reply) => ({ content: stripShortDramaHookPreviewLabels(normalizeAssistantText(reply).content) }),
 }
