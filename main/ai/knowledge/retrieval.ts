@@ -28,7 +28,7 @@ export const KNOWLEDGE_RETRIEVAL_TASKS: ReadonlySet<AiTaskKind> = new Set([
   'assistant-action-proposal',
   'global-assistant',
   'short-drama-repair',
-  'short-drama-review',
+  'short-drama-review-story',
 ] as const)
 
 const QUERY_FIELDS = [
