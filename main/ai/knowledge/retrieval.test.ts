@@ -1,9 +1,11 @@
+import { AI_TASK_KINDS } from '@shared/ai/task-kinds'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
 import { aKnowledgeDocument } from '@shared/testing/builders'
 import { describe, expect, it } from 'vitest'
+import { getTaskHandler } from '../tasks/registry'
 import { aTaskRequest } from '../testing'
-import { createKnowledgeRetrieval } from './retrieval'
+import { createKnowledgeRetrieval, KNOWLEDGE_RETRIEVAL_TASKS } from './retrieval'
 import { tokenizeKnowledgeText } from './tokenize'
 
 const request = (context: AiTaskContext) => aTaskRequest('outline-item', { context })
@@ -16,6 +18,21 @@ it('finds the words of a mixed text', () => {
     expect.arrayContaining(['医院', 'gpt', '2024', '记录']),
   )
   expect(tokenizeKnowledgeText('的，了 a 医院。医院')).toEqual(['医院'])
+})
+
+it('retrieves for exactly the kinds whose prompts show what was retrieved', () => {
+  const capabilityPreamble = { system: '', user: '' }
+  const input = { context: {}, skills: [], capabilityPreamble, skillsBlock: '', knowledgeBlock: '[knowledge]' }
+  const mismatched = AI_TASK_KINDS.filter((task) => {
+    try {
+      const shown = JSON.stringify(getTaskHandler(task).buildPrompt(input)).includes(input.knowledgeBlock)
+      return shown !== KNOWLEDGE_RETRIEVAL_TASKS.has(task)
+    } catch {
+      // The kind has no handler, or builds no prompt from an empty context.
+      return false
+    }
+  })
+  expect(mismatched).toEqual([])
 })
 
 describe("a project's documents", () => {
