@@ -1,0 +1,14 @@
+/** Fixed when a run starts: the author may open another chapter or project while it goes on. */
+export interface DraftTarget {
+  projectId: string
+  chapterId: string
+  isShortDrama: boolean
+}
+
+export function unitLabel({ isShortDrama }: DraftTarget): string {
+  return isShortDrama ? '分集' : '章节'
+}
+
+export function missingTargetError(target: DraftTarget): Error {
+  return new Error(`目标${unitLabel(target)}已不存在，生成结果未写入。`)
+}
