@@ -7,8 +7,6 @@ import type { DraftBatch } from './state'
 type Episode = Pick<ChapterRecord, 'id' | 'title'>
 
 export interface BatchWork {
-  /** Asked at an episode's turn: the author may have written in it since the queue was made. */
-  isStillBlank(episodeId: string): Promise<boolean>
   draft(episodeId: string): Promise<void>
   signal: AbortSignal
 }
@@ -37,12 +35,7 @@ export async function runBatch(batch: DraftBatch, queue: readonly Episode[], wor
   const tally = () => `${batch.completed}/${batch.total} 集`
   try {
     for (const episode of queue) {
-      const isBlank = await work.isStillBlank(episode.id)
       work.signal.throwIfAborted()
-      if (!isBlank) {
-        batch.total -= 1
-        continue
-      }
       batch.currentIndex = batch.completed + 1
       batch.currentTitle = episode.title
       batch.notice = ''

@@ -15,12 +15,6 @@ function numberEpisodes(chapters: readonly ChapterRecord[]) {
   })
 }
 
-export async function isBlankEpisode(store: AppStore, projectId: string, chapterId: string): Promise<boolean> {
-  store.flushEditorContent()
-  const chapter = await store.readChapterWithBody(chapterId, projectId)
-  return chapter !== undefined && getChapterCharacterCount(chapter.content) === 0
-}
-
 /** The episodes of the range that have an outline and no text yet, in the order of their numbers. */
 export async function buildEpisodeRangeQueue(store: AppStore, projectId: string, config: DraftConfig) {
   const [start, end] = [episodeNumber(config.rangeStartEpisode), episodeNumber(config.rangeEndEpisode)]
@@ -32,8 +26,9 @@ export async function buildEpisodeRangeQueue(store: AppStore, projectId: string,
     .filter(({ chapter }) => !isPlaceholderSummary(resolveChapterOutlineSummaryFromItems(chapter, outlineItems)))
     .sort((a, b) => a.number - b.number)
 
-  const queue: ChapterRecord[] = []
-  for (const { chapter } of outlined) if (await isBlankEpisode(store, projectId, chapter.id)) queue.push(chapter)
+  const ids = outlined.map(({ chapter }) => chapter.id)
+  const loaded = await store.ensureChapterBodiesLoaded(ids, projectId)
+  const queue = loaded.filter(({ content }) => getChapterCharacterCount(content) === 0)
   if (queue.length === 0) throw new Error('这个集数范围内没有“有集纲且无正文”的分集。')
   return queue
 }

@@ -3,17 +3,15 @@ import { buildChapterFirstDraftContext } from '@renderer/ai/context/chapter-cont
 import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildReferenceContext, buildReferenceUsageLabel } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
-import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import { resolveProjectDramaMode } from '@shared/short-drama/drama-mode'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { trimmedText } from '@shared/values'
 import type { DraftConfig } from './config'
 import { readNeighbourhood } from './neighbourhood'
 import { type DraftTarget, missingTargetError } from './target'
 
 const EXISTING_TEXT_LIMIT = 12_000
-const AUDITED_CONSTRAINT_LIMIT = 12
 
 export type DraftMaterial = Awaited<ReturnType<typeof gatherDraftMaterial>>
 
@@ -22,18 +20,6 @@ function buildUserPrompt({ targetWordCount, userPrompt }: DraftConfig, isShortDr
     ? `请生成这一集的完整微短剧剧本，目标字数约 ${targetWordCount} 字。必须使用短剧剧本格式，不要写成小说正文。`
     : `请生成这一章的完整初稿，目标字数约 ${targetWordCount} 字（参考值，优先保证情节自然完整）。如果当前正文为空，就从零起稿；如果当前正文不为空，也按整章重写处理，而不是续写。`
   return userPrompt ? `${request}\n\n正文基调、要求与约束：${userPrompt}` : request
-}
-
-function constraintLine({ title, content, summary, metadata }: KnowledgeDocument): string {
-  const weight = trimmedText(metadata.weight)
-  const isLocked = metadata.locked !== false
-  const mark = isLocked || weight === 'core' ? '【硬约束】' : '【参考】'
-  const traits = [trimmedText(metadata.scope), weight, isLocked ? 'locked' : 'unlocked'].filter(Boolean)
-  return `${mark}${title}（${traits.join(' / ')}）：${content || summary}`
-}
-
-export function buildProjectConstraintAuditContext(constraints: readonly KnowledgeDocument[]): string {
-  return constraints.slice(0, AUDITED_CONSTRAINT_LIMIT).map(constraintLine).join('\n')
 }
 
 export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, config: DraftConfig) {
@@ -78,7 +64,7 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
   }
   return {
     context,
-    projectConstraints: buildProjectConstraintAuditContext(constraints),
+    projectConstraints: formatProjectConstraints(constraints, 'draft-audit'),
     referenceUsageLabel: buildReferenceUsageLabel(workIds, store.referenceWorks),
   }
 }

@@ -1,4 +1,4 @@
-import type { ChapterMemo } from '@shared/writing/memo'
+import type { ChapterMemo } from '@shared/ai/writing-results'
 import { asText, parseJson } from '@shared/values'
 
 const MEMO_LABELS = new Map<string, string>([

@@ -1,5 +1,5 @@
-import type { ChapterAuditResult } from '@shared/review/audit-types'
-import type { ChapterMemo } from '@shared/writing/memo'
+import type { ChapterAuditResult } from '@shared/ai/audit'
+import type { ChapterMemo } from '@shared/ai/writing-results'
 import type { DraftConfig } from './config'
 import { type DraftStage, planStages } from './stages'
 import type { DraftTarget } from './target'

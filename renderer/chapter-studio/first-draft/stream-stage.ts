@@ -1,7 +1,6 @@
 import { type AiStreamOutcome, type AiStreamProgress, streamAi } from '@renderer/ai/client'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asText } from '@shared/values'
-import { CHAPTER_DRAFT_TASK_KEY } from './lock'
 import { type DraftStage, stageOf, subjectOf } from './stages'
 import type { DraftRun } from './state'
 
@@ -53,7 +52,7 @@ export async function streamStage(
     run.executionLabel = `AI 正在创作${subjectOf(run.isShortDrama)}，请耐心等待（目标约 ${run.targetWordCount} 字）…`
   }, PATIENCE_MS)
   try {
-    return await streamAi({ task, context, failureText, clientKey: CHAPTER_DRAFT_TASK_KEY }, { signal, onProgress })
+    return await streamAi({ task, context, failureText }, { signal, onProgress })
   } finally {
     clearTimeout(patience)
   }

@@ -1,3 +1,5 @@
+import { unitWordsOf } from '@shared/projects/unit-words'
+
 /** Fixed when a run starts: the author may open another chapter or project while it goes on. */
 export interface DraftTarget {
   projectId: string
@@ -6,7 +8,7 @@ export interface DraftTarget {
 }
 
 export function unitLabel({ isShortDrama }: DraftTarget): string {
-  return isShortDrama ? '分集' : '章节'
+  return unitWordsOf(isShortDrama ? 'short-drama' : 'novel').unit
 }
 
 export function missingTargetError(target: DraftTarget): Error {

@@ -5,12 +5,15 @@ import { defineStore } from 'pinia'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
 import { createDraftBatch, runBatch } from './batch'
 import type { DraftConfig } from './config'
-import { buildEpisodeRangeQueue, isBlankEpisode } from './episode-queue'
-import { CHAPTER_DRAFT_BATCH_TASK_PREFIX, CHAPTER_DRAFT_TASK_KEY } from './lock'
+import { buildEpisodeRangeQueue } from './episode-queue'
+import { withDraftLock } from '../draft-lock'
 import { describeProgress } from './progress'
 import { runDraft } from './run'
 import { createDraftRun, type DraftBatch, type DraftRun } from './state'
 import type { DraftTarget } from './target'
+
+const CHAPTER_DRAFT_TASK_KEY = 'chapter-first-draft'
+const CHAPTER_DRAFT_BATCH_TASK_PREFIX = 'chapter-draft-batch:'
 
 type TrackedWork = (signal: AbortSignal) => Promise<void>
 
@@ -24,6 +27,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   const minimized = ref(false)
   const elapsedSeconds = ref(0)
   let taskKey = ''
+  let lastStart: Parameters<typeof start> | undefined
   let clock: ReturnType<typeof setInterval> | undefined
   onScopeDispose(() => clearInterval(clock))
 
@@ -72,7 +76,6 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
       run.value = null
       return runBatch(begun, queue, {
         signal,
-        isStillBlank: (chapterId) => isBlankEpisode(store, projectId, chapterId),
         draft(chapterId) {
           if (store.selectedProjectId === projectId) store.selectChapter(chapterId)
           return runDraft(store, beginRun({ projectId, chapterId, isShortDrama: true }, config), config, signal)
@@ -85,14 +88,21 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   async function start(target: DraftTarget, config: DraftConfig): Promise<void> {
     if (isBusy.value) return
     isBusy.value = true
+    lastStart = [target, config]
     try {
       const isRange = target.isShortDrama && config.generationMode === 'range'
-      await (isRange ? startBatch(target.projectId, config) : startSingle(target, config))
+      store.flushEditorContent()
+      await withDraftLock(() => (isRange ? startBatch(target.projectId, config) : startSingle(target, config)))
     } finally {
       clearInterval(clock)
       isBusy.value = false
       isStopping.value = false
     }
+  }
+
+  /** A batch goes on with the episodes that are still blank. */
+  async function retry(): Promise<void> {
+    if (lastStart) await start(...lastStart)
   }
 
   function closeModal(): void {
@@ -112,9 +122,8 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     modalVisible: computed(() => (batch.value ?? run.value) !== null),
     outcome: computed(() => (batch.value ?? run.value)?.outcome),
     progress: computed(() => describeProgress(run.value, batch.value)),
-    /** Its text is about to be replaced, so the editor takes no input for it. */
-    draftingChapterId: computed(() => (isBusy.value ? run.value?.chapterId : undefined)),
     start,
+    retry,
     stop: () => store.cancelAiTask(taskKey),
     closeModal,
   }
