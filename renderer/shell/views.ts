@@ -4,6 +4,7 @@ import UnavailablePage from './UnavailablePage.vue'
 
 // Each page is a chunk of its own, loaded when it is first shown.
 const PAGES: Partial<Record<AppView, Component>> = {
+  'chapter-studio': defineAsyncComponent(() => import('../chapter-studio/ChapterStudioPage.vue')),
   projects: defineAsyncComponent(() => import('../project-center/ProjectCenter.vue')),
 }
 
