@@ -6,14 +6,11 @@ import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
 import { createDraftBatch, runBatch } from './batch'
 import type { DraftConfig } from './config'
 import { buildEpisodeRangeQueue } from './episode-queue'
-import { withDraftLock } from '../draft-lock'
+import { CHAPTER_DRAFT_BATCH_TASK_PREFIX, CHAPTER_DRAFT_TASK_KEY } from './lock'
 import { describeProgress } from './progress'
 import { runDraft } from './run'
 import { createDraftRun, type DraftBatch, type DraftRun } from './state'
 import type { DraftTarget } from './target'
-
-const CHAPTER_DRAFT_TASK_KEY = 'chapter-first-draft'
-const CHAPTER_DRAFT_BATCH_TASK_PREFIX = 'chapter-draft-batch:'
 
 type TrackedWork = (signal: AbortSignal) => Promise<void>
 
@@ -92,7 +89,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     try {
       const isRange = target.isShortDrama && config.generationMode === 'range'
       store.flushEditorContent()
-      await withDraftLock(() => (isRange ? startBatch(target.projectId, config) : startSingle(target, config)))
+      await (isRange ? startBatch(target.projectId, config) : startSingle(target, config))
     } finally {
       clearInterval(clock)
       isBusy.value = false

@@ -6,6 +6,11 @@ import { type DraftTarget, missingTargetError, unitLabel } from './target'
 
 const comparable = (html: string) => html.replaceAll('\r\n', '\n').trim()
 
+/** Where every paragraph is followed by an empty line, those lines are the model's habit and mark no scene break. */
+function withoutParagraphGaps(text: string): string {
+  return /[^\n]\n[^\n]/.test(text) ? text : text.replaceAll('\n\n', '\n')
+}
+
 /** Writes the texts of one run into its chapter. A write is done when the database gives the same text back. */
 export function createDraftWriter(store: AppStore, target: DraftTarget): (text: string) => Promise<void> {
   const { projectId, chapterId } = target
@@ -36,7 +41,7 @@ export function createDraftWriter(store: AppStore, target: DraftTarget): (text: 
   }
 
   return async (text) => {
-    const html = serializePlainTextToHtml(text.replace(/\n\s*\n/g, '\n'))
+    const html = serializePlainTextToHtml(withoutParagraphGaps(text))
     await keepExistingText()
     if (!(await writeAndVerify(html)) && !(await writeAndVerify(html))) {
       await store.reloadChapterFromDb(chapterId, projectId)
