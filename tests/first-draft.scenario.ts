@@ -1,6 +1,6 @@
 import type { AiStreamEvent } from '@shared/ai/types'
-import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeProjectSkills } from '@shared/projects/skills'
+import type { ProjectRecord } from '@shared/projects/types'
 import { aChapter, aCharacter, aPayload, aProject } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -38,7 +38,12 @@ const taskRequest = (studio: Studio, task: string, count = 1) =>
 async function openBook(project: Partial<ProjectRecord> = {}): Promise<Studio> {
   const unit = project.projectKind === 'short-drama' ? '集' : '章'
   const chapters = [1, 2, 3].map((n) =>
-    aChapter({ id: `c${n}`, title: `第${n}${unit}：夜渡`, summary: '林晚连夜过江。', content: n === 1 ? OLD_TEXT : '' }),
+    aChapter({
+      id: `c${n}`,
+      title: `第${n}${unit}：夜渡`,
+      summary: '林晚连夜过江。',
+      content: n === 1 ? OLD_TEXT : '',
+    }),
   )
   const workspace = aPayload({ chapters, characters: [aCharacter()] }, { projects: [aProject(project)] })
   const studio = await openStudio({ workspace })
@@ -121,8 +126,8 @@ test('an empty reply changes nothing, a draft keeps the old text as a version, a
   const studio = await openBook()
   const { page, cloud } = studio
   cloud.queueReply('chapter-first-draft', '', '门开了。\n<System> 叮\n她回头。', DRAFT)
-  const sword = { characterId: '林晚', inventoryDelta: { added: ['青霜剑'] } }
-  cloud.queueReply(STATE_EXTRACTION, '不知所云', { json: { characters: [sword] } })
+  const sword = { character_id: '林晚', changes: { inventory_delta: { added: ['青霜剑'] } } }
+  cloud.queueReply(STATE_EXTRACTION, '不知所云', { json: { characters_updated: [sword] } })
 
   await startDraft(page)
   await progress(page).getByRole('alert').getByText('AI 初稿生成失败').waitFor()

@@ -17,5 +17,8 @@ test.each<[string, Partial<ChapterAuditResult> | undefined, QualityStatus, Quali
   ['a refusal with a milder status', { pass: false, qualityStatus: 'needs-revision' }, 'pass', 'needs-revision'],
   ['a failed local report', { pass: true, qualityStatus: 'pass' }, 'fail', 'fail'],
 ])('two local warnings and %s', (_, audit, local, qualityStatus) => {
-  expect(mergeShortDramaAuditResult(audit, report(local))).toMatchObject({ qualityStatus, pass: qualityStatus !== 'fail' })
+  expect(mergeShortDramaAuditResult(audit, report(local))).toMatchObject({
+    qualityStatus,
+    pass: qualityStatus !== 'fail',
+  })
 })

@@ -46,7 +46,13 @@ test('a draft context carries the named fields only, and of the threads the open
     chapterHasExistingContent: false,
     plotThreads: [{ title: '旧信' }],
   })
-  expect(Object.keys(context.characters[0] ?? {})).toEqual(['id', 'name', 'role', 'description', 'appearanceDescription'])
+  expect(Object.keys(context.characters[0] ?? {})).toEqual([
+    'id',
+    'name',
+    'role',
+    'description',
+    'appearanceDescription',
+  ])
   expect(context).not.toHaveProperty('chapters')
 })
 

@@ -111,7 +111,8 @@ async function openSession(store: AppStore, run: DraftRun, config: DraftConfig, 
     ...material,
     run,
     notes: [`本次 AI ${isShortDrama ? '单集剧本' : '初稿'}流程已完成`, material.referenceUsageLabel],
-    stream: (stage, fields) => streamStage(run, stage, { ...material.context, chapterMemo: run.memo, ...fields }, signal),
+    stream: (stage, fields) =>
+      streamStage(run, stage, { ...material.context, chapterMemo: run.memo, ...fields }, signal),
     async write(text) {
       await writeChapter(text)
       run.writtenText = text
