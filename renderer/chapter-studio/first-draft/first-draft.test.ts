@@ -102,15 +102,15 @@ test('a batch takes the blank, outlined episodes in turn, each going on from the
 
 test.each([
   ['succeeds', done('二'), '批量生成完成，已生成 2/2 集', '<p>二</p>'],
-  ['fails', BUSY, '批量生成在《第2集》失败，已完成 1/2 集', ''],
+  ['fails', BUSY, '批量生成在《第2集：夜渡》失败，已完成 1/2 集', ''],
   ['is stopped', undefined, '批量生成已停止，已完成 1/2 集', ''],
 ])('the one retry of an episode %s, whichever episode is open by then', async (_, retry, ending, content) => {
   const replies = [done('一'), BUSY, retry ?? done('不该到这里'), done('不该到这里')]
-  const book = await openBook('short-drama', [{ title: '第1集' }, { title: '第2集' }], replies)
+  const book = await openBook('short-drama', [{ title: '第1集' }, { title: '第2集：夜渡' }], replies)
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const ended = book.start('c1', RANGE).catch(() => undefined)
-  await vi.waitFor(() => expect(book.draft.progress.text).toBe('《第2集》线路暂时失败，5 秒后重试一次'))
+  await vi.waitFor(() => expect(book.draft.progress.text).toBe('《第2集：夜渡》线路暂时失败，5 秒后重试一次'))
 
   book.store.selectChapter('c1')
   if (!retry) book.draft.stop()
