@@ -5,7 +5,7 @@ import type { OutlineItem, OutlineVolume, WorkflowDocument } from '@shared/outli
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
 import type { SkillContextEntry } from '@shared/skills/types'
-import type { UnknownRecord } from '@shared/values'
+import { pickFields, type UnknownRecord } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { pickRelevantInspirationEntries } from './inspiration'
 import type { ReferenceContext } from './references'

@@ -87,5 +87,5 @@ const TASK_LABELS: Record<AiTaskKind, string> = {
 
 export function taskLabel(task: string): string {
   if (isAiTaskKind(task)) return TASK_LABELS[task]
-  return task.includes('image') ? '图片生成' : task || '未知任务'
+  return task === 'cover-generate' ? '封面生成' : task || '未知任务'
 }
