@@ -20,7 +20,9 @@ export function createHandOffs({ state }: StoreCore) {
 
   function updateChapterSelection(selection: ChapterTextSelection | null): void {
     const text = selection?.chapterId === selectedChapterId.value ? selection.text.trim() : ''
-    state.currentChapterSelection.value = selection && text ? { ...selection, text } : null
+    if (!selection || !text) state.currentChapterSelection.value = null
+    // The editor's report builds the texts around the selection only when they are read; a copy would read them.
+    else state.currentChapterSelection.value = text === selection.text ? selection : { ...selection, text }
   }
 
   function setAssistantFocusTarget(panel: WorkbenchPanel, entityId: string): void {

@@ -6,11 +6,10 @@ import { findLegacyGeneratedEmptyVolumeIds } from '@shared/outline/volumes'
 import { normalizeProjectSummary } from '@shared/projects/normalize'
 import { normalizeAppSettings } from '@shared/settings/normalize'
 import { errorMessage, finiteNumber } from '@shared/values'
-import { readChapterWordCounts, readColdChapterKeys } from '@shared/workspace/envelope'
+import { DEFAULT_THEME, readChapterWordCounts, readColdChapterKeys } from '@shared/workspace/envelope'
 import { buildWorkspaceMapFromLegacy } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import type { StoreCore } from './core'
-import { DEFAULT_THEME } from './core/state'
 
 export type Hydration = ReturnType<typeof createHydration>
 

@@ -4,6 +4,7 @@ import { createAiTasks } from './ai-tasks'
 import { createChapterBodies } from './chapters/bodies'
 import { createChapterEditing } from './chapters/editing'
 import { createChapterList } from './chapters/list'
+import { createParallelDocuments } from './chapters/parallel-documents'
 import { createChapterVersions } from './chapters/versions'
 import { createStoreCore } from './core'
 import { createHandOffs } from './hand-offs'
@@ -57,6 +58,7 @@ export const useAppStore = defineStore('app', () => {
     ...editing,
     ...createChapterList(core, navigation),
     ...createChapterVersions(core, bodies, editing, navigation),
+    ...createParallelDocuments(core),
     ...createHandOffs(core),
     ...createOutlineVolumes(core),
     ...createOutlineItems(core),

@@ -37,11 +37,16 @@ export function createChapterBodies({ state, ledger, workspaces, bodies, persist
   /** A copy of the chapter with its real body, or nothing when there is no such chapter. Rejects on a failed read. */
   async function readChapterWithBody(chapterId: string, projectId = selectedProjectId.value) {
     const key = chapterKey(projectId, chapterId)
-    for (;;) {
-      await bodies.ensureLoaded(projectId, chapterId)
-      const chapter = workspaces.findChapter(projectId, chapterId)
-      if (!chapter || !ledger.cold.has(key)) return chapter && { ...chapter }
-      if (ledger.loadStates.get(key) === 'error') throw new Error(`“${chapter.title || chapterId}”正文读取失败`)
+    const release = bodies.hold(key)
+    try {
+      for (;;) {
+        await bodies.ensureLoaded(projectId, chapterId)
+        const chapter = workspaces.findChapter(projectId, chapterId)
+        if (!chapter || !ledger.cold.has(key)) return chapter && { ...chapter }
+        if (ledger.loadStates.get(key) === 'error') throw new Error(`“${chapter.title || chapterId}”正文读取失败`)
+      }
+    } finally {
+      release()
     }
   }
 

@@ -41,6 +41,13 @@ describe('bodies', () => {
     expect(warmIds(store)).toEqual([...ids(store).slice(0, 6), 'p1-c8'])
   })
 
+  it('are read once each by readers that run side by side', async () => {
+    const { store, host } = await startStore(libraryOf(12))
+    const copies = await Promise.all(ids(store).map((id) => store.readChapterWithBody(id)))
+    expect(copies.map((copy) => copy?.content)).toEqual(ids(store).map((_, index) => `<p>正文${index + 1}</p>`))
+    expect(host.api.readChapterFromDb).toHaveBeenCalledTimes(12)
+  })
+
   it('that came by import leave memory only once a save has stored them', async () => {
     const { store, host } = await startStore()
     const projectId = store.importProjectData(libraryOf(9).workspaces.p1)

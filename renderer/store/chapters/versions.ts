@@ -1,4 +1,5 @@
 import { platformApi } from '@renderer/platform/api'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import { createChapterVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { errorMessage } from '@shared/values'
@@ -35,9 +36,9 @@ export function createChapterVersions(
 
   /** The chapter with its body and with the words that the editor has not reported yet. */
   async function readCurrentText(projectId: string, chapterId: string): Promise<ChapterRecord | undefined> {
-    await readChapterWithBody(chapterId, projectId)
+    const copy = await readChapterWithBody(chapterId, projectId)
     core.editorFlushes.call()
-    return workspaces.findChapter(projectId, chapterId)
+    return ledger.cold.has(chapterKey(projectId, chapterId)) ? copy : workspaces.findChapter(projectId, chapterId)
   }
 
   async function readStoredVersion(projectId: string, versionId: string): Promise<ChapterVersionRecord | undefined> {

@@ -30,6 +30,7 @@ export type BodyCache = ReturnType<typeof createBodyCache>
 export function createBodyCache(deps: BodyCacheDeps) {
   const { state, ledger, workspaces, revision } = deps
   const loads = new Map<string, Promise<void>>()
+  const awaited = new Set<{ key: string }>()
 
   const selectedKey = () => chapterKey(state.selectedProjectId.value, state.selectedChapterId.value)
   const keyInStudio = () => (state.currentView.value === 'chapter-studio' ? selectedKey() : '')
@@ -51,6 +52,7 @@ export function createBodyCache(deps: BodyCacheDeps) {
       if (!chapter) ledger.forget(key)
       if (!chapter || key === selectedKey() || deps.hasPendingMutation(projectId, chapterId)) continue
       if (chapter.content !== ledger.storedContents.get(key)) continue
+      if ([...awaited].some((reader) => reader.key === key)) continue
       markCold(key)
       cooled.set(projectId, (cooled.get(projectId) ?? new Set<ChapterRecord>()).add(chapter))
     }
@@ -127,6 +129,13 @@ export function createBodyCache(deps: BodyCacheDeps) {
     return load
   }
 
+  /** Keeps the body in memory until the returned function is called, so readers cannot push each other's out. */
+  function hold(key: string): () => void {
+    const reader = { key }
+    awaited.add(reader)
+    return () => void awaited.delete(reader)
+  }
+
   /** An emptied chapter waits for new text while it is open. Once it is left, its stored text comes back. */
   function restoreEmptiedBodies(): void {
     for (const key of ledger.withheld) {
@@ -178,5 +187,5 @@ export function createBodyCache(deps: BodyCacheDeps) {
     },
   }
 
-  return { ensureLoaded, putWithBody, putStored, readStoredChapter, stored }
+  return { ensureLoaded, hold, putWithBody, putStored, readStoredChapter, stored }
 }

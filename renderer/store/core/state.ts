@@ -1,6 +1,7 @@
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import type { CoverWorkbenchHistoryItem, ProjectRecord } from '@shared/projects/types'
 import { normalizeAppSettings } from '@shared/settings/normalize'
+import { DEFAULT_THEME } from '@shared/workspace/envelope'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { shallowRef } from 'vue'
 import type {
@@ -12,8 +13,6 @@ import type {
   ChapterTextSelection,
   WorkbenchPanel,
 } from '../places'
-
-export const DEFAULT_THEME = 'ocean'
 
 export type StoreState = ReturnType<typeof createStoreState>
 

@@ -1,5 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { buildStarterChapter } from '@shared/chapters/normalize'
+import type { ProjectWorkspaceSeed } from '@shared/opening/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import type { ProjectRecord } from '@shared/projects/types'
 import { uniqueId } from '@shared/values'
@@ -13,12 +14,6 @@ import type { ImageUnread } from '../images/unread'
 import type { Navigation } from '../navigation'
 import type { ActivePanel } from '../places'
 import { changedProjectSummary, newProjectSummary, type ProjectChanges } from './summary'
-
-export interface ProjectWorkspaceSeed extends Partial<ProjectWorkspace> {
-  project: Partial<ProjectRecord> & Pick<ProjectRecord, 'title' | 'genre'>
-  /** Without it a seed without chapters gets a starter chapter. */
-  allowEmptyChapters?: boolean
-}
 
 export interface ProjectDeletion {
   warning?: string

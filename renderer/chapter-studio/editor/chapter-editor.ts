@@ -1,0 +1,175 @@
+import { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { EditorState } from '@tiptap/pm/state'
+import { createContentReports } from './content-reports'
+import { type DocumentKey, mainDocumentKey } from './document-key'
+import { createReview } from './review'
+import type { ReviewStatusUpdate } from './review-anchors'
+import { ChapterReviewExtension } from './review-marks'
+import { manuscriptExtensions, parseHtml, toHtml } from './schema'
+import { EditorSearchExtension, refreshSearch, searchStateOf } from './search'
+import {
+  describeSelection,
+  forgetSavedSelection,
+  type InsertionRequest,
+  insertionStep,
+  SavedSelectionExtension,
+  type SelectionReport,
+} from './selection'
+
+export interface EditorDocument {
+  key: DocumentKey
+  chapterId: string
+  html: string
+  readOnly: boolean
+}
+
+export interface ChapterEditorEvents {
+  onContentChange(key: DocumentKey, html: string): void
+  /** Whether the editor holds text that it has not reported yet. */
+  onUnreportedChange?(unreported: boolean): void
+  onSelectionChange?(selection: SelectionReport | null): void
+  onConsumeInsertion?(requestId: string): void
+  onReviewStatusChange?(updates: ReviewStatusUpdate[]): void
+}
+
+export type ChapterEditor = ReturnType<typeof createChapterEditor>
+
+/** So many documents keep their cursor and undo history while another one is shown. */
+const PARKED_DOCUMENTS = 12
+
+/** Shows one document at a time and reports its edits. Whoever creates it places `editor.view.dom` in the page. */
+export function createChapterEditor(events: ChapterEditorEvents) {
+  /** Its `html` is what the owner is known to hold: the text that was given, or reported last. */
+  let shown: EditorDocument | undefined
+  let hasComposedText = false
+  const parked = new Map<DocumentKey, { html: string; state: EditorState }>()
+  const reports = createContentReports(sendReport)
+
+  const editor = new Editor({
+    extensions: [...manuscriptExtensions, EditorSearchExtension, ChapterReviewExtension, SavedSelectionExtension],
+    editable: false,
+    // In prose, "1. " and "**" are the author's characters and no commands.
+    enableInputRules: false,
+    enablePasteRules: false,
+    injectCSS: false,
+    editorProps: {
+      attributes: {
+        class: 'manuscript',
+        role: 'textbox',
+        'aria-label': '正文',
+        'aria-multiline': 'true',
+        spellcheck: 'false',
+      },
+      scrollThreshold: { top: 34, bottom: 68, left: 0, right: 0 },
+      scrollMargin: { top: 68, bottom: 102, left: 0, right: 0 },
+    },
+    onUpdate: noteEdit,
+    onSelectionUpdate: reportSelection,
+  })
+  editor.view.dom.addEventListener('compositionend', reportComposedText)
+
+  const review = createReview({
+    editor,
+    reviewedChapterId: () => (shown && shown.key === mainDocumentKey(shown.chapterId) ? shown.chapterId : undefined),
+    onStatusChange: (updates) => events.onReviewStatusChange?.(updates),
+  })
+
+  function noteEdit(): void {
+    if (!shown) return
+    events.onUnreportedChange?.(true)
+    // The letters that an input method is still working on are not yet the author's text.
+    hasComposedText = editor.view.composing
+    if (!hasComposedText) reports.schedule(shown.key, editor.state.doc)
+  }
+
+  function reportComposedText(): void {
+    if (shown && hasComposedText) reports.schedule(shown.key, editor.state.doc)
+    hasComposedText = false
+  }
+
+  function sendReport(key: DocumentKey, doc: Node): void {
+    const html = toHtml(doc)
+    if (shown?.key === key) shown = { ...shown, html }
+    events.onContentChange(key, html)
+    events.onUnreportedChange?.(hasComposedText)
+    if (editor.view.composing) return
+    if (searchStateOf(editor.state).term) editor.commands.command(refreshSearch)
+    review.revalidateReviewFindings()
+  }
+
+  function reportSelection(): void {
+    const report = shown ? describeSelection(editor.state, shown.chapterId) : null
+    // A selection that is lost by clicking elsewhere stays reported.
+    if (report || editor.view.hasFocus()) events.onSelectionChange?.(report)
+  }
+
+  function flushEditorContent(): void {
+    reportComposedText()
+    reports.flush()
+  }
+
+  /** Leaving the field makes the input method settle its letters, in the document that they were typed into. */
+  function endComposition(): void {
+    if (editor.view.composing) editor.view.dom.blur()
+  }
+
+  function park(): void {
+    flushEditorContent()
+    if (!shown) return
+    editor.commands.setSearchTerm('')
+    review.clearReviewEvidence()
+    parked.set(shown.key, { html: shown.html, state: editor.state.apply(forgetSavedSelection(editor.state)) })
+    for (const key of [...parked.keys()].slice(0, -PARKED_DOCUMENTS)) parked.delete(key)
+  }
+
+  /** Every text has a state of its own, so that no undo brings one document's words into another. */
+  function stateOf(next: EditorDocument | undefined): EditorState {
+    const kept = next && parked.get(next.key)
+    if (next) parked.delete(next.key)
+    if (kept && kept.html === next?.html) return kept.state
+    return EditorState.create({ doc: parseHtml(editor.schema, next?.html ?? ''), plugins: editor.state.plugins })
+  }
+
+  function replaceDocument(next: EditorDocument | undefined): void {
+    const { term, caseSensitive } = searchStateOf(editor.state)
+    endComposition()
+    if (next?.key !== shown?.key) park()
+    // A text that arrives from outside for the open document replaces what was still to be reported.
+    reports.drop()
+    hasComposedText = false
+    events.onUnreportedChange?.(false)
+    shown = next
+    editor.view.updateState(stateOf(next))
+    editor.commands.setSearchTerm(term, caseSensitive)
+    review.activateReviewFinding()
+  }
+
+  /** Call it whenever the document may have changed; the editor's own report, handed back, changes nothing. */
+  function show(next: EditorDocument | undefined): void {
+    if (next?.key !== shown?.key || next?.html !== shown?.html) replaceDocument(next)
+    const editable = !!next && !next.readOnly
+    if (editable === editor.isEditable) return
+    endComposition()
+    editor.setEditable(editable, false)
+    flushEditorContent()
+  }
+
+  /** A request for another chapter is left alone. */
+  function insert(request: InsertionRequest): void {
+    if (request.chapterId !== shown?.chapterId) return
+    if (editor.isEditable) {
+      flushEditorContent()
+      editor.view.dispatch(insertionStep(editor.state, request))
+      flushEditorContent()
+    }
+    events.onConsumeInsertion?.(request.id)
+  }
+
+  function destroy(): void {
+    flushEditorContent()
+    editor.destroy()
+  }
+
+  return { editor, show, insert, flushEditorContent, getReviewDocumentKey: () => shown?.key, destroy, ...review }
+}

@@ -1,0 +1,26 @@
+import type { Mappable } from '@tiptap/pm/transform'
+
+export interface TextRange {
+  from: number
+  to: number
+}
+
+/** Follows an edit. What is typed at either edge stays outside; a range that becomes empty is gone. */
+export function mapRange<Range extends TextRange>(range: Range | undefined, mapping: Mappable): Range | undefined {
+  if (!range) return undefined
+  const from = mapping.map(range.from, 1)
+  const to = mapping.map(range.to, -1)
+  return from < to ? { ...range, from, to } : undefined
+}
+
+export function mapRanges<Range extends TextRange>(ranges: readonly Range[], mapping: Mappable): Range[] {
+  return ranges.flatMap((range) => mapRange(range, mapping) ?? [])
+}
+
+/** Where `sought` stands in `text`. Occurrences never overlap. */
+export function findOccurrences(text: string, sought: string): number[] {
+  const offsets: number[] = []
+  if (!sought) return offsets
+  for (let at = text.indexOf(sought); at >= 0; at = text.indexOf(sought, at + sought.length)) offsets.push(at)
+  return offsets
+}

@@ -1,0 +1,43 @@
+import { ensureEditorHtmlContent } from '@shared/text/editor-html'
+import { getHTMLFromFragment } from '@tiptap/core'
+import { TableKit } from '@tiptap/extension-table'
+import { DOMParser as DocumentParser, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
+import type { Transaction } from '@tiptap/pm/state'
+import StarterKit from '@tiptap/starter-kit'
+
+/** What a manuscript may hold. Nothing here changes a text by itself or opens an address. */
+export const manuscriptExtensions = [
+  StarterKit.configure({
+    trailingNode: false,
+    link: { openOnClick: false, autolink: false, linkOnPaste: false },
+    undoRedo: { depth: 500 },
+  }),
+  TableKit,
+]
+
+export function parseHtml(schema: Schema, html: string): Node {
+  // A parsed document is inert: it runs no script and loads no picture.
+  const { body } = new DOMParser().parseFromString(`<body>${ensureEditorHtmlContent(html)}`, 'text/html')
+  return DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace: true })
+}
+
+export function toHtml(doc: Node): string {
+  return getHTMLFromFragment(doc.content, doc.type.schema)
+}
+
+/** Text that stays inside one paragraph: its line ends become hard breaks. */
+export function pureTextFragment(schema: Schema, text: string): Fragment {
+  const pieces = text
+    .split('\n')
+    .flatMap((line, index) => [...(index > 0 ? [schema.node('hardBreak')] : []), ...(line ? [schema.text(line)] : [])])
+  return Fragment.from(pieces)
+}
+
+/** One paragraph per line; the first and the last join the text around the selection. */
+export function replaceSelectionByText(transaction: Transaction, text: string): Transaction {
+  const { schema } = transaction.doc.type
+  const lines = text.split(/(?:\r\n?|\n)+/)
+  if (lines.length === 1) return transaction.insertText(text)
+  const paragraphs = lines.map((line) => schema.node('paragraph', null, line ? schema.text(line) : undefined))
+  return transaction.replaceSelection(new Slice(Fragment.from(paragraphs), 1, 1))
+}

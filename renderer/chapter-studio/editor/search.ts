@@ -1,0 +1,139 @@
+import { clamp } from '@shared/values'
+import { type Command, Extension } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
+import type { Node } from '@tiptap/pm/model'
+import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { findOccurrences, mapRanges, type TextRange } from './ranges'
+
+declare module '@tiptap/core' {
+  interface Commands<ReturnType> {
+    editorSearch: {
+      setSearchTerm(term: string, caseSensitive?: boolean): ReturnType
+      nextSearchMatch(): ReturnType
+      prevSearchMatch(): ReturnType
+      replaceCurrentMatch(replacement: string): ReturnType
+      replaceAllMatches(replacement: string): ReturnType
+    }
+  }
+}
+
+export interface SearchState {
+  term: string
+  caseSensitive: boolean
+  matches: TextRange[]
+  currentIndex: number
+  decorations: DecorationSet
+}
+
+type SearchMessage = Partial<Pick<SearchState, 'term' | 'caseSensitive' | 'currentIndex'>> & {
+  /** The current match becomes the first one from this position on. */
+  resumeAt?: number
+}
+
+export const SEARCH_KEY = new PluginKey<SearchState>('editorSearch')
+
+const NO_SEARCH: SearchState = {
+  term: '',
+  caseSensitive: false,
+  matches: [],
+  currentIndex: 0,
+  decorations: DecorationSet.empty,
+}
+
+export const searchStateOf = (state: EditorState): SearchState => SEARCH_KEY.getState(state) ?? NO_SEARCH
+
+/** Lower case that moves no position: a letter whose small form is longer (İ) stays as it is. */
+function foldCase(text: string): string {
+  return text.replace(/\p{Changes_When_Lowercased}/gu, (letter) => {
+    const small = letter.toLowerCase()
+    return small.length === letter.length ? small : letter
+  })
+}
+
+/** Each run of uniform formatting is searched on its own. */
+export function findMatches(doc: Node, term: string, caseSensitive: boolean): TextRange[] {
+  const comparable = (text: string) => (caseSensitive ? text : foldCase(text))
+  const sought = comparable(term)
+  const matches: TextRange[] = []
+  doc.descendants((node, position) => {
+    for (const offset of findOccurrences(comparable(node.text ?? ''), sought)) {
+      matches.push({ from: position + offset, to: position + offset + term.length })
+    }
+  })
+  return matches
+}
+
+function highlight(doc: Node, matches: TextRange[], currentIndex: number): DecorationSet {
+  const marks = matches.map(({ from, to }, index) =>
+    Decoration.inline(from, to, { class: index === currentIndex ? 'search-match current' : 'search-match' }),
+  )
+  return DecorationSet.create(doc, marks)
+}
+
+function nextSearchState(transaction: Transaction, held: SearchState): SearchState {
+  const message: SearchMessage | undefined = transaction.getMeta(SEARCH_KEY)
+  const { doc, mapping } = transaction
+  if (!message && !(transaction.docChanged && held.term)) return held
+  // New highlights would rebuild the text node that the input method is writing into.
+  if (!message && transaction.getMeta('composition') !== undefined) {
+    return { ...held, matches: mapRanges(held.matches, mapping), decorations: held.decorations.map(mapping, doc) }
+  }
+  const { term, caseSensitive, resumeAt, currentIndex: wanted } = { ...held, ...message }
+  if (!term) return NO_SEARCH
+  const matches = findMatches(doc, term, caseSensitive)
+  const index = resumeAt === undefined ? wanted : matches.findIndex(({ from }) => from >= resumeAt)
+  const currentIndex = clamp(index, 0, Math.max(0, matches.length - 1))
+  return { term, caseSensitive, matches, currentIndex, decorations: highlight(doc, matches, currentIndex) }
+}
+
+function tell(transaction: Transaction, message: SearchMessage): true {
+  transaction.setMeta(SEARCH_KEY, message)
+  return true
+}
+
+/** Looks for the term again, after a composition during which the matches were only moved along. */
+export const refreshSearch: Command = ({ tr }) => tell(tr, {})
+
+function stepBy(step: number): Command {
+  return ({ editor, tr }) => {
+    const { matches, currentIndex } = searchStateOf(editor.state)
+    return matches.length > 0 && tell(tr, { currentIndex: (currentIndex + step + matches.length) % matches.length })
+  }
+}
+
+function replaceMatches(replacement: string, pick: (matches: TextRange[], current: number) => TextRange[]): Command {
+  return ({ editor, tr }) => {
+    const { term, caseSensitive, currentIndex } = searchStateOf(editor.state)
+    const picked = pick(findMatches(tr.doc, term, caseSensitive), currentIndex)
+    const last = picked.at(-1)
+    if (!editor.isEditable || !last) return false
+    for (const { from, to } of picked.toReversed()) {
+      if (replacement) tr.replaceWith(from, to, editor.schema.text(replacement, tr.doc.nodeAt(from)?.marks))
+      else tr.delete(from, to)
+    }
+    // Going on behind the replacement keeps one that holds the term from being replaced again and again.
+    return tell(closeHistory(tr), { resumeAt: tr.mapping.map(last.to) })
+  }
+}
+
+export const EditorSearchExtension = Extension.create({
+  name: 'editorSearch',
+  addCommands: () => ({
+    setSearchTerm:
+      (term, caseSensitive = false) =>
+      ({ tr }) =>
+        tell(tr, { term, caseSensitive, currentIndex: 0 }),
+    nextSearchMatch: () => stepBy(1),
+    prevSearchMatch: () => stepBy(-1),
+    replaceCurrentMatch: (text) => replaceMatches(text, (matches, current) => matches.slice(current, current + 1)),
+    replaceAllMatches: (text) => replaceMatches(text, (matches) => matches),
+  }),
+  addProseMirrorPlugins: () => [
+    new Plugin<SearchState>({
+      key: SEARCH_KEY,
+      state: { init: () => NO_SEARCH, apply: nextSearchState },
+      props: { decorations: (state) => searchStateOf(state).decorations },
+    }),
+  ],
+})

@@ -1,0 +1,79 @@
+import { getEditorSelectionText } from '@shared/text/editor-selection'
+import { Extension } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
+import { type EditorState, Plugin, PluginKey, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { mapRange, type TextRange } from './ranges'
+import { replaceSelectionByText } from './schema'
+
+export interface SelectionReport {
+  chapterId: string
+  text: string
+  /** The whole text before and after the selection, built only when it is read. */
+  readonly prefixText: string
+  readonly suffixText: string
+}
+
+export interface InsertionRequest {
+  id: string
+  chapterId: string
+  mode: 'append' | 'replace-selection' | 'cursor'
+  /** Plain text. */
+  content: string
+}
+
+type SavedSelection = (TextRange & { text: string }) | undefined
+
+const SAVED_SELECTION = new PluginKey<SavedSelection>('savedSelection')
+
+export function selectedText({ doc, selection }: Pick<EditorState, 'doc' | 'selection'>): string {
+  return getEditorSelectionText(doc, selection.from, selection.to)
+}
+
+/** Nothing for a selection that is collapsed or blank. */
+export function describeSelection(state: EditorState, chapterId: string): SelectionReport | null {
+  const { doc, selection } = state
+  const untrimmed = selectedText(state)
+  const text = untrimmed.trim()
+  if (!text) return null
+  return {
+    chapterId,
+    text,
+    get prefixText() {
+      return getEditorSelectionText(doc, 0, selection.from) + untrimmed.slice(0, untrimmed.indexOf(text))
+    },
+    get suffixText() {
+      return untrimmed.slice(untrimmed.trimEnd().length) + getEditorSelectionText(doc, selection.to, doc.content.size)
+    },
+  }
+}
+
+function nextSavedSelection(transaction: Transaction, held: SavedSelection): SavedSelection {
+  if (transaction.getMeta(SAVED_SELECTION) === 'forget') return undefined
+  const text = transaction.selectionSet ? selectedText(transaction) : ''
+  const { from, to } = transaction.selection
+  return text.trim() ? { from, to, text } : mapRange(held, transaction.mapping)
+}
+
+/** Remembers the last selection, for a replacement that arrives after the author has clicked elsewhere. */
+export const SavedSelectionExtension = Extension.create({
+  name: 'savedSelection',
+  addProseMirrorPlugins: () => [
+    new Plugin<SavedSelection>({ key: SAVED_SELECTION, state: { init: () => undefined, apply: nextSavedSelection } }),
+  ],
+})
+
+export const forgetSavedSelection = (state: EditorState) => state.tr.setMeta(SAVED_SELECTION, 'forget')
+
+function insertionTarget(state: EditorState, mode: InsertionRequest['mode']): Selection {
+  const { doc, selection } = state
+  if (mode === 'cursor') return selection.empty ? selection : Selection.near(selection.$to, -1)
+  if (mode !== 'replace-selection') return Selection.atEnd(doc)
+  const saved = SAVED_SELECTION.getState(state)
+  if (!selection.empty || !saved || getEditorSelectionText(doc, saved.from, saved.to) !== saved.text) return selection
+  return TextSelection.between(doc.resolve(saved.from), doc.resolve(saved.to))
+}
+
+export function insertionStep(state: EditorState, { mode, content }: InsertionRequest): Transaction {
+  const step = closeHistory(mode === 'replace-selection' ? forgetSavedSelection(state) : state.tr)
+  return replaceSelectionByText(step.setSelection(insertionTarget(state, mode)), content).scrollIntoView()
+}

@@ -1,0 +1,35 @@
+// The choice of the active team. A choice is one text: organization id and team id.
+import { platformApi } from '@renderer/platform/api'
+import { isTeamMembership } from '@shared/cloud/scope'
+import { uniqueBy } from '@shared/values'
+import { computed } from 'vue'
+import { setSharedCloudSession, sharedCloudSession } from './cloud-session'
+import type { AppStore } from './index'
+
+const SEPARATOR = '::'
+
+export const teamChoices = computed(() => {
+  const teams = (sharedCloudSession.value?.memberships ?? []).filter(isTeamMembership).map((team) => ({
+    value: [team.organizationId, team.teamId].join(SEPARATOR),
+    label: `${team.organizationName || team.organizationId} / ${team.teamName || team.teamId}`,
+  }))
+  return uniqueBy(teams, ({ value }) => value)
+})
+
+/** Empty for an account without teams. */
+export const activeTeamChoice = computed(() => {
+  const session = sharedCloudSession.value
+  return session?.activeTeamId ? [session.activeOrganizationId, session.activeTeamId].join(SEPARATOR) : ''
+})
+
+/** Rejects with the host's text. What is cached for the old team goes with its session. */
+export async function switchActiveTeam(store: AppStore, choice: string): Promise<void> {
+  const [organizationId, teamId] = choice.split(SEPARATOR)
+  const answer = await platformApi.setDuskmereScope({
+    activeOrganizationId: organizationId || null,
+    activeTeamId: teamId || null,
+  })
+  if (!answer.success) throw new Error(answer.error)
+  setSharedCloudSession(answer.result)
+  if (store.persistenceError) await store.persistWorkspace()
+}

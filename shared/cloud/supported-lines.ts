@@ -1,0 +1,13 @@
+import type { CloudModelEntry } from './types'
+
+const LOCAL_ROUTE = /^(?:dreamina\/|jimeng-local\/|libtv|local:)|libtv-cli/
+
+/** Whether a model or provider id names something that only a local executor serves. */
+export function isUnsupportedLocalRoute(id = ''): boolean {
+  return LOCAL_ROUTE.test(id.trim().toLowerCase())
+}
+
+/** The lines that an author may choose. */
+export function supportedLines(lines: readonly CloudModelEntry[]): CloudModelEntry[] {
+  return lines.filter(({ value, provider }) => !isUnsupportedLocalRoute(value) && !isUnsupportedLocalRoute(provider))
+}

@@ -1,0 +1,150 @@
+// The records that a blank project and one from an opening build alike.
+import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
+import { buildStarterChapter, readChapter } from '@shared/chapters/normalize'
+import type { ChapterRecord } from '@shared/chapters/types'
+import {
+  DEFAULT_PLOT_SUMMARY,
+  DEFAULT_VOLUME_TITLE,
+  normalizeShortDramaVolumeTitle,
+  resolveFallbackChapterSummary,
+  SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY,
+  SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
+} from '@shared/outline/placeholders'
+import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
+import { createOutlineVolume } from '@shared/outline/volumes'
+import {
+  DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
+  DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET,
+} from '@shared/outline/word-targets'
+import { DEFAULT_PROJECT_COVER, DEFAULT_WRITING_STYLE_PRESET_ID } from '@shared/projects/normalize'
+import { normalizeDramaMode, normalizeNovelLength, normalizeProjectKind } from '@shared/projects/options'
+import type { NovelLength } from '@shared/projects/types'
+import { trimmedText, uniqueId } from '@shared/values'
+import type { WorldviewEntry } from '@shared/workspace/types'
+import type {
+  OpeningOutlineItem,
+  OpeningVolume,
+  OpeningWorldviewEntry,
+  ProjectWorkspaceSeed,
+  WizardValues,
+} from './types'
+
+export interface NovelLengthPreset {
+  volumeWordTarget: string
+  chapterWordTarget: string
+  volumeSummary: string
+}
+
+const NOVEL_LENGTH_PRESETS: Record<NovelLength, NovelLengthPreset> = {
+  short: {
+    volumeWordTarget: '预估 3万字',
+    chapterWordTarget: '预估 2000字',
+    volumeSummary: '用于集中推进故事主冲突，并在较短篇幅内完成完整闭环。',
+  },
+  long: {
+    volumeWordTarget: '预估 10万字',
+    chapterWordTarget: '预估 3000字',
+    volumeSummary: '用于承接作品最初的主线冲突、角色出场和后续长线铺垫。',
+  },
+}
+
+const SHORT_DRAMA_PRESET: NovelLengthPreset = {
+  volumeWordTarget: DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET,
+  chapterWordTarget: DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
+  volumeSummary: SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
+}
+
+export const isShortDrama = (values: WizardValues): boolean => values.projectKind === 'short-drama'
+
+export function resolveNovelLengthPreset(length: unknown): NovelLengthPreset {
+  return NOVEL_LENGTH_PRESETS[normalizeNovelLength(length)]
+}
+
+function presetOf(values: WizardValues): NovelLengthPreset {
+  return isShortDrama(values) ? SHORT_DRAMA_PRESET : resolveNovelLengthPreset(values.novelLength)
+}
+
+/** All episodes have the same target, whatever was proposed. */
+export function resolveGeneratedChapterWordTarget(values: WizardValues, proposed?: string): string {
+  return (!isShortDrama(values) && trimmedText(proposed)) || presetOf(values).chapterWordTarget
+}
+
+export function seedProject(values: WizardValues): ProjectWorkspaceSeed['project'] {
+  return {
+    title: values.title.trim(),
+    genre: values.genre.trim(),
+    projectKind: normalizeProjectKind(values.projectKind),
+    novelLength: normalizeNovelLength(values.novelLength),
+    cover: DEFAULT_PROJECT_COVER,
+    writingStylePresetId: DEFAULT_WRITING_STYLE_PRESET_ID,
+    writingStylePrompt: '',
+    chapterAssistantTemplates: [],
+    dramaMode: normalizeDramaMode(values.dramaMode),
+    dramaLanguage: 'zh-CN',
+    selectedReferenceWorkIds: values.selectedReferenceWorkIds ?? [],
+  }
+}
+
+function fallbackVolumeTitle(values: WizardValues, index: number): string {
+  if (isShortDrama(values)) return normalizeShortDramaVolumeTitle('', index)
+  return index === 0 ? DEFAULT_VOLUME_TITLE : `第${index + 1}卷`
+}
+
+/** The premise sums up the first volume when that has no summary of its own. */
+export function seedVolume(values: WizardValues, volume: Partial<OpeningVolume>, index: number): OutlineVolume {
+  const preset = presetOf(values)
+  return createOutlineVolume({
+    title: trimmedText(volume.title) || fallbackVolumeTitle(values, index),
+    wordTarget: trimmedText(volume.wordTarget) || preset.volumeWordTarget,
+    summary: trimmedText(volume.summary) || (index === 0 ? values.premise.trim() || preset.volumeSummary : ''),
+  })
+}
+
+export function seedOutlineItem(
+  values: WizardValues,
+  item: Partial<OpeningOutlineItem>,
+  index: number,
+  volumeId: string,
+): OutlineItem {
+  const isDrama = isShortDrama(values)
+  return {
+    id: uniqueId('outline'),
+    volumeId,
+    title: isDrama
+      ? normalizeShortDramaEpisodeTitle(item.title, index + 1, '剧情节点')
+      : trimmedText(item.title) || `第${index + 1}章：剧情节点`,
+    wordTarget: resolveGeneratedChapterWordTarget(values, item.wordTarget),
+    conflict: trimmedText(item.conflict) || '新的冲突正在酝酿。',
+    summary: trimmedText(item.summary) || (isDrama ? SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY : DEFAULT_PLOT_SUMMARY),
+    status: 'planned',
+    sortOrder: index,
+  }
+}
+
+export function seedWorldviewEntries(entries: Partial<OpeningWorldviewEntry>[], createdAt: string): WorldviewEntry[] {
+  return entries.map((entry, index) => ({
+    id: uniqueId('world'),
+    type: trimmedText(entry.type) || '地理',
+    title: trimmedText(entry.title) || `设定条目 ${index + 1}`,
+    content: trimmedText(entry.content) || '待补充设定内容。',
+    sortOrder: index,
+    createdAt,
+    updatedAt: createdAt,
+  }))
+}
+
+export function buildBlankStarterChapter(values: WizardValues, volumeId: string): ChapterRecord {
+  return {
+    ...buildStarterChapter(volumeId, values.projectKind),
+    summary: values.premise.trim() || resolveFallbackChapterSummary(values.projectKind),
+    wordTarget: resolveGeneratedChapterWordTarget(values),
+  }
+}
+
+/** One empty chapter per outline item, or the starter chapter when there is no outline. */
+export function seedChaptersFromOutline(values: WizardValues, items: OutlineItem[], volumeId: string): ChapterRecord[] {
+  if (items.length === 0) return [buildBlankStarterChapter(values, volumeId)]
+  return items.map(({ id, volumeId, title, summary, wordTarget }) =>
+    readChapter({ outlineItemId: id, volumeId, title, summary, wordTarget }),
+  )
+}

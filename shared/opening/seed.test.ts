@@ -1,0 +1,108 @@
+import { describe, expect, test } from 'vitest'
+import { createProjectWorkspaceSeed } from './blank-seed'
+import { createProjectWorkspaceSeedFromStoryOpening } from './opening-seed'
+import type { StoryOpeningResult, WizardValues } from './types'
+
+const NOVEL: WizardValues = {
+  title: ' 潮下盐 ',
+  genre: '悬疑',
+  projectKind: 'novel',
+  novelLength: 'long',
+  premise: '',
+  shouldGenerate: false,
+}
+const SHORT_NOVEL: WizardValues = { ...NOVEL, novelLength: 'short' }
+const DRAMA: WizardValues = { ...SHORT_NOVEL, projectKind: 'short-drama' }
+
+const item = (title: string, volumeTitle = '') => ({ volumeTitle, title, wordTarget: '', conflict: '', summary: '' })
+const chapter = (title: string, outlineTitle = '', summary = '') => ({ outlineTitle, title, summary, wordTarget: '' })
+
+function seedOf(values: WizardValues, result: Partial<StoryOpeningResult>) {
+  return createProjectWorkspaceSeedFromStoryOpening(values, {
+    workflowDocuments: {},
+    worldviewEntries: [],
+    characters: [],
+    organizations: [],
+    characterRelationships: [],
+    outlineVolumes: [],
+    outlineItems: [],
+    chapters: [],
+    plotThreads: [],
+    ...result,
+  })
+}
+
+describe('a blank project', () => {
+  test.each([
+    [NOVEL, ['故事开端', '预估 10万字', /长线铺垫/], ['第1章：开篇', '预估 3000字', '待补充章节摘要']],
+    [
+      { ...SHORT_NOVEL, premise: ' 秤砣 ' },
+      ['故事开端', '预估 3万字', /^秤砣$/],
+      ['第1章：开篇', '预估 2000字', '秤砣'],
+    ],
+    [DRAMA, ['微短剧分集', '60集', /付费卡点/], ['第1集：开篇', '1000', '待补充分集集纲']],
+  ] as const)('starts with one volume and one chapter (%#)', (values, volume, [title, wordTarget, summary]) => {
+    const { project, outlineVolumes, chapters } = createProjectWorkspaceSeed(values)
+    expect(project.title).toBe('潮下盐')
+    expect(outlineVolumes).toMatchObject([
+      { title: volume[0], wordTarget: volume[1], summary: expect.stringMatching(volume[2]) },
+    ])
+    expect(chapters).toMatchObject([{ title, wordTarget, summary, volumeId: outlineVolumes[0]?.id, content: '' }])
+  })
+
+  test('gets a chapter for each outline item of a bootstrap instead of the starter', () => {
+    const { outlineItems, chapters } = createProjectWorkspaceSeed(DRAMA, {
+      outlineItems: [{ title: '第9章 退婚' }, {}],
+    })
+    expect(chapters.map(({ title }) => title)).toEqual(['第1集：退婚', '第2集：剧情节点'])
+    expect(chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(outlineItems.map(({ id }) => id))
+  })
+})
+
+describe('a project from an opening', () => {
+  test('turns names and titles into ids, and drops a relationship with a stranger', () => {
+    const person = (name: string) => ({ name, role: '', description: '', tags: ['盐场'] })
+    const tie = (fromName: string, toName: string) => ({ fromName, toName, type: '', description: '', intensity: 70 })
+    const seed = seedOf(NOVEL, {
+      workflowDocuments: { findings: ' 线索 ', progress: ' ' },
+      characters: [person('闻度'), person('阿汐'), person(' 闻度')],
+      characterRelationships: [tie('闻度', ' 阿汐'), tie('闻度', '何鼎')],
+      outlineVolumes: ['南汊', '入京'].map((title) => ({ title, wordTarget: '', summary: '' })),
+      outlineItems: [item('夜航', '南汊'), { ...item('夜航', '入京'), wordTarget: '4500' }],
+      chapters: [chapter('第1章：起锚', '夜航'), chapter('夜 航')],
+      plotThreads: [{ title: '秤砣', description: '', openedInChapterTitle: '第1章:起锚', tags: [] }],
+    })
+    const [wendu, axi] = seed.characters
+    const [first, second] = seed.outlineVolumes
+
+    expect(seed.characters).toMatchObject([{ name: '闻度', tags: [{ label: '盐场' }] }, { name: '阿汐' }])
+    expect(seed.characterRelationships).toMatchObject([{ fromCharacterId: wendu?.id, toCharacterId: axi?.id }])
+    expect(seed.chapters).toMatchObject([
+      { outlineItemId: seed.outlineItems[0]?.id, volumeId: first?.id, wordTarget: '预估 3000字' },
+      { outlineItemId: seed.outlineItems[1]?.id, volumeId: second?.id, wordTarget: '4500' },
+    ])
+    expect(seed.plotThreads).toMatchObject([{ openedInChapterId: seed.chapters[0]?.id, status: 'open' }])
+    const ownDocuments = first?.workflowDocuments.filter(({ content }) => !content.includes('待补充'))
+    expect(ownDocuments).toMatchObject([{ key: 'findings', content: '线索' }])
+  })
+
+  test.each([
+    [DRAMA, '微短剧分集', '60集', ['第1集：退婚', '第2集：开篇'], '待补充分集集纲'],
+    [NOVEL, '故事开端', '预估 5万字', ['章节草稿', '第2章：开篇'], '待补充章节摘要'],
+    [SHORT_NOVEL, '故事开端', '预估 5万字', ['章节草稿', '第2节'], '待补充章节摘要'],
+  ])('takes placeholders for missing text only in a short drama (%#)', (values, title, wordTarget, titles, summary) => {
+    const seed = seedOf(values, {
+      outlineVolumes: [{ title: '故事开端', wordTarget: '预估 5万字', summary: '' }],
+      outlineItems: [item('退婚')],
+      chapters: [chapter('章节草稿', '退婚', '待补充章节摘要'), chapter('')],
+    })
+    expect(seed.outlineVolumes).toMatchObject([{ title, wordTarget }])
+    expect(seed.chapters.map((entry) => entry.title)).toEqual(titles)
+    expect(seed.chapters[0]?.summary).toBe(summary)
+  })
+
+  test('can be written in even when the opening is empty', () => {
+    const { outlineVolumes, chapters } = seedOf(NOVEL, {})
+    expect(chapters).toMatchObject([{ title: '第1章：开篇', volumeId: outlineVolumes[0]?.id }])
+  })
+})

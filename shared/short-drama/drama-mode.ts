@@ -1,0 +1,21 @@
+import type { WorkflowDocument } from '@shared/outline/types'
+import type { DramaMode, ProjectRecord } from '@shared/projects/types'
+
+type Documents = readonly Pick<WorkflowDocument, 'content'>[]
+
+const OVERSEAS_PLATFORMS = ['ReelShort', 'DramaBox']
+const OVERSEAS_SETTING = /输出模式[:：]\s*(?:overseas|海外)|输出语言[:：]\s*(?:English|en-US)|Hollywood Standard/i
+
+export function inferDramaModeFromWorkflowDocuments(documents: Documents): DramaMode {
+  const text = documents.map(({ content }) => content.trim()).join('\n')
+  return OVERSEAS_SETTING.test(text) || OVERSEAS_PLATFORMS.some((name) => text.includes(name)) ? 'overseas' : 'domestic'
+}
+
+export function resolveProjectDramaMode(
+  project: Pick<ProjectRecord, 'projectKind' | 'dramaMode' | 'targetPlatform'>,
+  documents: Documents,
+): DramaMode {
+  if (project.projectKind !== 'short-drama') return 'domestic'
+  if (project.dramaMode === 'overseas' || OVERSEAS_PLATFORMS.includes(project.targetPlatform)) return 'overseas'
+  return inferDramaModeFromWorkflowDocuments(documents)
+}
