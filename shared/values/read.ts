@@ -96,3 +96,15 @@ export function parseJson(text: unknown): unknown {
     return undefined
   }
 }
+
+/** The entries by their key, each group in the order of the list. */
+export function groupBy<T, Key>(list: readonly T[], keyOf: (entry: T) => Key): Map<Key, T[]> {
+  const groups = new Map<Key, T[]>()
+  for (const entry of list) {
+    const key = keyOf(entry)
+    const group = groups.get(key)
+    if (group) group.push(entry)
+    else groups.set(key, [entry])
+  }
+  return groups
+}

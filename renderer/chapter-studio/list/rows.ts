@@ -1,0 +1,83 @@
+import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
+import type { OutlineVolume } from '@shared/outline/types'
+import { formatVolumeLabel } from '@shared/outline/volumes'
+import type { ProjectKind } from '@shared/projects/types'
+import { groupBy } from '@shared/values'
+
+export interface ChapterGroup {
+  volume: OutlineVolume
+  label: string
+  chapters: ChapterRecord[]
+}
+
+export type TreeRow = { key: string } & (
+  | { type: 'volume'; group: ChapterGroup; expanded: boolean }
+  | { type: 'chapter'; chapter: ChapterRecord; hasChildren: boolean; expanded: boolean }
+  | { type: 'main-document'; chapter: ChapterRecord }
+  | { type: 'parallel-document'; document: ChapterParallelDocument }
+  | { type: 'add'; volumeId: string }
+)
+
+export interface TreeView {
+  /** The keys of the volume and chapter rows that are folded. */
+  folded: ReadonlySet<string>
+  /** A search shows its hits whatever is folded. */
+  searching: boolean
+  batchMode: boolean
+}
+
+/** The volumes with their chapters. A keyword keeps the chapters whose title, or whose volume's title, holds it. */
+export function filterGroups(
+  volumes: readonly OutlineVolume[],
+  chapters: readonly ChapterRecord[],
+  keyword: string,
+  kind?: ProjectKind,
+): ChapterGroup[] {
+  const sought = keyword.trim().toLowerCase()
+  const matches = ({ title }: { title: string }) => title.toLowerCase().includes(sought)
+  const byVolume = groupBy(chapters, ({ volumeId }) => volumeId)
+  return volumes.flatMap((volume, position) => {
+    const all = byVolume.get(volume.id) ?? []
+    const listed = matches(volume) ? all : all.filter(matches)
+    if (listed.length === 0 && !matches(volume)) return []
+    return { volume, label: formatVolumeLabel(volume, position, 'formal', kind), chapters: listed }
+  })
+}
+
+function chapterRows(chapter: ChapterRecord, documents: ChapterParallelDocument[], view: TreeView): TreeRow[] {
+  const key = `chapter:${chapter.id}`
+  const hasChildren = documents.length > 0 && !view.batchMode
+  const expanded = hasChildren && (view.searching || !view.folded.has(key))
+  const own: TreeRow = { key, type: 'chapter', chapter, hasChildren, expanded }
+  if (!expanded) return [own]
+  return [
+    own,
+    { key: `main:${chapter.id}`, type: 'main-document', chapter },
+    ...documents.map((document): TreeRow => ({ key: `document:${document.id}`, type: 'parallel-document', document })),
+  ]
+}
+
+/** The tree as one flat list, of which only the rows in view are built. */
+export function buildRows(
+  groups: readonly ChapterGroup[],
+  documents: readonly ChapterParallelDocument[],
+  view: TreeView,
+): TreeRow[] {
+  const byChapter = groupBy(documents, ({ chapterId }) => chapterId)
+  return groups.flatMap((group) => {
+    const volumeId = group.volume.id
+    const key = `volume:${volumeId}`
+    const expanded = view.searching || !view.folded.has(key)
+    const rows: TreeRow[] = [{ key, type: 'volume', group, expanded }]
+    if (!expanded) return rows
+    for (const chapter of group.chapters) rows.push(...chapterRows(chapter, byChapter.get(chapter.id) ?? [], view))
+    if (!view.batchMode && !view.searching) rows.push({ key: `add:${volumeId}`, type: 'add', volumeId })
+    return rows
+  })
+}
+
+/** 第12章：夜航 as 12 and 夜航, so that numbers and names line up down the list. */
+export function splitNumberedTitle(title: string): { number: string; name: string } {
+  const [, number = '', name = title] = /^第\s*(\d{1,4})\s*[章集][：:\s]+(\S.*)$/.exec(title) ?? []
+  return { number, name }
+}

@@ -1,0 +1,77 @@
+import { useConfirm } from '@renderer/design/confirm'
+import { useAppStore } from '@renderer/store'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { useMessage } from 'naive-ui'
+import { computed, reactive, ref } from 'vue'
+import { useDraftLock } from '../use-draft-lock'
+import { useUnitWords } from '../use-unit-words'
+
+const NAMED_TITLES = 4
+
+export function useBatchDelete() {
+  const store = useAppStore()
+  const message = useMessage()
+  const confirm = useConfirm()
+  const lock = useDraftLock()
+  const words = useUnitWords()
+  const batchMode = ref(false)
+  const batchSelectedChapterIds = reactive(new Set<string>())
+  const picked = computed(() => store.chapters.filter(({ id }) => batchSelectedChapterIds.has(id)))
+
+  const warnKeepOne = () => message.warning(`至少需要保留一个${words.value.unit}`)
+
+  function exitBatchDeleteMode(): void {
+    batchMode.value = false
+    batchSelectedChapterIds.clear()
+  }
+
+  function toggleBatchChapter(chapterId: string): void {
+    if (batchSelectedChapterIds.delete(chapterId)) return
+    if (picked.value.length >= store.chapters.length - 1) warnKeepOne()
+    else batchSelectedChapterIds.add(chapterId)
+  }
+
+  /** When the whole project is listed, the open chapter is spared. */
+  function selectVisibleDeletableChapters(listed: readonly ChapterRecord[]): void {
+    const spared = listed.length === store.chapters.length ? (store.selectedChapter ?? listed.at(-1)) : undefined
+    batchSelectedChapterIds.clear()
+    for (const { id } of listed) if (id !== spared?.id) batchSelectedChapterIds.add(id)
+  }
+
+  function deletePicked(chapterIds: string[]): boolean {
+    if (lock.refuses('批量删除')) return false
+    const deleted = store.deleteChapters(chapterIds)
+    if (deleted === 0) {
+      warnKeepOne()
+      return false
+    }
+    message.success(`已删除 ${deleted} 个${words.value.unit}，其余分镜、画布和资产关联保持原分集 ID`)
+    exitBatchDeleteMode()
+    return true
+  }
+
+  async function confirmBatchDelete(): Promise<void> {
+    const chapters = picked.value
+    if (chapters.length === 0) return
+    const { unit } = words.value
+    const titles = chapters.slice(0, NAMED_TITLES).map(({ title }) => `“${title}”`)
+    const preview = titles.join('、') + (chapters.length > NAMED_TITLES ? `等 ${chapters.length} 个${unit}` : '')
+    await confirm({
+      title: `批量删除${unit}`,
+      content: `确定删除${preview}吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原分集 ID 隔离保留，不会转移到其他分集；共享角色、场景和道具资产不会删除。`,
+      positiveText: `删除 ${chapters.length} 个${unit}`,
+      danger: true,
+      accept: () => deletePicked(chapters.map(({ id }) => id)),
+    })
+  }
+
+  return {
+    batchMode,
+    batchSelectedChapterIds,
+    picked,
+    exitBatchDeleteMode,
+    toggleBatchChapter,
+    selectVisibleDeletableChapters,
+    confirmBatchDelete,
+  }
+}

@@ -1,0 +1,121 @@
+import { useConfirm } from '@renderer/design/confirm'
+import { useAppStore } from '@renderer/store'
+import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
+import type { VolumePlacement } from '@shared/outline/items'
+import type { OutlineVolume } from '@shared/outline/types'
+import { useMessage } from 'naive-ui'
+import { useDraftLock } from '../use-draft-lock'
+import { useUnitWords } from '../use-unit-words'
+import type { TreeRow } from './rows'
+
+export type MenuEntry = {
+  key: string
+  label: string
+  disabled?: boolean
+  children?: MenuEntry[]
+  run?: () => unknown
+}
+
+interface RowDialogs {
+  editInfo(chapter: ChapterRecord): void
+  rename(document: ChapterParallelDocument): void
+}
+
+function useChapterMenu({ editInfo }: RowDialogs) {
+  const store = useAppStore()
+  const message = useMessage()
+  const confirm = useConfirm()
+  const lock = useDraftLock()
+  const words = useUnitWords()
+
+  function move(chapter: ChapterRecord, placement: VolumePlacement): void {
+    if (lock.refuses('调整列表位置') || !store.repositionChapter(chapter.id, placement)) return
+    message.success(`已调整${words.value.unit}位置；标题、集纲及关联内容均未修改`)
+  }
+
+  async function remove(chapter: ChapterRecord): Promise<void> {
+    const action = `删除${words.value.unit}`
+    if (lock.refuses(action) || store.chapters.length < 2) return
+    await confirm({
+      title: `确认${action}`,
+      content: `确定要删除"${chapter.title}"吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原 ID 隔离保留，共享资产不会删除。`,
+      positiveText: '确认删除',
+      danger: true,
+      accept() {
+        if (lock.refuses(action)) return false
+        store.deleteChapter(chapter.id)
+        return true
+      },
+    })
+  }
+
+  function repositionEntry(chapter: ChapterRecord): MenuEntry {
+    const siblings = store.chapters.filter(({ volumeId }) => volumeId === chapter.volumeId)
+    const isLocked = lock.locked.value || siblings.length < 2
+    const entry = (placement: VolumePlacement, label: string, end: 0 | -1): MenuEntry => ({
+      key: `move-${placement}`,
+      label,
+      disabled: isLocked || siblings.at(end)?.id === chapter.id,
+      run: () => move(chapter, placement),
+    })
+    const { volumeCounter } = words.value
+    const children = [
+      entry('first', `移到${volumeCounter}首`, 0),
+      entry('up', '上移一位', 0),
+      entry('down', '下移一位', -1),
+      entry('last', `移到${volumeCounter}尾`, -1),
+    ]
+    return { key: 'reposition', label: '调整列表位置（不改标题）', disabled: isLocked, children }
+  }
+
+  return function chapterMenuOptions(chapter: ChapterRecord): MenuEntry[] {
+    const { unit } = words.value
+    const disabled = lock.locked.value
+    return [
+      { key: 'edit', label: `编辑${unit}信息`, disabled, run: () => editInfo(chapter) },
+      repositionEntry(chapter),
+      {
+        key: 'delete',
+        label: `删除${unit}`,
+        disabled: disabled || store.chapters.length < 2,
+        run: () => remove(chapter),
+      },
+    ]
+  }
+}
+
+/** Answers the menu of a row; it is empty for a row that has none. */
+export function useRowMenus(dialogs: RowDialogs): (row: TreeRow) => MenuEntry[] {
+  const store = useAppStore()
+  const confirm = useConfirm()
+  const words = useUnitWords()
+  const chapterMenuOptions = useChapterMenu(dialogs)
+  const confirmDeletion = (title: string, content: string) =>
+    confirm({ title, content, positiveText: '确认删除', danger: true })
+
+  function parallelDocumentMenuOptions(document: ChapterParallelDocument): MenuEntry[] {
+    async function remove() {
+      const question = `确定删除“${document.title}”吗？正文剧本不会受到影响。`
+      if (await confirmDeletion('删除拆分稿', question)) store.deleteChapterParallelDocument(document.id)
+    }
+    return [
+      { key: 'rename', label: '重命名', run: () => dialogs.rename(document) },
+      { key: 'delete', label: '删除拆分稿', run: remove },
+    ]
+  }
+
+  function volumeMenuOptions(volume: OutlineVolume): MenuEntry[] {
+    const label = `删除${words.value.volume}`
+    async function remove() {
+      const question = `确定删除“${volume.title}”吗？该空分组的流程文档也会删除，已有正文和集纲不受影响。`
+      if (await confirmDeletion(label, question)) store.deleteOutlineVolume(volume.id)
+    }
+    return store.canDeleteOutlineVolume(volume.id) ? [{ key: 'delete', label, run: remove }] : []
+  }
+
+  return (row) => {
+    if (row.type === 'chapter') return chapterMenuOptions(row.chapter)
+    if (row.type === 'parallel-document') return parallelDocumentMenuOptions(row.document)
+    return row.type === 'volume' ? volumeMenuOptions(row.group.volume) : []
+  }
+}

@@ -1,0 +1,82 @@
+import { useAppStore } from '@renderer/store'
+import { computed, onScopeDispose, type Ref, ref, watch } from 'vue'
+import { createChapterEditor, type EditorDocument } from '../editor/chapter-editor'
+import { type DocumentKey, mainDocumentKey, parallelDocumentKey, parseDocumentKey } from '../editor/document-key'
+import type { ReviewStatusUpdate } from '../editor/review-anchors'
+
+/** An editor that shows the store's open document and writes its edits back. */
+export function useStoreEditor(
+  readOnly: Readonly<Ref<boolean>>,
+  onReviewStatusChange?: (updates: ReviewStatusUpdate[]) => void,
+) {
+  const store = useAppStore()
+  const unreported = ref(false)
+
+  const documentKey = computed(() => {
+    const beside = store.selectedChapterParallelDocument
+    if (beside) return parallelDocumentKey(beside.id)
+    return store.selectedChapter && mainDocumentKey(store.selectedChapter.id)
+  })
+  const loadState = computed(() =>
+    store.selectedChapterParallelDocument ? 'loaded' : store.getChapterBodyLoadState(store.selectedChapterId),
+  )
+  // A body that is not loaded is never shown: typing into its empty placeholder would replace the stored text.
+  const openDocument = computed<EditorDocument | undefined>(() => {
+    const record = store.activeChapterDocument
+    if (!record || !documentKey.value || loadState.value !== 'loaded') return undefined
+    return {
+      key: documentKey.value,
+      chapterId: store.selectedChapterId,
+      html: record.content,
+      readOnly: readOnly.value,
+    }
+  })
+
+  function updateActiveDocumentContent(key: DocumentKey, content: string): void {
+    const { type, id } = parseDocumentKey(key)
+    if (type === 'main') store.updateChapterContent(content, id)
+    else store.updateChapterParallelDocument(id, { content })
+  }
+
+  function updateActiveDocumentTitle(key: DocumentKey, title: string): void {
+    if (key !== documentKey.value || !title.trim()) return
+    const { type, id } = parseDocumentKey(key)
+    if (type === 'main') store.updateChapterTitle(title)
+    else store.updateChapterParallelDocument(id, { title: title.trim() })
+  }
+
+  const chapterEditor = createChapterEditor({
+    onContentChange: updateActiveDocumentContent,
+    onUnreportedChange: (value) => (unreported.value = value),
+    onSelectionChange: store.updateChapterSelection,
+    onConsumeInsertion: store.consumeChapterInsertion,
+    onReviewStatusChange,
+  })
+
+  function flushEditorContent(): void {
+    // A body that was replaced in this same turn has not reached the editor yet, and must not be written over.
+    if (openDocument.value?.key === chapterEditor.getReviewDocumentKey()) chapterEditor.show(openDocument.value)
+    chapterEditor.flushEditorContent()
+  }
+
+  watch(
+    [openDocument, () => store.pendingChapterInsertion],
+    ([document, insertion]) => {
+      chapterEditor.show(document)
+      if (insertion) chapterEditor.insert(insertion)
+    },
+    { immediate: true },
+  )
+  watch(
+    [documentKey, loadState, () => store.currentView],
+    ([key, state, view]) => {
+      if (key && state === 'unloaded' && view === 'chapter-studio')
+        void store.ensureChapterBodyLoaded(store.selectedChapterId)
+    },
+    { immediate: true },
+  )
+  onScopeDispose(store.registerEditorFlush(flushEditorContent))
+  onScopeDispose(chapterEditor.destroy)
+
+  return { chapterEditor, documentKey, loadState, openDocument, unreported, updateActiveDocumentTitle }
+}

@@ -1,0 +1,8 @@
+import { useAppStore } from '@renderer/store'
+import { unitWordsOf } from '@shared/projects/unit-words'
+import { computed } from 'vue'
+
+export function useUnitWords() {
+  const store = useAppStore()
+  return computed(() => unitWordsOf(store.currentProject?.projectKind))
+}
