@@ -38,6 +38,18 @@ export type ChapterEditor = ReturnType<typeof createChapterEditor>
 /** So many documents keep their cursor and undo history while another one is shown. */
 const PARKED_DOCUMENTS = 12
 
+const LONG_TEXT_FROM = 8000
+
+function textAttributes({ doc }: EditorState): Record<string, string> {
+  return {
+    class: doc.content.size < LONG_TEXT_FROM ? 'manuscript' : 'manuscript long',
+    role: 'textbox',
+    'aria-label': '正文',
+    'aria-multiline': 'true',
+    spellcheck: 'false',
+  }
+}
+
 /** Shows one document at a time and reports its edits. Whoever creates it places `editor.view.dom` in the page. */
 export function createChapterEditor(events: ChapterEditorEvents) {
   /** Its `html` is what the owner is known to hold: the text that was given, or reported last. */
@@ -54,13 +66,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     enablePasteRules: false,
     injectCSS: false,
     editorProps: {
-      attributes: {
-        class: 'manuscript',
-        role: 'textbox',
-        'aria-label': '正文',
-        'aria-multiline': 'true',
-        spellcheck: 'false',
-      },
+      attributes: textAttributes,
       scrollThreshold: { top: 34, bottom: 68, left: 0, right: 0 },
       scrollMargin: { top: 68, bottom: 102, left: 0, right: 0 },
     },
