@@ -1,5 +1,4 @@
 // What the host answers for subjects that are not built yet: "none" or "not available", never a success.
-import type { KnowledgePort } from './ai/ports/knowledge'
 import type { SaveHooks } from './workspace/snapshot/write'
 
 /** There is no canvas, and so no catalogue of its image lines. */
@@ -20,15 +19,3 @@ const notAvailable = (subject: string) => () => Promise.reject(new Error(`当前
 export const generateImage = notAvailable('图片生成')
 
 export const createScreenplayArtifact = notAvailable('保存剧本产物')
-
-/** Nothing is retrieved for a task, and no story state is kept. */
-export const NO_KNOWLEDGE: KnowledgePort = {
-  retrieveKnowledgeContext: () => ({ usedKnowledge: [] }),
-  enrichTaskContextForGeneration: async () => {},
-  mergeSkillReferenceKnowledge: (usedKnowledge) => usedKnowledge,
-  createDocumentCollector: () => ({ documents: [], collectDocument() {} }),
-  runPostGenerationPipeline: async () => {},
-  runSemanticIndexPipeline: async () => {},
-  readStoryState: notAvailable('世界状态'),
-  backfillProjectStateFromChapters: notAvailable('状态补录'),
-}

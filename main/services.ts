@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { createKnowledge } from './ai/knowledge/service'
 import { createAiLog } from './ai/model/ai-log'
 import { createModelClient } from './ai/model/client'
 import { createAiService } from './ai/service'
@@ -16,7 +17,6 @@ import {
   fetchCanvasImageModels,
   generateImage,
   getWorkspaceCloudProjectPreviews,
-  NO_KNOWLEDGE,
   NO_SAVE_HOOKS,
 } from './not-yet'
 import { startSkills } from './skills/start'
@@ -62,7 +62,7 @@ export function wireServices(host: Host): void {
     channels: host.channels,
     model,
     skills,
-    knowledge: NO_KNOWLEDGE,
+    knowledge: createKnowledge({ workspace, model, channels: host.channels }),
     getTaskHandler,
     toolGroups: [],
     withBillingProject,

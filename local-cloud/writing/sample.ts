@@ -14,10 +14,11 @@ const SAMPLE_SENTENCE = '示例内容：由本地云填写，不是模型的创�
 
 /** By the ending of the member's name. An invented id or quotation would point at nothing, so these stay empty. */
 const TEXT_BY_MEMBER: Array<[RegExp, string]> = [
-  [/^id$|Ids?$|(quote|excerpt)s?$/, ''],
+  [/(^|_)id$|Ids?$|(quote|excerpt)s?$/, ''],
   [/wordTarget$/i, '3000'],
   [/title$/i, '示例标题'],
   [/name$/i, '示例名称'],
+  [/_date$/, '示例日期'],
   [/(type|kind|category|role|genre|tags?|keywords?|label)$/i, '示例'],
 ]
 

@@ -1,9 +1,10 @@
 import { createThemeOverrides } from '@renderer/design/theme/chosen-overrides'
 import { createHouseOverrides } from '@renderer/design/theme/house-overrides'
 import { createRootVariables } from '@renderer/design/theme/root-variables'
+import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { darkTheme } from 'naive-ui'
-import { computed, watchEffect } from 'vue'
+import { computed, watch, watchEffect } from 'vue'
 
 export function useTheme() {
   const store = useAppStore()
@@ -19,6 +20,11 @@ export function useTheme() {
     root.classList.toggle('platform-darwin', navigator.platform.startsWith('Mac'))
     for (const [name, value] of Object.entries(createRootVariables(...look.value))) root.style.setProperty(name, value)
   })
+
+  watch(
+    () => store.appSettings.uiScale,
+    (scale) => platformApi.setZoomFactor(scale),
+  )
 
   return {
     kitTheme: computed(() => (dark.value ? darkTheme : null)),

@@ -19,3 +19,21 @@ export const UNFILMABLE_PATTERNS: readonly RegExp[] = [
   /真实想法|心理活动|潜台词|情绪是|动机是/,
   /下定决心|终于懂了|不甘|愧疚|后悔|嫉妒|怨恨/,
 ]
+
+export type ScriptLineKind = 'scene' | 'numbered-shot' | 'action' | 'dialogue' | 'bare-dialogue' | 'other'
+
+const LINE_KINDS: readonly [RegExp, ScriptLineKind][] = [
+  [DOMESTIC_SCENE_NUMBER_RE, 'scene'],
+  [NUMBERED_SHOT_LINE_RE, 'numbered-shot'],
+  [ACTION_LINE_RE, 'action'],
+  [PARENTHETICAL_DOMESTIC_DIALOGUE_RE, 'dialogue'],
+  [DOMESTIC_DIALOGUE_RE, 'bare-dialogue'],
+]
+
+export function classifyScriptLine(line: string): ScriptLineKind {
+  return LINE_KINDS.find(([pattern]) => pattern.test(line))?.[1] ?? 'other'
+}
+
+export function isUnfilmable(text: string): boolean {
+  return UNFILMABLE_PATTERNS.some((pattern) => pattern.test(text))
+}

@@ -18,6 +18,7 @@ import { ensureListOrderColumns } from './15-list-order'
 import { ensureFurtherFieldColumns } from './16-further-fields'
 import { ensureWorkspaceMutationSchema } from './17-mutation-log'
 import { ensureAssetHandoffSchema } from './18-asset-handoff'
+import { ensureStoryStateSchema } from './19-story-state'
 
 /** Runs at every open, so it must be safe to repeat. A step that has shipped is never edited: add another. */
 export type SchemaStep = (db: SqliteDatabase, context: { dataDirectory: string }) => void
@@ -44,5 +45,6 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureFurtherFieldColumns,
   ensureWorkspaceMutationSchema,
   ensureAssetHandoffSchema,
+  ensureStoryStateSchema,
   ensureDeletedLocalProjectsSchema,
 ]

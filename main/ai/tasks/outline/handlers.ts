@@ -1,3 +1,10 @@
 import type { AiTaskHandler } from '../types'
+import { outlineEnhanceHandler } from './enhance'
+import { outlineBatchHandler, outlineChainHandler, outlineItemHandler } from './planning'
 
-export const outlineHandlers: AiTaskHandler[] = []
+export const outlineHandlers: AiTaskHandler[] = [
+  outlineItemHandler,
+  outlineBatchHandler,
+  outlineChainHandler,
+  outlineEnhanceHandler,
+]

@@ -1,3 +1,24 @@
 import type { AiTaskHandler } from '../types'
+import { chapterAssistantHandler } from './chapter-assistant'
+import { chapterAuditHandler } from './chapter-audit'
+import { chapterFirstDraftHandler } from './chapter-draft'
+import { chapterMemoHandler } from './chapter-memo'
+import { chapterRepairHandler } from './chapter-repair'
+import { chapterSummarizeHandler } from './chapter-summary'
+import { episodeDraftHandler } from './episode-draft'
+import { plotThreadDetectHandler } from './plot-threads'
+import { chapterScenePlanHandler } from './scene-plan'
+import { workflowDocumentsHandler } from './workflow-documents'
 
-export const writingHandlers: AiTaskHandler[] = []
+export const writingHandlers: AiTaskHandler[] = [
+  chapterMemoHandler,
+  chapterFirstDraftHandler,
+  chapterAuditHandler,
+  chapterRepairHandler,
+  episodeDraftHandler,
+  chapterAssistantHandler,
+  chapterSummarizeHandler,
+  chapterScenePlanHandler,
+  plotThreadDetectHandler,
+  workflowDocumentsHandler,
+]

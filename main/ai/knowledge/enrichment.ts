@@ -1,0 +1,62 @@
+// Lays the story's state and related passages into the context of a task, before its prompt is built.
+import { buildStoryStateContext } from '@main/story-state/read'
+import type { OpenDatabase } from '@main/story-state/save'
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { DRAFT_TASKS } from '@shared/ai/task-kinds'
+import type { AiTaskContext, AiTaskPayload } from '@shared/ai/types'
+import { extractCharacterIds } from '@shared/story-state/characters'
+import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
+import { isOneOf, trimmedText } from '@shared/values'
+import type { KnowledgePort } from '../ports/knowledge'
+import type { EmbedTexts } from './embeddings'
+import { formatSemanticSegmentsForPrompt, retrieveSemanticSegments } from './semantic-search'
+
+const HYBRID_RETRIEVAL_TASKS = [
+  ...DRAFT_TASKS,
+  'short-drama-director-script',
+  'chapter-assistant',
+  'chapter-analysis',
+  'chapter-scene-plan',
+] as const
+
+const isShortDrama = (context: AiTaskContext) => context.projectKind === 'short-drama'
+
+function usesStoryState({ task, context }: AiTaskPayload): boolean {
+  return task === 'short-drama-director-script' || (task !== 'short-drama-episode-draft' && !isShortDrama(context))
+}
+
+const storyStateBlock = (db: SqliteDatabase, projectId: string, context: AiTaskContext) =>
+  formatStoryStateForPrompt(buildStoryStateContext(db, projectId, extractCharacterIds(context)))
+
+/** An empty block also takes away what a page may have sent under its name. */
+function setBlock(context: AiTaskContext, field: string, block: string): void {
+  if (block) context[field] = block
+  else delete context[field]
+}
+
+export function createContextEnrichment(
+  openDatabase: OpenDatabase,
+  embedTexts: EmbedTexts,
+): KnowledgePort['enrichTaskContextForGeneration'] {
+  return async (request, settings, signal) => {
+    const { task, context } = request
+    const projectId = trimmedText(context.projectId)
+    if (!projectId) return
+    try {
+      if (task === 'story-deep-audit') {
+        const state = storyStateBlock(await openDatabase(), projectId, context)
+        if (state) context.storyStateBlock = state
+      } else if (isOneOf(task, HYBRID_RETRIEVAL_TASKS)) {
+        const db = await openDatabase()
+        setBlock(context, 'storyStateBlock', usesStoryState(request) ? storyStateBlock(db, projectId, context) : '')
+        const segments = await retrieveSemanticSegments(db, embedTexts, { projectId, context, settings, signal }).catch(
+          () => [],
+        )
+        const unitLabel = isShortDrama(context) ? '集' : '章'
+        setBlock(context, 'semanticSegmentsBlock', formatSemanticSegmentsForPrompt(segments, unitLabel))
+      }
+    } catch {
+      // A task can do without either block.
+    }
+  }
+}

@@ -1,0 +1,163 @@
+// The reference works that a project has chosen: one guides the style, the others lend plot beats.
+import type { AiTaskContext, RetrievedKnowledgeItem } from '@shared/ai/types'
+import { isReferenceDocument, isStyleFingerprintKnowledgeDocument } from '@shared/knowledge/reference-documents'
+import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
+import { asRecord, recordList, scalarText, scalarTextList, trimmedText, type UnknownRecord } from '@shared/values'
+import { buildKnowledgeSnippet } from './snippet'
+
+const MAX_SELECTED_WORKS = 4
+const MAX_ANALYSIS_LENGTH = 1800
+const FINGERPRINT_PRIORITY = 120
+
+type BySourceType<T> = Partial<Record<KnowledgeSourceType, T>>
+
+const STYLE_PRIORITIES: BySourceType<number> = {
+  'reference-style-profile': 100,
+  'reference-contract': 80,
+  'reference-summary': 50,
+}
+
+const BEAT_PRIORITIES: BySourceType<number> = {
+  'reference-emotion-module': 100,
+  'reference-rhythm-index': 95,
+  'reference-beat-unit': 80,
+  'reference-character-system': 65,
+  'reference-setting-system': 55,
+  'reference-contract': 50,
+  'reference-chunk': 30,
+  'reference-summary': 20,
+}
+
+const DOCUMENT_LABELS: BySourceType<string> = {
+  'reference-style-profile': '文风/格式画像',
+  'reference-contract': '完整契约',
+  'reference-emotion-module': '情绪模块',
+  'reference-rhythm-index': '节奏索引',
+  'reference-beat-unit': '桥段/分集单元',
+  'reference-character-system': '角色/阻力系统',
+  'reference-setting-system': '设定系统',
+  'reference-summary': '旧版总纲',
+  'reference-chunk': '旧版分块',
+}
+
+const ANALYSIS_LABELS = {
+  overview: '风格总述',
+  sentenceStyle: '句式特征',
+  dialogueRatio: '对白策略',
+  pacingControl: '节奏控制',
+  emotionExpression: '情绪表达',
+  narrativePerspective: '叙事视角',
+  reusableStylePrompt: '仿写模板',
+  plotOutline: '桥段功能',
+  styleRules: '风格规则',
+  avoidRules: '避免照搬',
+}
+
+const NOVEL_FOR_DRAMA =
+  '跨形态参考：这是小说素材，用于短剧时只可借鉴结构功能、人物功能和反转机制，不得沿用它的叙述文风，也不得据此决定剧本格式。'
+const SCRIPT_FOR_NOVEL =
+  '跨形态参考：这是剧本素材，用于小说时只可借鉴冲突功能、节奏和人物功能，不得沿用剧本格式或台词的排版方式。'
+
+interface Role {
+  label: string
+  maxDocuments: number
+  /** Zero for a document that does not serve the role. */
+  priorityOf(document: KnowledgeDocument): number
+}
+
+const MAIN_STYLE: Role = {
+  label: '主文风参考',
+  maxDocuments: 2,
+  priorityOf(document) {
+    const priority = STYLE_PRIORITIES[document.sourceType]
+    if (!priority || trimmedText(document.metadata.deconstructionPass) === 'chunk-pass') return 0
+    return isStyleFingerprintKnowledgeDocument(document) ? FINGERPRINT_PRIORITY : priority
+  },
+}
+
+const BEAT_POOL: Role = {
+  label: '桥段池参考',
+  maxDocuments: 3,
+  priorityOf: (document) =>
+    isStyleFingerprintKnowledgeDocument(document) ? 0 : (BEAT_PRIORITIES[document.sourceType] ?? 0),
+}
+
+const labelOf = (document: KnowledgeDocument) =>
+  isStyleFingerprintKnowledgeDocument(document)
+    ? '风格指纹'
+    : (DOCUMENT_LABELS[document.sourceType] ?? document.sourceType)
+
+function namesTitle(document: KnowledgeDocument, title: string): boolean {
+  return (
+    trimmedText(document.metadata.sourceTitle) === title ||
+    document.title.includes(title) ||
+    (document.title !== '' && title.includes(document.title)) ||
+    document.sourceLabel.includes(title)
+  )
+}
+
+/** The library is shared, so a work's documents may have been filed under any project. */
+function bestDocuments(work: UnknownRecord, role: Role, documents: KnowledgeDocument[], projectId: string) {
+  const workId = scalarText(work.id)
+  const title = trimmedText(work.title)
+  const isTied = ({ metadata }: KnowledgeDocument) => workId !== '' && scalarText(metadata.referenceWorkId) === workId
+  return documents
+    .filter((document) => isTied(document) || namesTitle(document, title))
+    .map((document) => ({
+      document,
+      tied: Number(isTied(document)),
+      own: Number(projectId !== '' && document.projectId === projectId),
+      priority: role.priorityOf(document),
+      time: document.updatedAt || document.createdAt,
+    }))
+    .filter(({ priority }) => priority > 0)
+    .sort((a, b) => b.tied - a.tied || b.own - a.own || b.priority - a.priority || b.time.localeCompare(a.time))
+    .slice(0, role.maxDocuments)
+    .map(({ document }) => document)
+}
+
+function buildCrossFormWarning(context: AiTaskContext, kept: KnowledgeDocument[], work: UnknownRecord): string {
+  const projectKind = trimmedText(context.projectKind)
+  const forms = [...kept.map(({ metadata }) => metadata), work].map(({ sourceForm }) => trimmedText(sourceForm))
+  if (projectKind === 'short-drama') return forms.includes('prose') ? NOVEL_FOR_DRAMA : ''
+  return projectKind && forms.includes('screenplay') ? SCRIPT_FOR_NOVEL : ''
+}
+
+function buildReferenceAnalysisSnippet(work: UnknownRecord): string {
+  const analysis = asRecord(work.analysis)
+  return Object.entries(ANALYSIS_LABELS)
+    .flatMap(([field, label]) => {
+      const text = scalarTextList([analysis[field]].flat()).join('；')
+      return text ? `${label}：${text}` : []
+    })
+    .join('\n')
+    .slice(0, MAX_ANALYSIS_LENGTH)
+}
+
+/** One item for each selected work, in their order. */
+export function buildSelectedReferenceKnowledge(
+  context: AiTaskContext,
+  documents: readonly KnowledgeDocument[],
+  projectId: string,
+): RetrievedKnowledgeItem[] {
+  const references = documents.filter(isReferenceDocument)
+  const works = recordList(context.selectedReferenceWorks).filter(({ title }) => trimmedText(title))
+  return works.slice(0, MAX_SELECTED_WORKS).map((work, position) => {
+    const title = trimmedText(work.title)
+    const roleName = trimmedText(work.referenceRole) || (position === 0 ? 'main-style' : 'beat-pool')
+    const role = roleName === 'main-style' ? MAIN_STYLE : BEAT_POOL
+    const kept = bestDocuments(work, role, references, projectId)
+    const body =
+      kept.map((document) => `【${labelOf(document)}】\n${buildKnowledgeSnippet(document)}`).join('\n\n') ||
+      buildReferenceAnalysisSnippet(work) ||
+      `参考资产《${title}》已被选择，但暂未找到可用分析摘要。`
+    return {
+      documentId: `${kept.map(({ id }) => id).join('+') || scalarText(work.id) || title}:${roleName}:${position}`,
+      title: kept[0]?.title ?? title,
+      sourceType: kept[0]?.sourceType ?? 'reference-summary',
+      sourceLabel: scalarTextList([role.label, work.source, work.fileName]).join(' · '),
+      snippet: [buildCrossFormWarning(context, kept, work), body].filter(Boolean).join('\n\n'),
+      keywords: [role.label, title, ...kept.map(labelOf)],
+    }
+  })
+}

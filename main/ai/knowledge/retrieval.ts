@@ -1,0 +1,141 @@
+// Which knowledge documents a task gets to see, decided by the words that they share with it.
+import { type AiTaskKind, DRAFT_TASKS, SCRIPT_SPLIT_TASKS } from '@shared/ai/task-kinds'
+import type { AiTaskContext, AiTaskPayload, KnowledgeContext, RetrievedKnowledgeItem } from '@shared/ai/types'
+import { isProjectKnowledgeSource } from '@shared/knowledge/documents'
+import { isReferenceDocument } from '@shared/knowledge/reference-documents'
+import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
+import { asText, scalarTextList, trimmedList, trimmedText, uniqueBy } from '@shared/values'
+import { buildSelectedReferenceKnowledge } from './references'
+import { buildKnowledgeSnippet, MAX_ITEM_KEYWORDS } from './snippet'
+import { tokenizeKnowledgeText } from './tokenize'
+
+/** The kinds whose prompts have a place for the knowledge block: a run lists all that is retrieved as used. */
+export const KNOWLEDGE_RETRIEVAL_TASKS: ReadonlySet<AiTaskKind> = new Set([
+  ...DRAFT_TASKS,
+  ...SCRIPT_SPLIT_TASKS,
+  'outline-item',
+  'outline-batch',
+  'outline-chain',
+  'inspiration-pack',
+  'story-opening',
+  'story-opening-stage',
+  'story-opening-finalize',
+  'spiral-seed',
+  'spiral-expand',
+  'spiral-validate',
+  'chapter-repair',
+  'chapter-assistant',
+  'assistant-action-proposal',
+  'global-assistant',
+  'short-drama-repair',
+  'short-drama-review',
+] as const)
+
+const QUERY_FIELDS = [
+  'userPrompt',
+  'quickAction',
+  'projectTitle',
+  'projectGenre',
+  'chapterVolumeTitle',
+  'chapterVolumeSummary',
+  'chapterTitle',
+  'chapterSummary',
+  'selectedText',
+  'sceneFocus',
+]
+const QUERY_CONTENT_LENGTH = 1200
+
+const BASE_SCORES: Partial<Record<KnowledgeSourceType, number>> = {
+  'canon-fact': 3.4,
+  'chapter-summary': 2.8,
+  'workflow-document': 2.4,
+}
+const SCORE_THRESHOLD = 2
+const SHORTLIST = { project: 3, other: 2, total: 5 }
+const MAX_PROJECT_ITEMS = 4
+
+function buildKnowledgeQuery(context: AiTaskContext): string {
+  const opening = asText(context.chapterContent).slice(0, QUERY_CONTENT_LENGTH)
+  return scalarTextList([...QUERY_FIELDS.map((field) => context[field]), opening]).join('\n')
+}
+
+function scoreDocument(document: KnowledgeDocument, words: ReadonlySet<string>, tokens: string[]): number {
+  const keywords = trimmedList(document.keywords).map((keyword) => keyword.toLowerCase())
+  const title = document.title.toLowerCase()
+  const label = document.sourceLabel.toLowerCase()
+  const summary = document.summary.toLowerCase()
+  let score = BASE_SCORES[document.sourceType] ?? 1
+  for (const token of tokens) {
+    if (keywords.includes(token)) score += 4
+    else if (keywords.some((keyword) => keyword.includes(token) || token.includes(keyword))) score += 2.5
+    if (title.includes(token)) score += 2
+    if (label.includes(token)) score += 1.5
+    if (summary.includes(token)) score += 1.2
+    if (words.has(token)) score += 0.6
+  }
+  return score
+}
+
+/** The shortlist keeps room for documents that are not the project's own memory. */
+function selectBest(scored: Array<{ document: KnowledgeDocument; score: number }>): KnowledgeDocument[] {
+  const ranked = scored.filter(({ score }) => score > SCORE_THRESHOLD).sort((a, b) => b.score - a.score)
+  const project = ranked.filter(({ document }) => isProjectKnowledgeSource(document.sourceType))
+  const other = ranked.filter(({ document }) => !isProjectKnowledgeSource(document.sourceType))
+  const leading = [...project.slice(0, SHORTLIST.project), ...other.slice(0, SHORTLIST.other)]
+  return uniqueBy([...leading, ...ranked], ({ document }) => document.id)
+    .slice(0, SHORTLIST.total)
+    .sort((a, b) => b.score - a.score)
+    .slice(0, MAX_PROJECT_ITEMS)
+    .map(({ document }) => document)
+}
+
+const toItem = (document: KnowledgeDocument): RetrievedKnowledgeItem => ({
+  documentId: document.id,
+  title: document.title,
+  sourceType: document.sourceType,
+  sourceLabel: document.sourceLabel,
+  snippet: buildKnowledgeSnippet(document),
+  keywords: trimmedList(document.keywords, { maxItems: MAX_ITEM_KEYWORDS }),
+})
+
+/** Every save replaces all records, so the words of a document are remembered by its id and checked by its text. */
+function createWordCache() {
+  const known = new Map<string, { text: string; words: Set<string> }>()
+  return {
+    wordsOf({ id, title, summary, content, sourceLabel }: KnowledgeDocument): ReadonlySet<string> {
+      const text = [title, summary, content, sourceLabel].join(' ')
+      const entry = known.get(id)
+      if (entry?.text === text) return entry.words
+      const words = new Set(tokenizeKnowledgeText(text))
+      known.set(id, { text, words })
+      return words
+    },
+    keepOnly(documents: readonly KnowledgeDocument[]): void {
+      const ids = new Set(documents.map(({ id }) => id))
+      for (const id of known.keys()) if (!ids.has(id)) known.delete(id)
+    },
+  }
+}
+
+/** `readDocuments` gives those of all projects, or nothing while there is no workspace. */
+export function createKnowledgeRetrieval(readDocuments: () => readonly KnowledgeDocument[] | undefined) {
+  const cache = createWordCache()
+
+  function rankProjectDocuments(context: AiTaskContext, documents: readonly KnowledgeDocument[], projectId: string) {
+    const own = documents.filter((document) => document.projectId === projectId && !isReferenceDocument(document))
+    const tokens = projectId && own.length ? tokenizeKnowledgeText(buildKnowledgeQuery(context)) : []
+    if (tokens.length === 0) return []
+    cache.keepOnly(documents)
+    return selectBest(
+      own.map((document) => ({ document, score: scoreDocument(document, cache.wordsOf(document), tokens) })),
+    )
+  }
+
+  return function retrieveKnowledgeContext({ task, context }: AiTaskPayload): KnowledgeContext {
+    const documents = KNOWLEDGE_RETRIEVAL_TASKS.has(task) ? readDocuments() : undefined
+    if (!documents) return { usedKnowledge: [] }
+    const projectId = trimmedText(context.projectId)
+    const references = buildSelectedReferenceKnowledge(context, documents, projectId)
+    return { usedKnowledge: [...references, ...rankProjectDocuments(context, documents, projectId).map(toItem)] }
+  }
+}

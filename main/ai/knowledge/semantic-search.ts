@@ -1,0 +1,77 @@
+// Finds passages of other chapters and of reference novels that are close in meaning to a task.
+import type { SqliteDatabase } from '@main/support/sqlite'
+import type { AiTaskContext, AiTaskSettings } from '@shared/ai/types'
+import { type EmbedTexts, providerSupportsEmbedding } from './embeddings'
+import type { SegmentSourceType } from './segment-index'
+import { buildSemanticQueryPlan, type SemanticQueryPlan } from './semantic-query'
+import { type IndexedSegment, type RankedSegment, selectSegments } from './semantic-ranking'
+import { blobToVector } from './vectors'
+
+/** Some 250 chapters; it bounds the time for which a search holds the host's thread. */
+const MAX_FETCHED_SEGMENTS = 2000
+const SHOWN_SEGMENT_LENGTH = 320
+
+export type SemanticSegment = Pick<RankedSegment, 'text' | 'score' | 'sourceType' | 'chapterIndex'>
+
+export interface SemanticSearch {
+  projectId: string
+  context: AiTaskContext
+  settings: AiTaskSettings
+  signal?: AbortSignal
+}
+
+interface SegmentRow {
+  source_type: SegmentSourceType
+  source_id: string
+  chapter_index: number | null
+  text_content: string
+  embedding: Uint8Array
+}
+
+// The nearest chapters first, then the newest rows. The inner query keeps the vectors out of the sorting.
+// A deleted chapter leaves its rows behind, and what the author has thrown away must not come back in a prompt.
+const NEAREST_SEGMENTS = `
+  SELECT source_type, source_id, chapter_index, text_content, embedding FROM (
+    SELECT rowid AS row, COALESCE(ABS(chapter_index - :chapterIndex), 999999) AS distance, created_at AS time
+    FROM story_embeddings WHERE project_id = :projectId AND (source_type != 'chapter_segment' OR (
+      source_id != :chapterId AND source_id IN (SELECT id FROM chapters WHERE project_id = :projectId)))
+    ORDER BY distance, time DESC, row LIMIT :limit
+  ) JOIN story_embeddings ON story_embeddings.rowid = row ORDER BY distance, time DESC, row`
+
+function readSegments(
+  db: SqliteDatabase,
+  projectId: string,
+  { chapterId, chapterIndex }: SemanticQueryPlan,
+): IndexedSegment[] {
+  const rows = db
+    .prepare<object, SegmentRow>(NEAREST_SEGMENTS)
+    .all({ projectId, chapterId, chapterIndex: chapterIndex ?? null, limit: MAX_FETCHED_SEGMENTS })
+  return rows.map((row) => ({
+    text: row.text_content,
+    sourceType: row.source_type,
+    sourceId: row.source_id,
+    chapterIndex: row.chapter_index ?? undefined,
+    vector: blobToVector(row.embedding),
+  }))
+}
+
+export async function retrieveSemanticSegments(
+  db: SqliteDatabase,
+  embedTexts: EmbedTexts,
+  { projectId, context, settings, signal }: SemanticSearch,
+): Promise<SemanticSegment[]> {
+  if (!providerSupportsEmbedding(settings)) return []
+  const plan = buildSemanticQueryPlan(context)
+  const segments = plan.queries.length ? readSegments(db, projectId, plan) : []
+  if (segments.length === 0) return []
+  return selectSegments(segments, plan, await embedTexts(settings, plan.queries, signal))
+}
+
+export function formatSemanticSegmentsForPrompt(segments: SemanticSegment[], unitLabel: string): string {
+  const lines = segments.map(({ text, score, sourceType, chapterIndex }) => {
+    const place = chapterIndex === undefined ? [] : [`第${chapterIndex}${unitLabel}`]
+    const meta = [sourceType, ...place, `检索分 ${score.toFixed(2)}`].join(' / ')
+    return `- [${meta}] ${text.slice(0, SHOWN_SEGMENT_LENGTH)}`
+  })
+  return lines.length ? ['### 语义检索相关片段', ...lines].join('\n') : ''
+}

@@ -1,0 +1,39 @@
+import type { HostChannels } from '@main/channels/types'
+import { createStateBackfill } from '@main/story-state/backfill'
+import type { ExtractingModel } from '@main/story-state/extraction'
+import { createPostGenerationPipelines } from '@main/story-state/pipeline'
+import { buildStoryStateContext } from '@main/story-state/read'
+import type { WorkspaceStore } from '@main/workspace/store'
+import type { KnowledgePort } from '../ports/knowledge'
+import { createEmbedder } from './embeddings'
+import { createContextEnrichment } from './enrichment'
+import { createKnowledgeRetrieval } from './retrieval'
+import { createDocumentCollector, mergeSkillReferenceKnowledge } from './run-record'
+import { createSegmentIndex } from './segment-index'
+
+interface Dependencies {
+  workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'getLatestWorkspaceSnapshot' | 'flushMutations'>
+  model: ExtractingModel
+  channels: Pick<HostChannels, 'broadcast'>
+}
+
+/** What a project knows, and where its story stands. */
+export function createKnowledge({ workspace, model, channels }: Dependencies) {
+  const { ensureWorkspaceDb: openDatabase, flushMutations } = workspace
+  const embedTexts = createEmbedder(openDatabase)
+  const { indexChapterSegments, indexReferenceNovel } = createSegmentIndex(openDatabase, embedTexts)
+
+  const port: KnowledgePort = {
+    retrieveKnowledgeContext: createKnowledgeRetrieval(() => {
+      const snapshot = workspace.getLatestWorkspaceSnapshot()
+      return snapshot && (snapshot.knowledgeDocuments ?? [])
+    }),
+    enrichTaskContextForGeneration: createContextEnrichment(openDatabase, embedTexts),
+    mergeSkillReferenceKnowledge,
+    createDocumentCollector,
+    ...createPostGenerationPipelines({ openDatabase, model, channels, indexChapterSegments }),
+    readStoryState: async (projectId) => buildStoryStateContext(await openDatabase(), projectId),
+    backfillProjectStateFromChapters: createStateBackfill({ openDatabase, model, flushMutations }),
+  }
+  return { ...port, indexReferenceNovel }
+}

@@ -1,0 +1,76 @@
+// The frame that all outline prompts share.
+import type { AiTaskContext, PromptPair } from '@shared/ai/types'
+import { asList } from '@shared/values'
+import {
+  block,
+  blocks,
+  field,
+  JSON_ONLY,
+  lines,
+  optionalBlock,
+  type PromptPart,
+  replyFormat,
+  requirements,
+  withPreamble,
+} from '../prompt/layout'
+import { enabledSkillsBlock, resolveWritingStyleInstruction } from '../prompt/references'
+import type { PromptInput } from '../types'
+import { buildShortDramaOutlineDialogueContext, SHORT_DRAMA_OUTLINE_PACING_RULES } from './drama-rules'
+import { outlineWordingOf } from './wording'
+
+export interface OutlineRequest {
+  role: string
+  /** Names the keys of the reply. */
+  keys: string
+  task: string
+  /** Between the project's lines and those of worldview and characters. */
+  facts: string[]
+  /** Several nodes may also borrow the structure between them. */
+  spansNodes?: boolean
+  rules: PromptPart[]
+  template: object
+}
+
+const KEY_DIALOGUE_RULE =
+  '短剧集纲里的每句关键对白、OS 或 VO，都要听得出说话人的性格、当下的关系动作和场上谁强谁弱，不能只是在解释剧情。'
+
+export const listField = (label: string, list: unknown): string => field(label, JSON.stringify(asList(list)))
+
+function referenceWorksBlock(context: AiTaskContext, spansNodes = false): string {
+  if (asList(context.selectedReferenceWorks).length === 0) return ''
+  const functions = [
+    '桥段功能、冲突组织、反转铺垫、爽点释放',
+    ...(spansNodes ? ['支线结构、信息差'] : []),
+    outlineWordingOf(context).isDrama ? '付费点和结尾承接压力' : '章末钩子',
+  ].join('、')
+  return lines(
+    listField('参考资产输入', context.selectedReferenceWorks),
+    `参考资产协议：第 1 本（referenceRole 为 main-style）只用于主文风；第 2 本起（referenceRole 为 beat-pool）只用于${functions}，并且必须转译成本项目自己的人物、设定和事件，禁止照搬原作的人名、设定名、台词和具体事件。`,
+  )
+}
+
+export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest): PromptPair {
+  const { context } = input
+  const { isDrama, languageRule } = outlineWordingOf(context)
+  return withPreamble(input, {
+    system: `你是${request.role}。${JSON_ONLY}${request.keys}。${languageRule}`,
+    user: blocks(
+      request.task,
+      lines(
+        field('项目标题', context.projectTitle),
+        field('项目题材', context.projectGenre),
+        ...request.facts,
+        listField('世界观关键词', context.worldviewTitles),
+        listField('角色参考', context.characters),
+      ),
+      isDrama && buildShortDramaOutlineDialogueContext(context),
+      referenceWorksBlock(context, request.spansNodes),
+      optionalBlock('实际注入的知识来源', input.knowledgeBlock),
+      enabledSkillsBlock(input),
+      field('补充要求', context.userPrompt),
+      isDrama && block('短剧集纲节奏理解规则', SHORT_DRAMA_OUTLINE_PACING_RULES),
+      requirements(...request.rules, KEY_DIALOGUE_RULE, resolveWritingStyleInstruction(context)),
+      replyFormat(request.template),
+    ),
+  })
+}

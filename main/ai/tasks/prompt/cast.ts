@@ -1,0 +1,113 @@
+// Characters, organizations and their ties, as every prompt shows them.
+import { hasMeaningfulCharacterAgeProfile, normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
+import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
+import { asList, isRecord, recordList, type UnknownRecord } from '@shared/values'
+import { field, optionalField, textOf } from './layout'
+
+const VOICE_HINTS: readonly [RegExp, string][] = [
+  [/反派|阻碍|压迫|掌控|强势|傲慢|狠|冷/, '句子短、压迫感强，少解释，多命令和威胁'],
+  [/主角|女主|男主|成长|逆袭|自救|清醒|坚韧/, '目标明确，先接住眼前的压力，再亮出自己的选择'],
+  [/母亲|父亲|家人|亲情|伦理|长辈/, '话里带着亲情债、责任账或照顾的义务'],
+  [/甜宠|恋人|未婚|夫妻|暧昧|偏爱/, '用试探、边界和称呼的变化体现拉扯'],
+  [/悬疑|警|侦|查案|律师|医生|职场/, '讲事实、证据、时限和专业判断'],
+  [/喜剧|搞笑|嘴贫|反差/, '反应快，常有轻巧的打断和反差式吐槽'],
+]
+
+const SPEECH_FIELDS = [
+  'voiceProfile',
+  'dialogueStyle',
+  'speakingStyle',
+  'languageFeatures',
+  'catchphrase',
+  'performanceHint',
+  'relationSpeechBoundaries',
+]
+
+export function inferCharacterVoice(description: string, tags: string): string {
+  return VOICE_HINTS.filter(([keywords]) => keywords.test(`${description} ${tags}`))
+    .slice(0, 2)
+    .map(([, hint]) => hint)
+    .join('；')
+}
+
+export function formatTags(tags: unknown): string {
+  return asList(tags)
+    .map((tag) => textOf(isRecord(tag) ? tag.label : tag))
+    .filter(Boolean)
+    .join('、')
+}
+
+function ageOf({ ageProfile }: UnknownRecord): string {
+  if (!hasMeaningfulCharacterAgeProfile(ageProfile)) return ''
+  const { ageDescription, lifeStage } = normalizeCharacterAgeProfile(ageProfile)
+  return ageDescription || lifeStage
+}
+
+function voiceOf(character: UnknownRecord, tags: string): string {
+  const stated = [
+    formatCharacterVoiceProfile(character.defaultVoiceProfile),
+    ...SPEECH_FIELDS.map((key) => character[key]),
+  ]
+    .map(textOf)
+    .filter(Boolean)
+  if (stated.length > 0) return stated.join('；')
+  const inferred = inferCharacterVoice(textOf(character.description), tags)
+  return inferred && `未显式填写，保守推断为${inferred}`
+}
+
+function formatCharacter(character: UnknownRecord): string {
+  const tags = formatTags(character.tags)
+  return [
+    field('姓名', character.name),
+    field('功能位', character.role, '未标注'),
+    field('人设', character.description, '未填写'),
+    optionalField('当前年龄', ageOf(character)),
+    optionalField('标签', tags),
+    optionalField('外型', character.appearanceDescription),
+    optionalField('声线', voiceOf(character, tags)),
+  ]
+    .filter(Boolean)
+    .join('；')
+}
+
+function nameIn(records: unknown, id: unknown): string {
+  return textOf(recordList(records).find((record) => record.id === id)?.name) || textOf(id)
+}
+
+export function formatCharacters(characters: unknown): string {
+  return recordList(characters).slice(0, 8).map(formatCharacter).join('\n')
+}
+
+export function formatOrganizations(organizations: unknown): string {
+  return recordList(organizations)
+    .slice(0, 6)
+    .map(({ name, type, description, motto }) => {
+      const creed = textOf(motto) && `（信条：${textOf(motto)}）`
+      return `${textOf(name)} / ${textOf(type)}：${textOf(description)}${creed}`
+    })
+    .join('\n')
+}
+
+export function formatCharacterRelationships(relationships: unknown, characters: unknown): string {
+  return recordList(relationships)
+    .slice(0, 8)
+    .map(({ fromCharacterId, toCharacterId, type, description, intensity }) => {
+      const pair = `${nameIn(characters, fromCharacterId)} -> ${nameIn(characters, toCharacterId)}`
+      return `${pair} / ${textOf(type)}：${textOf(description)}（强度 ${textOf(intensity)}）`
+    })
+    .join('\n')
+}
+
+export function formatOrganizationMemberships(
+  memberships: unknown,
+  organizations: unknown,
+  characters: unknown,
+): string {
+  return recordList(memberships)
+    .slice(0, 8)
+    .map(({ characterId, organizationId, role, notes }) => {
+      const member = `${nameIn(characters, characterId)} 属于 ${nameIn(organizations, organizationId)}`
+      return [member, field('身份', role), optionalField('备注', notes)].filter(Boolean).join(' / ')
+    })
+    .join('\n')
+}

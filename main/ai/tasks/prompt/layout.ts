@@ -1,0 +1,50 @@
+// How prompts are put together. Empty parts drop out, so a block that may be absent needs no branch.
+import type { AiTaskContext, PromptPair } from '@shared/ai/types'
+import { scalarText } from '@shared/values'
+import type { PromptInput } from '../types'
+
+export type PromptPart = string | false | undefined
+
+/** A context's value as trimmed text; a number gives its digits. */
+export const textOf = (value: unknown): string => scalarText(value)
+
+export const lines = (...parts: PromptPart[]): string => parts.filter(Boolean).join('\n')
+
+export const blocks = (...parts: PromptPart[]): string => parts.filter(Boolean).join('\n\n')
+
+/** Label and value on one line, also when the value is empty. */
+export const field = (label: string, value: unknown, fallback = ''): string => `${label}：${textOf(value) || fallback}`
+
+export const optionalField = (label: string, value: unknown): string => textOf(value) && field(label, value)
+
+/** A label with its text on the next lines. */
+export const block = (label: string, text: string, fallback = '暂无'): string => `${label}：\n${text || fallback}`
+
+export const optionalBlock = (label: string, text: string): string => text && block(label, text)
+
+export const bullets = (items: readonly string[]): string => items.map((item) => `- ${item}`).join('\n')
+
+export function numbered(...items: PromptPart[]): string {
+  return items
+    .filter(Boolean)
+    .map((item, index) => `${index + 1}. ${item}`)
+    .join('\n')
+}
+
+export const requirements = (...items: PromptPart[]): string => block('要求', numbered(...items))
+
+export const replyFormat = (template: object): string => `返回格式：${JSON.stringify(template)}`
+
+export const JSON_ONLY = '只返回一个 JSON 对象，不要使用 Markdown，也不要附加任何解释。'
+
+export function withPreamble({ capabilityPreamble }: PromptInput, { system, user }: PromptPair): PromptPair {
+  return { system: blocks(capabilityPreamble.system, system), user: blocks(capabilityPreamble.user, user) }
+}
+
+export const isShortDrama = (context: AiTaskContext): boolean => context.projectKind === 'short-drama'
+
+export const isOverseasMode = (dramaMode: unknown): boolean => dramaMode === 'overseas'
+
+export function targetWordCountOf(context: AiTaskContext): string {
+  return textOf(context.targetWordCount) || textOf(context.chapterWordTarget)
+}

@@ -1,0 +1,44 @@
+// What a prompt takes from outside the story: writing style, skills and retrieved knowledge.
+import type { AiTaskContext } from '@shared/ai/types'
+import { asList, asRecord } from '@shared/values'
+import type { PromptInput } from '../types'
+import { block, isShortDrama, lines, optionalBlock, optionalField, textOf } from './layout'
+
+export function resolveWritingStyleInstruction(context: AiTaskContext): string {
+  const label = textOf(context.writingStyleLabel)
+  const prompt = textOf(context.writingStylePrompt)
+  if (label && prompt) return `当前项目的默认写作风格是“${label}”，输出必须遵循以下风格要求：${prompt}`
+  if (label) return `当前项目的默认写作风格是“${label}”，输出要始终保持这一风格。`
+  return prompt ? `输出必须遵循以下风格要求：${prompt}` : '使用最贴合作品题材的自然表达。'
+}
+
+export function normalizeProjectSkillContextEntry(value: unknown) {
+  const { id, name, description, content } = asRecord(value)
+  const entry = { id: textOf(id), name: textOf(name), description: textOf(description), content: textOf(content) }
+  return entry.id && entry.name && entry.content ? entry : undefined
+}
+
+export function formatProjectSkillsContext(entries: unknown, maxSkills = 8): string {
+  return asList(entries)
+    .flatMap((entry) => normalizeProjectSkillContextEntry(entry) ?? [])
+    .slice(0, maxSkills)
+    .map(({ name, description, content }, index) =>
+      lines(
+        `项目 Skill ${index + 1}：${name}`,
+        optionalField('说明', description),
+        block('内容摘录', content.slice(0, 2200)),
+      ),
+    )
+    .join('\n\n')
+}
+
+export const enabledSkillsBlock = ({ skillsBlock }: PromptInput): string => block('当前项目启用 skills', skillsBlock)
+
+/** For tasks in which only a short drama consults its skill. */
+export function dramaSkillBlock({ context, skillsBlock }: PromptInput): string {
+  return isShortDrama(context) ? optionalBlock('当前挂载的短剧 skill', skillsBlock) : ''
+}
+
+export function retrievedKnowledgeBlock({ knowledgeBlock }: PromptInput): string {
+  return optionalBlock('检索到的项目记忆与参考资料', knowledgeBlock)
+}

@@ -1,0 +1,117 @@
+// Outline, neighbouring chapters and story material, as every prompt shows them.
+import { asRecord, finiteNumber, isRecord, recordList } from '@shared/values'
+import { formatTags } from './cast'
+import { blocks, bullets, field, lines, optionalField, textOf } from './layout'
+
+export function formatInspirationEntries(entries: unknown): string {
+  return recordList(entries)
+    .slice(0, 6)
+    .map(({ type, title, content, tags }) => {
+      const labels = formatTags(tags)
+      return `${textOf(type)} / ${textOf(title)}：${textOf(content)}${labels && `（标签：${labels}）`}`
+    })
+    .join('\n')
+}
+
+export function formatWorldviewEntries(entries: unknown): string {
+  return lines(...recordList(entries).map(({ title, content }) => field(textOf(title), content)))
+}
+
+export function formatOpenPlotThreads(threads: unknown): string {
+  const open = recordList(threads).filter(({ status }) => (status ?? 'open') === 'open')
+  return lines(...open.map(({ title, description }) => field(textOf(title), description)))
+}
+
+export function formatWorkflowDocuments(documents: unknown): string {
+  const shown = recordList(documents)
+    .slice(0, 8)
+    .filter(({ content }) => textOf(content))
+  return blocks(
+    ...shown.map(({ key, title, content }) =>
+      lines(`【${textOf(title) || textOf(key) || '流程文档'}】`, textOf(content).slice(0, 2200)),
+    ),
+  )
+}
+
+export function formatOutlineItems(items: unknown): string {
+  return recordList(items)
+    .slice(0, 6)
+    .map(({ isCurrent, title, conflict, summary }) => {
+      const mark = isCurrent === true ? '【当前】' : ''
+      const clash = textOf(conflict) && ` / 冲突：${textOf(conflict)}`
+      return `${mark}${textOf(title)}${clash}：${textOf(summary)}`
+    })
+    .join('\n')
+}
+
+export function formatCurrentOutlineItem(item: unknown): string {
+  const { title, summary, conflict, wordTarget } = asRecord(item)
+  if (![title, summary, conflict].some(textOf)) return ''
+  return lines(
+    optionalField('标题', title),
+    optionalField('大纲预估', wordTarget),
+    optionalField('核心冲突', conflict),
+    optionalField('剧情边界', summary),
+  )
+}
+
+export function formatOutlineChapterSplit(split: unknown, unit = '段'): string {
+  if (!isRecord(split)) return ''
+  const total = Math.max(1, finiteNumber(split.totalParts) ?? 1)
+  const header = `当前是同一大纲下的第 ${finiteNumber(split.currentPart) ?? 1} / ${total} ${unit}。`
+  const earlier = recordList(split.previousParts).map(({ title, summary, preview }, index) =>
+    lines(
+      field(`同纲前置${unit}${index + 1}`, title),
+      field('摘要', summary, '暂无摘要'),
+      field('正文预览', preview, '暂无'),
+    ),
+  )
+  if (earlier.length === 0) return lines(header, `前面还没有同纲${unit}；本${unit}从该大纲节点的起点展开。`)
+  return lines(
+    header,
+    `本${unit}必须承接下列同纲前置${unit}，已经写过的事件不要重复，只展开该大纲余下的部分。`,
+    blocks(...earlier),
+  )
+}
+
+export function formatPreviousChapterHandoff(handoff: unknown): string {
+  const { title, endingText } = asRecord(handoff)
+  if (!textOf(endingText)) return ''
+  return blocks(
+    lines('== 上一章结尾（本章必须从这里自然接续） ==', `上一章《${textOf(title)}》结尾原文：`, textOf(endingText)),
+    lines(
+      '接续要求：',
+      bullets([
+        '本章开头在时间、地点、在场人物和情绪上自然接住这段结尾。',
+        '如果切换场景、时间或地点，必须在正文里交代清楚；没有铺垫的人和事不能凭空出现。',
+        '结尾悬着的动作、对话或紧张局面，要在开头得到回应或推进。',
+      ]),
+    ),
+  )
+}
+
+export function formatRelatedChapters(chapters: unknown, unit = '内容'): string {
+  return recordList(chapters)
+    .slice(0, 4)
+    .map(({ title, summary, preview }, index) =>
+      lines(field(`关联${unit}${index + 1}`, title), field('摘要', summary), field('正文预览', preview)),
+    )
+    .join('\n\n')
+}
+
+export function formatVolumeChapterSummaries(chapters: unknown, unit = '节'): string {
+  return recordList(chapters)
+    .map(({ title, summary }, index) =>
+      lines(field(`第${index + 1}${unit}`, title), field('  摘要', summary, '暂无摘要')),
+    )
+    .join('\n\n')
+}
+
+export function formatAuditIssues(issues: unknown): string {
+  return recordList(issues)
+    .map(({ severity, category, ref, hint }) => {
+      const advice = textOf(hint) && `（建议：${textOf(hint)}）`
+      return `[${textOf(severity)}] ${textOf(category)}：${textOf(ref)}${advice}`
+    })
+    .join('\n')
+}

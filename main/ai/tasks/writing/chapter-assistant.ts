@@ -1,0 +1,86 @@
+import { formatProjectConstraints } from '@shared/ai/constraint-lines'
+import type { TextResult } from '@shared/ai/writing-results'
+import { recordList } from '@shared/values'
+import {
+  block,
+  blocks,
+  field,
+  isShortDrama,
+  lines,
+  optionalBlock,
+  optionalField,
+  textOf,
+  withPreamble,
+} from '../prompt/layout'
+import { enabledSkillsBlock, resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
+import { formatCurrentOutlineItem } from '../prompt/story'
+import { TEXT_REPLY } from '../text-reply'
+import type { AiTaskHandler } from '../types'
+import { castBlocks, projectLines, settingBlocks, storySoFarBlocks } from './chapter-blocks'
+import {
+  CONTINUITY_RULES,
+  CRAFT_PRINCIPLES,
+  ENDING_RULES,
+  FAILURE_MODES,
+  MOTIVE_CHECKS,
+  NATURAL_PROSE_RULES,
+  REWRITE_BOUNDS,
+} from './prose-craft'
+
+export const CHAPTER_ASSISTANT_SYSTEM = blocks(
+  '你是砚舟写作的小说创作助理，同时也是资深编辑和人物塑造专家。请依据项目和章节的上下文，用中文给出作者可以直接使用的正文、润色稿、分析或建议。不要使用 Markdown 标题，不要提到自己是 AI，不要返回 JSON。',
+  CONTINUITY_RULES,
+  CRAFT_PRINCIPLES,
+  ENDING_RULES,
+  MOTIVE_CHECKS,
+  REWRITE_BOUNDS,
+  NATURAL_PROSE_RULES,
+  FAILURE_MODES,
+  lines(
+    '【质量审查框架】',
+    '审稿时按“问题→证据→最小修法”作答，逐项检查十二个维度：设定冲突、人物行为失真、爽点缺失、节奏拖沓、配角降智、敌方知道得太多、战力崩坏、伏笔丢失、语言机械、词汇疲劳、利益链不成立、台词虚假。',
+  ),
+  lines(
+    '【自检规则】',
+    '每次写出超过 500 字的创作内容（续写、改写、生成片段）后，不等作者开口就自查：字数是否符合明确的预期，与前文是否接得上，是否落入禁止的失败模式，高疲劳词是否用多了。发现问题时，在正文之后补一条简短说明：“⚠ 自检发现：[问题]，已修正如下：[修正片段]”；没有问题就什么也不加。',
+  ),
+)
+
+function formatRecentMessages(messages: unknown): string {
+  return lines(...recordList(messages).map(({ role, content }) => field(role === 'user' ? '作者' : '助理', content)))
+}
+
+export const chapterAssistantHandler: AiTaskHandler<TextResult> = {
+  ...TEXT_REPLY,
+  name: 'chapter-assistant',
+  defaultCapabilities: ['chapters', 'analysis', 'versioning', 'writing-style', 'project-skills'],
+  buildPrompt(input) {
+    const { context } = input
+    const [volume, unit] = isShortDrama(context) ? (['分集组', '分集'] as const) : (['分卷', '章节'] as const)
+    return withPreamble(input, {
+      system: CHAPTER_ASSISTANT_SYSTEM,
+      user: blocks(
+        projectLines(context, volume),
+        block('项目约束', formatProjectConstraints(context.knowledgeDocuments, 'chapter-assistant')),
+        settingBlocks(context),
+        castBlocks(context),
+        storySoFarBlocks(context, unit),
+        retrievedKnowledgeBlock(input),
+        optionalBlock('主文风参考', textOf(context.referenceStyleContext)),
+        !isShortDrama(context) && optionalBlock('桥段池参考', textOf(context.referenceBeatPoolContext)),
+        enabledSkillsBlock(input),
+        lines(field(`当前${unit}标题`, context.chapterTitle), field(`当前${unit}摘要`, context.chapterSummary)),
+        optionalBlock('当前绑定大纲', formatCurrentOutlineItem(context.currentOutlineItem)),
+        block(`当前${unit}正文`, textOf(context.chapterContent)),
+        optionalBlock(
+          `正在编辑的文档《${textOf(context.activeDocumentTitle)}》`,
+          textOf(context.activeDocumentContent),
+        ),
+        optionalBlock('当前选中的文本', textOf(context.selectedText)),
+        optionalBlock('最近的对话', formatRecentMessages(context.recentMessages)),
+        resolveWritingStyleInstruction(context),
+        lines(optionalField('快捷动作', context.quickAction), field('作者的请求', context.userPrompt)),
+      ),
+    })
+  },
+}

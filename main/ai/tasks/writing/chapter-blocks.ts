@@ -1,0 +1,93 @@
+// The blocks of a chapter's prompts: its memo, earlier endings, and the story around it.
+import type { AiTaskContext } from '@shared/ai/types'
+import { asRecord, isRecord, recordList, scalarTextList } from '@shared/values'
+import {
+  formatCharacterRelationships,
+  formatCharacters,
+  formatOrganizationMemberships,
+  formatOrganizations,
+} from '../prompt/cast'
+import { block, blocks, field, lines, optionalBlock, optionalField, textOf } from '../prompt/layout'
+import {
+  formatInspirationEntries,
+  formatOpenPlotThreads,
+  formatOutlineItems,
+  formatRelatedChapters,
+  formatVolumeChapterSummaries,
+  formatWorkflowDocuments,
+  formatWorldviewEntries,
+} from '../prompt/story'
+
+export function memoList(label: string, items: unknown): string {
+  return block(label, lines(...scalarTextList(items).map((item) => `  - ${item}`)), '  - 无')
+}
+
+export function formatChapterMemo(memo: unknown): string {
+  if (!isRecord(memo)) return ''
+  return lines(
+    '== 本章写作备忘（硬契约，每条都必须在正文里有可定位的兑现） ==',
+    field('当前任务', memo.currentTask, '未指定'),
+    field('读者此刻在等什么', memo.readerExpectation, '未指定'),
+    field('情绪轨迹', memo.emotionArc, '未指定'),
+    memoList('该兑现的', memo.payoffs),
+    memoList('暂不掀的（必须压住的底牌）', memo.holds),
+    field('日常/过渡承担', memo.transitionFunctions, '未指定'),
+    memoList('关键抉择三连问（每个关键决定都要过这些问题）', memo.decisionChecks),
+    memoList('章尾必须发生的改变（信息/关系/物理/权力）', memo.endingChanges),
+    memoList('本章红线（不要做）', memo.doNotDo),
+  )
+}
+
+export function formatRecentEndingsTrail(trail: unknown): string {
+  const endings = recordList(trail)
+    .filter(({ chapterTitle, endingLine }) => textOf(chapterTitle) && textOf(endingLine))
+    .map(({ chapterTitle, endingLine }) => `- 《${textOf(chapterTitle)}》: ${textOf(endingLine)}`)
+  if (endings.length === 0) return ''
+  return lines(
+    '== 更早章节的结尾末句（仅供参考收尾形式，不要承接这些） ==',
+    '（本章不要用与它们相同的方式收尾，例如接连动作定格、接连揭晓或接连静收。）',
+    ...endings,
+  )
+}
+
+export function projectLines(context: AiTaskContext, volume: string): string {
+  return lines(
+    field('项目标题', context.projectTitle),
+    field('项目题材', context.projectGenre),
+    optionalField(`当前${volume}`, context.chapterVolumeTitle),
+    optionalField(`当前${volume}摘要`, context.chapterVolumeSummary),
+  )
+}
+
+/** What holds for the whole work. */
+export function settingBlocks(context: AiTaskContext): string {
+  const { organizations, organizationMemberships, characters } = context
+  return blocks(
+    optionalBlock('项目流程文档', formatWorkflowDocuments(context.workflowDocuments)),
+    optionalBlock('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
+    optionalBlock('相关组织', formatOrganizations(organizations)),
+    optionalBlock('成员归属', formatOrganizationMemberships(organizationMemberships, organizations, characters)),
+  )
+}
+
+export function castBlocks({ characters, characterRelationships }: AiTaskContext): string {
+  return blocks(
+    block('相关角色', formatCharacters(characters)),
+    block('角色关系', formatCharacterRelationships(characterRelationships, characters)),
+  )
+}
+
+/** What has happened so far, and what is planned around this chapter or episode. */
+export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分集'): string {
+  const opener = asRecord(context.novelOpenerSummary)
+  return blocks(
+    textOf(opener.summary) && field(`开篇《${textOf(opener.title)}》摘要`, opener.summary),
+    optionalBlock(`更早的${unit}概览`, formatVolumeChapterSummaries(context.volumeChapterSummaries)),
+    optionalBlock(`相邻${unit}参考`, formatRelatedChapters(context.relatedChapters, unit)),
+    optionalBlock('相关大纲（当前节点之后的内容只作方向，不得提前写入）', formatOutlineItems(context.outlineItems)),
+    optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
+    optionalBlock('可用灵感（合用才用）', formatInspirationEntries(context.inspirationEntries)),
+    optionalBlock('当前世界状态（不得与之矛盾）', textOf(context.storyStateBlock)),
+    textOf(context.semanticSegmentsBlock),
+  )
+}

@@ -1,0 +1,121 @@
+import { extractJsonObject } from '@shared/ai/extract-json'
+import type { AiTaskContext } from '@shared/ai/types'
+import type { ChapterMemo, ChapterMemoResult } from '@shared/ai/writing-results'
+import { isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
+import {
+  block,
+  blocks,
+  bullets,
+  field,
+  JSON_ONLY,
+  lines,
+  numbered,
+  replyFormat,
+  targetWordCountOf,
+  textOf,
+  withPreamble,
+} from '../prompt/layout'
+import {
+  formatCurrentOutlineItem,
+  formatOpenPlotThreads,
+  formatOutlineChapterSplit,
+  formatOutlineItems,
+  formatRelatedChapters,
+  formatVolumeChapterSummaries,
+  formatWorldviewEntries,
+} from '../prompt/story'
+import type { AiTaskHandler } from '../types'
+import { castBlocks } from './chapter-blocks'
+
+const MEMO_SYSTEM = blocks(
+  '你是小说写作的章节备忘规划师。请严格依据当前章节摘要，写出这一章的写作备忘。它是下一步写手必须执行的硬指令，不是泛泛的写作建议。',
+  lines(
+    '【重要约束】',
+    numbered(
+      '只规划当前这一章，不规划之后的任何章节。',
+      '当前章节摘要是这份备忘唯一的剧情边界。',
+      '分卷摘要只提供方向，本卷其他章节的事件不得写进这份备忘。',
+      '如果这是第一章（没有相邻章节可供参考），就按开篇来规划：尽快立住主角、困境和追读的理由。',
+    ),
+  ),
+  `${JSON_ONLY}每个字段都要具体、可执行：写“沈砚当众把假账本摔到二叔面前”，不要写“推进家族线”。`,
+  block(
+    '字段含义',
+    bullets([
+      'currentTask：本章必须完成的具体事情，一句话，以动词开头。',
+      'readerExpectation：读者此刻在等什么，一句话；它决定本章怎样偿还情绪缺口。',
+      'payoffs：本章必须兑现的内容，0 到 3 条，每条是一个具体的动作或揭示。',
+      'holds：本章必须压住不掀的底牌，0 到 3 条。',
+      'transitionFunctions：每个非冲突段落各起什么作用，1 到 3 句。',
+      'decisionChecks：关键人物的选择必须经得起的检查问题，2 到 3 条。',
+      'endingChanges：章尾必须已经发生的具体改变，1 到 3 条，每条属于“信息变化”“关系变化”“物理变化”“权力变化”之一。',
+      'doNotDo：本章的红线，1 到 3 条，每条是针对本章的具体禁令，不写通用建议。',
+      'emotionArc：本章的情绪线，写成“起点情绪→转折→终点情绪”。',
+    ]),
+  ),
+)
+
+/** Begins with its own blank line, so that an absent journal adds nothing. */
+export function formatWritingJournals(journals: unknown): string {
+  const entries = recordList(journals).map(({ title, content }) => field(textOf(title), content))
+  return entries.length > 0 ? `\n\n${block('近期写作日志（参考前几章的经验）', bullets(entries))}` : ''
+}
+
+// Models answer a single item as text, and several sentences as a list.
+const listOf = (value: unknown) => scalarTextList([value].flat())
+const sentenceOf = (value: unknown) => listOf(value).join('；')
+
+function normalizeMemo(memo: UnknownRecord): ChapterMemo {
+  return {
+    currentTask: sentenceOf(memo.currentTask),
+    readerExpectation: sentenceOf(memo.readerExpectation),
+    payoffs: listOf(memo.payoffs),
+    holds: listOf(memo.holds),
+    transitionFunctions: sentenceOf(memo.transitionFunctions),
+    decisionChecks: listOf(memo.decisionChecks),
+    endingChanges: [memo.endingChanges].flat().map(changeOf).filter(Boolean),
+    doNotDo: listOf(memo.doNotDo),
+    emotionArc: sentenceOf(memo.emotionArc),
+  }
+}
+
+/** A change has a type, which invites a record such as { type, change }. */
+function changeOf(change: unknown): string {
+  return isRecord(change) ? scalarTextList(Object.values(change)).join('：') : textOf(change)
+}
+
+function memoRequest(context: AiTaskContext): string {
+  return blocks(
+    '请为下面这一章写出写作备忘。',
+    lines(
+      field('项目题材', context.projectGenre),
+      field('当前分卷', context.chapterVolumeTitle),
+      field('当前分卷摘要', context.chapterVolumeSummary),
+      field('当前章节标题', context.chapterTitle),
+      field('当前章节摘要', context.chapterSummary),
+      field('目标字数', targetWordCountOf(context)),
+    ),
+    block('当前绑定大纲', formatCurrentOutlineItem(context.currentOutlineItem)),
+    block('同一大纲拆章情况', formatOutlineChapterSplit(context.outlineChapterSplit), '未拆分或暂无前置同纲章节'),
+    block('相邻章节参考', formatRelatedChapters(context.relatedChapters)),
+    block('本卷章节概览', formatVolumeChapterSummaries(context.volumeChapterSummaries)),
+    block('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
+    block('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
+    castBlocks(context),
+    block('相关大纲', formatOutlineItems(context.outlineItems)) + formatWritingJournals(context.recentWritingJournals),
+    replyFormat({ memo: normalizeMemo({}) }),
+  )
+}
+
+export const chapterMemoHandler: AiTaskHandler<ChapterMemoResult> = {
+  name: 'chapter-memo',
+  outputType: 'json',
+  defaultCapabilities: ['chapters', 'outline', 'characters'],
+  buildPrompt: (input) => withPreamble(input, { system: MEMO_SYSTEM, user: memoRequest(input.context) }),
+  normalize(reply) {
+    const data = extractJsonObject(reply)
+    return { memo: normalizeMemo(isRecord(data.memo) ? data.memo : data) }
+  },
+  validate: ({ memo }) => memo.currentTask !== '',
+  describeValidationErrors: () => ['memo.currentTask 缺失'],
+}

@@ -1,0 +1,72 @@
+import type { KnowledgePort } from '@main/ai/ports/knowledge'
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { readStoredChapterBody } from '@main/workspace/chapters'
+import type { StateBackfillProgress } from '@shared/story-state/types'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { applyStateDelta } from './apply-delta'
+import { type ExtractingModel, extractStateDelta } from './extraction'
+import { buildStoryStateContext } from './read'
+import { type OpenDatabase, saveLateResult } from './save'
+
+const MIN_BODY_LENGTH = 50
+
+interface WrittenChapter {
+  id: string
+  title: string
+  /** From 1, as a draft counts it. */
+  position: number
+}
+
+interface Dependencies {
+  openDatabase: OpenDatabase
+  model: ExtractingModel
+  flushMutations(): Promise<void>
+}
+
+function listWrittenChapters(db: SqliteDatabase, projectId: string): WrittenChapter[] {
+  const sql = `SELECT id, title, sort_order + 1 AS position FROM chapters
+    WHERE project_id = ? AND length(content) >= ? ORDER BY sort_order`
+  return db.prepare<[string, number], WrittenChapter>(sql).all(projectId, MIN_BODY_LENGTH)
+}
+
+/** Builds the state from the chapters that are already written, one after the other. A chapter that fails is skipped. */
+export function createStateBackfill({
+  openDatabase,
+  model,
+  flushMutations,
+}: Dependencies): KnowledgePort['backfillProjectStateFromChapters'] {
+  return async (settings, projectId, onProgress, signal) => {
+    await flushMutations()
+    const chapters = listWrittenChapters(await openDatabase(), projectId)
+    const total = chapters.length
+    let processedChapters = 0
+
+    for (const [index, { id, title, position }] of chapters.entries()) {
+      const current = index + 1
+      const report = (phase: StateBackfillProgress['phase']) =>
+        onProgress({ projectId, current, total, chapterTitle: title || `第 ${current} 章`, phase })
+      let label = 'STATE_DELTA_EXTRACT'
+      try {
+        report('extracting')
+        const db = await openDatabase()
+        // Bodies are read one at a time, so a chapter may have gone since the start.
+        const text = getPlainTextFromEditorContent(readStoredChapterBody(db, projectId, id))
+        if (!text) continue
+        const delta = await extractStateDelta(
+          model,
+          { settings, text, signal },
+          buildStoryStateContext(db, projectId, [], position),
+        )
+        label = 'POST_GENERATION_APPLY_STATE'
+        report('applying')
+        await saveLateResult(openDatabase, projectId, (open) => applyStateDelta(open, projectId, position, delta))
+        processedChapters++
+      } catch (error) {
+        signal?.throwIfAborted()
+        model.log.logError(label, settings, 'chapter-first-draft', error, 0)
+      }
+    }
+    onProgress({ projectId, current: total, total, chapterTitle: '', phase: 'done' })
+    return { totalChapters: total, processedChapters, skipped: total - processedChapters }
+  }
+}

@@ -1,0 +1,127 @@
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { cellText, type Row } from '@main/workspace/rows/codec'
+import { statement } from '@main/workspace/rows/statements'
+import { NORMAL_PHYSICAL_STATE } from '@shared/story-state/characters'
+import type {
+  CharacterState,
+  CountdownClock,
+  ForeshadowingState,
+  RelationshipState,
+  StoryStateContext,
+  TimelineEntry,
+  WorldRule,
+} from '@shared/story-state/types'
+import { asList, finiteNumber, parseJson, scalarTextList } from '@shared/values'
+
+const MAX_ACTIVE_THREADS = 30
+const RECENT_TIMELINE_LENGTH = 5
+const AFTER_THE_LAST_CHAPTER = Number.MAX_SAFE_INTEGER
+
+export const storedList = (cell: unknown) => [...asList(parseJson(cell))]
+const storedTexts = (cell: unknown) => scalarTextList(parseJson(cell))
+const optionalChapter = (cell: unknown) => finiteNumber(cell) ?? null
+
+const toCharacterState = (row: Row): CharacterState => ({
+  characterId: cellText(row.character_id),
+  chapterIndex: Number(row.chapter_index),
+  location: cellText(row.location),
+  physicalState: cellText(row.physical_state, NORMAL_PHYSICAL_STATE),
+  mentalState: cellText(row.mental_state),
+  arcStage: cellText(row.arc_stage),
+  powerLevel: cellText(row.power_level),
+  knowledge: storedTexts(row.knowledge_json),
+  inventory: storedTexts(row.inventory_json),
+  goals: storedTexts(row.goals_json),
+})
+
+const toThread = (row: Row): ForeshadowingState => ({
+  foreshadowingId: cellText(row.foreshadowing_id),
+  type: cellText(row.type),
+  description: cellText(row.description),
+  status: cellText(row.status),
+  plantedChapter: Number(row.planted_chapter),
+  plantedMethod: cellText(row.planted_method),
+  payoffChapter: optionalChapter(row.payoff_chapter),
+  resolvedChapter: optionalChapter(row.resolved_chapter),
+  clues: storedList(row.clues_json),
+  connections: storedList(row.connections_json),
+})
+
+const toRelationship = (row: Row): RelationshipState => ({
+  relationshipId: cellText(row.relationship_id),
+  participantA: cellText(row.participant_a),
+  participantB: cellText(row.participant_b),
+  currentStatus: cellText(row.current_status),
+  tensionPoints: storedTexts(row.tension_points_json),
+  trajectory: cellText(row.trajectory),
+  lastInteractionChapter: optionalChapter(row.last_interaction_chapter),
+})
+
+const toTimelineEntry = (row: Row): TimelineEntry => ({
+  chapterIndex: Number(row.chapter_index),
+  storyDate: cellText(row.story_date),
+  events: storedTexts(row.events_json),
+  worldStateChanges: storedTexts(row.world_state_changes_json),
+})
+
+const toWorldRule = (row: Row): WorldRule => ({
+  ruleId: cellText(row.rule_id),
+  ruleContent: cellText(row.rule_content),
+  establishedChapter: Number(row.established_chapter),
+  exceptions: storedTexts(row.exceptions_json),
+  mustComply: Boolean(row.must_comply),
+})
+
+const toClock = (row: Row): CountdownClock => ({
+  clockId: cellText(row.clock_id),
+  eventDescription: cellText(row.event_description),
+  deadlineChapter: optionalChapter(row.deadline_chapter),
+  status: cellText(row.status),
+  urgency: cellText(row.urgency, 'medium'),
+})
+
+/** Each character as the last chapter before `beforeChapter` that names it has left it. */
+export function getLatestCharacterStates(
+  db: SqliteDatabase,
+  projectId: string,
+  beforeChapter: number,
+): CharacterState[] {
+  const sql = `
+    SELECT state.* FROM story_character_state AS state JOIN (
+      SELECT project_id, character_id, MAX(chapter_index) AS chapter_index FROM story_character_state
+      WHERE project_id = ? AND chapter_index < ? GROUP BY character_id
+    ) USING (project_id, character_id, chapter_index) ORDER BY state.rowid`
+  return statement(db, sql).all(projectId, beforeChapter).map(toCharacterState)
+}
+
+/**
+ * No names stand for all characters. `beforeChapter` holds back the characters' states and the timeline, the two
+ * things that are kept chapter by chapter.
+ */
+export function buildStoryStateContext(
+  db: SqliteDatabase,
+  projectId: string,
+  involvedCharacterIds: readonly string[] = [],
+  beforeChapter = AFTER_THE_LAST_CHAPTER,
+): StoryStateContext {
+  const select = (table: string, rest: string, ...values: number[]) =>
+    statement(db, `SELECT * FROM ${table} WHERE project_id = ? ${rest}`).all(projectId, ...values)
+  const states = getLatestCharacterStates(db, projectId, beforeChapter)
+  const names = new Set(involvedCharacterIds.length ? involvedCharacterIds : states.map((state) => state.characterId))
+  const isInvolved = (name: string) => names.size === 0 || names.has(name)
+
+  const openThreads = "AND status IN ('active', 'advanced') ORDER BY planted_chapter, rowid LIMIT ?"
+  const lastChapters = 'AND chapter_index < ? ORDER BY chapter_index DESC LIMIT ?'
+  return {
+    characterStates: states.filter(({ characterId }) => isInvolved(characterId)),
+    activeForeshadowing: select('story_foreshadowing', openThreads, MAX_ACTIVE_THREADS).map(toThread),
+    relationships: select('story_relationships', 'ORDER BY rowid')
+      .map(toRelationship)
+      .filter(({ participantA, participantB }) => isInvolved(participantA) || isInvolved(participantB)),
+    recentTimeline: select('story_timeline', lastChapters, beforeChapter, RECENT_TIMELINE_LENGTH)
+      .map(toTimelineEntry)
+      .reverse(),
+    worldRules: select('story_world_rules', 'ORDER BY established_chapter, rowid').map(toWorldRule),
+    activeClocks: select('story_countdown_clocks', "AND status = 'active' ORDER BY rowid").map(toClock),
+  }
+}

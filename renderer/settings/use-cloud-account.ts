@@ -1,0 +1,77 @@
+import { platformApi } from '@renderer/platform/api'
+import { getProductBrand } from '@renderer/shell/brand'
+import { useAppStore } from '@renderer/store'
+import {
+  cloudSessionScopeKey,
+  loadSharedCloudSession,
+  setSharedCloudSession,
+  sharedCloudSession,
+} from '@renderer/store/cloud-session'
+import { switchActiveTeam } from '@renderer/store/cloud-team'
+import { supportedLines } from '@shared/cloud/supported-lines'
+import type { CloudModelCatalog } from '@shared/cloud/types'
+import { errorMessage } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { reactive, shallowRef, watch } from 'vue'
+
+export type CloudAccount = ReturnType<typeof useCloudAccount>
+
+/** What the dialog does with the account. None of it waits for the author to save. */
+export function useCloudAccount() {
+  const store = useAppStore()
+  const message = useMessage()
+  const busy = reactive({ session: false, signOut: false, team: false, lines: false })
+  const catalog = shallowRef<CloudModelCatalog | null>(null)
+
+  // Lines belong to one account and team.
+  const scopeKey = () => cloudSessionScopeKey(sharedCloudSession.value)
+  watch(scopeKey, () => (catalog.value = null), { flush: 'sync' })
+
+  /** A second call while one runs does nothing. A failure is shown unless there is no text for it. */
+  async function run(flag: keyof typeof busy, failureText: string | null, work: () => Promise<void>): Promise<void> {
+    if (busy[flag]) return
+    busy[flag] = true
+    try {
+      await work()
+    } catch (error) {
+      if (failureText) message.error(errorMessage(error, failureText))
+    } finally {
+      busy[flag] = false
+    }
+  }
+
+  const fetchLines = ({ silent = false } = {}) =>
+    run('lines', silent ? null : '获取云端模型失败', async () => {
+      const askedFor = scopeKey()
+      const answer = await platformApi.fetchDuskmereModels()
+      if (askedFor !== scopeKey()) return
+      catalog.value = answer.success ? answer.result : null
+      if (!answer.success) throw new Error(answer.error)
+      if (silent) return
+      const count = supportedLines(answer.result.models).length
+      if (count > 0) message.success(`获取到 ${count} 条写作线路`)
+      else message.warning('当前账号没有返回可用线路')
+    })
+
+  const loadSession = () =>
+    run('session', '读取云账号失败', async () => {
+      if ((await loadSharedCloudSession()) && !catalog.value) await fetchLines({ silent: true })
+    })
+
+  const signOut = () =>
+    run('signOut', '退出云账号失败', async () => {
+      const answer = await platformApi.logoutDuskmere()
+      if (!answer.success) throw new Error(answer.error)
+      setSharedCloudSession(null)
+      message.success(`${getProductBrand()}账号已退出`)
+    })
+
+  const switchTeam = (choice: string) =>
+    run('team', '切换组织失败', async () => {
+      await switchActiveTeam(store, choice)
+      message.success('组织团队已切换')
+      void fetchLines({ silent: true })
+    })
+
+  return { busy, catalog, loadSession, fetchLines, signOut, switchTeam }
+}

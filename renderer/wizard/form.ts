@@ -1,0 +1,71 @@
+import type { WizardValues } from '@shared/opening/types'
+import { DEFAULT_PROJECT_GENRE_KEY, type DescribedOption, PROJECT_GENRE_OPTIONS } from '@shared/projects/options'
+import type { DramaMode, NovelLength, ProjectKind } from '@shared/projects/types'
+import { uniqueTrimmedList } from '@shared/values'
+
+export type GenerationMode = 'off'
+
+export interface WizardForm {
+  title: string
+  projectKind: ProjectKind
+  novelLength: NovelLength
+  dramaMode: DramaMode
+  dramaLanguage: string
+  selectedGenreKey: string
+  customGenre: string
+  premise: string
+  primaryStyleReferenceWorkId: string
+  beatReferenceWorkIds: string[]
+  generationMode: GenerationMode
+}
+
+export const DRAMA_MODE_OPTIONS: readonly DescribedOption<DramaMode>[] = [
+  { value: 'domestic', label: '国内短剧', description: '面向国内平台与观众。' },
+  { value: 'overseas', label: '出海短剧', description: '面向海外平台与观众，剧本仍用中文写。' },
+]
+
+/** The ways to open a work. `outlook` tells what the next action leads to. */
+export const GENERATION_MODES: readonly (DescribedOption<GenerationMode> & { outlook: string })[] = [
+  {
+    value: 'off',
+    label: '空白项目',
+    description: '只建好骨架与首章，不使用 AI。',
+    outlook: '将创建项目骨架与首章草稿。',
+  },
+]
+
+export function createWizardForm(): WizardForm {
+  return {
+    title: '',
+    projectKind: 'novel',
+    novelLength: 'long',
+    dramaMode: 'domestic',
+    dramaLanguage: 'zh-CN',
+    selectedGenreKey: DEFAULT_PROJECT_GENRE_KEY,
+    customGenre: '',
+    premise: '',
+    primaryStyleReferenceWorkId: '',
+    beatReferenceWorkIds: [],
+    generationMode: 'off',
+  }
+}
+
+export function resolveGenre({ selectedGenreKey, customGenre }: WizardForm): string {
+  const option = PROJECT_GENRE_OPTIONS.find(({ key }) => key === selectedGenreKey)
+  return option && !option.isCustom ? option.label : customGenre
+}
+
+export function buildWizardValues(form: WizardForm): WizardValues {
+  const { title, projectKind, premise, dramaMode, dramaLanguage } = form
+  const isDrama = projectKind === 'short-drama'
+  return {
+    title,
+    genre: resolveGenre(form),
+    projectKind,
+    novelLength: isDrama ? 'short' : form.novelLength,
+    premise,
+    shouldGenerate: form.generationMode !== 'off',
+    ...(isDrama && { dramaMode, dramaLanguage }),
+    selectedReferenceWorkIds: uniqueTrimmedList([form.primaryStyleReferenceWorkId, ...form.beatReferenceWorkIds]),
+  }
+}

@@ -1,0 +1,21 @@
+import type { WorkflowDocumentKey } from '@shared/outline/types'
+import { asRecord, scalarText } from '@shared/values'
+
+/** The workflow documents as they travel between a model's reply and the project: one Markdown text per key. */
+export type WorkflowDocumentTexts = Record<WorkflowDocumentKey, string>
+
+/** Always all eight keys; an absent text is empty. */
+export function normalizeWorkflowDocumentTexts(value?: unknown): WorkflowDocumentTexts {
+  const texts = asRecord(value)
+  const textOf = (key: WorkflowDocumentKey) => scalarText(texts[key])
+  return {
+    task_plan: textOf('task_plan'),
+    findings: textOf('findings'),
+    progress: textOf('progress'),
+    current_status: textOf('current_status'),
+    novel_setting: textOf('novel_setting'),
+    character_relationships: textOf('character_relationships'),
+    pending_hooks: textOf('pending_hooks'),
+    resource_ledger: textOf('resource_ledger'),
+  }
+}

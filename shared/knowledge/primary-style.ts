@@ -1,0 +1,48 @@
+import { isOneOf, trimmedText } from '@shared/values'
+import { isStyleFingerprintKnowledgeDocument, referenceDocumentMatchesWork } from './reference-documents'
+import type { KnowledgeDocument, ReferenceWork } from './types'
+
+const PLOT_MODES = ['chapter-and-ten-blocks', 'three-chapter-one-sentence']
+const SCREENPLAY_STYLE_KINDS = ['reference-style-profile', 'reference-contract']
+const PROSE_STYLE_KINDS = [...SCREENPLAY_STYLE_KINDS, 'reference-summary']
+
+export interface PrimaryStyleOptions {
+  isShortDramaProject: boolean
+  knowledgeDocuments?: readonly KnowledgeDocument[]
+  /** All works, so that a document of another work with the same title is not counted. */
+  library?: readonly ReferenceWork[]
+}
+
+/** "screenplay" for a script; may be empty. */
+export function resolveReferenceSourceForm(work: ReferenceWork): string {
+  return trimmedText(work.metadata.sourceForm)
+}
+
+export function isPlotDeconstructionDocument({ metadata }: KnowledgeDocument): boolean {
+  return (
+    metadata.plotOnly === true ||
+    trimmedText(metadata.deconstructionPass) === 'plot-deconstruct' ||
+    isOneOf(trimmedText(metadata.plotDeconstructionMode), PLOT_MODES)
+  )
+}
+
+function isFinalContract(document: KnowledgeDocument): boolean {
+  return trimmedText(document.metadata.deconstructionPass) !== 'chunk-pass' && !isPlotDeconstructionDocument(document)
+}
+
+/** A main style has the project's form, prose or screenplay, and its style has been analysed. */
+export function isReferenceWorkAllowedAsPrimaryStyle(
+  work: ReferenceWork,
+  { isShortDramaProject, knowledgeDocuments = [], library = [] }: PrimaryStyleOptions,
+): boolean {
+  const isScreenplay = resolveReferenceSourceForm(work) === 'screenplay'
+  if (isScreenplay !== isShortDramaProject) return false
+  if (work.metadata.hasFingerprint === true) return true
+
+  const documents = knowledgeDocuments.filter((document) => referenceDocumentMatchesWork(document, work, library))
+  if (documents.some(isStyleFingerprintKnowledgeDocument)) return true
+  if (work.metadata.importedOnly === true) return false
+  if (!isScreenplay && work.analysis) return true
+  const kinds = isScreenplay ? SCREENPLAY_STYLE_KINDS : PROSE_STYLE_KINDS
+  return documents.some((document) => kinds.includes(document.sourceType) && isFinalContract(document))
+}

@@ -1,0 +1,35 @@
+// Models like to label an episode's hook and to append a preview. Neither belongs in a script.
+
+/** At the start of a line: in brackets, before a colon or alone, so that a line such as "Next door …" is no label. */
+function labelPattern(names: string): string {
+  const bracketed = `[【\\[][ \\t]*(?:${names})[ \\t]*[：:]?[】\\]]`
+  const bare = `(?:${names})[* \\t]*(?:[：:]|$)`
+  return `^[ \\t\\u3000>#*△-]*(?:${bracketed}|${bare})`
+}
+
+const HOOK_PREVIEW_SECTION_RE = new RegExp(labelPattern('下一?集预告|Next(?: Episode)?'), 'i')
+const HOOK_PREVIEW_LABEL_PREFIX_RE = new RegExp(labelPattern('本集钩子|结尾钩子|集尾钩子|End Hook'), 'i')
+const INLINE_PREVIEW_RE = /【下一?集预告】/
+const SCENE_HEADER_RE = /^[ \t#*]*\d+[ \t]*[-—–][ \t]*\d+[ \t]+\S/
+
+/** A preview closes the text. Where scenes follow it, it is a stray line, and cutting there would lose them. */
+export function stripShortDramaNextEpisodePreview(text: string): string {
+  const lines = text.split(/\r?\n/)
+  const lastScene = lines.findLastIndex((line) => SCENE_HEADER_RE.test(line))
+  const kept: string[] = []
+  for (const [index, line] of lines.entries()) {
+    const start = HOOK_PREVIEW_SECTION_RE.test(line) ? 0 : line.search(INLINE_PREVIEW_RE)
+    if (start !== 0) kept.push(start < 0 ? line : line.slice(0, start))
+    if (start >= 0 && index > lastScene) break
+  }
+  return kept.join('\n')
+}
+
+export function stripShortDramaHookPreviewLabels(text: string): string {
+  return stripShortDramaNextEpisodePreview(text)
+    .split('\n')
+    .filter((line) => !HOOK_PREVIEW_LABEL_PREFIX_RE.test(line))
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}

@@ -1,0 +1,154 @@
+// What one chapter changed, under the keys in which a model reports it.
+import {
+  asRecord,
+  finiteNumber,
+  isRecord,
+  recordList,
+  scalarText,
+  scalarTextList,
+  type UnknownRecord,
+} from '@shared/values'
+
+/** A text that is absent leaves the value as it was; an empty one replaces it. */
+export interface CharacterChanges {
+  location?: { from?: string; to?: string }
+  physical_state?: string
+  mental_state?: string
+  arc_progression?: string
+  power_level?: string
+  inventory_delta: { added: string[]; removed: string[] }
+  new_knowledge: string[]
+  goals_update?: { completed: string[]; added: string[] }
+}
+
+export interface CharacterUpdate {
+  character_id?: string
+  changes: CharacterChanges
+}
+
+export interface RelationshipUpdate {
+  relationship_id?: string
+  participants?: string[]
+  status_change?: { to?: string }
+  new_tension_points: string[]
+}
+
+export interface ForeshadowingDelta {
+  planted: Array<{ id?: string; type?: string; description?: string; method?: string; payoff_chapter?: number }>
+  advanced: Array<{ id?: string; clue?: string; method?: string }>
+  resolved: Array<{ id?: string }>
+}
+
+export interface StoryStateDelta {
+  characters_updated: CharacterUpdate[]
+  relationships_delta: RelationshipUpdate[]
+  foreshadowing_delta: ForeshadowingDelta
+  timeline: { current_story_date: string; events: string[]; world_state_changes: string[] }
+}
+
+/** The form that the model is shown. */
+export const STATE_DELTA_SKELETON = {
+  characters_updated: [
+    {
+      character_id: '',
+      changes: {
+        location: { from: '', to: '' },
+        physical_state: '',
+        mental_state: '',
+        arc_progression: '',
+        power_level: '',
+        inventory_delta: { added: [], removed: [] },
+        new_knowledge: [],
+        goals_update: { completed: [], added: [] },
+      },
+    },
+  ],
+  relationships_delta: [
+    {
+      relationship_id: '',
+      participants: ['', ''],
+      status_change: { from: '', to: '', pivot_event: '' },
+      new_tension_points: [],
+    },
+  ],
+  foreshadowing_delta: {
+    planted: [{ id: '', type: '', description: '', method: '' }],
+    advanced: [{ id: '', clue: '', method: '' }],
+    resolved: [{ id: '', method: '', impact: '' }],
+  },
+  timeline: { story_time_elapsed: '', current_story_date: '', events: [], world_state_changes: [] },
+}
+
+const givenText = (value: unknown) =>
+  typeof value === 'string' || typeof value === 'number' ? scalarText(value) : undefined
+
+/** Models write a list of one as a bare text. */
+const texts = (value: unknown) => scalarTextList(typeof value === 'string' ? [value] : value)
+
+/** And a change without its origin as its bare outcome. */
+function transition(value: unknown): { from?: string; to?: string } | undefined {
+  if (isRecord(value)) return { from: givenText(value.from), to: givenText(value.to) }
+  return scalarText(value) ? { to: scalarText(value) } : undefined
+}
+
+/** An entry whose key is blank is the skeleton's own, copied back. */
+const entries = (value: unknown, key: string) => recordList(value).filter((entry) => givenText(entry[key]) !== '')
+
+function readChanges(changes: UnknownRecord): CharacterChanges {
+  const { added, removed } = asRecord(changes.inventory_delta)
+  const goals = changes.goals_update
+  return {
+    location: transition(changes.location),
+    physical_state: givenText(changes.physical_state),
+    mental_state: givenText(changes.mental_state),
+    arc_progression: givenText(changes.arc_progression),
+    power_level: givenText(changes.power_level),
+    inventory_delta: { added: texts(added), removed: texts(removed) },
+    new_knowledge: texts(changes.new_knowledge),
+    goals_update: isRecord(goals) ? { completed: texts(goals.completed), added: texts(goals.added) } : undefined,
+  }
+}
+
+function readForeshadowing({ planted, advanced, resolved }: UnknownRecord): ForeshadowingDelta {
+  return {
+    planted: entries(planted, 'id').map((thread) => {
+      const payoff = finiteNumber(thread.payoff_chapter)
+      return {
+        id: givenText(thread.id),
+        type: givenText(thread.type),
+        description: givenText(thread.description),
+        method: givenText(thread.method),
+        payoff_chapter: Number.isSafeInteger(payoff) ? payoff : undefined,
+      }
+    }),
+    advanced: entries(advanced, 'id').map(({ id, clue, method }) => ({
+      id: givenText(id),
+      clue: givenText(clue),
+      method: givenText(method),
+    })),
+    resolved: entries(resolved, 'id').map(({ id }) => ({ id: givenText(id) })),
+  }
+}
+
+/** Completes a model's answer. What an entry cannot do without is left missing, for the store to refuse. */
+export function readStateDelta(answer: UnknownRecord): StoryStateDelta {
+  const timeline = asRecord(answer.timeline)
+  return {
+    characters_updated: entries(answer.characters_updated, 'character_id').map((update) => ({
+      character_id: givenText(update.character_id),
+      changes: readChanges(asRecord(update.changes)),
+    })),
+    relationships_delta: entries(answer.relationships_delta, 'relationship_id').map((update) => ({
+      relationship_id: givenText(update.relationship_id),
+      participants: Array.isArray(update.participants) ? texts(update.participants) : undefined,
+      status_change: transition(update.status_change),
+      new_tension_points: texts(update.new_tension_points),
+    })),
+    foreshadowing_delta: readForeshadowing(asRecord(answer.foreshadowing_delta)),
+    timeline: {
+      current_story_date: scalarText(timeline.current_story_date),
+      events: texts(timeline.events),
+      world_state_changes: texts(timeline.world_state_changes),
+    },
+  }
+}

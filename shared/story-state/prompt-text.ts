@@ -1,0 +1,63 @@
+import { NORMAL_PHYSICAL_STATE } from './characters'
+import type {
+  CharacterState,
+  CountdownClock,
+  ForeshadowingState,
+  RelationshipState,
+  StoryStateContext,
+  TimelineEntry,
+  WorldRule,
+} from './types'
+
+const MAX_SHOWN_THREADS = 15
+
+const tagged = (label: string, value: string) => (value ? `${label}[${value}]` : '')
+
+function characterLine(state: CharacterState): string {
+  return [
+    `${state.characterId}: 位置[${state.location || '未知'}]`,
+    tagged('身体', state.physicalState === NORMAL_PHYSICAL_STATE ? '' : state.physicalState),
+    tagged('心理', state.mentalState),
+    tagged('阶段', state.arcStage),
+    tagged('能力', state.powerLevel),
+    tagged('持有', state.inventory.join('、')),
+    tagged('目标', state.goals.join('、')),
+  ]
+    .filter(Boolean)
+    .join(', ')
+}
+
+function threadLine(thread: ForeshadowingState): string {
+  const reveal = thread.payoffChapter ? `预定第${thread.payoffChapter}章揭示` : '揭示时间待定'
+  const progress = `第${thread.plantedChapter}章埋设, 已释放${thread.clues.length}条线索, ${reveal}`
+  return `${thread.foreshadowingId}[${thread.status}]: ${thread.description} (${progress})`
+}
+
+const relationshipLine = ({ participantA, participantB, currentStatus, tensionPoints }: RelationshipState) =>
+  `${participantA} ↔ ${participantB}: ${currentStatus}${tagged(', 矛盾', tensionPoints.join('/'))}`
+
+const timelineLine = ({ chapterIndex, storyDate, events }: TimelineEntry) =>
+  `第${chapterIndex}章${tagged('', storyDate)}: ${events.join('; ')}`
+
+const ruleLine = ({ ruleContent, establishedChapter }: WorldRule) => `${ruleContent} (第${establishedChapter}章确立)`
+
+const clockLine = ({ urgency, eventDescription, deadlineChapter }: CountdownClock) =>
+  `[${urgency}] ${eventDescription} (${deadlineChapter ? `截止第${deadlineChapter}章` : '无明确截止'})`
+
+const section = (heading: string, lines: string[]) =>
+  lines.length ? [`### ${heading}`, ...lines.map((line) => `- ${line}`)].join('\n') : ''
+
+/** Empty when nothing is known yet. */
+export function formatStoryStateForPrompt(state: StoryStateContext): string {
+  const threads = state.activeForeshadowing
+  return [
+    section('角色当前状态', state.characterStates.map(characterLine)),
+    section(`活跃伏笔 (${threads.length}条)`, threads.slice(0, MAX_SHOWN_THREADS).map(threadLine)),
+    section('关系网络', state.relationships.map(relationshipLine)),
+    section('近期时间线', state.recentTimeline.map(timelineLine)),
+    section('世界规则', state.worldRules.map(ruleLine)),
+    section('倒计时事件', state.activeClocks.map(clockLine)),
+  ]
+    .filter(Boolean)
+    .join('\n\n')
+}

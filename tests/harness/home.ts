@@ -1,0 +1,29 @@
+// What an author does on the home page, for every scenario that starts there.
+import type { Page } from 'playwright-core'
+
+export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+/** Leaves the wizard at its last step, where the way to open the work is chosen. */
+export async function fillWizard(page: Page, title: string, premise = ''): Promise<void> {
+  await button(page, '新建作品').click()
+  await page.getByRole('textbox', { name: '作品名称' }).fill(title)
+  await button(page, '下一步').click()
+  await page.getByRole('radio', { name: '悬疑' }).check()
+  await button(page, '下一步').click()
+  await page.getByRole('textbox', { name: '故事前提' }).fill(premise)
+  await button(page, '下一步').click()
+}
+
+export async function createBlankProject(page: Page, title: string, premise = ''): Promise<void> {
+  await fillWizard(page, title, premise)
+  await page.getByRole('radio', { name: '空白项目' }).check()
+  await button(page, '创建项目').click()
+}
+
+/** Picks an option in the drop-down of a named setting. */
+export async function chooseSetting(page: Page, setting: string, option: string): Promise<void> {
+  await page.getByRole('group', { name: setting, exact: true }).locator('.n-select').click()
+  const menu = page.locator('.n-select-menu:visible')
+  await menu.getByText(option).click()
+  await menu.waitFor({ state: 'hidden' })
+}

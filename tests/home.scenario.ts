@@ -1,0 +1,206 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { WRITING_LINES } from '@local-cloud/routes/models'
+import { DEFAULT_PROJECT_COVER } from '@shared/projects/normalize'
+import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
+import { normalizeAppSettings } from '@shared/settings/normalize'
+import { aChapter, aPayload, aProject } from '@shared/testing/builders'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openStudio, type Studio } from './harness'
+import { button, chooseSetting, createBlankProject } from './harness/home'
+import { TEST_ACCOUNT } from './harness/studio'
+
+const LOGIN = '/api/desktop/auth/login'
+
+const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
+const shown = (page: Page, text: string) => page.getByText(text, { exact: true }).first().waitFor()
+
+async function storedWorkspace(studio: Studio) {
+  const answer = await studio.call('loadWorkspace', undefined)
+  if (!answer.success || !answer.payload) throw new Error(`The workspace did not load: ${JSON.stringify(answer)}`)
+  return answer.payload
+}
+
+/** The page keeps the first status that it showed, which is gone too soon to be waited for. */
+async function firstStatusAfterReload(studio: Studio) {
+  await studio.page.addInitScript(() => {
+    new MutationObserver(() => {
+      const status = document.querySelector('[role=status]')?.textContent
+      if (status) document.documentElement.dataset.firstStatus ??= status.trim()
+    }).observe(document, { childList: true, subtree: true })
+  })
+  await studio.reload()
+  return studio.page.locator('html').getAttribute('data-first-status')
+}
+
+async function signInAtGate(page: Page, { username, password }: typeof TEST_ACCOUNT) {
+  await field(page, '账号').fill(username)
+  await field(page, '密码').fill(password)
+  await button(page, '登录').click()
+}
+
+/** Whether the ground under the middle of the window is dark. */
+function isDark(page: Page): Promise<boolean> {
+  return page.evaluate(() => {
+    for (const element of document.elementsFromPoint(innerWidth / 2, innerHeight / 2)) {
+      const [red = 0, , , alpha = 1] =
+        getComputedStyle(element)
+          .backgroundColor.match(/[\d.]+/g)
+          ?.map(Number) ?? []
+      if (alpha === 1) return red < 128
+    }
+    return false
+  })
+}
+
+test('an author signs in at the gate, makes a blank book, and finds it after a restart', async () => {
+  const studio = await openStudio({ signIn: false })
+  const { page, cloud } = studio
+  expect(await firstStatusAfterReload(studio)).toBe('正在载入本地工作区...')
+  await shown(page, '请登录后继续使用')
+  await signInAtGate(page, { ...TEST_ACCOUNT, username: '   ' })
+  await shown(page, '请输入账号和密码')
+  expect(cloud.requestsTo(LOGIN)).toEqual([])
+
+  // The local cloud makes an account at its first sign-in, so only a second one can have a wrong password.
+  await signInAtGate(page, TEST_ACCOUNT)
+  await button(page, '设置').click()
+  await button(page, '退出登录').click()
+  await shown(page, '砚舟写作账号已退出')
+  await signInAtGate(page, { ...TEST_ACCOUNT, password: 'wrong' })
+  await shown(page, '账号或密码不正确')
+  expect(await field(page, '账号').inputValue()).toBe(TEST_ACCOUNT.username)
+  expect(await field(page, '密码').inputValue()).toBe('wrong')
+  await signInAtGate(page, TEST_ACCOUNT)
+  await shown(page, '我的作品')
+  await shown(page, '还没有作品')
+
+  await createBlankProject(page, ' 潮下盐 ')
+  await shown(page, '空白项目已创建；本次未使用拆书参考资产')
+  await studio.restart()
+
+  await studio.page.getByRole('article', { name: '潮下盐' }).getByText('悬疑').waitFor()
+  expect(Object.values((await storedWorkspace(studio)).workspaces)).toMatchObject([
+    {
+      outlineVolumes: [{ title: '故事开端', wordTarget: '预估 10万字', summary: expect.stringContaining('长线铺垫') }],
+      chapters: [{ title: '第1章：开篇', summary: '待补充章节摘要', wordTarget: '3000' }],
+    },
+  ])
+})
+
+test('the team, the settings and the information of a work are changed and survive a restart', async () => {
+  const projects = [
+    aProject({ lastEdited: '2025-03-01T00:00:00Z', cover: 'data:image/svg+xml,<svg a="b"/>' }),
+    aProject({ id: 'p2', title: '新书', lastEdited: '2025-04-01T00:00:00Z' }),
+  ]
+  const studio = await openStudio({ workspace: aPayload({}, { projects }) })
+  const { page, cloud } = studio
+  const titles = () => studio.page.getByRole('article').getByRole('heading').allTextContents()
+  await expect.poll(titles).toEqual(['新书', '雾港来信'])
+
+  await button(page, '项目菜单').last().click()
+  await page.getByText('编辑项目信息').click()
+  await field(page, '项目标题').fill('  ')
+  await button(page, '保存').click()
+  await shown(page, '请完整填写项目标题和题材分类')
+  await field(page, '项目标题').fill('雾港旧事')
+  await field(page, '目标平台').fill('晋江')
+  await page.getByText('晋江文学城').click()
+  await button(page, '清除封面').click()
+  await button(page, '保存').click()
+  await shown(page, '项目信息已更新')
+  expect(await titles()).toEqual(['雾港旧事', '新书'])
+
+  await button(page, '设置').click()
+  await chooseSetting(page, '组织团队', '短剧组')
+  await shown(page, '组织团队已切换')
+  const teamOfLastRequest = () => cloud.requestsTo('/api/user/models').at(-1)?.headers['x-team-id']
+  await expect.poll(teamOfLastRequest).toBe('team-drama')
+
+  await button(page, '新增配置').click()
+  await field(page, '配置名称').fill('快写')
+  await chooseSetting(page, '线路', 'DeepSeek')
+  await field(page, '温度').fill('1.2')
+  await field(page, 'Top P').fill('0.9')
+  await button(page, '启用云端作图专线').click()
+  await page.getByRole('switch', { name: '深色模式' }).click()
+  await chooseSetting(page, '自动保存', '10 分钟')
+  await chooseSetting(page, 'AI 任务时限', '300 秒')
+  await button(page, '保存设置').click()
+  await shown(page, '设置已保存')
+
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(await isDark(page)).toBe(true)
+  await button(page, '新建作品').click()
+  await field(page, '作品名称').waitFor()
+  expect(await isDark(page)).toBe(true)
+  await button(page, '我的作品').click()
+
+  // Last, since the driver's clicks miss in a zoomed window.
+  const width = () => studio.page.evaluate(() => innerWidth)
+  const zoomedWidth = Math.round((await width()) / 1.25)
+  await button(page, '设置').click()
+  await chooseSetting(page, '界面缩放', '125%')
+  await button(page, '保存设置').click()
+  await expect.poll(width).toBe(zoomedWidth)
+  await studio.restart()
+
+  await expect.poll(width).toBe(zoomedWidth)
+  await expect.poll(() => isDark(studio.page)).toBe(true)
+  const stored = await storedWorkspace(studio)
+  expect(normalizeAppSettings(stored.appSettings)).toMatchObject({
+    aiProfiles: [{ name: '云端线路' }, { name: '快写' }],
+    model: WRITING_LINES.deepSeek,
+    modelSelectionMode: 'manual',
+    temperature: 1.2,
+    topP: 0.9,
+    imageProvider: CLOUD_IMAGE_PROVIDER,
+    autoSaveInterval: '10m',
+    aiTimeoutSeconds: 300,
+  })
+  expect(stored.projects.find(({ id }) => id === 'p1')).toMatchObject({
+    title: '雾港旧事',
+    targetPlatform: '晋江文学城',
+    cover: DEFAULT_PROJECT_COVER,
+  })
+})
+
+test('nothing that the author does after a failed load touches the stored workspace', async () => {
+  const chapters = [aChapter({ content: '<p>旧稿</p>' })]
+  const studio = await openStudio({ workspace: aPayload({ chapters }, { appSettings: { autoSaveInterval: '3m' } }) })
+  await studio.restart()
+  const before = await storedWorkspace(studio)
+  await studio.quit()
+  const file = join(studio.userDataDir, 'data', 'workspace.db')
+  const copy = await readFile(file)
+  const damaged = Buffer.from(copy).fill('damage', 0, 4096)
+  await writeFile(file, damaged)
+
+  await studio.start()
+  const { page } = studio
+  const banner = page.getByRole('alert').filter({ hasText: '本地数据读写异常' })
+  const fault = await banner.locator('span').innerText()
+  expect(fault).not.toBe('')
+  await shown(page, '暂时读不到作品')
+  await page.keyboard.press('Control+s')
+  await page.locator('.n-message', { hasText: fault }).waitFor()
+
+  await button(page, '设置').click()
+  await page.getByRole('switch', { name: '深色模式' }).click()
+  await button(page, '保存设置').click()
+  await button(page, '取消').click()
+  expect(await page.getByText('设置已保存').count()).toBe(0)
+  await createBlankProject(page, '存不下的书')
+  await page.getByText('其中的内容不会保存').waitFor()
+  await studio.quit()
+  expect((await readFile(file)).equals(damaged)).toBe(true)
+
+  await writeFile(file, copy)
+  await studio.start()
+  await studio.page.getByRole('article', { name: '雾港来信' }).waitFor()
+  const { projects, workspaces, appSettings } = before
+  expect(await storedWorkspace(studio)).toMatchObject({ projects, workspaces, appSettings })
+  const chapter = await studio.call('readChapterFromDb', { projectId: 'p1', chapterId: 'c1' })
+  expect(chapter).toMatchObject({ result: { content: '<p>旧稿</p>' } })
+})
