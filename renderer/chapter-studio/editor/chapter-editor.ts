@@ -3,6 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { EditorState } from '@tiptap/pm/state'
 import { createContentReports } from './content-reports'
 import { type DocumentKey, mainDocumentKey } from './document-key'
+import { LongTextExtension } from './long-text'
 import { createReview } from './review'
 import type { ReviewStatusUpdate } from './review-anchors'
 import { ChapterReviewExtension } from './review-marks'
@@ -38,16 +39,12 @@ export type ChapterEditor = ReturnType<typeof createChapterEditor>
 /** So many documents keep their cursor and undo history while another one is shown. */
 const PARKED_DOCUMENTS = 12
 
-const LONG_TEXT_FROM = 8000
-
-function textAttributes({ doc }: EditorState): Record<string, string> {
-  return {
-    class: doc.content.size < LONG_TEXT_FROM ? 'manuscript' : 'manuscript long',
-    role: 'textbox',
-    'aria-label': '正文',
-    'aria-multiline': 'true',
-    spellcheck: 'false',
-  }
+const TEXT_ATTRIBUTES = {
+  class: 'manuscript',
+  role: 'textbox',
+  'aria-label': '正文',
+  'aria-multiline': 'true',
+  spellcheck: 'false',
 }
 
 /** Shows one document at a time and reports its edits. Whoever creates it places `editor.view.dom` in the page. */
@@ -59,14 +56,20 @@ export function createChapterEditor(events: ChapterEditorEvents) {
   const reports = createContentReports(sendReport)
 
   const editor = new Editor({
-    extensions: [...manuscriptExtensions, EditorSearchExtension, ChapterReviewExtension, SavedSelectionExtension],
+    extensions: [
+      ...manuscriptExtensions,
+      EditorSearchExtension,
+      ChapterReviewExtension,
+      SavedSelectionExtension,
+      LongTextExtension,
+    ],
     editable: false,
     // In prose, "1. " and "**" are the author's characters and no commands.
     enableInputRules: false,
     enablePasteRules: false,
     injectCSS: false,
     editorProps: {
-      attributes: textAttributes,
+      attributes: TEXT_ATTRIBUTES,
       scrollThreshold: { top: 34, bottom: 68, left: 0, right: 0 },
       scrollMargin: { top: 68, bottom: 102, left: 0, right: 0 },
     },
