@@ -154,8 +154,9 @@ export function createKnowledge(core: StoreCore, { updateProject }: ProjectLifec
   }
 
   return {
-    /** The project's own documents and those of the reference works that it has selected. */
-    getProjectKnowledgeDocuments: (projectId: string) => documentsOf(projectId, selectedWorkIdsOf(projectId)),
+    /** The project's own documents and those of the given reference works, by default the ones it has selected. */
+    getProjectKnowledgeDocuments: (projectId: string, workIds = selectedWorkIdsOf(projectId)) =>
+      documentsOf(projectId, workIds),
     projectKnowledgeDocuments: computed(() => documentsOf(selectedProjectId.value, selectedWorkIds.value)),
     getProjectConstraints,
     projectConstraints: computed(() => getProjectConstraints(selectedProjectId.value)),

@@ -16,7 +16,9 @@ export const KNOWLEDGE_RETRIEVAL_TASKS: ReadonlySet<AiTaskKind> = new Set([
   'outline-item',
   'outline-batch',
   'outline-chain',
+  'outline-enhance',
   'inspiration-pack',
+  'workflow-documents',
   'story-opening',
   'story-opening-stage',
   'story-opening-finalize',
@@ -27,8 +29,9 @@ export const KNOWLEDGE_RETRIEVAL_TASKS: ReadonlySet<AiTaskKind> = new Set([
   'chapter-assistant',
   'assistant-action-proposal',
   'global-assistant',
+  'short-drama-audit',
   'short-drama-repair',
-  'short-drama-review',
+  'short-drama-review-story',
 ] as const)
 
 const QUERY_FIELDS = [

@@ -1,23 +1,19 @@
+import { AUDIT_SEVERITIES, QUALITY_STATUSES } from '@shared/ai/audit'
+import {
+  EMOTION_PHASES,
+  MAX_EMOTION_LEDGER_ENTRIES,
+  REVIEW_REPAIR_ROLES,
+  REWARD_STRENGTHS,
+} from '@shared/review/vocabulary'
 import { z } from 'zod'
 import { text, textFields, texts } from './fields'
 
-const MAX_LEDGER_ENTRIES = 300
-
-const severity = z.enum(['critical', 'warning', 'hint'])
+const severity = z.enum(AUDIT_SEVERITIES)
 const dimensionScores = z.array(z.object({ dimension: text, score: z.number(), comment: text }))
 
 const repairTarget = z.object({
   chapterId: text,
-  role: z.enum([
-    'setup',
-    'trigger',
-    'capability',
-    'motivation',
-    'escalation',
-    'event-adjustment',
-    'consequence',
-    'payoff',
-  ]),
+  role: z.enum(REVIEW_REPAIR_ROLES),
   ...textFields('strategy', 'purpose', 'anchorText'),
   factsUsed: texts,
 })
@@ -50,11 +46,11 @@ const evidencePacket = z.object({
 
 const emotionRhythmEntry = z.object({
   ...textFields('chapterId', 'chapterTitle'),
-  phase: z.enum(['setup', 'escalation', 'payoff', 'new-pressure', 'plateau']),
+  phase: z.enum(EMOTION_PHASES),
   ...textFields('entryState', 'pressureBeat', 'choiceOrAction', 'payoffBeat', 'endingState'),
   intensity: z.number(),
   rewardKind: text,
-  rewardStrength: z.enum(['none', 'small', 'medium', 'major']),
+  rewardStrength: z.enum(REWARD_STRENGTHS),
   unresolvedQuestion: text,
   evidence: texts,
 })
@@ -65,11 +61,11 @@ const emotionMembers = {
     rewardUnits: texts,
     ...textFields('rhythmPattern', 'lowPointAllowance', 'phaseGoal', 'userNotes'),
   }),
-  emotionRhythmLedger: z.array(emotionRhythmEntry).max(MAX_LEDGER_ENTRIES),
+  emotionRhythmLedger: z.array(emotionRhythmEntry).max(MAX_EMOTION_LEDGER_ENTRIES),
 }
 
 const globalReview = evidencePacket.extend({
-  qualityStatus: z.enum(['pass', 'needs-revision', 'fail']),
+  qualityStatus: z.enum(QUALITY_STATUSES),
   ...textFields('summary', 'storyContract'),
   dimensionScores,
 })

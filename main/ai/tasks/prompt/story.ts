@@ -22,13 +22,13 @@ export function formatOpenPlotThreads(threads: unknown): string {
   return lines(...open.map(({ title, description }) => field(textOf(title), description)))
 }
 
-export function formatWorkflowDocuments(documents: unknown): string {
+export function formatWorkflowDocuments(documents: unknown, maxLength = 2200): string {
   const shown = recordList(documents)
     .slice(0, 8)
     .filter(({ content }) => textOf(content))
   return blocks(
     ...shown.map(({ key, title, content }) =>
-      lines(`【${textOf(title) || textOf(key) || '流程文档'}】`, textOf(content).slice(0, 2200)),
+      lines(`【${textOf(title) || textOf(key) || '流程文档'}】`, textOf(content).slice(0, maxLength)),
     ),
   )
 }

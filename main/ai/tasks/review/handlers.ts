@@ -1,3 +1,5 @@
 import type { AiTaskHandler } from '../types'
+import { shortDramaAuditHandler } from './short-drama-audit'
+import { shortDramaRepairHandler } from './short-drama-repair'
 
-export const reviewHandlers: AiTaskHandler[] = []
+export const reviewHandlers: AiTaskHandler[] = [shortDramaAuditHandler, shortDramaRepairHandler]

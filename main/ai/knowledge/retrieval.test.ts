@@ -1,0 +1,119 @@
+import { AI_TASK_KINDS } from '@shared/ai/task-kinds'
+import type { AiTaskContext } from '@shared/ai/types'
+import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
+import { aKnowledgeDocument } from '@shared/testing/builders'
+import { describe, expect, it } from 'vitest'
+import { getTaskHandler } from '../tasks/registry'
+import { aTaskRequest } from '../testing'
+import { createKnowledgeRetrieval, KNOWLEDGE_RETRIEVAL_TASKS } from './retrieval'
+import { tokenizeKnowledgeText } from './tokenize'
+
+const request = (context: AiTaskContext) => aTaskRequest('outline-item', { context })
+const retrieve = (documents: KnowledgeDocument[], context: AiTaskContext) =>
+  createKnowledgeRetrieval(() => documents)(request(context)).usedKnowledge
+const ids = (items: Array<{ documentId: string }>) => items.map(({ documentId }) => documentId)
+
+it('finds the words of a mixed text', () => {
+  expect(tokenizeKnowledgeText('他在医院，用GPT查了2024年的医院记录')).toEqual(
+    expect.arrayContaining(['医院', 'gpt', '2024', '记录']),
+  )
+  expect(tokenizeKnowledgeText('的，了 a 医院。医院')).toEqual(['医院'])
+})
+
+it('retrieves for exactly the kinds whose prompts show what was retrieved', () => {
+  const capabilityPreamble = { system: '', user: '' }
+  const input = { context: {}, skills: [], capabilityPreamble, skillsBlock: '', knowledgeBlock: '[knowledge]' }
+  const mismatched = AI_TASK_KINDS.filter((task) => {
+    try {
+      const shown = JSON.stringify(getTaskHandler(task).buildPrompt(input)).includes(input.knowledgeBlock)
+      return shown !== KNOWLEDGE_RETRIEVAL_TASKS.has(task)
+    } catch {
+      // The kind has no handler, or builds no prompt from an empty context.
+      return false
+    }
+  })
+  expect(mismatched).toEqual([])
+})
+
+describe("a project's documents", () => {
+  const query = { userPrompt: '医院' }
+
+  it('rank by where the words stand', () => {
+    const documents = [
+      aKnowledgeDocument({ id: 'nowhere' }),
+      aKnowledgeDocument({ id: 'content', content: '在医院' }),
+      aKnowledgeDocument({ id: 'title', title: '医院' }),
+      aKnowledgeDocument({ id: 'part of a keyword', keywords: ['市立医院'] }),
+      aKnowledgeDocument({ id: 'keyword', keywords: ['医院'], summary: '长'.repeat(321) }),
+      aKnowledgeDocument({ id: 'foreign', projectId: 'p2', title: '医院', keywords: ['医院'] }),
+      aKnowledgeDocument({ id: 'reference', sourceType: 'reference-chunk', title: '医院', keywords: ['医院'] }),
+    ]
+    const items = retrieve(documents, query)
+    expect(ids(items)).toEqual(['keyword', 'title', 'part of a keyword', 'content'])
+    expect(items[0]?.snippet).toBe(`${'长'.repeat(320)}…`)
+  })
+
+  it.each([
+    ['a canon fact without a match', {}, query, 1],
+    ['another kind with a faint match', { sourceType: 'video-analysis', content: '医院' }, query, 0],
+    ['another kind with a matching title', { sourceType: 'video-analysis', title: '医院' }, query, 1],
+    ['a task without words', {}, {}, 0],
+    ['a task without a project', { projectId: '' }, { ...query, projectId: '' }, 0],
+  ] as const)('%s', (_case, members, context, count) => {
+    expect(retrieve([aKnowledgeDocument(members)], context)).toHaveLength(count)
+  })
+
+  it('are read anew once edited', () => {
+    let documents = [aKnowledgeDocument({ id: 'a' }), aKnowledgeDocument({ id: 'b' })]
+    const retrieval = createKnowledgeRetrieval(() => documents)
+    expect(ids(retrieval(request(query)).usedKnowledge)).toEqual(['a', 'b'])
+    documents = [aKnowledgeDocument({ id: 'a' }), aKnowledgeDocument({ id: 'b', content: '医院' })]
+    expect(ids(retrieval(request(query)).usedKnowledge)).toEqual(['b', 'a'])
+  })
+})
+
+describe('reference works', () => {
+  const work = { id: 'w1', title: '长夜行' }
+  const ofWork = (id: string, sourceType: KnowledgeSourceType, more: Partial<KnowledgeDocument> = {}) =>
+    aKnowledgeDocument({ id, sourceType, content: id, metadata: { referenceWorkId: 'w1' }, ...more })
+
+  it('lend the documents that suit their role', () => {
+    const documents = [
+      ofWork('by-title', 'reference-emotion-module', { title: '长夜行的情绪', metadata: {} }),
+      ofWork('chunk-pass', 'reference-style-profile', {
+        metadata: { referenceWorkId: 'w1', deconstructionPass: 'chunk-pass' },
+      }),
+      ofWork('contract', 'reference-contract', { content: '约'.repeat(2401) }),
+      ofWork('fingerprint', 'reference-summary', { keywords: ['风格指纹'] }),
+      ofWork('rhythm', 'reference-rhythm-index', { projectId: 'p2' }),
+      ofWork('other-work', 'reference-style-profile', { metadata: { referenceWorkId: 'w2' } }),
+    ]
+    const items = retrieve(documents, {
+      selectedReferenceWorks: [{ ...work, source: '导入', fileName: 'a.txt' }, work],
+    })
+    expect(ids(items)).toEqual(['fingerprint+contract:main-style:0', 'contract+rhythm+by-title:beat-pool:1'])
+    expect(items[0]).toMatchObject({
+      sourceLabel: '主文风参考 · 导入 · a.txt',
+      snippet: `【风格指纹】\nfingerprint\n\n【完整契约】\n${'约'.repeat(2400)}…`,
+      keywords: ['主文风参考', '长夜行', '风格指纹', '完整契约'],
+    })
+  })
+
+  it.each([
+    [
+      { analysis: { avoidRules: ['人名', '地名'], overview: '冷峻' } },
+      'novel',
+      /^风格总述：冷峻\n避免照搬：人名；地名$/,
+    ],
+    [{ sourceForm: 'prose' }, 'short-drama', /^跨形态参考：这是小说.*\n\n参考资产《长夜行》已被选择/],
+    [{ sourceForm: 'screenplay' }, 'novel', /^跨形态参考：这是剧本/],
+    [{ sourceForm: 'screenplay' }, undefined, /^参考资产/],
+  ])('without documents: %j for a %s', (more, projectKind, snippet) => {
+    expect(retrieve([], { projectKind, selectedReferenceWorks: [{ ...work, ...more }] })[0]?.snippet).toMatch(snippet)
+  })
+
+  it('are the first four that have a title', () => {
+    const selectedReferenceWorks = [{ id: 'untitled' }, ...[...'甲乙丙丁戊'].map((title) => ({ title }))]
+    expect(retrieve([], { selectedReferenceWorks }).map(({ title }) => title)).toEqual([...'甲乙丙丁'])
+  })
+})

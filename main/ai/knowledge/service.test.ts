@@ -1,0 +1,217 @@
+// Knowledge and story state with the real runner, handlers, skills, store and model client, against the local cloud.
+import { resourcePath } from '@main/app/installation'
+import { createMemoryChannels } from '@main/channels/memory-channels'
+import { withBillingProject } from '@main/cloud/headers'
+import { createSkillRegistry } from '@main/skills/registry'
+import { createSkills } from '@main/skills/skills'
+import { temporaryDirectory } from '@main/support/testing'
+import { openSeededWorkspace } from '@main/workspace/testing'
+import type { AiTaskKind } from '@shared/ai/task-kinds'
+import type { AiTaskContext } from '@shared/ai/types'
+import { aChapter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
+import { asRecord, type UnknownRecord } from '@shared/values'
+import { describe, expect, it, vi } from 'vitest'
+import { startModelClient, WRITING_PATH } from '../model/testing'
+import { getTaskHandler } from '../tasks/registry'
+import { aTaskRequest, startTestAi } from '../testing'
+import { createKnowledge } from './service'
+
+const DRAFT = '雪停的时候，沈砚在桥洞下捡到一把剑。'.repeat(12)
+const EXTRACTOR = '你是状态变更提取器。'
+const settings = { model: '' }
+
+const reporting = (changes: UnknownRecord) => ({ json: { characters_updated: [{ character_id: '沈砚', changes }] } })
+const FOUND_SWORD = reporting({ location: { from: '', to: '桥洞' }, inventory_delta: { added: ['青霜剑'] } })
+
+async function start(payload = aPayload()) {
+  const { cloud, model, readLog } = await startModelClient()
+  const { store: workspace } = await openSeededWorkspace(payload)
+  const reports = createMemoryChannels()
+  const registry = createSkillRegistry({ builtinDir: resourcePath('skills'), projectSkillsDir: temporaryDirectory() })
+  const ai = startTestAi([], [], {
+    model,
+    getTaskHandler,
+    withBillingProject,
+    skills: createSkills(registry, workspace.ensureWorkspaceDb),
+    knowledge: createKnowledge({ workspace, model, channels: reports }),
+  })
+  const requests = () => cloud.requestsTo(WRITING_PATH)
+
+  /** Ends when the work after the draft has ended. Without a second reply, the cloud gives its sample. */
+  async function draft(
+    chapterIndex: number,
+    extraction?: string | { json: unknown },
+    more: AiTaskContext = {},
+    task: AiTaskKind = 'chapter-first-draft',
+  ) {
+    const sent = requests().length
+    const reported = reports.events('onChapterPostGenerationIssues').length
+    cloud.queueReply('*', DRAFT)
+    if (extraction) cloud.queueReply('*', extraction)
+    const characters = [{ id: 'character-1', name: '沈砚' }]
+    const context = { chapterId: `c${chapterIndex}`, chapterIndex, chapterTitle: '雪夜', characters, ...more }
+    await ai.startStream(aTaskRequest(task, { settings, context }))
+    const report = await vi.waitUntil(() => reports.events('onChapterPostGenerationIssues')[reported], {
+      timeout: 20_000,
+    })
+    const [prompt = '', extractionPrompt = ''] = requests()
+      .slice(sent)
+      .map(({ prompt }) => prompt)
+    return { prompt, extractionPrompt, report, issues: report.issues, end: await ai.streamEnd() }
+  }
+
+  const readState = async () => asRecord(await ai.channels.invoke('readStoryState', 'p1')).result
+  return { ...ai, cloud, reports, requests, draft, readState, readLog }
+}
+
+it("shows a task its project's memory and reference works, and nothing of another project", async () => {
+  const fact = { title: '医院的规矩', summary: '医院夜里从不开灯', keywords: ['医院'] }
+  const knowledgeDocuments = [
+    aKnowledgeDocument(fact),
+    aKnowledgeDocument({ ...fact, id: 'k2', projectId: 'p2', summary: '别家的医院彻夜通明' }),
+    aKnowledgeDocument({
+      id: 'k3',
+      sourceType: 'reference-style-profile',
+      content: '多用短句',
+      metadata: { referenceWorkId: 'w1' },
+    }),
+    aKnowledgeDocument({
+      id: 'k4',
+      sourceType: 'reference-beat-unit',
+      content: '当众退婚',
+      metadata: { referenceWorkId: 'w2' },
+    }),
+  ]
+  const { draft } = await start(aPayload({}, { projects: [aProject(), aProject({ id: 'p2' })], knowledgeDocuments }))
+  const selectedReferenceWorks = [
+    { id: 'w1', title: '长夜行' },
+    { id: 'w2', title: '风雪归' },
+  ]
+  const { prompt, end } = await draft(1, undefined, { chapterSummary: '沈砚夜探医院', selectedReferenceWorks })
+
+  const shown = [
+    '项目记忆（1 条）：',
+    '医院夜里从不开灯',
+    '参考资料（2 条）：',
+    '来源：主文风参考',
+    '多用短句',
+    '来源：桥段池参考',
+    '当众退婚',
+  ]
+  expect(shown.filter((text) => !prompt.includes(text))).toEqual([])
+  expect(prompt + JSON.stringify(end)).not.toContain('别家')
+  expect(end).toMatchObject({
+    meta: { usedKnowledge: expect.arrayContaining([expect.objectContaining({ documentId: 'k1' })]) },
+  })
+})
+
+describe('after a draft', () => {
+  it('the next one knows of the sword, once, even when its chapter was drafted twice', async () => {
+    const { draft, requests } = await start()
+    const first = await draft(1, FOUND_SWORD)
+    expect(first.report).toMatchObject({ projectId: 'p1', chapterId: 'c1', chapterIndex: 1, issues: [] })
+    expect(first.prompt).not.toContain('### 角色当前状态')
+    // Shown the sword of the discarded draft, a model would not report it as found.
+    expect((await draft(1, FOUND_SWORD)).extractionPrompt).toContain('当前世界状态：\n（空）')
+
+    const { prompt } = await draft(2)
+    expect(prompt).toContain('### 角色当前状态\n- 沈砚: 位置[桥洞], 持有[青霜剑]')
+    expect(prompt.match(/青霜剑/g)).toHaveLength(1)
+    expect(requests().map(({ body }) => body.projectId)).toEqual(Array(6).fill('p1'))
+  })
+
+  it.each([
+    [
+      'rubbish',
+      '胡言乱语',
+      'STATE_DELTA_EXTRACT',
+      '本章正文已生成，但世界状态增量提取失败，角色状态和伏笔进度可能未同步。',
+    ],
+    [
+      'a delta that cannot be stored',
+      { json: { characters_updated: [{}] } },
+      'POST_GENERATION_APPLY_STATE',
+      '本章正文已生成，但世界状态写入失败，后续连续性检查可能暂时不准确。',
+    ],
+  ])('%s leaves the chapter and the state, and is reported', async (_case, reply, label, message) => {
+    const { draft, readState, readLog } = await start()
+    await draft(1, FOUND_SWORD)
+    const before = await readState()
+    const { end, issues } = await draft(2, reply)
+    expect(end).toMatchObject({ type: 'done', content: DRAFT, meta: { status: 'success' } })
+    expect(issues).toMatchObject([{ message, detail: expect.stringMatching(/./) }])
+    expect(await readState()).toEqual(before)
+    expect(await readLog()).toContain(label)
+  })
+
+  it("the cloud's sample answer passes, and invents nobody", async () => {
+    const { draft, readState } = await start()
+    expect(await draft(1)).toMatchObject({ issues: [], extractionPrompt: expect.stringContaining(EXTRACTOR) })
+    expect(await readState()).toMatchObject({
+      characterStates: [],
+      relationships: [],
+      activeForeshadowing: [],
+      recentTimeline: [{ storyDate: '示例日期' }],
+    })
+  })
+
+  it('a contradiction is told, and the delta applied all the same', async () => {
+    const { draft, reports, readState } = await start()
+    await draft(1, FOUND_SWORD)
+    await draft(2, reporting({ location: { from: '城门', to: '客栈' } }))
+    expect(reports.events('onChapterStateWarnings')).toMatchObject([
+      { chapterId: 'c2', violations: [{ type: 'location_mismatch' }] },
+    ])
+    expect(await readState()).toMatchObject({ characterStates: [{ location: '客栈' }] })
+  })
+
+  it('an episode neither reads nor changes the state', async () => {
+    const { draft } = await start()
+    await draft(1, FOUND_SWORD)
+    const episode = await draft(2, undefined, { projectKind: 'short-drama' }, 'short-drama-episode-draft')
+    expect(episode).toMatchObject({ prompt: expect.not.stringContaining('青霜剑'), extractionPrompt: '', issues: [] })
+  })
+})
+
+describe('the back-fill', () => {
+  const bodies = ['<p>太短</p>', `<p>${DRAFT}</p>`, `<p>${DRAFT}</p>`, `<p>${DRAFT}</p>`]
+  const book = () =>
+    aPayload({
+      chapters: bodies.map((content, index) => aChapter({ id: `c${index + 1}`, title: `题${index + 1}`, content })),
+    })
+
+  it('walks the written chapters under the numbers of their drafts, and skips one that fails', async () => {
+    const { channels, cloud, requests, readState } = await start(book())
+    for (const reply of [FOUND_SWORD, '胡言乱语', reporting({ mental_state: '笃定' })]) cloud.queueReply('*', reply)
+    const answer = await channels.invoke('backfillProjectState', { projectId: 'p1', settings }, 'asking')
+
+    expect(answer).toEqual({ success: true, result: { totalChapters: 3, processedChapters: 2, skipped: 1 } })
+    expect(
+      channels
+        .events('onBackfillStateProgress')
+        .map((step) => `${step.current}/${step.total} ${step.chapterTitle} ${step.phase}`),
+    ).toEqual([
+      '1/3 题2 extracting',
+      '1/3 题2 applying',
+      '2/3 题3 extracting',
+      '3/3 题4 extracting',
+      '3/3 题4 applying',
+      '3/3  done',
+    ])
+    expect(channels.sent.every(({ windowId }) => windowId === 'asking')).toBe(true)
+    expect(requests()[2]?.prompt).toMatch(/持有\[青霜剑\].*本章正文：\n雪停/s)
+    expect(await readState()).toMatchObject({
+      characterStates: [{ chapterIndex: 4, mentalState: '笃定', inventory: ['青霜剑'] }],
+    })
+  })
+
+  it('ends when the studio quits, and claims no success', async () => {
+    const { channels, cloud, service, requests } = await start(book())
+    cloud.fault({ path: WRITING_PATH, stall: 'body' })
+    const answer = channels.invoke('backfillProjectState', { projectId: 'p1', settings })
+    await cloud.waitForRequest(WRITING_PATH)
+    await service.closeAiBackgroundForQuit()
+    expect(await answer).toMatchObject({ success: false })
+    expect(requests()).toHaveLength(1)
+  })
+})

@@ -1,0 +1,103 @@
+// Reads and judges the reply of an episode's audit.
+import {
+  type AuditIssue,
+  type AuditTaskResult,
+  type ChapterAuditResult,
+  type DeterministicCheck,
+  type DimensionScore,
+  normalizeAuditPass,
+  QUALITY_STATUSES,
+  resolveQualityStatus,
+  type ShortDramaDeterministicReport,
+  VALID_CONFLICT_TYPES,
+} from '@shared/ai/audit'
+import { extractJsonObject } from '@shared/ai/extract-json'
+import { isShortDramaReviewQualityStatus, isShortDramaReviewSeverity } from '@shared/review/vocabulary'
+import { asRecord, choice, clamp, finiteNumber, isRecord, recordList, scalarText } from '@shared/values'
+
+const MISSING_AUDIT = '缺少 audit 对象，无法确认剧本格式是否合格。'
+
+/** An issue without a category or a hint stays, so that the model is asked to complete it. */
+function readIssues(value: unknown): AuditIssue[] {
+  return recordList(value).flatMap(({ category, ref, hint, ...issue }) => {
+    const severity = scalarText(issue.severity)
+    if (!isShortDramaReviewSeverity(severity)) return []
+    return { severity, category: scalarText(category), ref: scalarText(ref), hint: scalarText(hint) }
+  })
+}
+
+function readChecks(value: unknown): DeterministicCheck[] {
+  return recordList(value).flatMap((check) => {
+    const { severity } = check
+    const id = scalarText(check.id)
+    const label = scalarText(check.label)
+    if (!id || !label || !isShortDramaReviewSeverity(severity)) return []
+    return { id, label, passed: Boolean(check.passed), hits: finiteNumber(check.hits) ?? 0, severity }
+  })
+}
+
+function readReport(value: unknown): ShortDramaDeterministicReport | undefined {
+  const { qualityStatus, ...report } = asRecord(value)
+  const profileId = scalarText(report.profileId)
+  const profileName = scalarText(report.profileName)
+  if (!profileId || !profileName || !isShortDramaReviewQualityStatus(qualityStatus)) return undefined
+  return {
+    profileId,
+    profileName,
+    pass: Boolean(report.pass),
+    qualityStatus,
+    issues: readIssues(report.issues),
+    metrics: asRecord(report.metrics),
+    checks: readChecks(report.checks),
+  }
+}
+
+function readScores(value: unknown): DimensionScore[] {
+  return recordList(value).flatMap((entry) => {
+    const dimension = scalarText(entry.dimension)
+    const score = finiteNumber(entry.score)
+    if (!dimension || score === undefined) return []
+    return { dimension, score: clamp(Math.round(score), 0, 10), comment: scalarText(entry.comment) }
+  })
+}
+
+function failedAudit(reason: string): ChapterAuditResult {
+  return {
+    pass: false,
+    wordCount: 0,
+    issues: [{ severity: 'critical', category: 'format', ref: '审计结果', hint: reason }],
+    qualityStatus: 'fail',
+    dimensionScores: [],
+  }
+}
+
+export function normalizeEpisodeAudit(reply: string): AuditTaskResult {
+  const { audit } = extractJsonObject(reply)
+  if (!isRecord(audit)) return { audit: failedAudit(MISSING_AUDIT) }
+  const issues = readIssues(audit.issues)
+  const qualityStatus = choice(scalarText(audit.qualityStatus), QUALITY_STATUSES, resolveQualityStatus(issues))
+  return {
+    audit: {
+      pass: qualityStatus !== 'fail' && normalizeAuditPass(audit.pass, issues),
+      wordCount: finiteNumber(audit.wordCount) ?? 0,
+      issues,
+      qualityStatus,
+      genreProfileId: scalarText(audit.genreProfileId) || undefined,
+      deterministicReport: readReport(audit.deterministicReport),
+      dimensionScores: readScores(audit.dimensionScores),
+      repairAttempted: Boolean(audit.repairAttempted),
+      repairPassed: Boolean(audit.repairPassed),
+      conflictType: choice(scalarText(audit.conflictType), VALID_CONFLICT_TYPES, undefined),
+    },
+  }
+}
+
+/** Only what reading the reply can leave wrong: it has given every other member its shape. */
+export function describeEpisodeAuditErrors({ audit }: AuditTaskResult): string[] {
+  const errors = audit.wordCount < 0 ? ['audit.wordCount 必须是大于等于 0 的数字'] : []
+  for (const [index, { category, hint }] of audit.issues.entries()) {
+    if (!category) errors.push(`audit.issues[${index}].category 不能为空`)
+    if (!hint) errors.push(`audit.issues[${index}].hint 不能为空`)
+  }
+  return errors
+}

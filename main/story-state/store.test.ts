@@ -1,0 +1,142 @@
+import { openDatabase } from '@main/support/sqlite'
+import { ensureStoryStateSchema } from '@main/workspace/schema/19-story-state'
+import { readStateDelta, STATE_DELTA_SKELETON } from '@shared/story-state/delta'
+import { runLightCheck } from '@shared/story-state/light-check'
+import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
+import type { UnknownRecord } from '@shared/values'
+import { describe, expect, it, onTestFinished } from 'vitest'
+import { applyStateDelta } from './apply-delta'
+import { buildStoryStateContext } from './read'
+
+function openState() {
+  const db = openDatabase(':memory:')
+  onTestFinished(() => void db.close())
+  ensureStoryStateSchema(db)
+  return {
+    db,
+    apply: (chapter: number, answer: UnknownRecord, projectId = 'p1') =>
+      applyStateDelta(db, projectId, chapter, readStateDelta(answer)),
+    read: (names?: string[]) => buildStoryStateContext(db, 'p1', names),
+    addRule: (text: string, binds = 1) =>
+      db
+        .prepare("INSERT INTO story_world_rules VALUES (@text, 'p1', @text, @text, 1, '[]', @binds, '')")
+        .run({ text, binds }),
+  }
+}
+
+const change = (changes: UnknownRecord, character_id = '沈砚') => ({ characters_updated: [{ character_id, changes }] })
+const aThread = (id: string, more = {}) => ({ id, type: '物件', description: '剑上的刻字', method: '细节', ...more })
+
+describe('the story state', () => {
+  it('follows the chapters and reads as a prompt', () => {
+    const { db, apply, read, addRule } = openState()
+    apply(1, {
+      ...change({
+        location: { to: '桥洞' },
+        mental_state: '惊惶',
+        inventory_delta: { added: ['青霜剑', '干粮'] },
+        goals_update: { added: ['进城'] },
+      }),
+      relationships_delta: [
+        { relationship_id: '沈-林', participants: ['沈砚', '林晚'], new_tension_points: ['欠债'] },
+        { relationship_id: '无人', status_change: { to: '敌对' } },
+      ],
+      foreshadowing_delta: {
+        planted: [aThread('刻字', { payoff_chapter: '9' }), aThread('旧信'), aThread('脚印', { payoff_chapter: 0 })],
+      },
+      timeline: { current_story_date: '腊月初三', events: ['捡剑', '遇雪'] },
+    })
+    apply(2, {
+      ...change({
+        physical_state: '负伤',
+        mental_state: '',
+        power_level: '炼气',
+        inventory_delta: { removed: ['干粮'] },
+        goals_update: { completed: ['进城'], added: ['寻主'] },
+      }),
+      relationships_delta: [{ relationship_id: '沈-林', status_change: { to: '同盟' }, new_tension_points: ['隐瞒'] }],
+      foreshadowing_delta: {
+        planted: [aThread('刻字', { description: '另一种说法' })],
+        advanced: [{ id: '刻字', clue: '是个林字' }, { id: '没埋过' }],
+        resolved: [{ id: '旧信' }],
+      },
+      timeline: { events: ['入城'] },
+    })
+    apply(3, change({ location: { to: '别处' } }), 'p2')
+    addRule('凡人不能御剑')
+    db.exec(
+      `INSERT INTO story_countdown_clocks VALUES ('a', 'p1', 'a', '封城', 5, 'active', 'high', ''), ('b', 'p1', 'b', '婚期', 0, 'done', 'low', '')`,
+    )
+
+    expect(formatStoryStateForPrompt(read()).split('\n\n')).toEqual([
+      '### 角色当前状态\n- 沈砚: 位置[桥洞], 身体[负伤], 能力[炼气], 持有[青霜剑], 目标[寻主]',
+      '### 活跃伏笔 (2条)\n- 刻字[advanced]: 剑上的刻字 (第1章埋设, 已释放1条线索, 预定第9章揭示)\n- 脚印[active]: 剑上的刻字 (第1章埋设, 已释放0条线索, 揭示时间待定)',
+      '### 关系网络\n- 沈砚 ↔ 林晚: 同盟, 矛盾[欠债/隐瞒]',
+      '### 近期时间线\n- 第1章[腊月初三]: 捡剑; 遇雪\n- 第2章: 入城',
+      '### 世界规则\n- 凡人不能御剑 (第1章确立)',
+      '### 倒计时事件\n- [high] 封城 (截止第5章)',
+    ])
+    expect(read(['林晚'])).toMatchObject({ characterStates: [], relationships: [{ currentStatus: '同盟' }] })
+    expect(read(['路人']).relationships).toEqual([])
+  })
+
+  it('builds a chapter on those before it, however often it is applied', () => {
+    const { apply, read } = openState()
+    const finds = (item: string) => change({ inventory_delta: { added: item } }).characters_updated
+    apply(1, { characters_updated: finds('干粮') })
+    for (const _draft of [1, 2]) apply(2, { characters_updated: [...finds('青霜剑'), ...finds('剑鞘')] })
+    apply(1, { characters_updated: finds('火折子') })
+    expect(read().characterStates).toMatchObject([{ chapterIndex: 2, inventory: ['干粮', '青霜剑', '剑鞘'] }])
+  })
+
+  it('keeps the context short in a long book', () => {
+    const { apply, read } = openState()
+    for (let chapter = 35; chapter > 0; chapter--)
+      apply(chapter, { foreshadowing_delta: { planted: [aThread(`线${chapter}`)] } })
+    expect(read().recentTimeline.map(({ chapterIndex }) => chapterIndex)).toEqual([31, 32, 33, 34, 35])
+    const [heading, ...lines] = formatStoryStateForPrompt({ ...read(), recentTimeline: [] }).split('\n')
+    expect([heading, lines.length, lines[0]?.slice(0, 5)]).toEqual(['### 活跃伏笔 (30条)', 15, '- 线1['])
+  })
+
+  it('takes no character, relationship or thread from a skeleton that was copied back', () => {
+    const { apply, read } = openState()
+    apply(1, STATE_DELTA_SKELETON)
+    expect(read()).toMatchObject({ characterStates: [], relationships: [], activeForeshadowing: [] })
+  })
+
+  it.each([
+    ['a character without a name', { characters_updated: [{ character_id: '林晚' }, { changes: {} }] }],
+    ['a thread without a description', { foreshadowing_delta: { planted: [aThread('刻字', { description: null })] } }],
+    ['a relationship of one', { relationships_delta: [{ relationship_id: '沈-', participants: ['沈砚'] }] }],
+  ])('stores nothing of a delta with %s', (_case, broken) => {
+    const { apply, read } = openState()
+    expect(() => apply(1, { ...change({}), ...broken })).toThrow(/NOT NULL/)
+    expect(formatStoryStateForPrompt(read())).toBe('')
+  })
+})
+
+describe('the light check', () => {
+  it.each([
+    [
+      'an item that was never held',
+      change({ inventory_delta: { removed: ['青霜剑', '玉佩'] } }),
+      '',
+      ['item_not_owned'],
+    ],
+    ['a stranger', change({ inventory_delta: { removed: ['玉佩'] } }, '路人'), '', []],
+    ['leaving another place', change({ location: { from: '城门', to: '客栈' } }), '', ['location_mismatch']],
+    ['leaving the right place', change({ location: { from: '桥洞', to: '客栈' } }), '', []],
+    ['acting while unconscious', change({ power_level: '筑基' }), '', ['state_conflict']],
+    ['acting after waking', change({ power_level: '筑基', physical_state: '苏醒' }), '', []],
+    ['two words of a prohibition', {}, '一个凡人御剑而来', ['rule_violation']],
+    ['two words of a plain rule', {}, '灵石就是货币', []],
+    ['a rule that does not bind', {}, '妖兽入城', []],
+  ])('judges %s', (_case, answer, text, types) => {
+    const { apply, read, addRule } = openState()
+    apply(1, change({ location: { to: '桥洞' }, physical_state: '重伤昏迷', inventory_delta: { added: ['青霜剑'] } }))
+    addRule('凡人不能御剑')
+    addRule('灵石是修士的货币')
+    addRule('妖兽不得入城', 0)
+    expect(runLightCheck(text, read(), readStateDelta(answer)).map(({ type }) => type)).toEqual(types)
+  })
+})

@@ -1,0 +1,118 @@
+import { installFakeBridge } from '@renderer/testing/fake-bridge'
+import { isPlaceholderSummary, resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { normalizeProjectSkills } from '@shared/projects/skills'
+import { writingStylePresets } from '@shared/projects/writing-styles'
+import { aChapter, aCharacter, aKnowledgeDocument, anOutlineItem, aProject, aWorkspace } from '@shared/testing/builders'
+import { expect, test, vi } from 'vitest'
+import { FINE_STORYBOARD_CONTINUATION_INTENT_RE, SHORT_DRAMA_HUMANIZE_INTENT_RE } from './assistant-vocabulary'
+import { buildChapterFirstDraftContext } from './chapter-context'
+import { pickRelevantInspirationEntries } from './inspiration'
+import { loadEnabledProjectSkillsContext } from './project-skills'
+import { buildReferenceContext, buildReferenceUsageLabel } from './references'
+
+const works = normalizeReferenceWorks(['甲', '乙', '丙', '丁'].map((title) => ({ id: `id-${title}`, title })))
+const ids = works.map(({ id }) => id)
+const documentOf = (work: string, members: Partial<KnowledgeDocument>) =>
+  aKnowledgeDocument({ sourceType: 'reference-summary', metadata: { sourceTitle: work }, ...members })
+
+test('a summary is a placeholder by its beginning, and the outline speaks first unless it is one', () => {
+  expect(['', '待 AI 生成', '待补充后半段', '暂无', '无', '无集纲'].every(isPlaceholderSummary)).toBe(true)
+  expect(['无冲突', '待ai生成', '她暂无退路'].some(isPlaceholderSummary)).toBe(false)
+
+  const chapter = aChapter({ title: '夜渡', summary: '章节自己的', outlineItemId: 'elsewhere' })
+  const elsewhere = anOutlineItem({ id: 'elsewhere', volumeId: 'v2', summary: '别卷的' })
+  const resolve = (summary: string) =>
+    resolveChapterOutlineSummaryFromItems(chapter, [elsewhere, anOutlineItem({ title: ' 夜渡 ', summary })])
+  expect([resolve('同名的'), resolve('暂无')]).toEqual(['同名的', '章节自己的'])
+})
+
+test('a draft context carries the named fields only, and of the threads the open ones', () => {
+  const context = buildChapterFirstDraftContext({
+    ...aWorkspace({
+      characters: [aCharacter({ id: 'lin' })],
+      plotThreads: [{ title: '旧信' }, { title: '已了', status: 'resolved' }],
+    }),
+    project: aProject({ writingStylePresetId: 'gone', writingStylePrompt: ' 少用比喻 ' }),
+    chapterContent: ' \n',
+    relatedChapters: [],
+    volumeChapterSummaries: [],
+    userPrompt: '',
+    targetWordCount: 3000,
+  })
+  expect(context).toMatchObject({
+    writingStylePrompt: `${writingStylePresets[0].prompt}\n少用比喻`,
+    chapterHasExistingContent: false,
+    plotThreads: [{ title: '旧信' }],
+  })
+  expect(Object.keys(context.characters[0] ?? {})).toEqual([
+    'id',
+    'name',
+    'role',
+    'description',
+    'appearanceDescription',
+  ])
+  expect(context).not.toHaveProperty('chapters')
+})
+
+test('skills are asked for only when one is enabled for the stage, and their texts are cut', async () => {
+  const skills = ['on', 'off'].map((id) => ({ id, name: id, description: '', content: ` ${'字'.repeat(5000)}` }))
+  const getProjectSkillsContext = vi.fn(async () => ({ success: true as const, skills }))
+  installFakeBridge({ getProjectSkillsContext })
+  const projectSkills = normalizeProjectSkills([{ id: 'on', enabled: true, stageIds: ['outline'] }, { id: 'off' }])
+
+  expect(await loadEnabledProjectSkillsContext({ id: 'p1', projectSkills }, 'draft')).toEqual([])
+  expect(getProjectSkillsContext).not.toHaveBeenCalled()
+  expect(await loadEnabledProjectSkillsContext({ id: 'p1', projectSkills }, 'outline')).toMatchObject([
+    { id: 'on', content: '字'.repeat(4000) },
+  ])
+})
+
+test('inspiration cards rank by what they share with the chapter, and by their age when none does', () => {
+  const card = (title: string, content: string, updatedAt: string) => ({
+    ...{ type: '', tags: [], sortOrder: 9 },
+    ...{ title, content, updatedAt },
+  })
+  const cards = [card('甲卡', '渡口只剩', 'never'), card('铜铃', '', '2026-01-01'), card('丙卡', '', '2026-02-01')]
+  const pick = (content: string) => pickRelevantInspirationEntries(cards, { content }).map(({ title }) => title)
+  expect(pick('渡口只剩下最后一条船，船头挂着铜铃在响')).toEqual(['铜铃', '甲卡'])
+  expect(pick('毫不相干')).toEqual(['丙卡', '铜铃', '甲卡'])
+})
+
+test('a fingerprint leads the main style within its budget and never enters the beat pool', () => {
+  const documents = ['甲', '乙'].flatMap((work) => [
+    documentOf(work, { id: `${work}1`, sourceType: 'reference-contract', title: '契约', summary: '约'.repeat(900) }),
+    documentOf(work, { id: `${work}2`, title: '风格指纹', summary: '纹'.repeat(3000) }),
+  ])
+  const context = buildReferenceContext(ids.slice(0, 2), works, documents)
+  expect(context.referenceStyleContext).toBe(
+    `【甲】\n【风格指纹｜风格指纹】\n${'纹'.repeat(1600)}\n\n【完整契约｜契约】\n${'约'.repeat(200)}`,
+  )
+  expect(context.referenceBeatPoolContext).toBe(`【乙】\n【完整契约｜契约】\n${'约'.repeat(700)}`)
+})
+
+test('the beat pool ends at the first work that does not fit', () => {
+  const documents = Object.entries({ 乙: 2, 丙: 2, 丁: 1 }).flatMap(([work, count]) =>
+    Array.from({ length: count }, (_, index) => documentOf(work, { id: work + index, summary: '桥'.repeat(700) })),
+  )
+  expect(buildReferenceContext(ids, works, documents).referenceBeatPoolContext.match(/^【.】$/gm)).toEqual(['【乙】'])
+})
+
+test('a selection whose first work is gone has no main-style role, while the label names the next', () => {
+  const selected = ['gone', ...ids.slice(1, 3)]
+  const { selectedReferenceWorks } = buildReferenceContext(selected, works, [])
+  expect(selectedReferenceWorks.map(({ referenceRole }) => referenceRole)).toEqual(['beat-pool', 'beat-pool'])
+  expect(buildReferenceUsageLabel(selected, works)).toBe('本次使用知识来源：主文风《乙》，桥段池 1 本')
+})
+
+test.each([
+  ['帮我降低这段的AI感', true, false],
+  ['AI味太重，请消除', true, false],
+  ['继续生成B07', false, true],
+  ['分镜请接着写', false, true],
+  ['继续', false, false],
+])('the intents of %s', (message, humanizes, continues) => {
+  expect(SHORT_DRAMA_HUMANIZE_INTENT_RE.test(message)).toBe(humanizes)
+  expect(FINE_STORYBOARD_CONTINUATION_INTENT_RE.test(message)).toBe(continues)
+})

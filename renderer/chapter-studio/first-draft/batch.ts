@@ -1,0 +1,54 @@
+import { delay } from '@shared/async/waits'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { isRetryableChapterReviewError, resolveChapterReviewRetryDelayMs } from '@shared/review/retry-policy'
+import { errorMessage } from '@shared/values'
+import type { DraftBatch } from './state'
+
+type Episode = Pick<ChapterRecord, 'id' | 'title'>
+
+export interface BatchWork {
+  draft(episodeId: string): Promise<void>
+  signal: AbortSignal
+}
+
+export function createDraftBatch(total: number): DraftBatch {
+  const notice = `准备批量生成 ${total} 集...`
+  return { total, completed: 0, currentIndex: 0, currentTitle: '', outcome: 'running', notice }
+}
+
+async function draftWithOneRetry(batch: DraftBatch, { id, title }: Episode, work: BatchWork): Promise<void> {
+  try {
+    await work.draft(id)
+  } catch (error) {
+    const message = errorMessage(error)
+    if (work.signal.aborted || !isRetryableChapterReviewError(message)) throw error
+    const pauseMs = resolveChapterReviewRetryDelayMs(1, message)
+    batch.notice = `《${title}》线路暂时失败，${Math.ceil(pauseMs / 1000)} 秒后重试一次`
+    await delay(pauseMs, work.signal)
+    batch.notice = ''
+    await work.draft(id)
+  }
+}
+
+/** Drafts one episode after the other, so that each goes on from the ending of the one before. */
+export async function runBatch(batch: DraftBatch, queue: readonly Episode[], work: BatchWork): Promise<void> {
+  const tally = () => `${batch.completed}/${batch.total} 集`
+  try {
+    for (const episode of queue) {
+      work.signal.throwIfAborted()
+      batch.currentIndex = batch.completed + 1
+      batch.currentTitle = episode.title
+      batch.notice = ''
+      await draftWithOneRetry(batch, episode, work)
+      batch.completed += 1
+    }
+    batch.outcome = 'done'
+    batch.notice = `批量生成完成，已生成 ${tally()}`
+  } catch (error) {
+    const isStopped = work.signal.aborted
+    batch.outcome = isStopped ? 'stopped' : 'failed'
+    const ending = isStopped ? '批量生成已停止' : `批量生成在《${batch.currentTitle || '当前分集'}》失败`
+    batch.notice = `${ending}，已完成 ${tally()}`
+    if (!isStopped) throw error
+  }
+}

@@ -1,0 +1,87 @@
+import { enabledProjectSkills } from '@renderer/ai/context/project-skills'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { parseChapterWordTarget, resolveFallbackChapterWordTarget } from '@shared/outline/word-targets'
+import type { ProjectRecord } from '@shared/projects/types'
+import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import { uniqueTrimmedList } from '@shared/values'
+
+export type OutlineAdherenceMode = 'strict' | 'creative'
+
+export interface DraftConfig {
+  targetWordCount: number
+  /** The main style first, then the beat pool. */
+  selectedReferenceWorkIds: string[]
+  enabledSkillIds: string[]
+  userPrompt: string
+  /** Short dramas only, as is the range. */
+  outlineAdherenceMode?: OutlineAdherenceMode
+  generationMode: 'single' | 'range'
+  rangeStartEpisode?: number
+  rangeEndEpisode?: number
+  enableQualityCheck: boolean
+}
+
+/** The dialog's fields. An emptied number field holds null. */
+export interface DraftForm {
+  targetWordCount: number | null
+  primaryStyleId: string | null
+  beatPoolIds: string[]
+  userPrompt: string
+  outlineAdherenceMode: OutlineAdherenceMode
+  generationMode: DraftConfig['generationMode']
+  rangeStart: number | null
+  rangeEnd: number | null
+  enableQualityCheck: boolean
+}
+
+type DraftedChapter = Pick<ChapterRecord, 'title' | 'wordTarget'>
+
+function defaultTarget(project: ProjectRecord, chapter: DraftedChapter): number {
+  return parseChapterWordTarget(chapter.wordTarget || resolveFallbackChapterWordTarget(project.projectKind))
+}
+
+export function createDraftForm(project: ProjectRecord, chapter: DraftedChapter): DraftForm {
+  const [primaryStyleId = null, ...beatPoolIds] = project.selectedReferenceWorkIds
+  const episode = extractNumberedUnit(chapter.title, '集') ?? 1
+  return {
+    targetWordCount: defaultTarget(project, chapter),
+    primaryStyleId,
+    beatPoolIds,
+    userPrompt: '',
+    outlineAdherenceMode: project.projectKind === 'short-drama' ? 'strict' : 'creative',
+    generationMode: 'single',
+    rangeStart: episode,
+    rangeEnd: episode,
+    enableQualityCheck: false,
+  }
+}
+
+export function episodeNumber(value: number | null | undefined): number {
+  return Number.isFinite(value) ? Math.round(value ?? 0) : 0
+}
+
+/** Why the form cannot be sent as it is, or the empty text. */
+export function findDraftFormProblem(form: DraftForm, isAllowedAsPrimaryStyle: (workId: string) => boolean): string {
+  if (form.generationMode === 'range') {
+    const [start, end] = [episodeNumber(form.rangeStart), episodeNumber(form.rangeEnd)]
+    if (start <= 0 || end <= 0) return '请输入有效的起止集数'
+    if (start > end) return '起始集数不能大于结束集数'
+  }
+  if (!form.primaryStyleId) return form.beatPoolIds.length > 0 ? '使用桥段池前必须先选择 1 本主文风' : ''
+  return isAllowedAsPrimaryStyle(form.primaryStyleId) ? '' : '跨形态资产不能设为主文风，只能作为桥段池参考。'
+}
+
+export function toDraftConfig(form: DraftForm, project: ProjectRecord, chapter: DraftedChapter): DraftConfig {
+  const config: DraftConfig = {
+    targetWordCount: form.targetWordCount ?? defaultTarget(project, chapter),
+    selectedReferenceWorkIds: uniqueTrimmedList([form.primaryStyleId ?? '', ...form.beatPoolIds]),
+    enabledSkillIds: enabledProjectSkills(project, 'draft').map(({ id }) => id),
+    userPrompt: form.userPrompt.trim(),
+    generationMode: 'single',
+    enableQualityCheck: form.enableQualityCheck,
+  }
+  if (project.projectKind !== 'short-drama') return config
+  const { generationMode, outlineAdherenceMode } = form
+  const range = { rangeStartEpisode: episodeNumber(form.rangeStart), rangeEndEpisode: episodeNumber(form.rangeEnd) }
+  return { ...config, generationMode, outlineAdherenceMode, ...(generationMode === 'range' && range) }
+}

@@ -1,0 +1,139 @@
+import { startStore } from '@renderer/testing/store-fixture'
+import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
+import type { ChapterRecord } from '@shared/chapters/types'
+import type { AiRunRecord } from '@shared/knowledge/types'
+import type { ProjectKind } from '@shared/projects/types'
+import { aPayload, aProject } from '@shared/testing/builders'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createDraftForm, type DraftConfig, type DraftForm, findDraftFormProblem, toDraftConfig } from './config'
+import { readMemoLines } from './memo-text'
+import { useChapterFirstDraft } from './use-first-draft'
+
+type Reply = AiStreamEventBody | (() => AiStreamEventBody)
+
+function done(content: string, result = {}, meta: Partial<AiRunRecord> = {}): AiStreamEventBody {
+  return { type: 'done', content, result, meta: { usedKnowledge: [], ...meta } as AiRunRecord }
+}
+
+const MEMO = done('', { memo: { currentTask: '过江', emotionArc: '', payoffs: [], doNotDo: [] } })
+const FAILED_AUDIT = done('', { audit: { pass: false, wordCount: 2, issues: [] } })
+const BUSY: Reply = { type: 'error', error: '上游返回 503' }
+const RANGE = { generationMode: 'range', rangeStartEpisode: 1, rangeEndEpisode: 5 } as const
+
+/** A book of the chapters c1, c2 …, and a host that ends each stream with the next reply. */
+async function openBook(projectKind: ProjectKind, members: Partial<ChapterRecord>[], replies: Reply[]) {
+  const chapters = members.map((each, index) => ({ id: `c${index + 1}`, volumeId: 'v1', summary: '有纲', ...each }))
+  const projects = [aProject({ projectKind }), aProject({ id: 'p2' })]
+  const requests: AiTaskPayload[] = []
+  const { store, host, bridge } = await startStore(aPayload({ chapters }, { projects, selectedProjectId: 'p1' }), {
+    async startAiStream(request) {
+      const streamId = `stream-${requests.push(request)}`
+      const reply = replies.shift() ?? { type: 'error', error: 'No reply is left' }
+      bridge.emit('onAiStreamEvent', { streamId, ...(typeof reply === 'function' ? reply() : reply) })
+      return { success: true, result: { streamId } }
+    },
+  })
+  const draft = useChapterFirstDraft()
+  const chapter = { title: '', wordTarget: '' }
+  const defaults = toDraftConfig(createDraftForm(aProject(), chapter), aProject(), chapter)
+  const start = (chapterId: string, config: Partial<DraftConfig> = {}) =>
+    draft.start({ projectId: 'p1', chapterId, isShortDrama: projectKind === 'short-drama' }, { ...defaults, ...config })
+  return { store, host, draft, requests, start, stored: (id: string) => host.chapter('p1', id)?.content }
+}
+
+test('a draft knows the endings of chapters that are not in memory, and finds its chapter from another project', async () => {
+  const chapters = [1, 2, 3, 4, 5, 6].map((n) => ({ title: `第${n}章`, content: `<p>开头${n}</p><p>结尾${n}</p>` }))
+  function leaveAndAnswer() {
+    book.store.openProject('p2')
+    return done('新的一段\n\n又一段')
+  }
+  const book = await openBook('novel', chapters, [MEMO, leaveAndAnswer])
+  await book.start('c6')
+
+  expect(book.requests[1]?.context).toMatchObject({
+    chapterIndex: 6,
+    chapterMemo: { currentTask: '过江' },
+    novelOpenerSummary: { title: '第1章' },
+    previousChapterHandoff: { title: '第5章', endingText: '开头5\n结尾5' },
+    recentEndingsTrail: [2, 3, 4].map((n) => ({ chapterTitle: `第${n}章`, endingLine: `结尾${n}` })),
+  })
+  expect(book.stored('c6')).toBe('<p>新的一段</p><p>又一段</p>')
+  expect(book.store.getChapterVersions('c6', 'p1')).toMatchObject([{ content: chapters[5]?.content }])
+})
+
+test.each([
+  ['whole', done('修好'), '<p>修好</p>', 'done'],
+  ['cut off', done('修了一半', {}, { finishReason: 'length' }), '<p>初稿</p>', 'done'],
+  ['blank', done(' '), '<p>初稿</p>', 'failed'],
+])('a repair that is %s', async (_, repair, content, outcome) => {
+  const book = await openBook('novel', [{ content: '<p>旧稿</p>' }], [MEMO, done('初稿'), FAILED_AUDIT, repair])
+  await book.start('c1', { enableQualityCheck: true }).catch(() => undefined)
+  expect([book.stored('c1'), book.draft.outcome]).toEqual([content, outcome])
+  expect(book.store.getChapterVersions('c1')).toMatchObject([{ content: '<p>旧稿</p>' }])
+})
+
+test('an episode that is nothing but a preview leaves the old text', async () => {
+  const book = await openBook('short-drama', [{ content: '<p>旧稿</p>' }], [done('【下集预告】她回来了')])
+  await expect(book.start('c1')).rejects.toThrow('AI 单集剧本生成失败')
+  expect(book.stored('c1')).toBe('<p>旧稿</p>')
+})
+
+test('a write that the database does not give back fails, and the page shows what is stored', async () => {
+  const book = await openBook('novel', [{ content: '<p>旧稿</p>' }], [MEMO, done('初稿')])
+  book.host.api.mutateWorkspaceBatch.mockImplementation(async ({ mutations }) => ({
+    success: true,
+    receipt: { durableSequence: 1, acknowledgedMutationIds: mutations.map(({ mutationId }) => mutationId) },
+  }))
+  await expect(book.start('c1')).rejects.toThrow('章节已生成，但正式正文写回校验失败，原正文未覆盖。')
+  expect(book.store.selectedChapter?.content).toBe('<p>旧稿</p>')
+})
+
+test('a batch takes the blank, outlined episodes in turn, each going on from the one before', async () => {
+  const members = [{ content: '<p>已有</p>' }, { summary: '暂无' }, {}, {}, {}, {}]
+  const episodes = members.map((each) => ({ title: '第1集', ...each }))
+  const book = await openBook('short-drama', episodes, [done('三'), done('四'), done('五')])
+  await book.start('c1', RANGE)
+
+  expect(book.requests.map(({ context }) => context.chapterId)).toEqual(['c3', 'c4', 'c5'])
+  expect(book.requests[1]?.context.previousEpisodeHandoff).toMatchObject({ endingText: '三' })
+  expect(book.draft.progress).toEqual({ percent: 100, text: '批量生成完成，已生成 3/3 集' })
+  await expect(book.start('c1', RANGE)).rejects.toThrow('这个集数范围内没有“有集纲且无正文”的分集。')
+})
+
+test.each([
+  ['succeeds', done('二'), '批量生成完成，已生成 2/2 集', '<p>二</p>'],
+  ['fails', BUSY, '批量生成在《第2集：夜渡》失败，已完成 1/2 集', ''],
+  ['is stopped', undefined, '批量生成已停止，已完成 1/2 集', ''],
+])('the one retry of an episode %s, whichever episode is open by then', async (_, retry, ending, content) => {
+  const replies = [done('一'), BUSY, retry ?? done('不该到这里'), done('不该到这里')]
+  const book = await openBook('short-drama', [{ title: '第1集' }, { title: '第2集：夜渡' }], replies)
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const ended = book.start('c1', RANGE).catch(() => undefined)
+  await vi.waitFor(() => expect(book.draft.progress.text).toBe('《第2集：夜渡》线路暂时失败，5 秒后重试一次'))
+
+  book.store.selectChapter('c1')
+  if (!retry) book.draft.stop()
+  await vi.advanceTimersByTimeAsync(6000)
+  await ended
+  expect(book.draft.progress.text).toBe(ending)
+  expect([book.stored('c1'), book.stored('c2')]).toEqual(['<p>一</p>', content])
+})
+
+test.each<[Partial<DraftForm>, string]>([
+  [{ rangeStart: 2.6 }, ''],
+  [{ rangeStart: null }, '请输入有效的起止集数'],
+  [{ rangeEnd: 11 }, '起始集数不能大于结束集数'],
+  [{ beatPoolIds: ['w2'] }, '使用桥段池前必须先选择 1 本主文风'],
+  [{ primaryStyleId: 'w1' }, '跨形态资产不能设为主文风，只能作为桥段池参考。'],
+])('the form of 第十二集 with %j', (fields, problem) => {
+  const form = createDraftForm(aProject({ projectKind: 'short-drama' }), { title: '第十二集', wordTarget: '' })
+  expect(findDraftFormProblem({ ...form, generationMode: 'range', ...fields }, () => false)).toBe(problem)
+})
+
+test.each([
+  ['{"memo":{"currentTask":"说出\\"真名', ['本章任务：说出"真名']],
+  ['{"memo":{"payoffs":["还信","亮灯"],"holds":[],"doNo', ['要兑现：还信；亮灯']],
+])('a memo is readable while it arrives: %s', (json, lines) => {
+  expect(readMemoLines(json).map(({ label, text }) => `${label}：${text}`)).toEqual(lines)
+})

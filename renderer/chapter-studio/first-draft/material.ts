@@ -1,0 +1,70 @@
+// Everything that the stages of one run tell the model, gathered once at its start.
+import { buildChapterFirstDraftContext } from '@renderer/ai/context/chapter-context'
+import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
+import { buildReferenceContext, buildReferenceUsageLabel } from '@renderer/ai/context/references'
+import type { AppStore } from '@renderer/store'
+import { formatProjectConstraints } from '@shared/ai/constraint-lines'
+import { resolveProjectDramaMode } from '@shared/short-drama/drama-mode'
+import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import type { DraftConfig } from './config'
+import { readNeighbourhood } from './neighbourhood'
+import { type DraftTarget, missingTargetError } from './target'
+
+const EXISTING_TEXT_LIMIT = 12_000
+
+export type DraftMaterial = Awaited<ReturnType<typeof gatherDraftMaterial>>
+
+function buildUserPrompt({ targetWordCount, userPrompt }: DraftConfig, isShortDrama: boolean): string {
+  const request = isShortDrama
+    ? `请生成这一集的完整微短剧剧本，目标字数约 ${targetWordCount} 字。必须使用短剧剧本格式，不要写成小说正文。`
+    : `请生成这一章的完整初稿，目标字数约 ${targetWordCount} 字（参考值，优先保证情节自然完整）。如果当前正文为空，就从零起稿；如果当前正文不为空，也按整章重写处理，而不是续写。`
+  return userPrompt ? `${request}\n\n正文基调、要求与约束：${userPrompt}` : request
+}
+
+export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, config: DraftConfig) {
+  const { projectId, chapterId, isShortDrama } = target
+  const chapter = await store.readChapterWithBody(chapterId, projectId)
+  const project = store.projects.find(({ id }) => id === projectId)
+  const workspace = store.projectWorkspaces[projectId]
+  if (!chapter || !project || !workspace) throw missingTargetError(target)
+
+  const { previous, next, chapterIndex, ...around } = await readNeighbourhood(workspace, chapter, async (ids) => {
+    const loaded = await store.ensureChapterBodiesLoaded(ids, projectId)
+    return new Map(loaded.map(({ id, content }) => [id, getPlainTextFromEditorContent(content)]))
+  })
+  const skills = await loadEnabledProjectSkillsContext(project, 'draft')
+  const constraints = store.getProjectConstraints(projectId)
+  const workIds = config.selectedReferenceWorkIds
+
+  const context = {
+    ...buildChapterFirstDraftContext({
+      ...workspace,
+      ...around,
+      ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(projectId, workIds)),
+      project,
+      knowledgeDocuments: constraints,
+      projectSkills: skills.filter(({ id }) => config.enabledSkillIds.includes(id)),
+      chapterContent: getPlainTextFromEditorContent(chapter.content).slice(0, EXISTING_TEXT_LIMIT),
+      targetWordCount: config.targetWordCount,
+      userPrompt: buildUserPrompt(config, isShortDrama),
+      previousChapterHandoff: previous,
+    }),
+    chapterId,
+    chapterIndex,
+    chapterSortOrder: chapterIndex,
+    outlineAdherenceMode: config.outlineAdherenceMode,
+    dramaMode: resolveProjectDramaMode(project, workspace.workflowDocuments),
+    dramaLanguage: project.dramaLanguage,
+    ...(isShortDrama && {
+      previousEpisodeHandoff: previous,
+      nextEpisodeBoundary: next,
+      forcedSkillIds: [SHORT_DRAMA_SKILL_ID],
+    }),
+  }
+  return {
+    context,
+    projectConstraints: formatProjectConstraints(constraints, 'draft-audit'),
+    referenceUsageLabel: buildReferenceUsageLabel(workIds, store.referenceWorks),
+  }
+}

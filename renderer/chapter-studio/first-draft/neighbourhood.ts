@@ -1,0 +1,84 @@
+// What a draft must know of the chapters around it.
+import type { ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@renderer/ai/context/chapter-context'
+import { resolveChapterOutlineItem, resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import type { ChapterRecord } from '@shared/chapters/types'
+import type { OutlineItem } from '@shared/outline/types'
+import { collapseWhitespace } from '@shared/text/plain-text'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+
+const RELATED_CHAPTER_COUNT = 4
+const PREVIEW_LENGTH = 800
+const ENDING_LENGTH = 800
+const ENDING_LINE_LENGTH = 120
+
+type Book = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>
+
+/** Plain texts by chapter id. Most bodies are not in memory, so `content` is never read here. */
+export type ReadTexts = (chapterIds: string[]) => Promise<Map<string, string>>
+
+export type Neighbourhood = Awaited<ReturnType<typeof readNeighbourhood>>
+
+/** Prompts print six items; in a long volume these must be the ones around the chapter. */
+function outlineWindow(items: OutlineItem[], current: OutlineItem | null): OutlineItem[] {
+  if (!current) return items.slice(0, 6)
+  const position = items.indexOf(current)
+  return items.slice(Math.max(0, position - 3), position + 3)
+}
+
+function lastLine(text: string): string {
+  return text.slice(text.lastIndexOf('\n') + 1).slice(-ENDING_LINE_LENGTH)
+}
+
+export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts) {
+  const { chapters, outlineItems } = book
+  const position = chapters.findIndex(({ id }) => id === chapter.id)
+  const earlier = chapters.slice(0, position)
+  const related = earlier.slice(-RELATED_CHAPTER_COUNT)
+  const distant = earlier.slice(0, -RELATED_CHAPTER_COUNT)
+  const [opener] = distant
+  const previous = earlier.at(-1)
+  const next = chapters[position + 1]
+
+  const volumeItems = outlineItems.filter(({ volumeId }) => volumeId === chapter.volumeId)
+  const currentOutlineItem = resolveChapterOutlineItem(chapter, volumeItems)
+  const parts = chapters.filter(
+    (each) => currentOutlineItem && resolveChapterOutlineItem(each, volumeItems) === currentOutlineItem,
+  )
+  const partIndex = parts.findIndex(({ id }) => id === chapter.id)
+  const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)
+
+  const texts = await readTexts([...previousParts, ...related].map(({ id }) => id))
+  const textOf = ({ id }: ChapterRecord) => texts.get(id) ?? ''
+  const summarize = (each: ChapterRecord): ChapterSummary => ({
+    title: each.title,
+    summary: resolveChapterOutlineSummaryFromItems(each, outlineItems),
+  })
+  const preview = (each: ChapterRecord): RelatedChapter => ({
+    ...summarize(each),
+    preview: collapseWhitespace(textOf(each)).slice(0, PREVIEW_LENGTH),
+  })
+  const split: OutlineChapterSplit = {
+    currentPart: partIndex + 1,
+    totalParts: parts.length,
+    previousParts: previousParts.map(preview),
+  }
+
+  return {
+    chapterIndex: position + 1,
+    chapter: { ...chapter, ...summarize(chapter) },
+    chapterVolume: book.outlineVolumes.find(({ id }) => id === chapter.volumeId),
+    currentOutlineItem,
+    outlineItems: outlineWindow(volumeItems, currentOutlineItem),
+    outlineChapterSplit: parts.length > 1 ? split : null,
+    relatedChapters: related.map(preview),
+    volumeChapterSummaries: distant.filter(({ volumeId }) => volumeId === chapter.volumeId).map(summarize),
+    novelOpenerSummary: opener ? summarize(opener) : null,
+    // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
+    recentEndingsTrail: related
+      .slice(0, -1)
+      .map((each) => ({ chapterTitle: each.title, endingLine: lastLine(textOf(each)) }))
+      .filter(({ endingLine }) => endingLine),
+    previous: previous ? { ...summarize(previous), endingText: textOf(previous).slice(-ENDING_LENGTH) } : null,
+    next: next ? summarize(next) : null,
+  }
+}

@@ -1,0 +1,138 @@
+// One chapter from memo to repair. The draft is in the chapter before it is audited, and no later stage removes it.
+import { type AiStreamOutcome, isAiCanceled } from '@renderer/ai/client'
+import type { AppStore } from '@renderer/store'
+import type { AuditTaskResult, ChapterAuditResult } from '@shared/ai/audit'
+import type { AiTaskContext } from '@shared/ai/types'
+import type { ChapterMemoResult } from '@shared/ai/writing-results'
+import type { AiRunMeta } from '@shared/knowledge/types'
+import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
+import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
+import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
+import { mergeShortDramaAuditResult } from '@shared/short-drama/merge-audit'
+import { errorMessage } from '@shared/values'
+import type { DraftConfig } from './config'
+import { type DraftMaterial, gatherDraftMaterial } from './material'
+import { formatMemoForRepair } from './memo-text'
+import { type DraftStage, stageOf } from './stages'
+import type { DraftRun } from './state'
+import { streamStage } from './stream-stage'
+import { createDraftWriter } from './write-back'
+
+const NAMED_KNOWLEDGE_LIMIT = 10
+
+interface Session extends DraftMaterial {
+  run: DraftRun
+  /** What the closing line will tell. */
+  notes: string[]
+  /** Streams a stage with the run's context and these further fields. */
+  stream(stage: DraftStage, fields?: AiTaskContext): Promise<AiStreamOutcome>
+  write(text: string): Promise<void>
+}
+
+function stageFailure({ stage, isShortDrama }: DraftRun): Error {
+  return new Error(stageOf(stage, isShortDrama).failureText)
+}
+
+function isCutOff({ finishReason, streamCompleted }: AiRunMeta): boolean {
+  return finishReason === 'length' || streamCompleted === false
+}
+
+function manuscriptOf({ text }: AiStreamOutcome, run: DraftRun): string {
+  const manuscript = run.isShortDrama ? stripShortDramaHookPreviewLabels(text) : text
+  if (!manuscript) throw stageFailure(run)
+  return manuscript
+}
+
+function formatUsedKnowledgeNotice({ usedKnowledge }: AiRunMeta): string {
+  const names = usedKnowledge
+    .slice(0, NAMED_KNOWLEDGE_LIMIT)
+    .map(({ title, sourceLabel }) => `《${title || '未命名知识'}》${sourceLabel && `（${sourceLabel}）`}`)
+  return names.length > 0 ? `本次使用知识来源：${names.join('、')}` : ''
+}
+
+async function planChapter({ run, stream }: Session): Promise<void> {
+  const { memo }: Partial<ChapterMemoResult> = (await stream('memo')).result ?? {}
+  if (!memo) throw stageFailure(run)
+  run.memo = memo
+}
+
+async function writeDraft({ run, stream, write, notes }: Session): Promise<void> {
+  const draft = await stream('draft')
+  await write(manuscriptOf(draft, run))
+  if (isCutOff(draft.meta)) notes.push('模型输出达到上限，已保留已生成正文，请检查结尾是否完整')
+  notes.push(formatUsedKnowledgeNotice(draft.meta))
+}
+
+async function audit({ run, stream, projectConstraints }: Session, fields: AiTaskContext = {}) {
+  const texts = { draftText: run.writtenText, chapterContent: run.writtenText, projectConstraints }
+  const result: Partial<AuditTaskResult> = (await stream('audit', { ...texts, ...fields })).result ?? {}
+  if (!result.audit) throw stageFailure(run)
+  return result.audit
+}
+
+async function repair(session: Session, { issues }: ChapterAuditResult, fields: AiTaskContext): Promise<void> {
+  const { run, stream, write, notes, projectConstraints } = session
+  const texts = { chapterContent: run.writtenText, projectConstraints }
+  const repaired = await stream('repair', { ...texts, auditIssues: issues, ...fields })
+  // A repair without its end would cost the chapter its own.
+  if (isCutOff(repaired.meta)) return void notes.push('自动修复的输出达到上限，已保留修复前的正文')
+  await write(manuscriptOf(repaired, run))
+  run.isRepaired = true
+}
+
+async function checkChapter(session: Session): Promise<void> {
+  const { run } = session
+  const result = await audit(session)
+  run.auditResult = result
+  if (!result.pass) await repair(session, result, { chapterMemoText: run.memo && formatMemoForRepair(run.memo) })
+}
+
+async function checkEpisode(session: Session): Promise<void> {
+  const { run, context } = session
+  const profile = resolveContextGenreProfile(context)
+  const checkLocally = () => resolveDeterministicReport(context, run.writtenText, profile)
+  const deterministicReport = checkLocally()
+  const fields = { deterministicReport, genreQualityProfileId: profile.genreId }
+
+  const result = await audit(session, fields)
+  run.auditResult = mergeShortDramaAuditResult(result, deterministicReport)
+  if (run.auditResult.qualityStatus === 'pass') return
+  await repair(session, run.auditResult, fields)
+  const repairPassed = run.isRepaired && checkLocally().qualityStatus === 'pass'
+  run.auditResult = mergeShortDramaAuditResult(result, deterministicReport, { repairAttempted: true, repairPassed })
+}
+
+async function openSession(store: AppStore, run: DraftRun, config: DraftConfig, signal: AbortSignal): Promise<Session> {
+  const { isShortDrama } = run
+  run.executionLabel = isShortDrama ? '构建剧本提示词…' : '构建写作提示词…'
+  const material = await gatherDraftMaterial(store, run, config)
+  const writeChapter = createDraftWriter(store, run)
+  return {
+    ...material,
+    run,
+    notes: [`本次 AI ${isShortDrama ? '单集剧本' : '初稿'}流程已完成`, material.referenceUsageLabel],
+    stream: (stage, fields) =>
+      streamStage(run, stage, { ...material.context, chapterMemo: run.memo, ...fields }, signal),
+    async write(text) {
+      await writeChapter(text)
+      run.writtenText = text
+    },
+  }
+}
+
+/** Tells its course in `run`. Rejects with the reason of a failure, and as canceled after a stop. */
+export async function runDraft(store: AppStore, run: DraftRun, config: DraftConfig, signal: AbortSignal) {
+  try {
+    const session = await openSession(store, run, config, signal)
+    if (!run.isShortDrama) await planChapter(session)
+    await writeDraft(session)
+    if (config.enableQualityCheck) await (run.isShortDrama ? checkEpisode(session) : checkChapter(session))
+    run.executionLabel = session.notes.filter(Boolean).join('；')
+    run.outcome = 'done'
+  } catch (error) {
+    const isStopped = isAiCanceled(error)
+    run.executionLabel = isStopped ? '' : errorMessage(error)
+    run.outcome = isStopped ? 'stopped' : 'failed'
+    throw error
+  }
+}

@@ -1,0 +1,54 @@
+import type { ChapterAuditResult } from '@shared/ai/audit'
+import type { ChapterMemo } from '@shared/ai/writing-results'
+import type { DraftConfig } from './config'
+import { type DraftStage, planStages } from './stages'
+import type { DraftTarget } from './target'
+
+export type DraftOutcome = 'running' | 'done' | 'stopped' | 'failed'
+
+/** One chapter's run as the dialog shows it. It stays after the run, until the dialog is closed. */
+export interface DraftRun extends DraftTarget {
+  targetWordCount: number
+  outcome: DraftOutcome
+  stages: DraftStage[]
+  stage: DraftStage
+  /** The current step; afterwards the closing summary or the reason of the failure. */
+  executionLabel: string
+  reasoningContent: string
+  /** What the current stage has streamed. An audit shows none. */
+  previewContent: string
+  /** The text that this run has put into the chapter. */
+  writtenText: string
+  memo: ChapterMemo | null
+  auditResult: ChapterAuditResult | null
+  /** The chapter holds the repaired text, and `auditResult` speaks of the one before. */
+  isRepaired: boolean
+}
+
+export interface DraftBatch {
+  total: number
+  completed: number
+  /** From 1; 0 before the first episode. */
+  currentIndex: number
+  currentTitle: string
+  outcome: DraftOutcome
+  /** Stands in place of the episode's progress: before the first one, during a pause, and at the end. */
+  notice: string
+}
+
+export function createDraftRun(target: DraftTarget, config: DraftConfig): DraftRun {
+  return {
+    ...target,
+    targetWordCount: config.targetWordCount,
+    outcome: 'running',
+    stages: planStages(target.isShortDrama, config.enableQualityCheck),
+    stage: target.isShortDrama ? 'draft' : 'memo',
+    executionLabel: '',
+    reasoningContent: '',
+    previewContent: '',
+    writtenText: '',
+    memo: null,
+    auditResult: null,
+    isRepaired: false,
+  }
+}

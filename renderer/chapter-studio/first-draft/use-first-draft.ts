@@ -1,0 +1,127 @@
+import { trackAi } from '@renderer/ai/tracked'
+import { useAppStore } from '@renderer/store'
+import { uniqueId } from '@shared/values'
+import { defineStore } from 'pinia'
+import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
+import { createDraftBatch, runBatch } from './batch'
+import type { DraftConfig } from './config'
+import { buildEpisodeRangeQueue } from './episode-queue'
+import { CHAPTER_DRAFT_BATCH_TASK_PREFIX, CHAPTER_DRAFT_TASK_KEY } from './lock'
+import { describeProgress } from './progress'
+import { runDraft } from './run'
+import { createDraftRun, type DraftBatch, type DraftRun } from './state'
+import type { DraftTarget } from './target'
+
+type TrackedWork = (signal: AbortSignal) => Promise<void>
+
+/** The first draft that runs or has just run. A store, so that it outlives the page that shows it. */
+export const useChapterFirstDraft = defineStore('first-draft', () => {
+  const store = useAppStore()
+  const run = shallowRef<DraftRun | null>(null)
+  const batch = shallowRef<DraftBatch | null>(null)
+  const isBusy = ref(false)
+  const isStopping = ref(false)
+  const minimized = ref(false)
+  const elapsedSeconds = ref(0)
+  let taskKey = ''
+  let lastStart: Parameters<typeof start> | undefined
+  let clock: ReturnType<typeof setInterval> | undefined
+  onScopeDispose(() => clearInterval(clock))
+
+  function track(task: { key: string; label: string; description: string }, projectId: string, work: TrackedWork) {
+    taskKey = task.key
+    elapsedSeconds.value = 0
+    clock = setInterval(() => elapsedSeconds.value++, 1000)
+    const onCancel = () => (isStopping.value = true)
+    const input = { ...task, projectId, kind: 'chapter-draft', panel: 'chapters', timeoutMs: 0, onCancel }
+    return trackAi(input, ({ signal }) => work(signal))
+  }
+
+  function beginRun(target: DraftTarget, config: DraftConfig): DraftRun {
+    const begun = shallowReactive(createDraftRun(target, config))
+    run.value = begun
+    if (store.selectedProjectId === target.projectId) minimized.value = false
+    return begun
+  }
+
+  function startSingle(target: DraftTarget, config: DraftConfig): Promise<void> {
+    const title = store.projectWorkspaces[target.projectId]?.chapters.find(({ id }) => id === target.chapterId)?.title
+    const task = {
+      key: CHAPTER_DRAFT_TASK_KEY,
+      label: target.isShortDrama ? 'AI 生成单集剧本' : 'AI 生成初稿',
+      description: `正在生成《${title}》`,
+    }
+    return track(task, target.projectId, async (signal) => {
+      batch.value = null
+      const begun = beginRun(target, config)
+      await runDraft(store, begun, config, signal).catch((error) => {
+        if (begun.outcome !== 'stopped') throw error
+      })
+    })
+  }
+
+  async function startBatch(projectId: string, config: DraftConfig): Promise<void> {
+    const queue = await buildEpisodeRangeQueue(store, projectId, config)
+    const task = {
+      key: CHAPTER_DRAFT_BATCH_TASK_PREFIX + uniqueId('batch'),
+      label: 'AI 批量生成短剧剧本',
+      description: `正在批量生成 ${queue.length} 集短剧剧本`,
+    }
+    await track(task, projectId, (signal) => {
+      const begun = shallowReactive(createDraftBatch(queue.length))
+      batch.value = begun
+      run.value = null
+      return runBatch(begun, queue, {
+        signal,
+        draft(chapterId) {
+          if (store.selectedProjectId === projectId) store.selectChapter(chapterId)
+          return runDraft(store, beginRun({ projectId, chapterId, isShortDrama: true }, config), config, signal)
+        },
+      })
+    })
+  }
+
+  /** Resolves when the work has ended or was stopped, and rejects with the reason of a failure. */
+  async function start(target: DraftTarget, config: DraftConfig): Promise<void> {
+    if (isBusy.value) return
+    isBusy.value = true
+    lastStart = [target, config]
+    try {
+      const isRange = target.isShortDrama && config.generationMode === 'range'
+      store.flushEditorContent()
+      await (isRange ? startBatch(target.projectId, config) : startSingle(target, config))
+    } finally {
+      clearInterval(clock)
+      isBusy.value = false
+      isStopping.value = false
+    }
+  }
+
+  /** A batch goes on with the episodes that are still blank. */
+  async function retry(): Promise<void> {
+    if (lastStart) await start(...lastStart)
+  }
+
+  function closeModal(): void {
+    if (isBusy.value) return
+    run.value = null
+    batch.value = null
+    minimized.value = false
+  }
+
+  return {
+    run,
+    batch,
+    isBusy,
+    isStopping,
+    minimized,
+    elapsedSeconds,
+    modalVisible: computed(() => (batch.value ?? run.value) !== null),
+    outcome: computed(() => (batch.value ?? run.value)?.outcome),
+    progress: computed(() => describeProgress(run.value, batch.value)),
+    start,
+    retry,
+    stop: () => store.cancelAiTask(taskKey),
+    closeModal,
+  }
+})

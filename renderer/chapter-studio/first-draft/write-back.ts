@@ -1,0 +1,52 @@
+import { platformApi } from '@renderer/platform/api'
+import type { AppStore } from '@renderer/store'
+import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { type DraftTarget, missingTargetError, unitLabel } from './target'
+
+const comparable = (html: string) => html.replaceAll('\r\n', '\n').trim()
+
+/** Where every paragraph is followed by an empty line, those lines are the model's habit and mark no scene break. */
+function withoutParagraphGaps(text: string): string {
+  return /[^\n]\n[^\n]/.test(text) ? text : text.replaceAll('\n\n', '\n')
+}
+
+/** Writes the texts of one run into its chapter. A write is done when the database gives the same text back. */
+export function createDraftWriter(store: AppStore, target: DraftTarget): (text: string) => Promise<void> {
+  const { projectId, chapterId } = target
+  let lastWritten = ''
+
+  function assertSaved(): void {
+    if (store.persistenceError) throw new Error(store.persistenceError)
+  }
+
+  /** Text that this run did not write itself stays in the version history. */
+  async function keepExistingText(): Promise<void> {
+    store.flushEditorContent()
+    await store.flushChapterMutations()
+    const chapter = await store.readChapterWithBody(chapterId, projectId)
+    if (!chapter) throw missingTargetError(target)
+    const needsVersion = chapter.content !== lastWritten && getChapterCharacterCount(chapter.content) > 0
+    const saved = await (needsVersion ? store.saveChapterVersion(chapterId, projectId) : store.persistWorkspace())
+    if (!saved.success) throw new Error(saved.error)
+    assertSaved()
+  }
+
+  async function writeAndVerify(html: string): Promise<boolean> {
+    store.updateChapter(chapterId, { content: html }, { projectId })
+    await store.flushChapterMutations()
+    assertSaved()
+    const stored = await platformApi.readChapterFromDb({ projectId, chapterId })
+    return stored.success && comparable(stored.result.content) === comparable(html)
+  }
+
+  return async (text) => {
+    const html = serializePlainTextToHtml(withoutParagraphGaps(text))
+    await keepExistingText()
+    if (!(await writeAndVerify(html)) && !(await writeAndVerify(html))) {
+      await store.reloadChapterFromDb(chapterId, projectId)
+      throw new Error(`${unitLabel(target)}已生成，但正式正文写回校验失败，原正文未覆盖。`)
+    }
+    lastWritten = html
+  }
+}

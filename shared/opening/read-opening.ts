@@ -1,0 +1,81 @@
+import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
+import { DEFAULT_PLOT_SUMMARY, DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
+import { asRecord, numberInRange, recordList, scalarText, scalarTextList } from '@shared/values'
+import type { StoryOpeningResult } from './types'
+
+const DEFAULT_INTENSITY = 60
+
+const text = (value: unknown, fallback: string) => scalarText(value) || fallback
+
+function readCast({ characters, organizations, characterRelationships }: Record<string, unknown>) {
+  return {
+    characters: recordList(characters).map(({ name, role, description, tags }) => ({
+      name: text(name, '角色'),
+      role: text(role, '待设定'),
+      description: text(description, '待补充角色设定。'),
+      tags: scalarTextList(tags),
+    })),
+    organizations: recordList(organizations).map(({ name, type, description, motto }) => ({
+      name: text(name, '组织势力'),
+      type: text(type, '中立势力'),
+      description: text(description, '待补充组织设定。'),
+      motto: scalarText(motto),
+    })),
+    characterRelationships: recordList(characterRelationships)
+      .map(({ fromName, toName, type, description, intensity }) => ({
+        fromName: scalarText(fromName),
+        toName: scalarText(toName),
+        type: text(type, '关系'),
+        description: scalarText(description),
+        intensity: Math.round(numberInRange(intensity, 0, 100) ?? DEFAULT_INTENSITY),
+      }))
+      .filter(({ fromName, toName, description }) => fromName && toName && description),
+  }
+}
+
+function readOutline({ outlineVolumes, outlineItems, chapters, plotThreads }: Record<string, unknown>) {
+  return {
+    outlineVolumes: recordList(outlineVolumes).map(({ title, wordTarget, summary }) => ({
+      title: text(title, DEFAULT_VOLUME_TITLE),
+      wordTarget: text(wordTarget, '预估 5万字'),
+      summary: text(summary, '待补充分卷摘要。'),
+    })),
+    outlineItems: recordList(outlineItems).map(({ volumeTitle, title, wordTarget, conflict, summary }) => ({
+      volumeTitle: scalarText(volumeTitle),
+      title: text(title, '剧情节点'),
+      wordTarget: text(wordTarget, '预估 3000字'),
+      conflict: text(conflict, '待补充核心冲突。'),
+      summary: text(summary, DEFAULT_PLOT_SUMMARY),
+    })),
+    chapters: recordList(chapters).map(({ outlineTitle, title, summary, wordTarget }) => ({
+      outlineTitle: scalarText(outlineTitle),
+      title: text(title, '章节草稿'),
+      summary: text(summary, '待补充章节摘要。'),
+      wordTarget: text(wordTarget, '预估 3000字'),
+    })),
+    plotThreads: recordList(plotThreads)
+      .map(({ title, description, openedInChapterTitle, tags }) => ({
+        title: text(title, '伏笔线索'),
+        description: scalarText(description),
+        openedInChapterTitle: scalarText(openedInChapterTitle),
+        tags: scalarTextList(tags),
+      }))
+      .filter(({ description }) => description),
+  }
+}
+
+/** Gives a model's opening its shape, with a novel's placeholders in blank fields. A second pass changes nothing. */
+export function readStoryOpeningResult(value: unknown): StoryOpeningResult {
+  const opening = asRecord(value)
+  return {
+    workflowDocuments: normalizeWorkflowDocumentTexts(opening.workflowDocuments),
+    worldviewEntries: recordList(opening.worldviewEntries).map(({ type, title, content }) => ({
+      type: text(type, '法则'),
+      title: text(title, '世界观设定'),
+      content: text(content, '待补充设定内容。'),
+    })),
+    ...readCast(opening),
+    ...readOutline(opening),
+    notes: scalarTextList(opening.notes),
+  }
+}

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { isRetryableChapterReviewError, resolveChapterReviewRetryDelayMs } from './retry-policy'
+
+test.each([
+  ['状态503 Service Unavailable', true],
+  ['Upstream request timed out', true],
+  ['AI 上游本次只返回了思考过程', true],
+  ['订单 5030 不存在', false],
+  ['限流', false],
+  ['结构化结果经过 3 次修复仍不完整（503）', false],
+  ['', false],
+])('"%s" is retried: %s', (message, retried) => {
+  expect(isRetryableChapterReviewError(message)).toBe(retried)
+})
+
+test('pauses double up to their limit, and are shorter after an empty answer', () => {
+  const pauses = (message: string) => [0, 1, 2, 5].map((count) => resolveChapterReviewRetryDelayMs(count, message))
+  expect(pauses('503')).toEqual([5000, 5000, 10_000, 60_000])
+  expect(pauses('output_text = 0')).toEqual([2000, 2000, 4000, 15_000])
+})
