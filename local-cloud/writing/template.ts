@@ -17,7 +17,8 @@ function objectEnd(text: string, start: number): number {
 }
 
 function objectAt(text: string, start: number): unknown {
-  return parseJson(text.slice(start, objectEnd(text, start)))
+  // A template may leave a flag open, which is no JSON.
+  return parseJson(text.slice(start, objectEnd(text, start)).replace(/\btrue ?\| ?false\b/g, 'true'))
 }
 
 function announcedTemplate(text: string): unknown {

@@ -9,7 +9,7 @@ import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
 import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
 import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
 import { mergeShortDramaAuditResult } from '@shared/short-drama/merge-audit'
-import { errorMessage } from '@shared/values'
+import { asText, errorMessage } from '@shared/values'
 import type { DraftConfig } from './config'
 import { type DraftMaterial, gatherDraftMaterial } from './material'
 import { formatMemoForRepair } from './memo-text'
@@ -37,7 +37,9 @@ function isCutOff({ finishReason, streamCompleted }: AiRunMeta): boolean {
   return finishReason === 'length' || streamCompleted === false
 }
 
-function manuscriptOf({ text }: AiStreamOutcome, run: DraftRun): string {
+function manuscriptOf(outcome: AiStreamOutcome, run: DraftRun): string {
+  // A handler may have found nothing usable in what was streamed.
+  const text = asText(outcome.result?.content, outcome.text).trim()
   const manuscript = run.isShortDrama ? stripShortDramaHookPreviewLabels(text) : text
   if (!manuscript) throw stageFailure(run)
   return manuscript
