@@ -17,8 +17,7 @@ function objectEnd(text: string, start: number): number {
 }
 
 function objectAt(text: string, start: number): unknown {
-  // A template may leave a flag open, which is no JSON.
-  return parseJson(text.slice(start, objectEnd(text, start)).replace(/\btrue ?\| ?false\b/g, 'true'))
+  return parseJson(text.slice(start, objectEnd(text, start)).replaceAll('true|false', 'true'))
 }
 
 function announcedTemplate(text: string): unknown {

@@ -13,7 +13,7 @@ import { asText, errorMessage } from '@shared/values'
 import type { DraftConfig } from './config'
 import { type DraftMaterial, gatherDraftMaterial } from './material'
 import { formatMemoForRepair } from './memo-text'
-import { type DraftStage, stageOf } from './stages'
+import { CUT_OFF_NOTICE, type DraftStage, stageOf } from './stages'
 import type { DraftRun } from './state'
 import { streamStage } from './stream-stage'
 import { createDraftWriter } from './write-back'
@@ -61,7 +61,8 @@ async function planChapter({ run, stream }: Session): Promise<void> {
 async function writeDraft({ run, stream, write, notes }: Session): Promise<void> {
   const draft = await stream('draft')
   await write(manuscriptOf(draft, run))
-  if (isCutOff(draft.meta)) notes.push('模型输出达到上限，已保留已生成正文，请检查结尾是否完整')
+  run.isCutOff = isCutOff(draft.meta)
+  if (run.isCutOff) notes.push(CUT_OFF_NOTICE)
   notes.push(formatUsedKnowledgeNotice(draft.meta))
 }
 
