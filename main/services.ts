@@ -11,6 +11,7 @@ import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
 import { withBillingProject } from './cloud/headers'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
+import { registerAiRunExport } from './diagnostics/ai-run-export'
 import {
   createScreenplayArtifact,
   deleteLocalProject,
@@ -41,6 +42,7 @@ export function wireServices(host: Host): void {
   })
   host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })
   host.channels.handle('deleteLocalProject', deleteLocalProject)
+  registerAiRunExport(host.channels, host.desktop.dialogs, workspace)
 
   const defaultBaseUrl = host.env.PLOTVANE_CLOUD_URL ?? ''
   const cloud = createCloudClient({

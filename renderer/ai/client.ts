@@ -29,8 +29,8 @@ export interface AiRequest extends Pick<AiTaskPayload, 'clientKey' | 'skillExecu
   failureText?: string
 }
 
-export interface AiAnswer {
-  result: AiTaskResult
+export interface AiAnswer<Result = AiTaskResult> {
+  result: Result
   meta: AiRunRecord
 }
 
@@ -48,10 +48,10 @@ function payloadOf({ task, context, settings, clientKey, skillExecutionPolicy }:
 }
 
 /** Fails with the host's sentence, or with `AiCanceledError` once the signal has aborted. */
-export async function requestAi(
+export async function requestAi<Result = AiTaskResult>(
   request: AiRequest,
   { signal, clientTaskId = uniqueId('task') }: { signal?: AbortSignal; clientTaskId?: string } = {},
-): Promise<AiAnswer> {
+): Promise<AiAnswer<Result>> {
   if (signal?.aborted) throw new AiCanceledError()
   const cancel = () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined)
   signal?.addEventListener('abort', cancel)
@@ -61,7 +61,8 @@ export async function requestAi(
     if (!answer.success || !answer.result) {
       throw new Error((!answer.success && answer.error) || request.failureText || AI_CALL_FAILED)
     }
-    return { result: answer.result, meta: answer.meta }
+    // The task's handler has brought the result into the shape that the caller names.
+    return { result: answer.result as Result, meta: answer.meta }
   } finally {
     signal?.removeEventListener('abort', cancel)
   }

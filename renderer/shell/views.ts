@@ -6,6 +6,7 @@ import UnavailablePage from './UnavailablePage.vue'
 const PAGES: Partial<Record<AppView, Component>> = {
   'chapter-studio': defineAsyncComponent(() => import('../chapter-studio/ChapterStudioPage.vue')),
   projects: defineAsyncComponent(() => import('../project-center/ProjectCenter.vue')),
+  workbench: defineAsyncComponent(() => import('../workbench/WorkbenchPage.vue')),
   wizard: defineAsyncComponent(() => import('../wizard/ProjectWizard.vue')),
 }
 

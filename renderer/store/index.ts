@@ -21,6 +21,7 @@ import { createRemoteSnapshots } from './remote-snapshots'
 import { createSaving } from './saving'
 import { createSettings } from './settings'
 import { createInspiration } from './story/inspiration'
+import { createOpeningMerge } from './story/opening'
 import { createOutlineItems, createOutlineVolumes } from './story/outline'
 import { createPlotThreads } from './story/plot-threads'
 import { createWorkflowDocuments } from './story/workflow-documents'
@@ -63,6 +64,7 @@ export const useAppStore = defineStore('app', () => {
     ...createOutlineVolumes(core),
     ...createOutlineItems(core),
     ...createWorkflowDocuments(core),
+    ...createOpeningMerge(core),
     ...createInspiration(core),
     ...createPlotThreads(core),
     ...knowledge,

@@ -39,3 +39,10 @@ export function withAiRun(log: readonly AiRunRecord[], run: AiRunRecord, project
   const index = log.findIndex(({ id }) => id === run.id)
   return (index < 0 ? [...log, logged] : log.with(index, logged)).slice(-MAX_AI_RUNS_PER_PROJECT)
 }
+
+/** The runs of all projects, the newest first. */
+export function collectAiRuns(workspaces: Record<string, { aiRuns: readonly AiRunRecord[] }>): AiRunRecord[] {
+  return Object.entries(workspaces)
+    .flatMap(([projectId, { aiRuns }]) => aiRuns.map((run) => ({ ...run, projectId: run.projectId || projectId })))
+    .sort((a, b) => b.startedAt.localeCompare(a.startedAt))
+}

@@ -23,6 +23,11 @@ export const workflowDocumentDefinitions: readonly WorkflowDocumentDefinition[] 
   define('resource_ledger', '素材清单', '关键道具、财物与能力的得失，以及待用的素材。'),
 ]
 
+/** Whether the document says nothing but that it is still to be written. */
+export function isPlaceholderWorkflowDocument({ content }: Pick<WorkflowDocument, 'content'>): boolean {
+  return /待 AI 生成|待补充/.test(content) && content.trim().split('\n').length <= 3
+}
+
 function storedDocument(stored: readonly UnknownRecord[], key: WorkflowDocumentKey): UnknownRecord | undefined {
   return stored.findLast((document) => document.key === key)
 }

@@ -108,3 +108,8 @@ export function groupBy<T, Key>(list: readonly T[], keyOf: (entry: T) => Key): M
   }
   return groups
 }
+
+/** Every entry with only the named fields. */
+export function pickFields<Entry extends object, Key extends keyof Entry>(entries: readonly Entry[], ...keys: Key[]) {
+  return entries.map((entry) => Object.fromEntries(keys.map((key) => [key, entry[key]])) as Pick<Entry, Key>)
+}

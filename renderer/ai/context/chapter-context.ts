@@ -5,7 +5,7 @@ import type { OutlineItem, OutlineVolume, WorkflowDocument } from '@shared/outli
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
 import type { SkillContextEntry } from '@shared/skills/types'
-import type { UnknownRecord } from '@shared/values'
+import { pickFields, type UnknownRecord } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { pickRelevantInspirationEntries } from './inspiration'
 import type { ReferenceContext } from './references'
@@ -87,19 +87,15 @@ export interface ChapterFirstDraftInput extends ChapterContextInput {
 export type ChapterAssistantContext = ReturnType<typeof buildChapterAssistantContext>
 export type ChapterFirstDraftContext = ReturnType<typeof buildChapterFirstDraftContext>
 
-function pick<Entry extends object, Key extends keyof Entry>(entries: readonly Entry[], ...keys: Key[]) {
-  return entries.map((entry) => Object.fromEntries(keys.map((key) => [key, entry[key]])) as Pick<Entry, Key>)
-}
-
 /** The setting, the cast and the open threads as prompts need them. The ids let the host match story state. */
 export function buildStoryMaterialContext(material: StoryMaterial) {
   const openThreads = material.plotThreads.filter(({ status }) => status === 'open')
   return {
-    plotThreads: pick(openThreads, 'title', 'description', 'status'),
-    worldviewEntries: pick(material.worldviewEntries, 'title', 'content'),
-    characters: pick(material.characters, 'id', 'name', 'role', 'description', 'appearanceDescription'),
-    organizations: pick(material.organizations, 'id', 'name', 'type', 'description', 'motto'),
-    characterRelationships: pick(
+    plotThreads: pickFields(openThreads, 'title', 'description', 'status'),
+    worldviewEntries: pickFields(material.worldviewEntries, 'title', 'content'),
+    characters: pickFields(material.characters, 'id', 'name', 'role', 'description', 'appearanceDescription'),
+    organizations: pickFields(material.organizations, 'id', 'name', 'type', 'description', 'motto'),
+    characterRelationships: pickFields(
       material.characterRelationships,
       'fromCharacterId',
       'toCharacterId',
@@ -107,7 +103,13 @@ export function buildStoryMaterialContext(material: StoryMaterial) {
       'description',
       'intensity',
     ),
-    organizationMemberships: pick(material.organizationMemberships, 'characterId', 'organizationId', 'role', 'notes'),
+    organizationMemberships: pickFields(
+      material.organizationMemberships,
+      'characterId',
+      'organizationId',
+      'role',
+      'notes',
+    ),
   }
 }
 
@@ -127,8 +129,8 @@ function buildOutlineContext({ currentOutlineItem: current, outlineItems }: Chap
 
 function buildDocumentContext({ workflowDocuments = [], knowledgeDocuments = [] }: ChapterContextInput) {
   return {
-    workflowDocuments: pick(workflowDocuments, 'key', 'title', 'content'),
-    knowledgeDocuments: pick(
+    workflowDocuments: pickFields(workflowDocuments, 'key', 'title', 'content'),
+    knowledgeDocuments: pickFields(
       knowledgeDocuments.slice(0, KNOWLEDGE_DOCUMENT_LIMIT),
       'id',
       'title',
@@ -167,7 +169,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     volumeChapterSummaries: input.volumeChapterSummaries,
     novelOpenerSummary: input.novelOpenerSummary ?? null,
     ...buildStoryMaterialContext(input),
-    inspirationEntries: pick(cards, 'type', 'title', 'content', 'tags'),
+    inspirationEntries: pickFields(cards, 'type', 'title', 'content', 'tags'),
     ...buildOutlineContext(input),
     ...buildDocumentContext(input),
     projectSkills: input.projectSkills ?? [],

@@ -1,5 +1,5 @@
 import type { WorkflowDocument, WorkflowDocumentKey } from '@shared/outline/types'
-import { normalizeWorkflowDocuments } from '@shared/outline/workflow-documents'
+import { isPlaceholderWorkflowDocument, normalizeWorkflowDocuments } from '@shared/outline/workflow-documents'
 import { nowIso } from '@shared/values'
 import type { StoreCore } from '../core'
 import { resolveVolumeId, updateById } from '../core/lists'
@@ -12,7 +12,7 @@ export interface WorkflowDocumentChange {
 /** A document that holds only its placeholder lines keeps just its heading before the entry. */
 function withEntry({ title, content }: WorkflowDocument, entryTitle: string, body: string): string {
   const heading = content.split('\n')[0] || `# ${title.replace(/\.md$/i, '')}`
-  const isPlaceholder = /待 AI 生成|待补充/.test(content) && content.trim().split('\n').length <= 3
+  const isPlaceholder = isPlaceholderWorkflowDocument({ content })
   return `${isPlaceholder ? heading : content.trim()}\n\n## ${entryTitle}\n${body}\n`
 }
 

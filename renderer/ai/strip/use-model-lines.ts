@@ -1,0 +1,59 @@
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import { isUnsupportedLocalRoute, supportedLines } from '@shared/cloud/supported-lines'
+import type { CloudModelCatalog } from '@shared/cloud/types'
+import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+
+/** The account's writing and image lines. Every refresh moves the settings off a line that is gone. */
+export function useModelLines(warn: (text: string) => unknown) {
+  const store = useAppStore()
+  const catalog = shallowRef<CloudModelCatalog | null>(null)
+  const isFetchingModels = ref(false)
+  let latestRequest = 0
+  onScopeDispose(() => latestRequest++)
+
+  const writingLines = computed(() => supportedLines(catalog.value?.models ?? []))
+  const imageLines = computed(() => supportedLines(catalog.value?.imageModels ?? []))
+  const selectionMode = computed(() => {
+    const { aiProfiles, activeAiProfileId, modelSelectionMode } = store.appSettings
+    return aiProfiles.find(({ id }) => id === activeAiProfileId)?.modelSelectionMode ?? modelSelectionMode
+  })
+
+  function chooseImageModel(model: string): void {
+    if (!imageLines.value.some(({ value }) => value === model)) return
+    store.updateAppSetting('imageProvider', CLOUD_IMAGE_PROVIDER)
+    store.updateAppSetting('imageModel', model)
+    store.updateAppSetting('imageApiKey', '')
+    store.updateAppSetting('imageBaseUrl', '')
+  }
+
+  function correctWritingModel(preferred: string): void {
+    if (!preferred || isUnsupportedLocalRoute(preferred)) return
+    const { model } = store.appSettings
+    const isManual = selectionMode.value === 'manual'
+    if (isManual ? writingLines.value.some(({ value }) => value === model) : model === preferred) return
+    if (isManual) warn('原手动选择的模型已下架，已切回云端默认模型。')
+    store.updateActiveAiProfileModel(preferred, 'cloud-default')
+  }
+
+  function correctImageModel(preferred: string): void {
+    const { imageProvider, imageModel } = store.appSettings
+    const isListed = imageLines.value.some(({ value }) => value === imageModel)
+    if (imageProvider === CLOUD_IMAGE_PROVIDER && !isListed) chooseImageModel(preferred)
+  }
+
+  async function handleFetchModels(): Promise<void> {
+    const request = ++latestRequest
+    isFetchingModels.value = true
+    const answer = await platformApi.fetchDuskmereModels().catch(() => undefined)
+    if (request !== latestRequest) return
+    isFetchingModels.value = false
+    catalog.value = answer?.success ? answer.result : null
+    if (!catalog.value) return
+    correctWritingModel(catalog.value.preferredModel)
+    correctImageModel(catalog.value.preferredImageModel)
+  }
+
+  return { catalog, writingLines, imageLines, selectionMode, isFetchingModels, handleFetchModels, chooseImageModel }
+}

@@ -1,0 +1,72 @@
+import { type AiRequest, isAiCanceled } from '@renderer/ai/client'
+import { requestTrackedAi } from '@renderer/ai/tracked'
+import { useAppStore } from '@renderer/store'
+import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import { errorMessage, trimmedText } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { computed, onScopeDispose, type Ref, shallowReactive, watch } from 'vue'
+
+const ENHANCE_FAILED = 'AI 补充失败，请检查模型配置'
+
+/** A list of texts for the type "tags". */
+export type AiEnhanceValue = string | string[]
+
+export interface AiEnhanceField {
+  key: string
+  label: string
+  type: 'text' | 'textarea' | 'select' | 'tags'
+  original: AiEnhanceValue
+  suggested: AiEnhanceValue
+  /** Only such a field is offered. */
+  changed: boolean
+}
+
+export interface EnhancedField<Key> extends Pick<AiEnhanceField, 'label' | 'type'> {
+  key: Key
+}
+
+interface Enhancement<Key extends string> {
+  taskKey: string
+  /** Whether the editor is open. Closing it stops the request, whose answer would meet another record. */
+  isOpen: Ref<boolean>
+  form: Ref<Record<Key, string>>
+  fields(): EnhancedField<Key>[]
+  task(): Omit<AiTaskInput, 'key'>
+  request(): AiRequest
+}
+
+/** The "AI 补充" of an editor with text fields. It changes the form only; nothing is stored. */
+export function useAiEnhance<Key extends string>({ taskKey, isOpen, form, fields, task, request }: Enhancement<Key>) {
+  const store = useAppStore()
+  const message = useMessage()
+  const preview = shallowReactive({ show: false, fields: [] as AiEnhanceField[] })
+  const loading = computed(() => store.isAiTaskRunning(taskKey))
+  const stop = () => store.cancelAiTask(taskKey)
+
+  async function start(): Promise<void> {
+    if (loading.value) return
+    try {
+      const { result } = await requestTrackedAi(
+        { ...task(), key: taskKey },
+        { ...request(), failureText: ENHANCE_FAILED },
+      )
+      preview.fields = fields().map((field) => {
+        const original = form.value[field.key]
+        const suggested = trimmedText(result[field.key])
+        return { ...field, original, suggested, changed: suggested !== '' && suggested !== original }
+      })
+      preview.show = true
+    } catch (error) {
+      if (!isAiCanceled(error)) message.error(errorMessage(error, ENHANCE_FAILED))
+    }
+  }
+
+  function apply(values: Record<string, AiEnhanceValue>): void {
+    Object.assign(form.value, values)
+    preview.show = false
+  }
+
+  watch(isOpen, (open) => open || stop())
+  onScopeDispose(stop)
+  return { preview, loading, start, stop, apply }
+}

@@ -1,0 +1,107 @@
+// New outline items from the AI. An answer goes to the project that asked, whichever is open by then.
+import { requestAi } from '@renderer/ai/client'
+import { buildReferenceUsageLabel } from '@renderer/ai/context/references'
+import { trackAi } from '@renderer/ai/tracked'
+import type { AppStore } from '@renderer/store'
+import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
+import type { OutlineVolume } from '@shared/outline/types'
+import type { ProjectRecord } from '@shared/projects/types'
+import { unitWordsOf } from '@shared/projects/unit-words'
+import { recordList, scalarText, trimmedText, type UnknownRecord } from '@shared/values'
+import { buildBatchRequest, buildItemRequest } from './outline-requests'
+import { resolveNextShortDramaEpisodeNumber } from './outline-rules'
+
+const EXPANSION = { kind: 'outline', panel: 'outline', timeoutMs: 300_000 }
+
+export const itemExpansionKey = (projectId: string) => `outline-expand:${projectId}`
+export const volumeExpansionKey = (volumeId: string) => `outline-expand-volume:${volumeId}`
+
+export interface Expansion {
+  firstItemId: string
+  notice: string
+}
+
+type NewItem = ReturnType<typeof readEntry>
+
+function readEntry({ title, wordTarget, conflict, summary }: UnknownRecord) {
+  return {
+    title: trimmedText(title),
+    wordTarget: scalarText(wordTarget),
+    conflict: trimmedText(conflict),
+    summary: trimmedText(summary),
+  }
+}
+
+/** Answers the first new item's id. Episodes are numbered on from those that the volume has by now. */
+function addItems(store: AppStore, project: ProjectRecord, volumeId: string, entries: NewItem[]): string {
+  const workspace = store.projectWorkspaces[project.id]
+  const volume = workspace?.outlineVolumes.find(({ id }) => id === volumeId)
+  if (!workspace) throw new Error('项目已不存在，本次结果未保存')
+  if (!volume) throw new Error(`${unitWordsOf(project.projectKind).volume}已不存在，本次结果未保存`)
+  const isDrama = project.projectKind === 'short-drama'
+  const firstEpisode = resolveNextShortDramaEpisodeNumber(volume, workspace.outlineItems)
+  const ids = entries.map((entry, index) => {
+    const title = isDrama
+      ? normalizeShortDramaEpisodeTitle(entry.title, firstEpisode + index, '新剧情节点')
+      : entry.title
+    return store.createOutlineItem({ ...entry, title, volumeId, status: 'planned' }, project.id)
+  })
+  return ids[0] ?? ''
+}
+
+function noteInWorkflow(store: AppStore, project: ProjectRecord, volume: OutlineVolume, entries: NewItem[]): void {
+  const noun = unitWordsOf(project.projectKind).volume
+  const plan = [
+    `- 已为当前${noun}补充 ${entries.length} 个大纲节点。`,
+    ...entries.map(({ title }, index) => `- 节点${index + 1}：${title || `新节点 ${index + 1}`}`),
+  ]
+  const hooks = entries.map(({ title, conflict }) => `- ${title || '新节点'}：${conflict || '待补充核心冲突'}`)
+  const append = store.appendWorkflowDocumentEntry
+  append(volume.id, 'task_plan', `${noun}补全：${volume.title}`, plan.join('\n'), project.id)
+  append(volume.id, 'pending_hooks', `${noun}补全后待观察钩子：${volume.title}`, hooks.join('\n'), project.id)
+}
+
+const referenceNote = (store: AppStore, project: ProjectRecord) =>
+  buildReferenceUsageLabel(project.selectedReferenceWorkIds, store.referenceWorks)
+
+/** Where a single new item goes: to the volume of the open chapter. */
+export function expansionVolume(store: AppStore): OutlineVolume | undefined {
+  return store.selectedChapterVolume ?? store.outlineVolumes[0]
+}
+
+export async function expandOutline(store: AppStore, project: ProjectRecord): Promise<Expansion> {
+  const volume = expansionVolume(store)
+  if (!volume) throw new Error(`请先创建一个${unitWordsOf(project.projectKind).volume}`)
+  const task = {
+    ...EXPANSION,
+    key: itemExpansionKey(project.id),
+    label: 'AI 扩写大纲',
+    description: '正在补充一条剧情大纲节点',
+  }
+  const { result } = await trackAi(task, async (run) => requestAi(await buildItemRequest(store, volume), run))
+
+  const entry = readEntry(result)
+  const firstItemId = addItems(store, project, volume.id, [
+    { ...entry, summary: entry.summary || 'AI 未返回有效剧情摘要' },
+  ])
+  return { firstItemId, notice: `AI 已补充新的大纲节点；${referenceNote(store, project)}` }
+}
+
+export async function expandVolume(store: AppStore, project: ProjectRecord, volume: OutlineVolume): Promise<Expansion> {
+  const task = {
+    ...EXPANSION,
+    key: volumeExpansionKey(volume.id),
+    label: `AI 补全${unitWordsOf(project.projectKind).volume}·${volume.title}`,
+    description: `正在为《${volume.title}》补充 3-5 个剧情节点`,
+  }
+  const { result } = await trackAi(task, async (run) => requestAi(await buildBatchRequest(store, volume), run))
+
+  const entries = recordList(result.entries).map(readEntry)
+  if (entries.length === 0) throw new Error('AI 没有返回有效的大纲节点')
+  const firstItemId = addItems(store, project, volume.id, entries)
+  noteInWorkflow(store, project, volume, entries)
+  return {
+    firstItemId,
+    notice: `已为 ${volume.title} 补充 ${entries.length} 个大纲节点；${referenceNote(store, project)}`,
+  }
+}

@@ -1,0 +1,127 @@
+// What the outline's AI entries send. All of it is read from the project that is open at the call.
+import type { AiRequest } from '@renderer/ai/client'
+import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
+import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
+import type { AppStore } from '@renderer/store'
+import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
+import { unitWordsOf } from '@shared/projects/unit-words'
+import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
+import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { pickFields } from '@shared/values'
+import { itemsOfVolume } from './outline-rules'
+
+const CHAPTER_TEXT_LIMIT = 6000
+const BEAT_POOL_RULE =
+  '已选参考资产中，第 1 本只作为主文风；第 2 本及以后作为桥段池。请从桥段池抽象借鉴冲突组织、支线结构、反转铺垫、爽点释放、信息差和章尾钩子，并改造成当前项目自己的角色、设定和事件。禁止复制原书人物名、设定名、台词或具体事件。'
+
+const titlesOf = (records: readonly { title: string }[]) => records.map(({ title }) => title)
+const volumeNoun = (store: AppStore) => unitWordsOf(store.currentProject?.projectKind).volume
+
+export function buildBeatPoolPrompt(request: string, referenceCount: number): string {
+  return referenceCount > 1 ? `${request}\n\n${BEAT_POOL_RULE}` : request
+}
+
+function projectContext(store: AppStore, request: string) {
+  const project = store.currentProject
+  const style = buildProjectWritingStyleContext(project)
+  const works = buildSelectedReferenceWorksPayload(project?.selectedReferenceWorkIds ?? [], store.referenceWorks)
+  return {
+    projectId: project?.id,
+    projectTitle: project?.title,
+    projectKind: project?.projectKind ?? 'novel',
+    projectGenre: project?.genre,
+    dramaMode: project?.dramaMode,
+    dramaLanguage: project?.dramaLanguage,
+    writingStyleLabel: style.label,
+    writingStylePrompt: style.prompt,
+    worldviewTitles: titlesOf(store.worldviewEntries),
+    characterNames: store.characters.map(({ name }) => name),
+    characters: pickFields(store.characters, 'id', 'name', 'role', 'description', 'tags'),
+    organizations: pickFields(store.organizations, 'id', 'name', 'type', 'description', 'motto'),
+    characterRelationships: store.characterRelationships,
+    organizationMemberships: store.organizationMemberships,
+    selectedReferenceWorks: works,
+    forcedSkillIds: project?.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
+    userPrompt: buildBeatPoolPrompt(request, works.length),
+  }
+}
+
+function volumeContext(store: AppStore, volume: OutlineVolume, request: string) {
+  const items = itemsOfVolume(store.outlineItems, volume.id)
+  return {
+    ...projectContext(store, request),
+    chapterVolumeTitle: volume.title,
+    chapterVolumeSummary: volume.summary,
+    chapterVolumeWordTarget: volume.wordTarget,
+    outlineTitles: titlesOf(store.outlineItems),
+    currentVolumeOutlineItems: pickFields(items, 'title', 'conflict', 'summary', 'status'),
+  }
+}
+
+export async function buildItemRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest> {
+  const context = volumeContext(store, volume, `请为当前${volumeNoun(store)}补充一个能承接已有内容的新剧情节点。`)
+  const { outlineItems, selectedChapter } = store
+  const [chapter] =
+    selectedChapter?.volumeId === volume.id ? await store.ensureChapterBodiesLoaded([selectedChapter.id]) : []
+  return {
+    task: 'outline-item',
+    failureText: 'AI 扩写大纲失败，请检查模型配置',
+    context: {
+      ...context,
+      chapterTitle: chapter?.title ?? '',
+      chapterWordTarget: chapter?.wordTarget ?? '',
+      chapterSummary: chapter ? resolveChapterOutlineSummaryFromItems(chapter, outlineItems) : '',
+      chapterContent: getPlainTextFromEditorContent(chapter?.content).slice(0, CHAPTER_TEXT_LIMIT),
+    },
+  }
+}
+
+export async function buildBatchRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest> {
+  const noun = volumeNoun(store)
+  const context = volumeContext(store, volume, `请优先补足当前${noun}从现有节点往后最需要的 3 到 5 个剧情节点。`)
+  return {
+    task: 'outline-batch',
+    failureText: `${noun}批量大纲生成失败，请检查模型配置`,
+    context: { ...context, projectSkills: await loadEnabledProjectSkillsContext(store.currentProject, 'outline') },
+  }
+}
+
+export function buildItemEnhanceRequest(store: AppStore, form: Omit<OutlineItem, 'id' | 'sortOrder'>): AiRequest {
+  const { volumeId, title, wordTarget, conflict, summary } = form
+  const volume = store.outlineVolumes.find(({ id }) => id === volumeId)
+  return {
+    task: 'outline-enhance',
+    context: {
+      ...projectContext(store, `请补充或优化当前大纲节点，优先让新情节与本${volumeNoun(store)}已有节点连续。`),
+      mode: 'item',
+      currentForm: { title, wordTarget, conflict, summary },
+      volumeTitle: volume?.title ?? '',
+      volumeSummary: volume?.summary ?? '',
+      outlineTitles: titlesOf(store.outlineItems),
+      currentVolumeOutlineItems: pickFields(
+        itemsOfVolume(store.outlineItems, volumeId),
+        'title',
+        'conflict',
+        'summary',
+      ),
+    },
+  }
+}
+
+export function buildVolumeEnhanceRequest(
+  store: AppStore,
+  currentForm: Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>,
+): AiRequest {
+  const request = `请补充或优化当前${volumeNoun(store)}规划，优先让桥段池转译为本项目自己的冲突和钩子。`
+  return {
+    task: 'outline-enhance',
+    context: {
+      ...projectContext(store, request),
+      mode: 'volume',
+      currentForm,
+      volumeTitles: titlesOf(store.outlineVolumes),
+    },
+  }
+}

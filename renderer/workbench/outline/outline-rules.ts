@@ -1,0 +1,67 @@
+import { extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/chapters/episode-titles'
+import { knownChapterStatus } from '@shared/chapters/status'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { buildOutlineCollection } from '@shared/outline/collection'
+import { isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
+import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
+import type { UnitWords } from '@shared/projects/unit-words'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+
+const TITLED_RANGE = /第\s*(\d+)\s*[-–—至到]\s*(\d+)\s*[集章]/
+const CHAPTER_STATE_WORDS = { draft: '写作中', review: '审阅中', polish: '待润色', final: '已定稿' }
+
+export const itemsOfVolume = (items: readonly OutlineItem[], volumeId: string) =>
+  items.filter((item) => item.volumeId === volumeId)
+
+const unitNumbers = (items: readonly OutlineItem[]) => items.flatMap(({ title }) => unitNumberOf(title) ?? [])
+
+function titledRange({ title }: OutlineVolume) {
+  const [, start, end] = TITLED_RANGE.exec(title) ?? []
+  return Number(start) > 0 ? { start: Number(start), end: Number(end) } : undefined
+}
+
+export function resolveVolumeUnitRange(volume: OutlineVolume, items: readonly OutlineItem[]) {
+  const titled = titledRange(volume)
+  if (titled && titled.end >= titled.start) return titled
+  const numbers = unitNumbers(items)
+  if (numbers.length === 0) return { start: 1, end: Math.max(1, items.length) }
+  return { start: Math.min(...numbers), end: Math.max(...numbers) }
+}
+
+export function resolveNextShortDramaEpisodeNumber(volume: OutlineVolume, allItems: readonly OutlineItem[]): number {
+  const own = unitNumbers(itemsOfVolume(allItems, volume.id))
+  if (own.length > 0) return Math.max(...own) + 1
+  return titledRange(volume)?.start ?? Math.max(allItems.length, ...unitNumbers(allItems)) + 1
+}
+
+export function buildVolumeOutlineCollection(volume: OutlineVolume, allItems: OutlineItem[], words: UnitWords): string {
+  const items = itemsOfVolume(allItems, volume.id)
+  const { start, end } = resolveVolumeUnitRange(volume, items)
+  const units = items.map((item, index) => ({ ...item, unitNumber: unitNumberOf(item.title) ?? start + index }))
+  return buildOutlineCollection({ startUnit: start, endUnit: end, unitLabel: words.counter, units })
+}
+
+/** A volume that stands for a group of a fusion board: its summary is the collection of its plots. */
+export function isFusionVolume(volume: OutlineVolume, { fusionWorkspace }: ProjectWorkspace): boolean {
+  return volume.id.startsWith('fusion-volume-') || (Boolean(fusionWorkspace) && titledRange(volume) !== undefined)
+}
+
+export function awaitsCollection({ summary }: OutlineVolume): boolean {
+  return isPlaceholderVolumeSummary(summary) || summary.trim().startsWith('等待融合画布生成并确认本阶段')
+}
+
+/** Finds the chapter written from an item: the one bound to it, else an unbound one of its title and volume. */
+export function linkChapters(items: readonly OutlineItem[], chapters: readonly ChapterRecord[]) {
+  const itemIds = new Set(items.map(({ id }) => id))
+  const placeOf = ({ volumeId, title }: OutlineItem | ChapterRecord) => `${volumeId}\n${title.trim()}`
+  const linked = new Map(
+    chapters
+      .toReversed()
+      .map((chapter) => [itemIds.has(chapter.outlineItemId) ? chapter.outlineItemId : placeOf(chapter), chapter]),
+  )
+  return (item: OutlineItem) => linked.get(item.id) ?? linked.get(placeOf(item))
+}
+
+export function linkedChapterLabel(chapter: ChapterRecord | undefined, { unit }: UnitWords): string {
+  return chapter ? unit + CHAPTER_STATE_WORDS[knownChapterStatus(chapter.status)] : `未生成${unit}`
+}

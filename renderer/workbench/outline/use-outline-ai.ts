@@ -1,0 +1,49 @@
+import { isAiCanceled } from '@renderer/ai/client'
+import type { OutlineVolume } from '@shared/outline/types'
+import type { ProjectRecord } from '@shared/projects/types'
+import { errorMessage } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { computed } from 'vue'
+import { useProject } from '../use-project'
+import {
+  type Expansion,
+  expandOutline,
+  expandVolume,
+  expansionVolume,
+  itemExpansionKey,
+  volumeExpansionKey,
+} from './outline-expansion'
+
+export function useOutlineAi(reveal: (itemId: string) => unknown) {
+  const { store, words } = useProject()
+  const message = useMessage()
+  const itemKey = itemExpansionKey(store.selectedProjectId)
+
+  async function run(key: string, failureText: string, expand: (project: ProjectRecord) => Promise<Expansion>) {
+    if (!store.currentProject || store.isAiTaskRunning(key)) return
+    try {
+      const { firstItemId, notice } = await expand(store.currentProject)
+      message.success(notice)
+      reveal(firstItemId)
+    } catch (error) {
+      if (!isAiCanceled(error)) message.error(errorMessage(error, failureText))
+    }
+  }
+
+  return {
+    isExpanding: computed(() => store.isAiTaskRunning(itemKey)),
+    isExpandingVolume: (volumeId: string) => store.isAiTaskRunning(volumeExpansionKey(volumeId)),
+    /** The running tasks whose items will arrive in this volume. */
+    tasksOf: (volumeId: string) =>
+      store.runningAiTasks.filter(
+        ({ key }) =>
+          key === volumeExpansionKey(volumeId) || (key === itemKey && expansionVolume(store)?.id === volumeId),
+      ),
+    handleExpandOutline: () =>
+      run(itemKey, 'AI 扩写大纲失败，请检查模型配置', (project) => expandOutline(store, project)),
+    handleExpandVolumeOutline: (volume: OutlineVolume) =>
+      run(volumeExpansionKey(volume.id), `${words.value.volume}批量大纲生成失败，请稍后重试`, (project) =>
+        expandVolume(store, project, volume),
+      ),
+  }
+}

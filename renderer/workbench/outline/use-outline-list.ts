@@ -1,0 +1,100 @@
+import { computed, nextTick, type Ref, ref, shallowReactive, watch } from 'vue'
+import { useProject } from '../use-project'
+import { itemsOfVolume, linkChapters, linkedChapterLabel } from './outline-rules'
+
+/** The outline as rows: which are folded away, which is chosen, and their reordering. */
+export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
+  const { store, words } = useProject()
+  const folded = shallowReactive(new Set<string>())
+  const chosenId = ref('')
+  const draggedId = ref('')
+  const dropTargetId = ref('')
+
+  const sections = computed(() => {
+    const chapterOf = linkChapters(store.outlineItems, store.chapters)
+    let number = 0
+    return store.outlineVolumes.map((volume) => {
+      const items = itemsOfVolume(store.outlineItems, volume.id)
+      const rows = items.map((item) => ({
+        item,
+        number: ++number,
+        hasChapter: chapterOf(item) !== undefined,
+        chapterLabel: linkedChapterLabel(chapterOf(item), words.value),
+      }))
+      return { volume, items, rows }
+    })
+  })
+  const shownIds = computed(() =>
+    sections.value.flatMap(({ volume, items }) => (folded.has(volume.id) ? [] : items.map(({ id }) => id))),
+  )
+  const tabStopId = computed(() => (shownIds.value.includes(chosenId.value) ? chosenId.value : shownIds.value[0]))
+  const positionOf = (itemId: string) => store.outlineItems.findIndex(({ id }) => id === itemId)
+
+  function toggle(volumeId: string): void {
+    if (!folded.delete(volumeId)) folded.add(volumeId)
+  }
+
+  async function reveal(itemId: string, { focus = false } = {}): Promise<void> {
+    const item = store.outlineItems[positionOf(itemId)]
+    if (!item) return
+    folded.delete(item.volumeId)
+    chosenId.value = itemId
+    await nextTick()
+    const row = list.value?.querySelector<HTMLElement>(`[data-item="${CSS.escape(itemId)}"]`)
+    row?.scrollIntoView({ block: 'nearest' })
+    if (focus) row?.focus()
+  }
+
+  function moveBy(itemId: string, step: 1 | -1): void {
+    const targetId = shownIds.value[shownIds.value.indexOf(itemId) + step]
+    if (!targetId) return
+    store.moveOutlineItem(itemId, targetId)
+    void reveal(itemId, { focus: true })
+  }
+
+  function startDrag(itemId: string, { dataTransfer }: DragEvent): void {
+    draggedId.value = itemId
+    dataTransfer?.setData('text/plain', itemId)
+  }
+
+  function endDrag(): void {
+    draggedId.value = ''
+    dropTargetId.value = ''
+  }
+
+  function handleDrop(targetId: string, { dataTransfer }: DragEvent): void {
+    const sourceId = draggedId.value || dataTransfer?.getData('text/plain')
+    if (sourceId && sourceId !== targetId) store.moveOutlineItem(sourceId, targetId)
+    endDrag()
+  }
+
+  function dropEdgeOf(itemId: string): 'above' | 'below' | undefined {
+    if (itemId !== dropTargetId.value || !draggedId.value || itemId === draggedId.value) return undefined
+    return positionOf(draggedId.value) < positionOf(itemId) ? 'below' : 'above'
+  }
+
+  watch(
+    () => store.assistantFocusTarget,
+    (target) => {
+      if (target?.panel !== 'outline') return
+      void reveal(target.entityId, { focus: true })
+      store.clearAssistantFocusTarget('outline', target.entityId)
+    },
+    { immediate: true },
+  )
+
+  return {
+    sections,
+    folded,
+    chosenId,
+    tabStopId,
+    dropTargetId,
+    toggle,
+    reveal,
+    moveBy,
+    startDrag,
+    endDrag,
+    handleDrop,
+    dropEdgeOf,
+  }
+}

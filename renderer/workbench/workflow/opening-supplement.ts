@@ -1,0 +1,123 @@
+// One request that reads all a project holds and fills in what is missing.
+import { requestAi } from '@renderer/ai/client'
+import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
+import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
+import { trackAi } from '@renderer/ai/tracked'
+import type { AppStore } from '@renderer/store'
+import type { OpeningCounts } from '@shared/opening/merge-opening'
+import type { StoryOpeningResult } from '@shared/opening/types'
+import { isPlaceholderSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
+import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
+import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
+import type { ProjectRecord } from '@shared/projects/types'
+import { type UnitWords, unitWordsOf } from '@shared/projects/unit-words'
+import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
+import { pickFields } from '@shared/values'
+
+const DEFAULT_REQUEST =
+  '请基于当前项目已有资料续建：保留已有的设定、人物和剧情，沿用它们的名称与标题，只补齐缺失的流程文件、世界观、角色、组织、关系、大纲和剧情线索，并让新内容与已有内容衔接。'
+
+export const supplementKey = (projectId: string) => `workflow-opening:${projectId}`
+
+/** The starter volume and chapter count only once the author has said something in them. */
+export function hasMaterial(store: AppStore): boolean {
+  return (
+    !store.needsOpeningSupplement ||
+    store.organizations.length + store.plotThreads.length > 0 ||
+    store.chapters.some(({ summary }) => !isPlaceholderSummary(summary)) ||
+    store.outlineVolumes.some(
+      ({ summary, workflowDocuments }) =>
+        !isPlaceholderVolumeSummary(summary) || !workflowDocuments.every(isPlaceholderWorkflowDocument),
+    )
+  )
+}
+
+export function buildGenerationContext(store: AppStore, project: ProjectRecord, volume?: OutlineVolume) {
+  const nameOf = (characterId: string) => store.characters.find(({ id }) => id === characterId)?.name ?? ''
+  return {
+    projectTitle: project.title,
+    projectGenre: project.genre,
+    projectKind: project.projectKind,
+    projectNovelLength: project.projectKind === 'short-drama' ? 'short' : project.novelLength,
+    projectPlatform: project.targetPlatform || '未指定',
+    projectPhase: '全部阶段',
+    stageId: 'reference',
+    stageLabel: '全局生成',
+    volumeId: volume?.id ?? '',
+    volumeTitle: volume?.title ?? '',
+    volumeSummary: volume?.summary ?? '',
+    volumeWordTarget: volume?.wordTarget ?? '',
+    requestedDocuments: WORKFLOW_DOCUMENT_KEYS,
+    selectedReferenceWorks: buildSelectedReferenceWorksPayload(project.selectedReferenceWorkIds, store.referenceWorks),
+    referenceSelectionMode: project.selectedReferenceWorkIds.length > 0 ? 'manual' : 'none',
+    workflowDocuments: pickFields(volume?.workflowDocuments ?? [], 'key', 'content'),
+    worldviewEntries: pickFields(store.worldviewEntries, 'type', 'title', 'content'),
+    worldviewTitles: store.worldviewEntries.map(({ title }) => title),
+    characters: pickFields(store.characters, 'name', 'role', 'description'),
+    characterRelationships: store.characterRelationships.map(
+      ({ fromCharacterId, toCharacterId, type, description, intensity }) => ({
+        fromName: nameOf(fromCharacterId),
+        toName: nameOf(toCharacterId),
+        type,
+        description,
+        intensity,
+      }),
+    ),
+    organizations: pickFields(store.organizations, 'name', 'type', 'description'),
+    outlineVolumes: pickFields(store.outlineVolumes, 'title', 'wordTarget', 'summary'),
+    outlineItems: pickFields(store.outlineItems, 'title', 'conflict', 'summary', 'status'),
+    chapters: pickFields(store.chapters, 'title', 'summary', 'status'),
+    plotThreads: pickFields(store.plotThreads, 'title', 'description', 'status', 'tags'),
+  }
+}
+
+export function describeSupplement(counts: OpeningCounts, { volume, unit }: UnitWords): string {
+  const kinds: [number, string][] = [
+    [counts.worldviewEntries, '条世界观'],
+    [counts.characters, '个角色'],
+    [counts.organizations, '个组织'],
+    [counts.characterRelationships, '条关系'],
+    [counts.outlineVolumes, `个${volume}`],
+    [counts.outlineItems, '条大纲'],
+    [counts.chapters, `个${unit}`],
+    [counts.plotThreads, '条线索'],
+    [counts.workflowDocuments, '份流程文件'],
+  ]
+  const list = kinds.flatMap(([count, noun]) => (count > 0 ? `${count} ${noun}` : [])).join('、')
+  return list ? `已补齐开书资料：新增/更新 ${list}` : '已生成补齐结果，但当前项目没有可写入的新差异'
+}
+
+function openingSkillId({ projectKind, novelLength }: ProjectRecord): string {
+  if (projectKind === 'short-drama') return SHORT_DRAMA_SKILL_ID
+  return novelLength === 'short' ? 'story-short-write' : 'story-long-write'
+}
+
+/** Answers what to tell the author, or nothing when the project was deleted meanwhile. */
+export async function supplementOpening(
+  store: AppStore,
+  project: ProjectRecord,
+  volume: OutlineVolume | undefined,
+  userPrompt: string,
+): Promise<string | undefined> {
+  const isDrama = project.projectKind === 'short-drama'
+  const key = supplementKey(project.id)
+  const context = {
+    ...buildGenerationContext(store, project, volume),
+    projectId: project.id,
+    forcedSkillIds: [openingSkillId(project)],
+    openingExecutionMode: isDrama ? 'quick' : undefined,
+    userPrompt: userPrompt.trim() || DEFAULT_REQUEST,
+  }
+  const label = isDrama ? '补齐短剧资料' : '补齐开书资料'
+  const description = `正在基于当前项目资料补齐 ${WORKFLOW_DOCUMENT_KEYS.length} 份流程文件和结构化设定`
+  const { result } = await trackAi({ key, kind: 'workflow', panel: 'workflow', label, description }, async (run) => {
+    const projectSkills = await loadEnabledProjectSkillsContext(project)
+    const task = isDrama ? 'short-drama-opening' : 'story-opening'
+    return requestAi<StoryOpeningResult>(
+      { task, context: { ...context, projectSkills }, clientKey: key, failureText: '全流程开书续建失败' },
+      run,
+    )
+  })
+  const counts = store.applyStoryOpeningResult(result, project.id, volume?.id)
+  return counts && describeSupplement(counts, unitWordsOf(project.projectKind))
+}
