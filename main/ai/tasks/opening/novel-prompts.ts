@@ -89,7 +89,11 @@ const FINALIZE_REQUIREMENTS: Record<NovelLength, string> = {
 const lengthOf = (value: unknown): NovelLength => (value === 'short' ? 'short' : 'long')
 
 function projectLines({ projectTitle, projectGenre }: AiTaskContext, length: NovelLength): string {
-  return lines(field('项目标题', projectTitle), field('项目题材', projectGenre), field('作品篇幅', LENGTH_LABELS[length]))
+  return lines(
+    field('项目标题', projectTitle),
+    field('项目题材', projectGenre),
+    field('作品篇幅', LENGTH_LABELS[length]),
+  )
 }
 
 function skillBlock(label: string, { skillsBlock }: PromptInput, length: NovelLength): string {

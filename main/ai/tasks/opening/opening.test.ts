@@ -20,8 +20,16 @@ async function run(task: AiTaskKind, context: AiTaskContext, ...replies: Scripte
 
 describe('a prompt', () => {
   it.each([
-    ['story-opening', { projectPremise: '秤砣轻了' }, ['目标平台：未指定', '故事简介：秤砣轻了', '"3000"', '按长篇开书']],
-    ['story-opening', { projectNovelLength: 'short', projectPlatform: '' }, ['目标平台：\n', '未读取到 story-short-write']],
+    [
+      'story-opening',
+      { projectPremise: '秤砣轻了' },
+      ['目标平台：未指定', '故事简介：秤砣轻了', '"3000"', '按长篇开书'],
+    ],
+    [
+      'story-opening',
+      { projectNovelLength: 'short', projectPlatform: '' },
+      ['目标平台：\n', '未读取到 story-short-write'],
+    ],
     ['story-opening-finalize', { flowType: 'short', lockedStages: [{ id: 'a' }] }, ['阶段：\n[{"id":"a"}]', '"2000"']],
     ['short-drama-opening', { dramaEpisodeCount: '80', characters: [{ name: '林晚' }] }, ['总集数：80', '林晚']],
     ['short-drama-opening-finalize', { allowManualEpisodeOutlineImport: true }, ['不要代写']],
