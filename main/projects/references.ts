@@ -17,7 +17,9 @@ function projectColumns({ ownerColumns, foreignKeys }: CatalogTable): string[] {
 }
 
 export function assertProjectFilesUnusedByOtherProjects(db: SqliteDatabase, projectId: string): void {
-  const [slashed, backslashed, escaped] = PATH_SEPARATORS.map((mark) => ['assets', 'projects', projectId, ''].join(mark))
+  const [slashed, backslashed, escaped] = PATH_SEPARATORS.map((mark) =>
+    ['assets', 'projects', projectId, ''].join(mark),
+  )
   for (const table of readTableCatalog(db)) {
     const owned = projectColumns(table).map((column) => `${column} IN (SELECT id FROM projects WHERE id <> @projectId)`)
     const mentions = columnsOfType(table, /TEXT/i).map(

@@ -45,7 +45,8 @@ function withoutProject(stored: unknown, { projectId, protectedProjectIds }: Sha
   }
 
   function prune(value: unknown, isProjectList: boolean): unknown {
-    if (Array.isArray(value)) return value.map((item) => prune(item, isProjectList)).filter((item) => item !== undefined)
+    if (Array.isArray(value))
+      return value.map((item) => prune(item, isProjectList)).filter((item) => item !== undefined)
     if (isRecord(value)) return pruneRecord(value, isProjectList)
     if (typeof value !== 'string') return value
     return value === projectId || value.replaceAll('\\', '/').includes(`/${projectId}/`) ? undefined : value
