@@ -36,7 +36,8 @@ async function fillDramaWizard(page: Page, title: string): Promise<void> {
 }
 
 async function confirmStages(page: Page, ...titles: string[]): Promise<void> {
-  for (const name of titles) await page.getByRole('region', { name }).getByRole('button', { name: '确认本阶段' }).click()
+  for (const name of titles)
+    await page.getByRole('region', { name }).getByRole('button', { name: '确认本阶段' }).click()
 }
 
 test('a novel is opened at once after a stopped attempt, and another stage by stage', async () => {
