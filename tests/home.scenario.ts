@@ -9,6 +9,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { button, chooseSetting, createBlankProject } from './harness/home'
+import { APP_STORE } from './harness/interface'
 import { TEST_ACCOUNT } from './harness/studio'
 
 const LOGIN = '/api/desktop/auth/login'
@@ -80,7 +81,9 @@ test('an author signs in at the gate, makes a blank book, and finds it after a r
   await shown(page, '空白项目已创建；本次未使用拆书参考资产')
   await studio.restart()
 
-  await studio.page.getByRole('article', { name: '潮下盐' }).getByText('悬疑').waitFor()
+  await studio.page.getByRole('article', { name: '潮下盐' }).getByText('悬疑').click()
+  await studio.page.getByRole('button', { name: /大纲/ }).first().click()
+  await studio.page.getByText('故事开端').first().waitFor()
   expect(Object.values((await storedWorkspace(studio)).workspaces)).toMatchObject([
     {
       outlineVolumes: [{ title: '故事开端', wordTarget: '预估 10万字', summary: expect.stringContaining('长线铺垫') }],
@@ -94,7 +97,7 @@ test('the team, the settings and the information of a work are changed and survi
     aProject({ lastEdited: '2025-03-01T00:00:00Z', cover: 'data:image/svg+xml,<svg a="b"/>' }),
     aProject({ id: 'p2', title: '新书', lastEdited: '2025-04-01T00:00:00Z' }),
   ]
-  const studio = await openStudio({ workspace: aPayload({}, { projects }) })
+  const studio = await openStudio({ workspace: aPayload({ chapters: [aChapter()] }, { projects }) })
   const { page, cloud } = studio
   const titles = () => studio.page.getByRole('article').getByRole('heading').allTextContents()
   await expect.poll(titles).toEqual(['新书', '雾港来信'])
@@ -136,6 +139,13 @@ test('the team, the settings and the information of a work are changed and survi
   await field(page, '作品名称').waitFor()
   expect(await isDark(page)).toBe(true)
   await button(page, '我的作品').click()
+  await page.getByRole('article', { name: '雾港旧事' }).click()
+  await button(page, '章节正文').waitFor()
+  expect(await isDark(page)).toBe(true)
+  await button(page, '章节正文').click()
+  await page.locator('[contenteditable]').waitFor()
+  expect(await isDark(page)).toBe(true)
+  await page.evaluate(`${APP_STORE}.backToProjects()`)
 
   // Last, since the driver's clicks miss in a zoomed window.
   const width = () => studio.page.evaluate(() => innerWidth)

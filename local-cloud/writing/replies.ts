@@ -4,6 +4,7 @@ import type { Delivery } from '../faults'
 import type { RecordedRequest } from '../recorder'
 import type { Piece, Usage } from './completion'
 import { sampleAnswer } from './sample'
+import { sampleTextOfTask } from './sample-texts'
 
 const DEFAULT_CHUNK_SIZE = 12
 
@@ -44,7 +45,8 @@ export function createReplyQueue() {
 
 function replyText({ text, json, reasoning, toolCalls }: Reply, request: RecordedRequest): string {
   if (json !== undefined) return JSON.stringify(json)
-  return text ?? (reasoning || toolCalls ? '' : sampleAnswer(asRecord(request.body.requestBody)))
+  if (text !== undefined || reasoning || toolCalls) return text ?? ''
+  return sampleTextOfTask(request.taskType, request.prompt) ?? sampleAnswer(asRecord(request.body.requestBody))
 }
 
 export function* replyPieces(reply: Reply, request: RecordedRequest): Generator<Piece> {

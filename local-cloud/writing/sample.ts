@@ -16,6 +16,7 @@ const SAMPLE_SENTENCE = '示例内容：由本地云填写，不是模型的创�
 const TEXT_BY_MEMBER: Array<[RegExp, string]> = [
   [/(^|_)id$|Ids?$|(quote|excerpt)s?$/, ''],
   [/wordTarget$/i, '3000'],
+  [/^severity$/, 'hint'],
   [/title$/i, '示例标题'],
   [/name$/i, '示例名称'],
   [/_date$/, '示例日期'],

@@ -17,7 +17,7 @@ function objectEnd(text: string, start: number): number {
 }
 
 function objectAt(text: string, start: number): unknown {
-  return parseJson(text.slice(start, objectEnd(text, start)))
+  return parseJson(text.slice(start, objectEnd(text, start)).replaceAll('true|false', 'true'))
 }
 
 function announcedTemplate(text: string): unknown {

@@ -1,4 +1,4 @@
-import { onActivated, onBeforeUnmount, onDeactivated, onMounted, type Ref } from 'vue'
+import { onActivated, onBeforeUnmount, onDeactivated, onMounted } from 'vue'
 
 /** The page lives on while another one is shown. `start` runs at every showing; hiding aborts its signal. */
 export function whileShown(start: (signal: AbortSignal) => void): void {
@@ -29,12 +29,5 @@ export function listenWhileShown<Type extends keyof DocumentEventMap>(
   whileShown((signal) => {
     document.addEventListener(type, listener)
     signal.addEventListener('abort', () => document.removeEventListener(type, listener))
-  })
-}
-
-/** A hidden page is taken out of the document, and that forgets how far it was scrolled. */
-export function restoreScrollWhenShown(area: Readonly<Ref<HTMLElement | null>>, top: () => number): void {
-  onActivated(() => {
-    if (area.value) area.value.scrollTop = top()
   })
 }

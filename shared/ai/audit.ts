@@ -1,4 +1,4 @@
-import { isOneOf, recordList, trimmedText } from '@shared/values'
+import { trimmedText } from '@shared/values'
 
 export const AUDIT_SEVERITIES = ['critical', 'warning', 'hint'] as const
 export type AuditSeverity = (typeof AUDIT_SEVERITIES)[number]
@@ -82,15 +82,4 @@ export function normalizeAuditPass(value: unknown, issues: readonly AuditIssue[]
   const word = trimmedText(value).toLowerCase()
   if (word === 'true' || word === 'false') return word === 'true'
   return resolveQualityStatus(issues) === 'pass'
-}
-
-/** Keeps the findings that can be acted on: those with a known severity, a category and a hint. */
-export function normalizeAuditIssues(value: unknown): AuditIssue[] {
-  return recordList(value).flatMap((issue) => {
-    const severity = trimmedText(issue.severity).toLowerCase()
-    const category = trimmedText(issue.category)
-    const hint = trimmedText(issue.hint)
-    if (!isOneOf(severity, AUDIT_SEVERITIES) || !category || !hint) return []
-    return [{ severity, category, ref: trimmedText(issue.ref), hint }]
-  })
 }

@@ -3,6 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { EditorState } from '@tiptap/pm/state'
 import { createContentReports } from './content-reports'
 import { type DocumentKey, mainDocumentKey } from './document-key'
+import { LongTextExtension } from './long-text'
 import { createReview } from './review'
 import type { ReviewStatusUpdate } from './review-anchors'
 import { ChapterReviewExtension } from './review-marks'
@@ -38,6 +39,14 @@ export type ChapterEditor = ReturnType<typeof createChapterEditor>
 /** So many documents keep their cursor and undo history while another one is shown. */
 const PARKED_DOCUMENTS = 12
 
+const TEXT_ATTRIBUTES = {
+  class: 'manuscript',
+  role: 'textbox',
+  'aria-label': '正文',
+  'aria-multiline': 'true',
+  spellcheck: 'false',
+}
+
 /** Shows one document at a time and reports its edits. Whoever creates it places `editor.view.dom` in the page. */
 export function createChapterEditor(events: ChapterEditorEvents) {
   /** Its `html` is what the owner is known to hold: the text that was given, or reported last. */
@@ -47,20 +56,20 @@ export function createChapterEditor(events: ChapterEditorEvents) {
   const reports = createContentReports(sendReport)
 
   const editor = new Editor({
-    extensions: [...manuscriptExtensions, EditorSearchExtension, ChapterReviewExtension, SavedSelectionExtension],
+    extensions: [
+      ...manuscriptExtensions,
+      EditorSearchExtension,
+      ChapterReviewExtension,
+      SavedSelectionExtension,
+      LongTextExtension,
+    ],
     editable: false,
     // In prose, "1. " and "**" are the author's characters and no commands.
     enableInputRules: false,
     enablePasteRules: false,
     injectCSS: false,
     editorProps: {
-      attributes: {
-        class: 'manuscript',
-        role: 'textbox',
-        'aria-label': '正文',
-        'aria-multiline': 'true',
-        spellcheck: 'false',
-      },
+      attributes: TEXT_ATTRIBUTES,
       scrollThreshold: { top: 34, bottom: 68, left: 0, right: 0 },
       scrollMargin: { top: 68, bottom: 102, left: 0, right: 0 },
     },

@@ -1,4 +1,4 @@
-import { ensureEditorHtmlContent } from '@shared/text/editor-html'
+import { ensureEditorHtmlContent, escapeHtml } from '@shared/text/editor-html'
 import { getHTMLFromFragment } from '@tiptap/core'
 import { TableKit } from '@tiptap/extension-table'
 import { DOMParser as DocumentParser, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
@@ -21,8 +21,21 @@ export function parseHtml(schema: Schema, html: string): Node {
   return DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace: true })
 }
 
+// An edit leaves all other blocks the same objects, so only the edited one is written again.
+const htmlByBlock = new WeakMap<Node, string>()
+
+function blockToHtml(block: Node): string {
+  // Nearly all of a manuscript, and many times faster than building its elements.
+  const isPlain =
+    block.type.name === 'paragraph' && block.children.every(({ isText, marks }) => isText && marks.length === 0)
+  if (isPlain) return `<p>${escapeHtml(block.textContent)}</p>`
+  const html = htmlByBlock.get(block) ?? getHTMLFromFragment(Fragment.from(block), block.type.schema)
+  htmlByBlock.set(block, html)
+  return html
+}
+
 export function toHtml(doc: Node): string {
-  return getHTMLFromFragment(doc.content, doc.type.schema)
+  return doc.children.map(blockToHtml).join('')
 }
 
 /** Text that stays inside one paragraph: its line ends become hard breaks. */

@@ -81,3 +81,12 @@ export function splitNumberedTitle(title: string): { number: string; name: strin
   const [, number = '', name = title] = /^第\s*(\d{1,4})\s*[章集][：:\s]+(\S.*)$/.exec(title) ?? []
   return { number, name }
 }
+
+/** Keeps the row objects of untouched chapters, so that saving one chapter redraws one row. */
+export function reuseChapterRows(rows: TreeRow[], previous: readonly TreeRow[] = []): TreeRow[] {
+  return rows.map((row, index) => {
+    const old = previous[index]
+    if (row.type !== 'chapter' || old?.type !== 'chapter' || row.chapter !== old.chapter) return row
+    return row.hasChildren === old.hasChildren && row.expanded === old.expanded ? old : row
+  })
+}

@@ -9,3 +9,31 @@ export function scrollToCentre(area: HTMLElement, view: EditorView, position: nu
   const behavior = isCalm || Math.abs(distance) > 2 * area.clientHeight ? 'instant' : 'smooth'
   area.scrollTo({ top: Math.max(0, area.scrollTop + distance), behavior })
 }
+
+/** How far a text is scrolled, told by a block: the heights of the paragraphs out of view are only estimates. */
+export interface ReadingPlace {
+  block: number
+  /** From the top of the area to the top of the block. */
+  offset: number
+}
+
+const topIn = (area: HTMLElement, block: Element) =>
+  block.getBoundingClientRect().top - area.getBoundingClientRect().top
+
+/** The first block that begins in view. */
+export function readingPlaceOf(area: HTMLElement, view: EditorView): ReadingPlace | undefined {
+  const blocks = view.dom.children
+  let low = 0
+  for (let high = blocks.length - 1; low < high; ) {
+    const middle = (low + high) >> 1
+    if (topIn(area, blocks[middle] ?? area) < 0) low = middle + 1
+    else high = middle
+  }
+  const block = blocks[low]
+  return block && { block: low, offset: topIn(area, block) }
+}
+
+export function returnToPlace(area: HTMLElement, view: EditorView, place: ReadingPlace | undefined): void {
+  const block = place && view.dom.children[place.block]
+  area.scrollTop = block ? area.scrollTop + topIn(area, block) - place.offset : 0
+}

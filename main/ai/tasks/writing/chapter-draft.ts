@@ -53,6 +53,11 @@ const FIRST_DRAFT_SYSTEM = blocks(
 // The usual cap holds a chapter of about 3000 characters, and would cut every longer one short.
 const USUAL_TARGET = 3000
 const TOKENS_PER_CHARACTER = 1.4
+const MAX_TOKENS = 16_000
+
+function outputCapFor(target: number): number | undefined {
+  return target > USUAL_TARGET ? Math.min(MAX_TOKENS, Math.round(target * TOKENS_PER_CHARACTER)) : undefined
+}
 
 const targetOf = (context: AiTaskContext) => parseChapterWordTarget(targetWordCountOf(context))
 
@@ -100,8 +105,7 @@ export const chapterFirstDraftHandler: AiTaskHandler<TextResult> = {
     'writing-style',
     'project-skills',
   ],
-  resolveMaxTokens: ({ context }) =>
-    targetOf(context) > USUAL_TARGET ? Math.ceil(targetOf(context) * TOKENS_PER_CHARACTER) : undefined,
+  resolveMaxTokens: ({ context }) => outputCapFor(targetOf(context)),
   // From the lasting to the immediate: what the chapter starts from stands last. The runner adds the skills.
   buildPrompt(input) {
     const { context } = input

@@ -1,0 +1,27 @@
+// The sample answers of tasks whose text has a form of its own.
+
+function sampleScript(prompt: string): string {
+  const episode = /第\s*(\d+)\s*集/.exec(/分集标题：.*/.exec(prompt)?.[0] ?? '')?.[1] ?? '1'
+  return [
+    `第${episode}集：示例剧本`,
+    `${episode}-1 夜 外 渡口`,
+    '人物：林晚、船夫',
+    '字幕：【示例】本地云给出的示例剧本，不是模型的创作，只用来试用流程。',
+    '△ 林晚拿出一封没有署名的信，踏上湿滑的跳板。',
+    '船夫（横过竹篙）：这么晚过江，是找人，还是躲人？',
+    '林晚（攥紧信封）：找一个欠我真相的人。',
+    `${episode}-2 夜 外 江心`,
+    '人物：林晚、船夫',
+    '△ 对岸那座空了三年的宅子里，亮起一盏灯。',
+    '船夫（压低声）：上一个带着这封信过江的，没回来。',
+    '林晚（盯着灯火）OS：这就是我要的线索。',
+  ].join('\n')
+}
+
+const SAMPLE_SUMMARY =
+  '核心事件：【示例】林晚带着一封匿名信连夜过江。信息增量：对岸的空宅里有人。状态变化：她从躲避转为追查。留存悬念：点灯的人是谁。（本地云的示例，不是模型的创作。）'
+
+export function sampleTextOfTask(taskType: string, prompt: string): string | undefined {
+  if (taskType === 'short-drama-episode-draft' || taskType === 'short-drama-repair') return sampleScript(prompt)
+  return taskType === 'chapter-summarize' ? SAMPLE_SUMMARY : undefined
+}

@@ -1,0 +1,252 @@
+// The writing and outline handlers: what they ask, what they make of a reply, and that each runs offline.
+import { startModelClient } from '@main/ai/model/testing'
+import { aTaskRequest, startTestAi } from '@main/ai/testing'
+import { buildPromptInput } from '@main/skills/prompt-input'
+import type { AiTaskKind } from '@shared/ai/task-kinds'
+import type { AiTaskContext } from '@shared/ai/types'
+import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
+import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
+import { asRecord, asText } from '@shared/values'
+import { describe, expect, test } from 'vitest'
+import { outlineHandlers } from './outline/handlers'
+import { getTaskHandler } from './registry'
+import { writingHandlers } from './writing/handlers'
+
+const HANDLERS = [...writingHandlers, ...outlineHandlers]
+const DRAMA = { projectKind: 'short-drama' }
+const OVERSEAS = { ...DRAMA, dramaMode: 'overseas' }
+
+function inputOf(task: AiTaskKind, context: AiTaskContext = {}) {
+  const input = buildPromptInput({ task, context }, [], undefined, getTaskHandler(task))
+  return { ...input, skillsBlock: '[skills]', knowledgeBlock: '[knowledge]' }
+}
+
+describe('prompts', () => {
+  const MEMO = { currentTask: '', payoffs: ['夺回账本'], holds: [] }
+  const ISSUE = { severity: 'high', category: '节奏', ref: '第三段', hint: '' }
+
+  // The task, its context, what the prompt holds in this order, and what it must not hold.
+  test.each<[AiTaskKind, AiTaskContext, string[], string[]]>([
+    [
+      'outline-item',
+      { dramaMode: 'overseas' },
+      ['[knowledge]', '[skills]', '预估 xxxx字', '80 到 180'],
+      ['台词声线硬约束', '节奏理解规则', '参考资产输入'],
+    ],
+    [
+      'outline-batch',
+      DRAMA,
+      ['相关角色：暂无完整角色档案', '短剧集纲节奏理解规则：', '约1集', '600 到 900'],
+      ['相关组织'],
+    ],
+    [
+      'outline-batch',
+      { ...OVERSEAS, selectedReferenceWorks: [{ id: 'r' }] },
+      ['参考资产输入：[{"id":"r"}]', '信息差', '450 到 700'],
+      ['约1集'],
+    ],
+    ['outline-chain', {}, ['2 到 4', '当前关联大纲节点：{}', '\n7. '], ['预估 xxxx字', '\n8. ']],
+    ['outline-enhance', { mode: 'volume', currentForm: { title: '卷一' } }, ['{"title":"卷一"}'], ['conflict']],
+    [
+      'chapter-memo',
+      { chapterWordTarget: 2000, recentWritingJournals: [null, { title: '一', content: '少写景' }] },
+      [
+        '目标字数：2000',
+        '未拆分或暂无前置同纲章节',
+        '相关大纲：\n暂无\n\n近期写作日志（参考前几章的经验）：\n- 一：少写景\n\n返回格式：{"memo":{"currentTask":"",',
+      ],
+      ['[skills]', '[knowledge]'],
+    ],
+    [
+      'chapter-first-draft',
+      {
+        storyStateBlock: '### 角色当前状态',
+        semanticSegmentsBlock: '[segments]',
+        chapterMemo: MEMO,
+        recentEndingsTrail: [{ chapterTitle: '一', endingLine: '灯灭了。' }, { chapterTitle: '二' }],
+        previousChapterHandoff: { title: '三', endingText: '门开了。' },
+        userPrompt: '多写对白',
+      },
+      [
+        '### 角色当前状态',
+        '[segments]',
+        '[knowledge]',
+        '当前任务：未指定',
+        '该兑现的：\n  - 夺回账本',
+        '：\n  - 无',
+        '- 《一》: 灯灭了。',
+        '门开了。',
+        '多写对白',
+      ],
+      ['《二》', '[skills]'],
+    ],
+    [
+      'short-drama-episode-draft',
+      {
+        ...DRAMA,
+        chapterTitle: '第十二集：重逢',
+        nextEpisodeBoundary: { summary: '对质' },
+        referenceBeatPoolContext: '[pool]',
+      },
+      [
+        '【格式硬规则：最高优先级】',
+        '【分集事实：严格按集纲】',
+        '下一集集纲：对质',
+        '【角色声线】',
+        '【风格指纹：软约束】',
+        '场号从 12-1 起',
+      ],
+      ['[pool]', '[skills]'],
+    ],
+    [
+      'chapter-audit',
+      { targetWordCount: 3000, draftText: '正文' },
+      ['（本章无写作备忘）\n\n目标字数：3000\n\n## 章节正文\n\n正文\n\n返回审计 JSON。'],
+      [],
+    ],
+    [
+      'chapter-audit',
+      { chapterMemo: MEMO, projectConstraints: '孤儿' },
+      ['当前任务：\n读者期待：未指定', '## 项目约束'],
+      ['## 主文风参考'],
+    ],
+    [
+      'chapter-repair',
+      { chapterMemo: MEMO, auditIssues: [] },
+      ['诊断并修复', '用户反馈的问题：请自动诊断', '[knowledge]', '[skills]'],
+      ['本章写作备忘'],
+    ],
+    [
+      'chapter-repair',
+      { chapterMemo: MEMO, auditIssues: [ISSUE] },
+      ['针对性修复', '[high] 节奏：第三段\n\n== 本章写作备忘（修复时参考） =='],
+      ['用户反馈'],
+    ],
+    ['chapter-summarize', {}, ['80 到 150', '“核心事件：”'], ['[skills]']],
+    ['chapter-summarize', OVERSEAS, ['台词声线硬约束', '当前挂载的短剧 skill：\n[skills]', '450 到 700'], []],
+    ['chapter-scene-plan', { targetWordCount: 2500 }, ['每段约 1250 字', '恰好返回 2 条'], ['\n4. ']],
+    ['chapter-scene-plan', { ...DRAMA, targetWordCount: '4501' }, ['恰好返回 4 条', '\n4. '], []],
+    ['plot-thread-detect', {}, ['（暂无）'], ['[skills]', '\n5. ']],
+    ['plot-thread-detect', { ...DRAMA, existingThreads: ['甲', '乙'] }, ['- 甲\n- 乙', '[skills]', '\n6. '], []],
+  ])('%s, case %#', (task, context, inOrder, absent) => {
+    const { system, user } = getTaskHandler(task).buildPrompt(inputOf(task, context))
+    const prompt = `${system}\n${user}`
+    let rest = prompt
+    for (const text of inOrder) {
+      expect(rest).toContain(text)
+      rest = rest.slice(rest.indexOf(text))
+    }
+    for (const text of [...absent, 'undefined', '[object Object]']) expect(prompt).not.toContain(text)
+  })
+})
+
+describe('replies', () => {
+  const node = (title: string) => ({ title, summary: 's' })
+  const issues = (...severities: string[]) => severities.map((severity) => ({ severity, ref: '某段' }))
+
+  function judge(task: AiTaskKind, reply: unknown) {
+    const handler = getTaskHandler(task)
+    try {
+      const result = handler.normalize(typeof reply === 'string' ? reply : JSON.stringify(reply), inputOf(task))
+      return handler.validate(result) ? result : 'invalid'
+    } catch {
+      return 'unreadable'
+    }
+  }
+
+  test.each<[AiTaskKind, unknown, object]>([
+    [
+      'outline-item',
+      { title: ' ', summary: 's', wordTarget: 1000 },
+      { title: '新剧情节点', wordTarget: '1000', conflict: '新的冲突正在酝酿。' },
+    ],
+    ['outline-batch', { entries: [...'123456'].map(node) }, { entries: [...'12345'].map(node) }],
+    ['outline-enhance', { summary: '更好' }, { title: '', conflict: '', summary: '更好' }],
+    [
+      'chapter-memo',
+      {
+        currentTask: '夺账本',
+        payoffs: '当众对账',
+        transitionFunctions: ['甲', '乙'],
+        endingChanges: [{ type: '权力变化', change: '掌家' }],
+      },
+      { memo: { payoffs: ['当众对账'], holds: [], transitionFunctions: '甲；乙', endingChanges: ['权力变化：掌家'] } },
+    ],
+    [
+      'chapter-audit',
+      { audit: { pass: 'TRUE ', wordCount: '2980', issues: issues('critical') } },
+      { audit: { pass: true, wordCount: 2980 } },
+    ],
+    ['chapter-audit', { audit: { issues: [...issues('warning', 'warning', 'hint'), {}] } }, { audit: { pass: true } }],
+    ['chapter-audit', { issues: issues('warning', 'Warning', '较重') }, { audit: { pass: false, wordCount: 0 } }],
+    ['plot-thread-detect', { entries: [] }, { entries: [] }],
+    [
+      'plot-thread-detect',
+      { entries: [{}, { description: '信', tags: ['a', 2, 'c', 'd'] }] },
+      { entries: [{ title: '未命名伏笔', tags: ['a', '2', 'c'] }] },
+    ],
+    ['chapter-scene-plan', { scenes: ['对账', { focus: ' ' }] }, { scenes: [{ focus: '对账' }] }],
+    [
+      'workflow-documents',
+      { task_plan: ' ', progress: ' 三章 ' },
+      { task_plan: '# 创作计划\n\n- 待补充。', progress: '三章' },
+    ],
+    ['chapter-first-draft', '```text\n<System> 叮\n\n雨停了。\n```', { content: '<System> 叮\n\n雨停了。' }],
+    ['short-drama-episode-draft', '△ 门开了\n【下集预告】他来了', { content: '△ 门开了' }],
+  ])('%s accepts %j', (task, reply, result) => {
+    expect(judge(task, reply)).toMatchObject(result)
+  })
+
+  test.each<[AiTaskKind, unknown, string]>([
+    ['outline-item', { title: 't', summary: ' ' }, 'invalid'],
+    ['outline-item', { title: ['t'], summary: 's' }, 'unreadable'],
+    ['outline-batch', node('x'), 'invalid'],
+    ['outline-batch', { entries: [node('x'), null] }, 'unreadable'],
+    ['outline-chain', { entries: [node('x'), '文字'] }, 'invalid'],
+    ['outline-enhance', { wordTarget: 3000 }, 'invalid'],
+    ['chapter-memo', { memo: { payoffs: ['x'] } }, 'invalid'],
+    ['chapter-audit', { comment: '不错' }, 'unreadable'],
+    ['plot-thread-detect', { threads: [] }, 'unreadable'],
+    ['workflow-documents', { plan: 'x' }, 'invalid'],
+    ['chapter-repair', ' ', 'invalid'],
+  ])('%s refuses %j', (task, reply, verdict) => {
+    expect(judge(task, reply)).toBe(verdict)
+  })
+})
+
+test.each<[AiTaskKind, AiTaskContext, number]>([
+  ['chapter-first-draft', { targetWordCount: 3000 }, 4000],
+  ['chapter-first-draft', { targetWordCount: 6000 }, 8400],
+  ['outline-batch', {}, 1200],
+  ['outline-batch', DRAMA, 7000],
+])('%s with %j has room for what it asks: %i tokens', async (task, context, maxTokens) => {
+  const ai = startTestAi(HANDLERS, ['{"entries":[{"summary":"s"}]}'])
+  await ai.startStream(aTaskRequest(task, { context }))
+  await ai.streamEnd()
+  expect(ai.requests[0]?.maxTokens).toBe(maxTokens)
+})
+
+test("every task accepts the local cloud's own answer at the first try", async () => {
+  const { model, cloud } = await startModelClient()
+  const skills = { ...startTestAi([], []).skills, buildPromptInput }
+
+  async function run(task: AiTaskKind, context: AiTaskContext) {
+    const ai = startTestAi(HANDLERS, [], { model, skills })
+    const before = cloud.requests.filter(({ taskType }) => taskType).length
+    await ai.startStream(aTaskRequest(task, { context, settings: {} }))
+    const end = await ai.streamEnd()
+    expect(end, task).toMatchObject({ type: 'done' })
+    expect(cloud.requests.filter(({ taskType }) => taskType).length - before, task).toBe(1)
+    return asRecord(asRecord(end).result)
+  }
+
+  for (const { name } of HANDLERS) {
+    for (const context of [{}, { ...DRAMA, mode: 'volume' }]) {
+      expect(JSON.stringify(await run(name, context)), name).toContain('示例')
+    }
+  }
+
+  const script = asText((await run('short-drama-episode-draft', { ...DRAMA, chapterTitle: '第7集：渡口' })).content)
+  expect(script).toContain('\n7-1 夜 外')
+  expect(resolveDeterministicReport({}, script, resolveGenreQualityProfile()).qualityStatus).toBe('pass')
+})

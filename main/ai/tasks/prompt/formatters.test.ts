@@ -1,0 +1,72 @@
+import { formatProjectConstraints } from '@shared/ai/constraint-lines'
+import { expect, test } from 'vitest'
+import { formatCharacterRelationships, formatCharacters, formatOrganizationMemberships } from './cast'
+import { formatProjectSkillsContext } from './references'
+import {
+  formatCurrentOutlineItem,
+  formatOutlineChapterSplit,
+  formatPreviousChapterHandoff,
+  formatWorkflowDocuments,
+} from './story'
+
+test.each([
+  [{ id: 'c1', name: '林晚' }, '姓名：林晚；功能位：未标注；人设：未填写'],
+  [
+    { name: '周总', role: '对手', description: '职场反派', tags: [{ label: '嘴贫' }, '', '旧识'] },
+    '姓名：周总；功能位：对手；人设：职场反派；标签：嘴贫、旧识；声线：未显式填写，保守推断为句子短、压迫感强，少解释，多命令和威胁；讲事实、证据、时限和专业判断',
+  ],
+  [
+    { name: '周总', description: '反派', catchphrase: '不急', ageProfile: { lifeStage: 'young-adult' } },
+    '姓名：周总；功能位：未标注；人设：反派；当前年龄：young-adult；声线：不急',
+  ],
+])('a character line: %j', (character, line) => {
+  expect(formatCharacters([character])).toBe(line)
+})
+
+test('ties show names where the ids are known', () => {
+  const people = [{ id: 'a', name: '林晚' }]
+  const relation = { fromCharacterId: 'a', toCharacterId: 'gone', type: '债主', description: '欠三万', intensity: 80 }
+  const membership = { characterId: 'a', organizationId: 'o', role: '掌柜', notes: '挂名' }
+  expect(formatCharacterRelationships([relation], people)).toBe('林晚 -> gone / 债主：欠三万（强度 80）')
+  expect(formatOrganizationMemberships([membership], [{ id: 'o', name: '面馆' }], people)).toBe(
+    '林晚 属于 面馆 / 身份：掌柜 / 备注：挂名',
+  )
+})
+
+test('records without substance show nothing, and odd numbers read as 1', () => {
+  expect(formatCurrentOutlineItem({ wordTarget: '3000' })).toBe('')
+  expect(formatPreviousChapterHandoff({ title: '第一章', endingText: ' ' })).toBe('')
+  expect(formatOutlineChapterSplit(null)).toBe('')
+  expect(formatOutlineChapterSplit({ currentPart: 'x', totalParts: 0 })).toMatch(
+    /^当前是同一大纲下的第 1 \/ 1 段。\n前面还没有同纲段/,
+  )
+})
+
+test('an invalid skill frees its place, an empty workflow document does not', () => {
+  const nine = Array.from({ length: 9 }, (_, at) => ({ id: `s${at}`, name: `n${at}`, content: at ? `文${at}` : ' ' }))
+  expect(formatProjectSkillsContext(nine)).toContain('项目 Skill 8：n8\n内容摘录：\n文8')
+  expect(formatWorkflowDocuments(nine)).toMatch(/^【流程文档】\n文1\n\n.*文7$/s)
+})
+
+test.each([
+  [
+    'episode-spec',
+    '【参考】口味（important / unlocked）：偏甜\n【硬约束】身世（全书 / core / unlocked）：孤儿\n【硬约束】结局（locked）：团圆',
+  ],
+  [
+    'chapter-assistant',
+    '【参考】口味（important / unlocked）：\n【硬约束】身世（全书 / core / unlocked）：孤儿\n【硬约束】结局（locked）：团圆',
+  ],
+  ['global-assistant', '口味 / important / unlocked：\n身世 / 全书 / core / unlocked：孤儿\n结局 / locked：团圆'],
+  [
+    'first-draft',
+    '【硬约束：必须遵守，不得覆盖】\n身世（全书 / core / unlocked）：孤儿\n结局（locked）：团圆\n\n【参考约束：优先吸收，允许按剧情取舍】\n口味（important / unlocked）：偏甜',
+  ],
+] as const)('constraints for %s', (variant, text) => {
+  const constraints = [
+    { title: '口味', content: '', summary: '偏甜', metadata: { weight: 'important', locked: false } },
+    { title: '身世', content: '孤儿', metadata: { scope: '全书', weight: 'core', locked: false } },
+    { title: '结局', content: '团圆' },
+  ]
+  expect(formatProjectConstraints(constraints, variant)).toBe(text)
+})

@@ -1,0 +1,44 @@
+import { startStore } from '@renderer/testing/store-fixture'
+import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { expect, it } from 'vitest'
+import { bindOutlineItem, readChapterInfo, saveChapterInfo } from './chapter-info'
+
+const outlineItems = [
+  anOutlineItem({ summary: '大纲' }),
+  anOutlineItem({ id: 'o2', title: '另一节点', summary: '别处' }),
+]
+const bound = (id: string, summary: string) => aChapter({ id, outlineItemId: 'o1', summary })
+
+it.each([
+  ['alone on its item', [bound('c1', '自己')], '大纲', '新写'],
+  ['sharing its item', [bound('c1', '自己'), bound('c2', '邻章')], '自己', '大纲'],
+])('shows a typed summary again for a chapter %s', async (_, chapters, shownAtFirst, itemSummary) => {
+  const { store } = await startStore(aPayload({ chapters, outlineItems }))
+  const read = () => readChapterInfo(store, store.chapters[0]!)
+  expect(read().summary).toBe(shownAtFirst)
+  saveChapterInfo(store, 'c1', { ...read(), summary: '新写', summaryTyped: true })
+  expect([read().summary, store.outlineItems[0]?.summary]).toEqual(['新写', itemSummary])
+})
+
+it('carries no summary from one item to another, and fills only a placeholder', async () => {
+  const { store } = await startStore(aPayload({ chapters: [bound('c1', '自己')], outlineItems }))
+  const form = readChapterInfo(store, store.chapters[0]!)
+  bindOutlineItem(form, outlineItems[1])
+  saveChapterInfo(store, 'c1', form)
+  expect([form.summary, ...store.outlineItems.map(({ summary }) => summary)]).toEqual(['大纲', '大纲', '别处'])
+  form.summary = '暂无'
+  bindOutlineItem(form, outlineItems[1])
+  expect(form.summary).toBe('别处')
+})
+
+it('keeps the edits of an episode although its item is copied onto it', async () => {
+  const workspace = {
+    outlineVolumes: [aVolume()],
+    chapters: [bound('c1', '自己')],
+    outlineItems: outlineItems.slice(0, 1),
+  }
+  const { store } = await startStore(aPayload(workspace, { projects: [aProject({ projectKind: 'short-drama' })] }))
+  const edits = { title: '第1集：夜城', summary: '新写', summaryTyped: true, wordTarget: '2500' }
+  saveChapterInfo(store, 'c1', { ...readChapterInfo(store, store.chapters[0]!), ...edits })
+  expect(store.chapters).toMatchObject([{ title: '第1集：夜城', summary: '新写', wordTarget: '1800' }])
+})

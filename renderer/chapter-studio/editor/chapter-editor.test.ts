@@ -1,0 +1,104 @@
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { EMIT_DEBOUNCE_MS } from './content-reports'
+import { searchStateOf } from './search'
+import { describeSelection } from './selection'
+import { chapterDocument, openEditor } from './testing'
+
+describe('reports', () => {
+  it('waits for a pause, and takes its own report back without losing the undo history', () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const { edit, reports, show, editor, html } = openEditor('<p>雨</p>')
+    edit('停', 2)
+    vi.advanceTimersByTime(EMIT_DEBOUNCE_MS - 1)
+    edit('了', 3)
+    vi.advanceTimersByTime(EMIT_DEBOUNCE_MS)
+    expect(reports).toEqual([['main:a', '<p>雨停了</p>']])
+    edit('。', 4)
+    show(chapterDocument('a', '<p>雨停了</p>'))
+    expect(html()).toBe('<p>雨停了。</p>')
+    expect(editor.can().undo()).toBe(true)
+  })
+
+  it('gives typed text to the document it was typed in, and keeps the undo histories apart', () => {
+    const { edit, reports, show, editor, html, flushEditorContent } = openEditor('<p>甲</p>')
+    edit('一', 2)
+    show(chapterDocument('b', '<p>乙</p>'))
+    editor.commands.undo()
+    flushEditorContent()
+    expect([reports, html()]).toEqual([[['main:a', '<p>甲一</p>']], '<p>乙</p>'])
+    show(chapterDocument('a', '<p>甲一</p>'))
+    editor.commands.undo()
+    expect(html()).toBe('<p>甲</p>')
+  })
+
+  it('takes over a text from outside without reporting it or the edit that it replaces', () => {
+    const { edit, reports, show, html, flushEditorContent } = openEditor('<p>旧</p>')
+    edit('稿', 2)
+    show(chapterDocument('a', '初稿\n第二段'))
+    flushEditorContent()
+    expect([reports, html()]).toEqual([[], '<p>初稿</p><p>第二段</p>'])
+  })
+
+  it('keeps the blanks and the structure of a stored body', () => {
+    const body = '<h2>场</h2><p>　　甲  <strong>乙</strong><br>&lt;系统&gt; </p><p></p><ul><li><p>丙</p></li></ul>'
+    expect(openEditor(body).html()).toBe(body)
+  })
+})
+
+describe('insertions', () => {
+  it.each([
+    ['append', '<p>甲乙丙&lt;b&gt;</p><p>尾</p>'],
+    ['cursor', '<p>&lt;b&gt;</p><p>尾甲乙丙</p>'],
+    ['replace-selection', '<p>甲&lt;b&gt;</p><p>尾丙</p>'],
+  ] as const)('inserts plain text by the mode %s', (mode, expected) => {
+    const { editor, edit, insert, reports, consumed } = openEditor('<p>乙丙</p>')
+    editor.commands.setTextSelection({ from: 1, to: 2 })
+    editor.commands.setTextSelection(3)
+    edit('甲', 1)
+    editor.commands.setTextSelection(1)
+    insert({ id: 'i', chapterId: 'a', mode, content: '<b>\n尾' })
+    expect([reports.at(-1), consumed]).toEqual([['main:a', expected], ['i']])
+  })
+
+  it('consumes a request while read-only, and leaves one for another chapter alone', () => {
+    const { show, insert, html, consumed } = openEditor('')
+    show(chapterDocument('a', '<p>甲</p>', true))
+    insert({ id: 'own', chapterId: 'a', mode: 'append', content: '乙' })
+    insert({ id: 'other', chapterId: 'b', mode: 'append', content: '乙' })
+    expect([html(), consumed]).toEqual(['<p>甲</p>', ['own']])
+  })
+
+  it('reports a selection whose three parts are the whole text', () => {
+    const { editor } = openEditor('<p>甲</p><p>乙 丙 </p><p>丁</p>')
+    editor.commands.setTextSelection({ from: 5, to: 8 })
+    expect(describeSelection(editor.state, 'a')).toMatchObject({
+      prefixText: '甲\n乙 ',
+      text: '丙',
+      suffixText: ' \n丁',
+    })
+  })
+})
+
+describe('search', () => {
+  it.each([
+    ['<p>哈哈哈</p>', '哈哈', false, [1]],
+    ['<p>İİ Mia mia</p>', 'MIA', false, [4, 8]],
+    ['<p>Mia mia</p>', 'mia', true, [5]],
+    ['<p>林<br>晚</p><p>林</p><p>晚</p>', '林晚', false, []],
+  ])('finds in %s the term %s', (body, term, caseSensitive, starts) => {
+    const { editor } = openEditor(body)
+    editor.commands.setSearchTerm(term, caseSensitive)
+    expect(searchStateOf(editor.state).matches.map(({ from }) => from)).toEqual(starts)
+  })
+
+  it('replaces in the formatting it finds, and goes on behind a replacement that holds the term', () => {
+    const { editor, html, show } = openEditor('<p><strong>晚</strong>和晚</p>')
+    editor.commands.setSearchTerm('晚')
+    editor.commands.replaceCurrentMatch('林晚')
+    editor.commands.replaceCurrentMatch('林晚')
+    expect(html()).toBe('<p><strong>林晚</strong>和林晚</p>')
+    show(chapterDocument('b', '<p>晚</p>', true))
+    expect([searchStateOf(editor.state).matches.length, editor.commands.replaceAllMatches('')]).toEqual([1, false])
+  })
+})

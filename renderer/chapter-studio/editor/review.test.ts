@@ -1,0 +1,66 @@
+import { expect, it } from 'vitest'
+import type { ChapterReviewFinding } from './review-anchors'
+import { chapterDocument, openEditor } from './testing'
+
+function aFinding(members: Partial<ChapterReviewFinding> = {}): ChapterReviewFinding {
+  const texts = { sourceText: '灯', replacementText: '火', prefixText: '', suffixText: '' }
+  return { id: 'f', kind: 'replace', status: 'pending', ...texts, ...members }
+}
+
+it.each([
+  ['<p>旧灯亮</p>', { prefixText: '新' }, 'resolved', 2],
+  ['<p>灯和灯</p>', {}, 'ambiguous', undefined],
+  ['<p>灯和灯</p>', { prefixText: '上一段\n灯和' }, 'resolved', 3],
+  ['<p>灯亮</p><ul><li><p>灯灭</p></li></ul>', { suffixText: '灭了' }, 'resolved', 7],
+  ['<p>灯</p><p>船</p>', { sourceText: '灯\n船' }, 'unresolved', undefined],
+])('anchors a finding in %s with %j', (body, members, status, from) => {
+  const [resolution] = openEditor(body).setReviewFindings([aFinding(members)])
+  expect([resolution?.status, resolution?.range?.from]).toEqual([status, from])
+})
+
+it('draws a suggestion as text, keeps typing outside it, and drops it with its source', () => {
+  const { editor, edit, setReviewFindings } = openEditor('<p>旧灯亮</p>')
+  const drawn = () => [...editor.view.dom.querySelectorAll('[data-review-finding-id]')].map((mark) => mark.textContent)
+  setReviewFindings([aFinding({ replacementText: '<img>' })])
+  edit('还', 3)
+  edit('的', 2)
+  expect(drawn()).toEqual(['灯', '<img>'])
+  edit('', 3, 4)
+  expect(drawn()).toEqual([])
+})
+
+it.each([
+  ['', '<p>旧亮</p>'],
+  ['火\n光', '<p>旧火<br>光亮</p>'],
+])('accepts %j and rolls it back after other edits', (replacementText, accepted) => {
+  const review = openEditor('<p>旧灯亮</p>')
+  review.setReviewFindings([aFinding({ replacementText })])
+  expect([review.applyReviewReplacement('f'), review.html()]).toEqual([{ success: true }, accepted])
+  expect(review.applyReviewReplacement('f')).toEqual({ success: false, error: '该建议当前不能采纳' })
+  review.edit('那盏', 1)
+  expect([review.rollbackReviewReplacement('f'), review.html()]).toEqual([true, '<p>那盏旧灯亮</p>'])
+})
+
+it.each([
+  ['<p>灯</p>', { status: 'stale' }, { status: 'pending' }],
+  ['<p>船</p>', {}, { status: 'stale', staleReason: '正文中已找不到完全一致的原文' }],
+  ['<p>灯</p>', { status: 'accepted' }, { status: 'pending' }],
+  ['<p>船</p>', { status: 'accepted' }, { status: 'stale', staleReason: '已采纳文本又被改成了其他内容' }],
+  ['<p>油灯</p>', { status: 'accepted', replacementText: '油灯' }, undefined],
+  ['<p>船</p>', { status: 'ignored' }, undefined],
+] as const)('revalidates in %s a finding with %j', (body, members, update) => {
+  const review = openEditor(body)
+  review.setReviewFindings([aFinding(members)])
+  expect(review.revalidateReviewFindings()).toEqual(update ? [{ id: 'f', ...update }] : [])
+})
+
+it('refuses beside the formal text, and draws again when that returns', () => {
+  const review = openEditor('<p>灯</p>')
+  const evidence = { id: 'e', chapterId: 'a', evidence: '灯', prefixText: '', suffixText: '' }
+  review.setReviewFindings([aFinding()])
+  review.show({ ...chapterDocument('a', '<p>灯</p>'), key: 'parallel:d' })
+  expect(review.applyReviewReplacement('f')).toMatchObject({ error: '当前打开的是拆分稿，请先切回正文剧本再采纳' })
+  expect([review.locateReviewEvidence(evidence), review.editor.view.dom.textContent]).toEqual(['inactive', '灯'])
+  review.show(chapterDocument('a', '<p>灯</p>'))
+  expect([review.locateReviewEvidence(evidence), review.editor.view.dom.textContent]).toEqual(['resolved', '灯火'])
+})

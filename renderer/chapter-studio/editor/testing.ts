@@ -1,0 +1,30 @@
+import { onTestFinished } from 'vitest'
+import { createChapterEditor, type EditorDocument } from './chapter-editor'
+import { mainDocumentKey } from './document-key'
+import { toHtml } from './schema'
+
+export function chapterDocument(chapterId: string, html: string, readOnly = false): EditorDocument {
+  return { key: mainDocumentKey(chapterId), chapterId, html, readOnly }
+}
+
+/** An editor that shows the chapter `a`, with all that it has reported. */
+export function openEditor(html: string) {
+  const reports: [key: string, html: string][] = []
+  const consumed: string[] = []
+  const opened = createChapterEditor({
+    onContentChange: (...report) => reports.push(report),
+    onConsumeInsertion: (id) => consumed.push(id),
+  })
+  const { editor } = opened
+  // There is no layout to scroll in.
+  editor.view.setProps({ handleScrollToSelection: () => true })
+  opened.show(chapterDocument('a', html))
+  onTestFinished(opened.destroy)
+  return {
+    ...opened,
+    reports,
+    consumed,
+    html: () => toHtml(editor.state.doc),
+    edit: (text: string, from: number, to = from) => editor.view.dispatch(editor.state.tr.insertText(text, from, to)),
+  }
+}

@@ -1,0 +1,127 @@
+import { describe, expect, test } from 'vitest'
+import { resolveDeterministicReport } from './episode-report'
+import { validateFarmingBusinessChain } from './farming-chain'
+import { hasAffirmativeAlias, resolveContextGenreProfile, resolveGenreQualityProfile } from './genre-recognition'
+import type { GenreQualityProfile } from './genre-types'
+import { stripShortDramaHookPreviewLabels } from './hook-labels'
+import { classifyScriptLine } from './script-lines'
+
+test.each([
+  ['1—3 夜 内 出租屋', 'scene'],
+  ['1-3夜', 'other'],
+  ['△ 镜2 推门', 'numbered-shot'],
+  ['△镜子碎了', 'action'],
+  ['△', 'other'],
+  ['**林晚**（冷着脸）OS：你来了', 'dialogue'],
+  ['林晚OS：你来了', 'bare-dialogue'],
+  ['林晚（）：你来了', 'other'],
+  ['林晚:你来了', 'other'],
+  [`${'名'.repeat(22)}：你来了`, 'other'],
+])('the line %s is %s', (line, kind) => {
+  expect(classifyScriptLine(line)).toBe(kind)
+})
+
+test.each([
+  ['a closing preview goes whole', '△ 门开了\n\n【下集预告】\n甲（笑）：是我', '△ 门开了'],
+  ['a hook line goes alone', '△ 一\n\n【本集钩子】是谁？\n\n△ 二', '△ 一\n\n△ 二'],
+  ['decorated labels', '△ 一\r\n**End Hook:** 是谁\r\n## Next\r\n他来了', '△ 一'],
+  ['a preview that starts within a line', '△ 门开了。【下集预告】他来了', '△ 门开了。'],
+  ['scenes after a stray preview stay', '【下集预告】他来了\n1-2 夜 内 家\n△ 二', '1-2 夜 内 家\n△ 二'],
+  [
+    'words that only resemble a label stay',
+    'Next door 亮着灯\n甲（笑）：等下集预告吧',
+    'Next door 亮着灯\n甲（笑）：等下集预告吧',
+  ],
+])('hook labels: %s', (_case, text, stripped) => {
+  expect(stripShortDramaHookPreviewLabels(text)).toBe(stripped)
+})
+
+describe('genre', () => {
+  test.each([
+    ['不要写成“甜宠”', false],
+    ['不要写成甜宠，后期转甜宠', true],
+    [`避免${' '.repeat(8)}甜宠`, false],
+    [`避免${' '.repeat(9)}甜宠`, true],
+    ['特别甜宠', false],
+    ['避免了甜宠', true],
+  ])('%s asks for it: %s', (text, asks) => {
+    expect(hasAffirmativeAlias(text, '甜宠')).toBe(asks)
+  })
+
+  test.each([
+    [{}, 'general_short_drama'],
+    [{ projectGenre: '悬疑', chapterSummary: '种田' }, 'suspense_thriller'],
+    [{ userPrompt: '不要甜宠', workflowDocuments: [{ key: 'findings', content: '种田' }] }, 'farming_business_family'],
+    [{ genreQualityProfileId: ' ', genreProfileId: ' court_palace ', projectGenre: '悬疑' }, 'court_palace'],
+    [
+      { genreProfileId: 'unknown', deterministicReport: { profileId: 'court_palace' }, genre: '悬疑' },
+      'suspense_thriller',
+    ],
+  ])('%j selects %s', (context, genreId) => {
+    expect(resolveContextGenreProfile(context).genreId).toBe(genreId)
+  })
+})
+
+const FARMING_GROUPS = Object.entries({
+  resource_problem: '缺',
+  concrete_solution: '法',
+  visible_output: '产',
+  beneficiary: '益',
+  familiar_obstacle: '阻',
+  next_resource_crisis: '危',
+}).map(([id, signal]) => ({ id, label: signal, signals: [signal] }))
+
+test.each([
+  ['缺法产益阻..危..', undefined],
+  ['缺法产益阻.危...', '集尾下一轮资源危机'],
+  ['缺法益产阻危', '种田经营链路顺序'],
+  ['益产法缺阻', undefined],
+])('the farming chain of %s breaks at %s', (text, ref) => {
+  expect(validateFarmingBusinessChain(text, FARMING_GROUPS.toReversed())).toMatchObject(
+    ref ? { passed: false, ref } : { passed: true },
+  )
+})
+
+describe('episode report', () => {
+  const general = resolveGenreQualityProfile()
+  const profileWith = (signalGroups: typeof FARMING_GROUPS): GenreQualityProfile => ({
+    ...general,
+    genreId: 'farming_business_family',
+    deterministicChecks: { structureChain: [], signalGroups },
+  })
+  const SOUND = '第1集：欠条\n**1-1 夜 内 面馆**\n人物：甲、乙\n△ 乙拿出欠条。\n甲（冷着脸）：我知道你没有证据。\n'
+
+  function findings(text: string, context = {}, profile = profileWith([])) {
+    const { qualityStatus, checks } = resolveDeterministicReport(context, text, profile)
+    return [qualityStatus, ...checks.filter(({ passed }) => !passed).map(({ id }) => id)]
+  }
+
+  test.each([
+    ['', ['pass']],
+    [`甲（拍桌）：${'字，'.repeat(45)}`, ['pass']],
+    [`甲（拍桌）：${'字'.repeat(46)}`, ['pass', 'speech-length']],
+    [`甲（拍桌）：${'字'.repeat(71)}`, ['pass', 'speech-split']],
+    ['1—1 日 外 街口\n他走了', ['pass', 'scene-numbers', 'stray-lines']],
+    ['乙：还钱\n△镜1. 特写\n△ 甲心想不妙', ['needs-revision', 'numbered-shots', 'dialogue-state', 'filmable-action']],
+  ])('a sound episode followed by "%s"', (more, expected) => {
+    expect(findings(SOUND + more)).toEqual(expected)
+  })
+
+  test('prose is no script', () => {
+    expect(findings('雨停了。“还钱。”他说。')).toEqual(
+      expect.arrayContaining(['fail', 'scene-headers', 'dialogue-lines']),
+    )
+  })
+
+  test('length and genre are held against target and profile', () => {
+    const farming = profileWith(FARMING_GROUPS)
+    expect(findings(`${SOUND}△ 缺法`, { targetWordCount: 1000 }, farming)).toEqual([
+      'pass',
+      'genre-signals',
+      'word-count',
+    ])
+    expect(resolveDeterministicReport({}, `${SOUND}△ 缺法益产阻危`, farming).issues).toMatchObject([
+      { severity: 'warning', category: 'type-fit', ref: '种田经营链路顺序' },
+    ])
+  })
+})

@@ -1,0 +1,124 @@
+import { aChapter, aPayload } from '@shared/testing/builders'
+import { sampleChapterBody } from '@shared/testing/large-workspace'
+import { expect, test } from 'vitest'
+import { openStudio } from './harness'
+import {
+  clickChapter,
+  expectText,
+  manuscript,
+  openChapter,
+  readyToWrite,
+  storedBody,
+  typeAtEnd,
+  untilSaved,
+} from './harness/chapter-studio'
+
+const twoChapters = () =>
+  aPayload({
+    chapters: [aChapter({ content: '<p>甲</p>' }), aChapter({ id: 'c2', title: '第2章：夜航', content: '<p>乙</p>' })],
+  })
+
+test('typed text survives a hard stop, a change of chapter, a reload and the emptying of a neighbour', async () => {
+  const studio = await openStudio({ workspace: twoChapters() })
+  await openChapter(studio, 'c1')
+  // Three edits within one turn of the page: however slow the machine, no pause lies between them.
+  await studio.page.keyboard.press('Control+End')
+  await studio.page.evaluate(async () => {
+    for (const text of ['雨', '停', '了']) await Promise.resolve(document.execCommand('insertText', false, text))
+  })
+  await untilSaved(studio)
+  expect(studio.query('SELECT * FROM workspace_mutation_log')).toHaveLength(1)
+  await studio.killHost()
+  await studio.start()
+  await openChapter(studio, 'c1')
+  await expectText(studio, '甲雨停了')
+
+  await studio.page.keyboard.press('Control+a')
+  await studio.page.keyboard.press('Delete')
+  await clickChapter(studio, '第2章：夜航')
+  await studio.page.keyboard.press('Control+z')
+  await typeAtEnd(studio, '船开了')
+  await expect.poll(() => storedBody(studio, 'c2')).toBe('<p>乙船开了</p>')
+
+  await studio.reload()
+  await readyToWrite(studio)
+  await expectText(studio, '乙船开了')
+  await studio.page.evaluate(`location.hash = '#/projects/unknown/workbench'`)
+  await expect.poll(() => new URL(studio.page.url()).hash).toMatch(/^#\/projects(\?|$)/)
+
+  await openChapter(studio, 'c2')
+  await typeAtEnd(studio, '。')
+  await studio.closeWindow()
+  await studio.ended()
+  await studio.start()
+  expect([storedBody(studio, 'c1'), storedBody(studio, 'c2')]).toEqual(['<p>甲雨停了</p>', '<p>乙船开了。</p>'])
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('an input method is not disturbed by saving, and its text stays in its chapter', async () => {
+  const studio = await openStudio({ workspace: twoChapters() })
+  const { page } = studio
+  const devtools = await page.context().newCDPSession(page)
+  const compose = (text: string) =>
+    devtools.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await openChapter(studio, 'c1')
+
+  await typeAtEnd(studio, '，')
+  await compose('ni')
+  await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>甲，</p>')
+  await compose('nihao')
+  await page.keyboard.insertText('你好')
+  await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>甲，你好</p>')
+
+  await compose('吗')
+  await page.evaluate(`location.hash = '#/projects/p1/chapters/c2'`)
+  await expectText(studio, '乙')
+  await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>甲，你好吗</p>')
+  await untilSaved(studio)
+  expect([storedBody(studio, 'c2'), studio.pageErrors]).toEqual(['<p>乙</p>', []])
+})
+
+test('typing survives a restart with incremental saving switched off', async () => {
+  const studio = await openStudio({ workspace: twoChapters(), env: { VQ_WORKSPACE_MUTATION_V1: '0' } })
+  await openChapter(studio, 'c1')
+  await typeAtEnd(studio, '雨停了')
+  await untilSaved(studio)
+  await studio.restart()
+  await openChapter(studio, 'c1')
+  await expectText(studio, '甲雨停了')
+  expect([storedBody(studio, 'c2'), studio.query('SELECT * FROM workspace_mutation_log')]).toEqual(['<p>乙</p>', []])
+})
+
+test('reading and renaming in a long book changes no body', async () => {
+  const chapters = Array.from({ length: 60 }, (_, index) =>
+    aChapter({
+      id: `c${index}`,
+      title: `第${index + 1}章：夜航`,
+      content: sampleChapterBody(index === 0 ? 545 : 200, index),
+      humanizedContent: index % 4 === 0 ? `<p>去痕稿 ${index}</p>` : '',
+    }),
+  )
+  const studio = await openStudio({ workspace: aPayload({ chapters }) })
+  const loaded = await studio.call('loadWorkspace', undefined)
+  expect(loaded).toMatchObject({ payload: { projects: [{ wordCount: '12,345 字' }] } })
+  expect(JSON.stringify(loaded)).not.toContain('林晚')
+
+  await openChapter(studio, 'c0')
+  for (const { title, content } of chapters.slice(1, 11)) {
+    await clickChapter(studio, title)
+    await expect.poll(() => manuscript(studio).innerHTML()).toBe(content)
+  }
+  await studio.page.getByRole('textbox', { name: '章节标题' }).fill('第11章：改名')
+  await studio.page.keyboard.press('Control+s')
+  await studio.page.getByText('当前章节已保存').waitFor()
+  await studio.restart()
+
+  expect(studio.query('SELECT id, title, content, humanized_content FROM chapters ORDER BY sort_order')).toEqual(
+    chapters.map(({ id, title, content, humanizedContent }) => ({
+      id,
+      title: id === 'c10' ? '第11章：改名' : title,
+      content,
+      humanized_content: humanizedContent,
+    })),
+  )
+})
