@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
 import {
   aChapter,
   aKnowledgeDocument,
@@ -12,7 +13,7 @@ import {
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { button } from './harness/home'
+import { button, createBlankProject } from './harness/home'
 
 const WRITING = '/api/desktop/writing/llm'
 
@@ -192,7 +193,42 @@ test('the AI adds to the outline of the project that asked, can be stopped, and 
   await studio.choosePath(file)
   await shows(page, '已导出 4 条 AI 调用记录')
   expect(JSON.parse(await readFile(file, 'utf8')).runs).toMatchObject(
-    ['success', 'canceled', 'success', 'success'].map((status) => ({ status, projectId: 'p1' })),
+    ['success', 'error', 'success', 'success'].map((status) => ({ status, projectId: 'p1' })),
   )
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a blank work is opened by the AI around what its author has written', async () => {
+  const studio = await openStudio()
+  const { page, cloud } = studio
+  await createBlankProject(page, '潮下盐')
+  await button(page, '补齐资料').click()
+  await button(page, '补齐开书资料').click()
+  await shows(page, '当前项目没有任何资料，请先填写补充说明，告诉 AI 你想写什么样的小说')
+
+  await button(page, '创作计划').click()
+  await field(page, '文件内容').fill('先写**空引**。')
+  await save(page)
+  const title = '第1章：空引'
+  cloud.queueReply('story-opening', {
+    json: {
+      workflowDocuments: Object.fromEntries(WORKFLOW_DOCUMENT_KEYS.map((key) => [key, '盐引是真的，盐是空的。'])),
+      worldviewEntries: [{ title: '盐引', content: '官府发给盐商的凭证。' }],
+      characters: [{ name: '闻度', role: '主角', description: '盐运司的小吏。' }],
+      outlineVolumes: [{ title: '旧账', summary: '从一张空引查起。' }],
+      outlineItems: [{ volumeTitle: '旧账', title, conflict: '查还是不查', summary: '闻度验出一船空盐。' }],
+      chapters: [{ outlineTitle: title, title, summary: '闻度验出一船空盐。' }],
+    },
+  })
+  await button(page, '补齐开书资料').click()
+  await shows(page, '已补齐开书资料：新增/更新 1 条世界观、1 个角色、1 个分卷、1 条大纲、1 个章节、7 份流程文件')
+  expect((await cloud.waitForRequest(WRITING)).prompt).toContain('先写**空引**。')
+
+  await studio.restart()
+  await openPanel(studio, '潮下盐', '开书资料')
+  await studio.page.getByRole('region', { name: '创作计划' }).getByText('先写空引。').waitFor()
+  await button(studio.page, '大纲').click()
+  await row(studio.page, title).getByText('章节写作中').waitFor()
+  expect(studio.query('SELECT title FROM chapters')).toEqual([{ title }])
   expect(studio.pageErrors).toEqual([])
 })

@@ -72,3 +72,13 @@ test('new episodes are numbered on from those of the project', () => {
     { title: '第8集：摊牌', id: workspace.plotThreads[0]?.openedInChapterId },
   ])
 })
+
+test('an unwritten episode keeps the plot that the author noted', () => {
+  const episode = { title: '第1集：重逢', summary: '作者的想法' }
+  const { workspace } = merge(
+    aWorkspace({ chapters: [aChapter(episode)] }),
+    opening('第1集：摊牌', '第2集：重逢'),
+    'short-drama',
+  )
+  expect(workspace.chapters).toMatchObject([episode, { title: '第2集：摊牌' }])
+})
