@@ -5,6 +5,7 @@ import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/referen
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
+import { resolveNovelLengthPreset } from '@shared/opening/seed-records'
 import type { StoryOpeningResult } from '@shared/opening/types'
 import { isPlaceholderSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
 import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
@@ -21,13 +22,15 @@ export const supplementKey = (projectId: string) => `workflow-opening:${projectI
 
 /** The starter volume and chapter count only once the author has said something in them. */
 export function hasMaterial(store: AppStore): boolean {
+  const { volumeSummary: starterSummary } = resolveNovelLengthPreset(store.currentProject?.novelLength)
   return (
     !store.needsOpeningSupplement ||
     store.organizations.length + store.plotThreads.length > 0 ||
     store.chapters.some(({ summary }) => !isPlaceholderSummary(summary)) ||
     store.outlineVolumes.some(
       ({ summary, workflowDocuments }) =>
-        !isPlaceholderVolumeSummary(summary) || !workflowDocuments.every(isPlaceholderWorkflowDocument),
+        (!isPlaceholderVolumeSummary(summary) && summary !== starterSummary) ||
+        !workflowDocuments.every(isPlaceholderWorkflowDocument),
     )
   )
 }
