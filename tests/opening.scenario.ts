@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { button, fillWizard } from './harness/home'
+import { APP_STORE } from './harness/interface'
 
 const WRITING = '/api/desktop/writing/llm'
 const DOCUMENTS = { task_plan: '先写南汊场十章', novel_setting: '盐课按官秤计' }
@@ -157,5 +158,22 @@ test('a short drama that is opened at once is numbered from 1 and keeps its link
   expect(chapters).toMatchObject(expected)
   expect(chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(outlineItems.map(({ id }) => id))
   expect(plotThreads).toMatchObject([{ title: '镯子', openedInChapterId: chapters[1]?.id }])
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a blank short drama is given its opening later, from the workbench', async () => {
+  const studio = await openStudio()
+  const { page } = studio
+  await fillDramaWizard(page, '空白')
+  await choose(page, '空白项目')
+  await button(page, '创建项目').click()
+  const blank = await storedWork(studio, '空白')
+  await page.evaluate(`${APP_STORE}.setPanel('workflow')`)
+  await page.getByRole('textbox', { name: '补充说明' }).fill('酱园少东家被当众退婚')
+  await button(page, '补齐短剧资料').click()
+  await shown(page, /^已补齐开书资料：.*1 条大纲、1 个分集、1 条线索、8 份流程文件$/)
+  await expect
+    .poll(async () => (await storedWork(studio, '空白')).chapters)
+    .toMatchObject([{ id: blank.chapters[0]?.id, title: '第1集：示例标题' }])
   expect(studio.pageErrors).toEqual([])
 })
