@@ -1,17 +1,9 @@
 import { readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { syncDirectory } from '@main/support/atomic-file'
-import { openDatabase } from '@main/support/sqlite'
+import { openDatabase, SQLITE_COMPANIONS } from '@main/support/sqlite'
 import { makePrivateDirectory, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
-import {
-  type BackupReason,
-  backupName,
-  PARTIAL_MARK,
-  partialPathOf,
-  SAFETY_DIR_NAME,
-  SQLITE_COMPANIONS,
-  SQLITE_FILE_NAME,
-} from './layout'
+import { type BackupReason, backupName, PARTIAL_MARK, partialPathOf, SAFETY_DIR_NAME, SQLITE_FILE_NAME } from './layout'
 import type { BackupFileIndexEntry } from './manifest'
 
 const DEFAULT_MAX_SAFETY_BACKUPS = 10

@@ -2,8 +2,10 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SystemShell } from '@desktop/types'
 import type { HostChannels } from '@main/channels/types'
+import type { DeletedProjectsCleanup } from '@main/projects/service'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { getErrorMessage } from '@shared/logging/error-message'
+import { isProjectId } from '@shared/projects/id'
 import {
   STORAGE_FOLDERS,
   type StorageCleanupRequest,
@@ -20,9 +22,7 @@ export interface StorageChannelOptions {
   work: StorageWork
   shell: Pick<SystemShell, 'openFolder'>
   getSession: GetSession
-  cleanupDeletedProjects(
-    projectIds: string[],
-  ): Promise<{ deletedProjectIds: string[]; warnings: string[]; pendingSessionCleanup: boolean }>
+  cleanupDeletedProjects(projectIds: string[]): Promise<DeletedProjectsCleanup>
 }
 
 function parseRequest(payload: unknown): StorageCleanupRequest {
@@ -56,7 +56,10 @@ async function cleanDeletedProjects(options: StorageChannelOptions): Promise<Sto
   const backups = await work.cleanDeletedProjectBackups()
   const after = await work.scan()
   const leftovers = ({ deletedProjects }: StorageOverview) =>
-    deletedProjects.reduce((sum, project) => sum + (deletedProjectIds.includes(project.id) ? project.reclaimableBytes : 0), 0)
+    deletedProjects.reduce(
+      (sum, project) => sum + (deletedProjectIds.includes(project.id) ? project.reclaimableBytes : 0),
+      0,
+    )
   return {
     ...backups,
     reclaimedBytes: backups.reclaimedBytes + Math.max(0, leftovers(before) - leftovers(after)),

@@ -1,7 +1,7 @@
 // What is tested before a path is trusted.
 import { lstatSync } from 'node:fs'
 import { join, sep } from 'node:path'
-import { SQLITE_COMPANIONS } from '@main/backups/layout'
+import { assertDatabaseCompanions } from '@main/projects/cleanup-paths'
 import { relativeManagedPath } from '@main/support/managed-path'
 import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
 import { errorCode } from '@shared/values'
@@ -27,9 +27,7 @@ export function readCheckedDatabase<T>(root: string, path: string, read: (db: Sq
   assertParents(root, path)
   const status = lstatSync(path)
   if (!status.isFile()) throw new Error('数据库路径无效')
-  for (const suffix of SQLITE_COMPANIONS) {
-    if (lstatSync(path + suffix, { throwIfNoEntry: false })?.isFile() === false) throw new Error('数据库日志路径无效')
-  }
+  assertDatabaseCompanions(path)
   if (!status.size) throw new Error(INVALID_HEADER)
   const db = openDatabase(path, { readonly: true })
   try {

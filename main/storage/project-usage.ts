@@ -1,6 +1,7 @@
 import { join, resolve } from 'node:path'
 import { WORKSPACE_DATABASE_KEY } from '@main/backups/layout'
 import { projectAssetPaths } from '@main/projects/asset-paths'
+import { jimengOutputRoot, jimengTaskDatabasePath } from '@main/projects/jimeng-tasks'
 import { relativeManagedPath } from '@main/support/managed-path'
 import { isMissing } from '@main/support/missing'
 import type { SqliteDatabase } from '@main/support/sqlite'
@@ -47,14 +48,16 @@ export function readWorkspaceFacts(root: string): WorkspaceFacts {
 
 /** The output folders that the tasks of one project alone name. */
 function readJimengOutputs({ root, warnings }: Inventory): { projectId: string; folder: string }[] {
-  const home = join(root, 'jimeng-local')
-  const sql = "SELECT DISTINCT project_id AS projectId, output_dir AS folder FROM jimeng_local_tasks WHERE output_dir != ''"
+  const sql =
+    "SELECT DISTINCT project_id AS projectId, output_dir AS folder FROM jimeng_local_tasks WHERE output_dir != ''"
   try {
     const read = (db: SqliteDatabase) => db.prepare<[], { projectId: string; folder: string }>(sql).all()
-    const tasks = readCheckedDatabase(root, join(home, 'tasks.sqlite'), read)
+    const tasks = readCheckedDatabase(root, jimengTaskDatabasePath(root), read)
     return [...groupBy(tasks, ({ folder }) => resolve(folder))].flatMap(([folder, [first, ...others]]) => {
       const isOwn = first && others.every(({ projectId }) => projectId === first.projectId)
-      return isOwn && relativeManagedPath(join(home, 'outputs'), folder) ? [{ projectId: first.projectId, folder }] : []
+      return isOwn && relativeManagedPath(jimengOutputRoot(root), folder)
+        ? [{ projectId: first.projectId, folder }]
+        : []
     })
   } catch (error) {
     if (!isMissing(error)) warnings.add(`即梦输出统计不完整：${errorMessage(error)}`)
@@ -68,13 +71,13 @@ export function partitionsOnDisk(inventory: Inventory): string[] {
   return names.filter((name) => /^vq-canvas-[0-9a-f]{32}$/.test(name)).map((name) => `persist:${name}`)
 }
 
-export async function projectStorage(inventory: Inventory, facts: WorkspaceFacts) {
+export function projectStorage(inventory: Inventory, facts: WorkspaceFacts) {
   const { root, warnings } = inventory
   const chapters = groupBy(facts.chapters, ({ projectId }) => projectId)
   const outputs = groupBy(readJimengOutputs(inventory), ({ projectId }) => projectId)
 
-  async function measure({ id, title }: ProjectName): Promise<StorageProjectUsage> {
-    const { paths, pendingSessionCleanup } = await projectAssetPaths({
+  function measure({ id, title }: ProjectName): StorageProjectUsage {
+    const { paths, pendingSessionCleanup } = projectAssetPaths({
       dataDir: join(root, 'data'),
       projectId: id,
       chapterIds: chapters.get(id)?.map((chapter) => chapter.id) ?? [],
@@ -94,11 +97,11 @@ export async function projectStorage(inventory: Inventory, facts: WorkspaceFacts
     }
   }
 
-  async function measureAll(projects: ProjectName[]): Promise<StorageProjectUsage[]> {
+  function measureAll(projects: ProjectName[]): StorageProjectUsage[] {
     const measured: StorageProjectUsage[] = []
     for (const project of projects) {
       try {
-        measured.push(await measure(project))
+        measured.push(measure(project))
       } catch (error) {
         warnings.add(`项目“${project.title}”统计不完整：${errorMessage(error)}`)
       }
@@ -107,7 +110,7 @@ export async function projectStorage(inventory: Inventory, facts: WorkspaceFacts
   }
 
   return {
-    projects: (await measureAll(facts.projects)).sort((a, b) => b.fileBytes - a.fileBytes),
-    deletedProjects: await measureAll(facts.deletedIds.map((id) => ({ id, title: `已删除项目 ${id.slice(0, 8)}` }))),
+    projects: measureAll(facts.projects).sort((a, b) => b.fileBytes - a.fileBytes),
+    deletedProjects: measureAll(facts.deletedIds.map((id) => ({ id, title: `已删除项目 ${id.slice(0, 8)}` }))),
   }
 }

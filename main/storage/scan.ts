@@ -6,14 +6,14 @@ import { partitionsOnDisk, projectStorage, readWorkspaceFacts } from './project-
 import { deletedProjectBackupFiles, oldBackupFiles, regenerableFiles } from './selections'
 
 /** The browser caches are left at 0: only the host can ask a session. */
-export async function scanStorage(root: string, onProgress?: (files: number) => void): Promise<StorageOverview> {
+export function scanStorage(root: string, onProgress?: (files: number) => void): StorageOverview {
   const inventory = takeInventory(root, onProgress)
   const { files, isComplete } = inventory
   const totalBytes = allocatedBytes(files)
   const safeCacheBytes = reclaimableBytes(regenerableFiles(inventory))
   const oldBackupBytes = isComplete ? reclaimableBytes(oldBackupFiles(inventory)) : 0
   const facts = readWorkspaceFacts(root)
-  const { projects, deletedProjects } = await projectStorage(inventory, facts)
+  const { projects, deletedProjects } = projectStorage(inventory, facts)
   const deletedBackupBytes = isComplete ? reclaimableBytes(deletedProjectBackupFiles(inventory, facts.deletedIds)) : 0
   return {
     root,

@@ -19,7 +19,10 @@ async function idleCacheSize(session: CachedSession): Promise<number> {
 
 const sum = (values: Iterable<number>) => [...values].reduce((total, value) => total + value, 0)
 
-export async function measureIdleSessionCaches(scan: StorageOverview, getSession: GetSession): Promise<StorageOverview> {
+export async function measureIdleSessionCaches(
+  scan: StorageOverview,
+  getSession: GetSession,
+): Promise<StorageOverview> {
   const sizes = new Map<string, number>()
   const warnings = new Set(scan.warnings)
   for (const partition of scan.partitions) {

@@ -14,9 +14,7 @@ export interface StorageWorkerData {
 }
 
 export type StorageWorkerMessage<Result = unknown> =
-  | { progress: number }
-  | { success: true; result: Result }
-  | { success: false; error: string }
+  { progress: number } | { success: true; result: Result } | { success: false; error: string }
 
 const post = (message: StorageWorkerMessage) => parentPort?.postMessage(message)
 

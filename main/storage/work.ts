@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Worker } from 'node:worker_threads'
 import type { Backups } from '@main/backups/service'
+import { pendingSessionFolder } from '@main/projects/pending-sessions'
 import { startWorker } from '@main/support/workers'
 import { withTimeLimit } from '@shared/async/waits'
 import type { StorageCleanupResult, StorageOverview, WholeStorageCleanup } from '@shared/storage/types'
@@ -65,7 +66,7 @@ export function createStorageWork(root: string, backups: Pick<Backups, 'withUser
     cleanDeletedProjectBackups: () => clean('deleted-projects'),
     async cleanStartupSessions() {
       // The window waits for this, and nearly every start has nothing to clean.
-      if (existsSync(join(root, PENDING_SESSIONS_DIR_NAME))) await runStorageWorker({ startupSessions: true })
+      if (existsSync(pendingSessionFolder(join(root, 'data')))) await runStorageWorker({ startupSessions: true })
     },
     async stop() {
       await Promise.all([...running].map((worker) => worker.terminate()))

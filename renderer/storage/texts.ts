@@ -61,7 +61,8 @@ export const CLEANUP_OFFERS: readonly CleanupOffer[] = [
     bytes: (overview) => overview.deletedProjectBytes,
     question: {
       title: '清理已删除项目的残留',
-      content: '将永久删除已删除项目遗留的文件，以及仅包含已删除项目的自动备份，无法撤销。未删除的项目和共用备份会保留。',
+      content:
+        '将永久删除已删除项目遗留的文件，以及仅包含已删除项目的自动备份，无法撤销。未删除的项目和共用备份会保留。',
     },
   },
 ]

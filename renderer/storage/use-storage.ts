@@ -111,7 +111,9 @@ export function useStorage() {
     },
     requestCleanup({ kind, question }: CleanupOffer): Promise<boolean> {
       const accept = () => operate(() => clean({ kind }))
-      return question ? confirm({ ...question, positiveText: '确认清理', danger: kind !== 'database', accept }) : accept()
+      return question
+        ? confirm({ ...question, positiveText: '确认清理', danger: kind !== 'database', accept })
+        : accept()
     },
     cleanProjectCache: (projectId: string) => operate(() => clean({ kind: 'project-cache', projectId })),
     removeProject: (project: StorageProjectUsage) =>
