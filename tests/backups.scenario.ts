@@ -74,7 +74,7 @@ test('backups share unchanged files, and a studio starts on one that was made wh
   let isBackedUp = false
   const made = backupsOf(studio, 2).finally(() => (isBackedUp = true))
   for (let draft = 1; !isBackedUp; draft++) {
-    const mutations = [aMutation('c1', { content: `<p>第${draft}稿</p>`, title: `第${draft}稿` })]
+    const mutations = [aMutation('c1', { content: `<p>第${draft}稿</p>` })]
     expect(await studio.call('mutateWorkspaceBatch', { mutations })).toMatchObject({ success: true })
   }
   const backups = await made
@@ -84,10 +84,7 @@ test('backups share unchanged files, and a studio starts on one that was made wh
 
   const restored = await openStudio({ prepare: (to) => cpSync(join(backups[1]!, 'userData'), to, { recursive: true }) })
   for (const name of ['长夜', '春山']) await restored.page.getByRole('article', { name }).waitFor()
-  const [saved] = restored.query<{ title: string; content: string }>(
-    "SELECT title, content FROM chapters WHERE id = 'c1'",
-  )
-  console.log('SAVED', saved, studio.query("SELECT title FROM chapters WHERE id = 'c1'"))
+  const [saved] = restored.query<{ content: string }>("SELECT content FROM chapters WHERE id = 'c1'")
   expect(saved?.content).toMatch(/^<p>第\d+稿<\/p>$/)
   expect(await restored.call('readChapterFromDb', { projectId: 'p2', chapterId: 'c2' })).toMatchObject({
     result: { content: '<p>山中无事</p>' },
