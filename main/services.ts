@@ -11,7 +11,7 @@ import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
 import { withBillingProject } from './cloud/headers'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
-import { registerAiRunExport } from './diagnostics/ai-run-export'
+import { registerDiagnosticsChannels } from './diagnostics/channels'
 import {
   cleanDeletedProjectBackups,
   createScreenplayArtifact,
@@ -44,7 +44,7 @@ export function wireServices(host: Host): void {
   host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })
   const projects = createProjectFiles({ channels: host.channels, workspace, cleanDeletedProjectBackups })
   host.lifecycle.add('projects', { finish: projects.settled })
-  registerAiRunExport(host.channels, host.desktop.dialogs, workspace)
+  registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 
   const defaultBaseUrl = host.env.PLOTVANE_CLOUD_URL ?? ''
   const cloud = createCloudClient({

@@ -14,6 +14,7 @@ import { createImageUnread } from './images/unread'
 import { createKnowledge } from './knowledge'
 import { createNavigation } from './navigation'
 import { createPartialLoads } from './partial-loads'
+import { createProjectDuplication } from './projects/duplicate'
 import { createFusionProjects } from './projects/fusion'
 import { createProjectImport } from './projects/import'
 import { createProjectLifecycle } from './projects/lifecycle'
@@ -54,6 +55,7 @@ export const useAppStore = defineStore('app', () => {
     ...createSettings(core),
     ...projects,
     ...createProjectImport(projects),
+    ...createProjectDuplication(core, projects),
     ...createFusionProjects(core, navigation, projects),
     ...bodies,
     ...editing,
