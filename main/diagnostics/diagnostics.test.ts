@@ -30,7 +30,13 @@ async function openDiagnostics() {
 
 test('the export sums up the timings and holds nothing else that a page sent', async () => {
   const { channels, record, exported } = await openDiagnostics()
-  const malformed = [{ source: 'x' }, { name: '第1章' }, { durationMs: -1 }, { durationMs: 3_600_001 }, { durationMs: 'x' }]
+  const malformed = [
+    { source: 'x' },
+    { name: '第1章' },
+    { durationMs: -1 },
+    { durationMs: 3_600_001 },
+    { durationMs: 'x' },
+  ]
   const expired = { recordedAt: new Date(Date.now() - PERFORMANCE_RETENTION_MS - 60_000).toISOString() }
   const talkative = { name: 'slow.one', durationMs: 3_600_000, status: '/home/林晚', title: '林晚', recordedAt: 'x' }
   expect(await record([...malformed, expired, talkative])).toMatchObject({ count: 2 })

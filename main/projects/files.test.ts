@@ -58,7 +58,9 @@ describe('removing files', () => {
     ['who knows: a broken document', { files: { 'tansy-canvas/projects/a.tansycanvas': '{' } }, [true, true]],
   ])('imported pictures used by %s', async (_, { files = {}, sql, others }, staying) => {
     const { dataDir } = userData()
-    const pictures = [vqCanvasImportSegment('P1', 'project'), 'P1'].map((name) => `tidewren-canvas/imports/${name}/a.png`)
+    const pictures = [vqCanvasImportSegment('P1', 'project'), 'P1'].map(
+      (name) => `tidewren-canvas/imports/${name}/a.png`,
+    )
     writeFiles(dataDir, { ...files, ...Object.fromEntries(pictures.map((path) => [path, 'x'])) })
     if (sql) runSql(join(dataDir, 'tidewren-canvas/library/workflows.db'), sql)
     await deleteProjectLocalAssets({ dataDir, projectId: 'P1', chapterIds: [], protectedProjectIds: others })
@@ -67,7 +69,10 @@ describe('removing files', () => {
 
   test('shared files lose the entries of the project; broken and unconcerned ones stay as they are', async () => {
     const other = { note: 'p1', path: 'x/p1/y' }
-    const untouched = { 'tansy-image-recovery-v1.json': '{"p1": ', 'tansy-canvas/user/.gen_seq_state.json': '{ "p2": 1 }' }
+    const untouched = {
+      'tansy-canvas/user/.output_index.json': '{"p1": ',
+      'tansy-canvas/user/.gen_seq_state.json': '{ "p2": 1 }',
+    }
     const { dataDir } = userData()
     writeFiles(dataDir, {
       ...untouched,

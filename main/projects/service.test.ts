@@ -4,7 +4,7 @@ import { writeFiles } from '@main/skills/testing'
 import { temporaryDirectory } from '@main/support/testing'
 import { aMutation, openSeededWorkspace } from '@main/workspace/testing'
 import { stableVqCanvasSessionPartition } from '@shared/canvas/scope-storage'
-import { aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
+import { aCharacter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
 import { expect, test, vi } from 'vitest'
 import { cleanupPendingProjectSessions } from './pending-sessions'
 import { createProjectFiles, type ProjectFilesDeps } from './service'
@@ -38,14 +38,18 @@ async function openLibrary() {
   const workspace = await openSeededWorkspace(payload, { dataDirectory: join(root, 'data') })
   const { store, channels } = workspace
   writeFiles(root, { ...filesOf(GONE), ...filesOf(KEPT) })
-  const cleanDeletedProjectBackups = vi.fn<ProjectFilesDeps['cleanDeletedProjectBackups']>(async () => ({ warnings: [] }))
-  const projects = createProjectFiles({ channels, workspace: store, cleanDeletedProjectBackups })
+  const cleanDeletedProjectBackups = vi.fn<ProjectFilesDeps['cleanDeletedProjectBackups']>(async () => ({
+    warnings: [],
+  }))
+  const clearRecoverableImages = vi.fn(async () => {})
+  const projects = createProjectFiles({ channels, workspace: store, clearRecoverableImages, cleanDeletedProjectBackups })
   const db = await store.ensureWorkspaceDb()
   return {
     ...workspace,
     root,
     db,
     projects,
+    clearRecoverableImages,
     cleanDeletedProjectBackups,
     rows: () => dumpRows((sql) => db.prepare(sql).all()),
     remove: (projectId = GONE) => channels.invoke('deleteLocalProject', { projectId }),
@@ -73,21 +77,38 @@ test('a deletion takes all of one project and leaves the rest byte for byte', as
     expect.stringMatching(/^knowledge_documents .*"id":"library","project_id":""/),
   ])
   expect(filesUnder(root)).toEqual(filesOf(KEPT))
-  expect(channels.events('onWorkspaceSync').at(-1)).toMatchObject({ projects: [{ id: KEPT }], __cloudSyncGeneration: 2 })
+  expect(channels.events('onWorkspaceSync').at(-1)).toMatchObject({
+    projects: [{ id: KEPT }],
+    __cloudSyncGeneration: 2,
+  })
 
   expect(await save(secondWindow, 'second')).toMatchObject({ skipped: true })
   const { projects, knowledgeDocuments } = await stored()
   expect([projects.length, knowledgeDocuments?.map(({ id }) => id).sort()]).toEqual([1, ['library', 'other']])
 })
 
-test('a picture that another window has borrowed but not yet saved stops the deletion', async () => {
-  const { root, channels, load, remove } = await openLibrary()
+test('a borrowed picture stops the deletion, saved or not, until the borrower has its own', async () => {
+  const { root, channels, clearRecoverableImages, load, save, stored, remove } = await openLibrary()
   const page = await load('second')
-  page.workspaces[KEPT]!.characters[0]!.characterImages.push(portraitOf(GONE))
+  const guest = aCharacter({ id: 'guest', characterImages: [portraitOf(GONE)] })
+  page.workspaces[KEPT]!.characters.push(guest)
   await channels.invoke('publishWorkspaceSync', page, 'second')
 
   expect(await remove()).toMatchObject({ success: false, error: expect.stringContaining('仍被未删除项目引用') })
   expect(filesUnder(root)).toEqual({ ...filesOf(GONE), ...filesOf(KEPT) })
+  expect(clearRecoverableImages).not.toHaveBeenCalled()
+
+  const ownCopy = portraitOf(GONE).replace(GONE, KEPT)
+  const show = (picture: string) => {
+    guest.characterImages = [picture]
+    return save(page, 'second')
+  }
+  await show(ownCopy)
+  // A window that missed the change cannot make it borrow again.
+  await show(portraitOf(GONE))
+  expect((await stored()).workspaces[KEPT]?.characters.find(({ id }) => id === 'guest')?.characterImages).toEqual([ownCopy])
+  expect(await remove()).toMatchObject({ success: true })
+  expect(clearRecoverableImages.mock.calls).toEqual([[GONE]])
 })
 
 test('a bad id or a link on a late path stops the deletion before anything goes', async () => {

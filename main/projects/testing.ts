@@ -6,7 +6,10 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 export const portraitOf = (projectId: string) => `assets/projects/${projectId}/characters/${projectId}-hero/1.png`
 
 /** A small book whose record ids all begin with its own. */
-export function aBook(projectId: string, { chapterCount = 2, portrait = portraitOf(projectId) } = {}): ProjectWorkspace {
+export function aBook(
+  projectId: string,
+  { chapterCount = 2, portrait = portraitOf(projectId) } = {},
+): ProjectWorkspace {
   const chapterId = `${projectId}-c1`
   const volumeId = `${projectId}-v1`
   return aWorkspace({

@@ -22,7 +22,9 @@ test.each([
 ])('documents without a project find theirs at the next start: %s', async (_, ids, selected, owners) => {
   const projects = ids.map((id) => aProject({ id, selectedReferenceWorkIds: id === 'p2' ? ['w1', 'w2'] : ['w2'] }))
   const referenceWorks = [{ id: 'w1' }, { id: 'w2', title: '共用' }]
-  const { store, stored } = await openSeededWorkspace(aPayload({}, { projects, referenceWorks, knowledgeDocuments: DOCUMENTS }))
+  const { store, stored } = await openSeededWorkspace(
+    aPayload({}, { projects, referenceWorks, knowledgeDocuments: DOCUMENTS }),
+  )
   const db = await store.ensureWorkspaceDb()
   db.prepare('UPDATE app_settings SET selected_project_id = ?').run(selected)
 
@@ -41,14 +43,19 @@ test('inline pictures become files once, and what cannot be read stays', async (
   db.prepare("UPDATE characters SET character_images_json = ?, appearance_variants_json = '[{'").run(
     JSON.stringify([inline, 'a.png', 'a.png', 'data:image/png;base64,']),
   )
-  db.prepare('UPDATE projects SET cover = ?, cover_history_json = ?').run(inline, JSON.stringify([{ id: 'h', cover: inline }]))
+  db.prepare('UPDATE projects SET cover = ?, cover_history_json = ?').run(
+    inline,
+    JSON.stringify([{ id: 'h', cover: inline }]),
+  )
   db.prepare("INSERT INTO cover_workbench_history (id, cover) VALUES ('w', ?)").run(inline)
 
   await stored()
   const cell = (query: string) => db.prepare(query).pluck().get()
   const portrait = 'assets/projects/p1/characters/hero/character-1.jpg'
   const cover = 'assets/projects/p1/covers/current.jpg'
-  expect(cell('SELECT character_images_json FROM characters')).toBe(JSON.stringify([portrait, 'a.png', 'data:image/png;base64,']))
+  expect(cell('SELECT character_images_json FROM characters')).toBe(
+    JSON.stringify([portrait, 'a.png', 'data:image/png;base64,']),
+  )
   expect(cell('SELECT appearance_variants_json FROM characters')).toBe('[{')
   expect(cell('SELECT cover FROM projects')).toBe(cover)
   expect(cell('SELECT cover_history_json FROM projects')).toBe(JSON.stringify([{ id: 'h', cover }]))

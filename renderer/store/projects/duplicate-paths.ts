@@ -1,12 +1,9 @@
-import { slashedPath } from '@shared/images/references'
-import { type EntityIdMap, remapCopiedProjectAssetPath } from '@shared/projects/copy-remap'
+import { assetFolderOwner, type EntityIdMap, remapCopiedProjectAssetPath } from '@shared/projects/copy-remap'
 import { remapWorkspaceAssetPaths } from '@shared/projects/copy-remap-paths'
 import { normalizeProjectSummary } from '@shared/projects/normalize'
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-
-const ASSET_FOLDER = /^assets\/projects\/([^/]+)\//
 
 /** Points the covers that lie in the source's folder at the project's own. */
 export function remapProjectAssetPathsInSummary(project: ProjectRecord, sourceId: string, idMap?: EntityIdMap) {
@@ -40,6 +37,6 @@ export function collectForeignProjectAssetIds(project: ProjectRecord, workspace:
     ...workspace.sceneLocations.flatMap((scene) => [...scene.sceneImages, ...scene.colorPaletteImages]),
     ...workspace.propItems.flatMap(({ propImages }) => propImages),
   ]
-  const owners = paths.flatMap((path) => ASSET_FOLDER.exec(slashedPath(path))?.[1] ?? [])
+  const owners = paths.flatMap((path) => assetFolderOwner(path) ?? [])
   return new Set(owners.filter((id) => id !== project.id))
 }

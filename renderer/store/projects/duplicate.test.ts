@@ -25,7 +25,8 @@ test('a copy has every text, also of a chapter that is opened while it is made',
   const id = await store.duplicateProjectAsLocal('p1', { open: false })
   await store.persistWorkspace()
 
-  const texts = (projectId: string) => host.storage.payload.workspaces[projectId]?.chapters.map(({ content }) => content)
+  const texts = (projectId: string) =>
+    host.storage.payload.workspaces[projectId]?.chapters.map(({ content }) => content)
   expect(texts(id)).toEqual(texts('p1'))
   expect(texts(id)).toMatchObject({ 0: '<p>刚写的</p>', 7: '<p>正文8</p>' })
   expect([store.selectedProjectId, store.projects[0]?.title]).toEqual(['p1', 'p1 - 团队版'])

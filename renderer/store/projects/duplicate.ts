@@ -88,6 +88,7 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
     )
     if (open) addProject(project, workspace, 'overview')
     else listProject(project, workspace)
+    persistence.schedulePersist('fast')
     return id
   }
 

@@ -41,7 +41,6 @@ export function createProjectLifecycle(core: StoreCore, navigation: Navigation, 
     projects.value = [project, ...removeById(projects.value, project.id)]
     projectWorkspaces.value = { ...projectWorkspaces.value, [project.id]: workspace }
     workspaces.syncProjectWordCount(project.id)
-    persistence.schedulePersist('fast')
   }
 
   /** Lists a project and opens it in the workbench. */
@@ -51,6 +50,7 @@ export function createProjectLifecycle(core: StoreCore, navigation: Navigation, 
     state.pendingChapterInsertion.value = null
     state.activePanel.value = panel
     navigation.showView('workbench')
+    persistence.schedulePersist('fast')
   }
 
   /** Answers the new project's id. */
