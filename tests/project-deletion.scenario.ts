@@ -22,55 +22,65 @@ async function askToDelete(studio: Studio, title: string): Promise<void> {
   await button(studio.page, '确认删除').click()
 }
 
-test.each(['sound', 'broken'])('a project goes once nobody borrows from it, with a %s workspace.json', async (state) => {
-  const books = { lender: aBook('lender'), borrower: aBook('borrower', { portrait: portraitOf('lender') }), third: aBook('third') }
-  const projects = Object.keys(books).map((id) => aProject({ id, title: id }))
-  const studio = await openStudio({
-    workspace: aPayload({}, { projects, workspaces: books }),
-    prepare: (root) => writeFiles(join(root, 'data'), { [portraitOf('lender')]: 'lent', [portraitOf('third')]: 'third' }),
-  })
-  const { page } = studio
-  if (state === 'broken') writeFiles(dataOf(studio), { 'workspace.json': '{"projects": [' })
-  const save = () => page.evaluate(`${APP_STORE}.persistWorkspace()`)
-  await save()
-  const heldByLateWindow = await page.evaluate<string>(`JSON.stringify(${APP_STORE}.serializeWorkspaceState())`)
-  const untouched = [rowsOf(studio), assetsOf(studio)]
+test.each(['sound', 'broken'])(
+  'a project goes once nobody borrows from it, with a %s workspace.json',
+  async (state) => {
+    const books = {
+      lender: aBook('lender'),
+      borrower: aBook('borrower', { portrait: portraitOf('lender') }),
+      third: aBook('third'),
+    }
+    const projects = Object.keys(books).map((id) => aProject({ id, title: id }))
+    const studio = await openStudio({
+      workspace: aPayload({}, { projects, workspaces: books }),
+      prepare: (root) =>
+        writeFiles(join(root, 'data'), { [portraitOf('lender')]: 'lent', [portraitOf('third')]: 'third' }),
+    })
+    const { page } = studio
+    if (state === 'broken') writeFiles(dataOf(studio), { 'workspace.json': '{"projects": [' })
+    const save = () => page.evaluate(`${APP_STORE}.persistWorkspace()`)
+    await save()
+    const heldByLateWindow = await page.evaluate<string>(`JSON.stringify(${APP_STORE}.serializeWorkspaceState())`)
+    const untouched = [rowsOf(studio), assetsOf(studio)]
 
-  await askToDelete(studio, 'lender')
-  await page
-    .getByText('该项目的素材仍被未删除项目引用，已停止清理以保护正在使用的项目；请先在引用项目中保存独立副本')
-    .waitFor()
-  expect([rowsOf(studio), assetsOf(studio)]).toEqual(untouched)
+    await askToDelete(studio, 'lender')
+    await page
+      .getByText('该项目的素材仍被未删除项目引用，已停止清理以保护正在使用的项目；请先在引用项目中保存独立副本')
+      .waitFor()
+    expect([rowsOf(studio), assetsOf(studio)]).toEqual(untouched)
 
-  expect(await page.evaluate(`${APP_STORE}.ensureProjectAssetPathsOwnedByProject('borrower')`)).toBe(true)
-  await save()
-  const ofOthers = rowsOf(studio).filter((row) => !row.includes('"lender"'))
-  await button(page, '确认删除').click()
-  await page.getByText('已删除项目并清理本机资产').waitFor()
-  await card(studio, 'lender').waitFor({ state: 'detached' })
-  await save()
-  const expected = [...ofOthers, expect.stringMatching(/^deleted_local_projects .*"lender"/)]
-  expect(rowsOf(studio)).toEqual(expected)
-  expect(assetsOf(studio)).toEqual({
-    'projects/borrower/characters/lender-hero/1.png': 'lent',
-    'projects/third/characters/third-hero/1.png': 'third',
-  })
-  const legacyFile = readFileSync(join(dataOf(studio), 'workspace.json'), 'utf8')
-  if (state === 'broken') expect(legacyFile).toBe('{"projects": [')
-  else expect(Object.keys(JSON.parse(legacyFile).workspaces)).toEqual(['borrower', 'third'])
+    expect(await page.evaluate(`${APP_STORE}.ensureProjectAssetPathsOwnedByProject('borrower')`)).toBe(true)
+    await save()
+    const ofOthers = rowsOf(studio).filter((row) => !row.includes('"lender"'))
+    await button(page, '确认删除').click()
+    await page.getByText('已删除项目并清理本机资产').waitFor()
+    await card(studio, 'lender').waitFor({ state: 'detached' })
+    await save()
+    const expected = [...ofOthers, expect.stringMatching(/^deleted_local_projects .*"lender"/)]
+    expect(rowsOf(studio)).toEqual(expected)
+    expect(assetsOf(studio)).toEqual({
+      'projects/borrower/characters/lender-hero/1.png': 'lent',
+      'projects/third/characters/third-hero/1.png': 'third',
+    })
+    const legacyFile = readFileSync(join(dataOf(studio), 'workspace.json'), 'utf8')
+    if (state === 'broken') expect(legacyFile).toBe('{"projects": [')
+    else expect(Object.keys(JSON.parse(legacyFile).workspaces)).toEqual(['borrower', 'third'])
 
-  const lateSave = JSON.parse(heldByLateWindow)
-  expect(await studio.call('saveWorkspace', lateSave)).toMatchObject({ skipped: true })
-  // Even one that claims to be up to date.
-  expect(await studio.call('saveWorkspace', { ...lateSave, __cloudSyncGeneration: 99 })).toMatchObject({ success: true })
-  const mutations = [aMutation('lender-c1', { content: '<p>迟到</p>' }, 'lender')]
-  expect(await studio.call('mutateWorkspaceBatch', { mutations })).toMatchObject({
-    error: '项目已永久删除，无法保存过期修改',
-  })
-  await studio.restart()
-  expect(rowsOf(studio)).toEqual(expected)
-  expect(studio.pageErrors).toEqual([])
-})
+    const lateSave = JSON.parse(heldByLateWindow)
+    expect(await studio.call('saveWorkspace', lateSave)).toMatchObject({ skipped: true })
+    // Even one that claims to be up to date.
+    expect(await studio.call('saveWorkspace', { ...lateSave, __cloudSyncGeneration: 99 })).toMatchObject({
+      success: true,
+    })
+    const mutations = [aMutation('lender-c1', { content: '<p>迟到</p>' }, 'lender')]
+    expect(await studio.call('mutateWorkspaceBatch', { mutations })).toMatchObject({
+      error: '项目已永久删除，无法保存过期修改',
+    })
+    await studio.restart()
+    expect(rowsOf(studio)).toEqual(expected)
+    expect(studio.pageErrors).toEqual([])
+  },
+)
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
 
@@ -99,7 +109,9 @@ test('a copy is complete and outlives its original; the timings of that session 
 
   expect(contentOf(copyId)).toEqual(texts)
   expect(rowsOf(studio).filter((row) => /"first[-"]|\/first\//.test(row))).toEqual([expect.stringMatching(/^deleted_/)])
-  const [hero] = studio.query<{ id: string; images: string }>('SELECT id, character_images_json AS images FROM characters')
+  const [hero] = studio.query<{ id: string; images: string }>(
+    'SELECT id, character_images_json AS images FROM characters',
+  )
   const portrait = `projects/${copyId}/characters/${hero?.id}/1.png`
   expect(hero?.images).toBe(JSON.stringify([`assets/${portrait}`]))
   expect(assetsOf(studio)).toEqual({ [portrait]: 'portrait', [`projects/${copyId}/covers/current.png`]: atob(PIXEL) })

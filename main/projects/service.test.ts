@@ -42,7 +42,12 @@ async function openLibrary() {
     warnings: [],
   }))
   const clearRecoverableImages = vi.fn(async () => {})
-  const projects = createProjectFiles({ channels, workspace: store, clearRecoverableImages, cleanDeletedProjectBackups })
+  const projects = createProjectFiles({
+    channels,
+    workspace: store,
+    clearRecoverableImages,
+    cleanDeletedProjectBackups,
+  })
   const db = await store.ensureWorkspaceDb()
   return {
     ...workspace,
@@ -106,7 +111,9 @@ test('a borrowed picture stops the deletion, saved or not, until the borrower ha
   await show(ownCopy)
   // A window that missed the change cannot make it borrow again.
   await show(portraitOf(GONE))
-  expect((await stored()).workspaces[KEPT]?.characters.find(({ id }) => id === 'guest')?.characterImages).toEqual([ownCopy])
+  expect((await stored()).workspaces[KEPT]?.characters.find(({ id }) => id === 'guest')?.characterImages).toEqual([
+    ownCopy,
+  ])
   expect(await remove()).toMatchObject({ success: true })
   expect(clearRecoverableImages.mock.calls).toEqual([[GONE]])
 })
