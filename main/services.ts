@@ -7,6 +7,7 @@ import { getTaskHandler } from './ai/tasks/registry'
 import type { Host } from './app/host'
 import { APP_VERSION } from './app/installation'
 import { registerShellChannels } from './app/shell-channels'
+import { registerAssetChannels } from './assets/channels'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
 import { withBillingProject } from './cloud/headers'
@@ -42,6 +43,7 @@ export function wireServices(host: Host): void {
   })
   host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })
   host.channels.handle('deleteLocalProject', deleteLocalProject)
+  registerAssetChannels({ channels: host.channels, dialogs: host.desktop.dialogs, assets: workspace.assets })
   registerAiRunExport(host.channels, host.desktop.dialogs, workspace)
 
   const defaultBaseUrl = host.env.PLOTVANE_CLOUD_URL ?? ''
