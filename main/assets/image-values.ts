@@ -1,6 +1,6 @@
 // An image value is a data URL, a managed path, a team cloud reference or a web address. Here each becomes a data URL.
 import { IMAGE_DOWNLOAD_TIMEOUT_MS, isHttpUrl } from '@main/cloud/images/image-data'
-import { download } from '@main/support/download'
+import { contentTypeOf, download } from '@main/support/download'
 import { isAssetRelativePath, isCloudAssetMediaReference, isImageDataUrl } from '@shared/images/references'
 import { errorCode, errorMessage } from '@shared/values'
 import { imageDataUrlOf } from './data-urls'
@@ -19,11 +19,14 @@ async function downloadImage(url: string): Promise<string> {
     timeoutMessage: '生成图片返回了远程链接，但桌面端下载超时',
     maxBytes: MAX_REMOTE_BYTES,
     tooLargeMessage: REMOTE_SIZE_REFUSED,
-    check({ ok, status, statusText, headers }) {
+    check(response) {
+      const { ok, status, statusText } = response
       if (!ok) {
-        throw new Error(`生成图片返回了远程链接，但桌面端下载失败：HTTP ${status} ${statusText}（${new URL(url).host}）`)
+        throw new Error(
+          `生成图片返回了远程链接，但桌面端下载失败：HTTP ${status} ${statusText}（${new URL(url).host}）`,
+        )
       }
-      const type = headers.get('content-type')?.split(';')[0]?.trim().toLowerCase()
+      const type = contentTypeOf(response)
       if (type && !type.startsWith('image/')) throw new Error(`生成图片返回了远程链接，但下载结果不是图片：${type}`)
     },
   })

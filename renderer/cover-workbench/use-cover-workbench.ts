@@ -107,6 +107,7 @@ export function useCoverWorkbench(message: Messages) {
     generateCoverImage,
     reuseHistoryItem,
     useHistoryCover: ({ cover }: CoverWorkbenchHistoryItem) => void (chosenCover.value = cover),
-    saveCoverToLocal: (cover = previewCoverUrl.value) => saveCoverToFile(cover, form.workbench.value.bookTitle, message),
+    saveCoverToLocal: (cover = previewCoverUrl.value) =>
+      saveCoverToFile(cover, form.workbench.value.bookTitle, message),
   }
 }

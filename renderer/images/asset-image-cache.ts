@@ -20,8 +20,7 @@ export interface AssetImageOptions {
 }
 
 export type AssetImageResolution =
-  | { status: 'idle' | 'loading' | 'ready' }
-  | { status: 'error'; errorCode: string; error: string }
+  { status: 'idle' | 'loading' | 'ready' } | { status: 'error'; errorCode: string; error: string }
 
 interface Entry {
   value: string

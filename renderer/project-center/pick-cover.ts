@@ -6,5 +6,10 @@ export async function pickProjectCover(projectId: string): Promise<string | unde
   const picked = await platformApi.pickCoverImage()
   if (picked.canceled) return undefined
   if (!picked.success) throw new Error(picked.error)
-  return saveCoverAsset({ dataUrl: picked.dataUrl, projectId, kind: 'cover', fileName: `picked-cover-${Date.now()}.png` })
+  return saveCoverAsset({
+    dataUrl: picked.dataUrl,
+    projectId,
+    kind: 'cover',
+    fileName: `picked-cover-${Date.now()}.png`,
+  })
 }

@@ -16,4 +16,3 @@ const cueFrom =
   (facts: CueFacts): BgmCue => ({ ...facts, verification: VERIFICATION, sources: [source, 'S3'] })
 export const classical = cueFrom('S1')
 export const chinese = cueFrom('S2')
-
