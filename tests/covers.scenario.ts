@@ -98,7 +98,7 @@ test('a picked cover is on the shelf after a restart, and the music guide hands 
   await shown(page, '完整选用单已复制。')
   expect(await clipboard(page)).toMatch(/^古装权谋\n\n杀机｜宫变之夜\n\n/)
   await page.getByRole('table').getByRole('button', { name: '古装权谋' }).click()
-  await shown(page, '长亭送别故人')
+  await page.getByRole('cell', { name: '长亭送别故人' }).waitFor()
 
   await button(page, '返回项目中心').click()
   await page.getByRole('article', { name: '潮下盐' }).click()
