@@ -21,6 +21,7 @@ import {
   NO_SAVE_HOOKS,
 } from './not-yet'
 import { startSkills } from './skills/start'
+import { startTransfer } from './transfer/start'
 import { appendAiRun } from './workspace/ai-runs'
 import { readProjectTitle } from './workspace/project-title'
 import { createWorkspaceStore } from './workspace/store'
@@ -43,6 +44,7 @@ export function wireServices(host: Host): void {
   host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })
   host.channels.handle('deleteLocalProject', deleteLocalProject)
   registerAiRunExport(host.channels, host.desktop.dialogs, workspace)
+  host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
 
   const defaultBaseUrl = host.env.PLOTVANE_CLOUD_URL ?? ''
   const cloud = createCloudClient({

@@ -12,6 +12,7 @@ import { createHostEvents } from './host-events'
 import { createHydration } from './hydration'
 import { createImageUnread } from './images/unread'
 import { createKnowledge } from './knowledge'
+import { createModuleImport } from './module-import'
 import { createNavigation } from './navigation'
 import { createPartialLoads } from './partial-loads'
 import { createFusionProjects } from './projects/fusion'
@@ -60,6 +61,7 @@ export const useAppStore = defineStore('app', () => {
     ...createChapterList(core, navigation),
     ...createChapterVersions(core, bodies, editing, navigation),
     ...createParallelDocuments(core),
+    ...createModuleImport(core, bodies),
     ...createHandOffs(core),
     ...createOutlineVolumes(core),
     ...createOutlineItems(core),
