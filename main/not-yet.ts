@@ -10,7 +10,8 @@ export const NO_SAVE_HOOKS: SaveHooks = {
   protectPendingLongTextPublications: (_db, payload) => payload,
 }
 
-export const deleteLocalProject = () => ({ success: false as const, error: '当前版本暂不支持删除本机项目' })
+/** There are no backups, so none holds a deleted project. */
+export const cleanDeletedProjectBackups = async () => ({ warnings: [] })
 
 export const getWorkspaceCloudProjectPreviews = () => ({ success: false as const, error: '当前版本暂不支持云端作品' })
 

@@ -13,13 +13,14 @@ import { withBillingProject } from './cloud/headers'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
 import { registerAiRunExport } from './diagnostics/ai-run-export'
 import {
+  cleanDeletedProjectBackups,
   createScreenplayArtifact,
-  deleteLocalProject,
   fetchCanvasImageModels,
   generateImage,
   getWorkspaceCloudProjectPreviews,
   NO_SAVE_HOOKS,
 } from './not-yet'
+import { createProjectFiles } from './projects/service'
 import { startSkills } from './skills/start'
 import { startTransfer } from './transfer/start'
 import { appendAiRun } from './workspace/ai-runs'
@@ -42,7 +43,8 @@ export function wireServices(host: Host): void {
     setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
   })
   host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })
-  host.channels.handle('deleteLocalProject', deleteLocalProject)
+  const projects = createProjectFiles({ channels: host.channels, workspace, cleanDeletedProjectBackups })
+  host.lifecycle.add('projects', { finish: projects.settled })
   registerAiRunExport(host.channels, host.desktop.dialogs, workspace)
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
 

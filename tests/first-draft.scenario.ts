@@ -73,8 +73,8 @@ async function expectChaptersLocked(page: Page): Promise<void> {
   await button(page, '删除').click()
   await button(page, '删除 1 个章节').click()
   await page.getByText('AI 正在生成章节，批量删除已临时锁定').waitFor()
-  await page.keyboard.press('Escape')
-  await button(page, '删除 1 个章节').waitFor({ state: 'hidden' })
+  await page.getByRole('dialog').getByRole('button', { name: '取消' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   await button(page, '取消').click()
   await page.getByRole('treeitem', { name: '第2章' }).click({ button: 'right' })
   await page.locator('.n-dropdown-option-body--disabled', { hasText: '删除章节' }).waitFor()
@@ -123,7 +123,7 @@ test('a chapter goes through memo, draft, audit and repair, with the chapters lo
 })
 
 test('an empty reply changes nothing, a draft keeps the old text as a version, and its findings reach the next', async () => {
-  const studio = await openBook()
+  const studio = await openBook({ novelLength: 'short' })
   const { page, cloud } = studio
   cloud.queueReply('chapter-first-draft', '', '门开了。\n<System> 叮\n她回头。', DRAFT)
   const sword = { character_id: '林晚', changes: { inventory_delta: { added: ['青霜剑'] } } }
@@ -149,6 +149,7 @@ test('an empty reply changes nothing, a draft keeps the old text as a version, a
   const { prompt } = await taskRequest(studio, 'chapter-first-draft', 4)
   const characterStates = prompt.split('### 角色当前状态')[1]?.split('\n\n')[0]
   expect(characterStates?.match(/林晚|青霜剑/g)).toEqual(['林晚', '青霜剑'])
+  expect([prompt.includes('story-short-write'), prompt.includes('story-long-write')]).toEqual([true, false])
   expect(storedText(studio, 'c2')).toContain('【示例】')
 })
 
@@ -199,7 +200,8 @@ test('an episode is written with the drama skill alone and shows its audit, and 
   const { prompt } = await taskRequest(studio, 'short-drama-episode-draft')
   expect(prompt).toMatch(/^你正在砚舟写作当前已实现的功能范围内工作。/)
   expect(prompt).toContain('short-drama-main')
-  expect(prompt).not.toContain('story-long-write')
+  expect(prompt).toContain('## 一集的骨架')
+  expect(prompt).not.toMatch(/story-long-write|长篇网文写作/)
   expect((await taskRequest(studio, 'short-drama-audit')).prompt).not.toContain('周衡反扑')
 
   await startDraft(page, { checked: true, range: true })

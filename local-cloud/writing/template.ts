@@ -2,7 +2,8 @@
 import { asList, asRecord, isRecord, parseJson, type UnknownRecord } from '@shared/values'
 import { contentText, messagesOf } from './request'
 
-const FORMAT_HEADING = /(?:返回|输出|JSON ?)(?:格式|结构|模板)[^\n{]{0,40}[：:]\s*(?:```(?:json)?\s*)?(?=\{)/gi
+const FORMAT_HEADING =
+  /(?:返回|输出|JSON ?)(?:格式|结构|模板|必须完整包含)[^\n{]{0,40}[：:]\s*(?:```(?:json)?\s*)?(?=\{)/gi
 
 /** Where the object that opens at `start` closes, one past its brace; 0 when it never does. */
 function objectEnd(text: string, start: number): number {

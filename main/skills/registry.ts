@@ -1,5 +1,7 @@
 // The catalogue of each project: the built-in skills, and its own in their place or beside them.
+
 import { join } from 'node:path'
+import { isProjectId } from '@shared/projects/id'
 import type { SkillDefinition } from '@shared/skills/types'
 import { scanSkillDefinitionsUnderRoot } from './loader'
 import { createCachingSkillLoader } from './package-cache'
@@ -23,7 +25,7 @@ const byName = new Intl.Collator('zh-CN')
 
 /** Project ids come from pages and imported archives. One that is no plain folder name has no skills of its own. */
 function folderNameOf(projectId = NO_PROJECT): string {
-  return /^[A-Za-z\d][\w-]{0,127}$/.test(projectId) ? projectId : NO_PROJECT
+  return isProjectId(projectId) ? projectId : NO_PROJECT
 }
 
 export function createSkillRegistry({ builtinDir, projectSkillsDir }: SkillFolders): SkillRegistry {

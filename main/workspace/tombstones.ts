@@ -25,3 +25,12 @@ export function withoutDeletedLocalProjects(db: SqliteDatabase, payload: Workspa
     selectedProjectId: deleted.has(payload.selectedProjectId) ? (projects[0]?.id ?? '') : payload.selectedProjectId,
   }
 }
+
+export const NOT_DELETED = '该项目未确认删除，不能清理项目文件'
+
+export function assertDeletedLocalProject(db: SqliteDatabase, projectId: string): void {
+  const tombstone = db.prepare(
+    'SELECT 1 FROM deleted_local_projects WHERE id = ? AND id NOT IN (SELECT id FROM projects)',
+  )
+  if (!tombstone.get(projectId)) throw new Error(NOT_DELETED)
+}

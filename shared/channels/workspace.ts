@@ -54,6 +54,11 @@ export const workspaceRequests = {
     'plotvane:delete-local-project',
     '删除项目失败',
   ),
+  /** With `entityIds` (old id, new id) the target's folder must be new; without, the files join those that it has. */
+  copyProjectAssets: request<
+    { fromProjectId: string; toProjectId: string; entityIds?: [string, string][] },
+    { copied: boolean }
+  >('plotvane:copy-project-assets', '复制作品资源失败'),
   readChapterFromDb: request<{ projectId: string; chapterId: string }, { result: StoredChapter }>(
     'plotvane:ai-read-chapter',
     '读取章节失败',

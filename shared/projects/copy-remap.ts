@@ -37,7 +37,9 @@ export const ENTITY_COLLECTIONS: Readonly<Record<CollectionWithIds, string>> = {
 const ID_FIELD = /^(?:id|sceneRef|sourceSceneRefs)$|Ids?$/
 const ASSET_KEY = /^((?:character|scene|prop):)(.+)$/
 const LEDGER_FIELDS = ['characters', 'scenes', 'props']
-const ENTITY_FOLDERS = ['characters', 'scenes', 'props', 'episodes']
+
+/** The asset folders that hold one folder per entity, named by its id. */
+export const ENTITY_FOLDERS = ['characters', 'scenes', 'props', 'episodes']
 
 export function createWorkspaceEntityIdMap(
   workspace: Partial<ProjectWorkspace>,

@@ -7,26 +7,26 @@ import type { DraftBatch } from './state'
 type Episode = Pick<ChapterRecord, 'id' | 'title'>
 
 export interface BatchWork {
-  draft(episodeId: string): Promise<void>
+  draft(episode: Episode): Promise<void>
   signal: AbortSignal
 }
 
 export function createDraftBatch(total: number): DraftBatch {
   const notice = `准备批量生成 ${total} 集...`
-  return { total, completed: 0, currentIndex: 0, currentTitle: '', outcome: 'running', notice }
+  return { total, completed: 0, currentIndex: 0, currentTitle: '', outcome: 'running', notice, cutOffTitles: [] }
 }
 
-async function draftWithOneRetry(batch: DraftBatch, { id, title }: Episode, work: BatchWork): Promise<void> {
+async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {
   try {
-    await work.draft(id)
+    await work.draft(episode)
   } catch (error) {
     const message = errorMessage(error)
     if (work.signal.aborted || !isRetryableChapterReviewError(message)) throw error
     const pauseMs = resolveChapterReviewRetryDelayMs(1, message)
-    batch.notice = `《${title}》线路暂时失败，${Math.ceil(pauseMs / 1000)} 秒后重试一次`
+    batch.notice = `《${episode.title}》线路暂时失败，${Math.ceil(pauseMs / 1000)} 秒后重试一次`
     await delay(pauseMs, work.signal)
     batch.notice = ''
-    await work.draft(id)
+    await work.draft(episode)
   }
 }
 

@@ -9,11 +9,11 @@ import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
 import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
 import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
 import { mergeShortDramaAuditResult } from '@shared/short-drama/merge-audit'
-import { errorMessage } from '@shared/values'
+import { asText, errorMessage } from '@shared/values'
 import type { DraftConfig } from './config'
 import { type DraftMaterial, gatherDraftMaterial } from './material'
 import { formatMemoForRepair } from './memo-text'
-import { type DraftStage, stageOf } from './stages'
+import { CUT_OFF_NOTICE, type DraftStage, stageOf } from './stages'
 import type { DraftRun } from './state'
 import { streamStage } from './stream-stage'
 import { createDraftWriter } from './write-back'
@@ -37,7 +37,9 @@ function isCutOff({ finishReason, streamCompleted }: AiRunMeta): boolean {
   return finishReason === 'length' || streamCompleted === false
 }
 
-function manuscriptOf({ text }: AiStreamOutcome, run: DraftRun): string {
+function manuscriptOf(outcome: AiStreamOutcome, run: DraftRun): string {
+  // A handler may have found nothing usable in what was streamed.
+  const text = asText(outcome.result?.content, outcome.text).trim()
   const manuscript = run.isShortDrama ? stripShortDramaHookPreviewLabels(text) : text
   if (!manuscript) throw stageFailure(run)
   return manuscript
@@ -59,7 +61,8 @@ async function planChapter({ run, stream }: Session): Promise<void> {
 async function writeDraft({ run, stream, write, notes }: Session): Promise<void> {
   const draft = await stream('draft')
   await write(manuscriptOf(draft, run))
-  if (isCutOff(draft.meta)) notes.push('模型输出达到上限，已保留已生成正文，请检查结尾是否完整')
+  run.isCutOff = isCutOff(draft.meta)
+  if (run.isCutOff) notes.push(CUT_OFF_NOTICE)
   notes.push(formatUsedKnowledgeNotice(draft.meta))
 }
 

@@ -11,6 +11,7 @@ interface StageDefinition {
   failureText: string
 }
 
+export const CUT_OFF_NOTICE = '模型输出达到上限，已保留已生成正文，请检查结尾是否完整'
 const DRAFT_PREPARING = '正在整理大纲、文风和角色关系上下文...'
 
 const CHAPTER_STAGES: Record<DraftStage, StageDefinition> = {

@@ -19,6 +19,8 @@ export interface DraftRun extends DraftTarget {
   previewContent: string
   /** The text that this run has put into the chapter. */
   writtenText: string
+  /** The draft ended at the model's output limit. */
+  isCutOff: boolean
   memo: ChapterMemo | null
   auditResult: ChapterAuditResult | null
   /** The chapter holds the repaired text, and `auditResult` speaks of the one before. */
@@ -34,6 +36,8 @@ export interface DraftBatch {
   outcome: DraftOutcome
   /** Stands in place of the episode's progress: before the first one, during a pause, and at the end. */
   notice: string
+  /** The episodes whose endings the author must check. */
+  cutOffTitles: string[]
 }
 
 export function createDraftRun(target: DraftTarget, config: DraftConfig): DraftRun {
@@ -47,6 +51,7 @@ export function createDraftRun(target: DraftTarget, config: DraftConfig): DraftR
     reasoningContent: '',
     previewContent: '',
     writtenText: '',
+    isCutOff: false,
     memo: null,
     auditResult: null,
     isRepaired: false,

@@ -73,9 +73,14 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
       run.value = null
       return runBatch(begun, queue, {
         signal,
-        draft(chapterId) {
+        async draft({ id: chapterId, title }) {
           if (store.selectedProjectId === projectId) store.selectChapter(chapterId)
-          return runDraft(store, beginRun({ projectId, chapterId, isShortDrama: true }, config), config, signal)
+          const episode = beginRun({ projectId, chapterId, isShortDrama: true }, config)
+          try {
+            await runDraft(store, episode, config, signal)
+          } finally {
+            if (episode.isCutOff) begun.cutOffTitles = [...new Set([...begun.cutOffTitles, title])]
+          }
         },
       })
     })

@@ -1,3 +1,101 @@
-import type { AiTaskHandler } from '../types'
+import { extractJsonObject } from '@shared/ai/extract-json'
+import { readStoryOpeningResult } from '@shared/opening/read-opening'
+import {
+  DEFAULT_CONFIRMATION_QUESTION,
+  type OpeningStageDraft,
+  readOpeningStageDraft,
+} from '@shared/opening/stage-draft'
+import type { StoryOpeningResult } from '@shared/opening/types'
+import type { AiTaskHandler, PromptInput } from '../types'
+import { buildDramaFinalizePrompt, buildDramaOpeningPrompt, buildDramaStagePrompt } from './drama-prompts'
+import { normalizeShortDramaOpeningResult } from './drama-result'
+import { buildNovelFinalizePrompt, buildNovelOpeningPrompt, buildNovelStagePrompt } from './novel-prompts'
 
-export const openingHandlers: AiTaskHandler[] = []
+type Prompted = Pick<AiTaskHandler, 'name' | 'buildPrompt'>
+
+const OPENING = {
+  outputType: 'json',
+  defaultCapabilities: ['settings', 'workflow', 'worldview', 'characters', 'relations', 'outline', 'project-skills'],
+} as const
+
+const DRAMA_STAGE_TITLE = '微短剧开书阶段草案'
+const OUTLINE_REQUIRED = '当前前端未允许手动导入集纲，不能跳过生成'
+
+const readResult = (reply: string) => readStoryOpeningResult(extractJsonObject(reply))
+
+function missingDocuments({ workflowDocuments }: StoryOpeningResult): string[] {
+  const required = ['task_plan', 'novel_setting'] as const
+  return required.filter((key) => !workflowDocuments[key]).map((key) => `workflowDocuments.${key} 缺失`)
+}
+
+function describeNovelErrors(result: StoryOpeningResult): string[] {
+  const errors = missingDocuments(result)
+  if (result.outlineItems.length === 0) errors.push('outlineItems 至少需要 1 条')
+  if (result.chapters.length === 0) errors.push('chapters 至少需要 1 条')
+  return errors
+}
+
+function describeDramaErrors(result: StoryOpeningResult, { context }: PromptInput): string[] {
+  const errors = missingDocuments(result)
+  if (context.allowManualEpisodeOutlineImport === true) return errors
+  if (result.outlineItems.length === 0) errors.push(`outlineItems 至少需要 1 条分集集纲；${OUTLINE_REQUIRED}`)
+  if (result.chapters.length === 0) errors.push(`chapters 至少需要 1 条分集草稿；${OUTLINE_REQUIRED}`)
+  return errors
+}
+
+function novelResultHandler(prompted: Prompted): AiTaskHandler<StoryOpeningResult> {
+  return {
+    ...OPENING,
+    ...prompted,
+    normalize: readResult,
+    validate: (result) => describeNovelErrors(result).length === 0,
+    describeValidationErrors: describeNovelErrors,
+  }
+}
+
+function dramaResultHandler(prompted: Prompted): AiTaskHandler<StoryOpeningResult> {
+  return {
+    ...OPENING,
+    ...prompted,
+    normalize: (reply) => normalizeShortDramaOpeningResult(readResult(reply)),
+    validate: (result) => missingDocuments(result).length === 0,
+    validateWithInput: (result, input) => describeDramaErrors(result, input).length === 0,
+    describeValidationErrorsWithInput: describeDramaErrors,
+  }
+}
+
+const novelStageHandler: AiTaskHandler<OpeningStageDraft> = {
+  ...OPENING,
+  name: 'story-opening-stage',
+  buildPrompt: buildNovelStagePrompt,
+  normalize: (reply) => readOpeningStageDraft(extractJsonObject(reply)),
+  validate: ({ draftMarkdown }) => draftMarkdown !== '',
+  describeValidationErrors: ({ draftMarkdown }) => (draftMarkdown ? [] : ['draftMarkdown 缺失']),
+}
+
+const dramaStageHandler: AiTaskHandler<OpeningStageDraft> = {
+  ...OPENING,
+  name: 'short-drama-opening-stage',
+  buildPrompt: buildDramaStagePrompt,
+  normalize(reply) {
+    const draft = readOpeningStageDraft(extractJsonObject(reply))
+    return {
+      ...draft,
+      title: draft.title || DRAMA_STAGE_TITLE,
+      draftMarkdown: draft.draftMarkdown || `# ${DRAMA_STAGE_TITLE}\n\n当前阶段草案生成不完整，请重新生成。`,
+      structuredPatch: draft.structuredPatch ?? {},
+      confirmationQuestion: draft.confirmationQuestion || DEFAULT_CONFIRMATION_QUESTION,
+    }
+  },
+  validate: ({ stageId }) => stageId !== '',
+  describeValidationErrors: ({ stageId }) => (stageId ? [] : ['stageId 缺失']),
+}
+
+export const openingHandlers: AiTaskHandler[] = [
+  novelResultHandler({ name: 'story-opening', buildPrompt: buildNovelOpeningPrompt }),
+  novelStageHandler,
+  novelResultHandler({ name: 'story-opening-finalize', buildPrompt: buildNovelFinalizePrompt }),
+  dramaResultHandler({ name: 'short-drama-opening', buildPrompt: buildDramaOpeningPrompt }),
+  dramaStageHandler,
+  dramaResultHandler({ name: 'short-drama-opening-finalize', buildPrompt: buildDramaFinalizePrompt }),
+]

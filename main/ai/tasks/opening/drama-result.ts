@@ -1,0 +1,73 @@
+// Turns an opening that was read with a novel's placeholders into a short drama's.
+import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
+import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+import { cleanShortDramaOpeningFallback } from '@shared/opening/opening-seed'
+import type { OpeningVolume, StoryOpeningResult } from '@shared/opening/types'
+import {
+  DEFAULT_VOLUME_TITLE,
+  isPlaceholderSummary,
+  isPlaceholderVolumeSummary,
+  SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY,
+  SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
+  SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
+} from '@shared/outline/placeholders'
+import {
+  DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
+  DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET,
+} from '@shared/outline/word-targets'
+
+const DRAMA_SETTING = '短剧设定'
+const PENDING_OUTLINE = `${SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY}。`
+
+type Titled = readonly { title: string }[]
+
+const isPending = (summary: string) => summary === PENDING_OUTLINE || isPlaceholderSummary(summary)
+
+/** The new title of the record that a reference named. Of several with one title, the one at `position` is meant. */
+function followRenaming(before: Titled, after: Titled, reference: string, position = -1): string {
+  const isNamed = (record?: Titled[number]) =>
+    record !== undefined && normalizeLookupKey(record.title) === normalizeLookupKey(reference)
+  return after[isNamed(before[position]) ? position : before.findIndex(isNamed)]?.title ?? reference
+}
+
+function asEpisodeGroup({ title, wordTarget, summary }: OpeningVolume): OpeningVolume {
+  return {
+    title: title === DEFAULT_VOLUME_TITLE || title === '短篇小节' ? SHORT_DRAMA_DEFAULT_VOLUME_TITLE : title,
+    wordTarget:
+      cleanShortDramaOpeningFallback(wordTarget, 'volumeWordTarget') || DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET,
+    summary: isPlaceholderVolumeSummary(summary) ? SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY : summary,
+  }
+}
+
+/** Episodes are numbered by their position, and whatever referred to a renamed record follows it. */
+export function normalizeShortDramaOpeningResult(result: StoryOpeningResult): StoryOpeningResult {
+  const outlineVolumes = result.outlineVolumes.map(asEpisodeGroup)
+  const outlineItems = result.outlineItems.map(({ volumeTitle, title, conflict, summary }, index) => ({
+    volumeTitle: followRenaming(result.outlineVolumes, outlineVolumes, volumeTitle),
+    title: normalizeShortDramaEpisodeTitle(title, index + 1, '剧情节点'),
+    wordTarget: DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
+    conflict: conflict === '待补充核心冲突。' ? '待补充本集可感知推进事件。' : conflict,
+    summary: isPending(summary) ? PENDING_OUTLINE : summary,
+  }))
+  const chapters = result.chapters.map(({ outlineTitle, title, summary }, index) => ({
+    outlineTitle: followRenaming(result.outlineItems, outlineItems, outlineTitle, index),
+    title: normalizeShortDramaEpisodeTitle(title, index + 1, '开篇'),
+    summary: isPending(summary) ? SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY : summary,
+    wordTarget: DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
+  }))
+  return {
+    ...result,
+    worldviewEntries: result.worldviewEntries.map(({ type, title, content }) => ({
+      type: type === '法则' ? DRAMA_SETTING : type,
+      title: title === '世界观设定' ? DRAMA_SETTING : title,
+      content,
+    })),
+    outlineVolumes,
+    outlineItems,
+    chapters,
+    plotThreads: result.plotThreads.map((thread) => ({
+      ...thread,
+      openedInChapterTitle: followRenaming(result.chapters, chapters, thread.openedInChapterTitle),
+    })),
+  }
+}

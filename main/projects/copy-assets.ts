@@ -1,0 +1,80 @@
+import { randomUUID } from 'node:crypto'
+import { constants } from 'node:fs'
+import { copyFile, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { syncDirectory } from '@main/support/atomic-file'
+import { ENTITY_FOLDERS, type EntityIdMap } from '@shared/projects/copy-remap'
+import { listIfPresent, statIfPresent, validateCleanupPaths } from './cleanup-paths'
+import { type ProjectPlace, projectAssetDirectory, userDataRoot } from './places'
+
+const COPY_ID = /^[A-Za-z\d][\w-]{0,255}$/
+const INVALID_SOURCE = '源作品资源目录无效'
+
+export interface AssetCopy extends ProjectPlace {
+  fromProjectId: string
+  /** Old and new ids. With them the target is a new folder; without, the files join those that it has. */
+  entityIds?: readonly (readonly [string, string])[]
+}
+
+/** Whole or not at all: no later try would overwrite half a file, and the original may be deleted next. */
+async function copyWholeFile(source: string, target: string): Promise<void> {
+  const temporary = join(dirname(target), `${randomUUID()}.tmp`)
+  try {
+    await copyFile(source, temporary, constants.COPYFILE_FICLONE)
+    // A read-only file cannot be opened for the flush; it is copied all the same.
+    const file = await open(temporary, 'r+').catch(() => undefined)
+    await file?.sync().finally(() => file.close())
+    await rename(temporary, target)
+  } finally {
+    await rm(temporary, { force: true })
+  }
+}
+
+async function copyMissingFiles(root: string, source: string, target: string): Promise<void> {
+  validateCleanupPaths(root, [target])
+  await mkdir(target, { recursive: true })
+  for (const entry of await readdir(source, { withFileTypes: true })) {
+    const [from, to] = [join(source, entry.name), join(target, entry.name)]
+    if (entry.isDirectory()) await copyMissingFiles(root, from, to)
+    // A copied link would leave the copy depending on what it points to.
+    else if (!entry.isFile()) throw new Error(INVALID_SOURCE)
+    else if (!entry.name.endsWith('.tmp') && !statIfPresent(to)) await copyWholeFile(from, to)
+  }
+  await syncDirectory(target)
+}
+
+async function renameEntityFolders(target: string, idMap: EntityIdMap): Promise<void> {
+  for (const kind of ENTITY_FOLDERS) {
+    const folder = join(target, kind)
+    for (const entry of listIfPresent(folder)) {
+      const newId = entry.isDirectory() && idMap.get(entry.name)
+      if (newId) await rename(join(folder, entry.name), join(folder, newId))
+    }
+    await syncDirectory(folder)
+  }
+}
+
+/** `copied` is false when the source has no files. */
+export async function copyProjectLocalAssets(copy: AssetCopy): Promise<{ copied: boolean }> {
+  const { dataDir, fromProjectId, projectId } = copy
+  if (!COPY_ID.test(fromProjectId) || !COPY_ID.test(projectId)) throw new Error('复制作品的项目 ID 无效')
+  if (fromProjectId === projectId) throw new Error('复制作品必须使用新的项目 ID')
+  const root = userDataRoot(dataDir)
+  const source = projectAssetDirectory(dataDir, fromProjectId)
+  const target = projectAssetDirectory(dataDir, projectId)
+  validateCleanupPaths(root, [source, target])
+  if (!statIfPresent(source)) return { copied: false }
+
+  const idMap = new Map(copy.entityIds)
+  if (![...idMap.values()].every((id) => COPY_ID.test(id))) throw new Error('复制作品的资源标识无效')
+  const isNewFolder = idMap.size > 0
+  if (isNewFolder) await mkdir(target)
+  try {
+    await copyMissingFiles(root, source, target)
+    if (isNewFolder) await renameEntityFolders(target, idMap)
+  } catch (error) {
+    if (isNewFolder) await rm(target, { recursive: true, force: true })
+    throw error
+  }
+  return { copied: true }
+}

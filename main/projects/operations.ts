@@ -1,0 +1,62 @@
+import { inTransaction, openDatabase, runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
+import { getWorkspaceDbPath } from '@main/workspace/paths'
+import { assertDeletedLocalProject, NOT_DELETED } from '@main/workspace/tombstones'
+import { hasManagedDatabase, readManagedDatabase } from './cleanup-paths'
+import { copyProjectLocalAssets } from './copy-assets'
+import { type AssetDeletion, deleteProjectLocalAssets } from './delete-assets'
+import { jimengTaskDatabasePath, readJimengOutputPaths } from './jimeng-tasks'
+import { type ProjectPlace, userDataRoot } from './places'
+import { deleteProjectLocalRecords, releaseLibraryDocuments } from './purge-records'
+import { assertProjectFilesUnusedByOtherProjects, readOtherProjectIds } from './references'
+
+export interface ProjectRemoval extends ProjectPlace {
+  chapterIds: readonly string[]
+  /** Only the leftovers of a project that is already deleted. */
+  deletedOnly?: boolean
+  skipImageRecoveryLedger?: boolean
+}
+
+/** Makes every refusal that the databases can cause, and adds what they know about the project's files. */
+function checkOwnership(removal: ProjectRemoval): AssetDeletion {
+  const { dataDir, projectId, deletedOnly } = removal
+  const root = userDataRoot(dataDir)
+  const protectedProjectIds = readManagedDatabase(root, getWorkspaceDbPath(dataDir), (db) => {
+    if (deletedOnly) assertDeletedLocalProject(db, projectId)
+    assertProjectFilesUnusedByOtherProjects(db, projectId)
+    return readOtherProjectIds(db, projectId)
+  })
+  if (deletedOnly && !protectedProjectIds) throw new Error(NOT_DELETED)
+  const jimengOutputPaths = readManagedDatabase(root, jimengTaskDatabasePath(root), (db) =>
+    readJimengOutputPaths(db, root, projectId),
+  )
+  return { ...removal, protectedProjectIds, jimengOutputPaths }
+}
+
+async function purge(root: string, file: string, work: (db: SqliteDatabase) => void): Promise<void> {
+  if (!hasManagedDatabase(root, file)) return
+  const db = openDatabase(file, { fileMustExist: true, busyTimeoutMs: 0 })
+  try {
+    db.pragma('secure_delete = ON')
+    await runWithSqliteBusyRetry(() => inTransaction(db, () => work(db)))
+  } finally {
+    db.close()
+  }
+}
+
+/** The rows go last: as long as the project is listed, a deletion that failed half-way can be asked for again. */
+async function removeProject(removal: ProjectRemoval): Promise<{ pendingSessionCleanup: boolean }> {
+  const { dataDir, projectId } = removal
+  const root = userDataRoot(dataDir)
+  const result = await deleteProjectLocalAssets(checkOwnership(removal))
+  await purge(root, jimengTaskDatabasePath(root), (db) => deleteProjectLocalRecords(db, projectId))
+  await purge(root, getWorkspaceDbPath(dataDir), (db) => {
+    releaseLibraryDocuments(db, projectId)
+    deleteProjectLocalRecords(db, projectId)
+  })
+  return result
+}
+
+/** What the worker does. Each scans whole tables or moves many files, so none runs on the host's thread. */
+export const projectLocalAssetOperations = { copy: copyProjectLocalAssets, remove: removeProject }
+
+export type ProjectLocalAssetOperations = typeof projectLocalAssetOperations

@@ -1,0 +1,4 @@
+import { serveWorker } from '@main/support/workers'
+import { projectLocalAssetOperations } from './operations'
+
+serveWorker(projectLocalAssetOperations)

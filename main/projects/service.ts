@@ -1,0 +1,111 @@
+import { logError } from '@main/app/log-error'
+import type { HostChannels } from '@main/channels/types'
+import type { WorkspaceStore } from '@main/workspace/store'
+import { createGate } from '@shared/async/gate'
+import type { AnswerOf } from '@shared/channels'
+import { isProjectId } from '@shared/projects/id'
+import { asRecord, errorMessage, trimmedText } from '@shared/values'
+import { storageErrorMessage } from '@shared/workspace/storage-error'
+import { runProjectLocalAssetsWorker } from './run-worker'
+
+const MAX_CLEANUP_WARNINGS = 5
+const MAX_ID_PAIRS = 100_000
+const MAX_ENTITY_ID_LENGTH = 256
+
+export interface ProjectFilesDeps {
+  channels: HostChannels
+  workspace: Pick<
+    WorkspaceStore,
+    'dataDirectory' | 'ensureWorkspaceDb' | 'flushMutations' | 'flushWorkspaceOnQuit' | 'announceReplacedWorkspace'
+  >
+  /** Removes the backups that hold deleted projects only. */
+  cleanDeletedProjectBackups(): Promise<{ warnings: readonly string[] }>
+}
+
+export interface DeletedProjectsCleanup {
+  deletedProjectIds: string[]
+  warnings: string[]
+  pendingSessionCleanup: boolean
+}
+
+const isEntityId = (id: unknown) =>
+  typeof id === 'string' && id !== '' && id.length <= MAX_ENTITY_ID_LENGTH && !id.includes('\0')
+
+function isEntityIdList(value: unknown): value is [string, string][] {
+  const isPair = (pair: unknown) => Array.isArray(pair) && pair.length === 2 && pair.every(isEntityId)
+  return Array.isArray(value) && value.length <= MAX_ID_PAIRS && value.every(isPair)
+}
+
+/** Deletes local projects and copies their files; registers both channels. */
+export function createProjectFiles({ channels, workspace, cleanDeletedProjectBackups }: ProjectFilesDeps) {
+  const dataDir = workspace.dataDirectory
+  // One at a time across projects: deletions rewrite shared files, and a copy must not lose its source half-way.
+  const turns = createGate(1)
+
+  async function remove(projectId: unknown, deletedOnly: boolean) {
+    if (!isProjectId(projectId)) throw new Error('项目 ID 无效')
+    return turns
+      .run(async () => {
+        await workspace.flushMutations()
+        // A picture that another window has only just borrowed must protect the folder too.
+        await workspace.flushWorkspaceOnQuit()
+        const db = await workspace.ensureWorkspaceDb()
+        const chapters = db.prepare<[string], string>('SELECT id FROM chapters WHERE project_id = ?').pluck()
+        const removal = { dataDir, projectId, deletedOnly, chapterIds: chapters.all(projectId) }
+        const result = await runProjectLocalAssetsWorker('remove', removal)
+        if (!deletedOnly) await workspace.announceReplacedWorkspace()
+        return result
+      })
+      .catch((error) => {
+        logError('[project-cleanup] deletion failed', error)
+        throw new Error(storageErrorMessage(error))
+      })
+  }
+
+  /** Never fails: the project is gone, whatever becomes of its backups. */
+  async function cleanBackups(): Promise<{ warning?: string }> {
+    try {
+      const { warnings } = await cleanDeletedProjectBackups()
+      return warnings.length > 0 ? { warning: '部分专属备份已保留，可在存储空间中重试清理。' } : {}
+    } catch (error) {
+      logError('[project-cleanup] backup cleanup deferred', error)
+      return { warning: '项目已删除，部分专属备份未清理，可在存储空间中重试。' }
+    }
+  }
+
+  async function cleanupDeletedProjects(projectIds: readonly string[]): Promise<DeletedProjectsCleanup> {
+    const deletedProjectIds: string[] = []
+    const warnings = new Set<string>()
+    let pendingSessionCleanup = false
+    for (const projectId of projectIds) {
+      try {
+        if ((await remove(projectId, true)).pendingSessionCleanup) pendingSessionCleanup = true
+        deletedProjectIds.push(projectId)
+      } catch (error) {
+        warnings.add(`已删除项目 ${projectId} 清理失败：${errorMessage(error)}`)
+      }
+    }
+    return { deletedProjectIds, warnings: [...warnings].slice(0, MAX_CLEANUP_WARNINGS), pendingSessionCleanup }
+  }
+
+  async function copyProjectAssets(request: unknown): Promise<AnswerOf<'copyProjectAssets'>> {
+    const { fromProjectId: source, toProjectId: target, entityIds = [] } = asRecord(request)
+    const [fromProjectId, projectId] = [trimmedText(source), trimmedText(target)]
+    if (!fromProjectId || !projectId) throw new Error('缺少源作品或目标作品 ID')
+    if (!isEntityIdList(entityIds)) throw new Error('复制作品的资源标识映射无效')
+    const copy = { dataDir, fromProjectId, projectId, entityIds }
+    return { success: true, ...(await turns.run(() => runProjectLocalAssetsWorker('copy', copy))) }
+  }
+
+  channels.handle('copyProjectAssets', copyProjectAssets)
+  channels.handle('deleteLocalProject', async (request) => {
+    const removed = await remove(asRecord(request).projectId, false)
+    return { success: true, ...removed, ...(await cleanBackups()) }
+  })
+
+  return {
+    cleanupDeletedProjects,
+    /** Resolves when the deletions and copies asked for so far have ended. */
+    settled: () => turns.run(async () => {}),
+  }
+}
