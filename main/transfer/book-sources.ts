@@ -6,7 +6,9 @@ import { asRecord, asText, recordList, type UnknownRecord } from '@shared/values
 
 export function readStoredBook(db: SqliteDatabase, projectId: string, version: BookExportVersion): BookExportInput {
   const rows = <Row>(sql: string) => db.prepare<[string], Row>(sql).all(projectId)
-  const [project] = rows<{ title: string; kind: string }>('SELECT title, project_kind AS kind FROM projects WHERE id = ?')
+  const [project] = rows<{ title: string; kind: string }>(
+    'SELECT title, project_kind AS kind FROM projects WHERE id = ?',
+  )
   if (!project) throw new Error('没有找到要导出的项目。')
   return {
     projectTitle: project.title,

@@ -41,8 +41,7 @@ export async function previewChapterText(filePath: string, request: Request) {
 export async function previewOutlineText(filePath: string, request: Request) {
   const { text, file } = await readSource(filePath, request)
   const units = parseOutlineUnits(text, request.projectKind)
-  if (units.length === 0)
-    throw new Error('导入的文件没有可用大纲，请确认文件里包含“第1集 / Episode 1 / 第1章”等标题。')
+  if (units.length === 0) throw new Error('导入的文件没有可用大纲，请确认文件里包含“第1集 / Episode 1 / 第1章”等标题。')
   const payload = buildOutlineTextImportPayload(request, file.fileName, units)
   return { ...file, ...describeUnits(units, request.projectKind === 'short-drama' ? '集纲' : '大纲节点'), payload }
 }

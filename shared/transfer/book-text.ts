@@ -60,7 +60,10 @@ export function readBookExportText(text: string) {
   const blocks = text.slice(head.length).split(new RegExp(`^${CHAPTER_END}$`, 'm'))
   const rest = (blocks.pop() ?? '').trim()
   const chapters = blocks.flatMap((block) => {
-    const [title = '', ...lines] = block.trim().replace(/^## .*\n+/, '').split('\n')
+    const [title = '', ...lines] = block
+      .trim()
+      .replace(/^## .*\n+/, '')
+      .split('\n')
     const content = lines.join('\n').trim()
     return title ? [{ title: title.trim(), content: content === NO_TEXT ? '' : content }] : []
   })

@@ -21,7 +21,8 @@ async function readNovelText(path: string, fileType: TextFileType, epubSection?:
 /** The normalized text of a TXT, Markdown, DOCX or EPUB file. Any other name is refused. */
 export async function readReferenceNovelTextFromFile(path: string, epubSection?: SectionRule) {
   const fileType = extname(path).slice(1).toLowerCase()
-  if (!isOneOf(fileType, TEXT_FILE_TYPES)) throw new Error('暂不支持这种文件，请选择 TXT、Markdown、DOCX 或 EPUB 文件。')
+  if (!isOneOf(fileType, TEXT_FILE_TYPES))
+    throw new Error('暂不支持这种文件，请选择 TXT、Markdown、DOCX 或 EPUB 文件。')
   const { text, extraction } = await readNovelText(path, fileType, epubSection)
   return { text: normalizeNovelText(text), fileType, extraction }
 }
