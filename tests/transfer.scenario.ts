@@ -35,7 +35,7 @@ async function importFile(studio: Studio, path: string, { entry = '导入正文'
 
 async function exportBook(studio: Studio, option: string) {
   const { page } = studio
-  const path = join(studio.filesDir, '全本.txt')
+  const path = join(studio.filesDir, `${option}.txt`)
   await page.getByRole('button', { name: option }).click()
   const proposal = basename(await studio.choosePath(path))
   await page.getByText(/^全本.+已导出$/).waitFor()
@@ -48,6 +48,7 @@ test('manuscripts arrive as chapters in order, and the exported book comes back 
   const { page } = studio
   await page.setViewportSize({ width: 1440, height: 900 })
   await createBlankProject(page, '灯船', '一条灯船夜夜靠岸。')
+  await button(page, '章节正文').click()
   await readyToWrite(studio)
 
   const filler = '河上的灯一盏一盏亮了起来，他站在船头没有说话。'.repeat(120)
@@ -161,7 +162,7 @@ test('an overwriting import keeps the old text as a version, and leaves the othe
 test('an outline file fills the outline panel', async () => {
   const studio = await openStudio({ workspace: tenChapters() })
   const file = await aFile(studio, '大纲.txt', '第一卷 风起\n第1章 靠岸\n核心冲突：师徒反目\n第二卷 云涌\n第2章 离港')
-  await studio.page.evaluate(`location.hash = '#/projects/p1/outline'`)
+  await studio.page.evaluate(`location.hash = '#/projects/p1/workbench/outline'`)
   expect(await importFile(studio, file, { entry: '导入大纲' })).toBe('overwrite')
   await studio.page.getByText('第2章：离港').first().waitFor()
   await studio.restart()
