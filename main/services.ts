@@ -15,7 +15,7 @@ import { runtimeLineSettingsFromEnvironment } from './cloud/images/runtime/lines
 import { createCloudImages } from './cloud/images/service'
 import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
-import { registerAiRunExport } from './diagnostics/ai-run-export'
+import { registerDiagnosticsChannels } from './diagnostics/channels'
 import { createImageGenerator } from './images/generate'
 import {
   createScreenplayArtifact,
@@ -51,6 +51,7 @@ export function wireServices(host: Host): void {
     setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
   })
   host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })
+  registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 
   const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })
   host.lifecycle.add('backup', {
@@ -103,6 +104,20 @@ export function wireServices(host: Host): void {
   })
   host.lifecycle.add('cloud-tasks', { stop: cloudTasks.stop })
   host.lifecycle.add('cloud-images', { stop: cloudImages.ledgerSettled })
+
+  const projects = createProjectFiles({
+    channels: host.channels,
+    workspace,
+    clearRecoverableImages: cloudImages.clearRecoverableDesktopImageProject,
+    cleanDeletedProjectBackups: storage.cleanDeletedProjectBackups,
+  })
+  host.lifecycle.add('projects', { finish: projects.settled })
+  registerStorageIpc(host.channels, {
+    work: storage,
+    shell: host.desktop.shell,
+    getSession: getCanvasSession,
+    cleanupDeletedProjects: projects.cleanupDeletedProjects,
+  })
 
   const skills = startSkills(host, workspace.ensureWorkspaceDb)
 

@@ -15,6 +15,7 @@ import { createKnowledge } from './knowledge'
 import { createModuleImport } from './module-import'
 import { createNavigation } from './navigation'
 import { createPartialLoads } from './partial-loads'
+import { createProjectDuplication } from './projects/duplicate'
 import { createFusionProjects } from './projects/fusion'
 import { createProjectImport } from './projects/import'
 import { createProjectLifecycle } from './projects/lifecycle'
@@ -55,6 +56,7 @@ export const useAppStore = defineStore('app', () => {
     ...createSettings(core),
     ...projects,
     ...createProjectImport(projects),
+    ...createProjectDuplication(core, projects),
     ...createFusionProjects(core, navigation, projects),
     ...bodies,
     ...editing,
