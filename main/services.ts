@@ -51,6 +51,7 @@ export function wireServices(host: Host): void {
     setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
   })
   host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })
+  host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 
   const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })
@@ -70,17 +71,6 @@ export function wireServices(host: Host): void {
 
   const storage = createStorageWork(host.userDataDir, backups)
   host.lifecycle.add('storage', { prepare: storage.cleanStartupSessions, stop: storage.stop })
-  const { cleanDeletedProjectBackups } = storage
-  const projects = createProjectFiles({ channels: host.channels, workspace, cleanDeletedProjectBackups })
-  host.lifecycle.add('projects', { finish: projects.settled })
-  registerStorageIpc(host.channels, {
-    work: storage,
-    shell: host.desktop.shell,
-    getSession: getCanvasSession,
-    cleanupDeletedProjects: projects.cleanupDeletedProjects,
-  })
-  registerAiRunExport(host.channels, host.desktop.dialogs, workspace)
-  host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
 
   const defaultBaseUrl = host.env.PLOTVANE_CLOUD_URL ?? ''
   const cloud = createCloudClient({
