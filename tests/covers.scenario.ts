@@ -28,10 +28,12 @@ test('a cover is generated, kept over a restart, ordered again and saved to a fi
   await button(page, 'AI 生成封面').click()
   await shown(page, '请先填写书名，再生成封面。')
 
-  await button(page, '启用云端作图专线').click()
   await field(page, '题材').fill('悬疑')
   await field(page, '目标平台').fill('番茄小说')
   await field(page, '书名').fill('潮下盐')
+  await button(page, 'AI 生成封面').click()
+  await page.locator('.n-message', { hasText: '封面生成暂未接入当前云端线路。' }).waitFor()
+  await button(page, '启用云端作图专线').click()
   const finish = studio.cloud.images.hold()
   await button(page, 'AI 生成封面').click()
   await expect.poll(() => studio.cloud.requestsTo('/api/desktop/task-events')).not.toEqual([])

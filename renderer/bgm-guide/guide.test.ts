@@ -18,7 +18,7 @@ test('a sheet names both choices, and a source that they share once', () => {
     '玄幻战神',
     '压迫｜强敌压境',
     '观众情绪：担心守不住',
-    '阶段：加压｜强度：4/5｜风格：管弦重奏',
+    '阶段：加压｜强度：4/5｜风格：磅礴管弦',
   ])
   expect(blocks[5]).toMatch(/^备选：《十面埋伏》 \/ 传统琵琶曲 \/ 琵琶独奏\n搜索词：.+\n曲段：.+\n选择理由：.+$/)
   expect(blocks.slice(10).map((block) => /^依据 (\w+)：.+\n.+$/.exec(block)?.[1])).toEqual(['S1', 'S3', 'S2'])

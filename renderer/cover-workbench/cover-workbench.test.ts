@@ -3,6 +3,7 @@ import type { PlatformApi } from '@shared/channels'
 import { expect, test, vi } from 'vitest'
 import { buildCoverPromptWorkbenchResult, resolvePlatformStyle } from './cover-prompt'
 import { createHistoryItem } from './history'
+import { useImageLine } from './image-line'
 import { useCoverWorkbench } from './use-cover-workbench'
 
 const INPUTS = { bookTitle: '潮下盐', genre: '悬疑', targetPlatform: '番茄', authorName: '', extraNotes: '' }
@@ -14,6 +15,7 @@ async function openWorkbench() {
     saveAssetImage: vi.fn<PlatformApi['saveAssetImage']>(async () => ({ success: true, relativePath: 'new' })),
   }
   const { store } = await startStore(libraryOf(1), api)
+  useImageLine().enable()
   const message = { success: vi.fn(), warning: vi.fn(), error: vi.fn() }
   const page = useCoverWorkbench(message)
   page.workbench.value = { ...INPUTS }

@@ -14,6 +14,7 @@ import {
   missingInputWarning,
 } from './cover-prompt'
 import { AI_COVER_TASK_PREFIX, generateCover } from './generate-cover'
+import { useImageLine } from './image-line'
 
 type Messages = Record<'success' | 'warning' | 'error', (text: string) => unknown>
 
@@ -69,8 +70,10 @@ async function saveCoverToFile(cover: string, bookTitle: string, message: Messag
 export function useCoverWorkbench(message: Messages) {
   const store = useAppStore()
   const { keepPrompt, currentPrompt, ...form } = useCoverPrompt(message)
+  const line = useImageLine()
   const revisedPrompt = ref('')
   const chosenCover = ref('')
+  /** Outlasts the tracked task by the storing of the picture. */
   const isWorking = ref(false)
   /** Until the author chooses, the newest picture is shown. */
   const previewCoverUrl = computed(() => chosenCover.value || (store.coverWorkbenchHistory[0]?.cover ?? ''))
@@ -79,6 +82,7 @@ export function useCoverWorkbench(message: Messages) {
   async function generateCoverImage(): Promise<void> {
     const promptResult = isGeneratingImage.value ? undefined : currentPrompt()
     if (!promptResult) return
+    if (!line.isReady.value) return void message.warning(line.summary.value)
     isWorking.value = true
     try {
       const made = await generateCover(createWorkbenchInput(form.workbench.value), promptResult)
