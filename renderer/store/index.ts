@@ -12,6 +12,7 @@ import { createHostEvents } from './host-events'
 import { createHydration } from './hydration'
 import { createImageUnread } from './images/unread'
 import { createKnowledge } from './knowledge'
+import { createModuleImport } from './module-import'
 import { createNavigation } from './navigation'
 import { createPartialLoads } from './partial-loads'
 import { createProjectDuplication } from './projects/duplicate'
@@ -62,6 +63,7 @@ export const useAppStore = defineStore('app', () => {
     ...createChapterList(core, navigation),
     ...createChapterVersions(core, bodies, editing, navigation),
     ...createParallelDocuments(core),
+    ...createModuleImport(core, bodies),
     ...createHandOffs(core),
     ...createOutlineVolumes(core),
     ...createOutlineItems(core),
