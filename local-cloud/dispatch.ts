@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { sanitizeLog } from '@shared/logging/redact'
 import { asRecord, errorMessage, parseJson } from '@shared/values'
 import type { Delivery } from './faults'
-import { Answer, Refusal, readBody } from './http'
+import { Answer, Refusal, readBody, readForm } from './http'
 import type { RecordedRequest } from './recorder'
 import { findRoute, type Route } from './route'
 import type { Account } from './state'
@@ -20,10 +20,12 @@ async function receive(incoming: IncomingMessage, ended: RecordedRequest['ended'
   // The studio's host sends no origin. A web page does, and must not spend the author's model key.
   if (headers.origin) throw new Refusal(403, '本地云不接受来自网页的请求')
   const { pathname: path, searchParams: query } = new URL(incoming.url ?? '/', 'http://127.0.0.1')
-  const text = (await readBody(incoming)).toString()
+  const bytes = await readBody(incoming)
+  const text = bytes.toString()
+  const form = await readForm(bytes, headers['content-type'])
   const body = asRecord(parseJson(text))
   const prompt = promptOf(asRecord(body.requestBody))
-  return { method, path, query, headers, text, body, prompt, taskType: taskTypeOf(prompt), ended }
+  return { method, path, query, headers, text, body, form, prompt, taskType: taskTypeOf(prompt), ended }
 }
 
 async function serve(dispatch: Dispatch, request: RecordedRequest, answer: Answer): Promise<void> {

@@ -29,6 +29,13 @@ export async function readBody(request: IncomingMessage): Promise<Buffer> {
   return Buffer.concat(chunks)
 }
 
+export async function readForm(body: Buffer, type = ''): Promise<FormData> {
+  if (!type.startsWith('multipart/form-data')) return new FormData()
+  return new Response(new Uint8Array(body), { headers: { 'content-type': type } }).formData().catch(() => {
+    throw new Refusal(400, '无法解析表单内容')
+  })
+}
+
 type Chunks = Iterable<string | Uint8Array> | AsyncIterable<string | Uint8Array>
 
 /** The answer to one request. Every route writes through it, so every route can be disturbed in the same ways. */

@@ -11,6 +11,8 @@ export interface RecordedRequest {
   text: string
   /** The body's JSON object; empty for any other body. */
   body: UnknownRecord
+  /** The parts of a multipart body; empty for any other body. */
+  form: FormData
   /** Of a writing request: the task type that its prompt names, and the texts of all its messages. */
   taskType: string
   prompt: string

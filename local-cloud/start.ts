@@ -1,14 +1,21 @@
 import { createServer } from 'node:http'
+import type { UnknownRecord } from '@shared/values'
 import { Accounts } from './accounts'
 import { type Dispatch, handleRequest } from './dispatch'
 import { createFaults } from './faults'
+import { createImageJobs } from './images/jobs'
+import { createPainter } from './images/painter'
+import { createImageTaskStore } from './images/task-store'
 import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
 import { createRecorder } from './recorder'
 import { accountRoutes } from './routes/account'
+import { imageRoutes } from './routes/images'
 import { defaultModelLists, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'
+import { runtimeConfigRoutes } from './routes/runtime-config'
 import { writingRoutes } from './routes/writing'
 import { openState } from './state'
+import { createTaskEvents } from './task-events'
 import { createReplyQueue } from './writing/replies'
 import { createUpstream, type UpstreamOptions } from './writing/upstream'
 
@@ -19,6 +26,10 @@ export interface LocalCloudOptions {
   port?: number
   /** The model that answers writing requests. Without one the cloud answers with sample text. */
   upstream?: UpstreamOptions
+  /** The model that draws pictures. Without one the cloud draws sample pictures. */
+  imageUpstream?: UpstreamOptions
+  /** Opens the runtime configuration. Without it nobody can read that. */
+  configToken?: string
   accessTokenSeconds?: number
   /** Requests are kept in memory, passwords included, unless this is false. */
   record?: boolean
@@ -29,12 +40,17 @@ export type LocalCloud = Awaited<ReturnType<typeof startLocalCloud>>
 /** A loopback server in the place of the maker's cloud, for working offline and for tests. */
 export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const upstream = options.upstream && createUpstream(options.upstream)
+  const painter = createPainter(options.imageUpstream)
   const store = await openState(options.dataDir)
   const accounts = new Accounts(store, options.accessTokenSeconds ?? 3600)
   const { record, ...recording } = createRecorder()
   const faults = createFaults()
-  const models = defaultModelLists(upstream ? options.upstream?.model || '自备模型' : '示例')
+  const models = defaultModelLists(upstream ? options.upstream?.model || '自备模型' : '示例', painter.name)
   const replies = createReplyQueue()
+  const taskEvents = createTaskEvents()
+  const imageTasks = createImageTaskStore(store, options.dataDir)
+  const imageJobs = createImageJobs(imageTasks, painter, taskEvents)
+  const runtimeConfig: UnknownRecord = {}
 
   const dispatch: Dispatch = {
     routes: [
@@ -43,6 +59,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...modelRoutes(models),
       ...writingRoutes(replies, upstream),
       ...runOutputRoutes(),
+      ...imageRoutes(imageTasks, imageJobs, taskEvents),
+      ...runtimeConfigRoutes(runtimeConfig, options.configToken),
     ],
     authenticate: (authorization) => accounts.authenticate(authorization),
     record: options.record === false ? () => {} : record,
@@ -57,6 +75,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   async function stop(): Promise<void> {
     const closed = new Promise((resolve) => server.close(resolve))
     server.closeAllConnections()
+    await imageJobs.stop()
     await Promise.all([closed, store.settled(), upstream?.close()])
   }
 
@@ -71,6 +90,9 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     ...recording,
     /** What `/api/user/models` answers; a test may change it. */
     models,
+    /** The `configs` of the runtime configuration: no lines, until a test adds some. */
+    runtimeConfig,
+    images: imageJobs.switches,
     fault: faults.add,
     queueReply: replies.add,
     expireAccessTokens: () => accounts.expireAccessTokens(),

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { errorCode, isRecord, parseJson } from '@shared/values'
+import type { ImageTask } from './images/task-store'
 
 export interface Account {
   id: string
@@ -32,6 +33,7 @@ export interface CloudState {
   port?: number
   accounts: Account[]
   sessions: DeviceSession[]
+  imageTasks?: ImageTask[]
 }
 
 export interface StateStore {

@@ -2,7 +2,7 @@
 import type { SaveHooks } from './workspace/snapshot/write'
 
 /** There is no canvas, and so no catalogue of its image lines. */
-export const fetchCanvasImageModels = async () => []
+export const projectMediaCatalogModels = () => ({ image: [] })
 
 /** No image operation has removed anything, and no long text has published a document. */
 export const NO_SAVE_HOOKS: SaveHooks = {
@@ -16,7 +16,5 @@ export const cleanDeletedProjectBackups = async () => ({ warnings: [] })
 export const getWorkspaceCloudProjectPreviews = () => ({ success: false as const, error: '当前版本暂不支持云端作品' })
 
 const notAvailable = (subject: string) => () => Promise.reject(new Error(`当前版本暂不支持${subject}`))
-
-export const generateImage = notAvailable('图片生成')
 
 export const createScreenplayArtifact = notAvailable('保存剧本产物')

@@ -10,15 +10,18 @@ import { registerShellChannels } from './app/shell-channels'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
 import { withBillingProject } from './cloud/headers'
+import { runtimeLineSettingsFromEnvironment } from './cloud/images/runtime/lines'
+import { createCloudImages } from './cloud/images/service'
+import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
 import { registerAiRunExport } from './diagnostics/ai-run-export'
+import { createImageGenerator } from './images/generate'
 import {
   cleanDeletedProjectBackups,
   createScreenplayArtifact,
-  fetchCanvasImageModels,
-  generateImage,
   getWorkspaceCloudProjectPreviews,
   NO_SAVE_HOOKS,
+  projectMediaCatalogModels,
 } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { startSkills } from './skills/start'
@@ -55,8 +58,19 @@ export function wireServices(host: Host): void {
     projectTitle: (projectId) => readProjectTitle(workspace.getWorkspaceDbIfInitialized(), projectId),
   })
   host.lifecycle.add('cloud', { stop: cloud.stop })
-  registerAccountChannels(host.channels, { cloud, fetchCanvasImageModels })
+  registerAccountChannels(host.channels, cloud)
   host.channels.handle('getWorkspaceCloudProjectPreviews', getWorkspaceCloudProjectPreviews)
+
+  const cloudTasks = createCloudTasks(cloud)
+  const cloudImages = createCloudImages({
+    cloud,
+    tasks: cloudTasks,
+    dataDirectory: host.dataDir,
+    runtimeLines: runtimeLineSettingsFromEnvironment(host.env),
+    projectMediaCatalogModels,
+  })
+  host.lifecycle.add('cloud-tasks', { stop: cloudTasks.stop })
+  host.lifecycle.add('cloud-images', { stop: cloudImages.ledgerSettled })
 
   const skills = startSkills(host, workspace.ensureWorkspaceDb)
 
@@ -72,7 +86,7 @@ export function wireServices(host: Host): void {
     withBillingProject,
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),
-    generateImage,
+    generateImage: createImageGenerator(cloudImages),
     createScreenplayArtifact,
   })
   host.lifecycle.add('ai', {

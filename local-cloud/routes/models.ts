@@ -1,4 +1,5 @@
 import type { CloudModelEntry, CloudModelLists, WritingMetadata } from '@shared/cloud/types'
+import { CLOUD_IMAGE_MODEL } from '@shared/settings/cloud-lines'
 import type { Route } from '../route'
 
 export const WRITING_LINES = {
@@ -10,7 +11,7 @@ export const WRITING_LINES = {
 } as const
 
 /** The lines differ in how the studio speaks to them. Their labels say who really answers. */
-export function defaultModelLists(answeredBy: string): CloudModelLists {
+export function defaultModelLists(answeredBy: string, paintedBy: string): CloudModelLists {
   const line = (value: string, name: string, writing: WritingMetadata): CloudModelEntry => ({
     value,
     label: `${name}（${answeredBy}）`,
@@ -26,7 +27,14 @@ export function defaultModelLists(answeredBy: string): CloudModelLists {
       line(WRITING_LINES.solResponses, 'GPT-5.6 sol Responses 线路', { protocol: 'responses' }),
       line(WRITING_LINES.solChat, 'GPT-5.6 sol 线路', { protocol: 'chat-completions' }),
     ],
-    image: [],
+    image: [
+      {
+        value: CLOUD_IMAGE_MODEL,
+        label: `GPT 作图专线 V2（${paintedBy}）`,
+        providerName: '本地云',
+        image: { isDefault: true },
+      },
+    ],
     video: [],
     audio: [],
     lipsync: [],

@@ -12,7 +12,7 @@ const OTHER = { username: '苏然', password: 'other' }
 test('the account channels sign in, change the team and sign out, one change at a time', async () => {
   const { cloud, client } = await startCloudAndClient()
   const channels = createMemoryChannels()
-  registerAccountChannels(channels, { cloud: client, fetchCanvasImageModels: () => Promise.reject(new Error('down')) })
+  registerAccountChannels(channels, client)
   const { invoke } = channels
   expect(await invoke('getDuskmereSession', undefined)).toEqual({ success: true, result: null })
   expect(await invoke('loginDuskmere', { username: '  ', password: 'x' })).toMatchObject({
@@ -38,7 +38,7 @@ test('the account channels sign in, change the team and sign out, one change at 
     result: {
       models: cloud.models.llm,
       preferredModel: cloud.models.llm[0]?.value,
-      imageModels: [],
+      imageModels: cloud.models.image,
       preferredImageModel: 'tansy-image-v2',
     },
   })

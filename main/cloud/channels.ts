@@ -5,15 +5,9 @@ import {
   selectPreferredDuskmereVideoModel,
   selectPreferredDuskmereWritingModel,
 } from '@shared/cloud/model-choice'
-import type { CloudModelCatalog, CloudModelEntry } from '@shared/cloud/types'
+import type { CloudModelCatalog } from '@shared/cloud/types'
 import { asRecord, asText } from '@shared/values'
 import type { CloudClient } from './client'
-
-export interface AccountChannelDependencies {
-  cloud: CloudClient
-  /** The image lines of the canvas's media catalogue. */
-  fetchCanvasImageModels(): Promise<CloudModelEntry[]>
-}
 
 /** One change of account or team at a time. A second is refused rather than queued: it was meant for the old state. */
 function createScopeTransition() {
@@ -29,16 +23,10 @@ function createScopeTransition() {
   }
 }
 
-async function readModelCatalog({
-  cloud,
-  fetchCanvasImageModels,
-}: AccountChannelDependencies): Promise<CloudModelCatalog> {
-  const [lists, canvasImageModels] = await Promise.all([
-    cloud.fetchDuskmereUserModels(),
-    fetchCanvasImageModels().catch(() => []),
-  ])
+async function readModelCatalog(cloud: CloudClient): Promise<CloudModelCatalog> {
+  const lists = await cloud.fetchDuskmereUserModels()
   const models = routedEntries(lists.llm, 'writing')
-  const imageModels = canvasImageModels.filter(({ image }) => image?.topImage === true)
+  const imageModels = routedEntries(lists.image, 'image')
   const videoModels = routedEntries(lists.video, 'video')
   return {
     models,
@@ -50,13 +38,12 @@ async function readModelCatalog({
   }
 }
 
-export function registerAccountChannels(channels: HostChannels, dependencies: AccountChannelDependencies): void {
-  const { cloud } = dependencies
+export function registerAccountChannels(channels: HostChannels, cloud: CloudClient): void {
   const withScopeTransition = createScopeTransition()
 
   channels.handle('getDuskmereSession', async () => ({ success: true, result: await cloud.getDuskmerePublicSession() }))
   channels.handle('refreshDuskmereMe', async () => ({ success: true, result: await cloud.fetchDuskmereMe() }))
-  channels.handle('fetchDuskmereModels', async () => ({ success: true, result: await readModelCatalog(dependencies) }))
+  channels.handle('fetchDuskmereModels', async () => ({ success: true, result: await readModelCatalog(cloud) }))
 
   channels.handle('loginDuskmere', async (request) => {
     const { username, password, cloudBaseUrl } = asRecord(request)

@@ -13,7 +13,7 @@ export type SessionUnavailableReason = 'unknown' | SignOutReason | StorageFailur
 
 export interface CloudErrorFields {
   code?: string
-  authReason?: SessionUnavailableReason | 'refresh-unavailable'
+  authReason?: SessionUnavailableReason | 'refresh-unavailable' | 'access-rejected'
   authCode?: string
   /** Nothing reached the cloud, so nothing was billed. */
   requestNotSent?: boolean

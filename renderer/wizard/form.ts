@@ -3,14 +3,25 @@ import { DEFAULT_PROJECT_GENRE_KEY, type DescribedOption, PROJECT_GENRE_OPTIONS 
 import type { DramaMode, NovelLength, ProjectKind } from '@shared/projects/types'
 import { uniqueTrimmedList } from '@shared/values'
 
-export type GenerationMode = 'off'
+export type GenerationMode = 'collaborative' | 'quick' | 'off'
 
-export interface WizardForm {
+/** What the AI is told about a short drama. A novel's form holds it too, untouched. */
+export interface DramaSettings {
+  dramaAudience: string
+  dramaTone: string
+  dramaEnding: string
+  dramaEpisodeCount: string
+  dramaPlatform: string
+  dramaEpisodeDuration: string
+  dramaProductionScale: string
+  dramaMode: DramaMode
+  dramaLanguage: string
+}
+
+export interface WizardForm extends DramaSettings {
   title: string
   projectKind: ProjectKind
   novelLength: NovelLength
-  dramaMode: DramaMode
-  dramaLanguage: string
   selectedGenreKey: string
   customGenre: string
   premise: string
@@ -27,6 +38,18 @@ export const DRAMA_MODE_OPTIONS: readonly DescribedOption<DramaMode>[] = [
 /** The ways to open a work. `outlook` tells what the next action leads to. */
 export const GENERATION_MODES: readonly (DescribedOption<GenerationMode> & { outlook: string })[] = [
   {
+    value: 'collaborative',
+    label: '人机协同开书',
+    description: '分阶段起草。每一段你看过、改过、确认过，才会进入项目。',
+    outlook: '将进入人机协同开书流程。',
+  },
+  {
+    value: 'quick',
+    label: '快速自动开书',
+    description: '一次写完设定、人物与前期大纲，进入项目后再改。',
+    outlook: '将一次性生成完整开书资料。',
+  },
+  {
     value: 'off',
     label: '空白项目',
     description: '只建好骨架与首章，不使用 AI。',
@@ -39,6 +62,13 @@ export function createWizardForm(): WizardForm {
     title: '',
     projectKind: 'novel',
     novelLength: 'long',
+    dramaAudience: '女频',
+    dramaTone: '爽燃',
+    dramaEnding: '大团圆',
+    dramaEpisodeCount: '60',
+    dramaPlatform: '红果',
+    dramaEpisodeDuration: '1-2分钟',
+    dramaProductionScale: '低成本室内',
     dramaMode: 'domestic',
     dramaLanguage: 'zh-CN',
     selectedGenreKey: DEFAULT_PROJECT_GENRE_KEY,
@@ -46,7 +76,7 @@ export function createWizardForm(): WizardForm {
     premise: '',
     primaryStyleReferenceWorkId: '',
     beatReferenceWorkIds: [],
-    generationMode: 'off',
+    generationMode: 'collaborative',
   }
 }
 

@@ -121,10 +121,17 @@ function mergeVolumes(held: ProjectWorkspace, result: StoryOpeningResult, { proj
   return mergeRecords(volumes, offered, byTitle, ['summary'])
 }
 
+/** The chapters whose plot the author has noted. The starter chapter holds only the premise. */
+function plannedChapters({ chapters }: ProjectWorkspace, { projectKind }: ChapterContext): ChapterRecord[] {
+  const starterTitle = buildStarterChapter('', projectKind).title
+  return chapters.filter(({ title, summary }) => title !== starterTitle && !isBlank(summary))
+}
+
 /** An opening numbers its episodes from 1, so an episode is known by its name, and a new one is numbered on. */
 function createEpisodeTitler(held: ProjectWorkspace, context: ChapterContext): (title: string) => string {
   const nameOf = (title: string) => normalizeLookupKey(cleanEpisodeTitleBody(title))
-  const taken = [...held.chapters.filter((chapter) => hasWrittenContent(chapter, context)), ...held.outlineItems]
+  const written = held.chapters.filter((chapter) => hasWrittenContent(chapter, context))
+  const taken = [...written, ...plannedChapters(held, context), ...held.outlineItems]
   const titles = new Map(taken.map(({ title }) => [nameOf(title), title]))
   let last = Math.max(0, ...taken.map(({ title }) => extractShortDramaEpisodeNumber(title) ?? 0))
   return (title) => {
@@ -167,11 +174,13 @@ function mergeOutline(held: ProjectWorkspace, result: StoryOpeningResult, contex
   const isDrama = context.projectKind === 'short-drama'
   const ownTitle = isDrama ? createEpisodeTitler(held, context) : (title: string) => title
   const outlineVolumes = mergeVolumes(held, result, context)
-  const offeredItems = result.outlineItems.map(({ volumeTitle, title, wordTarget, ...plot }) => ({
-    ...plot,
+  const plans = new Map(plannedChapters(held, context).map((chapter) => [byTitle(chapter), chapter.summary]))
+  const offeredItems = result.outlineItems.map(({ volumeTitle, title, wordTarget, conflict, summary }) => ({
     id: uniqueId('outline'),
     volumeId: outlineVolumes.find((volume) => byTitle(volume) === byTitle({ title: volumeTitle }))?.id ?? volumeId,
     title: ownTitle(title),
+    conflict,
+    summary: plans.get(byTitle({ title: ownTitle(title) })) ?? summary,
     wordTarget: normalizeOutlineWordTarget(wordTarget, context.projectKind),
   }))
   const items = mergeRecords(

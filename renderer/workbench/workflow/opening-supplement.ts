@@ -4,14 +4,15 @@ import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-sk
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
+import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
+import { resolveNovelLengthPreset } from '@shared/opening/seed-records'
 import type { StoryOpeningResult } from '@shared/opening/types'
 import { isPlaceholderSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
 import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { type UnitWords, unitWordsOf } from '@shared/projects/unit-words'
-import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { pickFields } from '@shared/values'
 
 const DEFAULT_REQUEST =
@@ -21,13 +22,15 @@ export const supplementKey = (projectId: string) => `workflow-opening:${projectI
 
 /** The starter volume and chapter count only once the author has said something in them. */
 export function hasMaterial(store: AppStore): boolean {
+  const { volumeSummary: starterSummary } = resolveNovelLengthPreset(store.currentProject?.novelLength)
   return (
     !store.needsOpeningSupplement ||
     store.organizations.length + store.plotThreads.length > 0 ||
     store.chapters.some(({ summary }) => !isPlaceholderSummary(summary)) ||
     store.outlineVolumes.some(
       ({ summary, workflowDocuments }) =>
-        !isPlaceholderVolumeSummary(summary) || !workflowDocuments.every(isPlaceholderWorkflowDocument),
+        (!isPlaceholderVolumeSummary(summary) && summary !== starterSummary) ||
+        !workflowDocuments.every(isPlaceholderWorkflowDocument),
     )
   )
 }
@@ -87,11 +90,6 @@ export function describeSupplement(counts: OpeningCounts, { volume, unit }: Unit
   return list ? `已补齐开书资料：新增/更新 ${list}` : '已生成补齐结果，但当前项目没有可写入的新差异'
 }
 
-function openingSkillId({ projectKind, novelLength }: ProjectRecord): string {
-  if (projectKind === 'short-drama') return SHORT_DRAMA_SKILL_ID
-  return novelLength === 'short' ? 'story-short-write' : 'story-long-write'
-}
-
 /** Answers what to tell the author, or nothing when the project was deleted meanwhile. */
 export async function supplementOpening(
   store: AppStore,
@@ -100,11 +98,12 @@ export async function supplementOpening(
   userPrompt: string,
 ): Promise<string | undefined> {
   const isDrama = project.projectKind === 'short-drama'
+  const { skillId, quickTask: task } = OPENING_FLOWS[openingFlowTypeOf(project)]
   const key = supplementKey(project.id)
   const context = {
     ...buildGenerationContext(store, project, volume),
     projectId: project.id,
-    forcedSkillIds: [openingSkillId(project)],
+    forcedSkillIds: [skillId],
     openingExecutionMode: isDrama ? 'quick' : undefined,
     userPrompt: userPrompt.trim() || DEFAULT_REQUEST,
   }
@@ -112,7 +111,6 @@ export async function supplementOpening(
   const description = `正在基于当前项目资料补齐 ${WORKFLOW_DOCUMENT_KEYS.length} 份流程文件和结构化设定`
   const { result } = await trackAi({ key, kind: 'workflow', panel: 'workflow', label, description }, async (run) => {
     const projectSkills = await loadEnabledProjectSkillsContext(project)
-    const task = isDrama ? 'short-drama-opening' : 'story-opening'
     return requestAi<StoryOpeningResult>(
       { task, context: { ...context, projectSkills }, clientKey: key, failureText: '全流程开书续建失败' },
       run,

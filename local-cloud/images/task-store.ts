@@ -1,0 +1,68 @@
+import { readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { writePrivateFile } from '@main/support/atomic-file'
+import type { CloudImageOutput } from '@shared/ai/image-generation'
+import type { StateStore } from '../state'
+import type { ImageOrder } from './order'
+
+/** Per account. The studio keeps every picture that it has collected, so old ones need not stay here. */
+const KEPT_TASKS = 50
+
+export type ImageTask = ImageOrder['target'] & {
+  id: string
+  accountId: string
+  idempotencyKey: string
+  status: 'processing' | 'completed' | 'failed'
+  createdAt: string
+  finishedAt?: string
+  /** Grows in the order in which tasks complete; the cursor of the listings. */
+  sequence?: number
+  result?: { outputs: CloudImageOutput[]; revisedPrompt?: string; providerTrace: object }
+  error?: { message: string; httpStatus: number }
+}
+
+export type ImageTaskStore = ReturnType<typeof createImageTaskStore>
+
+/** Tasks stand in the cloud's state and their pictures in files beside it, or in memory without a directory. */
+export function createImageTaskStore(store: StateStore, dataDir?: string) {
+  const tasks = (store.state.imageTasks ??= [])
+  const inMemory = new Map<string, Buffer>()
+  const placeOf = ({ id }: ImageTask, index: number) => join(dataDir ?? '', 'images', `${id}-${index}`)
+  const ofAccount = (accountId: string) => tasks.filter((task) => task.accountId === accountId)
+
+  for (const task of tasks.filter(({ status }) => status === 'processing')) {
+    task.status = 'failed'
+    task.error = { message: '本地云在图片完成前已停止，请重新生成', httpStatus: 503 }
+  }
+
+  async function forget(task: ImageTask): Promise<void> {
+    for (const { index } of task.result?.outputs ?? []) {
+      if (dataDir) await rm(placeOf(task, index), { force: true })
+      else inMemory.delete(placeOf(task, index))
+    }
+  }
+
+  return {
+    ofAccount,
+    save: store.save,
+    nextSequence: () => Math.max(Date.now(), ...tasks.map(({ sequence = 0 }) => sequence + 1)),
+
+    async add(task: ImageTask): Promise<void> {
+      tasks.push(task)
+      const ended = ofAccount(task.accountId).filter(({ status }) => status !== 'processing')
+      const oldest = ended.slice(0, -KEPT_TASKS)
+      for (const old of oldest) tasks.splice(tasks.indexOf(old), 1)
+      await Promise.all(oldest.map(forget))
+      await store.save()
+    },
+
+    async writePicture(task: ImageTask, index: number, bytes: Buffer): Promise<void> {
+      if (dataDir) await writePrivateFile(placeOf(task, index), bytes)
+      else inMemory.set(placeOf(task, index), bytes)
+    },
+
+    async readPicture(task: ImageTask, index: number): Promise<Buffer | undefined> {
+      return dataDir ? readFile(placeOf(task, index)).catch(() => undefined) : inMemory.get(placeOf(task, index))
+    },
+  }
+}

@@ -1,0 +1,119 @@
+import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
+import { asText, clampedNumber, finiteNumber, recordList } from '@shared/values'
+import { Refusal } from '../http'
+import type { ImageJobs } from '../images/jobs'
+import { readImageOrder } from '../images/order'
+import type { ImageTask, ImageTaskStore } from '../images/task-store'
+import type { Exchange, Route } from '../route'
+import type { Account } from '../state'
+import type { TaskEvents } from '../task-events'
+
+const NO_SUCH_TASK = '图片任务不存在或已过期'
+
+const describeTask = ({ accountId, idempotencyKey, sequence, ...task }: ImageTask) => ({ ...task, kind: 'image' })
+
+/** Completed tasks of a project, oldest first. A cursor is the sequence number of the last task seen. */
+function listTasks(tasks: ImageTask[], query: URLSearchParams) {
+  const after = finiteNumber(query.get('cursor') ?? query.get('after')) ?? 0
+  const matching = tasks
+    .filter(({ projectId, sequence = 0 }) => projectId && projectId === query.get('projectId') && sequence > after)
+    .sort((a, b) => Number(a.sequence) - Number(b.sequence))
+  const page = matching.slice(0, clampedNumber(query.get('limit'), 1, 200, 50))
+  const checkpointCursor = page.at(-1)?.sequence?.toString()
+  const nextCursor = page.length < matching.length ? checkpointCursor : undefined
+  return { tasks: page.map(describeTask), nextCursor, checkpointCursor }
+}
+
+export function imageRoutes(store: ImageTaskStore, jobs: ImageJobs, events: TaskEvents): Route[] {
+  const findTask = (account: Account, id: unknown) => store.ofAccount(account.id).find((task) => task.id === id)
+
+  function requireTask(account: Account, id: unknown): ImageTask {
+    const task = findTask(account, id)
+    if (!task) throw new Refusal(404, NO_SUCH_TASK)
+    return task
+  }
+
+  async function readOutput(task: ImageTask, index: number) {
+    const output = task.result?.outputs[index]
+    const bytes = output && (await store.readPicture(task, index))
+    if (!output || !bytes) throw new Refusal(task.status === 'processing' ? 409 : 404, '该任务没有可领取的图片')
+    return { bytes, mimeType: output.mimeType }
+  }
+
+  const submission = (name: 'generate' | 'edit' | 'upscale'): Route => ({
+    method: 'POST',
+    path: `${IMAGE_GATEWAY_PATH}/${name}`,
+    async handle({ request, answer }: Exchange, account: Account) {
+      const task = jobs.submit(account.id, readImageOrder(request, { needsImage: name !== 'generate' }))
+      // The studio never waits for the task of an upscale.
+      if (jobs.switches.delivery === 'task' && name !== 'upscale') {
+        return answer.json({ success: true, async: true, taskId: task.id, status: task.status }, 202)
+      }
+      await jobs.ended(task)
+      if (task.error) throw new Refusal(task.error.httpStatus, task.error.message)
+      const { bytes, mimeType } = await readOutput(task, 0)
+      const { revisedPrompt, providerTrace } = task.result ?? {}
+      await answer.json({
+        success: true,
+        imageBase64: bytes.toString('base64'),
+        mimeType,
+        revisedPrompt,
+        providerTrace,
+      })
+    },
+  })
+
+  return [
+    submission('generate'),
+    submission('edit'),
+    submission('upscale'),
+    {
+      method: 'GET',
+      path: '/api/desktop/task-events',
+      handle: ({ answer }, account) => events.serve(account.id, answer),
+    },
+    {
+      method: 'POST',
+      path: '/api/desktop/task-status',
+      handle({ request, answer }, account) {
+        const tasks = recordList(request.body.tasks).map(({ id, kind }) => {
+          const task = kind === 'image' && findTask(account, id)
+          // Without a row the studio would go on waiting for a task that will never end.
+          return task ? describeTask(task) : { id, kind, status: 'failed', errorMessage: NO_SUCH_TASK }
+        })
+        return answer.json({ tasks })
+      },
+    },
+    {
+      method: 'GET',
+      path: '/api/tasks/:id',
+      handle: ({ params, answer }, account) => answer.json({ task: describeTask(requireTask(account, params.id)) }),
+    },
+    {
+      method: 'GET',
+      path: `${IMAGE_GATEWAY_PATH}/tasks`,
+      handle: ({ request, answer }, account) => answer.json(listTasks(store.ofAccount(account.id), request.query)),
+    },
+    {
+      method: 'GET',
+      path: `${IMAGE_GATEWAY_PATH}/tasks/:id/result`,
+      async handle({ request, params, answer }, account) {
+        const index = finiteNumber(request.query.get('index')) ?? 0
+        const { bytes, mimeType } = await readOutput(requireTask(account, params.id), index)
+        await answer.send(200, mimeType, bytes)
+      },
+    },
+    {
+      method: 'POST',
+      path: `${IMAGE_GATEWAY_PATH}/tasks/:id/repair`,
+      // The local cloud loses no output, so a repair only tells what is there.
+      handle({ request, params, answer }, account) {
+        const { id, projectId, result } = requireTask(account, params.id)
+        if (projectId !== asText(request.body.projectId)) throw new Refusal(404, NO_SUCH_TASK)
+        if (!result) throw new Refusal(409, '图片任务尚未成功，无法修复')
+        const { outputs } = result
+        return answer.json({ taskId: id, upstreamTaskId: id, outputCount: outputs.length, outputs })
+      },
+    },
+  ]
+}

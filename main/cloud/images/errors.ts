@@ -1,0 +1,42 @@
+import { getErrorMessage } from '@shared/logging/error-message'
+import { readErrorText } from '../answers'
+
+const RETRYABLE_STATUSES = [500, 502, 503, 504, 524]
+const RETRYABLE_TEXT = /internal server error|http (?:502|503|504|524)/i
+
+export interface ImageFailureFields {
+  status?: number
+  rawBody?: string
+  code?: string
+  retryable?: boolean
+}
+
+export class TansyImageRequestError extends Error {
+  override readonly name = 'TansyImageRequestError'
+  readonly status?: number
+  readonly rawBody?: string
+  readonly code?: string
+  readonly retryable?: boolean
+
+  constructor(message: string, { status, rawBody, code, retryable }: ImageFailureFields = {}) {
+    super(message)
+    this.status = status
+    this.rawBody = rawBody
+    this.code = code
+    this.retryable = retryable
+  }
+}
+
+/** The error for an unsuccessful answer of the cloud: "<what>：<what the cloud said>". */
+export async function refusedImageRequest(what: string, response: Response): Promise<TansyImageRequestError> {
+  return new TansyImageRequestError(`${what}：${await readErrorText(response)}`, { status: response.status })
+}
+
+export function isRetryableCloudImageServerFailure(status: number, message: string): boolean {
+  return RETRYABLE_STATUSES.includes(status) || RETRYABLE_TEXT.test(message)
+}
+
+export function isRetryableCloudImageError(error: unknown): boolean {
+  const { status = 0, rawBody = '' }: ImageFailureFields = error instanceof TansyImageRequestError ? error : {}
+  return isRetryableCloudImageServerFailure(status, `${getErrorMessage(error)}\n${rawBody}`)
+}

@@ -1,0 +1,148 @@
+import type { PublicSession } from '@shared/cloud/types'
+import { getErrorMessage } from '@shared/logging/error-message'
+import { errorCode, errorMessage, parseJson, trimmedText } from '@shared/values'
+import { withTimeoutSignal } from '../answers'
+import { normalizeCloudGatewayGenerateResponse } from './answer'
+import { type MediaCatalogSource, resolveGraphCloudImageDimensions } from './dimensions'
+import { isRetryableCloudImageError, refusedImageRequest } from './errors'
+import { imageBlobFromDataUrl } from './image-data'
+import { type ImageTaskResults, isRecoverableDesktopImageSubmission } from './recoverable/results'
+import { CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, editForm, generateBody, type Submission, upscaleForm } from './request-bodies'
+import type { RuntimeImageLines } from './runtime/lines'
+import { type CloudImageRequestBody, DEFAULT_IMAGE_SIZE, IMAGE_GATEWAY_PATH } from './types'
+
+const LOGIN_ERRORS = ['AUTH_LOGIN_REQUIRED', 'AUTH_SESSION_EXPIRED']
+const WILL_BE_COLLECTED = '任务若已提交，软件会在云端成功后自动补领图片。'
+const ROUTE_NAMES = { generate: '云端GPT 作图专线 V2 ', edit: '云端图生图' }
+
+interface Dependencies extends MediaCatalogSource {
+  ensureSession(): Promise<PublicSession>
+  results: Pick<ImageTaskResults, 'resolveRecoverableDesktopImageResponse'>
+  runtimeLines: RuntimeImageLines
+}
+
+/** Answers a successful response or throws; after an abort, with the signal's reason. */
+export type ImageGatewayFetch = (
+  settings: { imageModel?: string },
+  request: CloudImageRequestBody,
+  signal?: AbortSignal,
+) => Promise<Response>
+
+export type ImageGateway = ReturnType<typeof createImageGateway>
+
+/** The cloud's answer, parsed: the one that it gave at once, or the result of the task that it accepted. */
+async function submit(
+  { cloudFetch, results }: Dependencies,
+  route: keyof typeof ROUTE_NAMES,
+  { request, body }: { request: CloudImageRequestBody; body: string | FormData },
+  callerSignal?: AbortSignal,
+): Promise<{ answer: unknown; asSent?: () => Response }> {
+  const { recoveryContext } = request
+  const headers = {
+    ...(typeof body === 'string' && { 'Content-Type': 'application/json' }),
+    Accept: 'application/json',
+    ...(recoveryContext && { 'Idempotency-Key': recoveryContext.clientTaskId }),
+  }
+  const options = { longImageTransport: true, billingProjectId: recoveryContext?.projectId }
+
+  async function exchange(signal: AbortSignal) {
+    const response = await cloudFetch(
+      `${IMAGE_GATEWAY_PATH}/${route}`,
+      { method: 'POST', headers, body, signal },
+      options,
+    )
+    if (!response.ok) throw await refusedImageRequest(`${ROUTE_NAMES[route]}请求失败`, response)
+    const text = await response.text()
+    const answer = parseJson(text) ?? text
+    const { status } = response
+    if (isRecoverableDesktopImageSubmission(status, answer)) {
+      return { answer: await results.resolveRecoverableDesktopImageResponse(answer, request, signal, callerSignal) }
+    }
+    const type = response.headers.get('content-type') ?? 'application/json'
+    return { answer, asSent: () => new Response(text || null, { status, headers: { 'Content-Type': type } }) }
+  }
+
+  const timeoutMessage = `${ROUTE_NAMES[route]}请求超时；${WILL_BE_COLLECTED}`
+  return withTimeoutSignal(CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, timeoutMessage, exchange, callerSignal)
+}
+
+/** After the cloud's edit has failed: the configured lines, and after a server's failure the default text line. */
+async function editThroughRuntimeLines(
+  lines: RuntimeImageLines,
+  { session, request }: Submission,
+  serverError: unknown,
+  signal?: AbortSignal,
+) {
+  try {
+    return await lines.requestEditViaRuntimeImageLines(session, request, signal)
+  } catch (runtimeError) {
+    signal?.throwIfAborted()
+    if ([serverError, runtimeError].some(isRetryableCloudImageError)) {
+      const result = await lines.requestEditViaSelectedResponsesLine(session, request, signal).catch(() => undefined)
+      signal?.throwIfAborted()
+      if (result) return result
+    }
+    const [server, runtime] = [serverError, runtimeError].map((error) => errorMessage(error, '未知错误'))
+    throw new Error(`TANSY 云端图生图失败：${server}；runtime 图片线路失败：${runtime}`)
+  }
+}
+
+export function createImageGateway(dependencies: Dependencies) {
+  async function prepare(
+    imageModel: string | undefined,
+    request: CloudImageRequestBody,
+    options: { defaultSize?: string; signal?: AbortSignal },
+  ): Promise<Submission> {
+    const model = trimmedText(imageModel)
+    const dimensions = await resolveGraphCloudImageDimensions(dependencies, request, { ...options, model })
+    return { request, model, dimensions, session: await dependencies.ensureSession() }
+  }
+
+  const duskmereImageGatewayFetch: ImageGatewayFetch = async ({ imageModel }, request, signal) => {
+    signal?.throwIfAborted()
+    const body = generateBody(await prepare(imageModel, request, { defaultSize: DEFAULT_IMAGE_SIZE, signal }))
+    const { answer, asSent } = await submit(dependencies, 'generate', { request, body }, signal)
+    try {
+      const result = await normalizeCloudGatewayGenerateResponse(answer, request, signal)
+      // An answer of an unknown shape is left to the caller's own parser.
+      return result || !asSent ? Response.json(result ?? answer) : asSent()
+    } catch (error) {
+      signal?.throwIfAborted()
+      const message = getErrorMessage(error)
+      console.warn('[image-gateway] cloud returned an unusable generated image payload:', message)
+      throw new Error(`云端GPT 作图专线 V2 显示生成成功，但返回的图片无法被桌面端下载保存：${message}`)
+    }
+  }
+
+  const duskmereImageEditGatewayFetch: ImageGatewayFetch = async ({ imageModel }, request, signal) => {
+    signal?.throwIfAborted()
+    const references = (request.imageDataUrls ?? []).map(imageBlobFromDataUrl)
+    if (!references.length) throw new Error('图生图请求缺少参考图片。')
+    const submission = await prepare(imageModel, request, { signal })
+    try {
+      const { answer } = await submit(dependencies, 'edit', { request, body: editForm(submission, references) }, signal)
+      const result = await normalizeCloudGatewayGenerateResponse(answer, request, signal)
+      if (!result) throw new Error('云端图生图成功，但没有返回可保存的图片数据。')
+      return Response.json(result)
+    } catch (error) {
+      signal?.throwIfAborted()
+      if (LOGIN_ERRORS.includes(errorCode(error))) throw error
+      return Response.json(await editThroughRuntimeLines(dependencies.runtimeLines, submission, error, signal))
+    }
+  }
+
+  /** The answer is left unread. */
+  const duskmereImageUpscaleGatewayFetch: ImageGatewayFetch = async (_settings, request, callerSignal) => {
+    callerSignal?.throwIfAborted()
+    const init = { method: 'POST', headers: { Accept: 'application/json' }, body: upscaleForm(request) }
+    async function exchange(signal: AbortSignal): Promise<Response> {
+      const response = await dependencies.cloudFetch(`${IMAGE_GATEWAY_PATH}/upscale`, { ...init, signal })
+      if (!response.ok) throw await refusedImageRequest('云端高清放大线路请求失败', response)
+      return response
+    }
+    const timeoutMessage = '云端高清放大线路请求超时，请稍后重试。'
+    return withTimeoutSignal(CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, timeoutMessage, exchange, callerSignal)
+  }
+
+  return { duskmereImageGatewayFetch, duskmereImageEditGatewayFetch, duskmereImageUpscaleGatewayFetch }
+}

@@ -1,0 +1,87 @@
+// Images as base64, data URLs and file parts.
+import { sniffImageMime } from '@main/assets/media-types'
+import { download } from '@main/support/download'
+import { TansyImageRequestError } from './errors'
+
+export const IMAGE_DOWNLOAD_TIMEOUT_MS = 60_000
+
+/** An image is megabytes long; its beginning tells enough. */
+const INSPECTED_LENGTH = 256
+
+export const isHttpUrl = (value: string) => /^https?:\/\//i.test(value)
+export const isDataUrl = (value: string) => value.startsWith('data:')
+export const toDataUrl = (mimeType: string, base64: string) => `data:${mimeType};base64,${base64}`
+
+function sniffBase64(base64: string): string | undefined {
+  const head = base64.trimStart().slice(0, INSPECTED_LENGTH)
+  return /^[\w+/=\r\n-]+$/.test(head) ? sniffImageMime(Buffer.from(head, 'base64')) : undefined
+}
+
+export const isLikelyImageBase64 = (base64: string) => sniffBase64(base64) !== undefined
+export const inferMimeType = (base64: string) => sniffBase64(base64) ?? 'image/png'
+
+export function mimeTypeOfOutputFormat(format = ''): string {
+  const name = format.trim().toLowerCase().replace('jpg', 'jpeg')
+  return ['jpeg', 'webp', 'gif'].includes(name) ? `image/${name}` : 'image/png'
+}
+
+export function imageBase64FromDataUrl(dataUrl: string): string {
+  const text = dataUrl.trim()
+  const start = text.indexOf(',') + 1
+  if (!isDataUrl(text) || start === 0 || start === text.length) throw new Error('图片线路返回了无效 data URL')
+  return text.slice(start)
+}
+
+export interface ImagePart {
+  blob: Blob
+  fileName: string
+}
+
+export function imageBlobFromDataUrl(dataUrl = ''): ImagePart {
+  const text = dataUrl.trim()
+  const [head, declared] = /^data:image\/([a-z0-9.+-]+);base64,/i.exec(text) ?? []
+  if (!head || !declared) throw new Error('高清放大原图数据格式无效')
+  const bytes = Buffer.from(text.slice(head.length), 'base64')
+  if (!bytes.length) throw new Error('高清放大原图为空')
+  const subtype = declared.toLowerCase()
+  return {
+    blob: new Blob([bytes], { type: `image/${subtype}` }),
+    fileName: `scene-upscale-source.${subtype === 'jpeg' ? 'jpg' : subtype}`,
+  }
+}
+
+/** The fields that have a value, then the images: the first as `image`, the others as `laterImageName`. */
+export function imageForm(
+  fields: Record<string, string | number | null | undefined>,
+  images: ImagePart[],
+  laterImageName = 'image[]',
+): FormData {
+  const form = new FormData()
+  for (const [name, value] of Object.entries(fields)) {
+    if (value || name === 'prompt') form.append(name, String(value ?? ''))
+  }
+  for (const [index, { blob, fileName }] of images.entries()) {
+    form.append(index === 0 ? 'image' : laterImageName, blob, fileName)
+  }
+  return form
+}
+
+export async function fetchImageUrlAsBase64(url: string, signal?: AbortSignal): Promise<string> {
+  const { bytes, contentType } = await download(url, {
+    timeoutMs: IMAGE_DOWNLOAD_TIMEOUT_MS,
+    timeoutMessage: '下载图片 URL 超时',
+    signal,
+    check({ ok, status, statusText }) {
+      if (!ok) throw new TansyImageRequestError(`下载图片 URL 失败：HTTP ${status} ${statusText}`.trim(), { status })
+    },
+  })
+  if (contentType && !contentType.startsWith('image/')) throw new Error(`下载图片 URL 返回的不是图片：${contentType}`)
+  if (!bytes.length) throw new Error('下载图片 URL 返回空内容')
+  return bytes.toString('base64')
+}
+
+/** The base64 behind a data URL or an address; any other value is taken to be base64 already. */
+export async function resolveImageBase64(value: string, signal?: AbortSignal): Promise<string> {
+  if (isDataUrl(value)) return imageBase64FromDataUrl(value)
+  return isHttpUrl(value) ? fetchImageUrlAsBase64(value, signal) : value
+}

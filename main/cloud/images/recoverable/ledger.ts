@@ -1,0 +1,106 @@
+import { readFile, rename } from 'node:fs/promises'
+import { writePrivateFile } from '@main/support/atomic-file'
+import { createGate } from '@shared/async/gate'
+import { asRecord, asText, errorCode, isRecord, nowIso, parseJson } from '@shared/values'
+
+export interface ImageClaim {
+  projectId: string
+  targetType: string
+  targetId: string
+  claimedAt: string
+  outputCount: number
+  /** No later recovery may bring the images into the workspace. Once set, it stays. */
+  suppressed: boolean
+}
+
+export interface RecoverableImageLedger {
+  version: 1
+  /** By cloud task id: the tasks whose images were taken, or dropped on purpose. */
+  claimed: Record<string, ImageClaim>
+  /** By project id: how far the list of new tasks has been scanned. */
+  scanCursors: Record<string, string>
+}
+
+export interface ClaimInput extends Pick<ImageClaim, 'projectId' | 'targetType' | 'targetId'> {
+  taskId: string
+  outputCount?: number
+  suppressed?: boolean
+}
+
+export type ImageLedger = ReturnType<typeof createImageLedger>
+
+function toClaim(value: unknown): ImageClaim {
+  const { projectId, targetType, targetId, claimedAt, outputCount, suppressed } = asRecord(value)
+  const hasCount = typeof outputCount === 'number' && Number.isSafeInteger(outputCount) && outputCount > 0
+  return {
+    projectId: asText(projectId),
+    targetType: asText(targetType),
+    targetId: asText(targetId),
+    claimedAt: asText(claimedAt),
+    outputCount: hasCount ? outputCount : 1,
+    suppressed: suppressed === true,
+  }
+}
+
+function readMap<Value>(value: unknown, read: (entry: unknown) => Value): Record<string, Value> {
+  return Object.fromEntries(Object.entries(asRecord(value)).map(([key, entry]) => [key, read(entry)]))
+}
+
+function without<Value>(map: Record<string, Value>, drops: (value: Value, key: string) => boolean) {
+  return Object.fromEntries(Object.entries(map).filter(([key, value]) => !drops(value, key)))
+}
+
+/** A file that cannot be read is not an empty one: overwriting it would bring canceled images back. */
+async function readLedger(file: string): Promise<RecoverableImageLedger> {
+  const text = await readFile(file, 'utf8').catch((error: unknown) => {
+    if (errorCode(error) === 'ENOENT') return '{}'
+    throw error
+  })
+  const stored = parseJson(text)
+  if (!isRecord(stored)) await rename(file, `${file}.broken-${Date.now()}`)
+  const { claimed, scanCursors } = asRecord(stored)
+  return { version: 1, claimed: readMap(claimed, toClaim), scanCursors: readMap(scanCursors, asText) }
+}
+
+export function createImageLedger(file: string) {
+  const access = createGate(1)
+  let ledger: RecoverableImageLedger | undefined
+
+  const load = async () => (ledger ??= await readLedger(file))
+
+  function change(changesOf: (ledger: RecoverableImageLedger) => Partial<RecoverableImageLedger>): Promise<void> {
+    return access.run(async () => {
+      const before = await load()
+      const after = { ...before, ...changesOf(before) }
+      await writePrivateFile(file, `${JSON.stringify(after, null, 2)}\n`)
+      ledger = after
+    })
+  }
+
+  return {
+    loadLedger: () => access.run(load),
+
+    async markRecoverableDesktopImageTaskClaimed(input: ClaimInput): Promise<void> {
+      const taskId = input.taskId.trim()
+      if (!taskId) return
+      await change(({ claimed }) => {
+        const suppressed = input.suppressed || claimed[taskId]?.suppressed
+        return { claimed: { ...claimed, [taskId]: toClaim({ ...input, claimedAt: nowIso(), suppressed }) } }
+      })
+    },
+
+    async setRecoverableDesktopImageScanCursor(projectId: string, cursor: string): Promise<void> {
+      if (!projectId.trim() || !cursor.trim()) return
+      await change(({ scanCursors }) => ({ scanCursors: { ...scanCursors, [projectId.trim()]: cursor.trim() } }))
+    },
+
+    clearRecoverableDesktopImageProject: (projectId: string) =>
+      change(({ claimed, scanCursors }) => ({
+        claimed: without(claimed, (claim) => claim.projectId === projectId),
+        scanCursors: without(scanCursors, (_cursor, id) => id === projectId),
+      })),
+
+    /** Resolves when no write is under way. */
+    ledgerSettled: () => access.run(() => {}),
+  }
+}

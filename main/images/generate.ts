@@ -1,0 +1,90 @@
+import { CHARACTER_IMAGE_ASPECT_RATIO_LABEL } from '@main/assets/image-checks'
+import type { ImageGateway } from '@main/cloud/images/gateway'
+import { isResolutionLabel } from '@main/cloud/images/pixel-size'
+import { applyGptImage2RequestPolicy } from '@main/cloud/images/policy'
+import { validateReferenceOnlySceneRequest } from '@main/cloud/images/reference-checks'
+import {
+  type CloudImageRequestBody,
+  DEFAULT_IMAGE_FORMAT,
+  DEFAULT_IMAGE_QUALITY,
+  DEFAULT_IMAGE_SIZE,
+  type ImageRecoveryContext,
+} from '@main/cloud/images/types'
+import type { GeneratedImageResult, ImageRequestOptions } from '@shared/ai/image-generation'
+import type { AiSettingsInput } from '@shared/ai/types'
+import { DUSKMERE_FALLBACK_IMAGE_MODEL } from '@shared/cloud/model-choice'
+import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
+import { isOneOf, trimmedList, trimmedText } from '@shared/values'
+import { parseTansyImageResponse } from './cloud-answer'
+
+/** The pictures of characters, scenes and props, which are wide and fine unless asked otherwise. */
+const GRAPH_KINDS = ['character', 'scene-single', 'scene-nine-grid', 'prop']
+
+export interface ImageGenerationOptions extends ImageRequestOptions {
+  /** The prompt goes out without a negative prompt. */
+  purePrompt?: boolean
+  imageDataUrls?: string[]
+  negativePrompt?: string
+  /** The references give only the style. */
+  referenceOnlyStyle?: boolean
+  recoveryContext?: ImageRecoveryContext
+  signal?: AbortSignal
+}
+
+export type GenerateImage = (
+  settings: AiSettingsInput,
+  prompt: string,
+  size?: string,
+  options?: ImageGenerationOptions,
+) => Promise<GeneratedImageResult>
+
+function buildCloudRequest(
+  model: string,
+  prompt: string,
+  size: string,
+  options: ImageGenerationOptions,
+): CloudImageRequestBody {
+  const { purePrompt, negativePrompt, qualityIntent, requestKind } = options
+  const assumeGptImage2 = model === DUSKMERE_FALLBACK_IMAGE_MODEL
+  const policyInput = { model, assumeGptImage2, prompt, purePrompt, size, negativePrompt, qualityIntent }
+  const policy = applyGptImage2RequestPolicy(policyInput)
+  const isGraph = isOneOf(requestKind, GRAPH_KINDS)
+  return {
+    prompt: policy.prompt,
+    purePrompt,
+    size,
+    resolution: isResolutionLabel(size) ? size : undefined,
+    aspectRatio: trimmedText(options.aspectRatio) || (isGraph ? CHARACTER_IMAGE_ASPECT_RATIO_LABEL : undefined),
+    quality: trimmedText(options.quality) || (!isGraph && policy.quality) || DEFAULT_IMAGE_QUALITY,
+    outputFormat: policy.outputFormat ?? DEFAULT_IMAGE_FORMAT,
+    qualityIntent: policy.explicitHighQuality ? 'high' : qualityIntent,
+    negativePrompt: trimmedText(policy.negativePrompt) || undefined,
+    imageDataUrls: trimmedList(options.imageDataUrls),
+    ...(options.referenceOnlyStyle && { inputFidelity: 'high', referenceStyleMode: 'reference-only' }),
+    requestKind: requestKind === 'scene-nine-grid' ? 'scene_nine_grid' : requestKind,
+    recoveryContext: options.recoveryContext,
+  }
+}
+
+/** The host's one way from a prompt to an image. The cloud's line is the only one that settings can name. */
+export function createImageGenerator(
+  gateway: Pick<ImageGateway, 'duskmereImageGatewayFetch' | 'duskmereImageEditGatewayFetch'>,
+): GenerateImage {
+  return async (settings, prompt, size = DEFAULT_IMAGE_SIZE, options = {}) => {
+    const { signal } = options
+    signal?.throwIfAborted()
+    const imageModel = trimmedText(settings.imageModel)
+    if (settings.imageProvider !== CLOUD_IMAGE_PROVIDER) {
+      throw new Error(
+        imageModel
+          ? '图片生成暂未接入当前云端线路。'
+          : '请先在设置中填写专用的图片生成模型（不会自动回退到文本模型）。',
+      )
+    }
+    const request = buildCloudRequest(imageModel || DUSKMERE_FALLBACK_IMAGE_MODEL, prompt, size, options)
+    const referenceCount = request.imageDataUrls?.length ?? 0
+    if (options.referenceOnlyStyle) validateReferenceOnlySceneRequest({ ...request, referenceCount })
+    const send = referenceCount ? gateway.duskmereImageEditGatewayFetch : gateway.duskmereImageGatewayFetch
+    return parseTansyImageResponse(await send({ imageModel }, request, signal), signal)
+  }
+}

@@ -1,0 +1,49 @@
+import { withTimeoutSignal } from '@main/cloud/answers'
+
+const MAX_DOWNLOAD_BYTES = 50 * 1024 * 1024
+
+export interface SizeLimit {
+  maxBytes?: number
+  tooLargeMessage?: string
+}
+
+export interface DownloadOptions extends SizeLimit {
+  /** Covers the whole download, so that a server that only trickles cannot hold the caller. */
+  timeoutMs: number
+  timeoutMessage: string
+  signal?: AbortSignal
+  /** Throws to refuse the answer, by its status or type, before its body is read. */
+  check(response: Response): void | Promise<void>
+}
+
+/** The content type without its parameters, in lower case; empty when the answer names none. */
+export function contentTypeOf(response: Response): string {
+  return (response.headers.get('content-type') ?? '').split(';')[0]!.trim().toLowerCase()
+}
+
+/** Gives up as soon as the body has grown too large, whatever length the answer declared. */
+export async function readLimitedBody(response: Response, limit: SizeLimit = {}): Promise<Buffer> {
+  const { maxBytes = MAX_DOWNLOAD_BYTES, tooLargeMessage = '下载的文件过大' } = limit
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of response.body ?? []) {
+    size += chunk.length
+    if (size > maxBytes) throw new Error(tooLargeMessage)
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
+}
+
+/** A plain GET that follows redirects and carries nothing of the account. */
+export function download(url: string, options: DownloadOptions): Promise<{ bytes: Buffer; contentType: string }> {
+  async function receive(signal: AbortSignal) {
+    const response = await fetch(url, { signal })
+    try {
+      await options.check(response)
+      return { bytes: await readLimitedBody(response, options), contentType: contentTypeOf(response) }
+    } finally {
+      await response.body?.cancel().catch(() => {})
+    }
+  }
+  return withTimeoutSignal(options.timeoutMs, options.timeoutMessage, receive, options.signal)
+}

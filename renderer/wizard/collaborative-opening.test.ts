@@ -1,0 +1,92 @@
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { deferred } from '@shared/async/waits'
+import type { PlatformApi } from '@shared/channels'
+import { normalizeAiRuns } from '@shared/knowledge/ai-runs'
+import type { OpeningFlowType } from '@shared/opening/flows'
+import { expect, test, vi } from 'vitest'
+import { effectScope, ref } from 'vue'
+import { createCollaborativeOpening } from './collaborative-opening'
+import { createWizardForm } from './form'
+import { createProjectCreation } from './project-creation'
+import { useWizardAi } from './use-wizard-ai'
+
+type Answer = Awaited<ReturnType<PlatformApi['generateAi']>>
+
+function answerWith(result: Record<string, unknown>): Answer {
+  const [meta] = normalizeAiRuns([{ id: 'run-1', task: 'story-opening-stage' }])
+  return meta ? { success: true, result, meta } : { success: false, error: 'no run' }
+}
+
+async function startOpening(flowType: OpeningFlowType) {
+  const generateAi = vi.fn<PlatformApi['generateAi']>(async ({ context }) =>
+    answerWith({ draftMarkdown: `草案 ${context.stageId}`, structuredPatch: { settled: true } }),
+  )
+  const cancelAiTask = vi.fn<PlatformApi['cancelAiTask']>(async () => ({ success: true }))
+  const { store } = await startStore(libraryOf(1), { generateAi, cancelAiTask })
+  const message = { info: vi.fn(), success: vi.fn(), warning: vi.fn(), error: vi.fn() }
+  const page = effectScope()
+  const ai = page.run(() => useWizardAi(message)) ?? expect.unreachable()
+  const creation = createProjectCreation(ref({ ...createWizardForm(), title: '潮下盐' }), store, message)
+  const opening = createCollaborativeOpening({ ai, creation, message, projectContext: (projectId) => ({ projectId }) })
+  await opening.start(flowType)
+
+  async function confirmAll() {
+    for (const _ of opening.stages.value) await opening.confirm()
+  }
+  const statuses = () => opening.stages.value.map(({ status }) => status).join(' ')
+  return { opening, store, page, message, generateAi, cancelAiTask, confirmAll, statuses }
+}
+
+test('reopening a stage takes the later ones out of the opening until they are confirmed again', async () => {
+  const { opening, store, generateAi, confirmAll, statuses } = await startOpening('long')
+  await confirmAll()
+  opening.activate('long-cast')
+  opening.reopen()
+  expect(statuses()).toBe('locked reviewing stale stale stale')
+  await opening.finalize()
+  expect(store.projects).toHaveLength(1)
+
+  await opening.confirm()
+  expect(statuses()).toBe('locked locked reviewing stale stale')
+  expect(generateAi.mock.lastCall?.[0].context).toMatchObject({
+    stageId: 'long-volumes',
+    lockedStages: [{ id: 'long-core' }, { id: 'long-cast' }],
+    currentDraft: { draftMarkdown: '草案 long-volumes' },
+  })
+})
+
+test('a failed revision keeps draft and feedback, and an empty one keeps draft and patch', async () => {
+  const { opening, message, generateAi } = await startOpening('short')
+  const kept = { status: 'reviewing', draftMarkdown: '草案 short-emotion', structuredPatch: { settled: true } }
+  generateAi.mockResolvedValueOnce({ success: false, error: '' }).mockResolvedValueOnce(answerWith({}))
+  opening.feedback.value = ' 再狠一点 '
+  await opening.submitFeedback()
+  expect(message.error).toHaveBeenCalledWith('协同开书阶段生成失败')
+  expect(opening.activeStage.value).toMatchObject({ ...kept, feedbackHistory: [{ role: 'user', content: '再狠一点' }] })
+  expect(opening.feedback.value).toBe(' 再狠一点 ')
+
+  await opening.submitFeedback()
+  expect(opening.activeStage.value).toMatchObject({ ...kept, confirmationQuestion: '这个阶段是否可以确认？' })
+  expect(opening.feedback.value).toBe('')
+})
+
+test('a stage cannot be confirmed while it is drafted again', async () => {
+  const { opening, statuses } = await startOpening('long')
+  await Promise.all([opening.generate(), opening.confirm()])
+  expect(statuses()).toBe('reviewing drafting drafting drafting drafting')
+  expect(opening.activeStage.value?.id).toBe('long-core')
+})
+
+test('leaving the wizard stops its call, and a late answer makes no project', async () => {
+  const { opening, store, page, message, generateAi, cancelAiTask, confirmAll } = await startOpening('long')
+  await confirmAll()
+  const late = deferred<Answer>()
+  generateAi.mockReturnValueOnce(late.promise)
+  const finalized = opening.finalize()
+  page.stop()
+  late.resolve(answerWith({ chapters: [{}] }))
+  await finalized
+  expect(cancelAiTask).toHaveBeenCalledWith(generateAi.mock.lastCall?.[0].clientTaskId)
+  expect(store.projects).toHaveLength(1)
+  expect(message.error).not.toHaveBeenCalled()
+})

@@ -1,0 +1,130 @@
+// An opening that author and AI write stage by stage. Nothing is stored until the project is created.
+import type { AiTaskContext } from '@shared/ai/types'
+import { OPENING_FLOWS, type OpeningFlowType } from '@shared/opening/flows'
+import { readOpeningStageDraft } from '@shared/opening/stage-draft'
+import { uniqueId } from '@shared/values'
+import { computed, ref } from 'vue'
+import {
+  allowsManualEpisodeOutlineImport,
+  applyStageResult,
+  awaitAuthor,
+  canFinalizeOpening,
+  createOpeningStages,
+  EPISODE_OUTLINE_STAGE,
+  isLocked,
+  markLaterStagesStale,
+  noteFeedback,
+  type OpeningStageState,
+  serializeOpeningStage,
+} from './opening-stages'
+import type { ProjectCreation } from './project-creation'
+import type { WizardAi, WizardMessages } from './use-wizard-ai'
+
+const STAGE_FAILED = '协同开书阶段生成失败'
+const FINALIZE_FAILED = '协同开书最终整理失败'
+
+interface OpeningServices {
+  ai: WizardAi
+  creation: ProjectCreation
+  message: WizardMessages
+  projectContext(projectId: string): AiTaskContext
+}
+
+export type CollaborativeOpening = ReturnType<typeof createCollaborativeOpening>
+
+export function createCollaborativeOpening({ ai, creation, message, projectContext }: OpeningServices) {
+  const stages = ref<OpeningStageState[]>([])
+  const activeStageId = ref('')
+  const feedback = ref('')
+  const activeStage = computed(() => stages.value.find(({ id }) => id === activeStageId.value))
+  const lockedStages = computed(() => stages.value.filter(isLocked))
+  let flowType: OpeningFlowType = 'long'
+  let projectId = ''
+
+  function buildOpeningAiContext(stage?: OpeningStageState, userFeedback = ''): AiTaskContext {
+    return {
+      ...projectContext(projectId),
+      stageId: stage?.id ?? '',
+      userFeedback,
+      lockedStages: lockedStages.value.map(serializeOpeningStage),
+      currentDraft: stage ? serializeOpeningStage(stage) : null,
+      feedbackHistory: stage?.feedbackHistory ?? [],
+    }
+  }
+
+  /** Drafts the stage on show. After a failure the feedback stays in its box, to be sent again. */
+  function generate(userFeedback = ''): Promise<void> {
+    return ai.runExclusively(STAGE_FAILED, async () => {
+      const stage = activeStage.value
+      if (!stage) return
+      noteFeedback(stage, 'user', userFeedback)
+      stage.status = 'drafting'
+      try {
+        const context = buildOpeningAiContext(stage, userFeedback)
+        const task = OPENING_FLOWS[flowType].stageTask
+        const { result } = await ai.runWizardGenerateAi({ task, context, failureText: STAGE_FAILED })
+        applyStageResult(stage, readOpeningStageDraft(result))
+        feedback.value = ''
+      } finally {
+        awaitAuthor(stage)
+      }
+    })
+  }
+
+  function start(flow: OpeningFlowType): Promise<void> {
+    flowType = flow
+    projectId = uniqueId('project')
+    stages.value = createOpeningStages(flow)
+    activeStageId.value = stages.value[0]?.id ?? ''
+    feedback.value = ''
+    return generate()
+  }
+
+  /** Not during a call: its late draft would unlock the stage again. */
+  async function confirm(): Promise<void> {
+    const stage = activeStage.value
+    if (!stage?.draftMarkdown || ai.isGenerating.value) return
+    stage.status = 'locked'
+    markLaterStagesStale(stages.value, stage)
+    const next = stages.value[stages.value.indexOf(stage) + 1]
+    if (!next) return
+    activeStageId.value = next.id
+    if (next.id === EPISODE_OUTLINE_STAGE) {
+      message.info('已确认角色/阻力系统，可以直接创建项目；如需 AI 生成集纲，点击“重新生成”继续。')
+    } else if (!next.draftMarkdown || next.status === 'stale') await generate()
+  }
+
+  function reopen(): void {
+    const stage = activeStage.value
+    if (!stage || ai.isGenerating.value) return
+    awaitAuthor(stage)
+    markLaterStagesStale(stages.value, stage)
+  }
+
+  async function submitFeedback(): Promise<void> {
+    const text = feedback.value.trim()
+    if (!text) return void message.warning('请先写下要修改的方向')
+    reopen()
+    await generate(text)
+  }
+
+  async function finalize(): Promise<void> {
+    if (!canFinalizeOpening(stages.value)) return
+    await ai.runExclusively(FINALIZE_FAILED, async () => {
+      if (flowType === 'short-drama') return creation.createFromDramaStages(projectId, lockedStages.value)
+      const allowManualEpisodeOutlineImport = allowsManualEpisodeOutlineImport(stages.value)
+      const answer = await ai.runWizardGenerateAi({
+        task: 'story-opening-finalize',
+        context: { ...buildOpeningAiContext(), allowManualEpisodeOutlineImport },
+        failureText: FINALIZE_FAILED,
+      })
+      creation.createFromAnswer(projectId, answer, '协同开书完成，项目已创建')
+    })
+  }
+
+  function activate(stageId: string): void {
+    if (!ai.isGenerating.value) activeStageId.value = stageId
+  }
+
+  return { stages, activeStage, feedback, start, activate, generate, confirm, reopen, submitFeedback, finalize }
+}

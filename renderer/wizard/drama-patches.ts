@@ -1,0 +1,126 @@
+// Reads cast and episodes out of a short drama's confirmed stages. A model names the same thing in several ways.
+import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
+import type { OpeningOutlineItem } from '@shared/opening/types'
+import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
+import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
+import {
+  asRecord,
+  isRecord,
+  recordList,
+  scalarText,
+  scalarTextList,
+  type UnknownRecord,
+  uniqueBy,
+} from '@shared/values'
+
+type Stages = readonly { structuredPatch: unknown }[]
+
+const MAX_TAGS = 8
+const CONFLICT_LENGTH = 120
+const DEFAULT_CONFLICT = '本集主事件'
+const EPISODE_LINE = /(?:^|\s)((?:第[\d一二三四五六七八九十百千万]+集|Episode\s+\d+)[：:、.\-\s].+)/i
+
+export function stringifyDecisionBlock(value: unknown): string {
+  if (Array.isArray(value)) return value.map(stringifyDecisionBlock).filter(Boolean).join('\n')
+  if (!isRecord(value)) return typeof value === 'boolean' ? String(value) : scalarText(value)
+  return Object.entries(value)
+    .flatMap(([key, member]) => {
+      const text = stringifyDecisionBlock(member)
+      return text ? `- ${key}: ${text}` : []
+    })
+    .join('\n')
+}
+
+/** What a stage has settled stands in its patch, or one level down under `decisions`. */
+export function decisionSources(structuredPatch: unknown): [UnknownRecord, UnknownRecord] {
+  const patch = asRecord(structuredPatch)
+  return [patch, asRecord(patch.decisions)]
+}
+
+function collectPatchArrays(stages: Stages, keys: readonly string[]): UnknownRecord[] {
+  return stages
+    .flatMap(({ structuredPatch }) => decisionSources(structuredPatch))
+    .flatMap((source) => keys.flatMap((key) => recordList(source[key])))
+}
+
+export function collectCast(stages: Stages) {
+  const characters = collectPatchArrays(stages, ['characters', 'characterProfiles', 'mainCharacters']).map((item) => ({
+    name: scalarText(item.name ?? item.characterName ?? item.title),
+    role: scalarText(item.role ?? item.function ?? item.position) || '短剧角色',
+    description: describe(item, item.description ?? item.profile ?? item.summary ?? item.bio),
+    tags: scalarTextList(item.tags, MAX_TAGS),
+  }))
+  const organizations = collectPatchArrays(stages, ['organizations', 'forces', 'factions']).map((item) => ({
+    name: scalarText(item.name ?? item.title),
+    type: scalarText(item.type ?? item.role) || '短剧组织',
+    description: describe(item),
+    motto: scalarText(item.motto),
+  }))
+  const ties = collectPatchArrays(stages, ['characterRelationships', 'relationships', 'relations']).map((item) => ({
+    fromName: scalarText(item.fromName ?? item.from ?? item.source),
+    toName: scalarText(item.toName ?? item.to ?? item.target),
+    type: scalarText(item.type) || '关系',
+    description: describe(item),
+    intensity: typeof item.intensity === 'number' ? item.intensity : 70,
+  }))
+  return {
+    characters: onePerName(characters),
+    organizations: onePerName(organizations),
+    characterRelationships: ties.filter(({ fromName, toName }) => fromName && toName),
+  }
+}
+
+function describe(item: UnknownRecord, description: unknown = item.description ?? item.summary): string {
+  return stringifyDecisionBlock(description) || stringifyDecisionBlock(item)
+}
+
+function onePerName<Named extends { name: string }>(records: Named[]): Named[] {
+  return uniqueBy(records, ({ name }) => name).filter(({ name }) => name)
+}
+
+/** A title that is numbered already stays as it is. */
+export function normalizeEpisodeTitle(title: string, index: number): string {
+  if (/^第\d+集[：:]/.test(title)) return title
+  // A draft may also part number and name by a full stop or an enumeration comma.
+  return normalizeShortDramaEpisodeTitle(title, index + 1).replace(/：[、.]\s*(?=\S)/, '：')
+}
+
+export function collectEpisodeOutlines(stages: Stages): OpeningOutlineItem[] {
+  return collectPatchArrays(stages, ['outlineItems', 'episodeOutlines', 'episodes', 'chapters'])
+    .map((item) => ({
+      item,
+      title: scalarText(item.title ?? item.episodeTitle),
+      summary: stringifyDecisionBlock(item.summary ?? item.content ?? item.description),
+    }))
+    .filter(({ title, summary }) => title || summary)
+    .map(({ item, title, summary }, index) => ({
+      volumeTitle: scalarText(item.volumeTitle) || SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
+      title: normalizeEpisodeTitle(title, index),
+      wordTarget: DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
+      conflict: scalarText(item.conflict ?? item.mainEvent) || summary.slice(0, CONFLICT_LENGTH) || DEFAULT_CONFLICT,
+      summary: summary || scalarText(item.conflict) || '待补充分集集纲。',
+    }))
+}
+
+/** An episode without a body is dropped and takes no number. */
+export function extractOutlineItemsFromMarkdown(markdown: string): OpeningOutlineItem[] {
+  const episodes: { title: string; body: string[] }[] = []
+  for (const line of markdown.split(/\r?\n/)) {
+    const title = EPISODE_LINE.exec(line)?.[1]
+    if (title) episodes.push({ title: title.trim(), body: [] })
+    else episodes.at(-1)?.body.push(line)
+  }
+  return episodes
+    .map(({ title, body }) => ({ title, summary: body.join('\n').trim() }))
+    .filter(({ summary }) => summary)
+    .map(({ title, summary }, index) => {
+      const [firstLine = ''] = summary.split('\n')
+      return {
+        volumeTitle: SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
+        title: normalizeEpisodeTitle(title, index),
+        wordTarget: DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
+        conflict: firstLine.replace(/^[-*]\s*/, '').slice(0, CONFLICT_LENGTH) || DEFAULT_CONFLICT,
+        summary,
+      }
+    })
+}

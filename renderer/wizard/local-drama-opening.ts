@@ -1,0 +1,122 @@
+// A short drama's opening, put together from its confirmed stages without asking the AI again.
+import type { WorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
+import type { OpeningOutlineItem, StoryOpeningResult } from '@shared/opening/types'
+import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
+import { scalarText, uniqueBy } from '@shared/values'
+import {
+  collectCast,
+  collectEpisodeOutlines,
+  decisionSources,
+  extractOutlineItemsFromMarkdown,
+  stringifyDecisionBlock,
+} from './drama-patches'
+import { resolveGenre, type WizardForm } from './form'
+import { EPISODE_OUTLINE_STAGE, type OpeningStageState } from './opening-stages'
+
+export type ConfirmedStage = Pick<OpeningStageState, 'id' | 'title' | 'draftMarkdown' | 'structuredPatch'>
+type Stages = readonly ConfirmedStage[]
+
+const paragraphs = (...parts: string[]) => parts.filter(Boolean).join('\n\n')
+const findStage = (stages: Stages, stageId: string) => stages.find(({ id }) => id === stageId)
+
+function readPlan(stages: Stages) {
+  const [patch, decisions] = decisionSources(findStage(stages, 'drama-plan')?.structuredPatch)
+  const plan = { ...patch, ...decisions }
+  return {
+    storyPackage: stringifyDecisionBlock(plan.storyPackage),
+    stageOutline: stringifyDecisionBlock(plan.wholeSeriesStageOutline),
+    pacingMap: stringifyDecisionBlock(plan.openingPacingMap),
+    coreRules: stringifyDecisionBlock(plan.coreRules),
+    coreHighlights: stringifyDecisionBlock(plan.coreHighlights),
+    episodeCountStrategy: scalarText(plan.episodeCountStrategy),
+  }
+}
+
+function readOutline(stages: Stages): OpeningOutlineItem[] {
+  const listed = collectEpisodeOutlines(stages)
+  const draft = findStage(stages, EPISODE_OUTLINE_STAGE)?.draftMarkdown ?? ''
+  return uniqueBy(listed.length > 0 ? listed : extractOutlineItemsFromMarkdown(draft), ({ title }) => title)
+}
+
+function writeDocuments(stages: Stages, form: WizardForm, references: string, outlined: number): WorkflowDocumentTexts {
+  const plan = readPlan(stages)
+  const episodes = `${form.dramaEpisodeCount}集`
+  const format = [form.dramaAudience, form.dramaTone, form.dramaPlatform, episodes, form.dramaEpisodeDuration]
+  const mode = form.dramaMode === 'domestic' ? '国内短剧' : '海外短剧'
+  const stageLines = stages.map(({ title }) => `- ${title}：已确认`).join('\n')
+  function stageBlock(stageId: string): string {
+    const stage = findStage(stages, stageId)
+    return stage ? paragraphs(`## ${stage.title}`, stage.draftMarkdown) : ''
+  }
+  return {
+    task_plan: paragraphs(
+      '# 微短剧创作方案',
+      `项目：${form.title}`,
+      `题材：${resolveGenre(form)}`,
+      `规格：${format.join(' · ')}`,
+      stageBlock('drama-start'),
+      stageBlock('drama-plan'),
+    ),
+    findings: paragraphs('# 参考落实', `参考资产：${references}`, stageLines),
+    progress: paragraphs(
+      '# 开书进度',
+      stageLines,
+      outlined > 0 ? `- 已写入 ${outlined} 条分集集纲。` : '- 分集集纲待导入或后续生成。',
+    ),
+    current_status: ['# 项目概况', form.premise, `模式：${mode}；制作约束：${form.dramaProductionScale}`].join('\n\n'),
+    novel_setting: paragraphs('# 短剧世界与规则', plan.storyPackage, plan.stageOutline, stageBlock('drama-plan')),
+    character_relationships: paragraphs('# 角色与阻力系统', stageBlock('drama-characters')),
+    pending_hooks: paragraphs(
+      '# 钩子与付费卡点',
+      plan.pacingMap,
+      stageBlock(EPISODE_OUTLINE_STAGE),
+      stageBlock('drama-review'),
+    ),
+    resource_ledger: paragraphs(
+      '# 短剧资源账本',
+      plan.coreRules,
+      plan.coreHighlights,
+      `平台/投流：${form.dramaPlatform}`,
+      `集数策略：${plan.episodeCountStrategy || episodes}`,
+    ),
+  }
+}
+
+export function buildLocalShortDramaOpeningResult(
+  stages: Stages,
+  form: WizardForm,
+  referenceLabel: string,
+): StoryOpeningResult {
+  const { storyPackage, stageOutline, pacingMap } = readPlan(stages)
+  const outlineItems = readOutline(stages)
+  const hookThread = {
+    title: '开局钩子与付费承接',
+    description: pacingMap,
+    openedInChapterTitle: outlineItems[0]?.title ?? '',
+    tags: ['协同开书', '短剧钩子'],
+  }
+  return {
+    workflowDocuments: writeDocuments(stages, form, referenceLabel, outlineItems.length),
+    worldviewEntries: [
+      { type: '故事包', title: '故事背景与核心亮点', content: storyPackage },
+      { type: '阶段大纲', title: '全剧阶段推进规则', content: stageOutline },
+      { type: '开局节奏', title: '开局节奏理解表', content: pacingMap },
+    ].filter(({ content }) => content),
+    ...collectCast(stages),
+    outlineVolumes: [
+      {
+        title: SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
+        wordTarget: `${form.dramaEpisodeCount}集`,
+        summary: stageOutline || form.premise.trim() || '承接微短剧分集结构、付费卡点和连续钩子。',
+      },
+    ],
+    outlineItems,
+    chapters: outlineItems.map(({ title, summary, wordTarget }) => ({
+      outlineTitle: title,
+      title,
+      summary,
+      wordTarget,
+    })),
+    plotThreads: pacingMap ? [hookThread] : [],
+  }
+}

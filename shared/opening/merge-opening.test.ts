@@ -1,0 +1,84 @@
+import type { ProjectKind } from '@shared/projects/types'
+import { aChapter, aCharacter, anOutlineItem, aWorkspace } from '@shared/testing/builders'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { expect, test } from 'vitest'
+import { mergeStoryOpening } from './merge-opening'
+import type { StoryOpeningResult } from './types'
+
+function opening(...titles: string[]): StoryOpeningResult {
+  return {
+    workflowDocuments: { task_plan: '# 创作计划\n先写雨夜。', findings: '新的发现' },
+    worldviewEntries: [{ type: '地理', title: '雾港', content: '终年有雾。' }],
+    characters: ['林 晚', '周渡'].map((name) => ({ name, role: '主角', description: 'AI 的描述', tags: [] })),
+    organizations: [],
+    characterRelationships: ['周渡', '路人'].map((toName) => ({
+      fromName: '林晚',
+      toName,
+      type: '旧识',
+      description: '有旧账',
+      intensity: 60,
+    })),
+    outlineVolumes: [{ title: '雾起', wordTarget: '', summary: '入港。' }],
+    outlineItems: titles.map((title) => ({
+      volumeTitle: '雾起',
+      title,
+      wordTarget: '',
+      conflict: '冲突',
+      summary: 'AI 的剧情',
+    })),
+    chapters: titles.map((title) => ({ outlineTitle: title, title, wordTarget: '', summary: 'AI 的摘要' })),
+    plotThreads: [{ title: '铜铃', description: '谁埋的', openedInChapterTitle: titles.at(-1) ?? '', tags: [] }],
+  }
+}
+
+const merge = (held: ProjectWorkspace, result: StoryOpeningResult, projectKind: ProjectKind = 'novel', stored = 0) =>
+  mergeStoryOpening(held, result, { projectKind, storedCharacterCount: (id) => (id === 'c1' ? stored : 0) }, 'v1')
+
+test('an opening fills blanks, keeps what the author wrote, and changes nothing the second time', () => {
+  const held = aWorkspace({ characters: [aCharacter({ description: '作者的描述' })], chapters: [aChapter()] })
+  held.outlineVolumes[0]!.workflowDocuments[1]!.content = '作者的发现'
+  const result = opening('第1章：雨夜', '第2章：来信')
+  const { workspace, counts } = merge(held, result)
+
+  expect(counts).toMatchObject({ characters: 2, characterRelationships: 1, chapters: 2, workflowDocuments: 1 })
+  expect(workspace.characters).toMatchObject([
+    { name: '林晚', role: '主角', description: '作者的描述' },
+    { name: '周渡' },
+  ])
+  expect(workspace.outlineVolumes).toMatchObject([{ id: 'v1', title: '雾起' }])
+  expect(workspace.outlineVolumes[0]?.workflowDocuments[1]?.content).toBe('作者的发现')
+  expect(workspace.chapters).toMatchObject(
+    workspace.outlineItems.map(({ id, title }) => ({ outlineItemId: id, title })),
+  )
+  expect(workspace.plotThreads[0]?.openedInChapterId).toBe(workspace.chapters[1]?.id)
+  expect(Object.values(merge(workspace, result).counts).filter(Boolean)).toEqual([])
+})
+
+test('a starter chapter whose text is not in memory keeps its title', () => {
+  const { workspace } = merge(aWorkspace({ chapters: [aChapter()] }), opening('第1章：雨夜'), 'novel', 900)
+  expect(workspace.chapters.map(({ title }) => title)).toEqual(['第1章：开篇', '第1章：雨夜'])
+})
+
+test('new episodes are numbered on from those of the project', () => {
+  const title = '第7集：重逢'
+  const held = aWorkspace({
+    outlineItems: [anOutlineItem({ title, conflict: '旧怨', summary: '作者的集纲' })],
+    chapters: [aChapter({ title, outlineItemId: 'o1' })],
+  })
+  const { workspace } = merge(held, opening('第1集：重逢', '第2集：摊牌'), 'short-drama', 900)
+  expect(workspace.outlineItems).toMatchObject([{ title, summary: '作者的集纲' }, { title: '第8集：摊牌' }])
+  expect(workspace.chapters).toMatchObject([
+    { id: 'c1' },
+    { title: '第8集：摊牌', id: workspace.plotThreads[0]?.openedInChapterId },
+  ])
+})
+
+test('an unwritten episode keeps the plot that the author noted', () => {
+  const episode = { title: '第1集：重逢', summary: '作者的想法' }
+  const { workspace } = merge(
+    aWorkspace({ chapters: [aChapter(episode)] }),
+    opening('第1集：摊牌', '第2集：重逢'),
+    'short-drama',
+  )
+  expect(workspace.chapters).toMatchObject([episode, { title: '第2集：摊牌' }])
+})
