@@ -32,7 +32,7 @@ function libraryWithLongBook() {
 /** Runs `action` in the page and answers the time until the text of that chapter is painted. */
 function timeUntilShown(page: Page, chapter: number, action: string): Promise<number> {
   return page.evaluate<number>(`(async () => {
-    const start = performance.now()
+    const start = performance.now();
     ${action}
     do await new Promise(requestAnimationFrame)
     while (document.querySelector('.manuscript p')?.textContent !== '〔${chapter}〕')
