@@ -112,5 +112,5 @@ export const STEPS: Step[] = [
   },
   { name: 'draft', weight: 2, run: draft },
   { name: 'import a book', weight: 2, run: importBook, isPossible: (desk) => books(desk) < MOST_BOOKS },
-  { name: 'delete a book', weight: 0, run: deleteBook, isPossible: (desk) => books(desk) > 2 },
+  { name: 'delete a book', weight: 2, run: deleteBook, isPossible: (desk) => books(desk) > 2 },
 ]
