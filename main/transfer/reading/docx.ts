@@ -3,10 +3,15 @@ import { errorMessage } from '@shared/values'
 interface DocumentElement {
   type: string
   value?: string
+  styleName?: string | null
   children?: DocumentElement[]
 }
 
-function textOf({ type, value = '', children = [] }: DocumentElement): string {
+/** A generated table of contents repeats every heading, and its last entry would take the preface as its text. */
+const CONTENTS_STYLE = /^(?:toc|contents|目录) ?\d$/i
+
+function textOf({ type, value = '', styleName, children = [] }: DocumentElement): string {
+  if (type === 'paragraph' && CONTENTS_STYLE.test(styleName ?? '')) return ''
   if (type === 'text') return value
   if (type === 'tab') return '\t'
   if (type === 'break') return '\n'

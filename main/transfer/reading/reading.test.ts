@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { aZip, encodeGbk, epubFiles } from '../testing'
 import { decodeText } from './decode-text'
-import { extractEpubText, visibleSection } from './epub'
+import { extractDocxText } from './docx'
+import { extractEpubText } from './epub'
 import { htmlToText } from './html-text'
+import { visibleSection } from './visible-text'
 
 const PROSE = '第一章 少年\n他在河上等了一夜，灯船没有来。'.repeat(5)
 
@@ -50,4 +52,47 @@ test.each([
   [epubFiles([''], ''), 'EPUB 没有可读取的正文'],
 ])('an EPUB is refused: %#', async (files, reason) => {
   await expect(extractEpubText(await aZip(files))).rejects.toThrow(reason)
+})
+
+const link = (text: string) => `<a href="a.xhtml">${text}</a>`
+
+test.each([
+  [
+    'named characters',
+    '<p>&emsp;&ldquo;走&hellip;&rdquo;&amp;lt;&LT;b&gt;&无;&nosuch;</p>',
+    '“走…”&lt;<b>&无;&nosuch;',
+  ],
+  ['a heading in two lines', '<h2>\n<span>第1章</span><br/>\n<b>少年</b></h2><p>甲</p>', '第1章 少年\n甲'],
+  [
+    'wrapped source lines',
+    '<p>他走\n  了。New\nYork<br/>\n又来</p><pre>一\n二</pre>',
+    '他走了。New York\n又来\n一\n二',
+  ],
+  ['a chapter in one paragraph', '<p>第1章\n\u3000甲。\n乙</p>', '第1章\n\u3000甲。\n乙'],
+  ['readings and comments', '<p><ruby>砚<rp>(</rp><rt>yàn</rt><rp>)</rp></ruby>舟<!-- a > b --></p>', '砚舟'],
+  ['a table', '<table><tr><td>力</td><td>9</td></tr><tr><td>敏</td><td>7</td></tr></table>', '力 9 \n敏 7'],
+  [
+    'contents',
+    `<h1>目录</h1><ul><li>卷一<ul><li>${link('第1章 少年')}</li><li>${link('第2章 出山')}</li></ul></li></ul>`,
+    '',
+  ],
+  ['a heading that links back', `<h1>${link('第1章')}</h1><p>甲</p>`, '第1章\n甲'],
+])('an imported page with %s', (_, html, text) => {
+  expect(visibleSection((line) => line.startsWith('第'))(html)).toBe(text)
+})
+
+test('a DOCX is read as its author sees it: runs joined, changes accepted, without its table of contents', async () => {
+  const part = (root: string, xml: string) =>
+    `<w:${root} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${xml}</w:${root}>`
+  const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const paragraphs = [
+    `<w:pPr><w:pStyle w:val="10"/></w:pPr><w:hyperlink w:anchor="a">${run('第一章 少年 1')}</w:hyperlink>`,
+    `${run('第')}<w:proofErr w:type="spellStart"/>${run('一')}<w:bookmarkStart w:name="a"/>${run('章 ')}${run('少年')}`,
+    `<w:del><w:r><w:delText>旧</w:delText></w:r></w:del><w:ins>${run('新')}</w:ins><w:smartTag>${run('船')}</w:smartTag>`,
+  ]
+  const docx = await aZip({
+    'word/document.xml': part('document', `<w:body>${paragraphs.map((xml) => `<w:p>${xml}</w:p>`).join('')}</w:body>`),
+    'word/styles.xml': part('styles', '<w:style w:type="paragraph" w:styleId="10"><w:name w:val="toc 1"/></w:style>'),
+  })
+  expect(await extractDocxText(docx)).toBe('第一章 少年\n新船\n')
 })
