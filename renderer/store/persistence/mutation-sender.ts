@@ -11,6 +11,7 @@ import type { HostLink } from './host-link'
 import type { MutationQueue } from './mutation-queue'
 import type { SnapshotWriter } from './snapshot-writer'
 import type { PersistenceDeps } from './types'
+import type { UnsavedChanges } from './unsaved-changes'
 
 const SEND_FAILED = '章节增量保存失败'
 const CHAPTER_MISSING = '章节不存在于当前项目，未保存正文仍保留在页面中'
@@ -31,6 +32,7 @@ export function createMutationSender(
   link: HostLink,
   queue: MutationQueue,
   snapshots: SnapshotWriter,
+  unsaved: UnsavedChanges,
 ) {
   const tried = new WeakSet<WorkspaceMutation>()
   const projectErrors = new Map<string, string>()
@@ -57,6 +59,7 @@ export function createMutationSender(
 
   function acknowledge(mutation: WorkspaceMutation): void {
     queue.acknowledge(mutation)
+    unsaved.acknowledged(mutation)
     const { content } = chapterFieldsOf(mutation)
     if (content !== undefined) deps.bodies.markStored(mutation.projectId, mutation.entityId, content)
   }
