@@ -7,6 +7,7 @@ import { getTaskHandler } from './ai/tasks/registry'
 import type { Host } from './app/host'
 import { APP_VERSION, resourcePath } from './app/installation'
 import { registerShellChannels } from './app/shell-channels'
+import { registerAssetChannels } from './assets/channels'
 import { createBackups } from './backups/service'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
@@ -15,7 +16,7 @@ import { runtimeLineSettingsFromEnvironment } from './cloud/images/runtime/lines
 import { createCloudImages } from './cloud/images/service'
 import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
-import { registerAiRunExport } from './diagnostics/ai-run-export'
+import { registerDiagnosticsChannels } from './diagnostics/channels'
 import { createImageGenerator } from './images/generate'
 import {
   createScreenplayArtifact,
@@ -28,6 +29,7 @@ import { createProjectFiles } from './projects/service'
 import { startSkills } from './skills/start'
 import { registerStorageIpc } from './storage/channels'
 import { createStorageWork } from './storage/work'
+import { startTransfer } from './transfer/start'
 import { resolveFeedUrl } from './updates/feed'
 import { configureAutoUpdates } from './updates/service'
 import { appendAiRun } from './workspace/ai-runs'
@@ -50,6 +52,9 @@ export function wireServices(host: Host): void {
     setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
   })
   host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })
+  registerAssetChannels({ channels: host.channels, dialogs: host.desktop.dialogs, assets: workspace.assets })
+  host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
+  registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 
   const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })
   host.lifecycle.add('backup', {
@@ -68,16 +73,6 @@ export function wireServices(host: Host): void {
 
   const storage = createStorageWork(host.userDataDir, backups)
   host.lifecycle.add('storage', { prepare: storage.cleanStartupSessions, stop: storage.stop })
-  const { cleanDeletedProjectBackups } = storage
-  const projects = createProjectFiles({ channels: host.channels, workspace, cleanDeletedProjectBackups })
-  host.lifecycle.add('projects', { finish: projects.settled })
-  registerStorageIpc(host.channels, {
-    work: storage,
-    shell: host.desktop.shell,
-    getSession: getCanvasSession,
-    cleanupDeletedProjects: projects.cleanupDeletedProjects,
-  })
-  registerAiRunExport(host.channels, host.desktop.dialogs, workspace)
 
   const defaultBaseUrl = host.env.PLOTVANE_CLOUD_URL ?? ''
   const cloud = createCloudClient({
@@ -101,6 +96,20 @@ export function wireServices(host: Host): void {
   })
   host.lifecycle.add('cloud-tasks', { stop: cloudTasks.stop })
   host.lifecycle.add('cloud-images', { stop: cloudImages.ledgerSettled })
+
+  const projects = createProjectFiles({
+    channels: host.channels,
+    workspace,
+    clearRecoverableImages: cloudImages.clearRecoverableDesktopImageProject,
+    cleanDeletedProjectBackups: storage.cleanDeletedProjectBackups,
+  })
+  host.lifecycle.add('projects', { finish: projects.settled })
+  registerStorageIpc(host.channels, {
+    work: storage,
+    shell: host.desktop.shell,
+    getSession: getCanvasSession,
+    cleanupDeletedProjects: projects.cleanupDeletedProjects,
+  })
 
   const skills = startSkills(host, workspace.ensureWorkspaceDb)
 

@@ -25,7 +25,12 @@ async function startStorage(getSession: GetSession = () => undefined) {
   const directory = await aUserDataDirectory()
   const { channels, store } = directory.workspace
   const work = createStorageWork(directory.root, createBackups({ userDataDir: directory.root, appVersion: '1' }))
-  const { cleanupDeletedProjects } = createProjectFiles({ channels, workspace: store, ...work })
+  const { cleanupDeletedProjects } = createProjectFiles({
+    channels,
+    workspace: store,
+    ...work,
+    async clearRecoverableImages() {},
+  })
   registerStorageIpc(channels, { work, shell: { openFolder: async () => {} }, getSession, cleanupDeletedProjects })
   return { ...directory, channels, work }
 }
