@@ -1,6 +1,7 @@
 import { measureMutationFlush } from '@renderer/diagnostics/mutation-flush'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { chapterFieldsOf } from '@shared/mutations/apply'
+import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import {
   type ChapterMutation,
   type ChapterMutationPayload,
@@ -25,6 +26,15 @@ function hasFields(chapter: ChapterRecord, fields: ChapterMutationPayload): bool
     const held = asRecord(chapter)[name]
     return typeof value === 'object' ? JSON.stringify(held) === JSON.stringify(value) : held === value
   })
+}
+
+function fitsEnvelope(mutation: WorkspaceMutation): boolean {
+  try {
+    parseWorkspaceMutationBatch([mutation])
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** Sends the queued mutations and remembers why those that stay queued were not saved. */
@@ -65,7 +75,7 @@ export function createMutationSender(
     if (content !== undefined) deps.bodies.markStored(mutation.projectId, mutation.entityId, content)
   }
 
-  /** The way of a host whose incremental saving is switched off. */
+  /** The way of what no mutation can carry, and of everything when the host's incremental saving is switched off. */
   async function saveAsSnapshot(batch: WorkspaceMutation[]): Promise<string | undefined> {
     const contained = batch.filter((mutation) => {
       const chapter = deps.findChapter(mutation.projectId, mutation.entityId)
@@ -93,6 +103,8 @@ export function createMutationSender(
     if (mutations.length > 1) return sendInBatches(mutations, 1)
 
     const refused = mutations.find(queue.holds)
+    // One odd field, such as an imported status, would stay queued and hold back all that is typed in its chapter.
+    if (refused && !fitsEnvelope(refused)) return saveAsSnapshot([refused])
     if (refused?.entityType !== 'chapter' || refused.payload.content === undefined) return refused && error
     if (!error.startsWith(REFUSED_AS_EMPTY)) return error
     withholdBody(refused)

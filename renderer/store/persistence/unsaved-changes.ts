@@ -27,7 +27,12 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
   let published: { snapshot: WorkspacePayload }[] = []
 
   /** Bodies come and go in memory without being changed, so comparing them tells nothing. */
-  function withBodies(merged: WorkspacePayload, base: WorkspacePayload, own: WorkspacePayload, remote: WorkspacePayload) {
+  function withBodies(
+    merged: WorkspacePayload,
+    base: WorkspacePayload,
+    own: WorkspacePayload,
+    remote: WorkspacePayload,
+  ) {
     const [before, held, arrived] = [chaptersByKey(base), chaptersByKey(own), chaptersByKey(remote)]
     const cold = new Set(remote.__coldChapterIds)
     const coldHere = new Set(own.__coldChapterIds)
@@ -80,7 +85,10 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
       return () => (published = published.filter((entry) => !overtaken.has(entry)))
     },
     acknowledged(mutation: WorkspaceMutation): void {
-      const revised = (known: WorkspacePayload) => ({ ...known, workspaces: withMutations(known.workspaces, [mutation]) })
+      const revised = (known: WorkspacePayload) => ({
+        ...known,
+        workspaces: withMutations(known.workspaces, [mutation]),
+      })
       agreed &&= revised(agreed)
       for (const entry of published) entry.snapshot = revised(entry.snapshot)
     },
