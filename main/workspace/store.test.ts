@@ -151,7 +151,8 @@ describe('a whole save', () => {
     editChapter(page, 'c1', { content: long })
     chaptersOf(page).pop()
     db.pragma('max_page_count = 1')
-    expect((await channels.invoke('saveWorkspace', page)).error).toContain('磁盘可用空间不足')
+    const error = expect.stringContaining('磁盘可用空间不足')
+    expect(await channels.invoke('saveWorkspace', page)).toMatchObject({ success: false, error })
     expect(bodiesOf(await stored())).toEqual(['<p>一</p>', '<p>二</p>'])
 
     db.pragma('max_page_count = 100000')
