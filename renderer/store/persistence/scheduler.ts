@@ -76,11 +76,14 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
   }
 
   /** Unsaved changes are laid over what arrives, and are still saved. */
-  function receiveRemoteSnapshot(payload: WorkspacePayload, apply: (payload: WorkspacePayload) => void): void {
+  function receiveRemoteSnapshot(
+    payload: WorkspacePayload,
+    apply: (applied: WorkspacePayload, given: WorkspacePayload) => void,
+  ): void {
     if (!isRecord(payload)) return
     applyingRemote = true
     try {
-      apply(payload.workspaces ? withUnsavedChanges(payload) : payload)
+      apply(payload.workspaces ? withUnsavedChanges(payload) : payload, payload)
       if (runner.snapshotFailure()?.skipped) schedulePersist('fast')
     } finally {
       applyingRemote = false
@@ -222,7 +225,6 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     queueExplicitCloudDelete,
     dropChapterMutations,
     getUnsavedBodyMutations: () => queue.all().filter((mutation) => 'content' in mutation.payload),
-    hasQueuedMutations: (projectId: string) => queue.all().some((mutation) => mutation.projectId === projectId),
     hasPendingChapterMutation: (projectId: string, chapterId: string) => !!queue.fieldsOf(projectId, chapterId),
     /** Whether the page may hold changes that only a snapshot save will store. */
     isSnapshotOutstanding: () => isSaveDue() || runner.snapshotFailure() !== null,
