@@ -45,7 +45,7 @@ test('text outlasts a reload in the middle of a save and a database that another
   onTestFinished(() => void other.close())
   other.exec('BEGIN IMMEDIATE')
   await typeAtEnd(studio, '乙')
-  await page.getByText('本地数据库正被占用').first().waitFor()
+  await page.getByText('本地数据读写异常').waitFor()
   other.exec('ROLLBACK')
   await page.keyboard.press('Control+s')
   await untilSaved(studio)
