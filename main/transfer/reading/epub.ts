@@ -1,7 +1,8 @@
 import { posix } from 'node:path'
 import { errorMessage } from '@shared/values'
 import { decodeText } from './decode-text'
-import { decodeEntities, htmlToText } from './html-text'
+import { htmlToText } from './html-text'
+import { attributeOf, tagsOf } from './xml'
 import { openZip, type ZipArchive } from './zip'
 
 export interface EpubExtraction {
@@ -22,14 +23,6 @@ export const firstElement = (html: string, names: string) =>
 export const headedSection: SectionRule = (html) => {
   const text = htmlToText(html)
   return text && `${htmlToText(firstElement(html, 'h1|h2|title') ?? '')}\n${text}`.trim()
-}
-
-function tagsOf(xml: string, name: string): string[] {
-  return xml.replace(/<!--[\s\S]*?-->/g, '').match(new RegExp(`<(?:\\w+:)?${name}\\s[^>]*>`, 'gi')) ?? []
-}
-
-function attributeOf(tag: string, name: string): string {
-  return decodeEntities(new RegExp(`\\s${name}\\s*=\\s*(["'])(.*?)\\1`, 'is').exec(tag)?.[2] ?? '')
 }
 
 function readingOrder(opf: string): { hrefs: string[]; hasSpine: boolean } {

@@ -81,18 +81,33 @@ test.each([
   expect(visibleSection((line) => line.startsWith('第'))(html)).toBe(text)
 })
 
-test('a DOCX is read as its author sees it: runs joined, changes accepted, without its table of contents', async () => {
-  const part = (root: string, xml: string) =>
-    `<w:${root} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${xml}</w:${root}>`
-  const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
-  const paragraphs = [
-    `<w:pPr><w:pStyle w:val="10"/></w:pPr><w:hyperlink w:anchor="a">${run('第一章 少年 1')}</w:hyperlink>`,
-    `${run('第')}<w:proofErr w:type="spellStart"/>${run('一')}<w:bookmarkStart w:name="a"/>${run('章 ')}${run('少年')}`,
-    `<w:del><w:r><w:delText>旧</w:delText></w:r></w:del><w:ins>${run('新')}</w:ins><w:smartTag>${run('船')}</w:smartTag>`,
-  ]
-  const docx = await aZip({
-    'word/document.xml': part('document', `<w:body>${paragraphs.map((xml) => `<w:p>${xml}</w:p>`).join('')}</w:body>`),
-    'word/styles.xml': part('styles', '<w:style w:type="paragraph" w:styleId="10"><w:name w:val="toc 1"/></w:style>'),
-  })
-  expect(await extractDocxText(docx)).toBe('第一章 少年\n新船\n')
+const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+const styled = (id: string, own = '') => `<w:pPr><w:pStyle w:val="${id}"/>${own}</w:pPr>`
+const inList = (id: number) => `<w:numPr><w:numId w:val="${id}"/></w:numPr>`
+const DOCX_PARTS = {
+  'word/styles.xml': `<w:style w:styleId="10"><w:name w:val="toc 1"/></w:style>
+    <w:style w:styleId="1"><w:name w:val="heading 1"/><w:pPr>${inList(1)}</w:pPr></w:style>`,
+  'word/numbering.xml': `<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="10"/>
+    <w:numFmt w:val="chineseCountingThousand"/><w:lvlText w:val="第%1章"/></w:lvl></w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`,
+}
+
+test.each([
+  [
+    'split runs',
+    [`${run('第')}<w:proofErr w:type="spellStart"/>${run('一章 ')}${run('&lt;<![CDATA[少年]]>')}`],
+    '第一章 <少年\n',
+  ],
+  ['tracked changes', [`<w:moveFrom w:id="1">${run('旧')}</w:moveFrom><w:ins>${run('新')}</w:ins>`], '新\n'],
+  ['readings', [`<w:ruby><w:rt>${run('yàn')}</w:rt><w:rubyBase>${run('砚')}</w:rubyBase></w:ruby>`], '砚\n'],
+  ['fields and breaks', [`<w:fldSimple w:instr="x">${run('甲')}</w:fldSimple><w:cr/>${run('乙')}`], '甲\n乙\n'],
+  ['a table of contents', [styled('10') + run('第一章 少年 1'), run('前言')], '前言\n'],
+  [
+    'headings that it numbers by itself',
+    [styled('1', inList(0)) + run('楔子'), styled('1') + run('少年'), styled('1') + run('出山')],
+    '楔子\n第十章 少年\n第十一章 出山\n',
+  ],
+])('a DOCX with %s', async (_, paragraphs, text) => {
+  const body = `<w:body>${paragraphs.map((xml) => `<w:p>${xml}</w:p>`).join('')}</w:body>`
+  expect(await extractDocxText(await aZip({ ...DOCX_PARTS, 'word/document.xml': body }))).toBe(text)
 })
