@@ -24,6 +24,19 @@ describe('typing', () => {
     expect([store.isPersistencePending, store.scheduledPersistAt]).toEqual([false, null])
   })
 
+  it('counts as unsaved work, which a setting or the opening of a chapter does not', async () => {
+    const { store } = await startStore()
+    store.updateAppSetting('darkMode', true)
+    store.selectChapter('p1-c2')
+    expect([store.isPersistencePending, store.hasUnsavedWork]).toEqual([true, false])
+    for (const work of [() => store.updateChapterTitle('新标题'), () => store.createOutlineItem()]) {
+      await settle()
+      expect(store.hasUnsavedWork).toBe(false)
+      work()
+      expect(store.hasUnsavedWork).toBe(true)
+    }
+  })
+
   it('keeps an edit that is made while the one before waits for its receipt', async () => {
     const { store, host } = await startStore()
     const answer = delayNextAnswer(host.api.mutateWorkspaceBatch)
