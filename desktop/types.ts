@@ -20,6 +20,8 @@ export interface Desktop extends Subscribable<DesktopEvents> {
   readonly dialogs: Dialogs
   readonly shell: SystemShell
   readonly credentials: CredentialCipher
+  /** Only an application that was packaged with an installer has one. */
+  readonly updater?: Updater
   /** Closes every window without asking and releases the browser. */
   stop(): Promise<void>
 }
@@ -155,6 +157,37 @@ export interface CredentialCipher {
   encrypt(plain: string): Promise<string>
   /** Throws when the text was changed or its key is gone. */
   decrypt(encrypted: string): Promise<string>
+}
+
+export interface UpdateInfo {
+  version: string
+  releaseName?: string | null
+  releaseNotes?: string | (string | { version?: string; note?: string | null })[] | null
+  releaseDate?: string
+}
+
+export interface UpdaterEvents {
+  'checking-for-update': undefined
+  'update-available': UpdateInfo
+  'update-not-available': UpdateInfo
+  'download-progress': { percent: number; transferred: number; total: number; bytesPerSecond: number }
+  'update-downloaded': UpdateInfo
+  error: unknown
+}
+
+export interface UpdaterSettings {
+  autoDownload: boolean
+  installOnQuit: boolean
+  /** A generic https feed. */
+  feedUrl?: string
+}
+
+/** It tests checksum and signature of what it downloads; no setting turns that off. */
+export interface Updater extends Subscribable<UpdaterEvents> {
+  configure(settings: UpdaterSettings): void
+  /** What the feed offers. A download goes on after this has resolved. */
+  checkForUpdates(): Promise<UpdateInfo | undefined>
+  quitAndInstall(options: { silent: boolean; restart: boolean }): void
 }
 
 export interface PageRequest {

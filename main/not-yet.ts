@@ -10,8 +10,8 @@ export const NO_SAVE_HOOKS: SaveHooks = {
   protectPendingLongTextPublications: (_db, payload) => payload,
 }
 
-/** There are no backups, so none holds a deleted project. */
-export const cleanDeletedProjectBackups = async () => ({ warnings: [] })
+/** No canvas window has opened a session partition. */
+export const getCanvasSession = () => undefined
 
 export const getWorkspaceCloudProjectPreviews = () => ({ success: false as const, error: '当前版本暂不支持云端作品' })
 

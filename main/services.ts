@@ -5,8 +5,9 @@ import { createModelClient } from './ai/model/client'
 import { createAiService } from './ai/service'
 import { getTaskHandler } from './ai/tasks/registry'
 import type { Host } from './app/host'
-import { APP_VERSION } from './app/installation'
+import { APP_VERSION, resourcePath } from './app/installation'
 import { registerShellChannels } from './app/shell-channels'
+import { createBackups } from './backups/service'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
 import { withBillingProject } from './cloud/headers'
@@ -14,17 +15,22 @@ import { runtimeLineSettingsFromEnvironment } from './cloud/images/runtime/lines
 import { createCloudImages } from './cloud/images/service'
 import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
-import { registerAiRunExport } from './diagnostics/ai-run-export'
+import { registerDiagnosticsChannels } from './diagnostics/channels'
 import { createImageGenerator } from './images/generate'
 import {
-  cleanDeletedProjectBackups,
   createScreenplayArtifact,
+  getCanvasSession,
   getWorkspaceCloudProjectPreviews,
   NO_SAVE_HOOKS,
   projectMediaCatalogModels,
 } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { startSkills } from './skills/start'
+import { registerStorageIpc } from './storage/channels'
+import { createStorageWork } from './storage/work'
+import { startTransfer } from './transfer/start'
+import { resolveFeedUrl } from './updates/feed'
+import { configureAutoUpdates } from './updates/service'
 import { appendAiRun } from './workspace/ai-runs'
 import { readProjectTitle } from './workspace/project-title'
 import { createWorkspaceStore } from './workspace/store'
@@ -45,9 +51,26 @@ export function wireServices(host: Host): void {
     setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
   })
   host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })
-  const projects = createProjectFiles({ channels: host.channels, workspace, cleanDeletedProjectBackups })
-  host.lifecycle.add('projects', { finish: projects.settled })
-  registerAiRunExport(host.channels, host.desktop.dialogs, workspace)
+  host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
+  registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
+
+  const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })
+  host.lifecycle.add('backup', {
+    // At a first start there is nothing to copy until the database has been made.
+    start: () => workspace.ensureWorkspaceDb().then(backups.createStartupBackup, backups.createStartupBackup),
+    stop: backups.stop,
+  })
+  configureAutoUpdates({
+    desktop: host.desktop,
+    channels: host.channels,
+    currentVersion: APP_VERSION,
+    resolveFeedUrl: () => resolveFeedUrl(host.env, resourcePath('app-update.yml')),
+    saveWorkspace: workspace.flushWorkspaceOnQuit,
+    backups,
+  })
+
+  const storage = createStorageWork(host.userDataDir, backups)
+  host.lifecycle.add('storage', { prepare: storage.cleanStartupSessions, stop: storage.stop })
 
   const defaultBaseUrl = host.env.PLOTVANE_CLOUD_URL ?? ''
   const cloud = createCloudClient({
@@ -71,6 +94,20 @@ export function wireServices(host: Host): void {
   })
   host.lifecycle.add('cloud-tasks', { stop: cloudTasks.stop })
   host.lifecycle.add('cloud-images', { stop: cloudImages.ledgerSettled })
+
+  const projects = createProjectFiles({
+    channels: host.channels,
+    workspace,
+    clearRecoverableImages: cloudImages.clearRecoverableDesktopImageProject,
+    cleanDeletedProjectBackups: storage.cleanDeletedProjectBackups,
+  })
+  host.lifecycle.add('projects', { finish: projects.settled })
+  registerStorageIpc(host.channels, {
+    work: storage,
+    shell: host.desktop.shell,
+    getSession: getCanvasSession,
+    cleanupDeletedProjects: projects.cleanupDeletedProjects,
+  })
 
   const skills = startSkills(host, workspace.ensureWorkspaceDb)
 

@@ -3,6 +3,7 @@ import './design/tokens.css'
 import './design/base.css'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
+import { startRendererPerformanceDiagnostics } from './diagnostics/performance'
 import { createVqRouter, createVqRouterHistory } from './router/routes'
 import App from './shell/App.vue'
 import { applyProductDocumentTitle } from './shell/brand'
@@ -19,6 +20,7 @@ async function bootstrap() {
   installWebFoundation(app, createVqRouter(createVqRouterHistory('hash')))
   const store = useAppStore()
   app.mount('#app')
+  startRendererPerformanceDiagnostics()
   await store.initialize()
 }
 

@@ -13,6 +13,7 @@ import type {
   WindowEvents,
   WindowOptions,
 } from '../types'
+import { createMemoryUpdater, type MemoryUpdater } from './memory-updater'
 
 export interface MemoryWindow extends AppWindow {
   readonly options: WindowOptions
@@ -36,6 +37,7 @@ export interface MemoryDesktop extends Desktop {
   windows(): MemoryWindow[]
   openWindow(options: WindowOptions): Promise<MemoryWindow>
   readonly dialogs: MemoryDialogs
+  readonly updater: MemoryUpdater
   /** `opened` holds the addresses and folders handed to the system. */
   readonly state: { theme: ThemeSource; opened: string[] }
   emit: Emitter<DesktopEvents>['emit']
@@ -58,6 +60,7 @@ export function createMemoryDesktop(): MemoryDesktop {
     dialogs: createMemoryDialogs(),
     shell: createSystemShell(async (target) => void state.opened.push(target)),
     credentials: createMemoryCredentials(),
+    updater: createMemoryUpdater(),
     windows: () => [...windows],
     activeWindow: () => [...windows][0],
     async openWindow(options) {

@@ -1,5 +1,6 @@
-import { appendFile, mkdir, rename, stat } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { appendToLog } from '@main/support/log-file'
 import { clamp } from '@shared/values'
 import { type CrashEventInput, type CrashMetadata, sanitizeAppCrashEvent } from './crash-event'
 
@@ -25,12 +26,7 @@ export function createAppCrashEventLogger(
 
   async function writeWaiting() {
     await mkdir(dirname(file), { recursive: true })
-    const text = waiting.splice(0).join('')
-    const size = (await stat(file).catch(() => undefined))?.size
-    if (size !== undefined && size + Buffer.byteLength(text) > maxBytes) {
-      await rename(file, file.replace(/\.jsonl$/, '.previous.jsonl')).catch(() => {})
-    }
-    await appendFile(file, text)
+    await appendToLog(file, waiting.splice(0).join(''), maxBytes)
   }
 
   async function drain() {

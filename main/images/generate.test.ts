@@ -68,7 +68,7 @@ test('after a restart of host and cloud the image is collected without being pai
   const finish = cloud.images.hold()
   // This run of the host never sees its answer.
   cloud.fault({ path: GENERATE, close: 'before-answer' })
-  await expect(draw({ recoveryContext })).rejects.toThrow()
+  await expect(draw({ recoveryContext })).rejects.toThrow('与云端的连接失败或中断')
   tasks.stop()
   finish()
   await expect.poll(() => images.listRecoverableDesktopImageTasks('p1')).toHaveLength(1)

@@ -2,18 +2,17 @@ import { type Dirent, lstatSync, readdirSync, type Stats } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { relativeManagedPath } from '@main/support/managed-path'
-import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
-import { errorCode } from '@shared/values'
+import { isMissing } from '@main/support/missing'
+import { openDatabase, SQLITE_COMPANIONS, type SqliteDatabase } from '@main/support/sqlite'
 
 const FILE_PATH = /\.(?:json|db|sqlite)$|\.tansycanvas/
-const DATABASE_COMPANIONS = ['-wal', '-shm', '-journal']
 
 /** Only "not found" counts as absent: a path that cannot be read may well hold something. */
 function ifPresent<T>(read: () => T): T | undefined {
   try {
     return read()
   } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined
+    if (isMissing(error)) return undefined
     throw error
   }
 }
@@ -50,7 +49,7 @@ export async function removeManagedPath(root: string, path: string): Promise<voi
 
 /** SQLite opens these beside the database, and would follow a link. */
 export function assertDatabaseCompanions(file: string): void {
-  for (const suffix of DATABASE_COMPANIONS) {
+  for (const suffix of SQLITE_COMPANIONS) {
     if (statIfPresent(file + suffix)?.isFile() === false) throw new Error('数据库日志路径无效')
   }
 }

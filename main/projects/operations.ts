@@ -13,7 +13,6 @@ export interface ProjectRemoval extends ProjectPlace {
   chapterIds: readonly string[]
   /** Only the leftovers of a project that is already deleted. */
   deletedOnly?: boolean
-  skipImageRecoveryLedger?: boolean
 }
 
 /** Makes every refusal that the databases can cause, and adds what they know about the project's files. */

@@ -29,7 +29,7 @@ export interface PendingSessionCleanupRecord {
 const MAX_RECORD_BYTES = 2 * 1024 * 1024
 const MAX_CHAPTER_IDS = 10_000
 
-const recordFolder = (dataDir: string) => join(userDataRoot(dataDir), 'project-session-cleanup-v1')
+export const pendingSessionFolder = (dataDir: string) => join(userDataRoot(dataDir), 'project-session-cleanup-v1')
 
 function areChapterIds(value: unknown): value is string[] {
   return Array.isArray(value) && value.length <= MAX_CHAPTER_IDS && value.every(isProjectId)
@@ -37,7 +37,7 @@ function areChapterIds(value: unknown): value is string[] {
 
 export function pendingSessionPath(dataDir: string, projectId: string): string {
   if (!isProjectId(projectId)) throw new Error('项目 ID 无效')
-  return join(recordFolder(dataDir), `${projectId}.json`)
+  return join(pendingSessionFolder(dataDir), `${projectId}.json`)
 }
 
 export function projectSessionPaths(dataDir: string, projectId: string, chapterIds: readonly string[]): string[] {
@@ -86,8 +86,8 @@ async function removeSessions(db: SqliteDatabase, dataDir: string, projectId: st
 export async function cleanupPendingProjectSessions(dataDir: string): Promise<{ cleaned: number; pending: number }> {
   const root = userDataRoot(dataDir)
   const counts = { cleaned: 0, pending: 0 }
-  validateCleanupPaths(root, [recordFolder(dataDir)])
-  const projectIds = listIfPresent(recordFolder(dataDir))
+  validateCleanupPaths(root, [pendingSessionFolder(dataDir)])
+  const projectIds = listIfPresent(pendingSessionFolder(dataDir))
     .filter((entry) => entry.isFile() && entry.name.endsWith('.json'))
     .map(({ name }) => basename(name, '.json'))
     .filter(isProjectId)

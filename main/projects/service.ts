@@ -18,6 +18,8 @@ export interface ProjectFilesDeps {
     WorkspaceStore,
     'dataDirectory' | 'ensureWorkspaceDb' | 'flushMutations' | 'flushWorkspaceOnQuit' | 'announceReplacedWorkspace'
   >
+  /** Takes the project out of the ledger of image tasks, which only its owner may write. */
+  clearRecoverableImages(projectId: string): Promise<unknown>
   /** Removes the backups that hold deleted projects only. */
   cleanDeletedProjectBackups(): Promise<{ warnings: readonly string[] }>
 }
@@ -37,7 +39,8 @@ function isEntityIdList(value: unknown): value is [string, string][] {
 }
 
 /** Deletes local projects and copies their files; registers both channels. */
-export function createProjectFiles({ channels, workspace, cleanDeletedProjectBackups }: ProjectFilesDeps) {
+export function createProjectFiles(deps: ProjectFilesDeps) {
+  const { channels, workspace, clearRecoverableImages, cleanDeletedProjectBackups } = deps
   const dataDir = workspace.dataDirectory
   // One at a time across projects: deletions rewrite shared files, and a copy must not lose its source half-way.
   const turns = createGate(1)
@@ -54,6 +57,11 @@ export function createProjectFiles({ channels, workspace, cleanDeletedProjectBac
         const removal = { dataDir, projectId, deletedOnly, chapterIds: chapters.all(projectId) }
         const result = await runProjectLocalAssetsWorker('remove', removal)
         if (!deletedOnly) await workspace.announceReplacedWorkspace()
+        // Only now: a deletion that is refused must leave the project's paid images recoverable.
+        await clearRecoverableImages(projectId).catch((error) => {
+          if (deletedOnly) throw error
+          logError('[project-cleanup] image ledger cleanup deferred', error)
+        })
         return result
       })
       .catch((error) => {

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { getWorkspaceFilePath } from '@main/workspace/paths'
 import { isRecord, parseJson, type UnknownRecord } from '@shared/values'
@@ -16,14 +16,12 @@ const LEGACY_CANVAS_FILES = [
 
 export interface SharedJsonQuery extends ProjectPlace {
   protectedProjectIds?: readonly string[]
-  skipImageRecoveryLedger?: boolean
 }
 
 /** The files that hold entries of several projects. Fails on one that cannot be read safely. */
-export function readSharedJsonFiles({ dataDir, skipImageRecoveryLedger }: SharedJsonQuery) {
+export function readSharedJsonFiles({ dataDir }: SharedJsonQuery) {
   const files = [
     getWorkspaceFilePath(dataDir),
-    ...(skipImageRecoveryLedger ? [] : [join(dataDir, 'tansy-image-recovery-v1.json')]),
     ...LEGACY_CANVAS_FILES.map((name) => legacyCanvasPath(dataDir, 'user', name)),
   ]
   validateCleanupPaths(userDataRoot(dataDir), files)

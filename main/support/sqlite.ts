@@ -4,6 +4,9 @@ import Database from 'better-sqlite3'
 
 export type SqliteDatabase = Database.Database
 
+/** The endings of the files that SQLite keeps beside a database. */
+export const SQLITE_COMPANIONS = ['-wal', '-shm', '-journal']
+
 export interface OpenOptions {
   readonly?: boolean
   fileMustExist?: boolean

@@ -1,6 +1,7 @@
 // The host adds and removes images by itself, so the lists of a page can be older than the stored ones.
 import type { CharacterRecord } from '@shared/characters/types'
 import { isManagedImagePath, normalizeWorkspaceImagePaths as normalizeImages } from '@shared/images/references'
+import { assetFolderOwner, remapCopiedProjectAssetPath } from '@shared/projects/copy-remap'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { trimmedText } from '@shared/values'
@@ -31,6 +32,7 @@ export function protectWorkspaceImageCollectionFromStaleSave(lists: {
 }
 
 export interface Protection {
+  projectId?: string
   removed?: readonly string[]
   onRepair?(): void
 }
@@ -38,10 +40,21 @@ export interface Protection {
 /** The record to write in place of one that has a stored twin. */
 export type RecordProtector<T> = (incoming: T, stored: T, protection: Protection) => T
 
-function listProtector(entityImages: unknown[], { removed, onRepair }: Protection) {
-  return (incomingList: unknown, persisted: unknown): string[] => {
+/** A picture borrowed from another project's folder gives way to the copy that a page took into the project's own. */
+function withOwnedCopies(persisted: string[], incoming: string[], projectId: string | undefined): string[] {
+  return persisted.map((image) => {
+    const lender = assetFolderOwner(image)
+    if (!projectId || !lender || incoming.includes(image)) return image
+    const copy = remapCopiedProjectAssetPath(image, lender, projectId)
+    return incoming.includes(copy) ? copy : image
+  })
+}
+
+function listProtector(entityImages: unknown[], { projectId, removed, onRepair }: Protection) {
+  return (incomingList: unknown, persistedList: unknown): string[] => {
     const incoming = normalizeImages(incomingList)
-    if (![...incoming, ...normalizeImages(persisted)].some(isManagedImagePath)) return incoming
+    const persisted = withOwnedCopies(normalizeImages(persistedList), incoming, projectId)
+    if (![...incoming, ...persisted].some(isManagedImagePath)) return incoming
     const result = protectWorkspaceImageCollectionFromStaleSave({
       incoming,
       persisted,
@@ -125,7 +138,7 @@ export function protectWorkspaceImagesFromStaleSnapshot(
       return records?.map((record) => {
         const twin = twinsById.get(record.id)
         const removed = options.explicitlyRemovedImagesByEntity?.get(imageEntityKey(projectId, type, record.id))
-        return twin ? protect(record, twin, { removed, onRepair }) : record
+        return twin ? protect(record, twin, { projectId, removed, onRepair }) : record
       })
     }
     return {

@@ -8,6 +8,8 @@ export type ProjectAction = 'open' | 'edit' | 'delete'
 export interface HomeTool {
   icon: Component
   label: string
+  /** What is new there; shown as a dot. */
+  news?: string
   open(): void
 }
 

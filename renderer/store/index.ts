@@ -12,8 +12,10 @@ import { createHostEvents } from './host-events'
 import { createHydration } from './hydration'
 import { createImageUnread } from './images/unread'
 import { createKnowledge } from './knowledge'
+import { createModuleImport } from './module-import'
 import { createNavigation } from './navigation'
 import { createPartialLoads } from './partial-loads'
+import { createProjectDuplication } from './projects/duplicate'
 import { createFusionProjects } from './projects/fusion'
 import { createProjectImport } from './projects/import'
 import { createProjectLifecycle } from './projects/lifecycle'
@@ -54,12 +56,14 @@ export const useAppStore = defineStore('app', () => {
     ...createSettings(core),
     ...projects,
     ...createProjectImport(projects),
+    ...createProjectDuplication(core, projects),
     ...createFusionProjects(core, navigation, projects),
     ...bodies,
     ...editing,
     ...createChapterList(core, navigation),
     ...createChapterVersions(core, bodies, editing, navigation),
     ...createParallelDocuments(core),
+    ...createModuleImport(core, bodies),
     ...createHandOffs(core),
     ...createOutlineVolumes(core),
     ...createOutlineItems(core),

@@ -11,6 +11,7 @@ import type { ChapterParallelDocument, ChapterRecord } from './types'
 
 type ChapterArtifacts = Pick<ProjectWorkspace, 'chapterVersions' | 'chapterParallelDocuments'>
 export type ChapterCollections = ChapterArtifacts & Pick<ProjectWorkspace, 'chapters'>
+type ExistingChapters = ChapterCollections & Partial<Pick<ProjectWorkspace, 'outlineVolumes'>>
 type MatchableChapter = Pick<ChapterRecord, 'id' | 'title' | 'outlineItemId'>
 
 export interface ChapterOverwrite extends ChapterCollections {
@@ -90,11 +91,15 @@ function losesText(before: ChapterRecord, after: ChapterRecord, context: Chapter
   return false
 }
 
-function holdsNothing(chapter: ChapterRecord, artifacts: ChapterArtifacts, context: ChapterContext): boolean {
-  if (chapter.outlineItemId || !isPlaceholderSummary(chapter.summary) || hasWrittenContent(chapter, context))
-    return false
+/** The starter chapter of a new project repeats the premise, which its volume keeps. */
+function hasOwnSummary({ summary, volumeId }: ChapterRecord, { outlineVolumes = [] }: ExistingChapters): boolean {
+  return !isPlaceholderSummary(summary) && summary !== outlineVolumes.find(({ id }) => id === volumeId)?.summary
+}
+
+function holdsNothing(chapter: ChapterRecord, existing: ExistingChapters, context: ChapterContext): boolean {
+  if (chapter.outlineItemId || hasOwnSummary(chapter, existing) || hasWrittenContent(chapter, context)) return false
   const belongs = ({ chapterId }: { chapterId: string }) => chapterId === chapter.id
-  return !artifacts.chapterVersions.some(belongs) && !artifacts.chapterParallelDocuments.some(belongs)
+  return !existing.chapterVersions.some(belongs) && !existing.chapterParallelDocuments.some(belongs)
 }
 
 /**
@@ -105,7 +110,7 @@ function holdsNothing(chapter: ChapterRecord, artifacts: ChapterArtifacts, conte
  * that `matchStableChapterImportIds` names must be loaded; otherwise this throws rather than lose their text.
  */
 export function overwriteChaptersFromImport(
-  existing: ChapterCollections,
+  existing: ExistingChapters,
   imported: ChapterCollections,
   context: ChapterContext,
 ): ChapterOverwrite {

@@ -81,6 +81,11 @@ export function remapWorkspaceEntityIds<T>(structure: T, idMap: EntityIdMap): T 
   return remap(structure, '', '') as T
 }
 
+/** The project in whose folder a stored path lies; nothing for any other text. */
+export function assetFolderOwner(path: string): string | undefined {
+  return /^assets\/projects\/([^/]+)\//.exec(slashedPath(path))?.[1]
+}
+
 /** Moves a path of the source project into the target's folder; any other text comes back as it was given. */
 export function remapCopiedProjectAssetPath(
   path: string,

@@ -1,6 +1,7 @@
-import { appendFile, mkdir } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { logError as logHostError } from '@main/app/log-error'
+import { appendToLog } from '@main/support/log-file'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { nowIso } from '@shared/values'
@@ -13,6 +14,8 @@ export interface AiLogFile extends AiLog {
   /** Resolves once all that was logged so far is in the file. */
   settled(): Promise<void>
 }
+
+const MAX_PROMPT_LOG_BYTES = 16 * 1024 * 1024
 
 export const promptLogPath = (userDataDir: string): string => join(userDataDir, 'logs', 'ai-prompts.log')
 
@@ -54,7 +57,7 @@ function createAppender(file: string) {
     append(text: string): void {
       writing = writing
         .then(() => mkdir(dirname(file), { recursive: true }))
-        .then(() => appendFile(file, text, { mode: 0o600 }))
+        .then(() => appendToLog(file, text, MAX_PROMPT_LOG_BYTES))
         .catch((error) => logHostError('[ai] prompt log not written:', error))
     },
     settled: () => writing,

@@ -63,7 +63,12 @@ async function submit(
   }
 
   const timeoutMessage = `${ROUTE_NAMES[route]}请求超时；${WILL_BE_COLLECTED}`
-  return withTimeoutSignal(CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, timeoutMessage, exchange, callerSignal)
+  return withTimeoutSignal(CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, timeoutMessage, exchange, callerSignal).catch((error) => {
+    // All that the HTTP client says of a broken connection is "fetch failed".
+    const isBrokenConnection = error instanceof TypeError && error.cause && !callerSignal?.aborted
+    if (!isBrokenConnection) throw error
+    throw new Error(`${ROUTE_NAMES[route]}请求失败：与云端的连接失败或中断，请检查网络后重试。`, { cause: error })
+  })
 }
 
 /** After the cloud's edit has failed: the configured lines, and after a server's failure the default text line. */

@@ -19,6 +19,8 @@ import { ensureFurtherFieldColumns } from './16-further-fields'
 import { ensureWorkspaceMutationSchema } from './17-mutation-log'
 import { ensureAssetHandoffSchema } from './18-asset-handoff'
 import { ensureStoryStateSchema } from './19-story-state'
+import { migrateInlineImagesToAssets } from './backfill-images'
+import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
 /** Runs at every open, so it must be safe to repeat. A step that has shipped is never edited: add another. */
 export type SchemaStep = (db: SqliteDatabase, context: { dataDirectory: string }) => void
@@ -47,4 +49,8 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureAssetHandoffSchema,
   ensureStoryStateSchema,
   ensureDeletedLocalProjectsSchema,
+  // Fingerprints first: they have a rule of their own, and the general one would take them too.
+  migrateFingerprintKnowledgeProjectIds,
+  migrateProjectKnowledgeProjectIds,
+  migrateInlineImagesToAssets,
 ]

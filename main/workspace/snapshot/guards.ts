@@ -41,7 +41,8 @@ function keepImages<T>(type: ImageEntityType, codec: Codec<T>, protect: RecordPr
     const changed = columns.filter((column) => column in patch)
     if (changed.length === 0) return
     const removed = removedImages.get(imageEntityKey(row.project_id, type, row.id))
-    const repaired = codec.toRow(protect(codec.fromRow(row), codec.fromRow(stored), { removed }))
+    const protection = { projectId: cellText(row.project_id), removed }
+    const repaired = codec.toRow(protect(codec.fromRow(row), codec.fromRow(stored), protection))
     for (const column of changed) patch[column] = repaired[column]
   }
 }

@@ -17,7 +17,7 @@ interface ImageColumn {
 
 const listNamed = (stem: string) => (images: unknown, moveList: MoveList) => moveList(images, stem)
 
-function moveVariantImages(variants: unknown, moveList: MoveList): unknown {
+export function moveVariantImages(variants: unknown, moveList: MoveList): unknown {
   return asList(variants).map((variant, index) =>
     isRecord(variant) ? { ...variant, images: moveList(variant.images, `appearance-${index + 1}`) } : variant,
   )

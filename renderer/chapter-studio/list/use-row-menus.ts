@@ -1,5 +1,6 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { useChapterExport } from '@renderer/transfer/use-chapter-export'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { VolumePlacement } from '@shared/outline/items'
 import type { OutlineVolume } from '@shared/outline/types'
@@ -28,6 +29,7 @@ function useChapterMenu({ editInfo }: RowDialogs) {
   const confirm = useConfirm()
   const lock = useDraftLock()
   const words = useUnitWords()
+  const exportChapter = useChapterExport()
 
   function move(chapter: ChapterRecord, placement: VolumePlacement): void {
     if (lock.refuses('调整列表位置') || !store.repositionChapter(chapter.id, placement)) return
@@ -74,6 +76,8 @@ function useChapterMenu({ editInfo }: RowDialogs) {
     const disabled = lock.locked.value
     return [
       { key: 'edit', label: `编辑${unit}信息`, disabled, run: () => editInfo(chapter) },
+      { key: 'export-txt', label: '导出 TXT', run: () => exportChapter(chapter, 'TXT') },
+      { key: 'export-docx', label: '导出 DOCX', run: () => exportChapter(chapter, 'DOCX') },
       repositionEntry(chapter),
       {
         key: 'delete',

@@ -1,3 +1,4 @@
+import { measureMutationFlush } from '@renderer/diagnostics/mutation-flush'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { chapterFieldsOf } from '@shared/mutations/apply'
 import {
@@ -121,11 +122,13 @@ export function createMutationSender(
     for (const mutation of chapterMutations().filter(erasesBody)) withholdBody(mutation)
 
     const mutations = queue.all()
+    const finishMeasuring = measureMutationFlush(mutations)
     for (const mutation of mutations) tried.add(mutation)
     for (const projectId of new Set(mutations.map((mutation) => mutation.projectId))) {
       const ofProject = mutations.filter((mutation) => mutation.projectId === projectId)
       await sendProject(projectId, ofProject)
     }
+    finishMeasuring(mutations.some(queue.holds) ? 'error' : 'ok')
   }
 
   /** Waits until the host has written all that it was sent. */

@@ -33,14 +33,19 @@ export function createProjectLifecycle(core: StoreCore, navigation: Navigation, 
   const { state, ledger, workspaces, persistence } = core
   const { projects, projectWorkspaces, selectedProjectId } = state
 
-  /** Lists a project first, with bodies that no save has stored yet, and opens it in the workbench. */
-  function addProject(project: ProjectRecord, workspace: ProjectWorkspace, panel: ActivePanel): void {
+  /** Lists a project first, with bodies that no save has stored yet. */
+  function listProject(project: ProjectRecord, workspace: ProjectWorkspace): void {
     core.editorFlushes.call()
     persistence.dropChapterMutations(project.id)
     ledger.forgetProject(project.id)
     projects.value = [project, ...removeById(projects.value, project.id)]
     projectWorkspaces.value = { ...projectWorkspaces.value, [project.id]: workspace }
     workspaces.syncProjectWordCount(project.id)
+  }
+
+  /** Lists a project and opens it in the workbench. */
+  function addProject(project: ProjectRecord, workspace: ProjectWorkspace, panel: ActivePanel): void {
+    listProject(project, workspace)
     navigation.selectProject(project.id)
     state.pendingChapterInsertion.value = null
     state.activePanel.value = panel
@@ -103,5 +108,5 @@ export function createProjectLifecycle(core: StoreCore, navigation: Navigation, 
     return { ...(warning && { warning: storageErrorMessage(warning) }), pendingSessionCleanup }
   }
 
-  return { addProject, createProjectWorkspace, updateProject, deleteProject }
+  return { listProject, addProject, createProjectWorkspace, updateProject, deleteProject }
 }

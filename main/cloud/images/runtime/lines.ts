@@ -26,6 +26,7 @@ import {
 } from './targets'
 
 const TARGET_TIMEOUT_MS = 300_000
+const KEPT_TEXT_LENGTH = 16_384
 
 export interface RuntimeLineSettings {
   /** Without it there is no runtime line. */
@@ -53,7 +54,9 @@ interface Attempt {
 const labelOf = ({ lineName, modelId }: RuntimeImageTarget) => `${lineName}/${modelId}`
 
 /** Providers echo the key that they were sent, in shapes that no general rule would know for one. */
-const withoutKey = (text: string, { apiKey }: RuntimeImageTarget) => sanitizeLog(text.replaceAll(apiKey, REDACTED))
+function withoutKey(text: string, { apiKey }: RuntimeImageTarget): string {
+  return sanitizeLog(text.replaceAll(apiKey, REDACTED).slice(0, KEPT_TEXT_LENGTH))
+}
 
 /** A copy for diagnostics: without the key, and with long texts, such as the image itself, cut short. */
 function redactedCopy(value: unknown, target: RuntimeImageTarget): unknown {
@@ -79,7 +82,10 @@ async function post({ target, signal }: Attempt, body: FormData | object, accept
 }
 
 function lineError(message: string, { status }: Response, text: string, target: RuntimeImageTarget): Error {
-  return new TansyImageRequestError(message, { status, rawBody: withoutKey(text, target) })
+  // Inside JSON the key may stand escaped, so it is looked for in the parsed texts.
+  const answer = parseJson(text)
+  const rawBody = answer === undefined ? withoutKey(text, target) : JSON.stringify(redactedCopy(answer, target))
+  return new TansyImageRequestError(message, { status, rawBody })
 }
 
 function toResult(

@@ -1,0 +1,44 @@
+import { startTestImages } from '@main/images/testing'
+import { temporaryDirectory } from '@main/support/testing'
+import { asRecord } from '@shared/values'
+import { expect, onTestFinished, test } from 'vitest'
+import { startLocalCloud } from '../start'
+
+const JPEG = Buffer.from('\xff\xd8\xff and so on', 'latin1')
+
+test('with an image model the cloud passes orders on, and keeps the key to itself', async () => {
+  const provider = await startLocalCloud()
+  onTestFinished(provider.stop)
+  const { draw } = await startTestImages({
+    cloud: { imageUpstream: { url: provider.url, key: 'plum', model: 'brush' } },
+  })
+
+  provider.fault({ path: '/v1/images/generations', status: 200, body: { data: [{ url: `${provider.url}/picture` }] } })
+  provider.fault({ path: '/picture', status: 200, body: JPEG, headers: { 'content-type': 'image/jpeg' } })
+  const { dataUrl } = await draw()
+  expect(dataUrl).toBe(`data:image/jpeg;base64,${JPEG.toString('base64')}`)
+  expect(provider.requests).toMatchObject([
+    { body: { model: 'brush', prompt: '雾港夜航', size: '64x96' }, headers: { authorization: 'Bearer plum' } },
+    { headers: expect.not.objectContaining({ authorization: expect.anything() }) },
+  ])
+
+  provider.fault({ path: '/v1/images/edits', status: 401, body: { error: 'plum 无效' } })
+  await expect(draw({ imageDataUrls: [dataUrl] })).rejects.toThrow('图片模型服务调用失败：HTTP 401 [REDACTED] 无效')
+})
+
+test('a task that a stop of the cloud has cut off fails, and is seen by its own account only', async () => {
+  const dataDir = temporaryDirectory()
+  const { cloud, client } = await startTestImages({ cloud: { dataDir } })
+  cloud.images.hold()
+  const accepted = await client.duskmereCloudFetch('/api/desktop/tansy-image/generate', {
+    method: 'POST',
+    body: JSON.stringify({ prompt: '雨' }),
+  })
+  const path = `/api/tasks/${asRecord(await accepted.json()).taskId}`
+  await cloud.stop()
+  onTestFinished((await startLocalCloud({ dataDir })).stop)
+
+  expect(await (await client.duskmereCloudFetch(path)).json()).toMatchObject({ task: { status: 'failed' } })
+  await client.loginDuskmere({ username: '别人', password: 'other' })
+  expect((await client.duskmereCloudFetch(path)).status).toBe(404)
+})

@@ -1,0 +1,121 @@
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { openDatabase } from '@main/support/sqlite'
+import { expect, onTestFinished, test } from 'vitest'
+import { hashFile } from './file-snapshot'
+import { mirrorOf } from './layout'
+import { readBackupManifest } from './manifest'
+import { createBackups } from './service'
+import { createWorkspaceDatabaseBackupAtPath } from './sqlite-snapshot'
+import { aUserDataDirectory } from './testing'
+
+function firstValue(file: string, sql: string): unknown {
+  const db = openDatabase(file, { readonly: true })
+  onTestFinished(() => void db.close())
+  return db.prepare(sql).pluck().get()
+}
+
+const hoursIn = (folder: string) => readdirSync(folder).map((name) => Number(name.slice(11, 13)))
+
+test('unchanged files are shared, and a changed one never reaches the earlier backup', async () => {
+  const { put, backUpAt } = await aUserDataDirectory()
+  put('data/same.png')
+  put('data/changed.png', 'old')
+  const first = mirrorOf((await backUpAt(0)).path)
+  put('data/changed.png', 'new')
+  const second = mirrorOf((await backUpAt(1)).path)
+
+  const isShared = (key: string) => statSync(join(first, key)).ino === statSync(join(second, key)).ino
+  expect(['data/same.png', 'data/changed.png', 'data/workspace.db'].map(isShared)).toEqual([true, false, false])
+  expect([first, second].map((mirror) => readFileSync(join(mirror, 'data/changed.png'), 'utf8'))).toEqual([
+    'old',
+    'new',
+  ])
+})
+
+test('every database is taken with its unmerged log; keys, caches and fleeting files stay out', async () => {
+  const { root, put, backUpAt, workspace } = await aUserDataDirectory()
+  const taken = ['auth/cloud-session.json', 'data/assets/Thumbs.db', 'project-skills/p1/SKILL.md']
+  const left = ['credential.key', 'browser-profile/Cookies', 'data/a.1.tmp', 'data/asset-thumbnails-v1/a.png']
+  for (const path of [...taken, ...left]) put(path)
+  const jobs = openDatabase(join(root, 'data', 'jobs.sqlite'))
+  onTestFinished(() => void jobs.close())
+  jobs.exec("PRAGMA journal_mode = WAL; CREATE TABLE jobs (name); INSERT INTO jobs VALUES ('拆解')")
+  await workspace.store.writeChapter('p1', 'c1', { content: '<p>二稿</p>' })
+
+  const { path } = await backUpAt(0)
+  const mirror = mirrorOf(path)
+  expect(firstValue(join(mirror, 'data/jobs.sqlite'), 'SELECT name FROM jobs')).toBe('拆解')
+  expect(firstValue(join(mirror, 'data/workspace.db'), 'SELECT content FROM chapters')).toBe('<p>二稿</p>')
+  const files = readdirSync(mirror, { recursive: true, encoding: 'utf8' })
+    .filter((key) => statSync(join(mirror, key)).isFile())
+    .map((key) => key.replaceAll('\\', '/'))
+  expect(files.sort()).toEqual([...taken, 'data/jobs.sqlite', 'data/workspace.db'].sort())
+  const { fileIndex } = (await readBackupManifest(path))!
+  for (const key of files)
+    expect(fileIndex[key]).toMatchObject({ sha256: await hashFile(join(mirror, key)), mode: 0o600 })
+})
+
+test('a backup is skipped only when it is not due, or too large', async () => {
+  const { backUpAt, workspace } = await aUserDataDirectory()
+  const isSkipped = async (...args: Parameters<typeof backUpAt>) => (await backUpAt(...args)).skipped
+  expect(await isSkipped(10, { reason: 'startup', maxBackupBytes: 10 })).toBe(true)
+  expect(await isSkipped(10, { reason: 'startup' })).toBe(false)
+  expect(await isSkipped(15, { reason: 'startup' })).toBe(true)
+  expect(await isSkipped(9, { reason: 'startup' }), 'the clock was set back').toBe(false)
+  expect(await isSkipped(10.1, { reason: 'before-cloud-sync' })).toBe(true)
+  await workspace.store.writeChapter('p1', 'c1', { content: '<p>二稿</p>' })
+  expect(await isSkipped(10.2, { reason: 'before-cloud-sync' })).toBe(false)
+  expect(await isSkipped(10.3)).toBe(false)
+})
+
+test('retention spares the newest of each reason longest and the newest of all always', async () => {
+  const { backupRoot, put, backUpAt } = await aUserDataDirectory()
+  await backUpAt(0, { reason: 'startup' })
+  put('backups/2025-03-04T07-00-00-000Z-startup.partial-1/userData/a')
+  put('backups/2025-03-04T08-00-00-000Z-startup/manifest.json', '{')
+  for (const hour of [1, 2, 3]) await backUpAt(hour, { maxBackups: 3 })
+  expect(hoursIn(backupRoot)).toEqual([0, 2, 3])
+
+  put('backups/mine/notes.txt')
+  await backUpAt(4, { maxBackupBytes: 1 })
+  expect(readdirSync(backupRoot)).toEqual(['2025-03-04T03-00-00-000Z-before-update-install', 'mine'])
+})
+
+test('a damaged workspace fails the backup, which leaves nothing and costs no earlier one', async () => {
+  const { root, backupRoot, backUpAt, workspace } = await aUserDataDirectory()
+  const good = await backUpAt(0)
+  await workspace.store.close()
+  writeFileSync(join(root, 'data', 'workspace.db'), 'x'.repeat(4096))
+  await expect(backUpAt(1, { maxBackups: 1 })).rejects.toThrow(/^用户数据备份失败：data: /)
+  expect(readdirSync(backupRoot)).toEqual([basename(good.path)])
+})
+
+test('safety backups keep the newest, at least one', async () => {
+  const { root, backupRoot } = await aUserDataDirectory()
+  const sourcePath = join(root, 'data', 'workspace.db')
+  for (const [hour, maxBackups, kept] of [
+    [1, 2, [1]],
+    [2, 2, [1, 2]],
+    [3, 2, [2, 3]],
+    [4, 0, [4]],
+  ] as const) {
+    const now = new Date(Date.UTC(2025, 2, 4, hour))
+    await createWorkspaceDatabaseBackupAtPath({ sourcePath, backupRoot, reason: 'startup', now, maxBackups })
+    expect(hoursIn(join(backupRoot, 'workspace-db-safety'))).toEqual(kept)
+  }
+})
+
+test('the worker makes backups in turn, and a quit leaves no half of one', async () => {
+  const { root, backupRoot } = await aUserDataDirectory()
+  const backups = createBackups({ userDataDir: root, appVersion: '1.0.0' })
+  const both = await Promise.all([backups.createUserDataBackup('startup'), backups.createUserDataBackup('startup')])
+  expect(both.map(({ skipped }) => skipped)).toEqual([false, true])
+  expect(existsSync(await backups.createWorkspaceDatabaseSafetyBackup('startup'))).toBe(true)
+
+  const late = backups.createUserDataBackup('before-update-install').catch((error: Error) => error.message)
+  await new Promise(setImmediate)
+  await backups.stop()
+  expect(await late).toBe('应用正在退出，备份已取消')
+  expect(readdirSync(backupRoot)).toEqual([basename(both[0].path), 'workspace-db-safety'])
+})

@@ -1,0 +1,67 @@
+// Which files of the user-data directory go into a backup.
+import { createHash } from 'node:crypto'
+import type { BigIntStats } from 'node:fs'
+import { lstat, readdir, readlink, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { REGENERABLE_STORAGE_PATHS } from '@main/storage/regenerable'
+import { unlessMissing } from '@main/support/missing'
+import { BACKUP_ENTRY_NAMES } from './layout'
+
+export interface Position {
+  /** The path below the root with "/" between its segments, on every system. */
+  key: string
+  path: string
+  status: BigIntStats
+}
+
+const DATABASE = /\.(?:db|sqlite3?)$/i
+const DATABASE_COMPANION = /\.(?:db|sqlite3?)-(?:wal|shm|journal)$/i
+const WRITE_AHEAD_LOG = /\.(?:db|sqlite3?)-wal$/i
+/** What changes all the time or lives for a moment would make every backup fail. */
+const FLEETING_FILE = /\.(?:tmp|log|lock|partial-\d+)$|\.tmp-[^/]*$/
+
+export const isDatabaseName = (key: string): boolean => DATABASE.test(key)
+
+export function shouldExcludeFromSnapshot({ key, status }: Position): boolean {
+  if (status.isDirectory()) return REGENERABLE_STORAGE_PATHS.includes(key)
+  return FLEETING_FILE.test(key) || DATABASE_COMPANION.test(key)
+}
+
+/** Until a checkpoint, new text stands only in the write-ahead log. An empty one is what a reader leaves behind. */
+function shouldExcludeFromSourceSignature(position: Position): boolean {
+  return WRITE_AHEAD_LOG.test(position.key) ? position.status.size === 0n : shouldExcludeFromSnapshot(position)
+}
+
+/**
+ * A folder comes before what it holds, and what has vanished is absent. No link is followed but a top-level entry:
+ * of a `data` that was moved to another disk, the link alone would be no backup.
+ */
+export async function* walk(
+  root: string,
+  key: string,
+  isExcluded: (position: Position) => boolean = () => false,
+): AsyncGenerator<Position> {
+  const path = join(root, key)
+  const status = await unlessMissing((key.includes('/') ? lstat : stat)(path, { bigint: true }))
+  if (!status || isExcluded({ key, path, status })) return
+  yield { key, path, status }
+  if (!status.isDirectory()) return
+  for (const name of (await unlessMissing(readdir(path))) ?? []) yield* walk(root, `${key}/${name}`, isExcluded)
+}
+
+/** `signature` changes whenever a source does; `estimatedBytes` is the size of a backup that shares nothing. */
+export async function surveySources(userDataPath: string, signal?: AbortSignal) {
+  const records: string[] = []
+  let estimatedBytes = 0
+  for (const entry of BACKUP_ENTRY_NAMES) {
+    for await (const position of walk(userDataPath, entry, shouldExcludeFromSourceSignature)) {
+      signal?.throwIfAborted()
+      const { key, path, status } = position
+      if (status.isSymbolicLink()) records.push(`${key}\0link\0${await unlessMissing(readlink(path))}`)
+      if (!status.isFile()) continue
+      records.push(`${key}\0file\0${status.size}\0${status.mtimeNs}`)
+      if (!shouldExcludeFromSnapshot(position)) estimatedBytes += Number(status.size)
+    }
+  }
+  return { signature: createHash('sha256').update(records.sort().join('\n')).digest('hex'), estimatedBytes }
+}

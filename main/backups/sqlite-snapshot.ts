@@ -1,0 +1,68 @@
+import { readdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { syncDirectory } from '@main/support/atomic-file'
+import { openDatabase, SQLITE_COMPANIONS } from '@main/support/sqlite'
+import { makePrivateDirectory, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
+import { type BackupReason, backupName, PARTIAL_MARK, partialPathOf, SAFETY_DIR_NAME, SQLITE_FILE_NAME } from './layout'
+import type { BackupFileIndexEntry } from './manifest'
+
+const DEFAULT_MAX_SAFETY_BACKUPS = 10
+/** A copy in several steps starts over whenever somebody writes in between. */
+const ALL_PAGES = 0x7fffffff
+
+export async function removeDatabase(path: string): Promise<void> {
+  for (const suffix of ['', ...SQLITE_COMPANIONS]) await rm(path + suffix, { force: true })
+}
+
+/** A consistent image of a database that others go on writing to. */
+export async function createSqliteSnapshot(sourcePath: string, targetPath: string): Promise<BackupFileIndexEntry> {
+  const source = openDatabase(sourcePath, { readonly: true })
+  try {
+    // Reading first makes a file that is no database fail under its own error code.
+    source.pragma('schema_version')
+    await source.backup(targetPath, { progress: () => ALL_PAGES })
+  } finally {
+    source.close()
+  }
+  const copy = openDatabase(targetPath, { fileMustExist: true })
+  try {
+    // One self-contained file: in write-ahead mode every later reader would leave companions in the backup.
+    copy.pragma('journal_mode = DELETE')
+    if (copy.pragma('quick_check', { simple: true }) !== 'ok') throw new Error('SQLite quick_check 未通过')
+  } finally {
+    copy.close()
+  }
+  return sealCopy(targetPath, PRIVATE_FILE_MODE)
+}
+
+export interface DatabaseBackupOptions {
+  sourcePath: string
+  backupRoot: string
+  reason: BackupReason
+  now?: Date
+  maxBackups?: number
+}
+
+/** The workspace database alone, for when a whole backup is not made. */
+export async function createWorkspaceDatabaseBackupAtPath(options: DatabaseBackupOptions) {
+  const { sourcePath, backupRoot, reason, now = new Date(), maxBackups = DEFAULT_MAX_SAFETY_BACKUPS } = options
+  const folder = join(backupRoot, SAFETY_DIR_NAME)
+  const suffix = `-${SQLITE_FILE_NAME}`
+  const path = join(folder, backupName(reason, now) + suffix)
+  const partial = partialPathOf(path)
+  await makePrivateDirectory(folder)
+  try {
+    const { size, sha256 } = await createSqliteSnapshot(sourcePath, partial)
+    await rename(partial, path)
+    await syncDirectory(folder)
+
+    const files = (await readdir(folder, { withFileTypes: true })).filter((entry) => entry.isFile())
+    const names = files.map(({ name }) => name).sort()
+    const surplus = names.filter((name) => name.endsWith(suffix)).slice(0, -Math.max(1, Math.floor(maxBackups)))
+    const interrupted = names.filter((name) => name.includes(suffix + PARTIAL_MARK))
+    for (const name of [...surplus, ...interrupted]) await removeDatabase(join(folder, name))
+    return { path, size, sha256 }
+  } finally {
+    await removeDatabase(partial)
+  }
+}

@@ -1,0 +1,111 @@
+import { rename } from 'node:fs/promises'
+import { join } from 'node:path'
+import { syncDirectory, writePrivateFile } from '@main/support/atomic-file'
+import { errorMessage } from '@shared/values'
+import { type CopyRun, copyEntry } from './copy-entry'
+import { makePrivateDirectory } from './file-snapshot'
+import {
+  BACKUP_ENTRY_NAMES,
+  type BackupReason,
+  backupName,
+  MANIFEST_FILE_NAME,
+  mirrorOf,
+  partialPathOf,
+} from './layout'
+import { type BackupManifest, MANIFEST_FORMAT_VERSION } from './manifest'
+import { cleanupOldBackups, cleanupPartialBackups, type ListedBackup, listBackupDirs, removeTree } from './retention'
+import { surveySources } from './sources'
+
+const MINUTE_MS = 60_000
+
+const DEFAULT_LIMITS = {
+  startupMinIntervalMs: 6 * 60 * MINUTE_MS,
+  cloudBackupMinIntervalMs: 30 * MINUTE_MS,
+  maxBackups: 10,
+  maxBackupBytes: 20 * 1024 ** 3,
+}
+
+export interface UserDataBackupOptions extends Partial<typeof DEFAULT_LIMITS> {
+  userDataPath: string
+  backupRoot: string
+  reason: BackupReason
+  appVersion: string
+  now?: Date
+}
+
+export interface UserDataBackupResult extends Pick<BackupManifest, 'copiedEntries' | 'failedEntries'> {
+  /** The backup root when the backup was skipped. */
+  path: string
+  skipped: boolean
+}
+
+function shouldSkipBackup(options: Required<UserDataBackupOptions>, newest: ListedBackup, signature: string): boolean {
+  const age = options.now.getTime() - (Date.parse(newest.manifest.createdAt) || newest.mtimeMs)
+  if (age < 0) return false
+  if (options.reason === 'startup') return age < options.startupMinIntervalMs
+  const isUnchanged = newest.manifest.sourceSignature === signature
+  return options.reason === 'before-cloud-sync' && isUnchanged && age < options.cloudBackupMinIntervalMs
+}
+
+/** Tries every entry, so that the error names all that failed. */
+async function copyEntries(run: CopyRun): Promise<string[]> {
+  const copied: string[] = []
+  const failures: string[] = []
+  for (const name of BACKUP_ENTRY_NAMES) {
+    try {
+      if (await copyEntry(run, name)) copied.push(name)
+    } catch (error) {
+      run.signal?.throwIfAborted()
+      failures.push(`${name}: ${errorMessage(error)}`)
+    }
+  }
+  if (failures.length) throw new Error(`用户数据备份失败：${failures.join('；')}`)
+  return copied
+}
+
+/** A folder becomes a backup only by its last step, the move to its final name. */
+export async function createUserDataBackupAtPath(
+  given: UserDataBackupOptions,
+  signal?: AbortSignal,
+): Promise<UserDataBackupResult> {
+  const options = { ...DEFAULT_LIMITS, now: new Date(), ...given }
+  const { userDataPath, backupRoot, reason, appVersion, now } = options
+  await makePrivateDirectory(backupRoot)
+  await cleanupPartialBackups(backupRoot)
+  await cleanupOldBackups(backupRoot, options)
+
+  const [previous] = await listBackupDirs(backupRoot)
+  const { signature, estimatedBytes } = await surveySources(userDataPath, signal)
+  if ((previous && shouldSkipBackup(options, previous, signature)) || estimatedBytes > options.maxBackupBytes) {
+    return { path: backupRoot, copiedEntries: [], failedEntries: [], skipped: true }
+  }
+
+  const path = join(backupRoot, backupName(reason, now))
+  const partial = partialPathOf(path)
+  const run: CopyRun = { userDataPath, mirror: mirrorOf(partial), previous, fileIndex: {}, signal }
+  let copiedEntries: string[]
+  try {
+    await makePrivateDirectory(run.mirror)
+    copiedEntries = await copyEntries(run)
+    const manifest: BackupManifest = {
+      formatVersion: MANIFEST_FORMAT_VERSION,
+      status: 'complete',
+      reason,
+      appVersion,
+      createdAt: now.toISOString(),
+      source: userDataPath,
+      sourceSignature: signature,
+      copiedEntries,
+      failedEntries: [],
+      fileIndex: run.fileIndex,
+    }
+    await writePrivateFile(join(partial, MANIFEST_FILE_NAME), JSON.stringify(manifest, null, 2))
+    await rename(partial, path)
+  } catch (error) {
+    await removeTree(partial).catch(() => {})
+    throw error
+  }
+  await syncDirectory(backupRoot)
+  await cleanupOldBackups(backupRoot, options)
+  return { path, copiedEntries, failedEntries: [], skipped: false }
+}

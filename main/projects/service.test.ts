@@ -1,0 +1,171 @@
+import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { writeFiles } from '@main/skills/testing'
+import { temporaryDirectory } from '@main/support/testing'
+import { aMutation, openSeededWorkspace } from '@main/workspace/testing'
+import { stableVqCanvasSessionPartition } from '@shared/canvas/scope-storage'
+import { aCharacter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
+import { expect, test, vi } from 'vitest'
+import { cleanupPendingProjectSessions } from './pending-sessions'
+import { createProjectFiles, type ProjectFilesDeps } from './service'
+import { aBook, dumpRows, filesUnder, portraitOf } from './testing'
+
+// One id begins with the other, so whatever matches by prefix takes too much.
+const [GONE, KEPT] = ['book7', 'book72']
+
+const filesOf = (id: string) => ({
+  [`data/${portraitOf(id)}`]: `portrait of ${id}`,
+  [`project-skills/${id}/tone/SKILL.md`]: 'skill',
+})
+
+async function openLibrary() {
+  const root = temporaryDirectory()
+  const ofBook = { sourceType: 'reference-chunk' as const, metadata: { referenceWorkId: 'w1', projectId: GONE } }
+  const payload = aPayload(
+    {},
+    {
+      selectedProjectId: GONE,
+      projects: [aProject({ id: GONE }), aProject({ id: KEPT })],
+      workspaces: { [GONE]: aBook(GONE), [KEPT]: aBook(KEPT) },
+      referenceWorks: [{ id: 'w1', title: '参考书' }],
+      knowledgeDocuments: [
+        aKnowledgeDocument({ id: 'own', projectId: GONE }),
+        aKnowledgeDocument({ id: 'other', projectId: KEPT }),
+        aKnowledgeDocument({ id: 'library', projectId: GONE, ...ofBook }),
+      ],
+    },
+  )
+  const workspace = await openSeededWorkspace(payload, { dataDirectory: join(root, 'data') })
+  const { store, channels } = workspace
+  writeFiles(root, { ...filesOf(GONE), ...filesOf(KEPT) })
+  const cleanDeletedProjectBackups = vi.fn<ProjectFilesDeps['cleanDeletedProjectBackups']>(async () => ({
+    warnings: [],
+  }))
+  const clearRecoverableImages = vi.fn(async () => {})
+  const projects = createProjectFiles({
+    channels,
+    workspace: store,
+    clearRecoverableImages,
+    cleanDeletedProjectBackups,
+  })
+  const db = await store.ensureWorkspaceDb()
+  return {
+    ...workspace,
+    root,
+    db,
+    projects,
+    clearRecoverableImages,
+    cleanDeletedProjectBackups,
+    rows: () => dumpRows((sql) => db.prepare(sql).all()),
+    remove: (projectId = GONE) => channels.invoke('deleteLocalProject', { projectId }),
+  }
+}
+
+test('a deletion takes all of one project and leaves the rest byte for byte', async () => {
+  const { root, db, channels, rows, remove, load, save, stored } = await openLibrary()
+  for (const id of [GONE, KEPT]) {
+    await channels.invoke('mutateWorkspaceBatch', { mutations: [aMutation(`${id}-c1`, { title: '改过' }, id)] })
+    db.exec('CREATE TABLE IF NOT EXISTS added_later (project_id TEXT)')
+    db.prepare('INSERT INTO added_later VALUES (?)').run(id)
+  }
+  const secondWindow = await load('second')
+  const before = rows()
+  const mentionsIt = (row: string) => new RegExp(`${GONE}(?!2)`).test(row)
+
+  expect(await remove()).toEqual({ success: true, pendingSessionCleanup: false })
+
+  const after = rows()
+  expect(after.filter((row) => before.includes(row))).toEqual(before.filter((row) => !mentionsIt(row)))
+  expect(after.filter((row) => !before.includes(row)).sort()).toEqual([
+    expect.stringMatching(`^app_settings .*"selected_project_id":"${KEPT}"`),
+    expect.stringMatching(`^deleted_local_projects .*"${GONE}"`),
+    expect.stringMatching(/^knowledge_documents .*"id":"library","project_id":""/),
+  ])
+  expect(filesUnder(root)).toEqual(filesOf(KEPT))
+  expect(channels.events('onWorkspaceSync').at(-1)).toMatchObject({
+    projects: [{ id: KEPT }],
+    __cloudSyncGeneration: 2,
+  })
+
+  expect(await save(secondWindow, 'second')).toMatchObject({ skipped: true })
+  const { projects, knowledgeDocuments } = await stored()
+  expect([projects.length, knowledgeDocuments?.map(({ id }) => id).sort()]).toEqual([1, ['library', 'other']])
+})
+
+test('a borrowed picture stops the deletion, saved or not, until the borrower has its own', async () => {
+  const { root, channels, clearRecoverableImages, load, save, stored, remove } = await openLibrary()
+  const page = await load('second')
+  const guest = aCharacter({ id: 'guest', characterImages: [portraitOf(GONE)] })
+  page.workspaces[KEPT]!.characters.push(guest)
+  await channels.invoke('publishWorkspaceSync', page, 'second')
+
+  expect(await remove()).toMatchObject({ success: false, error: expect.stringContaining('仍被未删除项目引用') })
+  expect(filesUnder(root)).toEqual({ ...filesOf(GONE), ...filesOf(KEPT) })
+  expect(clearRecoverableImages).not.toHaveBeenCalled()
+
+  const ownCopy = portraitOf(GONE).replace(GONE, KEPT)
+  const show = (picture: string) => {
+    guest.characterImages = [picture]
+    return save(page, 'second')
+  }
+  await show(ownCopy)
+  // A window that missed the change cannot make it borrow again.
+  await show(portraitOf(GONE))
+  expect((await stored()).workspaces[KEPT]?.characters.find(({ id }) => id === 'guest')?.characterImages).toEqual([
+    ownCopy,
+  ])
+  expect(await remove()).toMatchObject({ success: true })
+  expect(clearRecoverableImages.mock.calls).toEqual([[GONE]])
+})
+
+test('a bad id or a link on a late path stops the deletion before anything goes', async () => {
+  const { root, rows, remove } = await openLibrary()
+  const outside = writeFiles(temporaryDirectory(), { [`${GONE}/photo.png`]: 'not ours' })
+  mkdirSync(join(root, 'data/tidewren-canvas'))
+  symlinkSync(outside, join(root, 'data/tidewren-canvas/outputs'))
+  const before = [rows(), filesUnder(root), filesUnder(outside)]
+
+  for (const id of ['', '..', `../${KEPT}`, '-a', 'a'.repeat(129)]) {
+    expect(await remove(id)).toMatchObject({ success: false, error: '项目 ID 无效' })
+  }
+  expect(await remove()).toMatchObject({ success: false, error: '项目资源路径包含符号链接，已停止清理' })
+  expect([rows(), filesUnder(root), filesUnder(outside)]).toEqual(before)
+})
+
+test('sessions wait for the next start, leftovers go on request, and backups only ever warn', async () => {
+  const { root, dataDirectory, channels, projects, cleanDeletedProjectBackups, remove } = await openLibrary()
+  const session = (projectId: string) => `Partitions/${stableVqCanvasSessionPartition({ projectId }).slice(8)}/Cookies`
+  const ofLiveProject = {
+    [session(KEPT)]: 'cookies',
+    [`project-session-cleanup-v1/${KEPT}.json`]: JSON.stringify({ version: 1, projectId: KEPT, chapterIds: [] }),
+  }
+  writeFiles(root, { [session(GONE)]: 'cookies', ...ofLiveProject })
+  cleanDeletedProjectBackups.mockRejectedValue(new Error('disk'))
+
+  expect(await remove()).toEqual({
+    success: true,
+    pendingSessionCleanup: true,
+    warning: '项目已删除，部分专属备份未清理，可在存储空间中重试。',
+  })
+  expect(existsSync(join(root, session(GONE)))).toBe(true)
+
+  writeFiles(root, filesOf(GONE))
+  expect(await projects.cleanupDeletedProjects([KEPT, GONE])).toEqual({
+    deletedProjectIds: [GONE],
+    warnings: [`已删除项目 ${KEPT} 清理失败：该项目未确认删除，不能清理项目文件`],
+    pendingSessionCleanup: true,
+  })
+  expect(channels.events('onWorkspaceSync')).toHaveLength(1)
+
+  expect(await cleanupPendingProjectSessions(dataDirectory)).toEqual({ cleaned: 1, pending: 1 })
+  expect(filesUnder(root)).toEqual({ ...filesOf(KEPT), ...ofLiveProject })
+})
+
+test('the copy channel refuses malformed requests', async () => {
+  const { channels } = await openLibrary()
+  const copy = (request: object) =>
+    channels.invoke('copyProjectAssets', { fromProjectId: GONE, toProjectId: 'new', ...request })
+  expect(await copy({ toProjectId: ' ' })).toMatchObject({ error: '缺少源作品或目标作品 ID' })
+  expect(await copy({ entityIds: [['a']] })).toMatchObject({ error: '复制作品的资源标识映射无效' })
+  expect(await copy({ toProjectId: '../new' })).toMatchObject({ error: '复制作品的项目 ID 无效' })
+})

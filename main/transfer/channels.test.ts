@@ -1,0 +1,67 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { createMemoryDialogs } from '@desktop/memory/memory-desktop'
+import { temporaryDirectory } from '@main/support/testing'
+import { openSeededWorkspace } from '@main/workspace/testing'
+import { aChapter, aPayload, aVolume } from '@shared/testing/builders'
+import { expect, onTestFinished, test } from 'vitest'
+import { extractDocxText } from './reading/docx'
+import { startTransfer } from './start'
+
+async function start() {
+  const chapters = [
+    aChapter({ id: 'c1', content: '<p>甲</p><p>乙 &amp; 丙</p>', humanizedContent: ' ' }),
+    aChapter({ id: 'c2', volumeId: 'v2', title: '' }),
+  ]
+  const outlineVolumes = [aVolume({ title: '风起' }), aVolume({ id: 'v2', title: '云涌' })]
+  const { channels, store } = await openSeededWorkspace(aPayload({ chapters, outlineVolumes }))
+  const dialogs = createMemoryDialogs()
+  onTestFinished(startTransfer({ channels, dialogs, workspace: store }).stop)
+  return { channels, dialogs, folder: temporaryDirectory() }
+}
+
+test('the layout of an exported book, and of a chapter as a document', async () => {
+  const { channels, dialogs, folder } = await start()
+  const [book, chapter] = [join(folder, 'a.txt'), join(folder, 'a.docx')]
+  dialogs.answers.saveFile.push(book, chapter)
+  await channels.invoke('exportText', { projectId: 'p1', rawText: '不写这个' })
+  const end = '-'.repeat(48)
+  expect(readFileSync(book, 'utf8')).toBe(
+    `# 雾港来信\n版本：去 AI 版\n\n## 风起\n\n第1章：开篇\n\n甲\n乙 & 丙\n\n${end}\n\n## 云涌\n\n第2章：未命名章节\n\n（暂无正文内容）\n\n${end}\n`,
+  )
+
+  await channels.invoke('exportChapterDocx', {
+    title: ' ',
+    content: '　　甲\u0001<乙>\r\n\n𠮷\ud800',
+    unitLabel: '分集',
+  })
+  expect(await extractDocxText(readFileSync(chapter))).toBe('未命名分集\n甲<乙>\n\n𠮷\n')
+})
+
+test('what cannot be exported is told, before the dialog where that is known', async () => {
+  const { channels, dialogs, folder } = await start()
+  expect(await channels.invoke('exportText', { projectId: 'gone' })).toMatchObject({ error: '没有找到要导出的项目。' })
+  expect(await channels.invoke('exportText', { rawText: '' })).toMatchObject({ error: '没有可导出的内容。' })
+  expect(dialogs.shown).toEqual([])
+  expect(await channels.invoke('exportText', { rawText: '甲' })).toEqual({ success: false, canceled: true })
+  dialogs.answers.saveFile.push(folder)
+  expect(await channels.invoke('exportText', { rawText: '甲' })).toMatchObject({
+    error: expect.stringContaining('文件无法写入'),
+  })
+})
+
+test('files that cannot be imported', async () => {
+  const { channels, dialogs, folder } = await start()
+  const reasons = {
+    'a.txt': '没有可用正文',
+    'a.pdf': '暂不支持',
+    'a.docx': 'DOCX 文件无法打开',
+    'a.epub': 'EPUB 文件无法打开',
+  }
+  for (const [name, reason] of Object.entries(reasons)) {
+    writeFileSync(join(folder, name), ' \n')
+    dialogs.answers.openFiles.push([join(folder, name)])
+    expect(await channels.invoke('importChapterText', {})).toMatchObject({ error: expect.stringContaining(reason) })
+  }
+  expect(await channels.invoke('importOutlineText', {})).toEqual({ success: false, canceled: true })
+})

@@ -1,0 +1,71 @@
+import type { SaveFileOptions } from '@desktop/types'
+import { writeFileAtomic } from '@main/support/atomic-file'
+import { asRecord, asText, errorMessage, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
+import { readSentBook, readStoredBook } from './book-sources'
+import type { TransferDeps, TransferWorker } from './start'
+
+type FileContent = string | Uint8Array
+
+const FILTERS = {
+  txt: [{ name: '文本文档', extensions: ['txt'] }],
+  md: [{ name: 'Markdown 报告', extensions: ['md'] }],
+  docx: [{ name: 'Word 文档', extensions: ['docx'] }],
+}
+
+/** An older caller sends its workspace as the request itself. */
+function readTextRequest(value: unknown): UnknownRecord {
+  return isRecord(value) && ['data', 'projectId', 'rawText'].some((name) => name in value) ? value : { data: value }
+}
+
+export function registerExportChannels({ channels, dialogs, workspace }: TransferDeps, worker: TransferWorker): void {
+  async function saveAs(options: SaveFileOptions, build: () => FileContent | Promise<FileContent>) {
+    const filePath = await dialogs.saveFile(options)
+    if (!filePath) return { success: false, canceled: true } as const
+    await writeFileAtomic(filePath, await build()).catch((error) => {
+      throw new Error(`文件无法写入，请换一个位置或关闭正在使用它的程序：${errorMessage(error)}`)
+    })
+    return { success: true, canceled: false, filePath } as const
+  }
+
+  /** The text to write, or the book to make it from. */
+  async function readSource({ projectId, version, rawText, data }: UnknownRecord) {
+    if (trimmedText(projectId)) {
+      await workspace.flushMutations()
+      const db = await workspace.ensureWorkspaceDb()
+      return readStoredBook(db, trimmedText(projectId), version === 'original' ? 'original' : 'humanized')
+    }
+    if (asText(rawText)) return asText(rawText)
+    if (isRecord(data)) return readSentBook(data)
+    throw new Error('没有可导出的内容。')
+  }
+
+  function exportChapter(
+    value: unknown,
+    extension: 'txt' | 'docx',
+    build: (title: string, content: string) => FileContent | Promise<FileContent>,
+  ) {
+    const request = asRecord(value)
+    const unit = trimmedText(request.unitLabel) || '章节'
+    const options = {
+      title: `导出${unit}为 ${extension.toUpperCase()}`,
+      defaultPath: trimmedText(request.defaultFileName) || `chapter.${extension}`,
+      filters: FILTERS[extension],
+    }
+    return saveAs(options, () => build(trimmedText(request.title) || `未命名${unit}`, asText(request.content)))
+  }
+
+  channels.handle('exportText', async (value) => {
+    const request = readTextRequest(value)
+    const source = await readSource(request)
+    const options = {
+      title: trimmedText(request.title) || '导出正文文本',
+      defaultPath: trimmedText(request.defaultPath) || 'vessa-writing-export.txt',
+      filters: request.textFormat === 'markdown' ? FILTERS.md : FILTERS.txt,
+    }
+    return saveAs(options, () => (typeof source === 'string' ? source : worker.call('buildBookExportText', source)))
+  })
+  channels.handle('exportChapterTxt', (value) => exportChapter(value, 'txt', (title, text) => `${title}\n\n${text}`))
+  channels.handle('exportChapterDocx', (value) =>
+    exportChapter(value, 'docx', (title, text) => worker.call('buildChapterDocx', title, text)),
+  )
+}

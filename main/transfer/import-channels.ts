@@ -1,0 +1,30 @@
+import { normalizeProjectKind } from '@shared/projects/options'
+import type { TextImportRequest } from '@shared/transfer/types'
+import { asRecord, asText } from '@shared/values'
+import { TEXT_FILE_TYPES } from './reading/file-types'
+import type { TransferDeps, TransferWorker } from './start'
+
+function readRequest(value: unknown): Required<TextImportRequest> {
+  const { projectKind, projectTitle } = asRecord(value)
+  return { projectKind: normalizeProjectKind(projectKind), projectTitle: asText(projectTitle) }
+}
+
+export function registerImportChannels({ channels, dialogs }: TransferDeps, worker: TransferWorker): void {
+  async function previewFile<Preview>(title: string, name: string, preview: (path: string) => Promise<Preview>) {
+    const [path] = await dialogs.openFiles({ title, filters: [{ name, extensions: [...TEXT_FILE_TYPES] }] })
+    if (!path) return { success: false, canceled: true } as const
+    return { success: true, canceled: false, result: await preview(path) } as const
+  }
+
+  channels.handle('importChapterText', (value) => {
+    const request = readRequest(value)
+    const title = request.projectKind === 'short-drama' ? '导入整本短剧正文' : '导入整本小说正文'
+    return previewFile(title, '正文文件', (path) => worker.call('previewChapterText', path, request))
+  })
+
+  channels.handle('importOutlineText', (value) => {
+    const request = readRequest(value)
+    const title = request.projectKind === 'short-drama' ? '导入分集集纲' : '导入章节大纲'
+    return previewFile(title, '大纲/集纲文件', (path) => worker.call('previewOutlineText', path, request))
+  })
+}

@@ -1,0 +1,47 @@
+import { stat } from 'node:fs/promises'
+import { basename } from 'node:path'
+import { unitWordsOf } from '@shared/projects/unit-words'
+import { extractUnitHeading } from '@shared/transfer/headings'
+import { BLANK_FILE_MESSAGE, countTextCharacters } from '@shared/transfer/imported-text'
+import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
+import type { TextImportRequest } from '@shared/transfer/types'
+import { parseOutlineUnits, parseTextUnits, type TextUnit } from '@shared/transfer/units'
+import { visibleSection } from './reading/epub'
+import { readReferenceNovelTextFromFile } from './reading/read-text'
+
+type Request = Required<TextImportRequest>
+
+const PREVIEW_TITLE_COUNT = 12
+
+async function readSource(filePath: string, { projectKind }: Request) {
+  const epubSection = visibleSection((line) => !!extractUnitHeading(line, projectKind))
+  const { text, extraction } = await readReferenceNovelTextFromFile(filePath, epubSection)
+  const { size: fileSize } = await stat(filePath)
+  const failedDocuments = extraction?.failedDocuments ?? []
+  return { text, file: { filePath, fileName: basename(filePath), fileSize, failedDocuments } }
+}
+
+function describeUnits(units: readonly TextUnit[], unitLabel: string) {
+  return {
+    unitLabel,
+    unitCount: units.length,
+    totalCharacters: units.reduce((sum, { content }) => sum + countTextCharacters(content), 0),
+    previewTitles: units.slice(0, PREVIEW_TITLE_COUNT).map(({ title }) => title),
+  }
+}
+
+export async function previewChapterText(filePath: string, request: Request) {
+  const { text, file } = await readSource(filePath, request)
+  const units = parseTextUnits(text, request.projectKind)
+  if (units.length === 0) throw new Error(BLANK_FILE_MESSAGE)
+  const payload = buildChapterTextImportPayload(request, file.fileName, units)
+  return { ...file, ...describeUnits(units, unitWordsOf(request.projectKind).unit), payload }
+}
+
+export async function previewOutlineText(filePath: string, request: Request) {
+  const { text, file } = await readSource(filePath, request)
+  const units = parseOutlineUnits(text, request.projectKind)
+  if (units.length === 0) throw new Error('导入的文件没有可用大纲，请确认文件里包含“第1集 / Episode 1 / 第1章”等标题。')
+  const payload = buildOutlineTextImportPayload(request, file.fileName, units)
+  return { ...file, ...describeUnits(units, request.projectKind === 'short-drama' ? '集纲' : '大纲节点'), payload }
+}

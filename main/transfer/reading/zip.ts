@@ -1,0 +1,28 @@
+import { buffer } from 'node:stream/consumers'
+import { crc32 } from 'node:zlib'
+import { type Entry, fromBufferPromise } from 'yauzl'
+
+export interface ZipArchive {
+  has(name: string): boolean
+  /** Nothing for a name that the archive lacks. Rejects when the entry is damaged. */
+  read(name: string): Promise<Buffer | undefined>
+}
+
+export async function openZip(bytes: Buffer): Promise<ZipArchive> {
+  const zip = await fromBufferPromise(bytes)
+  const entries = new Map<string, Entry>()
+  for await (const entry of zip.eachEntry()) {
+    // Many writers store Chinese names as UTF-8 without saying so.
+    entries.set(entry.fileName, entry).set(entry.fileNameRaw.toString('utf8'), entry)
+  }
+  return {
+    has: (name) => entries.has(name),
+    async read(name) {
+      const entry = entries.get(name)
+      if (!entry) return undefined
+      const content = await buffer(await zip.openReadStreamPromise(entry))
+      if (crc32(content) !== entry.crc32) throw new Error(`压缩包内的文件已损坏：${name}`)
+      return content
+    },
+  }
+}

@@ -1,0 +1,11 @@
+// Decoding, unpacking and cutting a whole book takes seconds, in which the host must go on saving.
+import { serveWorker } from '@main/support/workers'
+import { buildBookExportText } from '@shared/transfer/book-text'
+import { buildChapterDocx } from './chapter-docx'
+import { previewChapterText, previewOutlineText } from './previews'
+
+const operations = { previewChapterText, previewOutlineText, buildBookExportText, buildChapterDocx }
+
+export type TransferOperations = typeof operations
+
+serveWorker(operations)

@@ -1,0 +1,68 @@
+import { readFileSync } from 'node:fs'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { aCharacter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { openSeededWorkspace } from '../testing'
+
+const unowned = (id: string, members: Partial<KnowledgeDocument>) =>
+  aKnowledgeDocument({ id, projectId: '', sourceType: 'reference-chunk', ...members })
+
+const DOCUMENTS = [
+  unowned('fact', { sourceType: 'canon-fact', title: '风格指纹' }),
+  unowned('of-one', { metadata: { referenceWorkId: 'w1', page: 3 } }),
+  unowned('of-both', { metadata: { sourceTitle: '共用' } }),
+  unowned('fingerprint', { title: '风格指纹', metadata: { referenceWorkId: 'w1' } }),
+  unowned('video', { sourceType: 'video-analysis' }),
+]
+
+test.each([
+  ['nothing selected', ['p1', 'p2'], '', { fact: '', 'of-one': 'p2', 'of-both': '', fingerprint: 'p1', video: '' }],
+  ['one selected', ['p1', 'p2'], 'p2', { fact: 'p2', 'of-one': 'p2', 'of-both': '', fingerprint: 'p2', video: '' }],
+  ['a single project', ['p1'], 'gone', { fact: 'p1', 'of-one': 'p1', 'of-both': 'p1', fingerprint: 'p1', video: '' }],
+])('documents without a project find theirs at the next start: %s', async (_, ids, selected, owners) => {
+  const projects = ids.map((id) => aProject({ id, selectedReferenceWorkIds: id === 'p2' ? ['w1', 'w2'] : ['w2'] }))
+  const referenceWorks = [{ id: 'w1' }, { id: 'w2', title: '共用' }]
+  const { store, stored } = await openSeededWorkspace(
+    aPayload({}, { projects, referenceWorks, knowledgeDocuments: DOCUMENTS }),
+  )
+  const db = await store.ensureWorkspaceDb()
+  db.prepare('UPDATE app_settings SET selected_project_id = ?').run(selected)
+
+  const { knowledgeDocuments = [] } = await stored()
+  const metadataOf = (id: string) => knowledgeDocuments.find((document) => document.id === id)?.metadata
+  expect(Object.fromEntries(knowledgeDocuments.map(({ id, projectId }) => [id, projectId]))).toEqual(owners)
+  expect(metadataOf('of-one')).toEqual({ referenceWorkId: 'w1', page: 3, projectId: owners['of-one'] })
+  expect(metadataOf('of-both')).toMatchObject({ referenceWorkId: 'w2' })
+})
+
+test('inline pictures become files once, and what cannot be read stays', async () => {
+  const bytes = Buffer.from('ffd8ffe000104a464946', 'hex')
+  const inline = `data:image/png;base64,${bytes.toString('base64')}`
+  const { store, stored } = await openSeededWorkspace(aPayload({ characters: [aCharacter({ id: 'hero' })] }))
+  const db = await store.ensureWorkspaceDb()
+  db.prepare("UPDATE characters SET character_images_json = ?, appearance_variants_json = '[{'").run(
+    JSON.stringify([inline, 'a.png', 'a.png', 'data:image/png;base64,']),
+  )
+  db.prepare('UPDATE projects SET cover = ?, cover_history_json = ?').run(
+    inline,
+    JSON.stringify([{ id: 'h', cover: inline }]),
+  )
+  db.prepare("INSERT INTO cover_workbench_history (id, cover) VALUES ('w', ?)").run(inline)
+
+  await stored()
+  const cell = (query: string) => db.prepare(query).pluck().get()
+  const portrait = 'assets/projects/p1/characters/hero/character-1.jpg'
+  const cover = 'assets/projects/p1/covers/current.jpg'
+  expect(cell('SELECT character_images_json FROM characters')).toBe(
+    JSON.stringify([portrait, 'a.png', 'data:image/png;base64,']),
+  )
+  expect(cell('SELECT appearance_variants_json FROM characters')).toBe('[{')
+  expect(cell('SELECT cover FROM projects')).toBe(cover)
+  expect(cell('SELECT cover_history_json FROM projects')).toBe(JSON.stringify([{ id: 'h', cover }]))
+  expect(cell('SELECT cover FROM cover_workbench_history')).toBe('assets/projects/global/covers/cover-workbench-w.jpg')
+  expect(readFileSync(store.assets.assetFilePathFromRelative(portrait))).toEqual(bytes)
+
+  const version = cell('PRAGMA data_version')
+  await stored()
+  expect(cell('PRAGMA data_version')).toBe(version)
+})

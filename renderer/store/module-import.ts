@@ -1,0 +1,90 @@
+import { chapterKey } from '@shared/chapters/chapter-key'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { findReplacedChapters, mergeImportedChapters } from '@shared/transfer/merge-chapters'
+import { mergeImportedOutline } from '@shared/transfer/merge-outline'
+import type { ImportedChapter, ImportMode, ImportModule, ImportPayloads } from '@shared/transfer/types'
+import type { ChapterBodies } from './chapters/bodies'
+import type { StoreCore } from './core'
+import { renumbered } from './core/lists'
+
+type Importer<Module extends ImportModule> = (
+  payload: ImportPayloads[Module],
+  mode: ImportMode,
+  projectId: string,
+) => Promise<string[]>
+
+const PROJECT_GONE = '项目已不存在，未执行导入'
+
+export function createModuleImport(core: StoreCore, { ensureChapterBodiesLoaded }: ChapterBodies) {
+  const { state, ledger, workspaces, persistence } = core
+
+  /** The text that an overwriting import is about to replace, by chapter id. Only a few bodies stay in the store. */
+  async function readReplacedBodies(projectId: string, imported: readonly ImportedChapter[]) {
+    const kind = workspaces.getProjectKind(projectId)
+    const replaced = findReplacedChapters(workspaces.getProjectWorkspace(projectId), imported, kind)
+    const ids = [...replaced.values()].flatMap((chapter) => chapter?.id ?? [])
+    const copies = await ensureChapterBodiesLoaded(ids, projectId)
+    return new Map(copies.map(({ id, content }) => [id, content]))
+  }
+
+  const importChapters: Importer<'chapters'> = async ({ chapters: imported }, mode, projectId) => {
+    const keyOf = (chapterId: string) => chapterKey(projectId, chapterId)
+    core.editorFlushes.call()
+    await persistence.flushChapterMutations()
+    const bodies = mode === 'overwrite' ? await readReplacedBodies(projectId, imported) : undefined
+    core.editorFlushes.call()
+    if (!workspaces.findProject(projectId)) throw new Error(PROJECT_GONE)
+
+    const withBody = (chapter: ChapterRecord) => {
+      const content = ledger.cold.has(keyOf(chapter.id)) ? bodies?.get(chapter.id) : undefined
+      return content === undefined ? chapter : { ...chapter, content }
+    }
+    const held = workspaces.getProjectWorkspace(projectId)
+    const { importedChapterIds, removedChapterIds, ...collections } = mergeImportedChapters(
+      { ...held, chapters: held.chapters.map(withBody) },
+      imported,
+      mode,
+      workspaces.getChapterContext(projectId),
+    )
+    for (const key of importedChapterIds.map(keyOf)) {
+      // No save writes the body of a cold chapter, and a read that is under way would bring the old one back.
+      ledger.cold.delete(key)
+      ledger.loadStates.delete(key)
+      ledger.invalidateReads(key)
+    }
+    for (const id of removedChapterIds) {
+      persistence.queueExplicitCloudDelete(projectId, 'chapter', id)
+      ledger.forget(keyOf(id))
+    }
+    core.changeProject(projectId, () => ({ ...held, ...collections }))
+    return importedChapterIds
+  }
+
+  const importOutline: Importer<'outline'> = async (payload, mode, projectId) => {
+    if (!workspaces.findProject(projectId)) throw new Error(PROJECT_GONE)
+    core.editorFlushes.call()
+    core.changeProject(projectId, (held) => {
+      const kind = workspaces.getProjectKind(projectId)
+      const merged = mergeImportedOutline(held, payload, mode, kind)
+      return workspaces.withEpisodesOf(projectId, { ...held, ...merged, outlineItems: renumbered(merged.outlineItems) })
+    })
+    return []
+  }
+
+  const importers: { [Module in ImportModule]: Importer<Module> } = { chapters: importChapters, outline: importOutline }
+
+  /**
+   * Merges an imported payload into a project and answers the ids of its chapters there, in the payload's order.
+   * It rejects, with nothing changed, when a text that it would replace cannot be read.
+   */
+  function importModuleData<Module extends ImportModule>(
+    module: Module,
+    payload: ImportPayloads[Module],
+    mode: ImportMode,
+    projectId = state.selectedProjectId.value,
+  ): Promise<string[]> {
+    return importers[module](payload, mode, projectId)
+  }
+
+  return { importModuleData }
+}

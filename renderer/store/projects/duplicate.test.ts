@@ -1,0 +1,70 @@
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import type { PlatformApi } from '@shared/channels'
+import { aCharacter } from '@shared/testing/builders'
+import { expect, test, vi } from 'vitest'
+
+const PICTURE = 'characters/hero/1.png'
+
+/** Project p1 has eight chapters and a character whose picture lies in the folder of p2. */
+async function start() {
+  const library = libraryOf(8, 1)
+  library.workspaces.p1!.characters = [aCharacter({ id: 'hero', characterImages: [`assets/projects/p2/${PICTURE}`] })]
+  const copyProjectAssets = vi.fn<PlatformApi['copyProjectAssets']>(async () => ({ success: true, copied: true }))
+  return { ...(await startStore(library, { copyProjectAssets })), copyProjectAssets }
+}
+
+test('a copy has every text, also of a chapter that is opened while it is made', async () => {
+  const { store, host } = await start()
+  store.updateChapter('p1-c1', { content: '<p>刚写的</p>' })
+  const read = host.api.readChapterFromDb.getMockImplementation()!
+  host.api.readChapterFromDb.mockImplementationOnce(async (request) => {
+    await store.ensureChapterBodyLoaded('p1-c8')
+    return read(request)
+  })
+
+  const id = await store.duplicateProjectAsLocal('p1', { open: false })
+  await store.persistWorkspace()
+
+  const texts = (projectId: string) =>
+    host.storage.payload.workspaces[projectId]?.chapters.map(({ content }) => content)
+  expect(texts(id)).toEqual(texts('p1'))
+  expect(texts(id)).toMatchObject({ 0: '<p>刚写的</p>', 7: '<p>正文8</p>' })
+  expect([store.selectedProjectId, store.projects[0]?.title]).toEqual(['p1', 'p1 - 团队版'])
+
+  const second = await store.duplicateProjectAsLocal(id)
+  expect(store.projects[0]?.title).toMatch(/^p1 - 团队版 \d{4}\/\d\d?\/\d\d?$/)
+  expect([store.selectedProjectId, store.currentView]).toEqual([second, 'workbench'])
+})
+
+test('a failed save, read or file copy makes no project', async () => {
+  const { store, host, copyProjectAssets } = await start()
+  const duplicate = () => store.duplicateProjectAsLocal('p1')
+  host.api.readChapterFromDb.mockResolvedValueOnce({ success: false })
+  await expect(duplicate()).rejects.toThrow('复制前读取章节正文失败')
+  copyProjectAssets.mockResolvedValueOnce({ success: false })
+  await expect(duplicate()).rejects.toThrow('复制作品资源失败')
+  host.api.mutateWorkspaceBatch.mockResolvedValue({ success: false, error: '磁盘已满' })
+  store.updateChapter('p1-c1', { content: '<p>刚写的</p>' })
+  await expect(duplicate()).rejects.toThrow('复制前保存正文失败：磁盘已满')
+  expect(store.projects).toHaveLength(2)
+})
+
+test('taking borrowed pictures over keeps what is typed meanwhile, and the unopened chapters', async () => {
+  const { store, host, copyProjectAssets } = await start()
+  copyProjectAssets.mockImplementation(async () => {
+    store.updateChapter('p1-c1', { content: '<p>刚写的</p>' })
+    store.updateProject('p1', { title: '新书名' })
+    return { success: true, copied: true }
+  })
+
+  expect(await store.ensureProjectAssetPathsOwnedByProject('p1')).toBe(true)
+  expect(await store.ensureProjectAssetPathsOwnedByProject('p1')).toBe(false)
+  await store.flushBeforeClose()
+
+  expect(copyProjectAssets.mock.calls).toEqual([[{ fromProjectId: 'p2', toProjectId: 'p1' }]])
+  expect(host.storage.payload.projects[0]?.title).toBe('新书名')
+  expect(host.storage.payload.workspaces.p1).toMatchObject({
+    characters: [{ characterImages: [`assets/projects/p1/${PICTURE}`] }],
+    chapters: { 0: { content: '<p>刚写的</p>' }, 1: { content: '<p>正文2</p>' } },
+  })
+})

@@ -1,0 +1,115 @@
+import { platformApi } from '@renderer/platform/api'
+import type { RequestOf } from '@shared/channels'
+import { chapterKey } from '@shared/chapters/chapter-key'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/projects/copy-remap'
+import { nowIso, uniqueId } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import type { StoreCore } from '../core'
+import { updateById } from '../core/lists'
+import {
+  collectForeignProjectAssetIds,
+  remapProjectAssetPathsInSummary,
+  remapProjectAssetPathsInWorkspace,
+} from './duplicate-paths'
+import type { ProjectLifecycle } from './lifecycle'
+
+export interface DuplicateOptions {
+  titleSuffix?: string
+  open?: boolean
+}
+
+function titleOfCopy(title: string, suffix: string): string {
+  return title.includes(suffix) ? `${title} ${new Date().toLocaleDateString('zh-CN')}` : title + suffix
+}
+
+async function copyAssets(request: RequestOf<'copyProjectAssets'>): Promise<void> {
+  const answer = await platformApi.copyProjectAssets(request)
+  if (!answer.success) throw new Error(answer.error || '复制作品资源失败')
+}
+
+async function withStoredBody(projectId: string, chapter: ChapterRecord): Promise<ChapterRecord> {
+  const answer = await platformApi.readChapterFromDb({ projectId, chapterId: chapter.id })
+  if (!answer.success) throw new Error(answer.error || '复制前读取章节正文失败')
+  const { content, humanizedContent = '' } = answer.result
+  return { ...chapter, content, humanizedContent }
+}
+
+export function createProjectDuplication(core: StoreCore, { addProject, listProject }: ProjectLifecycle) {
+  const { state, ledger, workspaces, persistence } = core
+
+  /** The project as it is now, with the text of every chapter. */
+  async function readForCopy(projectId: string): Promise<ProjectWorkspace> {
+    core.editorFlushes.call()
+    await persistence.flushChapterMutations()
+    const { error } = core.saveStatus.value
+    if (error) throw new Error(`复制前保存正文失败：${error}`)
+    const source = workspaces.findWorkspace(projectId)
+    if (!source) throw new Error('源作品已不存在，无法复制')
+
+    // Noted before the first wait: a chapter that is opened meanwhile is no longer cold, but still blank in `source`.
+    const inStorageOnly = new Set([...ledger.cold, ...ledger.withheld])
+    const chapters: ChapterRecord[] = []
+    for (const chapter of source.chapters) {
+      const needsBody = inStorageOnly.has(chapterKey(projectId, chapter.id))
+      chapters.push(needsBody ? await withStoredBody(projectId, chapter) : chapter)
+    }
+    const { autoReceipts: _ofTheOriginal, ...assetExtractionState } = source.assetExtractionState
+    return { ...source, chapters, assetExtractionState }
+  }
+
+  /** Answers the id of a copy that shares no record and no file with its original. A failure changes nothing. */
+  async function duplicateProjectAsLocal(projectId: string, options: DuplicateOptions = {}): Promise<string> {
+    const { titleSuffix = ' - 团队版', open = true } = options
+    const original = workspaces.findProject(projectId)
+    if (!original) throw new Error('找不到要复制的作品')
+    if (!workspaces.findWorkspace(projectId)) throw new Error('找不到要复制的作品数据')
+    const source = await readForCopy(projectId)
+
+    const id = uniqueId('project')
+    const idMap = createWorkspaceEntityIdMap(source, uniqueId).set(projectId, id)
+    await copyAssets({ fromProjectId: projectId, toProjectId: id, entityIds: [...idMap] })
+    // Deleted meanwhile, it had no files left to copy.
+    if (!workspaces.findProject(projectId)) throw new Error('源作品已不存在，无法复制')
+
+    const summary = {
+      ...original,
+      id,
+      title: titleOfCopy(original.title, titleSuffix),
+      lastEdited: nowIso(),
+      storyboardCreative: remapWorkspaceEntityIds(original.storyboardCreative, idMap),
+    }
+    const project = remapProjectAssetPathsInSummary(summary, projectId, idMap)
+    const workspace = remapProjectAssetPathsInWorkspace(
+      remapWorkspaceEntityIds(source, idMap),
+      projectId,
+      project,
+      idMap,
+    )
+    if (open) addProject(project, workspace, 'overview')
+    else listProject(project, workspace)
+    persistence.schedulePersist('fast')
+    return id
+  }
+
+  /** Gives the project its own copy of the pictures that it borrows. Answers whether there were any. */
+  async function ensureProjectAssetPathsOwnedByProject(projectId: string): Promise<boolean> {
+    const project = workspaces.findProject(projectId)
+    const workspace = workspaces.findWorkspace(projectId)
+    const lenders = project && workspace ? [...collectForeignProjectAssetIds(project, workspace)] : []
+    for (const fromProjectId of lenders) await copyAssets({ fromProjectId, toProjectId: projectId })
+
+    // The copies take time: only the paths change, in the project as it stands now.
+    const current = workspaces.findProject(projectId)
+    if (!current || lenders.length === 0) return false
+    for (const lender of lenders) {
+      state.projects.value = updateById(state.projects.value, projectId, (held) =>
+        remapProjectAssetPathsInSummary(held, lender),
+      )
+      core.changeProject(projectId, (held) => remapProjectAssetPathsInWorkspace(held, lender, current))
+    }
+    return true
+  }
+
+  return { duplicateProjectAsLocal, ensureProjectAssetPathsOwnedByProject }
+}

@@ -1,0 +1,64 @@
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import { unitWordsOf } from '@shared/projects/unit-words'
+import { hasHumanizedContent } from '@shared/transfer/book-text'
+import { toFileStem } from '@shared/transfer/file-names'
+import type { BookExportVersion } from '@shared/transfer/types'
+import { errorMessage } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { computed, onDeactivated, ref } from 'vue'
+
+/** Without blanks, since they go into file names. */
+const VERSION_LABELS: Record<BookExportVersion, string> = { original: '原版', humanized: '去AI版' }
+
+export function useBookExport() {
+  const store = useAppStore()
+  const message = useMessage()
+  const modalVisible = ref(false)
+  const isExporting = ref(false)
+
+  function open(): void {
+    if (store.currentProject) modalVisible.value = true
+    else message.warning('请先打开一个项目再导出全本正文')
+  }
+
+  async function exportVersion(version: BookExportVersion): Promise<void> {
+    const project = store.currentProject
+    if (!project || isExporting.value) return
+    isExporting.value = true
+    const label = VERSION_LABELS[version]
+    try {
+      // The host writes what is stored.
+      store.flushEditorContent()
+      await store.flushChapterMutations()
+      const saveError = store.persistenceError
+      const answer = await platformApi.exportText({
+        projectId: project.id,
+        version,
+        title: `全本导出 · ${label}`,
+        defaultPath: `${toFileStem(project.title, 'vessa-writing')}-全本-${label}.txt`,
+      })
+      if (answer.canceled) return
+      if (!answer.success) return void message.error(answer.error || `全本${label}导出失败`)
+      modalVisible.value = false
+      if (saveError) message.warning(`全本${label}已导出，但不含尚未保存的修改：${saveError}`)
+      else message.success(`全本${label}已导出`)
+    } catch (error) {
+      message.error(errorMessage(error, '全本正文导出失败'))
+    } finally {
+      isExporting.value = false
+    }
+  }
+
+  onDeactivated(() => (modalVisible.value = false))
+
+  return {
+    modalVisible,
+    isExporting,
+    unitLabel: computed(() => unitWordsOf(store.currentProject?.projectKind).unit),
+    humanizedCount: computed(() => store.chapters.filter(hasHumanizedContent).length),
+    totalCount: computed(() => store.chapters.length),
+    open,
+    exportVersion,
+  }
+}

@@ -1,0 +1,33 @@
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { unitWordsOf } from '@shared/projects/unit-words'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { toFileStem } from '@shared/transfer/file-names'
+import { useMessage } from 'naive-ui'
+
+const CHANNELS = { TXT: 'exportChapterTxt', DOCX: 'exportChapterDocx' } as const
+const MAX_STEM_LENGTH = 60
+
+/** Exports one chapter of the open project, and reports the outcome by itself. */
+export function useChapterExport() {
+  const store = useAppStore()
+  const message = useMessage()
+
+  return async function exportChapter(listed: ChapterRecord, format: keyof typeof CHANNELS): Promise<void> {
+    const { unit } = unitWordsOf(store.currentProject?.projectKind)
+    store.flushEditorContent()
+    const chapter = await store.readChapterWithBody(listed.id).catch(() => undefined)
+    const title = (chapter ?? listed).title.trim() || `未命名${unit}`
+    if (!chapter) return void message.error(`《${title}》正文读取失败，未执行导出`)
+
+    const answer = await platformApi[CHANNELS[format]]({
+      title: chapter.title,
+      content: getPlainTextFromEditorContent(chapter.content),
+      defaultFileName: `${toFileStem(title, unit).slice(0, MAX_STEM_LENGTH)}.${format.toLowerCase()}`,
+      unitLabel: unit,
+    }).catch(() => undefined)
+    if (answer?.success) message.success(`已导出《${title}》${format}`)
+    else if (!answer?.canceled) message.error(answer?.error || `导出${unit} ${format} 失败`)
+  }
+}

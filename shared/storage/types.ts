@@ -1,0 +1,55 @@
+export const WHOLE_STORAGE_CLEANUPS = ['safe-cache', 'old-backups', 'database', 'deleted-projects'] as const
+
+export type WholeStorageCleanup = (typeof WHOLE_STORAGE_CLEANUPS)[number]
+
+export type StorageCleanupRequest = { kind: WholeStorageCleanup } | { kind: 'project-cache'; projectId: string }
+
+export const STORAGE_FOLDERS = ['data', 'backups'] as const
+
+export type StorageFolder = (typeof STORAGE_FOLDERS)[number]
+
+export interface StorageProjectUsage {
+  id: string
+  title: string
+  fileBytes: number
+  /** What removing its files frees. */
+  reclaimableBytes: number
+  /** The browser caches of its canvas sessions that no window uses. */
+  cacheBytes: number
+  partitions: string[]
+  cacheProtected: boolean
+  pendingSessionCleanup: boolean
+}
+
+/** Every figure is allocated disk space, a file with several links counted once. */
+export interface StorageOverview {
+  root: string
+  scannedAt: string
+  totalBytes: number
+  /** Null when the volume cannot be asked. */
+  freeBytes: number | null
+  safeCacheBytes: number
+  backupBytes: number
+  oldBackupBytes: number
+  browserCacheBytes: number
+  protectedBytes: number
+  databaseReclaimableBytes: number
+  files: number
+  /** Largest first. */
+  projects: StorageProjectUsage[]
+  deletedProjects: StorageProjectUsage[]
+  deletedProjectBytes: number
+  partitions: string[]
+  warnings: string[]
+}
+
+export interface StorageCleanupResult {
+  removedFiles: number
+  reclaimedBytes: number
+  freeBytesBefore: number | null
+  freeBytesAfter: number | null
+  warnings: string[]
+  deletedProjectIds?: string[]
+  /** Some session folders are left for the next start. */
+  pendingSessionCleanup?: boolean
+}

@@ -1,0 +1,71 @@
+// The whole book as one text file, and the way back from such a file.
+import type { ProjectKind } from '@shared/projects/types'
+import { unitWordsOf } from '@shared/projects/unit-words'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import type { BookExportVersion } from './types'
+
+export interface BookExportChapter {
+  volumeId: string
+  title: string
+  content: string
+  humanizedContent?: string
+}
+
+export interface BookExportInput {
+  projectTitle: string
+  projectKind: ProjectKind
+  version: BookExportVersion
+  volumes: readonly { id: string; title: string }[]
+  chapters: readonly BookExportChapter[]
+}
+
+export const BOOK_VERSION_LABELS: Record<BookExportVersion, string> = { original: '原版', humanized: '去 AI 版' }
+
+const CHAPTER_END = '-'.repeat(48)
+const NO_TEXT = '（暂无正文内容）'
+const FILE_HEAD = new RegExp(`^# .*\\n版本：(?:${Object.values(BOOK_VERSION_LABELS).join('|')})(?:\\n|$)`)
+
+export function hasHumanizedContent({ humanizedContent }: Pick<BookExportChapter, 'humanizedContent'>): boolean {
+  return /\S/.test(humanizedContent ?? '')
+}
+
+export function resolveBookExportChapterContent(chapter: BookExportChapter, version: BookExportVersion): string {
+  return (version === 'humanized' && hasHumanizedContent(chapter) && chapter.humanizedContent) || chapter.content
+}
+
+export function buildBookExportText({ projectTitle, projectKind, version, volumes, chapters }: BookExportInput) {
+  const words = unitWordsOf(projectKind)
+  const volumeTitles = new Map(volumes.map(({ id, title }) => [id, title.trim()]))
+  const lines = [`# ${projectTitle.trim() || '砚舟写作导出'}`, `版本：${BOOK_VERSION_LABELS[version]}`, '']
+  let lastVolumeId = ''
+  for (const [index, chapter] of chapters.entries()) {
+    if (chapter.volumeId && chapter.volumeId !== lastVolumeId) {
+      lines.push(`## ${volumeTitles.get(chapter.volumeId) || `未命名${words.volume}`}`, '')
+      lastVolumeId = chapter.volumeId
+    }
+    const title = chapter.title.trim() || `第${index + 1}${words.counter}：未命名${words.unit}`
+    const body = getPlainTextFromEditorContent(resolveBookExportChapterContent(chapter, version))
+    lines.push(title, '', body || NO_TEXT, '', CHAPTER_END, '')
+  }
+  return lines.join('\n')
+}
+
+/**
+ * The chapters of a file that `buildBookExportText` wrote, whatever their titles and first words are; `rest` is what
+ * was added after the last of them. Nothing for any other text.
+ */
+export function readBookExportText(text: string) {
+  const head = FILE_HEAD.exec(text)?.[0]
+  if (!head) return undefined
+  const blocks = text.slice(head.length).split(new RegExp(`^${CHAPTER_END}$`, 'm'))
+  const rest = (blocks.pop() ?? '').trim()
+  const chapters = blocks.flatMap((block) => {
+    const [title = '', ...lines] = block
+      .trim()
+      .replace(/^## .*\n+/, '')
+      .split('\n')
+    const content = lines.join('\n').trim()
+    return title ? [{ title: title.trim(), content: content === NO_TEXT ? '' : content }] : []
+  })
+  return { chapters, rest }
+}

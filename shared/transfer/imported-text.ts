@@ -1,0 +1,30 @@
+export const BLANK_FILE_MESSAGE = '导入的文件没有可用正文，请确认文件内容不是空白。'
+
+/** Line feeds as the only line breaks, no byte-order marks or NULs, nothing blank at either end. */
+export function normalizeNovelText(text: string): string {
+  return text
+    .replace(/\r\n?|[\u2028\u2029\f\v]/g, '\n')
+    .replace(/[\ufeff\0]/g, '')
+    .trim()
+}
+
+/**
+ * A unit's lines as the editor wants them. It indents paragraphs and sets them apart by itself, so indentation goes,
+ * and so do the blank lines that stand between all paragraphs alike. A wider gap stays as one blank line.
+ */
+export function normalizeImportedUnitContent(lines: readonly string[]): string {
+  const paragraphs: { text: string; gap: number }[] = []
+  let gap = 0
+  for (const line of lines) {
+    const text = line.trim()
+    if (text) paragraphs.push({ text, gap })
+    gap = text ? 0 : gap + 1
+  }
+  const usualGap = paragraphs.slice(1).reduce((least, next) => Math.min(least, next.gap), Number.POSITIVE_INFINITY)
+  return paragraphs.map(({ text, gap }, index) => (index > 0 && gap > usualGap ? `\n${text}` : text)).join('\n')
+}
+
+/** Without white space. */
+export function countTextCharacters(text: string): number {
+  return text.replace(/\s+/g, '').length
+}

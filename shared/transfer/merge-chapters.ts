@@ -1,0 +1,81 @@
+// How the chapters of a text file join a project.
+import { cleanEpisodeTitleBody, normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
+import { normalizeChapterDraft } from '@shared/chapters/normalize'
+import type { ChapterContext } from '@shared/chapters/outline-sync'
+import {
+  type ChapterCollections,
+  type ChapterOverwrite,
+  matchStableChapterImportIds,
+  overwriteChaptersFromImport,
+} from '@shared/chapters/reimport'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { isPlaceholderSummary } from '@shared/outline/placeholders'
+import type { ProjectKind } from '@shared/projects/types'
+import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { uniqueId } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { isImportNote } from './payloads'
+import type { ImportedChapter, ImportMode } from './types'
+
+type Book = ChapterCollections & Pick<ProjectWorkspace, 'outlineVolumes'>
+
+const NAMELESS_EPISODE = '导入正文'
+
+/** An episode is titled at once as every load would title it. */
+function titleOf({ title }: ImportedChapter, position: number, kind: ProjectKind): string {
+  return kind === 'short-drama' ? normalizeShortDramaUnitTitle(title, position, NAMELESS_EPISODE) : title
+}
+
+/** Imported id → the chapter that an overwriting import replaces with it. */
+export function findReplacedChapters(book: Book, imported: readonly ImportedChapter[], kind: ProjectKind) {
+  const titled = imported.map((chapter, position) => ({ ...chapter, title: titleOf(chapter, position, kind) }))
+  const byId = new Map(book.chapters.map((chapter) => [chapter.id, chapter]))
+  const matches = [...matchStableChapterImportIds(book.chapters, titled, kind)]
+  return new Map(matches.map(([importedId, id]) => [importedId, byId.get(id)]))
+}
+
+/** The volume in which the book ends so far. */
+function lastWrittenVolumeId({ outlineVolumes, chapters }: Book): string {
+  const used = new Set(chapters.map(({ volumeId }) => volumeId))
+  return (outlineVolumes.findLast(({ id }) => used.has(id)) ?? outlineVolumes[0])?.id ?? ''
+}
+
+/** A file says nothing of a chapter's summary, and a bare 第3集 nothing of its name: what the author wrote stays. */
+function keepingOwnWords(imported: ChapterRecord, replaced: ChapterRecord | undefined): ChapterRecord {
+  if (!replaced) return imported
+  const hasOwnSummary = !isPlaceholderSummary(replaced.summary) && !isImportNote(replaced.summary)
+  return {
+    ...imported,
+    title: cleanEpisodeTitleBody(imported.title) === NAMELESS_EPISODE ? replaced.title : imported.title,
+    summary: hasOwnSummary ? replaced.summary : imported.summary,
+  }
+}
+
+/** For "overwrite", the chapters that `findReplacedChapters` names must come with their bodies. */
+export function mergeImportedChapters(
+  book: Book,
+  imported: readonly ImportedChapter[],
+  mode: ImportMode,
+  context: ChapterContext,
+): ChapterOverwrite {
+  const kind = context.projectKind
+  const volumeId = lastWrittenVolumeId(book)
+  const replaced = mode === 'overwrite' ? findReplacedChapters(book, imported, kind) : undefined
+  const chapters = imported.map((chapter, position) => {
+    const title = titleOf(chapter, position, kind)
+    const content = chapter.content && serializePlainTextToHtml(chapter.content)
+    const record = normalizeChapterDraft({ ...chapter, id: uniqueId('chapter'), volumeId, title, content }, kind)
+    return keepingOwnWords(record, replaced?.get(chapter.id))
+  })
+  if (mode === 'overwrite')
+    return overwriteChaptersFromImport(book, { chapters, chapterVersions: [], chapterParallelDocuments: [] }, context)
+
+  const end = book.chapters.findLastIndex((chapter) => chapter.volumeId === volumeId) + 1
+  return {
+    chapters: [...book.chapters.slice(0, end), ...chapters, ...book.chapters.slice(end)],
+    chapterVersions: book.chapterVersions,
+    chapterParallelDocuments: book.chapterParallelDocuments,
+    importedChapterIds: chapters.map(({ id }) => id),
+    removedChapterIds: [],
+  }
+}

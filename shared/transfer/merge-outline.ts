@@ -1,0 +1,109 @@
+// How the volumes and items of an outline file join a project.
+import { normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
+import { fitToProjectKind } from '@shared/chapters/normalize'
+import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+import { matchStableChapterImportIds } from '@shared/chapters/reimport'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { insertIntoVolumeSection } from '@shared/outline/items'
+import {
+  DEFAULT_VOLUME_TITLE,
+  isPlaceholderVolumeSummary,
+  normalizeShortDramaVolumeTitle,
+  SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
+} from '@shared/outline/placeholders'
+import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
+import { createOutlineVolume, type VolumeCollections } from '@shared/outline/volumes'
+import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import type { ProjectKind } from '@shared/projects/types'
+import { uniqueId } from '@shared/values'
+import type { ImportedVolume, ImportMode, OutlineTextImportPayload } from './types'
+
+type Outline = VolumeCollections<OutlineItem, ChapterRecord>
+type Titled = { id: string; title: string }
+
+const STARTER_TITLES = [DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE]
+
+/** Imported id → existing id, by episode number or title. */
+function matchByTitle(existing: readonly Titled[], imported: readonly Titled[], kind: ProjectKind) {
+  const unbound = ({ id, title }: Titled) => ({ id, title, outlineItemId: '' })
+  return matchStableChapterImportIds(existing.map(unbound), imported.map(unbound), kind)
+}
+
+function newVolume({ title, wordTarget, summary }: ImportedVolume, position: number, kind: ProjectKind) {
+  return createOutlineVolume({
+    title: kind === 'short-drama' ? normalizeShortDramaVolumeTitle(title, position) : title,
+    wordTarget: normalizeVolumeWordTarget(wordTarget, kind),
+    summary,
+  })
+}
+
+/** Only what the author has left as it came gives way. */
+function fillVolume(held: OutlineVolume, { title, wordTarget, summary }: OutlineVolume): OutlineVolume {
+  return {
+    ...held,
+    ...(STARTER_TITLES.includes(held.title) && { title, wordTarget }),
+    ...(isPlaceholderVolumeSummary(held.summary) && { summary }),
+  }
+}
+
+/** Overwriting uses the volume of the same title, or the one at the same place while the outline is still empty. */
+function placeVolumes(outline: Outline, imported: readonly ImportedVolume[], mode: ImportMode, kind: ProjectKind) {
+  const volumes = [...outline.outlineVolumes]
+  const reusable = mode === 'overwrite' ? outline.outlineVolumes : []
+  const ids = new Map<string, string>()
+  for (const [position, volume] of imported.entries()) {
+    const key = normalizeLookupKey(volume.title)
+    const free = reusable.filter(({ id }) => ![...ids.values()].includes(id))
+    const held =
+      free.find(({ title }) => normalizeLookupKey(title) === key) ??
+      free.find((candidate) => outline.outlineItems.length === 0 && candidate === reusable[position])
+    const index = held ? volumes.indexOf(held) : volumes.length
+    const fresh = newVolume(volume, index, kind)
+    volumes[index] = held ? fillVolume(held, fresh) : fresh
+    ids.set(volume.id, (held ?? fresh).id)
+  }
+  return { volumes, ids }
+}
+
+/** A script that was there before its outline: its episodes take the new items, or each would get an empty twin. */
+function bindEpisodes({ chapters, outlineItems }: Outline, added: readonly OutlineItem[]): ChapterRecord[] {
+  const itemIds = new Set(outlineItems.map(({ id }) => id))
+  const free = chapters.filter(({ outlineItemId }) => !itemIds.has(outlineItemId))
+  const matches = matchByTitle(free, added, 'short-drama')
+  const itemOfEpisode = new Map(added.map((item) => [matches.get(item.id), item]))
+  return chapters.map((chapter) => {
+    const item = itemOfEpisode.get(chapter.id)
+    return item ? { ...chapter, outlineItemId: item.id, volumeId: item.volumeId } : chapter
+  })
+}
+
+/** Nothing is ever removed. A replaced item keeps its id, place, status and word target. */
+export function mergeImportedOutline(
+  outline: Outline,
+  payload: OutlineTextImportPayload,
+  mode: ImportMode,
+  kind: ProjectKind,
+): Outline {
+  const isDrama = kind === 'short-drama'
+  const imported = payload.outlineItems.map((item, position) => {
+    const title = isDrama ? normalizeShortDramaUnitTitle(item.title, position, '剧情节点') : item.title
+    return fitToProjectKind({ ...item, id: uniqueId('outline'), title }, kind)
+  })
+  const matches = matchByTitle(mode === 'overwrite' ? outline.outlineItems : [], imported, kind)
+  const replacements = new Map(imported.map((item) => [matches.get(item.id), item]))
+  const unmatched = imported.filter(({ id }) => !matches.has(id))
+
+  const neededVolumes = payload.outlineVolumes.filter(({ id }) => unmatched.some((item) => item.volumeId === id))
+  const { volumes, ids } = placeVolumes(outline, neededVolumes, mode, kind)
+  const added = unmatched.map((item) => ({ ...item, volumeId: ids.get(item.volumeId) ?? volumes[0]?.id ?? '' }))
+
+  const held = outline.outlineItems.map((item) => {
+    const next = replacements.get(item.id)
+    return next ? { ...item, title: next.title, conflict: next.conflict, summary: next.summary } : item
+  })
+  return {
+    outlineVolumes: volumes,
+    outlineItems: added.reduce((items, item) => insertIntoVolumeSection(items, item), held),
+    chapters: isDrama && mode === 'overwrite' ? bindEpisodes(outline, added) : outline.chapters,
+  }
+}

@@ -1,0 +1,68 @@
+import type { ProjectKind } from '@shared/projects/types'
+import { countTextCharacters } from './imported-text'
+import type { ChapterTextImportPayload, ImportedProject, OutlineTextImportPayload, TextImportRequest } from './types'
+import type { OutlineUnit, TextUnit } from './units'
+
+type Request = Required<TextImportRequest>
+
+const IMPORT_NOTE = /^从《.*》导入，约 [\d,]+ 字。$/
+
+/** Whether a chapter's summary only says which file it came from. */
+export function isImportNote(summary: string): boolean {
+  return IMPORT_NOTE.test(summary)
+}
+
+function projectOf(title: string, projectKind: ProjectKind): ImportedProject {
+  return { title, genre: '', projectKind, novelLength: projectKind === 'short-drama' ? 'short' : 'long' }
+}
+
+export function buildChapterTextImportPayload(
+  { projectKind, projectTitle }: Request,
+  fileName: string,
+  units: readonly TextUnit[],
+): ChapterTextImportPayload {
+  const chapters = units.map(({ title, content }, index) => {
+    const count = countTextCharacters(content)
+    return {
+      id: `import-chapter-${index + 1}`,
+      outlineItemId: '',
+      volumeId: '',
+      title,
+      summary: `从《${fileName}》导入，约 ${count.toLocaleString('zh-CN')} 字。`,
+      status: 'draft',
+      wordTarget: String(Math.max(count, projectKind === 'short-drama' ? 1000 : 3000)),
+      content,
+    }
+  })
+  return { project: projectOf(projectTitle.trim() || '导入正文', projectKind), chapters, chapterVersions: [] }
+}
+
+export function buildOutlineTextImportPayload(
+  { projectKind, projectTitle }: Request,
+  fileName: string,
+  units: readonly OutlineUnit[],
+): OutlineTextImportPayload {
+  const isDrama = projectKind === 'short-drama'
+  const volumeTitles = [...new Set(units.map(({ volumeTitle }) => volumeTitle))]
+  const volumeIdOf = (title: string) => `import-volume-${volumeTitles.indexOf(title) + 1}`
+  return {
+    project: projectOf(projectTitle.trim() || '导入集纲', projectKind),
+    outlineVolumes: volumeTitles.map((title, sortOrder) => ({
+      id: volumeIdOf(title),
+      title,
+      wordTarget: isDrama ? `${units.length}集` : `约 ${units.length} 章`,
+      summary: `从《${fileName}》导入的大纲分组。`,
+      sortOrder,
+    })),
+    outlineItems: units.map(({ title, content, conflict, volumeTitle }, sortOrder) => ({
+      id: `import-outline-${sortOrder + 1}`,
+      volumeId: volumeIdOf(volumeTitle),
+      title,
+      wordTarget: String(isDrama ? 1000 : Math.max(2000, countTextCharacters(content))),
+      conflict,
+      summary: content,
+      status: 'planned',
+      sortOrder,
+    })),
+  }
+}

@@ -1,0 +1,78 @@
+import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
+import type { ProjectKind } from '@shared/projects/types'
+
+/** "copy" adds everything as new; "overwrite" replaces the records that it recognises and adds the others. */
+export type ImportMode = 'copy' | 'overwrite'
+
+export interface TextImportRequest {
+  projectKind?: ProjectKind
+  projectTitle?: string
+}
+
+export interface ImportedProject {
+  title: string
+  genre: string
+  projectKind: ProjectKind
+  novelLength: 'short' | 'long'
+}
+
+/** Its `content` is plain text, and its id means nothing outside its payload. */
+export type ImportedChapter = Omit<ChapterRecord, 'humanizedContent' | 'assetAssociationOverrides'>
+export type ImportedVolume = Omit<OutlineVolume, 'workflowDocuments'> & { sortOrder: number }
+
+export interface ChapterTextImportPayload {
+  project: ImportedProject
+  chapters: ImportedChapter[]
+  chapterVersions: ChapterVersionRecord[]
+}
+
+export interface OutlineTextImportPayload {
+  project: ImportedProject
+  outlineVolumes: ImportedVolume[]
+  outlineItems: OutlineItem[]
+}
+
+export interface ImportPayloads {
+  chapters: ChapterTextImportPayload
+  outline: OutlineTextImportPayload
+}
+
+export type ImportModule = keyof ImportPayloads
+
+export interface ImportPreview<Payload = unknown> {
+  filePath: string
+  fileName: string
+  fileSize: number
+  unitLabel: string
+  unitCount: number
+  totalCharacters: number
+  previewTitles: string[]
+  /** The documents of an EPUB that could not be read; their text is missing from the payload. */
+  failedDocuments: string[]
+  payload: Payload
+}
+
+export type BookExportVersion = 'original' | 'humanized'
+
+export interface TextExportRequest {
+  /** Exports the book of this stored project, whatever else the request holds. */
+  projectId?: string
+  version?: BookExportVersion
+  /** Written unchanged. */
+  rawText?: string
+  textFormat?: 'markdown' | 'text'
+  /** Of the save dialog. */
+  title?: string
+  defaultPath?: string
+  /** A whole workspace, as older callers send it. */
+  data?: unknown
+}
+
+export interface ChapterExportRequest {
+  title: string
+  /** Plain text. */
+  content: string
+  defaultFileName?: string
+  unitLabel?: string
+}

@@ -1,0 +1,103 @@
+import type { ProjectKind } from '@shared/projects/types'
+import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { expect, test } from 'vitest'
+import { buildBookExportText } from './book-text'
+import { buildOutlineTextImportPayload } from './payloads'
+import { parseOutlineUnits, parseTextUnits } from './units'
+
+test.each<[string, ProjectKind, string, Record<string, string>]>([
+  [
+    'volumes and numerals as written',
+    'novel',
+    '第一卷 风起\n第 十二 章 少年\n甲\n**第13回：出山**\n乙',
+    { '第十二章：少年': '甲', '第13回：出山': '乙' },
+  ],
+  [
+    'text on the heading line',
+    'short-drama',
+    '第1集 他推门而入。屋里漆黑。\n第2集 他走了。\n乙',
+    { 第1集: '他推门而入。屋里漆黑。', '第2集：他走了。': '乙' },
+  ],
+  [
+    'a synopsis and English episodes',
+    'short-drama',
+    '# 剧名\n梗概\nEpisode 0 Pilot\n甲',
+    { '第1集：导入前置正文': '梗概', '第1集：Pilot': '甲' },
+  ],
+  [
+    'a named prelude and a table of contents',
+    'novel',
+    '楔子：雨夜\n甲\n乙\n第一章 始\n第一卷\n第一章 始\n丙',
+    { '楔子：雨夜': '甲\n乙', '第一章：始': '丙' },
+  ],
+  [
+    'scene headings inside an episode',
+    'short-drama',
+    '## 第1集\n### 场景一\n#### 内景\n甲\n## 下半季\n---\n## 第2集\n乙',
+    { 第1集: '### 场景一\n#### 内景\n甲', 第2集: '乙' },
+  ],
+  [
+    'text under a volume heading',
+    'novel',
+    '第1章\n甲\n第二卷 云涌\n卷首语\n第2章\n乙\n第三卷\n尾声',
+    { 第1章: '甲', 第2章: '卷首语\n乙\n尾声' },
+  ],
+  [
+    'sentences that look like headings',
+    'novel',
+    '第1章\n第三回合，他赢了。\n卷一床铺盖就走了。',
+    { 第1章: '第三回合，他赢了。\n卷一床铺盖就走了。' },
+  ],
+  [
+    'indents, gaps and scene breaks',
+    'novel',
+    '第1章\r\n\r\n　　甲\r\n\r\n　　乙\r\n\r\n***\r\n\r\n丙',
+    { 第1章: '甲\n乙\n\n丙' },
+  ],
+  ['no heading', 'novel', 'Episode 1\n第一卷\n甲', { '第1章：导入正文': 'Episode 1\n第一卷\n甲' }],
+  ['a blank file', 'novel', '\ufeff \n', {}],
+])('a manuscript with %s', (_, kind, text, expected) => {
+  expect(parseTextUnits(text, kind).map(({ title, content }) => [title, content])).toEqual(Object.entries(expected))
+})
+
+test('an exported book is read back as it was, whatever its titles and first words', () => {
+  const chapters = [
+    { title: '雨夜', content: '第二章写完了。\n\n***\n## 附记\n<系统> & 他' },
+    { title: '第2章 来了！又走了', content: '' },
+    { title: '番外', content: '卷二 是另一本书' },
+  ]
+  const stored = chapters.map(({ title, content }, index) => ({
+    title,
+    content: serializePlainTextToHtml(content),
+    volumeId: `v${index % 2}`,
+  }))
+  const text = buildBookExportText({
+    projectTitle: '灯船',
+    projectKind: 'novel',
+    version: 'original',
+    volumes: [],
+    chapters: stored,
+  })
+  expect(parseTextUnits(`${text}\n第4章 后补\n甲`, 'novel')).toEqual([
+    ...chapters,
+    { title: '第4章：后补', content: '甲' },
+  ])
+})
+
+test('an outline becomes volumes and items with a conflict each', () => {
+  const plot = '林凡在宗门大比中被师兄暗算，重伤坠崖，却在谷底意外获得上古传承'
+  const units = parseOutlineUnits(
+    `前言\n第1集 初入京城\n第二组 反击\n第2集 ${plot}\n第3集 对质\n他回来了。\n核心冲突 : 师徒反目`,
+    'short-drama',
+  )
+  const payload = buildOutlineTextImportPayload({ projectKind: 'short-drama', projectTitle: ' ' }, '纲.txt', units)
+  expect(payload.outlineVolumes).toMatchObject([
+    { id: 'import-volume-1', title: '导入分集集纲', wordTarget: '3集' },
+    { id: 'import-volume-2', title: '第二组 反击', wordTarget: '3集' },
+  ])
+  expect(payload.outlineItems).toMatchObject([
+    { volumeId: 'import-volume-1', title: '第1集：初入京城', summary: '第1集：初入京城' },
+    { volumeId: 'import-volume-2', title: '第2集：林凡在宗门大比中被师兄暗算', summary: plot, conflict: plot },
+    { volumeId: 'import-volume-2', title: '第3集：对质', conflict: '师徒反目' },
+  ])
+})

@@ -1,0 +1,173 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { extractDocxText } from '@main/transfer/reading/docx'
+import { aDocx, aZip, encodeGbk, epubFiles } from '@main/transfer/testing'
+import { aChapter, aPayload } from '@shared/testing/builders'
+import { formatChineseNumber } from '@shared/text/unit-numbers'
+import { expect, test } from 'vitest'
+import { openStudio, type Studio } from './harness'
+import { chapterRow, expectText, openChapter, readyToWrite, storedBody, typeAtEnd } from './harness/chapter-studio'
+import { button, createBlankProject } from './harness/home'
+
+type StoredChapter = { title: string; content: string }
+
+const storedChapters = (studio: Studio) =>
+  studio.query<StoredChapter>('SELECT title, content FROM chapters ORDER BY sort_order')
+
+async function aFile(studio: Studio, name: string, content: string | Buffer): Promise<string> {
+  const path = join(studio.filesDir, name)
+  await writeFile(path, content)
+  return path
+}
+
+/** Confirms the preview in the mode that it presets, unless another is named, and answers the preset one. */
+async function importFile(studio: Studio, path: string, { entry = '导入正文', mode = '' } = {}) {
+  const { page } = studio
+  const dialog = page.getByRole('dialog', { name: /^导入/ })
+  await studio.chooseFiles([path], () => button(page, entry).click())
+  await dialog.getByText(basename(path)).waitFor()
+  const preset = await dialog.getByRole('radio', { checked: true }).inputValue()
+  if (mode) await dialog.getByText(mode).click()
+  await button(page, '确认导入').click()
+  await dialog.waitFor({ state: 'hidden' })
+  return preset
+}
+
+async function exportBook(studio: Studio, option: string) {
+  const { page } = studio
+  const path = join(studio.filesDir, `${option}.txt`)
+  await page.getByRole('button', { name: option }).click()
+  const proposal = basename(await studio.choosePath(path))
+  await page.getByText(/^全本.+已导出$/).waitFor()
+  await page.getByRole('dialog', { name: '全本导出' }).waitFor({ state: 'hidden' })
+  return { path, proposal, text: await readFile(path, 'utf8') }
+}
+
+test('manuscripts arrive as chapters in order, and the exported book comes back as the same text', async () => {
+  const studio = await openStudio()
+  const { page } = studio
+  await page.setViewportSize({ width: 1440, height: 900 })
+  await createBlankProject(page, '灯船', '一条灯船夜夜靠岸。')
+  await button(page, '章节正文').click()
+  await readyToWrite(studio)
+
+  const filler = '河上的灯一盏一盏亮了起来，他站在船头没有说话。'.repeat(120)
+  const numbers = Array.from({ length: 300 }, (_, index) => index + 1)
+  const text = numbers.map(
+    (n) => `第${formatChineseNumber(n)}章 夜航\r\n\r\n　　<系统>第${n}夜。\r\n\r\n　　${filler}\r\n\r\n`,
+  )
+  const novel = numbers.map((n) => ({
+    title: `第${formatChineseNumber(n)}章：夜航`,
+    content: `<p>&lt;系统&gt;第${n}夜。</p><p>${filler}</p>`,
+  }))
+  const gbk = await aFile(studio, '灯船.TXT', encodeGbk(text.join('')))
+  expect(await importFile(studio, gbk)).toBe('overwrite')
+  await page.getByText('已导入 300 个章节').waitFor()
+  await expectText(studio, `<系统>第1夜。${filler}`)
+  expect(storedChapters(studio)).toEqual(novel)
+
+  expect(await importFile(studio, gbk)).toBe('copy')
+  await importFile(studio, await aFile(studio, '续.docx', await aDocx(['第1章 甲\n雨停了。', '第2章 乙', '天亮了。'])))
+  const epub = await aZip(epubFiles(['<h1>第1章 丙</h1><p>潮来了。</p>', '<h2>第2章 丁</h2><p>潮&#x9000;了。</p>']))
+  await importFile(studio, await aFile(studio, '外传.epub', epub))
+  const book = [
+    ...novel,
+    ...novel,
+    { title: '第1章：甲', content: '<p>雨停了。</p>' },
+    { title: '第2章：乙', content: '<p>天亮了。</p>' },
+    { title: '第1章：丙', content: '<p>潮来了。</p>' },
+    { title: '第2章：丁', content: '<p>潮退了。</p>' },
+  ]
+  expect(storedChapters(studio)).toEqual(book)
+
+  await button(page, '全本导出').click()
+  await importFile(studio, (await exportBook(studio, '导出原版')).path)
+  expect(storedChapters(studio)).toEqual([...book, ...book])
+  expect(studio.pageErrors).toEqual([])
+})
+
+function tenChapters() {
+  const chapters = Array.from({ length: 10 }, (_, index) =>
+    aChapter({
+      id: `c${index + 1}`,
+      title: `第${index + 1}章：夜航`,
+      summary: '作者的摘要',
+      content: `<p>原文${index + 1}</p>`,
+      humanizedContent: [2, 5, 9].includes(index + 1) ? `<p>改写${index + 1}</p>` : '',
+    }),
+  )
+  const payload = aPayload({ chapters })
+  return { ...payload, projects: payload.projects.map((project) => ({ ...project, title: '我的 书' })) }
+}
+
+test('exports hold the chapters that were never opened and the words just typed', async () => {
+  const studio = await openStudio({ workspace: tenChapters() })
+  const { page } = studio
+  await openChapter(studio, 'c1')
+  await typeAtEnd(studio, '刚写')
+  await button(page, '全本导出').click()
+  const { proposal, text } = await exportBook(studio, '导出去 AI 版')
+  expect(proposal).toBe('我的-书-全本-去AI版.txt')
+  expect(text.match(/^第\d+章：夜航$/gm)).toHaveLength(10)
+  expect(text.match(/^(原文|改写).*/gm)?.join(' ')).toBe(
+    '原文1刚写 改写2 原文3 原文4 改写5 原文6 原文7 原文8 改写9 原文10',
+  )
+
+  for (const format of ['TXT', 'DOCX']) {
+    await chapterRow(studio, '第7章：夜航').click({ button: 'right' })
+    await page.getByText(`导出 ${format}`).click()
+    await studio.choosePath(join(studio.filesDir, `七.${format.toLowerCase()}`))
+    await page.getByText(`已导出《第7章：夜航》${format}`).waitFor()
+  }
+  expect(await readFile(join(studio.filesDir, '七.txt'), 'utf8')).toBe('第7章：夜航\n\n原文7')
+  expect(await extractDocxText(await readFile(join(studio.filesDir, '七.docx')))).toBe('第7章：夜航\n原文7\n')
+
+  await button(page, '返回工作台').click()
+  await button(page, '全本导出').click()
+  await page.getByText('共 10 个章节，其中 3 个已保存去 AI 版本。').waitFor()
+  await page.getByRole('button', { name: '导出原版' }).click()
+  await studio.choosePath(null)
+  expect((await exportBook(studio, '导出原版')).text).not.toContain('改写')
+  expect(await page.locator('.n-message--error-type').count()).toBe(0)
+})
+
+test('an overwriting import keeps the old text as a version, and leaves the other chapters alone', async () => {
+  const studio = await openStudio({ workspace: tenChapters() })
+  const versions = () =>
+    studio.query<StoredChapter>('SELECT content FROM chapter_versions').map(({ content }) => content)
+  const revised = [1, 2, 3, 4, 5, 6, 7, 8, 11]
+  const file = await aFile(studio, '修订.md', revised.map((n) => `## 第${n}章 夜航\n新文${n}`).join('\n'))
+  await openChapter(studio, 'c1')
+  await typeAtEnd(studio, '刚写')
+  expect(await importFile(studio, file, { mode: '覆盖导入' })).toBe('copy')
+  await expectText(studio, '新文1')
+  expect(versions().sort()).toEqual(['1刚写', 2, 3, 4, 5, 6, 7, 8].map((end) => `<p>原文${end}</p>`))
+
+  // Back to a text that the last whole save held already.
+  await studio.page.locator('.manuscript').click()
+  await typeAtEnd(studio, '又写')
+  await importFile(studio, file, { mode: '覆盖导入' })
+  await expectText(studio, '新文1')
+  expect(storedBody(studio, 'c1')).toBe('<p>新文1</p>')
+
+  await studio.restart()
+  expect(storedChapters(studio).map(({ content }) => content)).toEqual(
+    Array.from({ length: 11 }, (_, index) => `<p>${revised.includes(index + 1) ? '新文' : '原文'}${index + 1}</p>`),
+  )
+  expect(versions()).toHaveLength(9)
+  expect(versions()).toContain('<p>新文1又写</p>')
+  expect(studio.query("SELECT id FROM chapters WHERE summary = '作者的摘要'")).toHaveLength(10)
+})
+
+test('an outline file fills the outline panel', async () => {
+  const studio = await openStudio({ workspace: tenChapters() })
+  const file = await aFile(studio, '大纲.txt', '第一卷 风起\n第1章 靠岸\n核心冲突：师徒反目\n第二卷 云涌\n第2章 离港')
+  await studio.page.evaluate(`location.hash = '#/projects/p1/workbench/outline'`)
+  expect(await importFile(studio, file, { entry: '导入大纲' })).toBe('overwrite')
+  await studio.page.getByText('第2章：离港').first().waitFor()
+  await studio.restart()
+  expect(studio.query('SELECT title, conflict FROM outline_items ORDER BY sort_order')).toEqual([
+    { title: '第1章：靠岸', conflict: '师徒反目' },
+    { title: '第2章：离港', conflict: '第2章：离港' },
+  ])
+})
