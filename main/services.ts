@@ -7,6 +7,7 @@ import { getTaskHandler } from './ai/tasks/registry'
 import type { Host } from './app/host'
 import { APP_VERSION, resourcePath } from './app/installation'
 import { registerShellChannels } from './app/shell-channels'
+import { registerAssetChannels } from './assets/channels'
 import { createBackups } from './backups/service'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
@@ -51,6 +52,7 @@ export function wireServices(host: Host): void {
     setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
   })
   host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })
+  registerAssetChannels({ channels: host.channels, dialogs: host.desktop.dialogs, assets: workspace.assets })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 

@@ -21,3 +21,9 @@ export function bufferFromDataUrl(dataUrl: string): Buffer {
   if (!bytes || bytes.length === 0) throw new Error('图片数据格式无效')
   return bytes
 }
+
+/** Typed by its bytes; nothing when they are no image. */
+export function imageDataUrlOf(bytes: Buffer): string | undefined {
+  const mime = sniffImageMime(bytes)
+  return mime && `data:${mime};base64,${bytes.toString('base64')}`
+}

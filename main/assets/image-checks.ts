@@ -7,7 +7,7 @@ export const CHARACTER_IMAGE_ASPECT_RATIO_LABEL = '16:9'
 const CHARACTER_IMAGE_ASPECT_RATIO = 16 / 9
 const RATIO_TOLERANCE = 0.01
 const MAX_GENERATED_BYTES = 50 * 1024 * 1024
-const DECODING = { limitInputPixels: 40_000_000, failOn: 'warning' } as const
+export const DECODING = { limitInputPixels: 40_000_000, failOn: 'warning' } as const
 
 // A decoded image takes hundreds of megabytes.
 const decoder = createGate(1)

@@ -1,14 +1,17 @@
 import { join } from 'node:path'
 import { relativeManagedPath } from '@main/support/managed-path'
 import { isAssetRelativePath, slashedPath } from '@shared/images/references'
-import { trimmedText } from '@shared/values'
+import { choice, trimmedText } from '@shared/values'
 
 export const ASSETS_DIR_NAME = 'assets'
 
 const VOICE_EXTENSIONS = ['wav', 'mp3', 'ogg', 'opus', 'm4a', 'aac']
 
-export type ProjectAssetKind =
-  'character' | 'scene' | 'prop' | 'episode' | 'visual-style' | 'cover' | 'cover-history' | 'generic'
+const KINDS = ['character', 'scene', 'prop', 'episode', 'visual-style', 'cover', 'cover-history', 'generic'] as const
+
+export type ProjectAssetKind = (typeof KINDS)[number]
+
+export const projectAssetKindOf = (value: unknown): ProjectAssetKind => choice(trimmedText(value), KINDS, 'generic')
 
 export interface ProjectAssetPlace {
   projectId: string

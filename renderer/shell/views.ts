@@ -4,7 +4,9 @@ import UnavailablePage from './UnavailablePage.vue'
 
 // Each page is a chunk of its own, loaded when it is first shown.
 const PAGES: Partial<Record<AppView, Component>> = {
+  'bgm-guide': defineAsyncComponent(() => import('../bgm-guide/BgmGuidePage.vue')),
   'chapter-studio': defineAsyncComponent(() => import('../chapter-studio/ChapterStudioPage.vue')),
+  'cover-workbench': defineAsyncComponent(() => import('../cover-workbench/CoverWorkbenchPage.vue')),
   projects: defineAsyncComponent(() => import('../project-center/ProjectCenter.vue')),
   workbench: defineAsyncComponent(() => import('../workbench/WorkbenchPage.vue')),
   wizard: defineAsyncComponent(() => import('../wizard/ProjectWizard.vue')),

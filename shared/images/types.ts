@@ -76,3 +76,23 @@ export interface WorkspaceAssetLibrarySnapshot {
 }
 
 export type ImageEntityType = 'character' | 'scene_location' | 'scene_family' | 'prop_item'
+
+export type AssetImageVariant = 'thumbnail' | 'full'
+
+/** A stored image in a form that a page can show: one of `url` and `dataUrl`. */
+export interface AssetImageRead {
+  url?: string
+  dataUrl?: string
+  /** Until when the page may keep it. */
+  expiresAt?: string
+  /** What it weighs in the page's cache, where its address is short. */
+  cacheBytes?: number
+}
+
+export interface ImageExportOutcome {
+  directoryPath: string
+  exportedCount: number
+  failedCount: number
+  filePaths: string[]
+  failures: { name: string; error: string }[]
+}

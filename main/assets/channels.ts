@@ -1,0 +1,102 @@
+import { readFile } from 'node:fs/promises'
+import { extname } from 'node:path'
+import type { Dialogs } from '@desktop/types'
+import type { HostChannels } from '@main/channels/types'
+import { writeFileAtomic } from '@main/support/atomic-file'
+import { asRecord, recordList, trimmedText } from '@shared/values'
+import { bufferFromDataUrl, imageExtensionFromDataUrl } from './data-urls'
+import { exportImages } from './export-images'
+import type { AssetFiles } from './files'
+import { resolveGeneratedImageValueToDataUrl, resolveWorkspaceImageValueToDataUrl } from './image-values'
+import { assetMimeFromExtension } from './media-types'
+import { buildProjectAssetRelativePath, projectAssetKindOf, sanitizeSegment } from './paths'
+import { readAssetImage } from './read-image'
+
+const IMAGE_FILTER_NAME = '图片文件'
+const COVER_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'gif']
+const CANCELED = { success: false, canceled: true } as const
+
+export interface AssetChannelOptions {
+  channels: HostChannels
+  dialogs: Dialogs
+  assets: AssetFiles
+}
+
+function resolveImageMime(filePath: string): string {
+  const ext = extname(filePath).slice(1).toLowerCase()
+  return COVER_EXTENSIONS.includes(ext) ? assetMimeFromExtension(ext) : 'application/octet-stream'
+}
+
+function registerWaysIn({ channels, dialogs, assets }: AssetChannelOptions): void {
+  channels.handle('pickCoverImage', async () => {
+    const filters = [{ name: IMAGE_FILTER_NAME, extensions: COVER_EXTENSIONS }]
+    const [filePath] = await dialogs.openFiles({ title: '选择项目封面', filters })
+    if (!filePath) return CANCELED
+    const dataUrl = `data:${resolveImageMime(filePath)};base64,${await readFile(filePath, 'base64')}`
+    return { success: true, canceled: false, filePath, dataUrl }
+  })
+
+  channels.handle('saveAssetImage', async (request) => {
+    const fields = asRecord(request)
+    const value = trimmedText(fields.dataUrl)
+    const projectId = trimmedText(fields.projectId)
+    if (!value || !projectId) return { success: false, error: '缺少图片数据或项目 ID' }
+    const dataUrl = await resolveGeneratedImageValueToDataUrl(value)
+    const ext = imageExtensionFromDataUrl(dataUrl)
+    const path = buildProjectAssetRelativePath({
+      projectId,
+      kind: projectAssetKindOf(fields.kind),
+      entityId: trimmedText(fields.entityId),
+      fileName: trimmedText(fields.fileName).replace(/\.[^.]+$/, `.${ext}`),
+      ext,
+    })
+    return { success: true, relativePath: await assets.saveDataUrlToAsset(dataUrl, path) }
+  })
+}
+
+function registerWaysOut({ channels, dialogs, assets }: AssetChannelOptions): void {
+  const resolveImage = (value: string) => resolveWorkspaceImageValueToDataUrl(assets, value)
+
+  channels.handle('readAssetImage', (request) => {
+    const { path, variant } = asRecord(request)
+    return readAssetImage(assets, trimmedText(path), variant === 'thumbnail' ? variant : 'full')
+  })
+
+  channels.handle('saveCoverImage', async (request) => {
+    const fields = asRecord(request)
+    const value = trimmedText(fields.dataUrl)
+    if (!value) return { success: false, error: '没有可保存的封面图片。' }
+    const dataUrl = await resolveImage(value)
+    const subtype = /^data:image\/(\w+);base64,./.exec(dataUrl)?.[1]
+    if (!subtype) return { success: false, error: '封面数据格式无效，无法保存。' }
+    const ext = subtype === 'jpeg' ? 'jpg' : subtype
+    const filePath = await dialogs.saveFile({
+      title: trimmedText(fields.title) || '保存封面图片',
+      // The name holds a book's title, in which a slash would lead to another folder.
+      defaultPath: sanitizeSegment(fields.defaultFileName, `cover-${Date.now()}.${ext}`),
+      filters: [{ name: IMAGE_FILTER_NAME, extensions: [...new Set([ext, 'png', 'jpg', 'webp'])] }],
+    })
+    if (!filePath) return CANCELED
+    await writeFileAtomic(filePath, bufferFromDataUrl(dataUrl))
+    return { success: true, canceled: false, filePath }
+  })
+
+  channels.handle('exportImages', async (request) => {
+    const fields = asRecord(request)
+    const images = recordList(fields.images)
+      .map(({ name, image }) => ({ name: trimmedText(name), image: trimmedText(image) }))
+      .filter(({ image }) => image)
+    if (images.length === 0) return { success: false, error: '没有可导出的图片。' }
+    const directoryPath = await dialogs.pickFolder({ title: trimmedText(fields.title) || '选择图片导出目录' })
+    if (!directoryPath) return CANCELED
+    const fallbackName = trimmedText(fields.fallbackName) || '图片'
+    const outcome = { canceled: false, ...(await exportImages({ images, directoryPath, fallbackName, resolveImage })) }
+    if (outcome.exportedCount > 0) return { success: true, ...outcome }
+    return { success: false, ...outcome, error: outcome.failures[0]?.error }
+  })
+}
+
+export function registerAssetChannels(options: AssetChannelOptions): void {
+  registerWaysIn(options)
+  registerWaysOut(options)
+}

@@ -1,0 +1,61 @@
+// An image value is a data URL, a managed path, a team cloud reference or a web address. Here each becomes a data URL.
+import { IMAGE_DOWNLOAD_TIMEOUT_MS, isHttpUrl } from '@main/cloud/images/image-data'
+import { contentTypeOf, download } from '@main/support/download'
+import { isAssetRelativePath, isCloudAssetMediaReference, isImageDataUrl } from '@shared/images/references'
+import { errorCode, errorMessage } from '@shared/values'
+import { imageDataUrlOf } from './data-urls'
+import type { AssetFiles } from './files'
+
+/** No project is bound to a team cloud, so this is the answer to every reference into one. */
+export const UNBOUND_CLOUD_ASSET = '团队云资产引用所属项目未绑定团队云'
+export const LOCAL_IMAGE_MISSING = '本地图片文件不存在'
+
+const MAX_REMOTE_BYTES = 50 * 1024 * 1024
+const REMOTE_SIZE_REFUSED = '生成图片远程内容超过 50 MB 限制'
+
+async function downloadImage(url: string): Promise<string> {
+  const { bytes } = await download(url, {
+    timeoutMs: IMAGE_DOWNLOAD_TIMEOUT_MS,
+    timeoutMessage: '生成图片返回了远程链接，但桌面端下载超时',
+    maxBytes: MAX_REMOTE_BYTES,
+    tooLargeMessage: REMOTE_SIZE_REFUSED,
+    check(response) {
+      const { ok, status, statusText } = response
+      if (!ok) {
+        throw new Error(
+          `生成图片返回了远程链接，但桌面端下载失败：HTTP ${status} ${statusText}（${new URL(url).host}）`,
+        )
+      }
+      const type = contentTypeOf(response)
+      if (type && !type.startsWith('image/')) throw new Error(`生成图片返回了远程链接，但下载结果不是图片：${type}`)
+    },
+  })
+  if (bytes.length === 0) throw new Error(REMOTE_SIZE_REFUSED)
+  const dataUrl = imageDataUrlOf(bytes)
+  if (!dataUrl) throw new Error('生成图片远程内容不是可解码图片')
+  return dataUrl
+}
+
+/** For what a generator answered or a page wants stored. */
+export async function resolveGeneratedImageValueToDataUrl(value: string): Promise<string> {
+  const image = value.trim()
+  if (isImageDataUrl(image)) return image
+  if (isHttpUrl(image)) return downloadImage(image)
+  throw new Error('生成图片没有返回可保存的图片数据')
+}
+
+/** For what the workspace holds. */
+export async function resolveWorkspaceImageValueToDataUrl(
+  assets: Pick<AssetFiles, 'readAssetAsDataUrl'>,
+  value: string,
+): Promise<string> {
+  const image = value.trim()
+  if (isImageDataUrl(image)) return image
+  if (isCloudAssetMediaReference(image)) throw new Error(UNBOUND_CLOUD_ASSET)
+  if (isHttpUrl(image) && !/\s/.test(image)) return downloadImage(image)
+  if (!isAssetRelativePath(image)) throw new Error('图片数据格式无效')
+  return assets.readAssetAsDataUrl(image).catch((error) => {
+    const cause = errorCode(error) === 'ENOENT' ? LOCAL_IMAGE_MISSING : errorMessage(error, LOCAL_IMAGE_MISSING)
+    throw new Error(`图片尚未同步到团队云，且本机没有原始文件：${cause}`)
+  })
+}

@@ -1,0 +1,69 @@
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import type { PlatformApi } from '@shared/channels'
+import { expect, test, vi } from 'vitest'
+import { buildCoverPromptWorkbenchResult, resolvePlatformStyle } from './cover-prompt'
+import { createHistoryItem } from './history'
+import { useImageLine } from './image-line'
+import { useCoverWorkbench } from './use-cover-workbench'
+
+const INPUTS = { bookTitle: '潮下盐', genre: '悬疑', targetPlatform: '番茄', authorName: '', extraNotes: '' }
+const anEntry = (cover: string) => createHistoryItem(cover, INPUTS, buildCoverPromptWorkbenchResult(INPUTS))
+
+async function openWorkbench() {
+  const api = {
+    generateImage: vi.fn<PlatformApi['generateImage']>(async () => ({ success: true, result: { dataUrl: 'data:' } })),
+    saveAssetImage: vi.fn<PlatformApi['saveAssetImage']>(async () => ({ success: true, relativePath: 'new' })),
+  }
+  const { store } = await startStore(libraryOf(1), api)
+  useImageLine().enable()
+  const message = { success: vi.fn(), warning: vi.fn(), error: vi.fn() }
+  const page = useCoverWorkbench(message)
+  page.workbench.value = { ...INPUTS }
+  return { store, api, message, page }
+}
+
+test.each([
+  ['知乎盐选', '知乎盐言', 'minimalist'],
+  ['起点或番茄', '番茄小说', 'vibrant saturated'],
+  [' 豆瓣阅读 ', '豆瓣阅读', 'polished commercial'],
+])('the platform "%s" is styled as %s', (typed, platformLabel, keywords) => {
+  expect(resolvePlatformStyle(typed)).toEqual({ platformLabel, styleKeywords: expect.stringContaining(keywords) })
+})
+
+test('notes stand in prompt and summary only when there are any', () => {
+  const plain = buildCoverPromptWorkbenchResult({ ...INPUTS, extraNotes: ' ' })
+  expect(plain.prompt).toContain('Author name "作者名待定"')
+  expect(plain.prompt + plain.summary).not.toMatch(/Additional|补充要求| {2}/)
+  const noted = buildCoverPromptWorkbenchResult({ ...INPUTS, extraNotes: '雨夜' })
+  expect(noted.prompt).toContain('genre clarity. Additional art direction: 雨夜. Professional')
+  expect(noted.summary).toMatch(/^平台：番茄小说｜题材：悬疑｜封面重心：.+｜补充要求：雨夜$/)
+})
+
+test('a reused prompt is sent as it was stored, until an input really changes', async () => {
+  const { page, api } = await openWorkbench()
+  page.reuseHistoryItem({ ...anEntry('old'), prompt: 'an earlier formula' })
+  page.workbench.value.bookTitle += ' '
+  await page.generateCoverImage()
+  page.workbench.value.extraNotes = '雨夜'
+  await page.generateCoverImage()
+  const prompts = api.generateImage.mock.calls.map(([{ prompt }]) => prompt)
+  expect(prompts).toEqual(['an earlier formula', expect.stringContaining('雨夜')])
+})
+
+test('a failure leaves the history as it was; a picture pushes the oldest of 24 out', async () => {
+  const { page, api, store, message } = await openWorkbench()
+  const covers = Array.from({ length: 24 }, (_, index) => `old-${index}`)
+  const stored = () => store.coverWorkbenchHistory.map(({ cover }) => cover)
+  store.updateCoverWorkbenchHistory(covers.map(anEntry))
+  api.generateImage.mockResolvedValueOnce({ success: false, error: '线路繁忙' })
+  api.saveAssetImage.mockResolvedValueOnce({ success: false })
+  await page.generateCoverImage()
+  await page.generateCoverImage()
+  expect(message.error.mock.calls).toEqual([['线路繁忙'], ['封面保存到资料库失败']])
+  expect(stored()).toEqual(covers)
+
+  await Promise.all([page.generateCoverImage(), page.generateCoverImage()])
+  expect(stored()).toEqual(['new', ...covers.slice(0, 23)])
+  expect(api.generateImage.mock.lastCall).toMatchObject([{ projectId: '', requestKind: 'cover' }])
+  expect(api.saveAssetImage.mock.lastCall).toMatchObject([{ projectId: 'global', kind: 'cover-history' }])
+})

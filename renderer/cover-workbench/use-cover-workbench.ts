@@ -1,0 +1,117 @@
+import { resolveAssetImage } from '@renderer/images/asset-image-cache'
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import type { CoverWorkbenchHistoryItem } from '@shared/projects/types'
+import { errorMessage } from '@shared/values'
+import { computed, ref, shallowRef } from 'vue'
+import {
+  buildCoverPromptWorkbenchResult,
+  buildWorkbenchFingerprint,
+  type CoverInputs,
+  type CoverPromptWorkbenchResult,
+  createWorkbenchInput,
+  inputsOfHistoryItem,
+  missingInputWarning,
+} from './cover-prompt'
+import { AI_COVER_TASK_PREFIX, generateCover } from './generate-cover'
+import { useImageLine } from './image-line'
+
+type Messages = Record<'success' | 'warning' | 'error', (text: string) => unknown>
+
+/** The inputs and the prompt that was last built from them, or taken from the history. */
+function useCoverPrompt(message: Messages) {
+  const workbench = ref<CoverInputs>({ bookTitle: '', genre: '', targetPlatform: '', authorName: '', extraNotes: '' })
+  const generatedPrompt = shallowRef<CoverPromptWorkbenchResult>()
+  const fingerprint = ref('')
+  const isPromptStale = computed(
+    () => !!generatedPrompt.value && fingerprint.value !== buildWorkbenchFingerprint(workbench.value),
+  )
+
+  function keepPrompt(result: CoverPromptWorkbenchResult): CoverPromptWorkbenchResult {
+    generatedPrompt.value = result
+    fingerprint.value = buildWorkbenchFingerprint(workbench.value)
+    return result
+  }
+
+  /** Nothing when an input is missing. */
+  function generateCoverPrompt(): CoverPromptWorkbenchResult | undefined {
+    return ensureInputsReady() ? keepPrompt(buildCoverPromptWorkbenchResult(workbench.value)) : undefined
+  }
+
+  function ensureInputsReady(): boolean {
+    const warning = missingInputWarning(workbench.value)
+    if (warning) message.warning(warning)
+    return !warning
+  }
+
+  function currentPrompt(): CoverPromptWorkbenchResult | undefined {
+    if (!generatedPrompt.value || isPromptStale.value) return generateCoverPrompt()
+    return ensureInputsReady() ? generatedPrompt.value : undefined
+  }
+
+  return { workbench, generatedPrompt, isPromptStale, keepPrompt, generateCoverPrompt, currentPrompt }
+}
+
+async function saveCoverToFile(cover: string, bookTitle: string, message: Messages): Promise<void> {
+  if (!(await resolveAssetImage(cover))) return void message.warning('当前没有可保存的封面图片。')
+  // The host writes the stored bytes as they are, so the name must not promise another format.
+  const ext = /\.(jpg|webp|gif)$/.exec(cover)?.[1] ?? 'png'
+  const defaultFileName = `${bookTitle.trim() || 'cover'}-封面-${Date.now()}.${ext}`
+  try {
+    const answer = await platformApi.saveCoverImage({ dataUrl: cover, defaultFileName })
+    if (answer.canceled) return
+    if (answer.success) message.success(`封面已保存到：${answer.filePath}`)
+    else message.error(answer.error || '保存失败')
+  } catch (error) {
+    message.error(errorMessage(error, '封面保存失败'))
+  }
+}
+
+export function useCoverWorkbench(message: Messages) {
+  const store = useAppStore()
+  const { keepPrompt, currentPrompt, ...form } = useCoverPrompt(message)
+  const line = useImageLine()
+  const revisedPrompt = ref('')
+  const chosenCover = ref('')
+  /** Outlasts the tracked task by the storing of the picture. */
+  const isWorking = ref(false)
+  /** Until the author chooses, the newest picture is shown. */
+  const previewCoverUrl = computed(() => chosenCover.value || (store.coverWorkbenchHistory[0]?.cover ?? ''))
+  const isGeneratingImage = computed(() => isWorking.value || store.isAiTaskRunningWithPrefix(AI_COVER_TASK_PREFIX))
+
+  async function generateCoverImage(): Promise<void> {
+    const promptResult = isGeneratingImage.value ? undefined : currentPrompt()
+    if (!promptResult) return
+    if (!line.isReady.value) return void message.warning(line.summary.value)
+    isWorking.value = true
+    try {
+      const made = await generateCover(createWorkbenchInput(form.workbench.value), promptResult)
+      revisedPrompt.value = made.revisedPrompt
+      chosenCover.value = made.cover
+      message.success('AI 封面已生成。')
+    } catch (error) {
+      message.error(errorMessage(error, '图片生成失败'))
+    } finally {
+      isWorking.value = false
+    }
+  }
+
+  function reuseHistoryItem(item: CoverWorkbenchHistoryItem): void {
+    form.workbench.value = inputsOfHistoryItem(item)
+    keepPrompt({ title: item.promptTitle, summary: item.summary, prompt: item.prompt, keywords: item.keywords })
+    revisedPrompt.value = ''
+    message.success('已复用这条历史记录的参数。')
+  }
+
+  return {
+    ...form,
+    revisedPrompt,
+    previewCoverUrl,
+    isGeneratingImage,
+    generateCoverImage,
+    reuseHistoryItem,
+    useHistoryCover: ({ cover }: CoverWorkbenchHistoryItem) => void (chosenCover.value = cover),
+    saveCoverToLocal: (cover = previewCoverUrl.value) =>
+      saveCoverToFile(cover, form.workbench.value.bookTitle, message),
+  }
+}

@@ -1,0 +1,101 @@
+import { installFakeBridge } from '@renderer/testing/fake-bridge'
+import { deferred } from '@shared/async/waits'
+import type { PlatformApi } from '@shared/channels'
+import type { AssetImageRead } from '@shared/images/types'
+import { afterEach, expect, test, vi } from 'vitest'
+import {
+  clearAssetImageCache,
+  getAssetImageResolution,
+  getCachedAssetImage,
+  MAX_ASSET_IMAGE_CACHE_BYTES,
+  MAX_CONCURRENT_ASSET_IMAGE_READS,
+  markAssetImageLoadFailed,
+  resetAssetImageFailure,
+  resolveAssetImage,
+} from './asset-image-cache'
+
+const pathOf = (name: string | number) => `assets/projects/p1/covers/${name}.png`
+const A = pathOf('a')
+const THUMBNAIL = { variant: 'thumbnail' } as const
+
+function host(fields: AssetImageRead = {}, held?: Promise<void>) {
+  const readAssetImage = vi.fn<PlatformApi['readAssetImage']>(async ({ path, variant }) => {
+    await held
+    return { success: true, url: `${variant}:${path}`, ...fields }
+  })
+  installFakeBridge({ readAssetImage })
+  return readAssetImage
+}
+
+afterEach(() => {
+  clearAssetImageCache()
+  vi.useRealTimers()
+})
+
+test('views share one read per variant, and an inline image needs none', async () => {
+  const read = host()
+  const inline = 'data:image/png;base64,AAAA'
+  const shown = [resolveAssetImage(A), resolveAssetImage(` ${A} `), resolveAssetImage(A, THUMBNAIL)]
+  expect(await Promise.all(shown)).toEqual([`full:${A}`, `full:${A}`, `thumbnail:${A}`])
+  expect(await resolveAssetImage(inline)).toBe(inline)
+  expect(read).toHaveBeenCalledTimes(2)
+
+  clearAssetImageCache('')
+  clearAssetImageCache(A, THUMBNAIL)
+  expect([getCachedAssetImage(A), getCachedAssetImage(A, THUMBNAIL)]).toEqual([`full:${A}`, ''])
+})
+
+test('a read that everybody left is dropped while it waits, and kept once it has started', async () => {
+  const answers = deferred()
+  const read = host({}, answers.promise)
+  const view = new AbortController()
+  const paths = Array.from({ length: MAX_CONCURRENT_ASSET_IMAGE_READS + 2 }, (_, index) => pathOf(index))
+  const [abandoned = '', wanted = ''] = paths.slice(-2)
+  const left = Promise.all(paths.map((path) => resolveAssetImage(path, { signal: AbortSignal.any([view.signal]) })))
+  const staying = resolveAssetImage(wanted)
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(MAX_CONCURRENT_ASSET_IMAGE_READS))
+
+  view.abort()
+  expect(new Set(await left)).toEqual(new Set(['']))
+  expect(getAssetImageResolution(abandoned).status).toBe('idle')
+  answers.resolve()
+  expect(await staying).toBe(`full:${wanted}`)
+  expect(paths.filter((path) => !getCachedAssetImage(path))).toEqual([abandoned])
+})
+
+test.each([
+  [undefined, 24 * 60],
+  ['soon', 55],
+  ['2026-01-01T00:10:00Z', 10],
+])('an answer that expires at %s is kept for %i minutes', async (expiresAt, minutes) => {
+  vi.useFakeTimers({ now: new Date('2026-01-01T00:00:00Z') })
+  host({ expiresAt })
+  await resolveAssetImage(A)
+  vi.advanceTimersByTime(minutes * 60_000 - 1)
+  expect(getAssetImageResolution(A).status).toBe('ready')
+  vi.advanceTimersByTime(1)
+  expect(getAssetImageResolution(A).status).toBe('idle')
+})
+
+test('the image that was used longest ago makes room', async () => {
+  host({ cacheBytes: MAX_ASSET_IMAGE_CACHE_BYTES / 2 })
+  for (const name of ['a', 'b', 'a', 'c']) await resolveAssetImage(pathOf(name))
+  expect(['a', 'b', 'c'].filter((name) => getCachedAssetImage(pathOf(name)))).toEqual(['a', 'c'])
+})
+
+test('a failure is told by its code until it is reset', async () => {
+  host()
+    .mockResolvedValueOnce({ success: false, errorCode: 'asset-local-missing' })
+    .mockRejectedValueOnce(new Error('断开'))
+  expect(await resolveAssetImage(A)).toBe('')
+  expect(getAssetImageResolution(A)).toMatchObject({ errorCode: 'asset-local-missing', error: '图片资源不可用' })
+  expect(await resolveAssetImage(A)).toBe('')
+  expect(getAssetImageResolution(A)).toMatchObject({ errorCode: 'asset-read-failed', error: '断开' })
+  await resolveAssetImage(A)
+  expect(resetAssetImageFailure(A)).toBe(false)
+
+  markAssetImageLoadFailed(A)
+  expect(getAssetImageResolution(A)).toMatchObject({ errorCode: 'image-decode-failed' })
+  expect(resetAssetImageFailure(A)).toBe(true)
+  expect(getAssetImageResolution(A).status).toBe('idle')
+})
