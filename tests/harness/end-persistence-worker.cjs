@@ -4,7 +4,6 @@ const { existsSync, rmSync } = require('node:fs')
 const { join } = require('node:path')
 const { parentPort } = require('node:worker_threads')
 
-/** @param {string} moment */
 function endIfAsked(moment) {
   const request = join(process.env.PLOTVANE_USER_DATA_DIR ?? '', '..', 'files', moment)
   if (!existsSync(request)) return
@@ -13,11 +12,17 @@ function endIfAsked(moment) {
 }
 
 if (parentPort) {
-  const port = parentPort
-  const post = port.postMessage.bind(port)
-  port.postMessage = (message) => {
-    if (message?.type === 'ready') port.prependListener('message', () => endIfAsked('before-commit'))
-    if (message?.receipt) endIfAsked('after-commit')
-    post(message)
-  }
+  const on = parentPort.on.bind(parentPort)
+  const post = parentPort.postMessage.bind(parentPort)
+  Object.assign(parentPort, {
+    on: (name, listener) =>
+      on(name, (message) => {
+        if (message?.mutations) endIfAsked('before-commit')
+        listener(message)
+      }),
+    postMessage(message, transfers) {
+      if (message?.receipt) endIfAsked('after-commit')
+      post(message, transfers)
+    },
+  })
 }
