@@ -5,6 +5,7 @@ import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import { normalizeStoredAppSettings } from '@shared/settings/normalize'
 import { asRecord, asText, errorCode, errorMessage, isRecord, trimmedText } from '@shared/values'
+import { type AbridgedPayload, restore } from '@shared/workspace/abridged'
 import { DEFAULT_THEME, readCloudSyncGeneration } from '@shared/workspace/envelope'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { readStoredChapter, readStoredChapterVersion } from './chapters'
@@ -32,6 +33,12 @@ function isStale(core: WorkspaceCore, payload: unknown): boolean {
   return !isRecord(payload) || (readCloudSyncGeneration(payload) ?? core.generation) < core.generation
 }
 
+/** On arrival, whatever becomes of the payload. A stale one was built before the replacement that the page goes on from. */
+function receive(core: WorkspaceCore, page: PageState, received: AbridgedPayload): WorkspacePayload {
+  if (isStale(core, received)) return received
+  return (page.lastPassed = restore(received, page.lastPassed))
+}
+
 function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: WorkspaceStoreOptions): void {
   const load =
     (coldChapterBodies: boolean) =>
@@ -41,14 +48,17 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
         return await core.inTurn((db): AnswerOf<'loadWorkspace'> => {
           core.writePublications(db)
           const payload = readWorkspaceSnapshot(db, { coldChapterBodies })
-          if (asRecord(request).partial !== true)
+          if (asRecord(request).partial !== true) {
             page.base = coldChapterBodies ? { payload, bodies: new Map() } : baseOf(payload)
+            page.lastPassed = payload
+          }
           setDarkMode(payload.appSettings.darkMode)
           return {
             success: true,
             payload,
             bootstrapVersion: coldChapterBodies ? 2 : 1,
             cloudSyncGeneration: core.generation,
+            takesAbridged: true,
           }
         })
       } catch (error) {
@@ -121,8 +131,9 @@ function isPublishable(payload: WorkspacePayload): boolean {
 function registerSaves(core: WorkspaceCore, { channels, hooks, setDarkMode }: WorkspaceStoreOptions): void {
   let lastSerial = 0
 
-  channels.handle('saveWorkspace', (payload, { windowId }) => {
+  channels.handle('saveWorkspace', (received, { windowId }) => {
     const page = core.pageOf(windowId)
+    const payload = receive(core, page, received)
     const serial = ++lastSerial
     return core
       .inTurn((db): AnswerOf<'saveWorkspace'> => {
@@ -149,9 +160,10 @@ function registerSaves(core: WorkspaceCore, { channels, hooks, setDarkMode }: Wo
     return { success: true }
   })
 
-  channels.handle('publishWorkspaceSync', (payload, { windowId }) => {
-    if (isStale(core, payload) || !isPublishable(payload)) return { success: true, skipped: true }
+  channels.handle('publishWorkspaceSync', (received, { windowId }) => {
     const page = core.pageOf(windowId)
+    const payload = receive(core, page, received)
+    if (isStale(core, payload) || !isPublishable(payload)) return { success: true, skipped: true }
     assertLoaded(page)
     page.publication = { serial: ++lastSerial, payload }
     return core.database.use((db) => {

@@ -11,6 +11,8 @@ export interface PageState {
   base?: WorkspaceBase
   /** Its last publication that no save has overtaken, as it was sent. `serial` tells it from the next one. */
   publication?: { serial: number; payload: WorkspacePayload }
+  /** The last workspace that the page sent, or was given as a new base: what it abridges the next one against. */
+  lastPassed?: WorkspacePayload
   loadFailed?: boolean
 }
 

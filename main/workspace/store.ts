@@ -66,7 +66,10 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
 
   function replaceInPages(db: SqliteDatabase): void {
     const snapshot = readWorkspaceSnapshot(db, { coldChapterBodies: true })
-    for (const page of pages.values()) page.base &&= baseOf(snapshot, page.base)
+    for (const page of pages.values()) {
+      page.base &&= baseOf(snapshot, page.base)
+      page.lastPassed &&= snapshot
+    }
     core.generation++
     tellPages(snapshot)
   }

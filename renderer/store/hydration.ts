@@ -14,7 +14,7 @@ import type { StoreCore } from './core'
 export type Hydration = ReturnType<typeof createHydration>
 
 /** Fills the store from the host. */
-export function createHydration({ state, ledger, workspaces, bodies, persistence, resets }: StoreCore) {
+export function createHydration({ state, ledger, workspaces, bodies, persistence, abridging, resets }: StoreCore) {
   /** Answers whether chapters were made that storage does not have yet. */
   function applyWorkspaces(payload: Partial<WorkspacePayload>): boolean {
     const stored = payload.workspaces ?? buildWorkspaceMapFromLegacy(payload, state.selectedProjectId.value)
@@ -54,6 +54,16 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
     if (madeChapters) persistence.schedulePersist('fast')
   }
 
+  /** After a load or a replacement: the host need not be sent a project to which the page has added nothing. */
+  function noteGiven(given: WorkspacePayload): void {
+    const asGiven = Object.entries(state.projectWorkspaces.value).filter(
+      ([projectId, { chapters }]) =>
+        chapters.length === given.workspaces?.[projectId]?.chapters?.length &&
+        !persistence.hasQueuedMutations(projectId),
+    )
+    abridging.noteGiven(Object.fromEntries(asGiven))
+  }
+
   function cleanupLegacyGeneratedEmptyVolumes(): number {
     let removed = 0
     for (const { id: projectId, projectKind } of state.projects.value) {
@@ -77,7 +87,9 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
       if (epoch !== state.webWorkspaceEpoch.value) return
       if (!answer.success || !answer.payload) throw new Error(answer.success ? '' : answer.error)
       state.cloudSyncGeneration.value = finiteNumber(answer.cloudSyncGeneration) ?? 0
+      abridging.allow(answer.takesAbridged === true)
       persistence.receiveRemoteSnapshot(answer.payload, applyLoaded)
+      noteGiven(answer.payload)
       persistence.setLoadError(null)
     } catch (error) {
       if (epoch !== state.webWorkspaceEpoch.value) return
@@ -125,5 +137,5 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
     else state.hasHydrated.value = true
   }
 
-  return { initialize, reloadWebWorkspace, applyWorkspaceState, cleanupLegacyGeneratedEmptyVolumes }
+  return { initialize, reloadWebWorkspace, applyWorkspaceState, noteGiven, cleanupLegacyGeneratedEmptyVolumes }
 }

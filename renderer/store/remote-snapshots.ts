@@ -31,6 +31,7 @@ export function createRemoteSnapshots(core: StoreCore, hydration: Hydration, unr
 
     hydration.applyWorkspaceState(payload, projectId)
     const generation = finiteNumber(payload.__cloudSyncGeneration) ?? 0
+    if (generation > state.cloudSyncGeneration.value) hydration.noteGiven(payload)
     state.cloudSyncGeneration.value = Math.max(state.cloudSyncGeneration.value, generation)
     if (shown) keepShowing(projectId, shown)
     void bodies.ensureLoaded(selectedProjectId.value, selectedChapterId.value)

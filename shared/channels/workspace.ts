@@ -1,5 +1,6 @@
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
+import type { AbridgedPayload } from '@shared/workspace/abridged'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { hostEvent, request } from './define'
 
@@ -11,6 +12,8 @@ export interface LoadedWorkspace {
   /** 2 without chapter bodies, 1 with them. */
   bootstrapVersion: 1 | 2
   cloudSyncGeneration: number
+  /** The host keeps the last workspace that passed, so saves and publications may be abridged against it. */
+  takesAbridged?: boolean
 }
 
 export interface SavedWorkspace {
@@ -44,9 +47,9 @@ export const workspaceRequests = {
   >('plotvane:workspace-mutate-batch', '增量保存失败'),
   /** Answers once every batch sent before it is durable. */
   flushWorkspaceMutations: request<void>('plotvane:workspace-mutation-flush', '等待章节保存失败'),
-  saveWorkspace: request<WorkspacePayload, SavedWorkspace>('plotvane:save-workspace', 'Unknown workspace save error'),
+  saveWorkspace: request<AbridgedPayload, SavedWorkspace>('plotvane:save-workspace', 'Unknown workspace save error'),
   saveAppSettings: request<AppSettingsRecord>('plotvane:save-app-settings', 'Unknown app settings save error'),
-  publishWorkspaceSync: request<WorkspacePayload, { skipped?: boolean }>(
+  publishWorkspaceSync: request<AbridgedPayload, { skipped?: boolean }>(
     'plotvane:workspace-sync-publish',
     '同步工作区失败',
   ),

@@ -219,10 +219,10 @@ export class Studio {
  *     import { withStudio } from '@tests/harness/studio'
  *     await withStudio({}, (studio) => studio.screenshot('/tmp/home.png', { size: 'narrow', theme: 'dark' }))
  */
-export async function withStudio(options: StudioOptions, work: (studio: Studio) => Promise<unknown>): Promise<void> {
+export async function withStudio<T>(options: StudioOptions, work: (studio: Studio) => Promise<T>): Promise<T> {
   const studio = await Studio.open(options)
   try {
-    await work(studio)
+    return await work(studio)
   } catch (error) {
     await reportFailure(studio)
     throw error

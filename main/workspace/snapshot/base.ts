@@ -1,8 +1,8 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { asRecord, isRecord, isSameValue } from '@shared/values'
+import { asRecord } from '@shared/values'
 import { readColdChapterKeys } from '@shared/workspace/envelope'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
-import type { WorkspacePayload } from '@shared/workspace/types'
+import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
 
 /** The workspace that a writer started from. Only what it changed since is written. */
 export interface WorkspaceBase {
@@ -32,21 +32,25 @@ function completed(received: unknown, known: object | undefined) {
     ([key, value]) =>
       !key.startsWith('__') && (members[key] === undefined || (Array.isArray(value) && !Array.isArray(members[key]))),
   )
-  return { ...members, ...Object.fromEntries(missing) }
+  return missing.length > 0 ? { ...members, ...Object.fromEntries(missing) } : members
 }
+
+function withListedProjects(payload: WorkspacePayload): WorkspacePayload {
+  return { ...payload, workspaces: Object.fromEntries(payload.projects.map(({ id }) => [id, payload.workspaces[id]!])) }
+}
+
+// The unchanged projects of an abridged payload are the very objects that came before.
+const normalizedForms = new WeakMap<object, ProjectWorkspace>()
 
 export function normalizeReceivedPayload(received: unknown, base: WorkspaceBase | undefined): WorkspacePayload {
   const payload = completed(received, base?.payload)
-  if (base) {
-    const workspaces = isRecord(payload.workspaces) ? { ...payload.workspaces } : {}
-    for (const [id, known] of Object.entries(base.payload.workspaces)) workspaces[id] = completed(workspaces[id], known)
-    payload.workspaces = workspaces
-  }
-  const normalized = normalizeWorkspacePayload(payload)
-  const workspaces = normalized.projects.map(({ id }) => {
-    const [workspace, known] = [normalized.workspaces[id], base?.payload.workspaces[id]]
-    // A save mostly concerns one project; the rows of the others are already encoded.
-    return [id, isSameValue(workspace, known) ? known : workspace]
-  })
-  return { ...normalized, workspaces: Object.fromEntries(workspaces) }
+  if (!base) return withListedProjects(normalizeWorkspacePayload(payload))
+  const ids = new Set([...Object.keys(asRecord(payload.workspaces)), ...Object.keys(base.payload.workspaces)])
+  const whole = [...ids].map(
+    (id) => [id, completed(asRecord(payload.workspaces)[id], base.payload.workspaces[id])] as const,
+  )
+  const workspaces = whole.map(([id, workspace]) => [id, normalizedForms.get(workspace) ?? workspace])
+  const normalized = normalizeWorkspacePayload({ ...payload, workspaces: Object.fromEntries(workspaces) })
+  for (const [id, workspace] of whole) normalizedForms.set(workspace, normalized.workspaces[id]!)
+  return withListedProjects(normalized)
 }

@@ -1,3 +1,5 @@
+import { chapterKey } from '@shared/chapters/chapter-key'
+import { isSameValue } from '@shared/values'
 import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
 import type { Row } from '../rows/codec'
 import { rowKey, TABLES, type Table, type TableRows } from '../rows/tables'
@@ -74,11 +76,12 @@ export function differenceOf(
   explicitDeletes: readonly ExplicitCloudDelete[] = [],
 ): Difference {
   const cold = new Set(payload.__coldChapterIds)
+  const isKnownBody = (key: string, content: unknown) => cold.has(key) || content === base?.bodies.get(key)
   const columnsOf = (table: Table, key: string, row: Row, before?: Row) => {
     const columns = changedColumns(row, before)
     if (table !== TABLES.chapters) return columns
     const others = columns.filter((column) => column !== 'content')
-    return cold.has(key) || row.content === base?.bodies.get(key) ? others : [...others, 'content']
+    return isKnownBody(key, row.content) ? others : [...others, 'content']
   }
 
   const difference: Difference = { changed: [], removed: [] }
@@ -86,6 +89,11 @@ export function differenceOf(
   compareRows(shared, base && sharedRowsOf(base.payload), columnsOf, difference)
   for (const [projectId, workspace] of Object.entries(payload.workspaces)) {
     const before = base?.payload.workspaces[projectId]
+    // A save mostly concerns one project, and the others need not be encoded.
+    const hasKnownBodies = workspace.chapters.every(({ id, content }) =>
+      isKnownBody(chapterKey(projectId, id), content),
+    )
+    if (hasKnownBodies && isSameValue(workspace, before)) continue
     compareRows(
       workspaceRowsOf(projectId, workspace),
       before && workspaceRowsOf(projectId, before),

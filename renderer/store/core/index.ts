@@ -2,6 +2,7 @@ import { platformApi } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { shallowRef } from 'vue'
+import { createAbridgingHost } from '../persistence/abridging-host'
 import { createWorkspacePersistence, type WorkspacePersistence } from '../persistence/scheduler'
 import type { PersistenceStatus } from '../persistence/types'
 import { createBodyCache } from './body-cache'
@@ -50,6 +51,8 @@ export function createStoreCore() {
   })
   const serializeWorkspaceState = () => serializeWorkspace(state, ledger)
 
+  const abridging = createAbridgingHost(platformApi)
+
   const bodies = createBodyCache({
     state,
     ledger,
@@ -61,7 +64,7 @@ export function createStoreCore() {
   })
 
   const persistence: WorkspacePersistence = createWorkspacePersistence({
-    host: platformApi,
+    host: abridging.host,
     canSave: () => state.hasLoadedWorkspace.value,
     serializeWorkspaceState,
     snapshotRevision: revision.current,
@@ -105,6 +108,7 @@ export function createStoreCore() {
     workspaces,
     bodies,
     persistence,
+    abridging,
     saveStatus,
     notices,
     editorFlushes,

@@ -220,6 +220,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     queueExplicitCloudDelete,
     dropChapterMutations,
     getUnsavedBodyMutations: () => queue.all().filter((mutation) => 'content' in mutation.payload),
+    hasQueuedMutations: (projectId: string) => queue.all().some((mutation) => mutation.projectId === projectId),
     hasPendingChapterMutation: (projectId: string, chapterId: string) => !!queue.fieldsOf(projectId, chapterId),
     /** Whether the page may hold changes that only a snapshot save will store. */
     isSnapshotOutstanding: () => isSaveDue() || runner.snapshotFailure() !== null,

@@ -1,0 +1,53 @@
+import { aChapter, aKnowledgeDocument, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
+import { abridge } from '@shared/workspace/abridged'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import { expect, test } from 'vitest'
+import { openSeededWorkspace } from './testing'
+
+const IDS = ['p1', 'p2', 'p3']
+
+function library() {
+  const workspaces = IDS.map((id) => [
+    id,
+    aWorkspace({ chapters: [aChapter({ id: `${id}-c`, content: `<p>${id}</p>` })] }),
+  ])
+  const projects = IDS.map((id) => aProject({ id }))
+  return aPayload(
+    {},
+    { projects, workspaces: Object.fromEntries(workspaces), knowledgeDocuments: [aKnowledgeDocument()] },
+  )
+}
+
+function retitled(payload: WorkspacePayload, projectId: string, title: string): WorkspacePayload {
+  const workspace = payload.workspaces[projectId]!
+  const chapters = workspace.chapters.map((chapter) => ({ ...chapter, title }))
+  return { ...payload, workspaces: { ...payload.workspaces, [projectId]: { ...workspace, chapters } } }
+}
+
+const chaptersOf = ({ workspaces }: WorkspacePayload) =>
+  IDS.map((id) => workspaces[id]?.chapters.map(({ title, content }) => title + content).join())
+
+test('a save that only names a project stores what an earlier publication carried of it, and loses nothing else', async () => {
+  const { load, save, stored, channels } = await openSeededWorkspace(library())
+  const loaded = await load()
+  const published = retitled(loaded, 'p1', '甲')
+  await channels.invoke('publishWorkspaceSync', abridge(published, loaded))
+  const sent = abridge(retitled(published, 'p2', '乙'), published)
+  await save(sent)
+
+  expect([Object.keys(sent.workspaces), sent.knowledgeDocuments]).toEqual([['p2'], []])
+  expect(channels.events('onWorkspaceSync')[0]?.__coldChapterIds).toHaveLength(3)
+  expect(chaptersOf(await stored())).toEqual(['甲<p>p1</p>', '乙<p>p2</p>', '第1章：开篇<p>p3</p>'])
+  expect((await stored()).knowledgeDocuments).toHaveLength(1)
+})
+
+test('after the host has replaced the workspace, neither the old one nor a stale save comes back by being named', async () => {
+  const { load, save, stored, store, channels } = await openSeededWorkspace(library())
+  const loaded = await load()
+  await store.rewriteWorkspace((snapshot) => retitled(snapshot, 'p1', '导入'))
+  expect(await save(abridge(retitled(loaded, 'p2', '过期'), loaded))).toMatchObject({ skipped: true })
+  const [replaced] = channels.events('onWorkspaceSync')
+  await save(abridge(retitled(replaced!, 'p3', '丙'), replaced!))
+
+  expect(chaptersOf(await stored())).toEqual(['导入<p>p1</p>', '第1章：开篇<p>p2</p>', '丙<p>p3</p>'])
+})

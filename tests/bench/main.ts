@@ -1,0 +1,30 @@
+// `npm run bench [-- records store start writing]`: the program against what this machine can do, in one run.
+import { availableParallelism, loadavg } from 'node:os'
+import { measureRecords } from './records'
+import { measureStart } from './start'
+import { measureStore } from './store'
+import { type Figure, formatTable, isMissed } from './table'
+import { measureWriting } from './writing'
+
+const GROUPS: Record<string, () => Promise<Figure[]>> = {
+  records: measureRecords,
+  store: measureStore,
+  start: measureStart,
+  writing: measureWriting,
+}
+
+const chosen = process.argv.length > 2 ? process.argv.slice(2) : Object.keys(GROUPS)
+const figures: Figure[] = []
+for (const name of chosen) {
+  const measure = GROUPS[name]
+  if (!measure) throw new Error(`There is no group "${name}", only ${Object.keys(GROUPS).join(', ')}`)
+  figures.push(...(await measure()))
+  console.log(`${name}: measured at load ${loadavg()[0]?.toFixed(1)} on ${availableParallelism()} cores`)
+}
+
+const missed = figures.filter(isMissed).length
+const targets = figures.filter(({ atMost }) => atMost !== undefined).length
+console.log(
+  `\n${formatTable(figures)}\n\nTimes are medians unless said otherwise. ${targets - missed} of ${targets} targets met.`,
+)
+process.exitCode = missed ? 1 : 0

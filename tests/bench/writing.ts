@@ -1,0 +1,173 @@
+// The chapter studio in a real window, with the whole library loaded behind it.
+import { join } from 'node:path'
+import { openDatabase } from '@main/support/sqlite'
+import { delay } from '@shared/async/waits'
+import { createLargeWorkspace, sampleChapterBody, sampleProse } from '@shared/testing/large-workspace'
+import type { Page } from 'playwright-core'
+import { APP_STORE } from '../harness/interface'
+import { type Studio, withStudio } from '../harness/studio'
+import { type Frame, recordFrames } from './frames'
+import { createLibrary, writeLibrary } from './library'
+import type { Figure } from './table'
+import { median, sideBySide, timed } from './timing'
+
+const FRAME_MS = 16
+const AT_ONCE_MS = 100
+const KEY_INTERVAL_MS = 80
+/** An author looks at what has opened before going on. */
+const GLANCE_MS = 300
+const LONG_CHAPTER = 2
+
+/** The first book has 500 chapters, each beginning with its number. */
+function libraryWithLongBook() {
+  const book = createLargeWorkspace({ books: 1, chaptersPerBook: 500 }).workspaces['book-0']!
+  const chapters = book.chapters.map((chapter, index) => ({
+    ...chapter,
+    content: `<p>〔${index}〕</p>${index === LONG_CHAPTER ? sampleChapterBody(30_000) : chapter.content}`,
+  }))
+  const library = createLibrary()
+  return { ...library, workspaces: { ...library.workspaces, 'book-0': { ...book, chapters } } }
+}
+
+/** Runs `action` in the page and answers the time until the text of that chapter is painted. */
+function timeUntilShown(page: Page, chapter: number, action: string): Promise<number> {
+  return page.evaluate<number>(`(async () => {
+    const start = performance.now();
+    ${action}
+    do await new Promise(requestAnimationFrame)
+    while (document.querySelector('.manuscript p')?.textContent !== '〔${chapter}〕')
+    await new Promise((resolve) => setTimeout(resolve))
+    return performance.now() - start
+  })()`)
+}
+
+function clickChapter(page: Page, chapter: number): Promise<number> {
+  const rows = `[...document.querySelectorAll('[role=treeitem]')]`
+  return timeUntilShown(page, chapter, `${rows}.find((row) => row.ariaLabel?.startsWith('第${chapter + 1}章')).click()`)
+}
+
+async function untilSaved(page: Page): Promise<void> {
+  await page.evaluate(async () => {
+    while (!document.querySelector('footer')?.textContent?.includes('已保存'))
+      await new Promise((resolve) => setTimeout(resolve, 5))
+  })
+}
+
+function frameFigures(name: string, frames: Frame[]): Figure[] {
+  const over = (time: keyof Frame) => frames.filter((frame) => frame[time] > FRAME_MS).length
+  const unit = `of ${frames.length}`
+  return [
+    { name: `${name}: longest frame`, value: Math.max(...frames.map(({ workMs }) => workMs)), atMost: FRAME_MS },
+    { name: `  frames over ${FRAME_MS} ms of processor time`, value: over('workMs'), unit },
+    { name: `  frames over ${FRAME_MS} ms on the clock`, value: over('clockMs'), unit },
+  ]
+}
+
+async function measureOpening(studio: Studio): Promise<Figure> {
+  const times: number[] = []
+  for (let round = 0; round < 5; round++) {
+    await studio.page.evaluate(`${APP_STORE}.backToProjects()`)
+    await studio.reload()
+    await studio.page.evaluate(`${APP_STORE}.openProject('book-0')`)
+    await delay(3 * GLANCE_MS)
+    times.push(await timeUntilShown(studio.page, 0, `${APP_STORE}.openChapterStudio()`))
+  }
+  return { name: 'A book of 500 chapters opens, first time', value: median(times) }
+}
+
+async function measureSwitching(page: Page): Promise<Figure[]> {
+  const times: number[] = []
+  for (let chapter = LONG_CHAPTER + 1; times.length < 21; chapter++) {
+    await delay(GLANCE_MS)
+    times.push(await clickChapter(page, chapter))
+  }
+  return [
+    { name: 'Another chapter shows its text', value: median(times) },
+    { name: `  slowest of ${times.length}`, value: Math.max(...times), atMost: AT_ONCE_MS },
+  ]
+}
+
+/** In bursts, with pauses in which the text is handed to the store and saved. */
+async function measureTyping(page: Page): Promise<Figure[]> {
+  await clickChapter(page, LONG_CHAPTER)
+  await page.locator('.manuscript p').nth(250).click()
+  await delay(GLANCE_MS)
+  const frames = await recordFrames(page, async () => {
+    for (let burst = 0; burst < 4; burst++) {
+      await page.keyboard.type(sampleProse(25, burst), { delay: KEY_INTERVAL_MS })
+      await page.keyboard.press('Enter')
+      await delay(1500)
+    }
+  })
+  return frameFigures('Typing in 30,000 characters', frames)
+}
+
+async function measureDurability({ page, filesDir }: Studio): Promise<Figure[]> {
+  const bare = openDatabase(join(filesDir, 'bare.db'))
+  bare.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; CREATE TABLE bodies (content TEXT)')
+  const [insert, body] = [bare.prepare('INSERT INTO bodies VALUES (?)'), sampleChapterBody(3000)]
+  const reference = () => timed(() => insert.run(body))
+  await clickChapter(page, LONG_CHAPTER + 1)
+  const waited = await sideBySide(3, {
+    reference,
+    measured: () => timed(() => page.keyboard.insertText('雨').then(() => untilSaved(page))),
+  })
+  const flushed = await sideBySide(21, {
+    reference,
+    async measured() {
+      await delay(KEY_INTERVAL_MS)
+      return page.evaluate<number>(`(async (store) => {
+        const start = performance.now()
+        document.execCommand('insertText', false, '雨')
+        store.flushEditorContent()
+        await store.flushChapterMutations()
+        if (store.persistenceError) throw new Error(store.persistenceError)
+        return performance.now() - start
+      })(${APP_STORE})`)
+    },
+  })
+  bare.close()
+  return [
+    { name: 'Keystroke to stored, with the pauses of autosave', value: waited.value },
+    { name: '  without them', ...flushed, against: 'for a synced transaction' },
+  ]
+}
+
+async function measureScrolling(page: Page): Promise<Figure[]> {
+  await page.getByRole('tree').hover()
+  const frames = await recordFrames(page, async () => {
+    for (let notch = 0; notch < 110; notch++) await page.mouse.wheel(0, 120)
+  })
+  return frameFigures('Scrolling through 500 chapters', frames)
+}
+
+/** What is no chapter text travels in a save of the workspace. */
+async function measureNewChapter(page: Page): Promise<Figure[]> {
+  const times: number[] = []
+  const frames = await recordFrames(page, async () => {
+    for (let round = 0; round < 3; round++) {
+      await page.evaluate(`${APP_STORE}.createChapter()`)
+      times.push(await timed(() => untilSaved(page)))
+    }
+  })
+  return [
+    { name: 'New chapter to stored, with the pause of autosave', value: median(times) },
+    { name: '  longest frame meanwhile', value: Math.max(...frames.map(({ workMs }) => workMs)) },
+  ]
+}
+
+export function measureWriting(): Promise<Figure[]> {
+  const prepare = (userDataDir: string) => writeLibrary(join(userDataDir, 'data'), libraryWithLongBook())
+  return withStudio({ prepare }, async (studio) => {
+    const { page } = studio
+    await page.setViewportSize({ width: 1440, height: 900 })
+    return [
+      await measureOpening(studio),
+      ...(await measureSwitching(page)),
+      ...(await measureTyping(page)),
+      ...(await measureDurability(studio)),
+      ...(await measureScrolling(page)),
+      ...(await measureNewChapter(page)),
+    ]
+  })
+}
