@@ -1,4 +1,5 @@
 import { type FakeWorkspaceHost, libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
 import { describe, expect, it, vi } from 'vitest'
 import { delayNextAnswer, pass, settle, useFakeClock } from './testing'
 
@@ -35,6 +36,20 @@ describe('typing', () => {
       work()
       expect(store.hasUnsavedWork).toBe(true)
     }
+  })
+
+  it('in a parallel document is stored when it is left, and a new name soon, not after minutes', async () => {
+    const chapterParallelDocuments = [aParallelDocument({ id: 'd1' })]
+    const { store, host } = await startStore(aPayload({ chapters: [aChapter()], chapterParallelDocuments }))
+    const stored = () => host.storage.payload.workspaces.p1?.chapterParallelDocuments[0]
+    store.selectChapterDocument('c1', 'd1')
+    store.updateChapterParallelDocument('d1', { title: '新名' })
+    await pass(2000)
+    expect(stored()?.title).toBe('新名')
+    store.updateChapterParallelDocument('d1', { content: '<p>新镜头</p>' })
+    store.selectChapter('c1')
+    await pass(2000)
+    expect(stored()?.content).toBe('<p>新镜头</p>')
   })
 
   it('keeps an edit that is made while the one before waits for its receipt', async () => {
