@@ -144,6 +144,13 @@ describe('after a draft', () => {
     expect(await readLog()).toContain(label)
   })
 
+  it('what a cut reply still holds is kept, and the loss is reported', async () => {
+    const { draft, readState } = await start()
+    const { issues } = await draft(1, `${JSON.stringify(FOUND_SWORD.json).slice(0, -2)},{"character_id":"船`)
+    expect(issues).toMatchObject([{ stage: 'state-delta', severity: 'warning' }])
+    expect(await readState()).toMatchObject({ characterStates: [{ inventory: ['青霜剑'] }] })
+  })
+
   it("the cloud's sample answer passes, and invents nobody", async () => {
     const { draft, readState } = await start()
     expect(await draft(1)).toMatchObject({ issues: [], extractionPrompt: expect.stringContaining(EXTRACTOR) })

@@ -50,7 +50,7 @@ async function runSteps(createModel: CreateModel, params: AgentRunParams): Promi
   const call = describeAgentCall(createModel, params, { effort: params.reasoningEffort })
   const request = offeredTools ? { ...call, tools: toolSet, stopWhen: stepCountIs(maxSteps) } : call
   try {
-    const reply = await streamCall(request, { ...handlers, onPart })
+    const reply = await streamCall(request, { ...handlers, onPart, onUsage: params.onUsage })
     return { ...state, reply, outputs, offeredTools }
   } catch (error) {
     if (!offeredTools || state.steps > 0 || !isToolUseNotSupportedError(error)) throw error
