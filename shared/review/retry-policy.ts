@@ -5,7 +5,8 @@ function anyOf(...markers: RegExp[]): RegExp {
   return new RegExp(markers.map(({ source }) => source).join('|'), 'i')
 }
 
-const EMPTY_FINAL_OUTPUT = /只返回了思考过程|output_text\s*=\s*0|空响应|响应为空|上游返回空正文|empty\s+response/i
+const EMPTY_FINAL_OUTPUT =
+  /只返回了思考过程|output_text\s*=\s*0|空响应|响应为空|上游返回空正文|模型没有返回正文|empty\s+response/i
 
 /** The model has answered and was corrected already: it would fail the same way again. */
 const STABLE_VALIDATION_FAILURE = anyOf(
