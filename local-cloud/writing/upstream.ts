@@ -3,7 +3,7 @@ import { createConnectionPool } from '@main/cloud/transport/clients'
 import { delay } from '@shared/async/waits'
 import { secureServiceUrl } from '@shared/cloud/service-url'
 import { sanitizeLog, withoutSecret } from '@shared/logging/redact'
-import { asRecord, asText, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, errorCode, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
 import { Refusal } from '../http'
 import { readChatAnswer } from './chat-answer'
 import { toChatRequest } from './chat-request'
@@ -54,10 +54,12 @@ export function createUpstream({ url, key, model }: UpstreamOptions) {
 
   function toRefusal(error: unknown): Refusal {
     if (error instanceof Refusal) return error
-    return new Refusal(
-      502,
-      withoutKey(`模型服务调用失败：${errorMessage(asRecord(error).cause) || errorMessage(error)}`),
-    )
+    const { cause } = asRecord(error)
+    const isDown = errorCode(cause) === 'ECONNREFUSED'
+    const reason = isDown
+      ? `连接不上 ${new URL(endpoint).origin}，请确认它已启动`
+      : errorMessage(cause) || errorMessage(error)
+    return new Refusal(502, withoutKey(`模型服务调用失败：${reason}`))
   }
 
   async function describeRefusal(response: Response): Promise<Refusal> {
