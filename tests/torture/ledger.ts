@@ -55,6 +55,7 @@ export function createLedger(stored: Facts) {
   return {
     begin,
     valueAt: (place: string) => latest.get(place),
+    acknowledgedAt: (place: string) => acknowledged.get(place),
     /** The names directly below a place, or those of the books. */
     namesIn(...names: string[]): string[] {
       const paths = (names.length ? placesIn(placeOf(...names)) : [...latest.keys()]).map((key) => key.split(SEPARATOR))
