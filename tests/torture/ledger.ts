@@ -20,7 +20,7 @@ export function createLedger(stored: Facts) {
   let open: Change[][] = []
   let rules: { broken: string; holds(found: Facts): boolean }[] = []
   let acknowledgedEdits = 0
-  let listener = () => {}
+  const listeners: (() => void)[] = []
 
   const placesIn = (place: string) => [...latest.keys()].filter((key) => key.startsWith(place + SEPARATOR))
 
@@ -70,9 +70,9 @@ export function createLedger(stored: Facts) {
       acknowledgedEdits += open.length
       open = []
       rules = []
-      listener()
+      for (const listener of listeners) listener()
     },
-    onAcknowledged: (next: () => void) => void (listener = next),
+    onAcknowledged: (listener: () => void) => void listeners.push(listener),
     counts: () => ({ acknowledged: acknowledgedEdits, open: open.length }),
     faultsIn: (found: Facts): string[] => [
       ...wrongValues(found),
