@@ -1,5 +1,5 @@
 import type { UnknownRecord } from '@shared/values'
-import { asList, asRecord, isOneOf, isRecord, recordList, savableText, uniqueBy } from '@shared/values'
+import { asList, asRecord, isOneOf, isRecord, recordList, savableText, trimmedText, uniqueBy } from '@shared/values'
 import {
   currentStoryboardModuleId,
   EMOTION_IMPACT_ROUTE,

@@ -42,7 +42,7 @@ export interface WorkspaceOptions {
 
 function buildWorkspace(stored: UnknownRecord, projectId?: string): ProjectWorkspace {
   const sceneLocations = normalizeSceneLocations(stored.sceneLocations)
-  const characters = withDistinctIds(cloneCharacters(stored.characters, { projectId }))
+  const characters = cloneCharacters(stored.characters, { projectId })
   return {
     characterUnifiedPrefix: asText(stored.characterUnifiedPrefix),
     sceneUnifiedPrefix: asText(stored.sceneUnifiedPrefix),
