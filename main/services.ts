@@ -83,6 +83,7 @@ export function wireServices(host: Host): void {
     directory: join(host.userDataDir, 'auth'),
     credentials: host.desktop.credentials,
     defaultBaseUrl,
+    hasOwnCloud: host.env.PLOTVANE_CLOUD_IS_OWN === '1',
     appVersion: APP_VERSION,
     projectTitle: (projectId) => readProjectTitle(workspace.getWorkspaceDbIfInitialized(), projectId),
   })
