@@ -1,14 +1,12 @@
 import { saveCoverAsset } from '@renderer/images/cover-asset'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { LIBRARY_PROJECT_ID } from '@shared/projects/id'
 import { uniqueId } from '@shared/values'
 import type { CoverInputs, CoverPromptWorkbenchResult } from './cover-prompt'
 import { createHistoryItem, MAX_COVER_HISTORY } from './history'
 
 export const AI_COVER_TASK_PREFIX = 'cover-generate:'
-
-/** The workbench's pictures belong to no project; this is the folder that they lie in. */
-const LIBRARY_PROJECT_ID = 'global'
 
 /** Draws the picture, stores it and enters it in the history, whether or not the page is still open by then. */
 export async function generateCover(input: CoverInputs, promptResult: CoverPromptWorkbenchResult) {
