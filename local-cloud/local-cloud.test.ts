@@ -1,17 +1,17 @@
 import { readFileSync } from 'node:fs'
-import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { createOpenAI } from '@ai-sdk/openai'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import { AUTHOR, startSignedIn } from '@main/cloud/testing'
 import { createWritingGateway } from '@main/cloud/writing/gateway'
 import { temporaryDirectory } from '@main/support/testing'
+import { recordList } from '@shared/values'
 import { generateText, type LanguageModel, stepCountIs, streamText, tool } from 'ai'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import { z } from 'zod'
-import { listen } from './listen'
 import { type LocalCloudOptions, startLocalCloud } from './start'
 import { sampleAnswer } from './writing/sample'
+import { refusal, startModelServer } from './writing/testing'
 
 test('accounts, sessions and the address survive a restart; a second start finds the first', async () => {
   const dataDir = temporaryDirectory()
@@ -56,31 +56,17 @@ test.each([
 })
 
 /** A model server that first calls a tool and then, given its result, answers. It echoes a wrong key. */
-async function startModelServer() {
-  const bodies: unknown[] = []
-  const server = createServer(async (request, response) => {
-    const body = JSON.parse(Buffer.concat(await request.toArray()).toString())
-    bodies.push(body)
-    const { authorization } = request.headers
-    if (request.url !== '/v1/chat/completions' || authorization !== 'Bearer key') {
-      return response.writeHead(401).end(`{"error":{"message":"unknown: ${authorization?.slice(7)}"}}`)
-    }
-    const call = (fields: object) => ({ tool_calls: [{ index: 0, id: 'call-1', function: fields }] })
+function startToolCallingServer() {
+  const call = (fields: object) => ({ tool_calls: [{ index: 0, id: 'call-1', function: fields }] })
+  const ending = 'data: {"usage":{"prompt_tokens":7,"completion_tokens":5}}\n\ndata: [DONE]\n\n'
+  return startModelServer((body, key) => {
+    if (key !== 'key') return refusal(`unknown: ${key}`, 401)
     const deltas =
-      body.messages.at(-1).role === 'tool'
-        ? [{ content: '第三章' }, { content: '已读' }]
+      recordList(body.messages).at(-1)?.role === 'tool'
+        ? ['第三章', '已读']
         : [call({ name: 'read', arguments: '{"chapter"' }), call({ arguments: ':3}' })]
-    response.writeHead(200, { 'content-type': 'text/event-stream' })
-    for (const delta of deltas) response.write(`data: ${JSON.stringify({ choices: [{ delta }] })}\r\n\r\n`)
-    response.end(
-      body.model === 'breaks-off'
-        ? ''
-        : 'data: {"usage":{"prompt_tokens":7,"completion_tokens":5}}\n\ndata: [DONE]\n\n',
-    )
+    return { deltas, tail: body.model === 'breaks-off' ? '' : ending }
   })
-  const url = `http://127.0.0.1:${await listen(server, 0)}`
-  onTestFinished(() => void server.close())
-  return { url, bodies }
 }
 
 // Read by the real model kit: what it accepts here, it will accept in the studio.
@@ -152,7 +138,7 @@ describe.each([
   })
 
   test('passes a conversation with tools on to a model server', async () => {
-    const { url, bodies } = await startModelServer()
+    const { url, bodies } = await startToolCallingServer()
     const { ask } = await start({ upstream: { url, key: 'key' } })
     const answer = await ask()
     expect([answer.text, answer.usage.inputTokens]).toEqual(['第三章已读', 7])
@@ -169,7 +155,7 @@ describe.each([
   })
 
   test("tells of the model server's failures, without its key and without ending the session", async () => {
-    const { url } = await startModelServer()
+    const { url } = await startToolCallingServer()
     const wrongKey = await start({ upstream: { url, key: 'private' } })
     await expect(wrongKey.ask()).rejects.toThrow('（403）：模型服务返回 401：unknown: [REDACTED]')
     const broken = await start({ upstream: { url, key: 'key', model: 'breaks-off' } })

@@ -49,6 +49,7 @@ export function wireServices(host: Host): void {
     channels: host.channels,
     env: host.env,
     hooks: NO_SAVE_HOOKS,
+    isWindowOpen: (windowId) => host.desktop.windows().some(({ id }) => id === windowId),
     setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
   })
   host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })

@@ -10,6 +10,8 @@ import { APP_STORE } from './harness/interface'
 
 const OLD_TEXT = '<p>旧稿还在。</p>'
 const DRAFT = `${'雨停的时候，渡口只剩下最后一条船。'.repeat(40)}\n\n林晚在舱底摸到一把青霜剑。`
+const REPAIRED = '修好的第一段。'.repeat(90)
+const AUTHOR_WISH = '先不揭示反派的动机。'
 const NOVEL_TASKS = ['chapter-memo', 'chapter-first-draft', 'chapter-audit', 'chapter-repair']
 /** The request that follows a novel's draft names no task type. */
 const STATE_EXTRACTION = ''
@@ -55,6 +57,7 @@ async function openBook(project: Partial<ProjectRecord> = {}): Promise<Studio> {
 async function startDraft(page: Page, { checked = false, range = false } = {}): Promise<void> {
   await page.getByRole('button', { name: /^生成(初稿|剧本)$/ }).click()
   if (checked) await page.getByRole('switch', { name: '质量检查' }).click()
+  await page.getByRole('textbox', { name: '正文基调' }).fill(AUTHOR_WISH)
   if (range) {
     await page.getByText('按集数批量').click()
     await page.getByRole('textbox', { name: '结束集数' }).fill('3')
@@ -90,7 +93,7 @@ test('a chapter goes through memo, draft, audit and repair, with the chapters lo
   await page.evaluate('void plotVane.onAiStreamEvent((event) => noteEvent(event))')
   cloud.queueReply('chapter-first-draft', DRAFT)
   cloud.queueReply('chapter-audit', FAILED_AUDIT)
-  cloud.queueReply('chapter-repair', '修好的第一段。\n\n修好的结尾。')
+  cloud.queueReply('chapter-repair', `# 第1章：夜渡\n\n${REPAIRED}\n\n修好的结尾。`)
   const stall = cloud.fault({ taskType: 'chapter-first-draft', stall: 'body', afterChunks: 52 })
 
   await button(page, '批量删除').click()
@@ -107,13 +110,14 @@ test('a chapter goes through memo, draft, audit and repair, with the chapters lo
   expect((await taskRequest(studio, 'chapter-first-draft')).prompt).toContain(
     '== 本章写作备忘（硬契约，每条都必须在正文里有可定位的兑现） ==',
   )
+  for (const task of NOVEL_TASKS) expect((await taskRequest(studio, task)).prompt).toContain(AUTHOR_WISH)
   const lengths = new Map<string, number>()
   for (const event of events.filter((each) => each.type === 'chunk')) {
     lengths.set(event.streamId, (lengths.get(event.streamId) ?? 0) + event.delta.length)
     expect(event.charCount).toBe(lengths.get(event.streamId))
   }
   expect([...lengths.values()]).toContain(DRAFT.length)
-  expect(storedText(studio)).toBe('<p>修好的第一段。</p><p>修好的结尾。</p>')
+  expect(storedText(studio)).toBe(`<p>${REPAIRED}</p><p>修好的结尾。</p>`)
   expect(await editor(page).innerHTML()).toBe(storedText(studio))
   expect(studio.pageErrors).toEqual([])
 
@@ -173,7 +177,7 @@ test('a stop at any stage hangs up, and the chapter keeps what it had by then', 
   expect(studio.pageErrors).toEqual([])
 })
 
-test('an episode is written with the drama skill alone and shows its audit, and a range fills the blank ones', async () => {
+test('an episode is written with the drama skill alone and shows its audit, and a range stops or fills the blank ones', async () => {
   const projectSkills = normalizeProjectSkills(
     ['short-drama-main', 'story-long-write'].map((id) => ({ id, scope: 'builtin', enabled: true })),
   )
@@ -203,6 +207,13 @@ test('an episode is written with the drama skill alone and shows its audit, and 
   expect(prompt).toContain('## 一集的骨架')
   expect(prompt).not.toMatch(/story-long-write|长篇网文写作/)
   expect((await taskRequest(studio, 'short-drama-audit')).prompt).not.toContain('周衡反扑')
+
+  cloud.fault({ taskType: 'short-drama-episode-draft', stall: 'body', afterChunks: 3 })
+  await startDraft(page, { range: true })
+  const stopped = await taskRequest(studio, 'short-drama-episode-draft', 2)
+  await button(page, '停止生成').click()
+  await finish(page, '批量生成已停止，已完成 0/2 集')
+  expect(await stopped.ended).toEqual({ closedByClient: true })
 
   await startDraft(page, { checked: true, range: true })
   await finish(page, '批量生成完成，已生成 2/2 集')

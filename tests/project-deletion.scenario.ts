@@ -115,7 +115,15 @@ test('a copy is complete and outlives its original; the timings of that session 
   const portrait = `projects/${copyId}/characters/${hero?.id}/1.png`
   expect(hero?.images).toBe(JSON.stringify([`assets/${portrait}`]))
   expect(assetsOf(studio)).toEqual({ [portrait]: 'portrait', [`projects/${copyId}/covers/current.png`]: atob(PIXEL) })
-  await card(studio, '原作副本').waitFor()
+  const shownWidth = await card(studio, '原作副本')
+    .locator('.cover:not(.blank)')
+    .evaluate(async (cover) => {
+      const picture = new Image()
+      picture.src = /url\("(.+?)"\)/.exec(getComputedStyle(cover).backgroundImage)?.[1] ?? ''
+      await picture.decode()
+      return picture.naturalWidth
+    })
+  expect(shownWidth).toBeGreaterThan(0)
 
   const file = join(studio.filesDir, 'timings.json')
   await button(studio.page, '设置').click()

@@ -7,6 +7,20 @@ import { contentText } from './request'
 
 const DONE = Symbol('done')
 
+/** The words of single servers for the common endings. */
+const FINISH_REASONS: Array<[RegExp, string]> = [
+  [/^(eos|eos_token|end_turn|stop_sequence)$/, 'stop'],
+  [/^(max_tokens|model_length)$/, 'length'],
+  [/^(sensitive|safety)$/, 'content_filter'],
+]
+const FAILED_FINISH = /error|abort|insufficient/
+
+function readFinishReason(value: unknown): string {
+  const reason = asText(value).toLowerCase()
+  if (FAILED_FINISH.test(reason)) throw new Error(`回答中途失败（${reason}）`)
+  return FINISH_REASONS.find(([pattern]) => pattern.test(reason))?.[1] ?? reason
+}
+
 async function* readLines(body: ReadableStream<Uint8Array>): AsyncGenerator<string> {
   const reader = body.getReader()
   const decoder = new TextDecoder()
@@ -31,6 +45,7 @@ async function* readPayloads(response: Response): AsyncGenerator<UnknownRecord |
     return
   }
   for await (const line of readLines(response.body)) {
+    if (line.startsWith('error:')) yield { error: line.slice('error:'.length) }
     if (!line.startsWith('data:')) continue
     const data = line.slice('data:'.length).trim()
     yield data === '[DONE]' ? DONE : asRecord(parseJson(data))
@@ -65,16 +80,17 @@ export async function* readChatAnswer(response: Response): AsyncGenerator<Piece>
       finishReason ||= calls.size ? 'tool_calls' : 'stop'
       break
     }
-    if (payload.error) throw new Error(getErrorMessage(payload.error))
+    if (payload.error || payload.object === 'error') throw new Error(getErrorMessage(payload.error ?? payload))
     const [choice = {}] = recordList(payload.choices)
     const message = asRecord(choice.delta ?? choice.message)
-    const reasoning = asText(message.reasoning_content ?? message.reasoning)
+    const reasoning = asText(message.reasoning_content) || asText(message.reasoning)
     const text = contentText(message.content)
     if (reasoning) yield { kind: 'reasoning', delta: reasoning }
     if (text) yield { kind: 'text', delta: text }
     joinToolCalls(calls, message.tool_calls)
-    finishReason = asText(choice.finish_reason) || finishReason
-    if (isRecord(payload.usage)) usage = readUsage(payload.usage)
+    finishReason = readFinishReason(choice.finish_reason) || finishReason
+    const counts = payload.usage ?? choice.usage
+    if (isRecord(counts)) usage = readUsage(counts)
   }
   if (!finishReason) throw new Error('回答不完整或格式无法识别')
   for (const call of calls.values()) yield { kind: 'tool-call', call }

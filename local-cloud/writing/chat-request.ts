@@ -63,6 +63,8 @@ export function toChatRequest(request: UnknownRecord, model: string): UnknownRec
     messages: recordList(chat.messages).map((message) =>
       message.role === 'developer' ? { ...message, role: 'system' } : message,
     ),
+    // Most servers refuse a choice among no tools.
+    tool_choice: recordList(chat.tools).length > 0 ? chat.tool_choice : undefined,
     stream_options: chat.stream ? { include_usage: true } : undefined,
   }
 }

@@ -8,6 +8,17 @@ export interface Usage {
   cachedTokens?: number
 }
 
+export function addUsage(first?: Usage, second?: Usage): Usage | undefined {
+  if (!first || !second) return first ?? second
+  const sum = (count: keyof Usage) => (first[count] ?? 0) + (second[count] ?? 0)
+  return {
+    inputTokens: sum('inputTokens'),
+    outputTokens: sum('outputTokens'),
+    reasoningTokens: sum('reasoningTokens'),
+    cachedTokens: sum('cachedTokens'),
+  }
+}
+
 export interface ToolCall {
   id: string
   name: string

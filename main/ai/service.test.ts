@@ -1,7 +1,10 @@
 // The runner with the real model client, against the local cloud.
+import { WRITING_LINES } from '@local-cloud/routes/models'
 import { withBillingProject } from '@main/cloud/headers'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
+import { CLOUD_IMAGE_MODEL, CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { describe, expect, it, vi } from 'vitest'
+import { z } from 'zod'
 import { startModelClient, WRITING_PATH } from './model/testing'
 import { aJsonHandler, aTextHandler } from './runner/test-handlers'
 import { aTaskRequest, startTestAi } from './testing'
@@ -60,6 +63,18 @@ describe.each(['chat-completions', 'responses'])('on a %s line', (protocol) => {
     expect(await ai.cloud.requestsTo(WRITING_PATH)[0]?.ended).toEqual({ closedByClient: true })
   })
 
+  it.each([
+    ['fails', { status: 500 }, 'error'],
+    ['is stopped', { text: DRAFT, stall: 'body' }, 'canceled'],
+  ] as const)('counts what a draft had spent before its continuation %s', async (_, continuation, type) => {
+    const ai = await start()
+    ai.cloud.queueReply('*', { text: DRAFT, cutOff: true, usage: { inputTokens: 70, outputTokens: 30 } }, continuation)
+    const streamId = await ai.startStream(ai.request('chapter-first-draft'))
+    await ai.cloud.waitForRequest(({ path }) => path === WRITING_PATH, 2)
+    if (type === 'canceled') await ai.channels.invoke('stopAiStream', { streamId })
+    expect(await ai.streamEnd()).toMatchObject({ type, meta: { status: 'error', usage: { totalTokens: 100 } } })
+  })
+
   it('leaves an error run after nonsense twice', async () => {
     const ai = await start()
     ai.cloud.queueReply('*', '胡言')
@@ -79,5 +94,29 @@ describe.each(['chat-completions', 'responses'])('on a %s line', (protocol) => {
     expect(answer.meta?.usage?.reasoningTokens).toBeGreaterThan(0)
     const caps = ai.cloud.requestsTo(WRITING_PATH).map(({ text }) => text.match(/"max_\w*tokens":(\d+)/)?.[1])
     expect(caps).toEqual(['12000', '24000'])
+  })
+})
+
+it('counts a reply that missed its schema', async () => {
+  const { cloud, model } = await startModelClient()
+  const handler = aJsonHandler('chapter-memo', { resolveStructuredSchema: () => z.object({ title: z.string() }) })
+  const { channels } = startTestAi([handler], [], { model })
+  cloud.queueReply('*', { json: { title: 7 }, usage: { inputTokens: 70, outputTokens: 30 } })
+  const settings = { model: WRITING_LINES.solChat, modelSelectionMode: 'manual' } as const
+  const answer = await channels.invoke('generateAi', aTaskRequest('chapter-memo', { settings }))
+  expect(answer).toMatchObject({ success: false, meta: { usage: { totalTokens: 100 } } })
+})
+
+it("lists the account's models for a page", async () => {
+  const { model } = await startModelClient()
+  const { channels } = startTestAi([], [], { model })
+  const listed = (...ids: string[]) => ({ success: true, result: ids.map((id) => ({ id, ownedBy: '本地云' })) })
+  expect(await channels.invoke('fetchModels', {})).toEqual(listed(...Object.values(WRITING_LINES)))
+  expect(await channels.invoke('fetchImageModels', { imageProvider: CLOUD_IMAGE_PROVIDER })).toEqual(
+    listed(CLOUD_IMAGE_MODEL),
+  )
+  expect(await channels.invoke('fetchImageModels', {})).toEqual({
+    success: false,
+    error: '图片生成暂未接入当前云端线路。',
   })
 })

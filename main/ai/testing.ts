@@ -49,6 +49,8 @@ function createScriptedModel(replies: ScriptedReply[], requests: ModelRequest[])
     },
     prepareAiTaskModelRuntime: async () => {},
     testAiConnection: async () => ({ provider: 'scripted', model: 'scripted' }),
+    fetchModels: async () => [],
+    fetchImageModels: async () => [],
     normalizeSettings: (settings) => normalizeSettings(settings, 'http://127.0.0.1'),
     validateSettings,
     resolveMaxTokens,
@@ -63,6 +65,7 @@ function createScriptedModel(replies: ScriptedReply[], requests: ModelRequest[])
     async runAgent(agent) {
       const { systemPrompt: system, userPrompt: user, handlers: stream, maxTokens, ctx } = agent
       const { text, ...ending } = await answer({ system, user, stream, maxTokens, signal: ctx.signal, agent })
+      agent.onUsage?.(ending.usage)
       return { ...ending, finalText: text, toolCalls: [], iterations: 1, streamCompleted: true }
     },
   }

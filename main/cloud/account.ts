@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { parseCanvasBalance } from '@shared/cloud/balance'
 import { findValidTeamMembership, isSameAccount, normalizeScopeId } from '@shared/cloud/scope'
 import type { ActiveScope, CloudBalanceSnapshot, LoginRequest, PublicSession } from '@shared/cloud/types'
+import { withoutSecret } from '@shared/logging/redact'
 import { asRecord, errorMessage } from '@shared/values'
 import { discardBody, readErrorText, readJson, withTimeoutSignal } from './answers'
 import { cloudError } from './errors'
@@ -45,7 +46,9 @@ function requestLogin(
       const detail = errorMessage(asRecord(error).cause) || errorMessage(error)
       throw new Error(`无法连接云服务（${baseUrl}）：${detail}`, { cause: error })
     })
-    if (!response.ok) throw cloudError(await readErrorText(response), { status: response.status })
+    if (!response.ok) {
+      throw cloudError(withoutSecret(await readErrorText(response), credentials.password), { status: response.status })
+    }
     const login = readLoginAnswer(await readJson(response))
     if (!login) throw new Error('砚舟写作登录失败：云端返回的登录信息不完整')
     return login

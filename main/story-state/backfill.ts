@@ -52,7 +52,7 @@ export function createStateBackfill({
         // Bodies are read one at a time, so a chapter may have gone since the start.
         const text = getPlainTextFromEditorContent(readStoredChapterBody(db, projectId, id))
         if (!text) continue
-        const delta = await extractStateDelta(
+        const { delta } = await extractStateDelta(
           model,
           { settings, text, signal },
           buildStoryStateContext(db, projectId, [], position),

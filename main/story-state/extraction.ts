@@ -1,5 +1,5 @@
 import type { ModelPort } from '@main/ai/ports/model'
-import { extractJsonObject } from '@shared/ai/extract-json'
+import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
 import type { AiTaskSettings, PromptPair } from '@shared/ai/types'
 import { readStateDelta, STATE_DELTA_SKELETON, type StoryStateDelta } from '@shared/story-state/delta'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
@@ -18,6 +18,12 @@ const SYSTEM_TEXT = [
 
 export type ExtractingModel = Pick<ModelPort, 'aiGenerateTextWithUsage' | 'log'>
 
+export interface ExtractedDelta {
+  delta: StoryStateDelta
+  /** The reply was cut or broken, and the delta holds only what came before that. */
+  isPartial: boolean
+}
+
 function buildPrompt(chapterText: string, before: StoryStateContext): PromptPair {
   const state = formatStoryStateForPrompt(before) || '（空）'
   return {
@@ -31,7 +37,8 @@ export async function extractStateDelta(
   model: ExtractingModel,
   { settings, text, signal }: { settings: AiTaskSettings; text: string; signal?: AbortSignal },
   before: StoryStateContext,
-): Promise<StoryStateDelta> {
+): Promise<ExtractedDelta> {
   const reply = await model.aiGenerateTextWithUsage(settings, buildPrompt(text, before), MAX_DELTA_TOKENS, signal)
-  return readStateDelta(extractJsonObject(reply.text))
+  const { data, salvaged } = extractJsonObjectWithMeta(reply.text)
+  return { delta: readStateDelta(data), isPartial: salvaged }
 }

@@ -50,14 +50,18 @@ function startReport({ model, channels }: Dependencies, draft: FinishedDraft, ta
   const { settings, projectId, chapterId, chapterIndex } = draft
   const chapter = { projectId, chapterId, chapterIndex, generatedAt: nowIso() }
   const issues: PostGenerationIssue[] = []
+  function fail({ label, ...issue }: Step, error: unknown): void {
+    model.log.logError(label, settings, task, error, 0)
+    issues.push({ ...issue, detail: getErrorMessage(error) })
+  }
   return {
     issues,
-    async attempt<T>({ label, ...issue }: Step, work: () => Promise<T>): Promise<T | undefined> {
+    fail,
+    async attempt<T>(step: Step, work: () => Promise<T>): Promise<T | undefined> {
       try {
         return await work()
       } catch (error) {
-        model.log.logError(label, settings, task, error, 0)
-        issues.push({ ...issue, detail: getErrorMessage(error) })
+        fail(step, error)
         return undefined
       }
     },
@@ -85,8 +89,10 @@ export function createPostGenerationPipelines(dependencies: Dependencies) {
         extractCharacterIds(draft.context),
         chapterIndex,
       )
-      const delta = await report.attempt(EXTRACT, () => extractStateDelta(model, draft, before))
-      if (delta) {
+      const extracted = await report.attempt(EXTRACT, () => extractStateDelta(model, draft, before))
+      if (extracted) {
+        const { delta, isPartial } = extracted
+        if (isPartial) report.fail(EXTRACT, new Error('模型的回答不完整，只记录了其中完整的部分。'))
         report.warn(runLightCheck(draft.text, before, delta))
         await report.attempt(APPLY, () =>
           saveLateResult(openDatabase, projectId, (db) => applyStateDelta(db, projectId, chapterIndex, delta)),

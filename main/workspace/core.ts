@@ -21,6 +21,7 @@ export interface WorkspaceStoreOptions {
   hooks: SaveHooks
   /** Keeps the native parts of the windows in step with the stored setting. */
   setDarkMode(dark: boolean): void
+  isWindowOpen?(windowId: string): boolean
   env?: NodeJS.ProcessEnv
   startWorker?(dbPath: string): Worker
 }
@@ -125,6 +126,8 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
         page.publication = undefined
       }
     }
+    // A base is as large as the library.
+    for (const windowId of pages.keys()) if (options.isWindowOpen?.(windowId) === false) pages.delete(windowId)
   }
 
   function pageOf(windowId: string): PageState {

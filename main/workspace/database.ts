@@ -1,6 +1,12 @@
 import { mkdirSync } from 'node:fs'
-import { openDatabase, runWithSqliteBusyRetry, type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
-import { errorMessage } from '@shared/values'
+import {
+  openDatabase,
+  runWithSqliteBusyRetry,
+  type SqliteDatabase,
+  type SqliteErrorKind,
+  sqliteErrorKind,
+} from '@main/support/sqlite'
+import { errorCode, errorMessage } from '@shared/values'
 import { getWorkspaceDbPath } from './paths'
 import { SCHEMA_STEPS } from './schema/steps'
 
@@ -13,6 +19,19 @@ export class WorkspaceDamagedError extends Error {
   constructor(cause: unknown) {
     super(`本地数据库 workspace.db 已损坏，已停止写入以保护数据，请从备份恢复：${errorMessage(cause)}`, { cause })
   }
+}
+
+/** For the failures that the author can do something about. The driver's own text is English. */
+const ADVICE: Partial<Record<SqliteErrorKind, string>> = {
+  full: '磁盘可用空间不足，请先释放一些空间后重试',
+  busy: '本地数据库正被占用，请稍后重试',
+  'read-only': '本地数据库无法写入，请检查目录权限后重试',
+}
+
+function withAdvice(error: unknown): unknown {
+  const advice = ADVICE[sqliteErrorKind(error)]
+  if (!advice) return error
+  return Object.assign(new Error(`${advice}（${errorMessage(error)}）`, { cause: error }), { code: errorCode(error) })
 }
 
 export interface WorkspaceDatabase {
@@ -70,7 +89,7 @@ export function createWorkspaceDatabase({ dataDirectory, onOpened, onDamaged }: 
   }
 
   async function fail(error: unknown): Promise<never> {
-    if (sqliteErrorKind(error) !== 'damaged') throw error
+    if (sqliteErrorKind(error) !== 'damaged') throw withAdvice(error)
     wasDamaged = true
     close()
     await onDamaged()

@@ -143,6 +143,23 @@ describe('a whole save', () => {
     expect((await load()).projects).toHaveLength(1)
   })
 
+  it('that meets a full disk says so, changes nothing and succeeds once there is room', async () => {
+    silenceErrors()
+    const { store, channels, load, save, stored } = await openSeededWorkspace(book())
+    const [db, page] = [await store.ensureWorkspaceDb(), await load()]
+    const long = sampleChapterBody(30_000, 1)
+    editChapter(page, 'c1', { content: long })
+    chaptersOf(page).pop()
+    db.pragma('max_page_count = 1')
+    const error = expect.stringContaining('磁盘可用空间不足')
+    expect(await channels.invoke('saveWorkspace', page)).toMatchObject({ success: false, error })
+    expect(bodiesOf(await stored())).toEqual(['<p>一</p>', '<p>二</p>'])
+
+    db.pragma('max_page_count = 100000')
+    await save(page)
+    expect(bodiesOf(await stored())).toEqual([long])
+  })
+
   it('waits for a lock and keeps its place before a later batch', async () => {
     const { channels, dataDirectory, load, save, stored } = await openSeededWorkspace(book())
     const page = await load()
@@ -202,6 +219,14 @@ describe('a publication', () => {
     editChapter(page, 'c2', { title: '未存' })
     await channels.invoke('publishWorkspaceSync', page)
     expect(chaptersOf(await load())[1]?.title).toBe('未存')
+  })
+
+  it('of a closed window is written before the next window loads', async () => {
+    const { channels, load } = await openSeededWorkspace(book(), { isWindowOpen: (id) => id === 'next' })
+    const page = await load()
+    editChapter(page, 'c1', { title: '关窗前' })
+    await channels.invoke('publishWorkspaceSync', page)
+    expect(chaptersOf(await load('next'))[0]?.title).toBe('关窗前')
   })
 
   it('never brings back what a later batch, read, setting or save replaced', async () => {
@@ -313,6 +338,7 @@ describe('opening', () => {
   })
 
   it('imports the legacy file once, and passes over a malformed one', async () => {
+    silenceErrors()
     const dataDirectory = temporaryDirectory()
     const bodiesWith = async (content: string) => {
       writeFileSync(join(dataDirectory, 'workspace.json'), content)
@@ -322,6 +348,19 @@ describe('opening', () => {
     expect(await bodiesWith('{')).toEqual([])
     expect(await bodiesWith(legacy('旧稿'))).toEqual(['旧稿'])
     expect(await bodiesWith(legacy('又一稿'))).toEqual(['旧稿'])
+  })
+
+  it('imports both books of a legacy file in which they share their ids', async () => {
+    const dataDirectory = temporaryDirectory()
+    const { p1 } = book().workspaces
+    const legacy = { projects: [{ id: 'p1' }, { id: 'p2' }], workspaces: { p1, p2: p1 } }
+    writeFileSync(join(dataDirectory, 'workspace.json'), JSON.stringify(legacy))
+    const imported = Object.values((await openTestWorkspace({ dataDirectory }).stored()).workspaces)
+    expect(imported).toHaveLength(2)
+    for (const { chapters, chapterParallelDocuments } of imported) {
+      expect(chapters).toMatchObject([{ content: '<p>一</p>' }, { content: '<p>二</p>' }])
+      expect(chapterParallelDocuments).toMatchObject([{ chapterId: chapters[0]?.id }])
+    }
   })
 })
 

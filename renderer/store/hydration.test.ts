@@ -4,6 +4,7 @@ import { normalizeCharacter } from '@shared/characters/normalize'
 import { normalizeOutlineItems } from '@shared/outline/items'
 import { SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY } from '@shared/outline/placeholders'
 import { createOutlineVolume } from '@shared/outline/volumes'
+import { aParallelDocument } from '@shared/testing/builders'
 import { describe, expect, it, vi } from 'vitest'
 import { mergePatchImageList } from './images/patch-image-list'
 import { delayNextAnswer, pass, settle, useFakeClock } from './testing'
@@ -71,6 +72,52 @@ describe('a snapshot from outside', () => {
     const stored = host.storage.payload.workspaces.p1?.chapters.map(({ content }) => content)
     expect(stored).toEqual(['<p>正文1</p>', '<p>刚打的字</p>', '<p>别章未存</p>'])
     expect(host.api.publishWorkspaceSync).not.toHaveBeenCalled()
+  })
+
+  it('brings its own changes and keeps those of the page that it is too old for', async () => {
+    const library = libraryOf(3, 1)
+    library.workspaces.p1!.chapterParallelDocuments = [aParallelDocument({ id: 'd1', chapterId: 'p1-c1' })]
+    const { store, host, bridge } = await startStore(library)
+    const arriving = host.coldPayload()
+    Object.assign(arriving.projects[0]!, { genre: '别处所改' })
+    Object.assign(arriving.workspaces.p1!.chapters[2]!, { title: '别处所题' })
+    arriving.projects.pop()
+    delete arriving.workspaces.p2
+
+    store.updateProject('p1', { title: '新书名' })
+    store.updateProject('p2', { title: '已删之书' })
+    store.deleteChapter('p1-c2')
+    store.updateChapterParallelDocument('d1', { content: '<p>旁稿</p>' })
+    const imported = store.importProjectData({ chapters: [{ title: '一', content: '<p>导入</p>' }] })
+    store.openProject('p1')
+    const added = store.createChapter()
+    store.updateChapterContent('<p>新章</p>')
+    bridge.emit('onWorkspaceSync', arriving)
+    expect(store.selectedChapterId).toBe(added)
+
+    await settle()
+    const { projects, workspaces } = host.storage.payload
+    expect(projects).toMatchObject([{ id: imported }, { title: '新书名', genre: '别处所改' }])
+    expect(workspaces[imported]?.chapters).toMatchObject([{ content: '<p>导入</p>' }])
+    expect(workspaces.p1).toMatchObject({
+      chapters: [
+        { content: '<p>正文1</p>' },
+        { title: '别处所题', content: '<p>正文3</p>' },
+        { content: '<p>新章</p>' },
+      ],
+      chapterParallelDocuments: [{ content: '<p>旁稿</p>' }],
+    })
+  })
+
+  it('does not bring back what the page published and then took back', async () => {
+    const { store, host, bridge } = await startStore()
+    const added = store.createChapter()
+    store.updateProject('p1', { title: '暂名' })
+    await pass(400)
+    store.deleteChapter(added)
+    store.updateProject('p1', { title: 'p1' })
+    bridge.emit('onWorkspaceSync', host.api.publishWorkspaceSync.mock.lastCall![0])
+    expect([store.chapters.length, store.currentProject?.title]).toEqual([3, 'p1'])
   })
 
   it('never blanks the open chapter, nor writes its older text over the stored one', async () => {

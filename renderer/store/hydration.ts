@@ -5,7 +5,7 @@ import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import { findLegacyGeneratedEmptyVolumeIds } from '@shared/outline/volumes'
 import { normalizeProjectSummary } from '@shared/projects/normalize'
 import { normalizeAppSettings } from '@shared/settings/normalize'
-import { errorMessage, finiteNumber } from '@shared/values'
+import { errorMessage, finiteNumber, isSameValue } from '@shared/values'
 import { DEFAULT_THEME, readChapterWordCounts, readColdChapterKeys } from '@shared/workspace/envelope'
 import { buildWorkspaceMapFromLegacy } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -54,12 +54,15 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
     if (madeChapters) persistence.schedulePersist('fast')
   }
 
-  /** After a load or a replacement: the host need not be sent a project to which the page has added nothing. */
-  function noteGiven(given: WorkspacePayload): void {
+  /**
+   * After a load or a replacement: the host need not be sent a project to which the page has added nothing.
+   * `applied` is `given` with the page's unsaved changes.
+   */
+  function noteGiven(given: WorkspacePayload, applied: WorkspacePayload): void {
     const asGiven = Object.entries(state.projectWorkspaces.value).filter(
       ([projectId, { chapters }]) =>
         chapters.length === given.workspaces?.[projectId]?.chapters?.length &&
-        !persistence.hasQueuedMutations(projectId),
+        isSameValue(applied.workspaces[projectId], given.workspaces[projectId]),
     )
     abridging.noteGiven(Object.fromEntries(asGiven))
   }
@@ -89,7 +92,6 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
       state.cloudSyncGeneration.value = finiteNumber(answer.cloudSyncGeneration) ?? 0
       abridging.allow(answer.takesAbridged === true)
       persistence.receiveRemoteSnapshot(answer.payload, applyLoaded)
-      noteGiven(answer.payload)
       persistence.setLoadError(null)
     } catch (error) {
       if (epoch !== state.webWorkspaceEpoch.value) return
@@ -100,7 +102,7 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
     state.hasHydrated.value = true
   }
 
-  function applyLoaded(payload: WorkspacePayload): void {
+  function applyLoaded(payload: WorkspacePayload, given: WorkspacePayload): void {
     state.hasLoadedWorkspace.value = true
     try {
       applyWorkspaceState(payload)
@@ -109,6 +111,7 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
       state.hasLoadedWorkspace.value = false
       throw error
     }
+    noteGiven(given, payload)
   }
 
   async function initialize(): Promise<void> {

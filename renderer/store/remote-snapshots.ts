@@ -22,7 +22,7 @@ export function createRemoteSnapshots(core: StoreCore, hydration: Hydration, unr
     workspaces.replaceChapter(projectId, { ...arrived, content: shown.content })
   }
 
-  function applyRemoteWorkspaceState(payload: WorkspacePayload): void {
+  function applyRemoteWorkspaceState(payload: WorkspacePayload, given: WorkspacePayload): void {
     const projectId = selectedProjectId.value
     const previous = state.projectWorkspaces.value
     const openKey = chapterKey(projectId, selectedChapterId.value)
@@ -31,7 +31,7 @@ export function createRemoteSnapshots(core: StoreCore, hydration: Hydration, unr
 
     hydration.applyWorkspaceState(payload, projectId)
     const generation = finiteNumber(payload.__cloudSyncGeneration) ?? 0
-    if (generation > state.cloudSyncGeneration.value) hydration.noteGiven(payload)
+    if (generation > state.cloudSyncGeneration.value) hydration.noteGiven(given, payload)
     state.cloudSyncGeneration.value = Math.max(state.cloudSyncGeneration.value, generation)
     if (shown) keepShowing(projectId, shown)
     void bodies.ensureLoaded(selectedProjectId.value, selectedChapterId.value)

@@ -59,16 +59,26 @@ describe('typing', () => {
 
   it('saves the other chapters of a batch in which one is refused, and their later edits', async () => {
     const { store, host } = await startStore()
-    store.updateChapter('p1-c2', { title: '长'.repeat(2001) })
+    host.storage.payload.workspaces.p1!.chapters.splice(1, 1)
+    store.updateChapter('p1-c2', { title: '改名' })
     store.updateChapterContent('<p>照常</p>')
     await settle()
     expect(body(host, 'p1-c1')).toBe('<p>照常</p>')
-    expect(store.persistenceError).toBe('章节字段 title 无效')
+    expect(store.persistenceError).toBe('章节不存在或不属于当前项目：p1-c2')
 
     store.updateChapterContent('<p>继续</p>')
     await settle()
     expect(body(host, 'p1-c1')).toBe('<p>继续</p>')
     expect(store.hasPendingChapterMutation('p1', 'p1-c2')).toBe(true)
+  })
+
+  it.each([{ status: 'done' }, { summary: '导入\0' }])('is not held back by a field like %o', async (fields) => {
+    const { store, host } = await startStore()
+    store.updateChapter('p1-c1', fields)
+    store.updateChapterContent('<p>照常</p>')
+    await settle()
+    expect(host.chapter('p1', 'p1-c1')).toMatchObject({ ...fields, content: '<p>照常</p>' })
+    expect([store.persistenceError, store.isPersistencePending]).toEqual([null, false])
   })
 
   it('tells when a receipt leaves a mutation out', async () => {
@@ -224,6 +234,21 @@ describe('snapshots', () => {
     const deletion = { projectId: 'p1', entityType: 'chapter', entityId: 'p1-c2' }
     expect(host.storage.payload.__explicitCloudDeletes).toEqual([deletion])
     expect([store.persistenceError, batches(host)]).toEqual([null, []])
+    expect(host.chapter('p1', 'p1-c2')).toBeUndefined()
+  })
+
+  it('that are skipped after the newer workspace has arrived are sent again', async () => {
+    const { store, host, bridge } = await startStore()
+    store.createPlotThread()
+    store.updateChapterContent('<p>新</p>')
+    host.storage.generation = 2
+    const answer = delayNextAnswer(host.api.saveWorkspace)
+    await pass(800)
+    bridge.emit('onWorkspaceSync', host.coldPayload())
+    answer()
+    await settle()
+    expect(host.storage.payload.workspaces.p1?.plotThreads).toHaveLength(1)
+    expect([body(host, 'p1-c1'), store.persistenceError]).toEqual(['<p>新</p>', null])
   })
 
   it('carry at most 500 deletions each, until none is left', async () => {

@@ -68,6 +68,9 @@ export interface AuditTaskResult {
   audit: ChapterAuditResult
 }
 
+/** The category of an issue that speaks of the audit itself, and of nothing in the text. */
+export const AUDIT_FAILURE_CATEGORY = 'audit-failure'
+
 const TOLERATED_WARNINGS = 2
 
 export function resolveQualityStatus(issues: readonly AuditIssue[]): QualityStatus {

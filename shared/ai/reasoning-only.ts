@@ -7,14 +7,23 @@ function describe({ completionTokens, reasoningTokens }: AiRunUsage = {}): strin
   return `AI 上游本次只返回了思考过程，没有返回最终正文（${counts.join(', ')}）。`
 }
 
-/** The model spent its tokens and gave no final text. Pages recognise this by the message. */
-export class ReasoningOnlyOutputError extends Error {
-  override name = 'ReasoningOnlyOutputError'
+/** A reply that is of no use, and has been paid for all the same. */
+export class UnusableReplyError extends Error {
+  override name = 'UnusableReplyError'
   readonly usage?: AiRunUsage
 
-  constructor(usage?: AiRunUsage) {
-    super(describe(usage))
+  constructor(message: string, usage?: AiRunUsage) {
+    super(message)
     this.usage = usage
+  }
+}
+
+/** The model spent its tokens and gave no final text. Pages recognise this by the message. */
+export class ReasoningOnlyOutputError extends UnusableReplyError {
+  override name = 'ReasoningOnlyOutputError'
+
+  constructor(usage?: AiRunUsage) {
+    super(describe(usage), usage)
   }
 }
 

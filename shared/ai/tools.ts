@@ -39,6 +39,8 @@ export interface AgentRunParams {
   tools: AgentTool[]
   ctx: AgentToolContext
   handlers: AgentRunHandlers
+  /** Told what each finished model call has spent, since a run that then stops or fails has no result. */
+  onUsage?(usage: AiRunUsage | undefined): void
   disableTools?: boolean
   mergeSystemIntoUser?: boolean
   recoverDisabledToolCall?: boolean

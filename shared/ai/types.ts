@@ -54,6 +54,11 @@ export interface AiTaskPayload {
   skillExecutionPolicy?: SkillExecutionPolicyInput
 }
 
+export interface ModelListEntry {
+  id: string
+  ownedBy: string | null
+}
+
 export interface PromptPair {
   system: string
   user: string

@@ -1,5 +1,12 @@
 import type { AcceptedImageTask, GeneratedImageResult, GenerateImageRequest } from '../ai/image-generation'
-import type { AiRunEvent, AiSettingsInput, AiStreamEvent, AiTaskPayload, AiTaskResult } from '../ai/types'
+import type {
+  AiRunEvent,
+  AiSettingsInput,
+  AiStreamEvent,
+  AiTaskPayload,
+  AiTaskResult,
+  ModelListEntry,
+} from '../ai/types'
 import type { AiRunRecord } from '../knowledge/types'
 import { hostEvent, request } from './define'
 
@@ -28,6 +35,12 @@ export const aiRequests = {
   testAiConnection: request<AiSettingsInput, { result: { provider: string; model: string } }>(
     'plotvane:ai-test-connection',
     '模型连接测试失败',
+  ),
+  /** The writing models of the account, whatever the settings name. */
+  fetchModels: request<AiSettingsInput, { result: ModelListEntry[] }>('plotvane:ai-fetch-models', '获取模型列表失败'),
+  fetchImageModels: request<AiSettingsInput, { result: ModelListEntry[] }>(
+    'plotvane:ai-fetch-image-models',
+    '获取图片模型列表失败',
   ),
   /** `refused`: the cloud itself has said that there will be no image. */
   generateImage: request<GenerateImageRequest, { result: GeneratedImageResult }, { refused: boolean }>(

@@ -1,19 +1,6 @@
-import {
-  aChapter,
-  anOutlineItem,
-  aParallelDocument,
-  aPayload,
-  aVersion,
-  aVolume,
-  aWorkspace,
-} from '@shared/testing/builders'
+import { aChapter, anOutlineItem, aParallelDocument, aVersion, aVolume, aWorkspace } from '@shared/testing/builders'
 import { describe, expect, it } from 'vitest'
-import {
-  assertChapterContentDoesNotBecomeEmpty,
-  hydrateColdChapterBodiesForLegacySave,
-  preserveNonEmptyChapterBodiesForSnapshotWrite,
-} from './body-guards'
-import { chapterKey } from './chapter-key'
+import { assertChapterContentDoesNotBecomeEmpty } from './body-guards'
 import { createChapterBatchDeletionPlan } from './deletion'
 import { normalizeShortDramaUnitTitle, resolveShortDramaEpisodeTitle } from './episode-titles'
 import { type ChapterContext, syncOutlineItemsToChapters } from './outline-sync'
@@ -202,22 +189,4 @@ it('refuses only a write that would empty stored text', () => {
     assertChapterContentDoesNotBecomeEmpty(() => stored, 'p1', 'c1', incoming)
   expect(write('<p>文</p>', '<p>&nbsp;</p>')).toThrow('拒绝清空已有剧本正文：c1')
   for (const allowed of [write('<p>文</p>', '新'), write('<p></p>', ''), write(undefined, '')]) allowed()
-})
-
-it('puts stored text back into a payload that lacks it', () => {
-  const storedBody = () => '字'.repeat(600)
-  const chapters = [{ id: 'cold' }, { id: 'emptied', content: '<p></p>' }, { id: 'edited', content: '新' }]
-  const payload = aPayload({ chapters }, { __coldChapterIds: ['cold', 'edited'].map((id) => chapterKey('p1', id)) })
-  const withBodies = (...bodies: string[]) => ({
-    workspaces: { p1: { chapters: bodies.map((content) => ({ content })) } },
-  })
-  expect(hydrateColdChapterBodiesForLegacySave(storedBody, payload)).toMatchObject(
-    withBodies(storedBody(), '<p></p>', '新'),
-  )
-  const repaired = preserveNonEmptyChapterBodiesForSnapshotWrite(storedBody, payload)
-  expect(repaired).toMatchObject({
-    ...withBodies(storedBody(), storedBody(), '新'),
-    projects: [{ wordCount: '1,201 字' }],
-  })
-  expect(preserveNonEmptyChapterBodiesForSnapshotWrite(storedBody, repaired)).toBe(repaired)
 })

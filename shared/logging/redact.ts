@@ -1,6 +1,7 @@
 export const REDACTED = '[REDACTED]'
 
 const DEFAULT_MAX_LENGTH = 16_384
+const SHORTEST_KNOWN_SECRET = 6
 
 /** Group 1 of every rule is what stays; the rest of the match is the secret. The order matters. */
 const CREDENTIAL_RULES = [
@@ -32,4 +33,9 @@ const RULES = [...CREDENTIAL_RULES, ...ECHO_RULES]
 /** A text that is safe to log or show. It is cut last, so a secret that straddles the cut is still recognised. */
 export function sanitizeLog(text: string, maxLength = DEFAULT_MAX_LENGTH): string {
   return RULES.reduce((result, rule) => result.replace(rule, `$1${REDACTED}`), text).slice(0, maxLength)
+}
+
+/** For a secret that is known and has no shape that a rule could recognise. A very short one may be any word. */
+export function withoutSecret(text: string, secret = '', shortest = SHORTEST_KNOWN_SECRET): string {
+  return secret.length < shortest ? text : text.replaceAll(secret, REDACTED)
 }

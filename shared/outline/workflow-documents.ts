@@ -1,5 +1,5 @@
 import { asText, nowIso, recordList, trimmedText, type UnknownRecord } from '@shared/values'
-import type { WorkflowDocument, WorkflowDocumentKey } from './types'
+import type { OutlineVolume, WorkflowDocument, WorkflowDocumentKey } from './types'
 
 export interface WorkflowDocumentDefinition {
   key: WorkflowDocumentKey
@@ -81,4 +81,22 @@ export function containsOnlyDefaultWorkflowDocuments(documents?: readonly Workfl
     const definition = workflowDocumentDefinitions.find((candidate) => candidate.key === key)
     return title.trim() === definition?.title && content.trim() === definition.defaultContent
   })
+}
+
+/** These speak of one volume's work, and would mislead in the next. */
+const VOLUME_BOUND_KEYS: readonly WorkflowDocumentKey[] = ['task_plan', 'progress']
+
+/** The written documents that hold in a volume: its own, else those of the nearest volume before it. */
+export function resolveWorkflowDocumentsInForce(
+  volumes: readonly Pick<OutlineVolume, 'id' | 'workflowDocuments'>[],
+  volumeId: string,
+): WorkflowDocument[] {
+  const position = volumes.findIndex(({ id }) => id === volumeId)
+  const written = volumes
+    .slice(0, position + 1)
+    .flatMap(({ id, workflowDocuments }) =>
+      workflowDocuments.filter(({ key }) => id === volumeId || !VOLUME_BOUND_KEYS.includes(key)),
+    )
+    .filter((document) => !isPlaceholderWorkflowDocument(document))
+  return workflowDocumentDefinitions.flatMap(({ key }) => written.findLast((document) => document.key === key) ?? [])
 }

@@ -1,5 +1,5 @@
 // The checks of an episode that need no model. Only a text that is no script at all fails them outright:
-// word lists cannot judge a story, so all they find are warnings and hints.
+// word lists cannot judge a story, so a word that they miss is a hint and never the reason for a repair.
 import {
   type AuditSeverity,
   type DeterministicCheck,
@@ -157,8 +157,8 @@ function checkStory(text: string, script: EpisodeScript): Check[] {
         'event-signals',
         '具体事件',
         'event-closure',
-        'warning',
-        '看不出本集发生了什么事。让人物做出一个有结果的具体行动或选择。',
+        'hint',
+        '没有找到表示具体行动的常用词。如果人物已经做了有结果的行动或选择，不必改。',
       ),
     ),
     demand(
@@ -167,8 +167,8 @@ function checkStory(text: string, script: EpisodeScript): Check[] {
         'progress-signals',
         '信息或关系推进',
         'information-or-relationship',
-        'warning',
-        '看不出局面有什么变化。结尾前至少让信息、关系、资源或代价中的一项落定。',
+        'hint',
+        '没有找到表示局面变化的常用词。如果信息、关系、资源或代价已有一项落定，不必改。',
       ),
     ),
   ]
@@ -179,8 +179,8 @@ function checkGenre(text: string, { genreId, label, deterministicChecks }: Genre
   if (groups.length === 0) return []
   const missing = groups.filter(({ signals }) => !hasAnySignal(text, signals))
   const hits = groups.length - missing.length
-  const hint = `本集没有写到「${missing.map((group) => group.label).join('」「')}」，请在集纲范围内补足这个题材的看点。`
-  const fit = rule('genre-signals', `${label}题材要素`, 'type-fit', 'warning', hint)
+  const hint = `没有找到「${missing.map((group) => group.label).join('」「')}」的常用词。如果已换了说法演出来，或集纲本就没有，不必改。`
+  const fit = rule('genre-signals', `${label}题材要素`, 'type-fit', 'hint', hint)
   const checks: Check[] = [{ ...fit, hits, passed: hits * 2 >= groups.length, ref: fit.label }]
 
   if (genreId === 'farming_business_family') {

@@ -107,6 +107,11 @@ describe('episode report', () => {
     expect(findings(SOUND + more)).toEqual(expected)
   })
 
+  test('words that the lists do not know bring no script into revision', () => {
+    const unlisted = '1-1 夜 内 面馆\n△ 乙交还钥匙。\n甲（摊手）：店归我。'
+    expect(findings(unlisted, {}, profileWith(FARMING_GROUPS))[0]).toBe('pass')
+  })
+
   test('prose is no script', () => {
     expect(findings('雨停了。“还钱。”他说。')).toEqual(
       expect.arrayContaining(['fail', 'scene-headers', 'dialogue-lines']),

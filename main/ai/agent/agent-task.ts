@@ -1,5 +1,4 @@
 import { logError } from '@main/app/log-error'
-import { isReasoningOnlyOutputError } from '@shared/ai/reasoning-only'
 import type { AgentRunParams, AgentRunResult, AgentToolCall, TaskStreamHandlers } from '@shared/ai/tools'
 import { asList, trimmedText } from '@shared/values'
 import type { ModelPort } from '../ports/model'
@@ -40,12 +39,10 @@ async function runLoop(model: ModelPort, run: TaskRun, label: string, params: Ag
   run.signal?.throwIfAborted()
   model.log.logPrompt(label, settings, { system, user }, task, run.usedSkills)
   run.stage = 'model-or-response'
-  const outcome = await model.runAgent(params).catch((error) => {
-    if (isReasoningOnlyOutputError(error)) run.spend(error.usage)
-    throw error
-  })
-  const { finalText, toolCalls, finishReason, rawFinishReason, streamCompleted } = outcome
-  run.spend(outcome.usage)
+  const outcome = await model.runAgent({ ...params, onUsage: (usage) => run.spend(usage) })
+  const { finalText, toolCalls, finishReason, rawFinishReason } = outcome
+  // What the provider's filter has ended lacks its end, and pages must warn of that.
+  const streamCompleted = outcome.streamCompleted && finishReason !== 'content-filter'
   run.replyText = finalText
   Object.assign(run.details, { finishReason, streamCompleted }, toolCalls.length > 0 && { toolCalls })
   const details = { usedSkills: run.usedSkills, finishReason, rawFinishReason, streamCompleted }

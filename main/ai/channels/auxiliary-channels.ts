@@ -10,7 +10,7 @@ import type { TaskRunnerOptions } from '../runner/task-runner'
 
 export interface AuxiliaryChannelOptions extends Pick<TaskRunnerOptions, 'withBillingProject'> {
   channels: HostChannels
-  model: Pick<ModelPort, 'prepareAiTaskModelRuntime' | 'normalizeSettings' | 'validateSettings' | 'testAiConnection'>
+  model: ModelPort
   knowledge: Pick<KnowledgePort, 'readStoryState' | 'backfillProjectStateFromChapters'>
   work: Pick<RunningWork, 'run'>
 }
@@ -49,6 +49,12 @@ export function registerAuxiliaryChannels(options: AuxiliaryChannelOptions): voi
 
   channels.handle('testAiConnection', (settings) =>
     answer('testAiConnection', () => model.testAiConnection(requireSettings(settings))),
+  )
+
+  channels.handle('fetchModels', () => answer('fetchModels', () => model.fetchModels()))
+
+  channels.handle('fetchImageModels', (settings) =>
+    answer('fetchImageModels', () => model.fetchImageModels(requireSettings(settings))),
   )
 
   channels.handle('readStoryState', (projectId) =>

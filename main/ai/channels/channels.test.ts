@@ -42,6 +42,12 @@ describe('a stream', () => {
     expect(ai.streamEvents().map(({ type }) => type)).toEqual(['chunk', 'chunk', 'done'])
   })
 
+  it.each(['chapter-first-draft', 'chapter-repair'] as const)('marks a %s that a filter cut short', async (task) => {
+    const ai = startTestAi([aTextHandler(task)], [{ text: '写到一半', finishReason: 'content-filter' }])
+    await ai.startStream(aTaskRequest(task))
+    expect(await ai.streamEnd()).toMatchObject({ type: 'done', meta: { streamCompleted: false } })
+  })
+
   it('fails for a blank draft, and leaves the story state alone', async () => {
     const ai = startTestAi([draft], [' '])
     await ai.startStream(draftRequest())
@@ -126,6 +132,16 @@ describe('one-shot tasks', () => {
       { kind: 'draft', title: '剧本候选草稿' },
     ])
   })
+})
+
+it('cancels a job by its request id, and tells that apart from its failure', async () => {
+  const { service, channels } = startTestAi([], [])
+  const job = service.withCancellableAiTask('job-1', (signal) => abortable(deferred().promise, signal))
+  expect(await channels.invoke('cancelAiTask', 'job-1')).toEqual({ success: true })
+  expect(await job).toEqual({ success: false, error: '任务已停止' })
+  expect(await channels.invoke('cancelAiTask', 'job-1')).toMatchObject({ success: false })
+  const failing = service.withCancellableAiTask('job-2', () => Promise.reject(new Error('磁盘已满')))
+  expect(await failing).toEqual({ success: false, error: '磁盘已满' })
 })
 
 it('stops and records all running work before the studio quits', async () => {

@@ -2,6 +2,7 @@
 import { resourcePath } from '@main/app/installation'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { withBillingProject } from '@main/cloud/headers'
+import { deleteProjectLocalRecords } from '@main/projects/purge-records'
 import { createSkillRegistry } from '@main/skills/registry'
 import { createSkills } from '@main/skills/skills'
 import { temporaryDirectory } from '@main/support/testing'
@@ -61,7 +62,7 @@ async function start(payload = aPayload()) {
   }
 
   const readState = async () => asRecord(await ai.channels.invoke('readStoryState', 'p1')).result
-  return { ...ai, cloud, reports, requests, draft, readState, readLog }
+  return { ...ai, cloud, workspace, reports, requests, draft, readState, readLog }
 }
 
 it("shows a task its project's memory and reference works, and nothing of another project", async () => {
@@ -142,6 +143,25 @@ describe('after a draft', () => {
     expect(issues).toMatchObject([{ message, detail: expect.stringMatching(/./) }])
     expect(await readState()).toEqual(before)
     expect(await readLog()).toContain(label)
+  })
+
+  it('a project deleted while the model was reading gets no state', async () => {
+    const { cloud, draft, readState, workspace } = await start()
+    const db = await workspace.ensureWorkspaceDb()
+    cloud.queueReply('chapter-first-draft', DRAFT)
+    cloud.queueReply('', () => {
+      deleteProjectLocalRecords(db, 'p1')
+      return FOUND_SWORD
+    })
+    expect((await draft(1)).issues).toEqual([])
+    expect(await readState()).toMatchObject({ characterStates: [], recentTimeline: [] })
+  })
+
+  it('what a cut reply still holds is kept, and the loss is reported', async () => {
+    const { draft, readState } = await start()
+    const { issues } = await draft(1, `${JSON.stringify(FOUND_SWORD.json).slice(0, -2)},{"character_id":"船`)
+    expect(issues).toMatchObject([{ stage: 'state-delta', severity: 'warning' }])
+    expect(await readState()).toMatchObject({ characterStates: [{ inventory: ['青霜剑'] }] })
   })
 
   it("the cloud's sample answer passes, and invents nobody", async () => {

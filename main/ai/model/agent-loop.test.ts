@@ -169,6 +169,11 @@ describe('uneven lines', () => {
     expect((await agent.run({ disableTools: true, recoverDisabledToolCall: true })).finalText).toBe(draft)
   })
 
+  it('keeps a cut answer for whose continuation the model has no room', async () => {
+    const agent = await startAgent(WRITING_LINES.chat, [{ text: '写到这里', cutOff: true }, { status: 400 }])
+    expect(await agent.run()).toMatchObject({ finalText: '写到这里', finishReason: 'length' })
+  })
+
   it('goes on without tools when the line refuses them', async () => {
     const refusal = { status: 400, body: { error: { message: 'This model does not support tools' } } }
     const agent = await startAgent(WRITING_LINES.chat, [refusal, { text: '正文。' }])

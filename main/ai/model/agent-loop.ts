@@ -1,5 +1,6 @@
 import type { AgentRunParams, AgentRunResult } from '@shared/ai/tools'
 import { addAiRunUsage } from '@shared/ai/usage'
+import { asRecord } from '@shared/values'
 import { stepCountIs } from 'ai'
 import {
   continueTruncatedAnswer,
@@ -15,6 +16,7 @@ import type { CreateModel } from './providers'
 import { type StreamedReply, streamCall } from './stream-call'
 
 const MAX_CONTINUATIONS = 3
+const REFUSAL_STATUSES = new Set<unknown>([400, 413, 422])
 /** An argument shorter than this is a path or a command, not the text that was asked for. */
 const MIN_DELIVERED_TEXT_LENGTH = 200
 
@@ -50,7 +52,7 @@ async function runSteps(createModel: CreateModel, params: AgentRunParams): Promi
   const call = describeAgentCall(createModel, params, { effort: params.reasoningEffort })
   const request = offeredTools ? { ...call, tools: toolSet, stopWhen: stepCountIs(maxSteps) } : call
   try {
-    const reply = await streamCall(request, { ...handlers, onPart })
+    const reply = await streamCall(request, { ...handlers, onPart, onUsage: params.onUsage })
     return { ...state, reply, outputs, offeredTools }
   } catch (error) {
     if (!offeredTools || state.steps > 0 || !isToolUseNotSupportedError(error)) throw error
@@ -62,6 +64,14 @@ async function runSteps(createModel: CreateModel, params: AgentRunParams): Promi
 /** Words that only lead up to a tool call are no answer. */
 function hasAnswered({ lastStep }: Steps): boolean {
   return lastStep.hasText && !lastStep.calledTools
+}
+
+/**
+ * An answer that has filled the model's window cannot be continued, and a retry would end the same way.
+ * It stands as far as it got, marked as cut at the limit.
+ */
+function unlessRefused(error: unknown): undefined {
+  if (!REFUSAL_STATUSES.has(asRecord(error).status)) throw error
 }
 
 async function finishAnswer(createModel: CreateModel, params: AgentRunParams, steps: Steps): Promise<AgentRunResult> {
@@ -77,7 +87,11 @@ async function finishAnswer(createModel: CreateModel, params: AgentRunParams, st
     join(await synthesizeFinalAnswerFromToolOutputs(createModel, params, steps.outputs))
   }
   for (let count = 0; count < MAX_CONTINUATIONS && answered && reply.finishReason === 'length'; count += 1) {
-    join(await continueTruncatedAnswer(createModel, params, await reply.readMessages()))
+    const continuation = await continueTruncatedAnswer(createModel, params, await reply.readMessages()).catch(
+      unlessRefused,
+    )
+    if (!continuation) break
+    join(continuation)
   }
   return toResult(steps, reply)
 }

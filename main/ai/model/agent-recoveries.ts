@@ -63,7 +63,7 @@ async function recover(
     { effort, forceToolChoiceNone: true },
     withoutUnansweredCalls(history),
   )
-  const reply = await streamCall(call, handlers)
+  const reply = await streamCall(call, { ...handlers, onUsage: params.onUsage })
   return { ...reply, readMessages: async () => [...history, ...(await reply.readMessages())] }
 }
 

@@ -236,6 +236,20 @@ describe('other calls', () => {
     expect(sentBodies()).toMatchObject([{ stream: false, messages: [{ role: 'developer' }, { role: 'user' }] }])
   })
 
+  it.each([
+    ['先想想{结构}。\n</think>\n\n雨停了。', '雨停了。'],
+    ['屏幕上跳出一行 </think> 。', '屏幕上跳出一行 </think> 。'],
+  ])('keeps thoughts that lack their opening tag out of the reply %j', async (reply, text) => {
+    const { cloud, model, settingsFor } = await startModelClient()
+    const settings = await settingsFor(WRITING_LINES.chat)
+    for (const preferStreaming of [true, false]) {
+      cloud.queueReply('*', reply)
+      expect(await model.aiGenerateTextWithUsage(settings, PROMPT, 99, undefined, { preferStreaming })).toMatchObject({
+        text,
+      })
+    }
+  })
+
   it('tests the connection', async () => {
     const { cloud, model } = await startModelClient()
     cloud.queueReply('*', 'CONNECTED', ' \n')

@@ -5,7 +5,7 @@ import type {
   StreamHandlers,
   StructuredSchema,
 } from '@shared/ai/generation'
-import { ReasoningOnlyOutputError } from '@shared/ai/reasoning-only'
+import { ReasoningOnlyOutputError, UnusableReplyError } from '@shared/ai/reasoning-only'
 import type { AiTaskSettings, PromptPair } from '@shared/ai/types'
 import { asList, asRecord, asText, trimmedList } from '@shared/values'
 import { defaultSettingsMiddleware, generateText, wrapLanguageModel } from 'ai'
@@ -19,7 +19,7 @@ import {
 } from './line-rules'
 import type { CreateModel, Model } from './providers'
 import { findReasoningField } from './reasoning-fetch'
-import { recoverSchemaValidatedReasoningOutput, toValidatedJson } from './reasoning-recovery'
+import { recoverSchemaValidatedReasoningOutput, toValidatedJson, withoutUnopenedThoughts } from './reasoning-recovery'
 import { streamCall } from './stream-call'
 import { toStrictJsonSchema } from './strict-schema'
 
@@ -71,8 +71,8 @@ async function generateStreamed(call: Call, handlers: Partial<StreamHandlers> = 
 
 async function generateInOnePiece(call: Call, options: AiGenerationOptions): Promise<AiGenerationResult> {
   const { text, reasoningText, response, usage, finishReason, rawFinishReason } = await wholeCall(call)
-  const result = { text, usage: toAiRunUsage(usage), finishReason, rawFinishReason }
-  if (text.trim()) return result
+  const result = { text: withoutUnopenedThoughts(text), usage: toAiRunUsage(usage), finishReason, rawFinishReason }
+  if (result.text.trim()) return result
 
   const reasoning = reasoningText || readChatReasoning(response.body)
   const recovered =
@@ -113,7 +113,7 @@ export function createGeneration(createModel: CreateModel) {
     const reply = await (streams ? generateStreamed(call) : generateInOnePiece(call, options))
     if (!nativeSchema) return reply
     const structured = asStructured(reply, nativeSchema)
-    if (!structured) throw new Error('AI 返回的内容不符合约定的结构。')
+    if (!structured) throw new UnusableReplyError('AI 返回的内容不符合约定的结构。', reply.usage)
     return structured
   }
 

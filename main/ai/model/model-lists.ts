@@ -1,5 +1,5 @@
 import { normalizeBaseUrl } from '@shared/ai/settings'
-import type { AiSettingsInput } from '@shared/ai/types'
+import type { AiSettingsInput, ModelListEntry } from '@shared/ai/types'
 import { secureServiceUrl } from '@shared/cloud/service-url'
 import type { CloudModelEntry } from '@shared/cloud/types'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
@@ -12,11 +12,6 @@ const FETCH_MODELS_TIMEOUT_MS = 15_000
 const UNVERSIONED_LIST = /^\w+:\/\/(?:[^/]+\.)?open\.bigmodel\.cn(?:[:/]|$)|\/api\/paas\/v4$/i
 /** Paths under which a provider imitates another one; its list stands at the root. */
 const COMPATIBILITY_PATH = /(?<=:\/\/.+)\/(?:api\/|apps\/)?(?:anthropic|claude|coding)(?:\/v1)?$/i
-
-export interface ModelListEntry {
-  id: string
-  ownedBy: string | null
-}
 
 export interface CloudModelListing {
   fetchDuskmereWritingModels(): Promise<CloudModelEntry[]>

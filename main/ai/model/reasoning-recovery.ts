@@ -37,3 +37,10 @@ export function recoverSchemaValidatedReasoningOutput(
   }
   return undefined
 }
+
+/** Where a server's own template opens the thinking, only the closing tag reaches the text, behind the thoughts. */
+export function withoutUnopenedThoughts(text: string): string {
+  const closing = /^<\/think>[ \t]*$/m.exec(text)
+  if (!closing || text.slice(0, closing.index).includes('<think>')) return text
+  return text.slice(closing.index + closing[0].length).trimStart()
+}

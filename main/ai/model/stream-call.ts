@@ -1,8 +1,11 @@
 import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
+import { UnusableReplyError } from '@shared/ai/reasoning-only'
+import type { AgentRunParams } from '@shared/ai/tools'
 import { withTimeLimit } from '@shared/async/waits'
 import { type ModelMessage, streamText, type TextStreamPart, type ToolSet } from 'ai'
 import { fromKitError } from './kit-errors'
 import { toAiRunUsage } from './kit-usage'
+import { withoutUnopenedThoughts } from './reasoning-recovery'
 
 const STREAM_FINALIZATION_TIMEOUT_MS = 15_000
 
@@ -27,6 +30,10 @@ export function withFinalizationTimeout<T>(value: PromiseLike<T>, label: string)
 export type StreamPart = TextStreamPart<ToolSet>
 export type StreamRequest = Parameters<typeof streamText<ToolSet>>[0]
 
+interface StreamListeners extends Partial<StreamHandlers>, Pick<AgentRunParams, 'onUsage'> {
+  onPart?(part: StreamPart): void
+}
+
 export interface StreamedReply extends AiGenerationResult {
   /** The line itself said that the answer is over, rather than just falling silent. */
   streamCompleted: boolean
@@ -35,10 +42,7 @@ export interface StreamedReply extends AiGenerationResult {
 }
 
 /** Makes one streamed call and reads it to its end. Usage and finish reason come with the stream's last part. */
-export async function streamCall(
-  request: StreamRequest,
-  handlers: Partial<StreamHandlers> & { onPart?(part: StreamPart): void },
-): Promise<StreamedReply> {
+export async function streamCall(request: StreamRequest, handlers: StreamListeners): Promise<StreamedReply> {
   const { abortSignal } = request
   abortSignal?.throwIfAborted()
   const failure = new AbortController()
@@ -53,6 +57,7 @@ export async function streamCall(
   let finish: Extract<StreamPart, { type: 'finish' }> | undefined
   try {
     for await (const part of stream.fullStream) {
+      if (part.type === 'finish-step') handlers.onUsage?.(toAiRunUsage(part.usage))
       abortSignal?.throwIfAborted()
       if (part.type === 'error') throw part.error
       if (part.type === 'finish') finish = part
@@ -70,10 +75,12 @@ export async function streamCall(
     throw abortSignal?.aborted ? abortSignal.reason : fromKitError(error)
   }
 
-  if (finish?.finishReason === 'error') throw new Error('模型线路在生成途中报告失败，回答不完整，请重试。')
+  const usage = toAiRunUsage(finish?.totalUsage)
+  if (finish?.finishReason === 'error')
+    throw new UnusableReplyError('模型线路在生成途中报告失败，回答不完整，请重试。', usage)
   return {
-    text,
-    usage: toAiRunUsage(finish?.totalUsage),
+    text: withoutUnopenedThoughts(text),
+    usage,
     finishReason: finish?.finishReason,
     rawFinishReason: finish?.rawFinishReason,
     streamCompleted: finish !== undefined && (finish.finishReason !== 'other' || finish.rawFinishReason !== undefined),

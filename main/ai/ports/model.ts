@@ -12,6 +12,7 @@ import type {
   AiTaskContext,
   AiTaskPayload,
   AiTaskSettings,
+  ModelListEntry,
   PromptPair,
   RetrievedKnowledgeItem,
 } from '@shared/ai/types'
@@ -60,6 +61,8 @@ export interface ModelPort {
   /** Throws for settings with which no model can be called. */
   validateSettings(settings: AiTaskSettings): void
   testAiConnection(settings: AiSettingsInput): Promise<{ provider: string; model: string }>
+  fetchModels(): Promise<ModelListEntry[]>
+  fetchImageModels(settings: AiSettingsInput): Promise<ModelListEntry[]>
 
   /** The cap of a kind whose handler names none. */
   resolveMaxTokens(request: AiTaskPayload): number | undefined

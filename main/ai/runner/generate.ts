@@ -1,5 +1,5 @@
 import type { AiGenerationOptions, AiGenerationResult, ReasoningEffort, StreamHandlers } from '@shared/ai/generation'
-import { isReasoningOnlyOutputError, ReasoningOnlyOutputError } from '@shared/ai/reasoning-only'
+import { isReasoningOnlyOutputError, ReasoningOnlyOutputError, UnusableReplyError } from '@shared/ai/reasoning-only'
 import { isStructuredReviewTask } from '@shared/ai/task-kinds'
 import type { AiTaskContext, PromptPair } from '@shared/ai/types'
 import { asRecord, finiteNumber, isOneOf } from '@shared/values'
@@ -7,7 +7,8 @@ import type { ModelPort } from '../ports/model'
 import type { PreparedTask, TaskRun } from './task-run'
 
 const MAX_REASONING_RECOVERIES = 2
-const ORDERLY_ENDINGS = ['stop', 'length', 'content-filter', 'tool-calls']
+/** A reply that the provider's filter has ended is not among them: it lacks its end. */
+const ORDERLY_ENDINGS = ['stop', 'length', 'tool-calls']
 
 interface ModelCall {
   label: string
@@ -89,8 +90,8 @@ export function createTaskGenerator(model: ModelPort, run: TaskRun, prepared: Pr
       try {
         return await generateOnce(call)
       } catch (error) {
+        if (error instanceof UnusableReplyError) run.spend(error.usage)
         if (!isReasoningOnlyOutputError(error)) throw error
-        run.spend(error.usage)
         const next = nextRecovery(call, attempt)
         if (!next) throw error
         call = next

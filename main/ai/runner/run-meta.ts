@@ -1,6 +1,7 @@
 import type { AiSettingsInput } from '@shared/ai/types'
 import type { AiRunDiagnostic, AiRunKnowledge, AiRunMeta, AiRunStage, AiRunUsage } from '@shared/knowledge/types'
-import { asRecord, asText, dropUndefined, isOneOf, nowIso } from '@shared/values'
+import { sanitizeLog } from '@shared/logging/redact'
+import { asRecord, asText, dropUndefined, isOneOf, nowIso, trimmedText } from '@shared/values'
 import { normalizeAiRunOutput } from './run-output'
 
 const MAX_USED_KNOWLEDGE = 16
@@ -60,7 +61,7 @@ export function buildRunMeta(facts: RunFacts): AiRunMeta {
     usedSkills: facts.usedSkills ?? [],
     repairTriggered: facts.repairTriggered ?? false,
     error: facts.error ?? '',
-    responsePreview: facts.replyText?.trim().slice(0, MAX_PREVIEW_LENGTH) ?? '',
+    responsePreview: sanitizeLog(trimmedText(facts.replyText), MAX_PREVIEW_LENGTH),
     output: normalizeAiRunOutput(facts.output),
     diagnostic: facts.diagnostic,
   })

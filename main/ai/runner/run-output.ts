@@ -1,5 +1,6 @@
 import { MAX_OUTPUT_MEDIA } from '@shared/knowledge/ai-runs'
 import type { AiRunMedia, AiRunOutput } from '@shared/knowledge/types'
+import { sanitizeLog } from '@shared/logging/redact'
 import { dropUndefined, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
 
 const MAX_OUTPUT_TEXT_CHARS = 20_000
@@ -84,7 +85,7 @@ function visit(found: Findings, value: unknown, key: string, depth: number): voi
 
 function asJson(value: unknown): string {
   try {
-    return (JSON.stringify(value, null, 2) ?? '').slice(0, MAX_OUTPUT_JSON_CHARS)
+    return sanitizeLog(JSON.stringify(value, null, 2) ?? '', MAX_OUTPUT_JSON_CHARS)
   } catch {
     return ''
   }
@@ -96,7 +97,7 @@ export function normalizeAiRunOutput(value: unknown): AiRunOutput | undefined {
   const found: Findings = { text: '', media: new Map() }
   visit(found, value, '', 0)
   const media = [...found.media.values()]
-  const text = found.text.slice(0, MAX_OUTPUT_TEXT_CHARS)
+  const text = sanitizeLog(found.text, MAX_OUTPUT_TEXT_CHARS)
   const structuredJson = text || media.length > 0 ? '' : asJson(value)
   if (!text && media.length === 0 && !structuredJson) return undefined
   return {

@@ -53,7 +53,7 @@ export const TABLES = {
   inspirationEntries: ofProject('inspiration_entries', { entityType: 'inspiration_entry' }),
   outlineVolumes: ofProject('outline_volumes', { entityType: 'outline_volume' }),
   workflowDocuments: ofProject('workflow_documents', { key: ['project_id', 'volume_id', 'doc_key'] }),
-  outlineItems: ofProject('outline_items'),
+  outlineItems: ofProject('outline_items', { entityType: 'outline_item' }),
   chapters: ofProject('chapters', { entityType: 'chapter' }),
   chapterVersions: ofProject('chapter_versions', { ...NEWEST_FIRST, entityType: 'chapter_version' }),
   chapterParallelDocuments: ofProject('chapter_parallel_documents', {
@@ -63,7 +63,7 @@ export const TABLES = {
   messages: ofProject('ai_messages'),
   globalAssistantSessions: ofProject('global_assistant_sessions', { entityType: 'assistant_session' }),
   aiRuns: ofProject('ai_runs'),
-  plotThreads: ofProject('plot_threads'),
+  plotThreads: ofProject('plot_threads', { entityType: 'plot_thread' }),
 }
 
 /** For a chapter this is its chapter key. */

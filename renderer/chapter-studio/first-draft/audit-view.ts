@@ -1,5 +1,11 @@
 // An audit as the author reads it.
-import type { AuditSeverity, ChapterAuditResult, DimensionScore, QualityStatus } from '@shared/ai/audit'
+import {
+  AUDIT_FAILURE_CATEGORY,
+  type AuditSeverity,
+  type ChapterAuditResult,
+  type DimensionScore,
+  type QualityStatus,
+} from '@shared/ai/audit'
 import { clamp, cutText } from '@shared/values'
 
 const VERDICTS = {
@@ -39,6 +45,13 @@ const CATEGORY_LABELS = new Map(
     'event-closure': '事件闭环',
     'information-or-relationship': '信息与关系',
     'type-fit': '题材契合',
+    'emotional-reward': '情绪回报',
+    hook: '开场与集尾',
+    continuity: '衔接与因果',
+    wording: '用词',
+    punctuation: '标点',
+    grammar: '语病',
+    [AUDIT_FAILURE_CATEGORY]: '审计未完成',
   }),
 )
 

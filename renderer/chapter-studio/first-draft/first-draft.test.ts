@@ -1,9 +1,12 @@
 import { startStore } from '@renderer/testing/store-fixture'
+import { AUDIT_FAILURE_CATEGORY } from '@shared/ai/audit'
 import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
+import { normalizeWorkflowDocuments } from '@shared/outline/workflow-documents'
+import { normalizeProjectSkills } from '@shared/projects/skills'
 import type { ProjectKind } from '@shared/projects/types'
-import { aPayload, aProject } from '@shared/testing/builders'
+import { aCharacter, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createDraftForm, type DraftConfig, type DraftForm, findDraftFormProblem, toDraftConfig } from './config'
 import { readMemoLines } from './memo-text'
@@ -21,18 +24,26 @@ const BUSY: Reply = { type: 'error', error: '上游返回 503' }
 const RANGE = { generationMode: 'range', rangeStartEpisode: 1, rangeEndEpisode: 5 } as const
 
 /** A book of the chapters c1, c2 …, and a host that ends each stream with the next reply. */
-async function openBook(projectKind: ProjectKind, members: Partial<ChapterRecord>[], replies: Reply[]) {
+async function openBook(
+  projectKind: ProjectKind,
+  members: Partial<ChapterRecord>[],
+  replies: Reply[],
+  more: Parameters<typeof aPayload>[0] = {},
+) {
   const chapters = members.map((each, index) => ({ id: `c${index + 1}`, volumeId: 'v1', summary: '有纲', ...each }))
   const projects = [aProject({ projectKind }), aProject({ id: 'p2' })]
   const requests: AiTaskPayload[] = []
-  const { store, host, bridge } = await startStore(aPayload({ chapters }, { projects, selectedProjectId: 'p1' }), {
-    async startAiStream(request) {
-      const streamId = `stream-${requests.push(request)}`
-      const reply = replies.shift() ?? { type: 'error', error: 'No reply is left' }
-      bridge.emit('onAiStreamEvent', { streamId, ...(typeof reply === 'function' ? reply() : reply) })
-      return { success: true, result: { streamId } }
+  const { store, host, bridge } = await startStore(
+    aPayload({ chapters, ...more }, { projects, selectedProjectId: 'p1' }),
+    {
+      async startAiStream(request) {
+        const streamId = `stream-${requests.push(request)}`
+        const reply = replies.shift() ?? { type: 'error', error: 'No reply is left' }
+        bridge.emit('onAiStreamEvent', { streamId, ...(typeof reply === 'function' ? reply() : reply) })
+        return { success: true, result: { streamId } }
+      },
     },
-  })
+  )
   const draft = useChapterFirstDraft()
   const chapter = { title: '', wordTarget: '' }
   const defaults = toDraftConfig(createDraftForm(aProject(), chapter), aProject(), chapter)
@@ -61,12 +72,53 @@ test('a draft knows the endings of chapters that are not in memory, and finds it
   expect(book.store.getChapterVersions('c6', 'p1')).toMatchObject([{ content: chapters[5]?.content }])
 })
 
+test('a draft gets the documents in force in its volume, the people of its plan first, and the skill switches', async () => {
+  const volume = (id: string, ...keys: string[]) =>
+    aVolume({ id, workflowDocuments: normalizeWorkflowDocuments(keys.map((key) => ({ key, content: id }))) })
+  const book = await openBook('novel', [{ volumeId: 'v2', summary: '柳十娘下船' }], [MEMO, done('初稿')], {
+    outlineVolumes: [
+      volume('v1', 'task_plan', 'novel_setting', 'pending_hooks'),
+      volume('v2', 'pending_hooks'),
+      volume('v3', 'findings'),
+    ],
+    characters: ['闻度', '柳十娘'].map((name) => aCharacter({ name })),
+  })
+  const projectSkills = normalizeProjectSkills([{ id: 'story-long-write', enabled: false }])
+  book.store.updateProject('p1', { projectSkills })
+  await book.start('c1')
+
+  expect(book.requests[1]?.context).toMatchObject({
+    workflowDocuments: [
+      { key: 'novel_setting', content: 'v1' },
+      { key: 'pending_hooks', content: 'v2' },
+    ],
+    characters: [{ name: '柳十娘' }, { name: '闻度' }],
+    projectSkills: [{ id: 'story-long-write', enabled: false }],
+  })
+})
+
+const SCRIPT = '1-1 夜 内 面馆\n△ 乙拍出欠条。\n甲（冷着脸）：不是我签的。'
+const NO_VERDICT = [{ severity: 'critical', category: AUDIT_FAILURE_CATEGORY, ref: '', hint: '缺少 audit 对象' }]
+
 test.each([
-  ['whole', done('修好'), '<p>修好</p>', 'done'],
-  ['cut off', done('修了一半', {}, { finishReason: 'length' }), '<p>初稿</p>', 'done'],
-  ['blank', done(' '), '<p>初稿</p>', 'failed'],
+  ['a sound script stays', SCRIPT, undefined],
+  ['prose is repaired for its local findings alone', '雨停了。', expect.not.arrayContaining(NO_VERDICT)],
+])('when the audit of an episode gives no verdict, %s', async (_, text, auditIssues) => {
+  const audit = done('', { audit: { pass: false, qualityStatus: 'fail', issues: NO_VERDICT } })
+  const book = await openBook('short-drama', [{}], [done(text), audit, done(SCRIPT)])
+  await book.start('c1', { enableQualityCheck: true })
+  expect(book.requests).toHaveLength(auditIssues ? 3 : 2)
+  expect(book.requests[2]?.context.auditIssues).toEqual(auditIssues)
+  expect(book.draft.run?.auditResult?.issues).toContainEqual(NO_VERDICT[0])
+})
+
+test.each([
+  ['whole', done('修好的稿子'), '<p>修好的稿子</p>', 'done'],
+  ['cut off', done('修了一半', {}, { finishReason: 'length' }), '<p>完整的初稿</p>', 'done'],
+  ['a refusal', done('抱歉'), '<p>完整的初稿</p>', 'done'],
+  ['blank', done(' '), '<p>完整的初稿</p>', 'failed'],
 ])('a repair that is %s', async (_, repair, content, outcome) => {
-  const book = await openBook('novel', [{ content: '<p>旧稿</p>' }], [MEMO, done('初稿'), FAILED_AUDIT, repair])
+  const book = await openBook('novel', [{ content: '<p>旧稿</p>' }], [MEMO, done('完整的初稿'), FAILED_AUDIT, repair])
   await book.start('c1', { enableQualityCheck: true }).catch(() => undefined)
   expect([book.stored('c1'), book.draft.outcome]).toEqual([content, outcome])
   expect(book.store.getChapterVersions('c1')).toMatchObject([{ content: '<p>旧稿</p>' }])

@@ -1,21 +1,19 @@
 // Everything that the stages of one run tell the model, gathered once at its start.
 import { buildChapterFirstDraftContext } from '@renderer/ai/context/chapter-context'
-import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
+import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildReferenceContext, buildReferenceUsageLabel } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
-import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
-import type { ProjectRecord } from '@shared/projects/types'
+import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
 import { resolveProjectDramaMode } from '@shared/short-drama/drama-mode'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { orderCastByMention } from './cast'
 import type { DraftConfig } from './config'
 import { readNeighbourhood } from './neighbourhood'
 import { type DraftTarget, missingTargetError } from './target'
 
 const EXISTING_TEXT_LIMIT = 12_000
-const LONG_NOVEL_SKILL_ID = 'story-long-write'
-const SHORT_STORY_SKILL_ID = 'story-short-write'
 
 export type DraftMaterial = Awaited<ReturnType<typeof gatherDraftMaterial>>
 
@@ -24,16 +22,6 @@ function buildUserPrompt({ targetWordCount, userPrompt }: DraftConfig, isShortDr
     ? `请生成这一集的完整微短剧剧本，目标字数约 ${targetWordCount} 字。必须使用短剧剧本格式，不要写成小说正文。`
     : `请生成这一章的完整初稿，目标字数约 ${targetWordCount} 字（参考值，优先保证情节自然完整）。如果当前正文为空，就从零起稿；如果当前正文不为空，也按整章重写处理，而不是续写。`
   return userPrompt ? `${request}\n\n正文基调、要求与约束：${userPrompt}` : request
-}
-
-/** The host's default is the craft of long novels. A short one swaps it, unless the project has chosen for itself. */
-function skillSwitchesOf({ projectKind, novelLength, projectSkills }: ProjectRecord) {
-  const hasChosen = projectSkills.some(({ id }) => id === SHORT_STORY_SKILL_ID)
-  if (projectKind !== 'novel' || novelLength !== 'short' || hasChosen) return []
-  return [
-    { id: SHORT_STORY_SKILL_ID, enabled: true },
-    { id: LONG_NOVEL_SKILL_ID, enabled: false },
-  ]
 }
 
 export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, config: DraftConfig) {
@@ -50,26 +38,33 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
   const skills = await loadEnabledProjectSkillsContext(project, 'draft')
   const constraints = store.getProjectConstraints(projectId)
   const workIds = config.selectedReferenceWorkIds
+  const plan = [chapter.title, around.chapter.summary, around.currentOutlineItem?.conflict, config.userPrompt]
+  const allDocuments = workspace.outlineVolumes.flatMap(({ workflowDocuments }) => workflowDocuments)
 
   const context = {
     ...buildChapterFirstDraftContext({
       ...workspace,
       ...around,
+      ...orderCastByMention(workspace, plan.join('\n')),
       ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(projectId, workIds)),
       project,
       knowledgeDocuments: constraints,
-      workflowDocuments: workspace.workflowDocuments.filter((document) => !isPlaceholderWorkflowDocument(document)),
+      workflowDocuments: resolveWorkflowDocumentsInForce(workspace.outlineVolumes, chapter.volumeId),
       chapterContent: getPlainTextFromEditorContent(chapter.content).slice(0, EXISTING_TEXT_LIMIT),
       targetWordCount: config.targetWordCount,
       userPrompt: buildUserPrompt(config, isShortDrama),
       previousChapterHandoff: previous,
     }),
-    projectSkills: [...skillSwitchesOf(project), ...skills.filter(({ id }) => config.enabledSkillIds.includes(id))],
+    projectSkills: [
+      ...buildSkillSwitches(project, 'draft'),
+      ...skills.filter(({ id }) => config.enabledSkillIds.includes(id)),
+    ],
+    authorWishes: config.userPrompt,
     chapterId,
     chapterIndex,
     chapterSortOrder: chapterIndex,
     outlineAdherenceMode: config.outlineAdherenceMode,
-    dramaMode: resolveProjectDramaMode(project, workspace.workflowDocuments),
+    dramaMode: resolveProjectDramaMode(project, allDocuments),
     dramaLanguage: project.dramaLanguage,
     ...(isShortDrama && {
       previousEpisodeHandoff: previous,

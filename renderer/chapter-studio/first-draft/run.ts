@@ -1,7 +1,7 @@
 // One chapter from memo to repair. The draft is in the chapter before it is audited, and no later stage removes it.
 import { type AiStreamOutcome, isAiCanceled } from '@renderer/ai/client'
 import type { AppStore } from '@renderer/store'
-import type { AuditTaskResult, ChapterAuditResult } from '@shared/ai/audit'
+import { AUDIT_FAILURE_CATEGORY, type AuditIssue, type AuditTaskResult } from '@shared/ai/audit'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { ChapterMemoResult } from '@shared/ai/writing-results'
 import type { AiRunMeta } from '@shared/knowledge/types'
@@ -19,6 +19,7 @@ import { streamStage } from './stream-stage'
 import { createDraftWriter } from './write-back'
 
 const NAMED_KNOWLEDGE_LIMIT = 10
+const LEAST_REPAIR_SHARE = 0.5
 
 interface Session extends DraftMaterial {
   run: DraftRun
@@ -58,12 +59,12 @@ async function planChapter({ run, stream }: Session): Promise<void> {
   run.memo = memo
 }
 
-async function writeDraft({ run, stream, write, notes }: Session): Promise<void> {
+async function writeDraft({ run, stream, write, notes }: Session): Promise<AiRunMeta> {
   const draft = await stream('draft')
   await write(manuscriptOf(draft, run))
   run.isCutOff = isCutOff(draft.meta)
   if (run.isCutOff) notes.push(CUT_OFF_NOTICE)
-  notes.push(formatUsedKnowledgeNotice(draft.meta))
+  return draft.meta
 }
 
 async function audit({ run, stream, projectConstraints }: Session, fields: AiTaskContext = {}) {
@@ -73,21 +74,31 @@ async function audit({ run, stream, projectConstraints }: Session, fields: AiTas
   return result.audit
 }
 
-async function repair(session: Session, { issues }: ChapterAuditResult, fields: AiTaskContext): Promise<void> {
+/** A refusal, or only the changed passages. A draft that is far too long may rightly shrink towards its target. */
+function isFragment(repaired: string, { writtenText, targetWordCount }: DraftRun): boolean {
+  return repaired.length < Math.min(writtenText.length, targetWordCount) * LEAST_REPAIR_SHARE
+}
+
+async function repair(session: Session, issues: AuditIssue[], fields: AiTaskContext): Promise<void> {
   const { run, stream, write, notes, projectConstraints } = session
   const texts = { chapterContent: run.writtenText, projectConstraints }
   const repaired = await stream('repair', { ...texts, auditIssues: issues, ...fields })
   // A repair without its end would cost the chapter its own.
   if (isCutOff(repaired.meta)) return void notes.push('自动修复的输出达到上限，已保留修复前的正文')
-  await write(manuscriptOf(repaired, run))
+  const text = manuscriptOf(repaired, run)
+  if (isFragment(text, run)) return void notes.push('自动修复没有给出完整的正文，已保留修复前的正文')
+  await write(text)
   run.isRepaired = true
 }
 
 async function checkChapter(session: Session): Promise<void> {
-  const { run } = session
+  const { run, context } = session
   const result = await audit(session)
   run.auditResult = result
-  if (!result.pass) await repair(session, result, { chapterMemoText: run.memo && formatMemoForRepair(run.memo) })
+  if (result.pass) return
+  // Without findings the repair takes the prompt for the author's feedback, and the draft's asks for a rewrite.
+  const fields = { chapterMemoText: run.memo && formatMemoForRepair(run.memo), userPrompt: context.authorWishes }
+  await repair(session, result.issues, fields)
 }
 
 async function checkEpisode(session: Session): Promise<void> {
@@ -99,8 +110,12 @@ async function checkEpisode(session: Session): Promise<void> {
 
   const result = await audit(session, fields)
   run.auditResult = mergeShortDramaAuditResult(result, deterministicReport)
-  if (run.auditResult.qualityStatus === 'pass') return
-  await repair(session, run.auditResult, fields)
+  const findings = run.auditResult.issues.filter(({ category }) => category !== AUDIT_FAILURE_CATEGORY)
+  const hasVerdict = findings.length === run.auditResult.issues.length
+  const { qualityStatus } = hasVerdict ? run.auditResult : deterministicReport
+  // This repair changes only what was found.
+  if (qualityStatus === 'pass' || findings.length === 0) return
+  await repair(session, findings, fields)
   const repairPassed = run.isRepaired && checkLocally().qualityStatus === 'pass'
   run.auditResult = mergeShortDramaAuditResult(result, deterministicReport, { repairAttempted: true, repairPassed })
 }
@@ -128,9 +143,9 @@ export async function runDraft(store: AppStore, run: DraftRun, config: DraftConf
   try {
     const session = await openSession(store, run, config, signal)
     if (!run.isShortDrama) await planChapter(session)
-    await writeDraft(session)
+    const draftMeta = await writeDraft(session)
     if (config.enableQualityCheck) await (run.isShortDrama ? checkEpisode(session) : checkChapter(session))
-    run.executionLabel = session.notes.filter(Boolean).join('；')
+    run.executionLabel = [...session.notes, formatUsedKnowledgeNotice(draftMeta)].filter(Boolean).join('；')
     run.outcome = 'done'
   } catch (error) {
     const isStopped = isAiCanceled(error)

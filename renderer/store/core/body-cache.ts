@@ -158,6 +158,12 @@ export function createBodyCache(deps: BodyCacheDeps) {
     return ledger.heldCount(chapter) === 0 && ((ledger.storedCounts.get(key) ?? 0) > 0 || ledger.withheld.has(key))
   }
 
+  function isUnsaved(projectId: string, chapter: ChapterRecord, known: string | undefined): boolean {
+    const key = chapterKey(projectId, chapter.id)
+    if (ledger.cold.has(key) || wouldErase(projectId, chapter)) return false
+    return chapter.content !== (ledger.storedContents.get(key) ?? known)
+  }
+
   function markSnapshotStored(snapshot: WorkspacePayload): void {
     const withoutBody = new Set(snapshot.__coldChapterIds)
     const unused: string[] = []
@@ -178,6 +184,7 @@ export function createBodyCache(deps: BodyCacheDeps) {
 
   const stored: StoredBodies = {
     wouldErase,
+    isUnsaved,
     markSnapshotStored,
     markStored: (projectId, chapterId, content) =>
       markStored(chapterKey(projectId, chapterId), content, getChapterCharacterCount(content)),

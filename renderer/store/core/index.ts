@@ -63,6 +63,7 @@ export function createStoreCore() {
     canSave: () => state.hasLoadedWorkspace.value,
     serializeWorkspaceState,
     snapshotRevision: revision.current,
+    generation: () => state.cloudSyncGeneration.value,
     getSettingsSnapshot: () => ({
       theme: state.theme.value,
       selectedProjectId: state.selectedProjectId.value,

@@ -2,7 +2,7 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { expect, test } from 'vitest'
 
 test('only changed projects travel, and all of them again after a request that may not have arrived', async () => {
-  const { store, host } = await startStore(libraryOf(2, 2, 2))
+  const { store, host, bridge } = await startStore(libraryOf(2, 2, 2))
   const loaded = { success: true, bootstrapVersion: 2, cloudSyncGeneration: 1, takesAbridged: true } as const
   host.api.loadWorkspace.mockResolvedValue({ ...loaded, payload: host.coldPayload() })
   host.api.saveWorkspace.mockResolvedValue({ success: true, cloudSyncGeneration: 1 })
@@ -18,4 +18,11 @@ test('only changed projects travel, and all of them again after a request that m
   host.api.saveWorkspace.mockRejectedValueOnce(new Error('断开'))
   await projectsSentAfter(store.createChapter)
   expect(await projectsSentAfter(() => {})).toEqual(['p1', 'p2', 'p3'])
+
+  // A replacement of the workspace does not hold the change that the page keeps.
+  await store.initialize()
+  store.createPlotThread({}, 'p3')
+  host.storage.generation = 2
+  const sent = await projectsSentAfter(() => bridge.emit('onWorkspaceSync', host.coldPayload()))
+  expect([sent.includes('p2'), sent.includes('p3')]).toEqual([false, true])
 })

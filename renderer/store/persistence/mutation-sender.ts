@@ -1,6 +1,7 @@
 import { measureMutationFlush } from '@renderer/diagnostics/mutation-flush'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { chapterFieldsOf } from '@shared/mutations/apply'
+import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import {
   type ChapterMutation,
   type ChapterMutationPayload,
@@ -12,6 +13,7 @@ import type { HostLink } from './host-link'
 import type { MutationQueue } from './mutation-queue'
 import type { SnapshotWriter } from './snapshot-writer'
 import type { PersistenceDeps } from './types'
+import type { UnsavedChanges } from './unsaved-changes'
 
 const SEND_FAILED = '章节增量保存失败'
 const CHAPTER_MISSING = '章节不存在于当前项目，未保存正文仍保留在页面中'
@@ -26,12 +28,22 @@ function hasFields(chapter: ChapterRecord, fields: ChapterMutationPayload): bool
   })
 }
 
+function fitsEnvelope(mutation: WorkspaceMutation): boolean {
+  try {
+    parseWorkspaceMutationBatch([mutation])
+    return true
+  } catch {
+    return false
+  }
+}
+
 /** Sends the queued mutations and remembers why those that stay queued were not saved. */
 export function createMutationSender(
   deps: PersistenceDeps,
   link: HostLink,
   queue: MutationQueue,
   snapshots: SnapshotWriter,
+  unsaved: UnsavedChanges,
 ) {
   const tried = new WeakSet<WorkspaceMutation>()
   const projectErrors = new Map<string, string>()
@@ -58,11 +70,12 @@ export function createMutationSender(
 
   function acknowledge(mutation: WorkspaceMutation): void {
     queue.acknowledge(mutation)
+    unsaved.acknowledged(mutation)
     const { content } = chapterFieldsOf(mutation)
     if (content !== undefined) deps.bodies.markStored(mutation.projectId, mutation.entityId, content)
   }
 
-  /** The way of a host whose incremental saving is switched off. */
+  /** The way of what no mutation can carry, and of everything when the host's incremental saving is switched off. */
   async function saveAsSnapshot(batch: WorkspaceMutation[]): Promise<string | undefined> {
     const contained = batch.filter((mutation) => {
       const chapter = deps.findChapter(mutation.projectId, mutation.entityId)
@@ -90,6 +103,8 @@ export function createMutationSender(
     if (mutations.length > 1) return sendInBatches(mutations, 1)
 
     const refused = mutations.find(queue.holds)
+    // One odd field, such as an imported status, would stay queued and hold back all that is typed in its chapter.
+    if (refused && !fitsEnvelope(refused)) return saveAsSnapshot([refused])
     if (refused?.entityType !== 'chapter' || refused.payload.content === undefined) return refused && error
     if (!error.startsWith(REFUSED_AS_EMPTY)) return error
     withholdBody(refused)

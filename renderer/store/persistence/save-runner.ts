@@ -3,6 +3,7 @@ import { createMutationQueue } from './mutation-queue'
 import { createMutationSender } from './mutation-sender'
 import { createSnapshotWriter, SAVE_FAILED } from './snapshot-writer'
 import type { PersistenceDeps, SaveResult } from './types'
+import { createUnsavedChanges } from './unsaved-changes'
 
 export interface SaveRunnerHooks {
   beforeSave(): void
@@ -14,8 +15,9 @@ export interface SaveRunnerHooks {
 export function createSaveRunner(deps: PersistenceDeps, hooks: SaveRunnerHooks) {
   const link = createHostLink()
   const queue = createMutationQueue()
-  const snapshots = createSnapshotWriter(deps, link)
-  const sender = createMutationSender(deps, link, queue, snapshots)
+  const unsaved = createUnsavedChanges(deps)
+  const snapshots = createSnapshotWriter(deps, link, unsaved)
+  const sender = createMutationSender(deps, link, queue, snapshots, unsaved)
 
   let runningSave: Promise<SaveResult> | null = null
   let saveAgain = false
@@ -95,6 +97,7 @@ export function createSaveRunner(deps: PersistenceDeps, hooks: SaveRunnerHooks) 
     queue.drop(() => true)
     snapshots.reset()
     sender.reset()
+    unsaved.reset()
     runningSave = runningFlush = snapshotFailure = settingsError = null
   }
 
@@ -102,6 +105,7 @@ export function createSaveRunner(deps: PersistenceDeps, hooks: SaveRunnerHooks) 
     queue,
     snapshots,
     sender,
+    unsaved,
     flush,
     save,
     saveSettings,

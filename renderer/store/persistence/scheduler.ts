@@ -32,7 +32,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     beforeFlush: mutationTimer.cancel,
     changed: reportStatus,
   })
-  const { queue, snapshots, sender } = runner
+  const { queue, snapshots, sender, unsaved } = runner
   let loadError: string | null = null
   let applyingRemote = false
 
@@ -62,18 +62,28 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
   function flushWorkspaceSync(): void {
     if (!deps.canSave() || applyingRemote) return
     syncTimer.cancel()
+    const snapshot = deps.serializeWorkspaceState()
+    const notePublished = unsaved.publishing(snapshot)
     deps.host
-      .publishWorkspaceSync(deps.serializeWorkspaceState())
+      .publishWorkspaceSync(snapshot)
+      .then((answer) => answer.success && !answer.skipped && notePublished())
       .catch((error) => console.warn('[workspace] publishWorkspaceSync failed:', errorMessage(error)))
   }
 
-  /** Unsaved chapter changes are laid over what arrives, and stay queued. */
-  function receiveRemoteSnapshot(payload: WorkspacePayload, apply: (payload: WorkspacePayload) => void): void {
+  function withUnsavedChanges(remote: WorkspacePayload): WorkspacePayload {
+    const payload = unsaved.receive(remote)
+    return { ...payload, workspaces: withMutations(payload.workspaces, queue.all()) }
+  }
+
+  /** Unsaved changes are laid over what arrives, and are still saved. */
+  function receiveRemoteSnapshot(
+    payload: WorkspacePayload,
+    apply: (applied: WorkspacePayload, given: WorkspacePayload) => void,
+  ): void {
     if (!isRecord(payload)) return
     applyingRemote = true
     try {
-      const { workspaces } = payload
-      apply(workspaces ? { ...payload, workspaces: withMutations(workspaces, queue.all()) } : payload)
+      apply(payload.workspaces ? withUnsavedChanges(payload) : payload, payload)
       if (runner.snapshotFailure()?.skipped) schedulePersist('fast')
     } finally {
       applyingRemote = false
@@ -215,7 +225,6 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     queueExplicitCloudDelete,
     dropChapterMutations,
     getUnsavedBodyMutations: () => queue.all().filter((mutation) => 'content' in mutation.payload),
-    hasQueuedMutations: (projectId: string) => queue.all().some((mutation) => mutation.projectId === projectId),
     hasPendingChapterMutation: (projectId: string, chapterId: string) => !!queue.fieldsOf(projectId, chapterId),
     /** Whether the page may hold changes that only a snapshot save will store. */
     isSnapshotOutstanding: () => isSaveDue() || runner.snapshotFailure() !== null,

@@ -1,6 +1,7 @@
 import type { ExplicitCloudDelete } from '@shared/workspace/types'
 import type { HostLink } from './host-link'
 import type { PersistenceDeps, SaveResult } from './types'
+import type { UnsavedChanges } from './unsaved-changes'
 
 export const SAVE_FAILED = '保存失败'
 const STALE_SAVE = '工作区已更新，等待最新数据后重试保存；未保存正文仍保留在页面中'
@@ -9,7 +10,7 @@ const MAX_DELETES_PER_SAVE = 500
 export type SnapshotWriter = ReturnType<typeof createSnapshotWriter>
 
 /** Writes the whole workspace, together with the deletions that the user asked for since the last write. */
-export function createSnapshotWriter(deps: PersistenceDeps, link: HostLink) {
+export function createSnapshotWriter(deps: PersistenceDeps, link: HostLink, unsaved: UnsavedChanges) {
   const deletes = new Map<string, ExplicitCloudDelete>()
   let savedRevision: number | null = null
 
@@ -20,14 +21,19 @@ export function createSnapshotWriter(deps: PersistenceDeps, link: HostLink) {
     const __explicitCloudDeletes = carried.map(([, entry]) => entry)
     const payload = carried.length > 0 ? { ...snapshot, __explicitCloudDeletes } : snapshot
 
+    const generation = deps.generation()
+    const noteSaved = unsaved.saving(snapshot)
     const answer = await link.ask(() => deps.host.saveWorkspace(payload))
     if (!answer.success) {
       console.error('[workspace] saveWorkspace failed:', answer.error)
       return { success: false, error: answer.error || SAVE_FAILED }
     }
+    // The host's newer workspace usually arrives before this answer, and nothing else would start another save.
+    if (answer.skipped && deps.generation() > generation) return write()
     if (answer.skipped) return { success: false, skipped: true, error: STALE_SAVE }
 
     savedRevision = revision
+    noteSaved()
     for (const [key, entry] of carried) if (deletes.get(key) === entry) deletes.delete(key)
     deps.bodies.markSnapshotStored(snapshot)
     return { success: true, warning: answer.warning }

@@ -23,6 +23,8 @@ export interface PersistenceStatus {
 export interface StoredBodies {
   /** Whether the chapter's body has no text while the stored one has. */
   wouldErase(projectId: string, chapter: ChapterRecord): boolean
+  /** Whether the body in memory is one that storage lacks. `known` is the text with which the chapter arrived. */
+  isUnsaved(projectId: string, chapter: ChapterRecord, known: string | undefined): boolean
   markWithheld(projectId: string, chapterId: string): void
   markStored(projectId: string, chapterId: string, content: string): void
   markSnapshotStored(snapshot: WorkspacePayload): void
@@ -35,6 +37,8 @@ export interface PersistenceDeps {
   serializeWorkspaceState(): WorkspacePayload
   /** Rises with every change that only a snapshot carries. */
   snapshotRevision(): number
+  /** The generation of the workspace that the page holds. */
+  generation(): number
   getSettingsSnapshot(): AppSettingsRecord
   findChapter(projectId: string, chapterId: string): ChapterRecord | undefined
   bodies: StoredBodies

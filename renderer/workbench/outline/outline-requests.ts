@@ -1,6 +1,6 @@
 // What the outline's AI entries send. All of it is read from the project that is open at the call.
 import type { AiRequest } from '@renderer/ai/client'
-import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
+import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
@@ -43,6 +43,7 @@ function projectContext(store: AppStore, request: string) {
     characterRelationships: store.characterRelationships,
     organizationMemberships: store.organizationMemberships,
     selectedReferenceWorks: works,
+    projectSkills: project ? buildSkillSwitches(project, 'outline') : [],
     forcedSkillIds: project?.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
     userPrompt: buildBeatPoolPrompt(request, works.length),
   }
@@ -81,10 +82,11 @@ export async function buildItemRequest(store: AppStore, volume: OutlineVolume): 
 export async function buildBatchRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest> {
   const noun = volumeNoun(store)
   const context = volumeContext(store, volume, `请优先补足当前${noun}从现有节点往后最需要的 3 到 5 个剧情节点。`)
+  const skills = await loadEnabledProjectSkillsContext(store.currentProject, 'outline')
   return {
     task: 'outline-batch',
     failureText: `${noun}批量大纲生成失败，请检查模型配置`,
-    context: { ...context, projectSkills: await loadEnabledProjectSkillsContext(store.currentProject, 'outline') },
+    context: { ...context, projectSkills: [...context.projectSkills, ...skills] },
   }
 }
 

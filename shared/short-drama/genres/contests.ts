@@ -5,7 +5,7 @@ import { signalGroup, words } from './word-lists'
 export const POWER_FANTASY: GenreQualityProfile = {
   genreId: 'male_power_fantasy',
   label: '男频逆袭',
-  aliases: words('男频 战神 赘婿 神医 龙王 兵王 神豪 高手下山 强者归来 都市逆袭 扮猪吃虎 鉴宝 武侠'),
+  aliases: words('男频 战神 赘婿 神医 龙王 兵王 神豪 高手下山 强者归来 扮猪吃虎 鉴宝 武侠'),
   audiencePromise: '看被低估的人在要紧关头拿出真本事，护住在乎的人，让轻视他的人当面认账，再迎上更够格的对手。',
   openingEngines: [
     '家人受欺时，主角正以最不起眼的身份在场',

@@ -12,6 +12,11 @@ export function resolveWritingStyleInstruction(context: AiTaskContext): string {
   return prompt ? `输出必须遵循以下风格要求：${prompt}` : '使用最贴合作品题材的自然表达。'
 }
 
+/** For the stages around a draft, which would otherwise plan, fault and mend against what the author asked of it. */
+export function authorWishesBlock({ authorWishes }: AiTaskContext): string {
+  return optionalBlock('作者对本稿的要求（照此写的内容不算问题，也不得改掉）', textOf(authorWishes))
+}
+
 export function normalizeProjectSkillContextEntry(value: unknown) {
   const { id, name, description, content } = asRecord(value)
   const entry = { id: textOf(id), name: textOf(name), description: textOf(description), content: textOf(content) }

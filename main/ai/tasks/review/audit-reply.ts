@@ -1,5 +1,6 @@
 // Reads and judges the reply of an episode's audit.
 import {
+  AUDIT_FAILURE_CATEGORY,
   type AuditIssue,
   type AuditTaskResult,
   type ChapterAuditResult,
@@ -65,14 +66,16 @@ function failedAudit(reason: string): ChapterAuditResult {
   return {
     pass: false,
     wordCount: 0,
-    issues: [{ severity: 'critical', category: 'format', ref: '审计结果', hint: reason }],
+    issues: [{ severity: 'critical', category: AUDIT_FAILURE_CATEGORY, ref: '', hint: reason }],
     qualityStatus: 'fail',
     dimensionScores: [],
   }
 }
 
 export function normalizeEpisodeAudit(reply: string): AuditTaskResult {
-  const { audit } = extractJsonObject(reply)
+  const data = extractJsonObject(reply)
+  // Models often leave out the wrapper.
+  const audit = data.audit ?? ('pass' in data && Array.isArray(data.issues) ? data : undefined)
   if (!isRecord(audit)) return { audit: failedAudit(MISSING_AUDIT) }
   const issues = readIssues(audit.issues)
   const qualityStatus = choice(scalarText(audit.qualityStatus), QUALITY_STATUSES, resolveQualityStatus(issues))

@@ -25,6 +25,10 @@ describe('the audit of an episode', () => {
     expect(read(audit).audit).toMatchObject({ pass, qualityStatus })
   })
 
+  it('reads an audit that lacks its wrapper', () => {
+    expect(normalizeEpisodeAudit('{"pass":true,"issues":[]}').audit.qualityStatus).toBe('pass')
+  })
+
   it('holds scores in their range and drops those that are no number', () => {
     const dimensionScores = [7.6, 12, -3, '好'].map((score) => ({ dimension: '节奏', score }))
     expect(read({ dimensionScores }).audit.dimensionScores?.map(({ score }) => score)).toEqual([8, 10, 0])

@@ -16,7 +16,7 @@ import {
   textOf,
   withPreamble,
 } from '../prompt/layout'
-import { enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
+import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatWorkflowDocuments } from '../prompt/story'
 import type { AiTaskHandler, PromptInput } from '../types'
 import { describeEpisodeAuditErrors, normalizeEpisodeAudit } from './audit-reply'
@@ -24,7 +24,6 @@ import {
   constraintsBlock,
   deterministicReportBlock,
   EPISODE_CAPABILITIES,
-  episodeFacts,
   listField,
   writingContract,
 } from './episode-material'
@@ -52,7 +51,7 @@ const CHECKLIST = block(
 const SEVERITIES = block(
   '严重程度',
   bullets([
-    'critical：不改不能拍或不能播。命中“硬性不合格”、违反硬约束、与上一集结尾矛盾、严格模式下改写了集纲事实、提前演完下一集、正文残缺或写成了小说。',
+    'critical：不改不能拍或不能播。命中“硬性不合格”、违反硬约束、与上一集结尾矛盾（照本集集纲写的不算）、严格模式下改写了集纲事实、提前演完下一集、正文残缺或写成了小说。',
     'warning：能拍，但观众会在这里走神或出戏，值得改。',
     'hint：改了更好，不改也成立。',
   ]),
@@ -104,7 +103,8 @@ function buildPrompt(input: PromptInput) {
     lines('【本集写作时遵循的规格：用作审计依据，不是对你输出格式的要求】', writingContract(context, 'audit')),
     formatProfile(profile),
     block('已锁定短剧开书资料', formatWorkflowDocuments(context.workflowDocuments, DOCUMENT_LENGTH), '无'),
-    episodeFacts(context),
+    lines(field('项目标题', context.projectTitle), field('短剧题材', context.projectGenre)),
+    authorWishesBlock(context),
     constraintsBlock(context),
     deterministicReportBlock(context),
     retrievedKnowledgeBlock(input),

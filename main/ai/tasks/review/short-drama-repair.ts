@@ -1,19 +1,20 @@
 // Writes an audited episode out again with the smallest changes that mend what was found.
+import type { AiTaskContext } from '@shared/ai/types'
 import type { TextResult } from '@shared/ai/writing-results'
 import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
 import type { GenreQualityProfile } from '@shared/short-drama/genre-types'
 import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
 import { asText, recordList } from '@shared/values'
 import { block, blocks, field, lines, numbered, textOf, withPreamble } from '../prompt/layout'
-import { enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
+import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatWorkflowDocuments } from '../prompt/story'
 import { normalizeAssistantText, TEXT_REPLY } from '../text-reply'
 import type { AiTaskHandler, PromptInput } from '../types'
+import { collectLockedOutlineDialogues, formatLockedOutlineDialogues } from '../writing/locked-dialogues'
 import {
   constraintsBlock,
   deterministicReportBlock,
   EPISODE_CAPABILITIES,
-  episodeFacts,
   isStrictOutline,
   listField,
   writingContract,
@@ -61,6 +62,19 @@ function formatIssuesToRepair(issues: unknown): string {
     .join('\n')
 }
 
+function episodeFacts(context: AiTaskContext): string {
+  return lines(
+    field('项目标题', context.projectTitle),
+    field('短剧题材', context.projectGenre),
+    field('当前分集标题', context.chapterTitle),
+    field('当前分集集纲', context.chapterSummary),
+    field('集纲执行模式', isStrictOutline(context) ? '严格按集纲' : '自由发挥'),
+    field('上一集实际正文参考', JSON.stringify(context.previousEpisodeHandoff ?? null)),
+    field('下一集边界', JSON.stringify(context.nextEpisodeBoundary ?? null)),
+    field('集纲锁定台词', formatLockedOutlineDialogues(collectLockedOutlineDialogues(context)), '暂无'),
+  )
+}
+
 function buildPrompt(input: PromptInput) {
   const { context } = input
   const user = blocks(
@@ -73,6 +87,7 @@ function buildPrompt(input: PromptInput) {
     deterministicReportBlock(context),
     episodeFacts(context),
     constraintsBlock(context),
+    authorWishesBlock(context),
     '风格执行：按上方编译规格中的风格旋钮做最小表达修补，不注入原始长风格文档。',
     retrievedKnowledgeBlock(input),
     enabledSkillsBlock(input),

@@ -2,6 +2,7 @@ import { AUDIT_SEVERITIES, type AuditIssue, type AuditTaskResult, normalizeAudit
 import { extractJsonObject } from '@shared/ai/extract-json'
 import { choice, finiteNumber, isRecord, recordList } from '@shared/values'
 import { block, blocks, bullets, field, JSON_ONLY, lines, numbered, textOf, withPreamble } from '../prompt/layout'
+import { authorWishesBlock } from '../prompt/references'
 import type { AiTaskHandler } from '../types'
 import { memoList } from './chapter-blocks'
 
@@ -26,7 +27,7 @@ const AUDIT_SYSTEM = blocks(
   block(
     '每条问题的写法',
     bullets([
-      'severity：critical（payoff 没有兑现、章尾改变没有发生、触碰红线）、warning（钩子偏弱、字数偏离）或 hint（高疲劳词、句式单调）。',
+      'severity：critical（payoff 没有兑现、章尾改变没有发生、触碰红线、泄露底牌、违反项目硬约束）、warning（钩子偏弱、字数偏离）或 hint（高疲劳词、句式单调）。',
       'category：payoff、ending-change、hold、do-not-do、opening-hook、ending-hook、word-count、hard-rule、main-style、beat-pool、project-constraint 之一。',
       'ref：payoff 类问题照抄备忘里那一条的原文，其他问题摘录正文中的相关片段。',
       'hint：用一句话说明怎样改。',
@@ -69,17 +70,20 @@ export const chapterAuditHandler: AiTaskHandler<AuditTaskResult> = {
   defaultCapabilities: ['chapters', 'analysis'],
   buildPrompt(input) {
     const { context } = input
+    const draft = textOf(context.draftText)
     return withPreamble(input, {
       system: AUDIT_SYSTEM,
       user: blocks(
-        '请审计下面这一章的初稿。',
+        // A model cannot count, and would have a chapter of the right length padded or cut.
+        `请审计下面这一章的初稿。程序统计的实际字数是 ${draft.replace(/\s/g, '').length} 字，字数检查和 wordCount 以此为准。`,
+        authorWishesBlock(context),
         formatMemoForAudit(context.chapterMemo),
         field('目标字数', context.targetWordCount),
         section('主文风参考', context.referenceStyleContext),
         section('桥段池参考', context.referenceBeatPoolContext),
         section('项目约束', context.projectConstraints),
         '## 章节正文',
-        textOf(context.draftText),
+        draft,
         '返回审计 JSON。',
       ),
     })

@@ -63,7 +63,7 @@ export function projectLines(context: AiTaskContext, volume: string): string {
 export function settingBlocks(context: AiTaskContext): string {
   const { organizations, organizationMemberships, characters } = context
   return blocks(
-    optionalBlock('项目流程文档', formatWorkflowDocuments(context.workflowDocuments)),
+    optionalBlock('项目流程文档（其中尚未写到的情节只作方向）', formatWorkflowDocuments(context.workflowDocuments)),
     optionalBlock('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
     optionalBlock('相关组织', formatOrganizations(organizations)),
     optionalBlock('成员归属', formatOrganizationMemberships(organizationMemberships, organizations, characters)),
@@ -77,6 +77,16 @@ export function castBlocks({ characters, characterRelationships }: AiTaskContext
   )
 }
 
+/** An episode's outline runs to 900 characters, and the prompt has places of their own for the nearest ones. */
+function untoldOutlineItems({ outlineItems, relatedChapters, nextEpisodeBoundary }: AiTaskContext) {
+  const told = [...recordList(relatedChapters), asRecord(nextEpisodeBoundary)].map(({ summary }) => textOf(summary))
+  return recordList(outlineItems).map((item) =>
+    item.isCurrent === true || (textOf(item.summary) && told.includes(textOf(item.summary)))
+      ? { ...item, summary: '（内容另见对应的摘要或集纲）' }
+      : item,
+  )
+}
+
 /** What has happened so far, and what is planned around this chapter or episode. */
 export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分集'): string {
   const opener = asRecord(context.novelOpenerSummary)
@@ -84,7 +94,10 @@ export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分�
     textOf(opener.summary) && field(`开篇《${textOf(opener.title)}》摘要`, opener.summary),
     optionalBlock(`更早的${unit}概览`, formatVolumeChapterSummaries(context.volumeChapterSummaries)),
     optionalBlock(`相邻${unit}参考`, formatRelatedChapters(context.relatedChapters, unit)),
-    optionalBlock('相关大纲（当前节点之后的内容只作方向，不得提前写入）', formatOutlineItems(context.outlineItems)),
+    optionalBlock(
+      '相关大纲（当前节点之后的内容只作方向，不得提前写入）',
+      formatOutlineItems(untoldOutlineItems(context)),
+    ),
     optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
     optionalBlock('可用灵感（合用才用）', formatInspirationEntries(context.inspirationEntries)),
     optionalBlock('当前世界状态（不得与之矛盾）', textOf(context.storyStateBlock)),

@@ -16,7 +16,7 @@ import {
 } from '../prompt/layout'
 import { resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatCurrentOutlineItem, formatOutlineChapterSplit, formatPreviousChapterHandoff } from '../prompt/story'
-import { TEXT_REPLY } from '../text-reply'
+import { CHAPTER_REPLY } from '../text-reply'
 import type { AiTaskHandler } from '../types'
 import {
   castBlocks,
@@ -39,7 +39,7 @@ const FIRST_DRAFT_SYSTEM = blocks(
   '你是一位常年连载的中文网络小说作者，现在要一次写完一整章。你的回复会原样成为这一章的正文，所以只输出正文：不写章节标题，不用 Markdown，不加分隔线，不作任何说明或自评。',
   lines(
     '【资料的优先级】',
-    '项目硬约束 > 本章摘要与绑定大纲 > 本章写作备忘 > 前文已经发生的事实 > 作者的补充要求与写作风格 > 参考资料。',
+    '项目硬约束 > 作者的要求 > 本章摘要与绑定大纲 > 前文已经发生的事实 > 本章写作备忘 > 写作风格 > 参考资料。',
     '资料是给你看的，不是给读者看的：设定只在人物用到它的那一刻露面，“本章”“伏笔”“备忘”“大纲”这类写作用语不得进入正文。',
   ),
   CONTINUITY_RULES,
@@ -94,7 +94,7 @@ function draftRequirements(context: AiTaskContext): string {
 }
 
 export const chapterFirstDraftHandler: AiTaskHandler<TextResult> = {
-  ...TEXT_REPLY,
+  ...CHAPTER_REPLY,
   name: 'chapter-first-draft',
   defaultCapabilities: [
     'chapters',

@@ -10,6 +10,7 @@ import {
   JSON_ONLY,
   lines,
   numbered,
+  optionalBlock,
   replyFormat,
   targetWordCountOf,
   textOf,
@@ -103,6 +104,10 @@ function memoRequest(context: AiTaskContext): string {
     block('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
     castBlocks(context),
     block('相关大纲', formatOutlineItems(context.outlineItems)) + formatWritingJournals(context.recentWritingJournals),
+    optionalBlock(
+      '作者对本章的要求（备忘不得与之冲突，其中的禁令写进 holds 或 doNotDo）',
+      textOf(context.authorWishes),
+    ),
     replyFormat({ memo: normalizeMemo({}) }),
   )
 }

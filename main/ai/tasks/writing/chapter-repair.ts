@@ -1,9 +1,9 @@
 import type { AiTaskContext } from '@shared/ai/types'
 import type { TextResult } from '@shared/ai/writing-results'
 import { block, blocks, field, lines, numbered, textOf, withPreamble } from '../prompt/layout'
-import { enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
+import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatAuditIssues } from '../prompt/story'
-import { TEXT_REPLY } from '../text-reply'
+import { CHAPTER_REPLY } from '../text-reply'
 import type { AiTaskHandler } from '../types'
 import { ENDING_RULES, NATURAL_PROSE_RULES } from './prose-craft'
 
@@ -51,11 +51,12 @@ function auditBlocks(context: AiTaskContext, issues: string): string {
   return blocks(
     lines('== 质量审计发现的问题（必须全部修复） ==', issues),
     Boolean(context.chapterMemo) && lines('== 本章写作备忘（修复时参考） ==', textOf(context.chapterMemoText)),
+    authorWishesBlock(context),
   )
 }
 
 export const chapterRepairHandler: AiTaskHandler<TextResult> = {
-  ...TEXT_REPLY,
+  ...CHAPTER_REPLY,
   name: 'chapter-repair',
   defaultCapabilities: ['chapters', 'writing-style', 'project-skills'],
   buildPrompt(input) {
@@ -77,6 +78,7 @@ export const chapterRepairHandler: AiTaskHandler<TextResult> = {
         issues ? auditBlocks(context, issues) : field('用户反馈的问题', context.userPrompt, '请自动诊断'),
         retrievedKnowledgeBlock(input),
         enabledSkillsBlock(input),
+        '现在从第一句起，输出修复后的完整正文。',
       ),
     })
   },

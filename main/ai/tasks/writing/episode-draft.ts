@@ -59,9 +59,12 @@ export const episodeDraftHandler: AiTaskHandler<TextResult> = {
         spec.voiceContract,
         spec.styleKnobs,
         lines('【本集写作目标】', textOf(context.userPrompt) || '把当前分集集纲写成完整的一集。'),
-        optionalField('项目风格（只作普通参考）', context.writingStyleLabel),
+        optionalField(
+          '项目风格（只作普通参考，不改变剧本格式）',
+          context.writingStylePrompt || context.writingStyleLabel,
+        ),
         requirements(
-          `第一行写“第${episode}集：集标题”，场号从 ${episode}-1 起连续编号；每个场景头下面紧跟“人物：”一行。`,
+          `第一行写“第${episode}集：”和本集的标题，场号从 ${episode}-1 起连续编号；每个场景头下面紧跟“人物：”一行。`,
           '开场三行之内进入冲突，或接住上一集留下的压力；不寒暄，不重讲前情。',
           '每场戏都有人想得到一样东西、有人挡着；这场戏结束时，信息、关系或筹码至少有一样变了。',
           '集纲里的动作节拍和锁定台词逐一落实；主角要亲自做出选择，反转要有看得见的动作或证据。',

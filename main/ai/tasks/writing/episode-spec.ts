@@ -88,7 +88,7 @@ function compileVoiceContract({ characters, characterRelationships }: AiTaskCont
   return lines(
     '【角色声线】',
     '角色声线高于风格指纹：每句台词都要符合人设、此刻在关系里的强弱、眼下的利害和情绪外露的程度。',
-    '集纲锁定台词可以调整措辞、配上动作，但它的信息、情绪、攻击性、关系动作和转折作用必须保留。',
+    '集纲锁定台词可以调整措辞、配上动作，但它的信息、情绪、攻击性、关系动作和转折作用必须保留；其中只是名称或引用的词语，不必硬写成台词。',
     '一句话如果换个角色也能说，就改成只有这个人才会用的说法。',
     block('相关角色', formatCharacters(characters)),
     block('角色关系', formatCharacterRelationships(characterRelationships, characters)),

@@ -1,0 +1,50 @@
+// A model server for tests, which answers in the chat form with the habits of real ones.
+import { createServer, type ServerResponse } from 'node:http'
+import { setImmediate } from 'node:timers/promises'
+import { asRecord, parseJson, type UnknownRecord } from '@shared/values'
+import { onTestFinished } from 'vitest'
+import { listen, loopbackUrl } from '../listen'
+
+export type ServerReply =
+  | { status: number; body: unknown; headers?: Record<string, string> }
+  /** A text stands for a delta of content. `tail` takes the place of the events that end the stream. */
+  | { deltas: Array<string | UnknownRecord>; finishReason?: string; usage?: UnknownRecord; tail?: string }
+
+export const refusal = (message: string, status = 400) => ({ status, body: { error: { message } } })
+
+const event = (payload: object) => `: keep-alive\r\n\r\ndata: ${JSON.stringify(payload)}\r\n\r\n`
+
+/** In pieces of a few bytes, which part lines and characters anywhere. */
+async function trickle(response: ServerResponse, text: string): Promise<void> {
+  const bytes = Buffer.from(text)
+  response.writeHead(200, { 'content-type': 'text/event-stream' })
+  for (let start = 0; start < bytes.length; start += 7) {
+    response.write(bytes.subarray(start, start + 7))
+    await setImmediate()
+  }
+  response.end()
+}
+
+export async function startModelServer(answer: (body: UnknownRecord, key: string) => ServerReply) {
+  const bodies: UnknownRecord[] = []
+  const server = createServer(async (request, response) => {
+    if (request.url !== '/v1/chat/completions') return response.writeHead(404).end()
+    const body = asRecord(parseJson(Buffer.concat(await request.toArray()).toString()))
+    bodies.push(body)
+    const reply = answer(body, request.headers.authorization?.replace('Bearer ', '') ?? '')
+    if ('status' in reply) return response.writeHead(reply.status, reply.headers).end(JSON.stringify(reply.body))
+
+    const { deltas, finishReason = 'stop', usage, tail } = reply
+    const chunks = deltas.map((delta) => ({
+      choices: [{ delta: typeof delta === 'string' ? { content: delta } : delta }],
+    }))
+    const ending = [
+      { choices: [{ delta: {}, finish_reason: finishReason }] },
+      ...(usage ? [{ choices: [], usage }] : []),
+    ]
+    await trickle(response, chunks.map(event).join('') + (tail ?? `${ending.map(event).join('')}data: [DONE]\n\n`))
+  })
+  const url = loopbackUrl(await listen(server, 0))
+  onTestFinished(() => void server.close())
+  return { url, bodies }
+}

@@ -1,0 +1,84 @@
+import type { UnknownRecord } from '@shared/values'
+import { describe, expect, it, onTestFinished } from 'vitest'
+import { collect } from './completion'
+import { refusal, type ServerReply, startModelServer } from './testing'
+import { createUpstream } from './upstream'
+
+const MESSAGES = [
+  { role: 'system', content: '规则' },
+  { role: 'user', content: '写' },
+]
+
+/** The server gives these replies in order, and then the last one for ever. */
+async function start(...replies: [...ServerReply[], ServerReply]) {
+  const { url, bodies } = await startModelServer(() => (replies.length > 1 && replies.shift()) || replies[0])
+  const upstream = createUpstream({ url, model: 'own' })
+  onTestFinished(upstream.close)
+  const ask = async (fields: UnknownRecord = {}) =>
+    collect(await upstream.complete({ messages: MESSAGES, stream: true, ...fields }, new AbortController().signal))
+  return { ask, bodies }
+}
+
+describe('an answer', () => {
+  it.each([
+    ['\n<think>想 a<b </thin 完</think>\n\n正文 <think>留</think>', '想 a<b </thin 完', '正文 <think>留</think>'],
+    ['<thinking></thinking>正文', '', '正文'],
+    ['<think>没想完</thi', '没想完</thi', ''],
+    ['<System> 叮，绑定成功', '', '<System> 叮，绑定成功'],
+    ['　　<叮>', '', '　　<叮>'],
+  ])('%j is parted into thought and text, however it is chunked', async (content, reasoning, text) => {
+    const { ask } = await start({ deltas: [content] }, { deltas: [...content] })
+    for (const answer of [await ask(), await ask()]) expect(answer).toMatchObject({ reasoning, text })
+  })
+
+  it.each([
+    [{ finishReason: 'eos' }, 'stop'],
+    [{ finishReason: 'MAX_TOKENS' }, 'length'],
+    [{ finishReason: 'sensitive' }, 'content_filter'],
+    [{ finishReason: 'insufficient_system_resource' }, /调用失败.*insufficient/],
+    [{ tail: 'data: {"object":"error","message":"显存不足"}\n\ndata: [DONE]\n\n' }, /调用失败：显存不足/],
+    [{ tail: 'error: {"message":"显存不足"}\n\ndata: [DONE]\n\n' }, /调用失败：显存不足/],
+  ])('that ends with %j is known as %s', async (ending, outcome) => {
+    const { ask } = await start({ deltas: ['半句'], ...ending })
+    expect(await ask().then(({ finishReason }) => finishReason, String)).toMatch(outcome)
+  })
+
+  it('that was all thought is asked for again with room, which later requests get at once', async () => {
+    const usage = { prompt_tokens: 10, completion_tokens: 400 }
+    const thought = { deltas: [{ reasoning_content: '想' }], finishReason: 'length', usage }
+    const { ask, bodies } = await start(thought, { deltas: ['正文'], usage }, thought)
+    expect(await ask({ max_tokens: 400 })).toMatchObject({ text: '正文', usage: { outputTokens: 800 } })
+    expect(await ask({ max_tokens: 400 })).toMatchObject({ text: '', finishReason: 'length' })
+    expect(bodies.map((body) => body.max_tokens)).toEqual([400, 8592, 8592])
+  })
+})
+
+describe('a refused request', () => {
+  it.each([
+    ['Unrecognized request argument supplied: thinking', { thinking: undefined }],
+    ['[{"loc":["body","stream_options"],"msg":"Extra inputs"}]', { stream_options: undefined }],
+    ['Invalid max_tokens value, the valid range of max_tokens is [1, 8192]', { max_tokens: 8192 }],
+    ['maximum context length is 8192 tokens, and you requested 15000', { max_tokens: undefined }],
+    [
+      "'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead.",
+      { max_tokens: undefined, max_completion_tokens: 12_000 },
+    ],
+    ['System role not supported', { messages: [{ role: 'user', content: '规则\n\n写' }] }],
+    ['参数有误', { thinking: undefined, temperature: undefined, max_tokens: undefined }],
+  ])('is sent again after %j', async (message, change) => {
+    const { ask, bodies } = await start(refusal(message), { deltas: ['正文'] })
+    expect((await ask({ thinking: {}, temperature: 1, max_tokens: 12_000 })).text).toBe('正文')
+    expect(bodies[1]).toEqual({ ...bodies[0], ...change })
+  })
+
+  it.each([
+    [400, '0', 2],
+    [429, '0', 4],
+    [429, '3600', 1],
+    [500, '0', 1],
+  ])('with status %i and retry-after %s is given up after %i tries', async (status, wait, tries) => {
+    const { ask, bodies } = await start({ ...refusal('不行', status), headers: { 'retry-after': wait } })
+    await expect(ask()).rejects.toMatchObject({ status, message: `模型服务返回 ${status}：不行` })
+    expect(bodies).toHaveLength(tries)
+  })
+})

@@ -1,0 +1,100 @@
+import { chapterKey } from '@shared/chapters/chapter-key'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { withMutations } from '@shared/mutations/apply'
+import type { WorkspaceMutation } from '@shared/mutations/types'
+import { normalizeWorkspacePayload } from '@shared/workspace/payload'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import { rebase } from './rebase'
+import type { PersistenceDeps } from './types'
+
+export type UnsavedChanges = ReturnType<typeof createUnsavedChanges>
+
+function chaptersByKey({ workspaces }: WorkspacePayload): Map<string, ChapterRecord> {
+  const entries = Object.entries(workspaces).flatMap(([projectId, { chapters = [] }]) =>
+    chapters.map((chapter) => [chapterKey(projectId, chapter.id), chapter] as const),
+  )
+  return new Map(entries)
+}
+
+/**
+ * Remembers what the host has heard from this page. A snapshot from the host is always a moment older than the page,
+ * and taken as it is, it would drop the newest records and bring deleted ones back.
+ */
+export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorkspaceState' | 'bodies'>) {
+  /** What was last received or saved. */
+  let agreed: WorkspacePayload | undefined
+  /** The publications since then that a snapshot may hold. A change back to the agreed value shows only against them. */
+  let published: { snapshot: WorkspacePayload }[] = []
+
+  /** Bodies come and go in memory without being changed, so comparing them tells nothing. */
+  function withBodies(
+    merged: WorkspacePayload,
+    base: WorkspacePayload,
+    own: WorkspacePayload,
+    remote: WorkspacePayload,
+  ) {
+    const [before, held, arrived] = [chaptersByKey(base), chaptersByKey(own), chaptersByKey(remote)]
+    const cold = new Set(remote.__coldChapterIds)
+    const coldHere = new Set(own.__coldChapterIds)
+
+    function withBody(projectId: string, chapter: ChapterRecord): ChapterRecord {
+      const key = chapterKey(projectId, chapter.id)
+      const [mine, theirs] = [held.get(key), arrived.get(key)]
+      const isOwn = mine && (!theirs || deps.bodies.isUnsaved(projectId, mine, before.get(key)?.content))
+      if (!isOwn) return { ...chapter, content: theirs?.content ?? '' }
+      if (coldHere.has(key)) cold.add(key)
+      else cold.delete(key)
+      return { ...chapter, content: mine.content }
+    }
+
+    const workspaces = Object.entries(merged.workspaces).map(([projectId, workspace]) => [
+      projectId,
+      { ...workspace, chapters: workspace.chapters?.map((chapter) => withBody(projectId, chapter)) },
+    ])
+    return { ...merged, workspaces: Object.fromEntries(workspaces), __coldChapterIds: [...cold] }
+  }
+
+  function layOver(remote: WorkspacePayload, base: WorkspacePayload): WorkspacePayload {
+    const own = deps.serializeWorkspaceState()
+    const bases = [...published.map(({ snapshot }) => snapshot), base]
+    const merged = bases.reduce((result, earlier) => rebase(earlier, own, result), remote)
+    const { __cloudSyncGeneration, __chapterWordCounts } = remote
+    return { ...withBodies(merged, base, own, remote), __cloudSyncGeneration, __chapterWordCounts }
+  }
+
+  return {
+    /** Answers the snapshot with what the page has changed and not saved. */
+    receive(remote: WorkspacePayload): WorkspacePayload {
+      // Normalized, so that the defaults which the page filled in do not pass for the author's work.
+      const result = agreed ? layOver(remote, normalizeWorkspacePayload(agreed)) : remote
+      agreed = remote
+      return result
+    },
+    /** Answers the function to call when the save has succeeded. */
+    saving(snapshot: WorkspacePayload): () => void {
+      const overtaken = new Set(published)
+      return () => {
+        agreed = snapshot
+        published = published.filter((entry) => !overtaken.has(entry))
+      }
+    },
+    /** Answers the function to call when the host has taken the publication. */
+    publishing(snapshot: WorkspacePayload): () => void {
+      const overtaken = new Set(published)
+      published.push({ snapshot })
+      return () => (published = published.filter((entry) => !overtaken.has(entry)))
+    },
+    acknowledged(mutation: WorkspaceMutation): void {
+      const revised = (known: WorkspacePayload) => ({
+        ...known,
+        workspaces: withMutations(known.workspaces, [mutation]),
+      })
+      agreed &&= revised(agreed)
+      for (const entry of published) entry.snapshot = revised(entry.snapshot)
+    },
+    reset(): void {
+      agreed = undefined
+      published = []
+    },
+  }
+}
