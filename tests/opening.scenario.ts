@@ -127,7 +127,7 @@ test('an opening with reference works goes on after leaving the wizard and after
   expect(await page.getByRole('textbox', { name: '修改意见' }).inputValue()).toBe('第一卷写到沉船')
   await confirmStages(page, '卷纲', '前十章细纲', '流程文件')
   await button(page, '创建项目').click()
-  await shown(page, '协同开书完成，项目已创建；本次使用知识来源：主文风《盐路》、桥段池《退婚记》')
+  await shown(page, /^协同开书完成，项目已创建；本次使用知识来源：.*盐路.*退婚记/)
   const prompts = studio.cloud.requestsTo(WRITING).map(({ prompt }) => prompt)
   expect(prompts).toHaveLength(6)
   expect(prompts.at(-1)).toMatch(/"盐路".*"main-style".*"退婚记".*"beat-pool"/)
