@@ -33,6 +33,7 @@ import { startTransfer } from './transfer/start'
 import { resolveFeedUrl } from './updates/feed'
 import { configureAutoUpdates } from './updates/service'
 import { appendAiRun } from './workspace/ai-runs'
+import { awaitsSchemaUpgrade } from './workspace/database'
 import { readProjectTitle } from './workspace/project-title'
 import { createWorkspaceStore } from './workspace/store'
 
@@ -65,6 +66,8 @@ export function wireServices(host: Host): void {
 
   const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })
   host.lifecycle.add('backup', {
+    // The start-up backup comes after the upgrade, too late to undo one that went wrong.
+    prepare: () => awaitsSchemaUpgrade(host.dataDir) && backups.createWorkspaceDatabaseSafetyBackup('startup'),
     // At a first start there is nothing to copy until the database has been made.
     start: () => workspace.ensureWorkspaceDb().then(backups.createStartupBackup, backups.createStartupBackup),
     stop: backups.stop,
@@ -74,7 +77,7 @@ export function wireServices(host: Host): void {
     channels: host.channels,
     currentVersion: APP_VERSION,
     resolveFeedUrl: () => resolveFeedUrl(host.env, resourcePath('app-update.yml')),
-    saveWorkspace: workspace.flushWorkspaceOnQuit,
+    saveWorkspace: workspace.flushWorkspace,
     backups,
   })
 
@@ -86,6 +89,7 @@ export function wireServices(host: Host): void {
     directory: join(host.userDataDir, 'auth'),
     credentials: host.desktop.credentials,
     defaultBaseUrl,
+    hasOwnCloud: host.env.PLOTVANE_CLOUD_IS_OWN === '1',
     appVersion: APP_VERSION,
     projectTitle: (projectId) => readProjectTitle(workspace.getWorkspaceDbIfInitialized(), projectId),
   })

@@ -1,11 +1,12 @@
 import { cpSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { GENERATED_BACKUP_DIR_PATTERN } from '@main/backups/layout'
+import { GENERATED_BACKUP_DIR_PATTERN, SAFETY_DIR_NAME, WORKSPACE_DATABASE_KEY } from '@main/backups/layout'
+import { openDatabase } from '@main/support/sqlite'
 import { aMutation } from '@main/workspace/testing'
 import { formatSize } from '@renderer/storage/texts'
 import type { StorageCleanupRequest, StorageFolder } from '@shared/storage/types'
 import { aChapter, aPayload, aProject, aVolume, aWorkspace } from '@shared/testing/builders'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { button } from './harness/home'
 
@@ -126,4 +127,21 @@ test('the storage dialog clears old backups and removes a project; an unpackaged
     error: '无效的目录',
   })
   expect(studio.pageErrors).toEqual([])
+})
+
+test('a database of an earlier version is put aside as it was before the start upgrades it, and only then', async () => {
+  const studio = await openStudio({ workspace: twoBooks() })
+  await studio.quit()
+  const earlier = openDatabase(join(studio.userDataDir, WORKSPACE_DATABASE_KEY))
+  earlier.exec('DROP TABLE deleted_local_projects; PRAGMA user_version = 0').close()
+  await studio.start()
+  await studio.restart()
+
+  const folder = join(studio.userDataDir, 'backups', SAFETY_DIR_NAME)
+  const [name = '', ...others] = readdirSync(folder)
+  expect(others).toEqual([])
+  const kept = openDatabase(join(folder, name), { readonly: true })
+  onTestFinished(() => void kept.close())
+  const tables = "SELECT name FROM sqlite_schema WHERE name IN ('projects', 'deleted_local_projects')"
+  expect([kept.prepare(tables).all().length, studio.query(tables).length]).toEqual([1, 2])
 })

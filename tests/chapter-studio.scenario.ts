@@ -35,6 +35,8 @@ test('finding, replacing, the context menu and versions', async () => {
   await press(studio, '替换')
   await page.getByPlaceholder('替换为').press('Enter')
   await page.getByText('1/3').waitFor()
+  // The pointer still rests on the switch, whose tooltip covers the button.
+  await page.locator('.n-tooltip').getByText('替换', { exact: true }).waitFor()
   await press(studio, '全部替换')
   await expectText(studio, '来了，走了。不回头。')
   await page.keyboard.press('Control+z')

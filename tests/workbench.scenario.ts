@@ -13,6 +13,7 @@ import {
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
+import { expectText, readyToWrite } from './harness/chapter-studio'
 import { button, createBlankProject } from './harness/home'
 
 const WRITING = '/api/desktop/writing/llm'
@@ -34,6 +35,41 @@ async function save(page: Page): Promise<void> {
   await button(page, '保存').click()
   await page.getByRole('dialog').waitFor({ state: 'hidden' })
 }
+
+test('an outline item leads to its chapter, and a dialog stays with its page', async () => {
+  const outlineItems = [anOutlineItem({ title: '第2章：来信', summary: '港口起雾。', wordTarget: '2400' })]
+  const studio = await openStudio({ workspace: aPayload({ outlineItems, chapters: [aChapter()] }) })
+  const { page } = studio
+  await openPanel(studio, '雾港来信', '大纲')
+  await button(page, '未生成章节').click()
+  await readyToWrite(studio)
+  await page.keyboard.type('信到了')
+  await button(page, '返回工作台').click()
+  await row(page, '章节写作中').press('Control+Enter')
+  await expectText(studio, '信到了')
+  await expect
+    .poll(() => studio.query(`SELECT title, summary, word_target FROM chapters WHERE outline_item_id = 'o1'`))
+    .toEqual([{ title: '第2章：来信', summary: '港口起雾。', word_target: '2400' }])
+
+  await button(page, '返回工作台').click()
+  await row(page, '来信').press('Enter')
+  await field(page, '核心冲突').fill('写到一半')
+  await page.goBack()
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  await page.goForward()
+  expect(await field(page, '核心冲突').inputValue()).toBe('写到一半')
+  await save(page)
+
+  // Enter neither answers a question nor reaches the row behind it; leaving the page withdraws the question.
+  await row(page, '来信').press('Delete')
+  await page.locator('.n-dialog p:focus').waitFor()
+  await page.keyboard.press('Enter')
+  await page.goBack()
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  await page.goForward()
+  await row(page, '写到一半').waitFor()
+  expect([await page.getByRole('dialog').count(), studio.pageErrors]).toEqual([0, []])
+})
 
 test('an outline edited by hand is there after a restart', async () => {
   const outlineItems = ['雾起', '来信', '废稿'].map((title, index) =>

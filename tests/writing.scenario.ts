@@ -1,3 +1,5 @@
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { expect, test } from 'vitest'
@@ -19,6 +21,7 @@ const twoChapters = () =>
   })
 
 test('typed text survives a hard stop, a change of chapter, a reload and the emptying of a neighbour', async () => {
+  const startedAt = Date.now()
   const studio = await openStudio({ workspace: twoChapters() })
   await openChapter(studio, 'c1')
   // Three edits within one turn of the page: however slow the machine, no pause lies between them.
@@ -32,9 +35,13 @@ test('typed text survives a hard stop, a change of chapter, a reload and the emp
   await studio.start()
   await openChapter(studio, 'c1')
   await expectText(studio, '甲雨停了')
+  const [project] = studio.query<{ last_edited: string }>('SELECT last_edited FROM projects')
+  expect(Date.parse(project?.last_edited ?? '')).toBeGreaterThanOrEqual(startedAt)
 
   await studio.page.keyboard.press('Control+a')
   await studio.page.keyboard.press('Delete')
+  await studio.page.keyboard.press('Control+s')
+  await studio.page.locator('.n-message').getByText('空白正文不会保存').waitFor()
   await clickChapter(studio, '第2章：夜航')
   await studio.page.keyboard.press('Control+z')
   await typeAtEnd(studio, '船开了')
@@ -52,6 +59,21 @@ test('typed text survives a hard stop, a change of chapter, a reload and the emp
   await studio.ended()
   await studio.start()
   expect([storedBody(studio, 'c1'), storedBody(studio, 'c2')]).toEqual(['<p>甲雨停了</p>', '<p>乙船开了。</p>'])
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a batch whose worker ends under it is saved once, and the author sees nothing of it', async () => {
+  const preload = JSON.stringify(join(import.meta.dirname, 'harness', 'end-persistence-worker.cjs'))
+  const studio = await openStudio({ workspace: twoChapters(), env: { NODE_OPTIONS: `--require ${preload}` } })
+  await openChapter(studio, 'c1')
+  for (const moment of ['before-commit', 'after-commit']) {
+    writeFileSync(join(studio.filesDir, moment), '')
+    await typeAtEnd(studio, '雨')
+    await expect.poll(() => readdirSync(studio.filesDir)).toEqual([])
+    await untilSaved(studio)
+  }
+  expect(studio.query('SELECT * FROM workspace_mutation_log')).toHaveLength(2)
+  expect([storedBody(studio, 'c1'), await studio.page.getByRole('alert').count()]).toEqual(['<p>甲雨雨</p>', 0])
   expect(studio.pageErrors).toEqual([])
 })
 

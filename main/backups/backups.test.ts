@@ -1,6 +1,9 @@
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
+import { aMutation, openTestWorkspace } from '@main/workspace/testing'
+import { aChapter } from '@shared/testing/builders'
+import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { expect, onTestFinished, test } from 'vitest'
 import { hashFile } from './file-snapshot'
 import { mirrorOf } from './layout'
@@ -82,12 +85,22 @@ test('retention spares the newest of each reason longest and the newest of all a
   expect(readdirSync(backupRoot)).toEqual(['2025-03-04T03-00-00-000Z-before-update-install', 'mine'])
 })
 
-test('a damaged workspace fails the backup, which leaves nothing and costs no earlier one', async () => {
+test('backups dated by a clock that ran ahead do not push out the one just made', async () => {
+  const { backupRoot, backUpAt } = await aUserDataDirectory()
+  for (const hour of [20, 21, 1]) await backUpAt(hour, { maxBackups: 2 })
+  expect(hoursIn(backupRoot)).toEqual([1, 21])
+})
+
+test('a damaged or unreachable workspace fails the backup, which leaves nothing and costs no earlier one', async () => {
   const { root, backupRoot, backUpAt, workspace } = await aUserDataDirectory()
   const good = await backUpAt(0)
   await workspace.store.close()
   writeFileSync(join(root, 'data', 'workspace.db'), 'x'.repeat(4096))
   await expect(backUpAt(1, { maxBackups: 1 })).rejects.toThrow(/^用户数据备份失败：data: /)
+
+  renameSync(join(root, 'data'), join(root, 'aside'))
+  symlinkSync(join(root, 'unplugged-disk'), join(root, 'data'))
+  await expect(backUpAt(2, { maxBackups: 1 })).rejects.toThrow(/^用户数据备份失败：data: /)
   expect(readdirSync(backupRoot)).toEqual([basename(good.path)])
 })
 
@@ -118,4 +131,27 @@ test('the worker makes backups in turn, and a quit leaves no half of one', async
   await backups.stop()
   expect(await late).toBe('应用正在退出，备份已取消')
   expect(readdirSync(backupRoot)).toEqual([basename(both[0].path), 'workspace-db-safety'])
+})
+
+test('a backup made amid saves opens, with all that was acknowledged before it and no half of a batch', async () => {
+  const chapters = ['c1', 'c2'].map((id) => aChapter({ id }))
+  const { root, workspace } = await aUserDataDirectory(chapters)
+  let saved = 0
+  async function saveDraft(): Promise<void> {
+    const content = `<p>${saved + 1}</p>${sampleChapterBody(20_000)}`
+    const mutations = chapters.map(({ id }) => aMutation(id, { content }))
+    expect(await workspace.channels.invoke('mutateWorkspaceBatch', { mutations })).toMatchObject({ success: true })
+    saved++
+  }
+  await saveDraft()
+
+  let isRunning = true
+  const backups = createBackups({ userDataDir: root, appVersion: '1.0.0' })
+  const backup = backups.createUserDataBackup('startup').finally(() => (isRunning = false))
+  while (isRunning) await saveDraft()
+
+  const restored = await openTestWorkspace({ dataDirectory: join(mirrorOf((await backup).path), 'data') }).stored()
+  const [first, second] = restored.workspaces.p1!.chapters.map(({ content }) => Number.parseInt(content.slice(3), 10))
+  expect(first).toBeGreaterThanOrEqual(1)
+  expect(second).toBe(first)
 })

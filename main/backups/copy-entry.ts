@@ -67,5 +67,7 @@ export async function copyEntry(run: CopyRun, name: string): Promise<boolean> {
     else await takePosition(run, position)
   }
   for (const database of databases) await takePosition(run, database)
+  // A link to a disk that is not there: backups without the entry would push out those that have it.
+  if (!exists && (await unlessMissing(lstat(join(run.userDataPath, name))))) throw new Error('链接指向的目录不存在')
   return exists
 }

@@ -3,7 +3,7 @@ import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileKey } from '@main/support/file-identity'
 import { unlessMissing } from '@main/support/missing'
-import { GENERATED_BACKUP_DIR_PATTERN, PARTIAL_MARK } from './layout'
+import { GENERATED_BACKUP_DIR_PATTERN, MANIFEST_FILE_NAME, PARTIAL_MARK } from './layout'
 import { type BackupManifest, readBackupManifest } from './manifest'
 import { walk } from './sources'
 
@@ -17,6 +17,7 @@ export interface ListedBackup {
 export interface RetentionLimits {
   maxBackups: number
   maxBackupBytes: number
+  now: Date
 }
 
 export const removeTree = (path: string): Promise<void> => rm(path, { recursive: true, force: true })
@@ -58,21 +59,31 @@ async function fileSizes(root: string, name: string): Promise<[key: string, size
   return sizes
 }
 
-/** Oldest first, but the newest backup of each reason after all others; never the newest of all. */
-function removalOrder(backups: ListedBackup[]): ListedBackup[] {
+/**
+ * Oldest first, but the newest backup of each reason after all others. Never the newest of all, nor the one that
+ * really is the newest when others were dated by a clock that ran ahead.
+ */
+function removalOrder(backups: ListedBackup[], now: Date): ListedBackup[] {
   const isProtected = (backup: ListedBackup) =>
     backup === backups.find(({ manifest }) => manifest.reason === backup.manifest.reason)
-  const older = backups.slice(1).reverse()
+  const latest = backups.find(({ manifest }) => Date.parse(manifest.createdAt) <= now.getTime())
+  const older = backups
+    .slice(1)
+    .filter((backup) => backup !== latest)
+    .reverse()
   return [...older.filter((backup) => !isProtected(backup)), ...older.filter(isProtected)]
 }
 
-export async function cleanupOldBackups(root: string, { maxBackups, maxBackupBytes }: RetentionLimits): Promise<void> {
+export async function cleanupOldBackups(root: string, limits: RetentionLimits): Promise<void> {
+  const { maxBackups, maxBackupBytes, now } = limits
   const backups = await listBackupDirs(root)
   if (backups.length < 2) return
   const kept = new Map(await Promise.all(backups.map(async ({ name }) => [name, await fileSizes(root, name)] as const)))
   const uniqueFileBytes = () => [...new Map([...kept.values()].flat()).values()].reduce((sum, size) => sum + size, 0)
-  for (const { name, path } of removalOrder(backups)) {
+  for (const { name, path } of removalOrder(backups, now)) {
     if (kept.size <= maxBackups && uniqueFileBytes() <= maxBackupBytes) return
+    // The manifest first: what an interrupted removal leaves must not pass for a backup.
+    await rm(join(path, MANIFEST_FILE_NAME), { force: true })
     await removeTree(path)
     kept.delete(name)
   }

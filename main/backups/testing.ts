@@ -9,10 +9,10 @@ import { createUserDataBackupAtPath, type UserDataBackupOptions } from './user-d
 const HOUR_MS = 3_600_000
 
 /** A user-data directory whose workspace is open and holds the project "p1". */
-export async function aUserDataDirectory() {
+export async function aUserDataDirectory(chapters = [aChapter({ content: '<p>初稿</p>' })]) {
   const root = temporaryDirectory()
   const backupRoot = getBackupRootPath(root)
-  const payload = aPayload({ chapters: [aChapter({ content: '<p>初稿</p>' })] })
+  const payload = aPayload({ chapters })
   const workspace = await openSeededWorkspace(payload, { dataDirectory: join(root, 'data') })
   return {
     root,

@@ -2,7 +2,7 @@ import { lstatSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { relativeManagedPath } from '@main/support/managed-path'
 import { stableVqCanvasLegacyUserId, stableVqCanvasUserId } from '@shared/canvas/scope-storage'
-import { isProjectId } from '@shared/projects/id'
+import { isProjectId, LIBRARY_PROJECT_ID } from '@shared/projects/id'
 import { sha256Hex } from '@shared/text/sha256'
 import { asRecord, parseJson, type UnknownRecord } from '@shared/values'
 import { unsharedCanvasImportPaths } from './canvas-imports'
@@ -105,7 +105,7 @@ export function projectAssetPaths(query: ProjectAssetQuery): ProjectAssetPaths {
   const users = canvasUsers(query, chapterIds)
   const canvas = (...segments: string[]) => canvasPath(dataDir, ...segments)
   const paths = [
-    projectAssetDirectory(dataDir, projectId),
+    ...(projectId.toLowerCase() === LIBRARY_PROJECT_ID ? [] : [projectAssetDirectory(dataDir, projectId)]),
     join(root, 'project-skills', projectId),
     legacyCanvasPath(dataDir, 'episodes', projectId),
     legacyCanvasPath(dataDir, 'runtime', 'outputs', projectId),

@@ -7,21 +7,18 @@ import { openDatabase, SQLITE_COMPANIONS, type SqliteDatabase } from '@main/supp
 
 const FILE_PATH = /\.(?:json|db|sqlite)$|\.tansycanvas/
 
-/** Only "not found" counts as absent: a path that cannot be read may well hold something. */
-function ifPresent<T>(read: () => T): T | undefined {
+/** Of the path itself, never of what a link points to. */
+export const statIfPresent = (path: string): Stats | undefined => lstatSync(path, { throwIfNoEntry: false })
+
+/** Only "not found" counts as absent: a folder that cannot be read may well hold something. */
+export function listIfPresent(folder: string): Dirent[] {
   try {
-    return read()
+    return readdirSync(folder, { withFileTypes: true })
   } catch (error) {
-    if (isMissing(error)) return undefined
+    if (isMissing(error)) return []
     throw error
   }
 }
-
-/** Of the path itself, never of what a link points to. */
-export const statIfPresent = (path: string): Stats | undefined => ifPresent(() => lstatSync(path))
-
-export const listIfPresent = (folder: string): Dirent[] =>
-  ifPresent(() => readdirSync(folder, { withFileTypes: true })) ?? []
 
 function validateCleanupPath(root: string, path: string): void {
   const relative = relativeManagedPath(root, path)

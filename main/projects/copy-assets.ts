@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
 import { copyFile, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
+import { hashFile } from '@main/backups/file-snapshot'
 import { syncDirectory } from '@main/support/atomic-file'
-import { ENTITY_FOLDERS, type EntityIdMap } from '@shared/projects/copy-remap'
+import { slashedPath } from '@shared/images/references'
+import { ENTITY_FOLDERS, type EntityIdMap, type RenamedAssets, withContentMark } from '@shared/projects/copy-remap'
 import { listIfPresent, statIfPresent, validateCleanupPaths } from './cleanup-paths'
 import { type ProjectPlace, projectAssetDirectory, userDataRoot } from './places'
 
@@ -30,17 +32,36 @@ async function copyWholeFile(source: string, target: string): Promise<void> {
   }
 }
 
-async function copyMissingFiles(root: string, source: string, target: string): Promise<void> {
+/** Never over another file: one that has the name already is a different picture. Answers where the bytes lie. */
+async function placeFile(source: string, wanted: string): Promise<string> {
+  let target = wanted
+  const occupant = statIfPresent(wanted)
+  if (occupant) {
+    const sha256 = await hashFile(source)
+    if (occupant.isFile() && sha256 === (await hashFile(wanted))) return wanted
+    target = join(dirname(wanted), withContentMark(basename(wanted), sha256))
+  }
+  if (!statIfPresent(target)) await copyWholeFile(source, target)
+  return target
+}
+
+/** Answers the files that got another name. */
+async function copyMissingFiles(root: string, source: string, target: string): Promise<[string, string][]> {
+  const renamed: [string, string][] = []
   validateCleanupPaths(root, [target])
   await mkdir(target, { recursive: true })
   for (const entry of await readdir(source, { withFileTypes: true })) {
     const [from, to] = [join(source, entry.name), join(target, entry.name)]
-    if (entry.isDirectory()) await copyMissingFiles(root, from, to)
+    if (entry.isDirectory()) renamed.push(...(await copyMissingFiles(root, from, to)))
     // A copied link would leave the copy depending on what it points to.
     else if (!entry.isFile()) throw new Error(INVALID_SOURCE)
-    else if (!entry.name.endsWith('.tmp') && !statIfPresent(to)) await copyWholeFile(from, to)
+    else if (!entry.name.endsWith('.tmp')) {
+      const placed = await placeFile(from, to)
+      if (placed !== to) renamed.push([from, placed])
+    }
   }
   await syncDirectory(target)
+  return renamed
 }
 
 async function renameEntityFolders(target: string, idMap: EntityIdMap): Promise<void> {
@@ -55,7 +76,7 @@ async function renameEntityFolders(target: string, idMap: EntityIdMap): Promise<
 }
 
 /** `copied` is false when the source has no files. */
-export async function copyProjectLocalAssets(copy: AssetCopy): Promise<{ copied: boolean }> {
+export async function copyProjectLocalAssets(copy: AssetCopy): Promise<{ copied: boolean; renamed?: RenamedAssets }> {
   const { dataDir, fromProjectId, projectId } = copy
   if (!COPY_ID.test(fromProjectId) || !COPY_ID.test(projectId)) throw new Error('复制作品的项目 ID 无效')
   if (fromProjectId === projectId) throw new Error('复制作品必须使用新的项目 ID')
@@ -70,11 +91,13 @@ export async function copyProjectLocalAssets(copy: AssetCopy): Promise<{ copied:
   const isNewFolder = idMap.size > 0
   if (isNewFolder) await mkdir(target)
   try {
-    await copyMissingFiles(root, source, target)
+    const files = await copyMissingFiles(root, source, target)
     if (isNewFolder) await renameEntityFolders(target, idMap)
+    const stored = (file: string) => slashedPath(relative(dataDir, file))
+    const renamed: RenamedAssets = files.map(([from, to]) => [stored(from), stored(to)])
+    return { copied: true, ...(renamed.length > 0 && { renamed }) }
   } catch (error) {
     if (isNewFolder) await rm(target, { recursive: true, force: true })
     throw error
   }
-  return { copied: true }
 }

@@ -1,7 +1,7 @@
 import { relative } from 'node:path'
 import { errorMessage } from '@shared/values'
 import { type ProjectAssetPaths, type ProjectAssetQuery, projectAssetPaths } from './asset-paths'
-import { removeManagedPath, validateCleanupPaths } from './cleanup-paths'
+import { removeManagedPath, statIfPresent, validateCleanupPaths } from './cleanup-paths'
 import { deferProjectSessions, projectSessionPaths } from './pending-sessions'
 import { userDataRoot } from './places'
 import { cleanProjectSharedJson, readSharedJsonFiles, type SharedJsonQuery } from './shared-json'
@@ -25,7 +25,7 @@ export async function deleteProjectLocalAssets(deletion: AssetDeletion): Promise
 
   const failures: string[] = []
   for (const path of paths) {
-    if (sessions.has(path)) continue
+    if (sessions.has(path) || !statIfPresent(path)) continue
     await removeManagedPath(userDataRoot(dataDir), path).catch((error) => {
       failures.push(`${relative(dataDir, path)}: ${errorMessage(error)}`)
     })

@@ -138,10 +138,17 @@ describe('copying files', () => {
     expect(filesUnder(target)).toEqual(copied)
   })
 
-  test('without ids nothing is overwritten', async () => {
-    const { target, copy } = source({ 'b/characters/hero/1.png': 'mine' })
-    await copy()
-    expect(filesUnder(target)).toMatchObject({ 'characters/hero/1.png': 'mine', 'characters/stray/1.png': 'stray' })
+  test('without ids nothing is overwritten, and a file whose name is taken gets another', async () => {
+    const { target, copy } = source({ 'b/characters/hero/1.png': 'mine', 'b/covers/hero/1.png': 'cover' })
+    const beside = `characters/hero/1-${sha256Hex('hero').slice(0, 16)}.png`
+    const renamed = [['assets/projects/a/characters/hero/1.png', `assets/projects/b/${beside}`]]
+    expect([await copy(), await copy()]).toEqual(Array(2).fill({ copied: true, renamed }))
+    expect(filesUnder(target)).toEqual({
+      'characters/hero/1.png': 'mine',
+      [beside]: 'hero',
+      'characters/stray/1.png': 'stray',
+      'covers/hero/1.png': 'cover',
+    })
   })
 
   test('a copy that is refused, fails or has no source leaves no folder', async () => {

@@ -1,6 +1,7 @@
 import { inTransaction, openDatabase, runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
 import { getWorkspaceDbPath } from '@main/workspace/paths'
 import { assertDeletedLocalProject, NOT_DELETED } from '@main/workspace/tombstones'
+import { errorMessage } from '@shared/values'
 import { hasManagedDatabase, readManagedDatabase } from './cleanup-paths'
 import { copyProjectLocalAssets } from './copy-assets'
 import { type AssetDeletion, deleteProjectLocalAssets } from './delete-assets'
@@ -31,12 +32,22 @@ function checkOwnership(removal: ProjectRemoval): AssetDeletion {
   return { ...removal, protectedProjectIds, jimengOutputPaths }
 }
 
+/** The log still holds what was deleted. While somebody reads, it stays until the next checkpoint. */
+function emptyLog(db: SqliteDatabase): void {
+  try {
+    db.pragma('wal_checkpoint(TRUNCATE)')
+  } catch (error) {
+    console.warn('[project-cleanup] database log not emptied', errorMessage(error))
+  }
+}
+
 async function purge(root: string, file: string, work: (db: SqliteDatabase) => void): Promise<void> {
   if (!hasManagedDatabase(root, file)) return
   const db = openDatabase(file, { fileMustExist: true, busyTimeoutMs: 0 })
   try {
     db.pragma('secure_delete = ON')
     await runWithSqliteBusyRetry(() => inTransaction(db, () => work(db)))
+    emptyLog(db)
   } finally {
     db.close()
   }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFiles } from '@main/skills/testing'
 import { temporaryDirectory } from '@main/support/testing'
@@ -92,30 +92,49 @@ test('a deletion takes all of one project and leaves the rest byte for byte', as
   expect([projects.length, knowledgeDocuments?.map(({ id }) => id).sort()]).toEqual([1, ['library', 'other']])
 })
 
-test('a borrowed picture stops the deletion, saved or not, until the borrower has its own', async () => {
-  const { root, channels, clearRecoverableImages, load, save, stored, remove } = await openLibrary()
-  const page = await load('second')
-  const guest = aCharacter({ id: 'guest', characterImages: [portraitOf(GONE)] })
-  page.workspaces[KEPT]!.characters.push(guest)
-  await channels.invoke('publishWorkspaceSync', page, 'second')
+test.each(['1.png', '1-0123456789abcdef.png'])(
+  'a borrowed picture, saved or not, stops the deletion until it is owned as %s',
+  async (name) => {
+    const { root, channels, clearRecoverableImages, load, save, stored, remove } = await openLibrary()
+    const page = await load('second')
+    const guest = aCharacter({ id: 'guest', characterImages: [portraitOf(GONE)] })
+    page.workspaces[KEPT]!.characters.push(guest)
+    await channels.invoke('publishWorkspaceSync', page, 'second')
 
-  expect(await remove()).toMatchObject({ success: false, error: expect.stringContaining('仍被未删除项目引用') })
-  expect(filesUnder(root)).toEqual({ ...filesOf(GONE), ...filesOf(KEPT) })
-  expect(clearRecoverableImages).not.toHaveBeenCalled()
+    expect(await remove()).toMatchObject({ success: false, error: expect.stringContaining('仍被未删除项目引用') })
+    expect(filesUnder(root)).toEqual({ ...filesOf(GONE), ...filesOf(KEPT) })
+    expect(clearRecoverableImages).not.toHaveBeenCalled()
 
-  const ownCopy = portraitOf(GONE).replace(GONE, KEPT)
-  const show = (picture: string) => {
-    guest.characterImages = [picture]
-    return save(page, 'second')
-  }
-  await show(ownCopy)
-  // A window that missed the change cannot make it borrow again.
-  await show(portraitOf(GONE))
-  expect((await stored()).workspaces[KEPT]?.characters.find(({ id }) => id === 'guest')?.characterImages).toEqual([
-    ownCopy,
-  ])
-  expect(await remove()).toMatchObject({ success: true })
-  expect(clearRecoverableImages.mock.calls).toEqual([[GONE]])
+    const ownCopy = portraitOf(GONE).replace(GONE, KEPT).replace('1.png', name)
+    const show = (picture: string) => {
+      guest.characterImages = [picture]
+      return save(page, 'second')
+    }
+    await show(ownCopy)
+    // A window that missed the change cannot make it borrow again.
+    await show(portraitOf(GONE))
+    expect((await stored()).workspaces[KEPT]?.characters.find(({ id }) => id === 'guest')?.characterImages).toEqual([
+      ownCopy,
+    ])
+    expect(await remove()).toMatchObject({ success: true })
+    expect(clearRecoverableImages.mock.calls).toEqual([[GONE]])
+  },
+)
+
+test('the text of a deleted project is in neither the database file nor its log', async () => {
+  const { dataDirectory, store, remove } = await openLibrary()
+  await store.writeChapter(GONE, `${GONE}-c1`, { content: '<p>不可告人</p>' })
+  await remove()
+  const files = ['workspace.db', 'workspace.db-wal']
+  expect(files.filter((name) => readFileSync(join(dataDirectory, name)).includes('不可告人'))).toEqual([])
+})
+
+test('no project id takes the pictures of the cover workbench along', async () => {
+  const { root, remove } = await openLibrary()
+  const cover = 'data/assets/projects/global/covers/1.png'
+  writeFiles(root, { [cover]: 'cover' })
+  await remove('global')
+  expect(existsSync(join(root, cover))).toBe(true)
 })
 
 test('a bad id or a link on a late path stops the deletion before anything goes', async () => {

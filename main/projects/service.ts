@@ -16,7 +16,7 @@ export interface ProjectFilesDeps {
   channels: HostChannels
   workspace: Pick<
     WorkspaceStore,
-    'dataDirectory' | 'ensureWorkspaceDb' | 'flushMutations' | 'flushWorkspaceOnQuit' | 'announceReplacedWorkspace'
+    'dataDirectory' | 'ensureWorkspaceDb' | 'flushWorkspace' | 'announceReplacedWorkspace'
   >
   /** Takes the project out of the ledger of image tasks, which only its owner may write. */
   clearRecoverableImages(projectId: string): Promise<unknown>
@@ -49,9 +49,8 @@ export function createProjectFiles(deps: ProjectFilesDeps) {
     if (!isProjectId(projectId)) throw new Error('项目 ID 无效')
     return turns
       .run(async () => {
-        await workspace.flushMutations()
         // A picture that another window has only just borrowed must protect the folder too.
-        await workspace.flushWorkspaceOnQuit()
+        await workspace.flushWorkspace()
         const db = await workspace.ensureWorkspaceDb()
         const chapters = db.prepare<[string], string>('SELECT id FROM chapters WHERE project_id = ?').pluck()
         const removal = { dataDir, projectId, deletedOnly, chapterIds: chapters.all(projectId) }

@@ -2,6 +2,7 @@
 import { lstatSync, readFileSync } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
 import {
+  backupName,
   GENERATED_BACKUP_DIR_PATTERN,
   getBackupRootPath,
   MANIFEST_FILE_NAME,
@@ -81,9 +82,15 @@ function verifiedSafetyBackups(inventory: Inventory, test: DatabaseTest): string
     .filter(isVerified)
 }
 
+/** Names begin with their time. One dated by a clock that ran ahead stays, but does not stand in for the newest. */
+function allButNewest(paths: string[]): string[] {
+  const present = backupName('startup', new Date(Date.now() + 1))
+  return paths.filter((path) => basename(path) < present).slice(1)
+}
+
 /** All verified backups but the newest of each kind. */
 export function oldBackupFiles(inventory: Inventory): StorageInventoryFile[] {
-  const old = [verifiedBackups, verifiedSafetyBackups].flatMap((list) => list(inventory, () => true).slice(1))
+  const old = [verifiedBackups, verifiedSafetyBackups].flatMap((list) => allButNewest(list(inventory, () => true)))
   return filesAt(inventory, old)
 }
 

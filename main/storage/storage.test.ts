@@ -63,6 +63,14 @@ test('old backups go whole; the newest, the foreign and the unverifiable stay', 
   ])
 })
 
+test('a backup dated in the future does not stand in for the newest', async () => {
+  const { root, backUpAt } = await aUserDataDirectory()
+  const paths: string[] = []
+  for (const hour of [0, 1, 5_000_000]) paths.push((await backUpAt(hour)).path)
+  await cleanStorage(root, 'old-backups')
+  expect(paths.filter(existsSync)).toEqual(paths.slice(1))
+})
+
 test('the cache clean-up spares fresh temporary files, neighbours and what a link leads to', async () => {
   const { root, put } = await aUserDataDirectory()
   const outside = join(temporaryDirectory(), 'photo.png')

@@ -1,8 +1,12 @@
-import { writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createMemoryDesktop } from '@desktop/memory/memory-desktop'
+import { mirrorOf } from '@main/backups/layout'
+import { createBackups } from '@main/backups/service'
+import { aUserDataDirectory } from '@main/backups/testing'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { temporaryDirectory } from '@main/support/testing'
+import { openTestWorkspace } from '@main/workspace/testing'
 import { expect, test, vi } from 'vitest'
 import { resolveFeedUrl } from './feed'
 import { configureAutoUpdates, type UpdateOptions } from './service'
@@ -78,6 +82,33 @@ test('without a backup nothing is installed, and a skipped one is made up for by
   expect(await install()).toEqual({ success: false, error: 'SQLite quick_check 未通过' })
   expect(await install()).toEqual({ success: true })
   expect(steps).toEqual(['save', 'save', 'save', 'database', 'install'])
+})
+
+test('with the real workspace a failing save or backup stops the installation, and the backup holds the save', async () => {
+  const { root, backupRoot, put, workspace } = await aUserDataDirectory()
+  const { updater, steps, install } = await startUpdates({
+    saveWorkspace: workspace.store.flushWorkspace,
+    backups: createBackups({ userDataDir: root, appVersion: '1.9.0' }),
+  })
+  updater.emit('update-downloaded', RELEASE)
+  const page = await workspace.load()
+  page.projects[0]!.title = '尚未保存'
+  await workspace.channels.invoke('publishWorkspaceSync', page)
+
+  const db = await workspace.store.ensureWorkspaceDb()
+  db.pragma('query_only = ON')
+  expect(await install()).toMatchObject({ success: false, error: expect.stringContaining('readonly') })
+  db.pragma('query_only = OFF')
+  put('backups')
+  expect(await install()).toMatchObject({ success: false, error: expect.stringContaining('EEXIST') })
+  expect(steps).toEqual([])
+
+  rmSync(backupRoot)
+  expect(await install()).toEqual({ success: true })
+  expect(steps).toEqual(['install'])
+  const [backup = ''] = readdirSync(backupRoot)
+  const restored = openTestWorkspace({ dataDirectory: join(mirrorOf(join(backupRoot, backup)), 'data') })
+  expect((await restored.stored()).projects[0]?.title).toBe('尚未保存')
 })
 
 test.each([

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import {
   openDatabase,
   runWithSqliteBusyRetry,
@@ -8,7 +8,7 @@ import {
 } from '@main/support/sqlite'
 import { errorCode, errorMessage } from '@shared/values'
 import { getWorkspaceDbPath } from './paths'
-import { SCHEMA_STEPS } from './schema/steps'
+import { SCHEMA_STEPS, SCHEMA_VERSION } from './schema/steps'
 
 /** Long enough to sit out a batch of the worker; longer waits go through the retry, which does not block the host. */
 const BUSY_TIMEOUT_MS = 500
@@ -58,6 +58,20 @@ function assertSound(db: SqliteDatabase): void {
   if (finding !== 'ok') throw Object.assign(new Error(finding), { code: 'SQLITE_CORRUPT' })
 }
 
+const isCurrent = (db: SqliteDatabase) => db.pragma('user_version', { simple: true }) === SCHEMA_VERSION
+
+/** Whether the database was last opened by a version with another schema. Changes nothing. */
+export function awaitsSchemaUpgrade(dataDirectory: string): boolean {
+  const file = getWorkspaceDbPath(dataDirectory)
+  if (!existsSync(file)) return false
+  const db = openDatabase(file, { readonly: true })
+  try {
+    return !isCurrent(db)
+  } finally {
+    db.close()
+  }
+}
+
 export function createWorkspaceDatabase({ dataDirectory, onOpened, onDamaged }: DatabaseOptions): WorkspaceDatabase {
   let connection: SqliteDatabase | undefined
   let opening: Promise<SqliteDatabase> | undefined
@@ -72,6 +86,7 @@ export function createWorkspaceDatabase({ dataDirectory, onOpened, onDamaged }: 
         if (wasDamaged) assertSound(db)
         db.pragma('journal_mode = WAL')
         for (const step of SCHEMA_STEPS) step(db, { dataDirectory })
+        if (!isCurrent(db)) db.pragma(`user_version = ${SCHEMA_VERSION}`)
       })
       await onOpened(db)
     } catch (error) {

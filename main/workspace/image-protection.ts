@@ -1,7 +1,7 @@
 // The host adds and removes images by itself, so the lists of a page can be older than the stored ones.
 import type { CharacterRecord } from '@shared/characters/types'
 import { isManagedImagePath, normalizeWorkspaceImagePaths as normalizeImages } from '@shared/images/references'
-import { assetFolderOwner, remapCopiedProjectAssetPath } from '@shared/projects/copy-remap'
+import { assetFolderOwner, remapCopiedProjectAssetPath, withoutContentMark } from '@shared/projects/copy-remap'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { trimmedText } from '@shared/values'
@@ -44,9 +44,10 @@ export type RecordProtector<T> = (incoming: T, stored: T, protection: Protection
 function withOwnedCopies(persisted: string[], incoming: string[], projectId: string | undefined): string[] {
   return persisted.map((image) => {
     const lender = assetFolderOwner(image)
-    if (!projectId || !lender || incoming.includes(image)) return image
+    if (!projectId || !lender || lender === projectId || incoming.includes(image)) return image
     const copy = remapCopiedProjectAssetPath(image, lender, projectId)
-    return incoming.includes(copy) ? copy : image
+    const renamed = incoming.find((path) => path !== copy && withoutContentMark(path) === copy)
+    return renamed ?? (incoming.includes(copy) ? copy : image)
   })
 }
 

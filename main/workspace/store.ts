@@ -47,7 +47,9 @@ export interface WorkspaceStore {
   announceLatestSnapshot(): Promise<void>
   /** Tells of the rows that each whole save wrote; answers what ends the subscription. */
   onSnapshotSaved(listener: (writes: readonly RowWrite[]) => void): () => void
-  /** Writes what pages have published but not saved. Never fails; also the step before a backup. */
+  /** Writes what pages have sent or published but not saved. For a step that must not go on without it. */
+  flushWorkspace(): Promise<void>
+  /** The same, but it never fails, and does not wait long for chapter changes. */
   flushWorkspaceOnQuit(): Promise<void>
   /** Ends the worker and the connection. Both come back on the next use. */
   close(): Promise<void>
@@ -129,6 +131,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
       core.saveListeners.add(listener)
       return () => core.saveListeners.delete(listener)
     },
+    flushWorkspace: () => core.inTurn(core.writePublications),
     flushWorkspaceOnQuit,
     async close() {
       await core.stopWorker()

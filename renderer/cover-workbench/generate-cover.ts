@@ -7,6 +7,7 @@ import { createKeptList } from '@renderer/platform/kept-list'
 import { useAppStore } from '@renderer/store'
 import { sharedCloudSession } from '@renderer/store/cloud-session'
 import { normalizeCoverWorkbenchHistory } from '@shared/projects/cover-history'
+import { LIBRARY_PROJECT_ID } from '@shared/projects/id'
 import type { CoverWorkbenchHistoryItem } from '@shared/projects/types'
 import { asText, errorMessage } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
@@ -15,8 +16,6 @@ import { MAX_COVER_HISTORY } from './history'
 
 export const AI_COVER_TASK_PREFIX = 'cover-generate:'
 
-/** The workbench's pictures belong to no project; this is the folder that they lie in. */
-const LIBRARY_PROJECT_ID = 'global'
 const COLLECTABLE_MS = 7 * 24 * 60 * 60_000
 
 export type CoverMessages = Pick<MessageApi, 'info' | 'success' | 'warning' | 'error'>

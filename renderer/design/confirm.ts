@@ -1,4 +1,5 @@
 import { useDialog } from 'naive-ui'
+import { h, onDeactivated, onScopeDispose } from 'vue'
 
 export interface Question {
   title: string
@@ -7,42 +8,59 @@ export interface Question {
   negativeText?: string
   /** For what cannot be taken back; its button is the only red fill. */
   danger?: boolean
-  /** Does the work while the question is still shown; false keeps it open. No button has the focus at first. */
+  /** Does the work while the question is still shown; false keeps it open. */
   accept?: () => boolean | Promise<boolean>
 }
 
-/** A modal question in which only the positive button means yes. */
+/** The text takes the keyboard: a stray Enter then neither answers nor reaches the page behind. */
+const questionText = (content: string) => () =>
+  h('p', { tabindex: 0, style: { outline: 'none', whiteSpace: 'pre-line' } }, content)
+
+/** A modal question in which only the positive button means yes. It is withdrawn when its page is left. */
 export function useConfirm(): (question: Question) => Promise<boolean> {
   const dialog = useDialog()
-  return ({ danger, accept, negativeText = '取消', ...texts }) =>
+  let withdraw: (() => void) | undefined
+  onDeactivated(() => withdraw?.())
+  onScopeDispose(() => withdraw?.())
+
+  return ({ title, content, positiveText, negativeText = '取消', danger, accept }) =>
     new Promise((resolve) => {
-      const decline = () => resolve(false)
+      /** Work that has begun cannot be declined any more. */
+      function decline(): boolean {
+        if (!shown.loading) resolve(false)
+        return !shown.loading
+      }
+
+      const setWorking = (loading: boolean) =>
+        Object.assign(shown, { loading, closeOnEsc: !loading, maskClosable: !loading })
+
       async function agree(): Promise<boolean> {
         if (shown.loading) return false
-        shown.loading = true
+        setWorking(true)
         try {
           const accepted = (await accept?.()) ?? true
           if (accepted) resolve(true)
           return accepted
         } finally {
-          shown.loading = false
+          setWorking(false)
         }
       }
+
       const shown = dialog.create({
-        ...texts,
+        title,
+        content: questionText(content),
+        positiveText,
         negativeText,
         showIcon: false,
+        closable: false,
         transformOrigin: 'center',
-        contentStyle: { whiteSpace: 'pre-line' },
         positiveButtonProps: { type: danger ? 'error' : 'primary', size: 'medium' },
         negativeButtonProps: { size: 'medium', ghost: false },
-        closable: !accept,
-        autoFocus: !accept,
         onPositiveClick: agree,
         onNegativeClick: decline,
-        onClose: decline,
         onEsc: decline,
         onMaskClick: decline,
       })
+      withdraw = () => decline() && shown.destroy()
     })
 }

@@ -1,7 +1,11 @@
-import { normalizeStoryboardCheckText } from '@shared/storyboard/check-text'
+import { manuscriptExtensions, parseHtml, toHtml } from '@renderer/chapter-studio/editor/schema'
+import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { getSchema } from '@tiptap/core'
 import { expect, it } from 'vitest'
 import { ensureEditorHtmlFromMarkdown, serializeStoryboardMarkdownToHtml } from './editor-html'
+
+const schema = getSchema(manuscriptExtensions)
 
 it.each([
   ['## 第1段\r\n\r\n*  **景别**：近景  \n* 运镜\n  * 推\n\n3. 收尾', '<h2>第1段</h2><ul><li><strong>景别</strong>'],
@@ -12,12 +16,13 @@ it.each([
   ['# 提示词\n```text\n* 甲\n\n\n乙\n```', '<pre>'],
   ['# 保留\n\n|镜号|\n|:-:|\n|1|多出的|\n\n_甲_ \\* &amp; [链](https://a.test)', '<h1>保留</h1><p>|镜号|</p>'],
   ['<img src=x onerror=alert(1)>\n```\n没有结束\n\n\n完', '<p>&lt;img'],
-])('reads storyboard %# back unchanged', (markdown, shown) => {
+  ['# 保留\n\n**粗 `码` 体**\n\n*斜**粗**斜*\n\n- # 题\n\n- - 套', '<h1>保留</h1><p>**粗'],
+])('reads storyboard %# back unchanged, also after the editor has saved it', (markdown, shown) => {
   const html = serializeStoryboardMarkdownToHtml(markdown)
   expect(html).toContain(shown)
-  expect(normalizeStoryboardCheckText(getScriptSplitTextFromEditorContent(html))).toBe(
-    normalizeStoryboardCheckText(markdown),
-  )
+  for (const stored of [html, toHtml(parseHtml(schema, html))]) {
+    expect(hashStoryboardCheckText(getScriptSplitTextFromEditorContent(stored))).toBe(hashStoryboardCheckText(markdown))
+  }
 })
 
 it.each([

@@ -1,4 +1,4 @@
-import { normalizeStoryboardCheckText } from '@shared/storyboard/check-text'
+import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { EMPTY_EDITOR_HTML, serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
@@ -7,6 +7,8 @@ import { renderMarkdown } from './render'
 const STARTS_WITH_BLOCK = /^<(?:p|h[1-6]|table|ul|ol|blockquote|pre|div)\b/i
 const RICH_OPENING_TAG = /<(?!p\b|br\b)[a-z]/i
 const CODE_FENCE = /^[ \t]{0,3}(?:```|~~~)/m
+/** The editor reorders a mark inside a mark, and moves a block that opens a list item out of its list. */
+const RESHAPED_BY_EDITOR = /<(strong|em|s)>[^<]*<(?!\/\1>)|<li><(?:h\d|ul|ol|pre|blockquote|table|hr)\b/
 
 /** Without the line breaks between tags, which plain text would count. */
 function renderEditorBlocks(markdown: string): string {
@@ -24,9 +26,7 @@ export function ensureEditorHtmlFromMarkdown(content: string): string {
 }
 
 function readsBackAs(html: string, markdown: string): boolean {
-  return (
-    normalizeStoryboardCheckText(getScriptSplitTextFromEditorContent(html)) === normalizeStoryboardCheckText(markdown)
-  )
+  return hashStoryboardCheckText(getScriptSplitTextFromEditorContent(html)) === hashStoryboardCheckText(markdown)
 }
 
 /**
@@ -39,7 +39,8 @@ export function serializeStoryboardMarkdownToHtml(markdown: string): string {
   const html = blocks
     .map((block) => {
       const formatted = renderEditorBlocks(block)
-      return formatted && readsBackAs(formatted, block) ? formatted : serializePlainTextToHtml(block)
+      const lasts = formatted && !RESHAPED_BY_EDITOR.test(formatted) && readsBackAs(formatted, block)
+      return lasts ? formatted : serializePlainTextToHtml(block)
     })
     .join('')
   return readsBackAs(html, text) ? html : serializePlainTextToHtml(text)

@@ -75,7 +75,7 @@ export function applyRouteToStore(store: NavigableStore, route: Route, isAuthori
     if (projectId !== store.selectedProjectId) store.openProject(projectId)
   }
   if (isOneOf(name, PLAIN_PAGES)) {
-    store.currentView = name
+    store.showView(name)
     return undefined
   }
 

@@ -4,19 +4,29 @@ import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { onScopeDispose } from 'vue'
 
+export const EMPTIED_CHAPTER_NOTE = '空白正文不会保存，写入新内容前仍保留原文'
+
 /** The moments at which the author expects everything to be saved: Ctrl+S, a reload, the window closing. */
 export function useSaveGuards(): void {
   const store = useAppStore()
   const message = useMessage()
 
   async function handleGlobalKeydown(event: KeyboardEvent) {
-    if (event.key !== 's' || !(event.ctrlKey || event.metaKey)) return
+    // Caps Lock is how many input methods switch to Latin letters.
+    if (event.key.toLowerCase() !== 's' || event.shiftKey || !(event.ctrlKey || event.metaKey)) return
     event.preventDefault()
     if (event.repeat) return
     store.flushEditorContent()
     await store.persistWorkspace()
     if (store.persistenceError) message.error(store.persistenceError)
-    else message.success(store.currentView === 'chapter-studio' ? '当前章节已保存' : '已保存')
+    // What is typed into a dialog is saved by its own button, and must not be called saved.
+    else if (!document.querySelector('.n-modal-mask')) reportSaved()
+  }
+
+  function reportSaved() {
+    if (store.currentView !== 'chapter-studio') message.success('已保存')
+    else if (store.isOpenChapterEmptied) message.warning(EMPTIED_CHAPTER_NOTE)
+    else message.success('当前章节已保存')
   }
 
   // Nothing can be awaited here; closing the window waits through `handleFlushRequest` instead.

@@ -22,7 +22,7 @@ export function createNavigation(core: StoreCore) {
 
   /** The desktop opens with the project that was selected last. */
   function rememberSelection(): void {
-    if (hasDesktopBridge()) persistence.schedulePersist('fast')
+    if (hasDesktopBridge()) persistence.schedulePersist('fast', { isWork: false })
   }
 
   function showView(view: AppView): void {
@@ -63,7 +63,8 @@ export function createNavigation(core: StoreCore) {
 
   /** Makes a chapter, or one of its documents, the open one, without changing the page. */
   function focusChapter(chapterId: string, documentId?: string | null): void {
-    if (chapterId !== selectedChapterId.value) core.leaveChapter()
+    const leavesDocument = state.activeChapterDocumentSelection.value.type === 'parallel'
+    if (chapterId !== selectedChapterId.value || leavesDocument) core.leaveChapter()
     else core.editorFlushes.call()
     selectedChapterId.value = chapterId
     state.activeChapterDocumentSelection.value = documentId

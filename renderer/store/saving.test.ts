@@ -1,4 +1,5 @@
 import { type FakeWorkspaceHost, libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
 import { describe, expect, it, vi } from 'vitest'
 import { delayNextAnswer, pass, settle, useFakeClock } from './testing'
 
@@ -22,6 +23,33 @@ describe('typing', () => {
     expect(host.api.saveWorkspace).not.toHaveBeenCalled()
     expect(host.api.publishWorkspaceSync).not.toHaveBeenCalled()
     expect([store.isPersistencePending, store.scheduledPersistAt]).toEqual([false, null])
+  })
+
+  it('counts as unsaved work, which a setting or the opening of a chapter does not', async () => {
+    const { store } = await startStore()
+    store.updateAppSetting('darkMode', true)
+    store.selectChapter('p1-c2')
+    expect([store.isPersistencePending, store.hasUnsavedWork]).toEqual([true, false])
+    for (const work of [() => store.updateChapterTitle('新标题'), () => store.createOutlineItem()]) {
+      await settle()
+      expect(store.hasUnsavedWork).toBe(false)
+      work()
+      expect(store.hasUnsavedWork).toBe(true)
+    }
+  })
+
+  it('in a parallel document is stored when it is left, and a new name soon, not after minutes', async () => {
+    const chapterParallelDocuments = [aParallelDocument({ id: 'd1' })]
+    const { store, host } = await startStore(aPayload({ chapters: [aChapter()], chapterParallelDocuments }))
+    const stored = () => host.storage.payload.workspaces.p1?.chapterParallelDocuments[0]
+    store.selectChapterDocument('c1', 'd1')
+    store.updateChapterParallelDocument('d1', { title: '新名' })
+    await pass(2000)
+    expect(stored()?.title).toBe('新名')
+    store.updateChapterParallelDocument('d1', { content: '<p>新镜头</p>' })
+    store.selectChapter('c1')
+    await pass(2000)
+    expect(stored()?.content).toBe('<p>新镜头</p>')
   })
 
   it('keeps an edit that is made while the one before waits for its receipt', async () => {

@@ -1,9 +1,10 @@
+import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { computed } from 'vue'
 import type { StoreCore } from './core'
 
 /** What pages read of the open project and chapter. */
-export function createViews({ state, workspaces }: StoreCore) {
+export function createViews({ state, workspaces, ledger, bodies }: StoreCore) {
   const currentProject = computed(() => workspaces.findProject(state.selectedProjectId.value))
   const currentWorkspace = computed(() => workspaces.getProjectWorkspace(state.selectedProjectId.value))
   const field = <Name extends keyof ProjectWorkspace>(name: Name) => computed(() => currentWorkspace.value[name])
@@ -52,6 +53,12 @@ export function createViews({ state, workspaces }: StoreCore) {
     ),
     selectedChapterParallelDocument,
     activeChapterDocument: computed(() => selectedChapterParallelDocument.value ?? selectedChapter.value),
+    /** The author has removed all text of the open chapter; storage keeps the old one until there is new. */
+    isOpenChapterEmptied: computed(() => {
+      const [projectId, chapter] = [state.selectedProjectId.value, selectedChapter.value]
+      if (!chapter || ledger.cold.has(chapterKey(projectId, chapter.id))) return false
+      return bodies.stored.wouldErase(projectId, chapter)
+    }),
     needsOpeningSupplement: computed(() => {
       const { characters, worldviewEntries, outlineItems } = currentWorkspace.value
       return !!currentProject.value && characters.length + worldviewEntries.length + outlineItems.length === 0

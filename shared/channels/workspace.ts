@@ -1,5 +1,6 @@
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
+import type { RenamedAssets } from '@shared/projects/copy-remap'
 import type { AbridgedPayload } from '@shared/workspace/abridged'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { hostEvent, request } from './define'
@@ -60,7 +61,7 @@ export const workspaceRequests = {
   /** With `entityIds` (old id, new id) the target's folder must be new; without, the files join those that it has. */
   copyProjectAssets: request<
     { fromProjectId: string; toProjectId: string; entityIds?: [string, string][] },
-    { copied: boolean }
+    { copied: boolean; renamed?: RenamedAssets }
   >('plotvane:copy-project-assets', '复制作品资源失败'),
   readChapterFromDb: request<{ projectId: string; chapterId: string }, { result: StoredChapter }>(
     'plotvane:ai-read-chapter',

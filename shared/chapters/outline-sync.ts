@@ -1,7 +1,7 @@
 import { insertIntoVolumeSection } from '@shared/outline/items'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
-import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { getChapterCharacterCount, withoutWhitespace } from '@shared/text/plain-text'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { normalizeChapterDraft } from './normalize'
@@ -15,7 +15,7 @@ export interface ChapterContext {
 
 /** Titles that differ only in width, case or white space have the same key. */
 export function normalizeLookupKey(title: string): string {
-  return title.normalize('NFKC').toLowerCase().replace(/\s+/g, '')
+  return withoutWhitespace(title.normalize('NFKC')).toLowerCase()
 }
 
 export function hasWrittenContent(chapter: ChapterRecord, { storedCharacterCount }: ChapterContext): boolean {
@@ -30,7 +30,9 @@ function extractUnitNumber(title: string, kind: ProjectKind): number | undefined
   return extractNumberedUnit(title, kind === 'short-drama' ? '集' : '章')
 }
 
-export function createChapterDraftFromOutlineItem(item: OutlineItem, kind: ProjectKind): ChapterRecord {
+export type ChapterSource = Pick<OutlineItem, 'id' | 'volumeId' | 'title' | 'summary' | 'wordTarget'>
+
+export function createChapterDraftFromOutlineItem(item: ChapterSource, kind: ProjectKind): ChapterRecord {
   const { id: outlineItemId, volumeId, wordTarget } = item
   const title = item.title.trim() || (kind === 'short-drama' ? '新分集' : '新章节')
   return normalizeChapterDraft({ outlineItemId, volumeId, title, summary: item.summary.trim(), wordTarget }, kind)

@@ -2,9 +2,7 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { type EntityIdMap, remapCopiedProjectAssetPath } from './copy-remap'
-
-type MovePath = (path: string) => string
+import type { MovePath } from './copy-remap'
 
 function moveStyle(style: VisualStyleProfile, move: MovePath): VisualStyleProfile {
   const palette = style.projectPalette
@@ -55,11 +53,9 @@ function moveChapter(chapter: ChapterRecord, move: MovePath): ChapterRecord {
  */
 export function remapWorkspaceAssetPaths(
   workspace: ProjectWorkspace,
-  sourceProjectId: string,
   targetProjectId: string,
-  idMap?: EntityIdMap,
+  move: MovePath,
 ): ProjectWorkspace {
-  const move: MovePath = (path) => remapCopiedProjectAssetPath(path, sourceProjectId, targetProjectId, idMap)
   return {
     ...workspace,
     visualStyleProfile: workspace.visualStyleProfile && moveStyle(workspace.visualStyleProfile, move),

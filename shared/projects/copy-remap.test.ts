@@ -1,7 +1,12 @@
 import { uniqueId } from '@shared/values'
 import { normalizeWorkspace } from '@shared/workspace/normalize'
 import { expect, test } from 'vitest'
-import { createWorkspaceEntityIdMap, remapCopiedProjectAssetPath, remapWorkspaceEntityIds } from './copy-remap'
+import {
+  assetPathMove,
+  createWorkspaceEntityIdMap,
+  remapCopiedProjectAssetPath,
+  remapWorkspaceEntityIds,
+} from './copy-remap'
 import { remapWorkspaceAssetPaths } from './copy-remap-paths'
 
 const file = (path: string) => `assets/projects/OLD-project/${path}`
@@ -48,7 +53,11 @@ test('a copy shares no id and no file with its source, and its references still 
   const source = normalizeWorkspace(stored)
   const before = JSON.stringify(source)
   const idMap = createWorkspaceEntityIdMap(source, uniqueId).set('OLD-project', 'p2')
-  const copy = remapWorkspaceAssetPaths(remapWorkspaceEntityIds(source, idMap), 'OLD-project', 'p2', idMap)
+  const copy = remapWorkspaceAssetPaths(
+    remapWorkspaceEntityIds(source, idMap),
+    'p2',
+    assetPathMove('OLD-project', 'p2', { idMap }),
+  )
 
   expect(JSON.stringify(copy)).not.toContain('OLD-')
   expect(JSON.stringify(source)).toBe(before)

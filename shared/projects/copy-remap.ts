@@ -99,3 +99,25 @@ export function remapCopiedProjectAssetPath(
   if (entityId && ENTITY_FOLDERS.includes(folder)) rest[1] = idMap?.get(entityId) ?? entityId
   return [root, projects, targetProjectId, ...rest].join('/')
 }
+
+/** Stored paths of files that were copied under another name, each with the path of its copy. */
+export type RenamedAssets = [from: string, to: string][]
+
+export type MovePath = (path: string) => string
+
+/** Where each of the source's files lies after the host has copied them. */
+export function assetPathMove(
+  sourceProjectId: string,
+  targetProjectId: string,
+  { idMap, renamed }: { idMap?: EntityIdMap; renamed?: RenamedAssets },
+): MovePath {
+  const copies = new Map(renamed)
+  return (path) =>
+    copies.get(slashedPath(path)) ?? remapCopiedProjectAssetPath(path, sourceProjectId, targetProjectId, idMap)
+}
+
+/** The name for a copy whose own is taken by another file. */
+export const withContentMark = (name: string, sha256: string) =>
+  name.replace(/(\.[^./]*)?$/, `-${sha256.slice(0, 16)}$1`)
+
+export const withoutContentMark = (name: string) => name.replace(/-[\da-f]{16}(\.[^./]*)?$/, '$1')

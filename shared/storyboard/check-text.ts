@@ -1,3 +1,4 @@
+import { textFingerprint } from '@shared/text/fingerprint'
 import { readMarkdownLines } from './markdown'
 
 /** A storyboard without what an editor may change in passing: blank lines, trailing blanks, bullet characters. */
@@ -9,4 +10,9 @@ export function normalizeStoryboardCheckText(text: string): string {
     else if (canonical) lines.push(canonical)
   }
   return lines.join('\n').trim()
+}
+
+/** Binds a check report to the text that it describes. */
+export function hashStoryboardCheckText(text: string): string {
+  return `v2:${textFingerprint(normalizeStoryboardCheckText(text))}`
 }

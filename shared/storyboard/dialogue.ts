@@ -28,7 +28,8 @@ export interface ShortDramaDialogueSummary {
 }
 
 const MAX_PREFIX_LENGTH = 42
-const PARENTHETICAL = /（[^）]*）|\([^)]*\)/g
+// Bounded, or each parenthesis that is never closed would be followed to the end of the text.
+const PARENTHETICAL = /（[^）]{0,300}）|\([^)]{0,300}\)/g
 const NUMBERED_UNIT = /^第?\s*\d+\s*[集场镜]/
 // Only a prefix made of nothing else is a scene heading: 外婆, 夜华 and 内侍 do speak.
 const SCENE_MARKS = /^(?:[内外日夜]景?|[\s/／、·-])+$/

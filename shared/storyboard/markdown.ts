@@ -68,7 +68,7 @@ export function splitRawGfmTableRow(line: string): string[] | undefined {
   return cells.map((cell) =>
     cell
       .replaceAll('\\|', '|')
-      .replace(/<br\b[^>]*>/gi, ' ')
+      .replace(/<br\b[^<>]*>/gi, ' ')
       .trim(),
   )
 }

@@ -53,7 +53,7 @@ const SECONDS = String.raw`(\d+(?:\.\d+)?)[ \t]*(?:[秒sS][ \t]*)?`
 const TIME_RANGE = String.raw`${SECONDS}[-–—~～至到][ \t]*${SECONDS}`
 
 const HEADING_LINE = new RegExp(String.raw`${SHOT_HEADING_START}(.*)(?:\r\n|\r|\n)?`, 'gm')
-const HEADING_CONTENT = new RegExp(String.raw`^[ \t]*${TIME_RANGE}[｜|，,、；;·/]?(.*)[）)]`)
+const HEADING_CONTENT = new RegExp(String.raw`^[ \t]*${TIME_RANGE}[｜|，,、；;·/]?(.*)`)
 const SHOT_END = /^[ \t]*(?:←衔接至|←承上|#{1,6}[ \t]|(?:-{3,}|\*{3,}|_{3,})[ \t]*$)/m
 const NUMBERED_ITEM = /^[ \t]*[-+*][ \t]+\d/gm
 const NODE = new RegExp(String.raw`^[ \t]*[-+*][ \t]+${TIME_RANGE}[｜|]`, 'gm')
@@ -70,6 +70,11 @@ export function containsStoryboardShotTable(markdown: string): boolean {
   )
 }
 
+/** Empty when the parenthesis is never closed. */
+function beforeLastParenthesis(text: string): string {
+  return text.slice(0, Math.max(0, text.lastIndexOf('）'), text.lastIndexOf(')')))
+}
+
 /** `limit` is where the next shot heading starts. Structure is searched in `masked`, texts come from `block`. */
 function readTimedShot(
   block: string,
@@ -77,7 +82,7 @@ function readTimedShot(
   heading: RegExpExecArray,
   limit: number,
 ): StoryboardShot | undefined {
-  const content = HEADING_CONTENT.exec(heading[2] ?? '')
+  const content = HEADING_CONTENT.exec(beforeLastParenthesis(heading[2] ?? ''))
   const [start, end] = [Number(content?.[1]), Number(content?.[2])]
   const framing = content?.[3]?.trim()
   const bodyOffset = heading[0].length

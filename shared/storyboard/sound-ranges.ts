@@ -23,7 +23,7 @@ const SOUND_LABEL = new RegExp(
   'i',
 )
 const QUOTED_SPEECH = /[“「『"{]/
-const SOUND_CUE = new RegExp(`${SOUND_WORDS}|响起|传来|(?<!无)声(?![色势明望誉])|<[^>]+>`, 'i')
+const SOUND_CUE = new RegExp(`${SOUND_WORDS}|响起|传来|(?<!无)声(?![色势明望誉])|<[^<>]+>`, 'i')
 
 /** After the first boundary character outside all brackets and quotes, or at the end of the line. */
 function fragmentEnd(line: string, from: number): number {

@@ -21,13 +21,17 @@ export function inferVisualStyleRenderMode(
   return liveAction ? 'live-action' : 'stylized-3d'
 }
 
+export function customVisualStyleName(name: string): string {
+  return `${name.replace(/（自定义）$/, '')}（自定义）`
+}
+
 export function createCustomVisualStyleProfile(source?: unknown, constraint = ''): VisualStyleProfile {
   const base = normalizeVisualStyleProfile(source) ?? createSemiRealGuofengVisualStyleProfile()
   const renderMode = inferVisualStyleRenderMode(constraint, base.renderMode)
   return {
     ...base,
     presetId: CUSTOM_VISUAL_STYLE_PRESET_ID,
-    name: source ? `${base.name.replace(/（自定义）$/, '')}（自定义）` : '自定义视觉风格（待分析）',
+    name: source ? customVisualStyleName(base.name) : '自定义视觉风格（待分析）',
     renderMode,
     styleConstraint: trimmedText(constraint),
     downstream: downstreamFor(renderMode),

@@ -52,6 +52,9 @@ export const APOCALYPSE_DESIGN_RULE = anyOf(
   '末世|末日|废土|丧尸|尸潮|核冬天|核战后|灾变后|大灾变|文明(?:崩溃|崩塌|毁灭)|天灾(?:求生|囤货)|公路求生|apocalyp|wasteland',
 )
 
+/** Stories of rebirth and hoarding begin in a world that is still whole. */
+export const BEFORE_APOCALYPSE_RULE = anyOf('(?:末世|末日|灾变|丧尸)(?:爆发|降临|来临|发生)?[之以]?前(?![线哨沿])')
+
 export const ROAD_SURVIVAL_PLACE_RULE = anyOf(
   '公路|高速(?:路|入口|出口|匝道)|国道|省道|高架桥|服务区|收费站|加油站|房车|车队营地',
 )

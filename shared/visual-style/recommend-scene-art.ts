@@ -2,6 +2,7 @@ import { affirmativeDesignFacts } from './affirmative-facts'
 import {
   APOCALYPSE_DESIGN_RULE,
   ancientGenreFacts,
+  BEFORE_APOCALYPSE_RULE,
   CYBERPUNK_RULE,
   FOLK_DESIGN_RULE,
   GENTRY_PLACE_RULE,
@@ -33,7 +34,7 @@ export function recommendSceneArtDirection(sceneContext = '', projectContext = '
   const local = affirmativeDesignFacts(sceneContext)
   const setting = settingOf(local, affirmativeDesignFacts(projectContext))
   const placeRule = SCENE_ART_MATCH_RULES.find(([pattern, id]) => pattern.test(local) && fitsSetting(id, setting))
-  const presetId = correctForPeriod(placeRule?.[1] ?? presetOfGenre(setting.background), setting)
+  const presetId = correctForPeriod(placeRule?.[1] ?? presetOfGenre(setting.background), local, setting)
   return { presetId, richness: defaultSceneArtRichness(presetId), customPrompt: '' }
 }
 
@@ -82,12 +83,17 @@ function presetOfGenre(background: string): SceneArtPresetId {
   return MODERN_ERA_RULE.test(background) ? 'urban' : 'everyday'
 }
 
-/** An office or a villa looks like its time. */
-function correctForPeriod(id: SceneArtPresetId, { background, ancient }: SceneSetting): SceneArtPresetId {
+/** An office or a villa looks like its time, and no hospital stays spotless after the end of the world. */
+function correctForPeriod(
+  id: SceneArtPresetId,
+  place: string,
+  { background, ancient }: SceneSetting,
+): SceneArtPresetId {
   if (id === 'luxury') return presetOfPeriod(background) ?? id
   if (id !== 'urban' || ancient) return id
   const period = presetOfPeriod(background)
   if (period) return period
   if (CYBERPUNK_RULE.test(background)) return 'cyberpunk'
-  return prefersFutureDesign(background) ? 'future' : id
+  if (prefersFutureDesign(background)) return 'future'
+  return APOCALYPSE_DESIGN_RULE.test(background) && !BEFORE_APOCALYPSE_RULE.test(place) ? 'apocalypse' : id
 }

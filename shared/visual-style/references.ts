@@ -34,6 +34,6 @@ function isPlainAssetPath(path: string): boolean {
 /** Guards the files that a page names for reading or deleting. A folder is not inside itself. */
 export function isPathWithinProjectAssetDirectory(path: unknown, directory: unknown): boolean {
   const file = withForwardSlashes(path)
-  const folder = withForwardSlashes(directory).replace(/\/+$/, '')
+  const folder = withForwardSlashes(directory).replace(/(?<!\/)\/+$/, '')
   return isPlainAssetPath(file) && isPlainAssetPath(folder) && file.startsWith(`${folder}/`)
 }

@@ -13,8 +13,8 @@ const NEGATED_SCENE_STYLE_PREFIX_RE =
 const NEGATION_REACH = 24
 
 const WASHED_PALE = [/洗得略?[发泛]白|洗到发白|洗旧/g, '色泽清晰、维护良好'] as const
-// 破旧, 老旧 and 陈旧 go as whole words: replacing their 旧 alone would leave "破维护良好的衣".
-const OLD_GARMENT = [/[破老陈]?旧(?=皮革|鞋|衣|衫|褂|袄|裤|围裙|道袍|弟子服)/g, '维护良好的'] as const
+// 破旧, 老旧 and 陈旧 go as whole words: replacing their 旧 alone would leave "破维护良好的衣". 依旧 means "still".
+const OLD_GARMENT = [/(?<![依仍照])[破老陈]?旧(?=皮革|鞋|衣|衫|褂|袄|裤|围裙|道袍|弟子服)/g, '维护良好的'] as const
 const GREY_GREEN = [/灰绿色?/g, '清晰青绿色'] as const
 
 const BASE_REWRITES: RewriteTable = [
@@ -76,15 +76,16 @@ const SCENE_DESCRIPTION_REPAIRS: RewriteTable = [
   [/功能克制且具有完整设计/g, '功能克制'],
 ]
 
+// 半写实 names the animated medium itself, and 仿真实验室 or 书写实录 hold these words by accident: all stay whole.
 const SCENE_REALISM_REWRITES: RewriteTable = [
   [/朴素真实|真实朴素/g, '功能克制且空间逻辑可信'],
-  [/写实材质逻辑/g, '材质与空间规律可信'],
+  [/(?<!半)超?写实材质逻辑/g, '材质与空间规律可信'],
   [/真实尺度/g, '正文规定的可信尺度'],
   [/真实比例/g, '可信比例'],
   [/真实功能/g, '功能关系可信'],
-  [/写实/g, '材质与空间规律可信'],
+  [/(?<![半书描])超?写实/g, '材质与空间规律可信'],
   [/朴素|简朴/g, '功能克制'],
-  [/真实/g, '空间逻辑可信'],
+  [/(?<![仿认])真实/g, '空间逻辑可信'],
 ]
 
 export function sanitizeImageGenerationPrompt(text: string): string {

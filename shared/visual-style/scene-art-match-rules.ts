@@ -1,4 +1,10 @@
-import { APOCALYPSE_DESIGN_RULE, GENTRY_PLACE_RULE, ROAD_SURVIVAL_PLACE_RULE, WUXIA_PLACE_RULE } from './era-detectors'
+import {
+  APOCALYPSE_DESIGN_RULE,
+  BEFORE_APOCALYPSE_RULE,
+  GENTRY_PLACE_RULE,
+  ROAD_SURVIVAL_PLACE_RULE,
+  WUXIA_PLACE_RULE,
+} from './era-detectors'
 import type { SceneArtPresetId } from './types'
 import { anyOf } from './word-patterns'
 
@@ -9,6 +15,7 @@ import { anyOf } from './word-patterns'
  * Places that every genre has (厨房, 祠堂, 超市, 街道) are missing on purpose: there the story's genre decides.
  */
 export const SCENE_ART_MATCH_RULES: readonly (readonly [pattern: RegExp, presetId: SceneArtPresetId])[] = [
+  [BEFORE_APOCALYPSE_RULE, 'urban'],
   [ROAD_SURVIVAL_PLACE_RULE, 'apocalypse-road'],
   [anyOf(APOCALYPSE_DESIGN_RULE.source, '避难所|幸存者|生存基地|辐射区'), 'apocalypse'],
   [anyOf('赛博|cyberpunk|义体|黑客据点|霓虹贫民窟'), 'cyberpunk'],

@@ -5,6 +5,7 @@ import { openDatabase } from '@main/support/sqlite'
 import { getWorkspaceDbPath } from '@main/workspace/paths'
 import { TABLES } from '@main/workspace/rows/tables'
 import { columnNames } from '@main/workspace/schema/columns'
+import { abridge } from '@shared/workspace/abridged'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { createLibrary, openStore, writeLibrary } from './library'
 import type { Figure } from './table'
@@ -28,27 +29,37 @@ async function measureLoad({ ask }: OpenStore, dataDirectory: string): Promise<F
   return { name: 'Host answers a load of 50 × 200 chapters', ...times, against: 'to read and serialise', atMost: 1.5 }
 }
 
-async function measureSave({ store, ask }: OpenStore): Promise<Figure[]> {
+function retitled(library: WorkspacePayload, title: string): WorkspacePayload {
+  const book = library.workspaces['book-0']!
+  const chapters = book.chapters.with(0, { ...book.chapters[0]!, title })
+  return { ...library, workspaces: { ...library.workspaces, 'book-0': { ...book, chapters } } }
+}
+
+async function measureSaves({ store, ask }: OpenStore): Promise<Figure[]> {
   const changes = (await store.ensureWorkspaceDb()).prepare<[], number>('SELECT total_changes()').pluck()
-  const page: WorkspacePayload = JSON.parse(await ask('loadWorkspace')).payload
+  const loaded = await ask('loadWorkspace')
+  let page: WorkspacePayload = JSON.parse(loaded).payload
   const rowsWritten: number[] = []
-  let json = JSON.stringify(page)
-  const times = await sideBySide(ROUNDS, {
-    reference: () => timed(() => JSON.parse(json)),
-    async measured() {
-      page.workspaces['book-0']!.chapters[0]!.title = `第1章：改名 ${rowsWritten.length}`
-      json = JSON.stringify(page)
-      const [sent, before] = [JSON.parse(json), changes.get()!]
-      const time = await timed(() => ask('saveWorkspace', sent))
-      rowsWritten.push(changes.get()! - before)
-      return time
-    },
-  })
-  if (rowsWritten.includes(0)) throw new Error('A changed title was not written')
-  return [
-    { name: 'Host saves them whole, one title changed', ...times, against: 'to parse their JSON' },
-    { name: '  rows written, at most', value: Math.max(...rowsWritten), unit: 'row', atMost: 1 },
+
+  const saving = (pack: typeof abridge) =>
+    sideBySide(ROUNDS, {
+      reference: () => timed(() => JSON.parse(loaded)),
+      async measured() {
+        const last = page
+        page = retitled(last, `第1章：改名 ${rowsWritten.length}`)
+        const [sent, before] = [JSON.parse(JSON.stringify(pack(page, last))), changes.get()!]
+        const time = await timed(() => ask('saveWorkspace', sent))
+        rowsWritten.push(changes.get()! - before)
+        return time
+      },
+    })
+  const against = 'to parse the library'
+  const figures = [
+    { name: 'Host saves one changed title, sent as a page does', ...(await saving(abridge)), against },
+    { name: '  sent with the whole library', ...(await saving((whole) => whole)), against },
   ]
+  if (rowsWritten.includes(0)) throw new Error('A changed title was not written')
+  return [...figures, { name: '  rows written, at most', value: Math.max(...rowsWritten), unit: 'row', atMost: 1 }]
 }
 
 export async function measureStore(): Promise<Figure[]> {
@@ -56,7 +67,7 @@ export async function measureStore(): Promise<Figure[]> {
   const opened = openStore(dataDirectory)
   try {
     await writeLibrary(dataDirectory, createLibrary())
-    return [await measureLoad(opened, dataDirectory), ...(await measureSave(opened))]
+    return [await measureLoad(opened, dataDirectory), ...(await measureSaves(opened))]
   } finally {
     await opened.store.close()
     await rm(dataDirectory, { recursive: true })

@@ -14,6 +14,8 @@ import { median, sideBySide, timed } from './timing'
 const FRAME_MS = 16
 const AT_ONCE_MS = 100
 const KEY_INTERVAL_MS = 80
+const KEYS_PER_BURST = 25
+const BURSTS = 4
 /** An author looks at what has opened before going on. */
 const GLANCE_MS = 300
 const LONG_CHAPTER = 2
@@ -53,11 +55,14 @@ async function untilSaved(page: Page): Promise<void> {
   })
 }
 
+/** The longest first. */
+const workTimes = (frames: Frame[]) => frames.map(({ workMs }) => workMs).sort((a, b) => b - a)
+
 function frameFigures(name: string, frames: Frame[]): Figure[] {
   const over = (time: keyof Frame) => frames.filter((frame) => frame[time] > FRAME_MS).length
   const unit = `of ${frames.length}`
   return [
-    { name: `${name}: longest frame`, value: Math.max(...frames.map(({ workMs }) => workMs)), atMost: FRAME_MS },
+    { name, value: workTimes(frames)[0]!, atMost: FRAME_MS },
     { name: `  frames over ${FRAME_MS} ms of processor time`, value: over('workMs'), unit },
     { name: `  frames over ${FRAME_MS} ms on the clock`, value: over('clockMs'), unit },
   ]
@@ -87,19 +92,55 @@ async function measureSwitching(page: Page): Promise<Figure[]> {
   ]
 }
 
-/** In bursts, with pauses in which the text is handed to the store and saved. */
-async function measureTyping(page: Page): Promise<Figure[]> {
-  await clickChapter(page, LONG_CHAPTER)
-  await page.locator('.manuscript p').nth(250).click()
-  await delay(GLANCE_MS)
-  const frames = await recordFrames(page, async () => {
-    for (let burst = 0; burst < 4; burst++) {
-      await page.keyboard.type(sampleProse(25, burst), { delay: KEY_INTERVAL_MS })
-      await page.keyboard.press('Enter')
-      await delay(1500)
+/** Puts the same text in the same face into a plain editable element, in place of the studio. Answers the way back. */
+function showBareText(page: Page) {
+  return page.evaluateHandle(() => {
+    const [app, manuscript] = ['#app', '.manuscript'].map((name) => document.querySelector<HTMLElement>(name)!)
+    const bare = Object.assign(document.createElement('div'), { contentEditable: 'true', className: 'bare' })
+    const { font, width } = getComputedStyle(manuscript!)
+    Object.assign(bare.style, { font, width, position: 'fixed', inset: '0', overflow: 'auto' })
+    bare.innerHTML = manuscript!.innerHTML
+    app!.style.contentVisibility = 'hidden'
+    document.body.append(bare)
+    return () => {
+      bare.remove()
+      app!.style.contentVisibility = ''
     }
   })
-  return frameFigures('Typing in 30,000 characters', frames)
+}
+
+/** Some words and a new paragraph, then a pause in which the text is handed to the store and saved. */
+async function typeBurst(page: Page, field: string, burst: number): Promise<Frame[]> {
+  await page.locator(`${field} p`).nth(250).click()
+  await delay(GLANCE_MS)
+  return recordFrames(page, async () => {
+    await page.keyboard.type(sampleProse(KEYS_PER_BURST, burst), { delay: KEY_INTERVAL_MS })
+    await page.keyboard.press('Enter')
+    await delay(1500)
+  })
+}
+
+async function measureTyping(page: Page): Promise<Figure[]> {
+  await clickChapter(page, LONG_CHAPTER)
+  const frames = { studio: [] as Frame[], bare: [] as Frame[] }
+  for (let burst = 0; burst < BURSTS; burst++) {
+    frames.studio.push(...(await typeBurst(page, '.manuscript', burst)))
+    const back = await showBareText(page)
+    frames.bare.push(...(await typeBurst(page, '.bare', burst)))
+    await back.evaluate((restore) => restore())
+  }
+  // Most frames are idle: those that show a key are the longest, one for each.
+  const usualKey = (all: Frame[]) => median(workTimes(all).slice(0, BURSTS * KEYS_PER_BURST))
+  return [
+    {
+      name: 'Typing in 30,000 characters: frame of a key',
+      value: usualKey(frames.studio),
+      reference: usualKey(frames.bare),
+      against: 'in a plain editable element',
+    },
+    ...frameFigures('  longest frame', frames.studio),
+    { name: '  longest frame in the plain element', value: workTimes(frames.bare)[0]! },
+  ]
 }
 
 async function measureDurability({ page, filesDir }: Studio): Promise<Figure[]> {
@@ -138,7 +179,7 @@ async function measureScrolling(page: Page): Promise<Figure[]> {
   const frames = await recordFrames(page, async () => {
     for (let notch = 0; notch < 110; notch++) await page.mouse.wheel(0, 120)
   })
-  return frameFigures('Scrolling through 500 chapters', frames)
+  return frameFigures('Scrolling through 500 chapters: longest frame', frames)
 }
 
 /** What is no chapter text travels in a save of the workspace. */
@@ -152,7 +193,7 @@ async function measureNewChapter(page: Page): Promise<Figure[]> {
   })
   return [
     { name: 'New chapter to stored, with the pause of autosave', value: median(times) },
-    { name: '  longest frame meanwhile', value: Math.max(...frames.map(({ workMs }) => workMs)) },
+    { name: '  longest frame meanwhile', value: workTimes(frames)[0]! },
   ]
 }
 

@@ -64,7 +64,7 @@ export async function typeInto({ studio: { page }, ledger, random }: Desk, { pla
 }
 
 /** The status line is the program's word that nothing is unsaved. */
-export async function untilAcknowledged({ studio: { page }, ledger }: Desk): Promise<void> {
+async function untilAcknowledged({ studio: { page }, ledger }: Desk): Promise<void> {
   // Watched in the page, so that a kill can follow the word at once.
   await page.evaluate(async () => {
     const deadline = performance.now() + 30_000

@@ -69,19 +69,19 @@ export async function playRound(studio: Studio, name: string): Promise<RoundRepo
   await work(calmSteps)
   const working = work(Number.POSITIVE_INFINITY)
   await Promise.race([working, untilMoment(moment, desk, fate, killed.signal).catch(() => {})])
-  if (victim === 'host') void studio.killHost()
-  else studio.killBrowser()
+  if (victim === 'browser') studio.killBrowser()
+  const ended = victim === 'host' ? studio.killHost() : studio.ended()
   killed.abort()
   faults.push(...studio.pageErrors.slice(knownErrors).map((error) => `error in the page: ${error}`))
-  await Promise.all([working, studio.ended()])
   story.push(`kill the ${victim}`, `kill ${moment}`)
 
   try {
+    await Promise.all([working, ended])
     await studio.start()
     const found = readFacts(studio)
     faults.push(...unsoundness(studio), ...desk.ledger.faultsIn(found), ...(await faultsInPage(studio, found)))
   } catch (error) {
-    faults.push(`the next start failed: ${errorMessage(error)}`)
+    faults.push(`the restart failed: ${errorMessage(error)}`)
   }
   return { story, faults, ...desk.ledger.counts() }
 }

@@ -1,16 +1,9 @@
 // What an author does between two kills.
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { button } from '../harness/home'
-import {
-  anyBook,
-  type Desk,
-  inStore,
-  openAnyChapter,
-  saveSomehow,
-  typeInto,
-  untilAcknowledged,
-  untilShown,
-} from './desk'
+import { anyBook, type Desk, inStore, openAnyChapter, saveSomehow, typeInto, untilShown } from './desk'
 import { PRESENT, versionPlace } from './inspection'
 import { type Change, placeOf } from './ledger'
 
@@ -23,6 +16,7 @@ export interface Step {
 }
 
 const MOST_BOOKS = 6
+const MOST_CHAPTERS = 16
 /** Always the same, since a reply that a kill left in the cloud's queue answers the next draft. */
 const DRAFT = `${'雨停的时候，渡口只剩下最后一条船。'.repeat(40)}\n林晚在舱底摸到一把青霜剑。`
 
@@ -52,21 +46,21 @@ async function deleteChapter(desk: Desk): Promise<void> {
   await saveSomehow(desk)
 }
 
+/** Whatever overwrites a text as a whole must first keep it as a version. */
+function beginReplacement({ ledger }: Desk, place: string, text: string): void {
+  const version = versionPlace(place, ledger.valueAt(place) ?? '')
+  ledger.begin([version, PRESENT])
+  ledger.begin([place, text])
+  ledger.require(`${place}: replaced without a version`, (found) => found.get(place) !== text || found.has(version))
+}
+
 async function draft(desk: Desk): Promise<void> {
   const { studio, ledger } = desk
   const chapter = await openAnyChapter(desk)
   await typeInto(desk, chapter)
-  const version = versionPlace(chapter.place, ledger.valueAt(chapter.place) ?? '')
   await button(studio.page, '生成初稿').click()
-  // The start of a draft saves the typing, but only its end says so.
-  await untilAcknowledged(desk)
   studio.cloud.queueReply('chapter-first-draft', DRAFT)
-  ledger.begin([version, PRESENT])
-  ledger.begin([chapter.place, DRAFT])
-  ledger.require(
-    `${chapter.place}: a draft replaced the text without keeping it as a version`,
-    (found) => found.get(chapter.place) !== DRAFT || found.has(version),
-  )
+  beginReplacement(desk, chapter.place, DRAFT)
   await button(studio.page, '开始生成').click()
   await studio.page.getByRole('dialog').getByText('本次 AI 初稿流程已完成').waitFor()
   ledger.acknowledge()
@@ -74,13 +68,41 @@ async function draft(desk: Desk): Promise<void> {
   await studio.page.getByRole('dialog').waitFor({ state: 'hidden' })
 }
 
+function newChapters({ random }: Desk, firstNumber: number) {
+  return Array.from({ length: random.between(2, 6) }, (_, index) => ({
+    title: `第${firstNumber + index}章：${random.text(4)}`,
+    text: `${random.text(49)}。`.repeat(random.between(1, 100)),
+  }))
+}
+
+const numberOf = (title: string) => Number(/^第(\d+)章/.exec(title)?.[1] ?? 0)
+const shortBooks = ({ ledger }: Desk) => ledger.namesIn().filter((book) => ledger.namesIn(book).length < MOST_CHAPTERS)
+
+/** A text file through the dialog. When the open chapter came by an import, the file overwrites it as well. */
+async function importManuscript(desk: Desk): Promise<void> {
+  const { studio, ledger, random } = desk
+  const { page } = studio
+  const open = await openAnyChapter(desk, random.pick(shortBooks(desk)))
+  await typeInto(desk, open)
+  const added = newChapters(desk, Math.max(...ledger.namesIn(open.book).map(numberOf)) + 1)
+  const replaced = /^第\d+章：.{4}$/.test(open.title) ? [{ title: open.title, text: `${random.text(80)}。` }] : []
+  const path = join(studio.filesDir, '书稿.txt')
+  await writeFile(path, [...replaced, ...added].map(({ title, text }) => `${title}\n${text}\n`).join('\n'))
+  await studio.chooseFiles([path], () => button(page, '导入正文').click())
+  const dialog = page.getByRole('dialog', { name: /^导入/ })
+  await dialog.getByText('书稿.txt').waitFor()
+  if (replaced.length > 0) await dialog.getByText('覆盖导入').click()
+  for (const { text } of replaced) beginReplacement(desk, open.place, text)
+  ledger.begin(...added.map(({ title, text }): Change => [placeOf(open.book, title), text]))
+  await button(page, '确认导入').click()
+  await dialog.waitFor({ state: 'hidden' })
+  ledger.acknowledge()
+}
+
 async function importBook(desk: Desk): Promise<void> {
   const { ledger, random } = desk
   const book = `导入${random.text(4)}`
-  const chapters = Array.from({ length: random.between(2, 12) }, (_, index) => ({
-    title: `第${index + 1}章：${random.text(4)}`,
-    text: random.text(50).repeat(random.between(1, 100)),
-  }))
+  const chapters = newChapters(desk, 1)
   ledger.begin([book, PRESENT], ...chapters.map(({ title, text }): Change => [placeOf(book, title), text]))
   const file = {
     project: { title: book },
@@ -111,6 +133,7 @@ export const STEPS: Step[] = [
     isPossible: (desk) => booksWithSpareChapter(desk).length > 0,
   },
   { name: 'draft', weight: 2, run: draft },
+  { name: 'import a manuscript', weight: 2, run: importManuscript, isPossible: (desk) => shortBooks(desk).length > 0 },
   { name: 'import a book', weight: 2, run: importBook, isPossible: (desk) => books(desk) < MOST_BOOKS },
   { name: 'delete a book', weight: 2, run: deleteBook, isPossible: (desk) => books(desk) > 2 },
 ]

@@ -53,6 +53,9 @@ function applyToChapter(db: SqliteDatabase, mutation: WorkspaceMutation): void {
     assertChapterContentDoesNotBecomeEmpty(storedBody, projectId, entityId, payload.content)
   }
   if (!updateRow(db, TABLES.chapters, row)) throw new Error(`章节不存在或不属于当前项目：${entityId}`)
+  if (payload.content !== undefined) {
+    statement(db, 'UPDATE projects SET last_edited = ? WHERE id = ?').run(mutation.createdAt, projectId)
+  }
   if (payload.assetAssociationOverrides) writeChapterAssociations(db, row, mutation.createdAt)
 }
 

@@ -1,6 +1,7 @@
 import { type AssetFiles, createAssetFiles } from '@main/assets/files'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { normalizeAssetImageValues } from '@shared/images/references'
+import { LIBRARY_PROJECT_ID } from '@shared/projects/id'
 import { asList, asText, isRecord, parseJson } from '@shared/values'
 import { cellText, type Row } from '../rows/codec'
 import { statement, updateRow } from '../rows/statements'
@@ -46,7 +47,7 @@ function moveProjectCovers(row: Row, move: MoveImage): Row {
 
 function moveWorkbenchCover(row: Row, move: MoveImage): Row {
   const fileName = `cover-workbench-${cellText(row.id)}.png`
-  return { cover: move(row.cover, { projectId: 'global', kind: 'cover-history', fileName }) }
+  return { cover: move(row.cover, { projectId: LIBRARY_PROJECT_ID, kind: 'cover-history', fileName }) }
 }
 
 const MOVES: [table: Table, columns: string, moveRow: (row: Row, move: MoveImage) => Row][] = [

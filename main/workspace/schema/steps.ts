@@ -54,3 +54,6 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   migrateProjectKnowledgeProjectIds,
   migrateInlineImagesToAssets,
 ]
+
+/** Stored as `user_version`. It decides no step; it only tells beforehand that the next open will change the schema. */
+export const SCHEMA_VERSION = SCHEMA_STEPS.length

@@ -40,5 +40,6 @@ it('keeps the edits of an episode although its item is copied onto it', async ()
   const { store } = await startStore(aPayload(workspace, { projects: [aProject({ projectKind: 'short-drama' })] }))
   const edits = { title: '第1集：夜城', summary: '新写', summaryTyped: true, wordTarget: '2500' }
   saveChapterInfo(store, 'c1', { ...readChapterInfo(store, store.chapters[0]!), ...edits })
+  store.openChapterStudio('c1')
   expect(store.chapters).toMatchObject([{ title: '第1集：夜城', summary: '新写', wordTarget: '1800' }])
 })

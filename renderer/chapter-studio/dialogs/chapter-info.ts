@@ -10,6 +10,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import { normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
+import { carryEditToItem } from '../episode-item'
 
 export interface ChapterInfoForm
   extends Pick<ChapterRecord, 'volumeId' | 'outlineItemId' | 'title' | 'summary' | 'status' | 'wordTarget'> {
@@ -63,13 +64,11 @@ export function saveChapterInfo(
 ): void {
   const wordTarget = normalizeOutlineWordTarget(fields.wordTarget, store.currentProject?.projectKind)
   const item = resolveChapterOutlineItem(fields, store.outlineItems)
-  const changes = { ...fields, wordTarget }
-  store.updateChapter(chapterId, changes)
+  store.updateChapter(chapterId, { ...fields, wordTarget })
+  carryEditToItem(store, chapterId)
   if (!item || !summaryTyped || !fields.summary.trim() || otherChaptersBoundTo(store, item, chapterId) > 0) return
   // The item's summary is the one that is shown and that AI tasks read.
   store.updateOutlineItem(item.id, { summary: fields.summary })
-  // In a short drama a changed item is copied onto its episode, and the form must have the last word.
-  store.updateChapter(chapterId, changes)
 }
 
 export function chapterInfoExamples(project: ProjectRecord | undefined) {

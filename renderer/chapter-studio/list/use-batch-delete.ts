@@ -3,6 +3,7 @@ import { useAppStore } from '@renderer/store'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { useMessage } from 'naive-ui'
 import { computed, reactive, ref } from 'vue'
+import { returningEpisodesNote } from '../episode-item'
 import { useDraftLock } from '../use-draft-lock'
 import { useUnitWords } from '../use-unit-words'
 
@@ -54,14 +55,15 @@ export function useBatchDelete() {
     const chapters = picked.value
     if (chapters.length === 0) return
     const { unit } = words.value
+    const ids = chapters.map(({ id }) => id)
     const titles = chapters.slice(0, NAMED_TITLES).map(({ title }) => `“${title}”`)
     const preview = titles.join('、') + (chapters.length > NAMED_TITLES ? `等 ${chapters.length} 个${unit}` : '')
     await confirm({
       title: `批量删除${unit}`,
-      content: `确定删除${preview}吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原分集 ID 隔离保留，不会转移到其他分集；共享角色、场景和道具资产不会删除。`,
+      content: `确定删除${preview}吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原分集 ID 隔离保留，不会转移到其他分集；共享角色、场景和道具资产不会删除。${returningEpisodesNote(store, ids)}`,
       positiveText: `删除 ${chapters.length} 个${unit}`,
       danger: true,
-      accept: () => deletePicked(chapters.map(({ id }) => id)),
+      accept: () => deletePicked(ids),
     })
   }
 

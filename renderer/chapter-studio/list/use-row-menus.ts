@@ -5,6 +5,7 @@ import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/ty
 import type { VolumePlacement } from '@shared/outline/items'
 import type { OutlineVolume } from '@shared/outline/types'
 import { useMessage } from 'naive-ui'
+import { returningEpisodesNote } from '../episode-item'
 import { useDraftLock } from '../use-draft-lock'
 import { useUnitWords } from '../use-unit-words'
 import type { TreeRow } from './rows'
@@ -40,7 +41,7 @@ function useChapterMenu({ editInfo }: RowDialogs) {
     if (lock.refuses(action) || store.chapters.length < 2) return
     await confirm({
       title: `确认${action}`,
-      content: `确定要删除"${chapter.title}"吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原 ID 隔离保留，共享资产不会删除。`,
+      content: `确定要删除"${chapter.title}"吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原 ID 隔离保留，共享资产不会删除。${returningEpisodesNote(store, [chapter.id])}`,
       positiveText: '确认删除',
       danger: true,
       accept() {

@@ -3,6 +3,7 @@ import { computed, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { createChapterEditor, type EditorDocument } from '../editor/chapter-editor'
 import { type DocumentKey, mainDocumentKey, parallelDocumentKey, parseDocumentKey } from '../editor/document-key'
 import type { ReviewStatusUpdate } from '../editor/review-anchors'
+import { carryEditToItem } from '../episode-item'
 
 /** An editor that shows the store's open document and writes its edits back. */
 export function useStoreEditor(
@@ -41,8 +42,10 @@ export function useStoreEditor(
   function updateActiveDocumentTitle(key: DocumentKey, title: string): void {
     if (key !== documentKey.value || !title.trim()) return
     const { type, id } = parseDocumentKey(key)
-    if (type === 'main') store.updateChapterTitle(title)
-    else store.updateChapterParallelDocument(id, { title: title.trim() })
+    if (type === 'main') {
+      store.updateChapterTitle(title)
+      carryEditToItem(store, id)
+    } else store.updateChapterParallelDocument(id, { title: title.trim() })
   }
 
   const chapterEditor = createChapterEditor({

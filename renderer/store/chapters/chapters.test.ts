@@ -178,6 +178,16 @@ describe('versions', () => {
     expect(host.storage.payload.workspaces.p1?.chapterVersions).toHaveLength(1)
   })
 
+  it('without text are refused over a written chapter, which storage would keep anyway', async () => {
+    const { store } = await startStore()
+    const chapterId = store.createChapter()
+    await store.saveCurrentChapterVersion()
+    store.updateChapterContent('<p>新写</p>')
+    await settle()
+    const restored = await store.restoreChapterVersion(store.getChapterVersions(chapterId)[0]!.id)
+    expect([restored.success, store.selectedChapter?.content]).toEqual([false, '<p>新写</p>'])
+  })
+
   it('are restored without losing the text that they replace', async () => {
     const { store, host } = await startStore()
     await store.saveCurrentChapterVersion()

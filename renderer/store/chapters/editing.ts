@@ -69,8 +69,13 @@ export function createChapterEditing({ state, ledger, revision, workspaces, bodi
     if (isSameChapter(held, next)) return
 
     ledger.invalidateReads(key)
-    const put = () =>
-      given.content === undefined ? workspaces.replaceChapter(projectId, next) : bodies.putWithBody(projectId, next)
+    function put(): void {
+      if (given.content === undefined) workspaces.replaceChapter(projectId, next)
+      else {
+        bodies.putWithBody(projectId, next)
+        workspaces.markEdited(projectId)
+      }
+    }
     // No mutation carries the volume.
     const moved = next.volumeId !== held.volumeId
     if (moved || !persistMutation) put()

@@ -28,7 +28,8 @@ export function createParallelDocuments({ state, workspaces, persistence, editor
       ...held,
       chapterParallelDocuments: updateById(held.chapterParallelDocuments, documentId, update),
     }))
-    persistence.schedulePersist('autosave')
+    // Typing comes in a stream, and only a snapshot of everything carries it.
+    persistence.schedulePersist('content' in changes ? 'autosave' : 'fast')
   }
 
   function deleteChapterParallelDocument(documentId: string): void {

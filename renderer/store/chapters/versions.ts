@@ -71,6 +71,11 @@ export function createChapterVersions(
       const chapter = version && (await readCurrentText(projectId, version.chapterId))
       if (!version || !chapter) return { success: false, error: VERSION_NOT_FOUND }
 
+      // Storage never gives up a text for nothing, so the restored emptiness would not last.
+      if (core.bodies.stored.wouldErase(projectId, { ...chapter, content: version.content })) {
+        return { success: false, error: '该版本没有正文，不能用它清空已有正文。' }
+      }
+
       const isKept = [version, ...getChapterVersions(chapter.id, projectId)].some(
         ({ content }) => content === chapter.content,
       )

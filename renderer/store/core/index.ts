@@ -43,7 +43,12 @@ export function createStoreCore() {
   const workspaces = createWorkspaces(state, ledger)
   const notices = createListeners<[text: string]>()
   const editorFlushes = createListeners()
-  const saveStatus = shallowRef<PersistenceStatus>({ scheduledPersistAt: null, error: null, pending: false })
+  const saveStatus = shallowRef<PersistenceStatus>({
+    scheduledPersistAt: null,
+    error: null,
+    pending: false,
+    unsavedWork: false,
+  })
   const serializeWorkspaceState = () => serializeWorkspace(state, ledger)
 
   const abridging = createAbridgingHost(platformApi)

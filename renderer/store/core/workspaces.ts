@@ -3,9 +3,11 @@ import { type ChapterContext, syncOutlineItemsToChapters } from '@shared/chapter
 import type { ChapterRecord } from '@shared/chapters/types'
 import { formatProjectWordCount } from '@shared/projects/display'
 import type { ProjectKind, ProjectRecord } from '@shared/projects/types'
+import { nowIso } from '@shared/values'
 import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { BodyLedger } from './body-ledger'
+import { updateById } from './lists'
 import type { StoreState } from './state'
 
 export type WorkspaceUpdater = (workspace: ProjectWorkspace) => ProjectWorkspace
@@ -85,6 +87,10 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
     projects.value = projects.value.map((entry) => (entry === project ? { ...project, wordCount } : entry))
   }
 
+  function markEdited(projectId: string): void {
+    projects.value = updateById(projects.value, projectId, (project) => ({ ...project, lastEdited: nowIso() }))
+  }
+
   /** Keeps the open chapter and document among those that the project has. */
   function syncSelectedChapter(projectId = selectedProjectId.value): void {
     const workspace = findWorkspace(projectId)
@@ -114,6 +120,7 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
     ensureProjectWorkspace,
     replaceChapter,
     syncProjectWordCount,
+    markEdited,
     syncSelectedChapter,
   }
 }

@@ -35,6 +35,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
   const { queue, snapshots, sender, unsaved } = runner
   let loadError: string | null = null
   let applyingRemote = false
+  let snapshotHoldsWork = false
 
   const isSaveDue = () => saveTimer.dueAt !== null || runner.runningSave() !== null
   const isPending = () =>
@@ -45,7 +46,9 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
   function reportStatus(): void {
     const dueTimes = [saveTimer.dueAt, mutationTimer.dueAt].filter((time) => time !== null)
     const scheduledPersistAt = dueTimes.length > 0 ? Math.min(...dueTimes) : null
-    deps.onStatus({ scheduledPersistAt, error: currentError(), pending: isPending() })
+    snapshotHoldsWork &&= isSaveDue()
+    const unsavedWork = snapshotHoldsWork || !queue.isEmpty()
+    deps.onStatus({ scheduledPersistAt, error: currentError(), pending: isPending(), unsavedWork })
   }
 
   function setLoadError(error: string | null): void {
@@ -92,8 +95,10 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
 
   // Snapshot and settings
 
-  function schedulePersist(mode: 'autosave' | 'fast' = 'autosave', { syncWorkspace = true } = {}): void {
+  /** `isWork` is false for a mere preference, such as a setting or the open project. */
+  function schedulePersist(mode: 'autosave' | 'fast' = 'autosave', { syncWorkspace = true, isWork = true } = {}): void {
     if (!deps.canSave()) return
+    snapshotHoldsWork ||= isWork
     if (syncWorkspace) scheduleWorkspaceSync()
     if (mode === 'fast') saveTimer.restart(FAST_PERSIST_DELAY_MS)
     else {
@@ -118,7 +123,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
   function scheduleSettingsPersist(): void {
     if (!deps.canSave()) return
     settingsTimer.restart(SETTINGS_PERSIST_DELAY_MS)
-    schedulePersist('fast')
+    schedulePersist('fast', { isWork: false })
   }
 
   async function persistAppSettings(): Promise<void> {

@@ -17,6 +17,8 @@ export interface PersistenceStatus {
   scheduledPersistAt: number | null
   error: string | null
   pending: boolean
+  /** Narrower than `pending`: something that the author made is not stored yet. */
+  unsavedWork: boolean
 }
 
 /** What the scheduler asks and tells about chapter bodies in storage. */

@@ -1,4 +1,4 @@
-import { assetFolderOwner, type EntityIdMap, remapCopiedProjectAssetPath } from '@shared/projects/copy-remap'
+import { assetFolderOwner, type MovePath } from '@shared/projects/copy-remap'
 import { remapWorkspaceAssetPaths } from '@shared/projects/copy-remap-paths'
 import { normalizeProjectSummary } from '@shared/projects/normalize'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -6,8 +6,7 @@ import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 /** Points the covers that lie in the source's folder at the project's own. */
-export function remapProjectAssetPathsInSummary(project: ProjectRecord, sourceId: string, idMap?: EntityIdMap) {
-  const move = (path: string) => remapCopiedProjectAssetPath(path, sourceId, project.id, idMap)
+export function remapProjectAssetPathsInSummary(project: ProjectRecord, move: MovePath) {
   return normalizeProjectSummary({
     ...project,
     cover: move(project.cover),
@@ -17,11 +16,10 @@ export function remapProjectAssetPathsInSummary(project: ProjectRecord, sourceId
 
 export function remapProjectAssetPathsInWorkspace(
   workspace: ProjectWorkspace,
-  sourceId: string,
   { id, projectKind }: ProjectRecord,
-  idMap?: EntityIdMap,
+  move: MovePath,
 ): ProjectWorkspace {
-  return normalizeProjectWorkspaceData(remapWorkspaceAssetPaths(workspace, sourceId, id, idMap), { projectKind })
+  return normalizeProjectWorkspaceData(remapWorkspaceAssetPaths(workspace, id, move), { projectKind })
 }
 
 /** The other projects in whose folders this one's covers and pictures of characters, scenes and props lie. */

@@ -53,8 +53,9 @@ test('taking borrowed pictures over keeps what is typed meanwhile, and the unope
   const { store, host, copyProjectAssets } = await start()
   copyProjectAssets.mockImplementation(async () => {
     store.updateChapter('p1-c1', { content: '<p>刚写的</p>' })
-    store.updateProject('p1', { title: '新书名' })
-    return { success: true, copied: true }
+    store.updateProject('p1', { title: '新书名', cover: 'assets/projects/p2/covers/1.png' })
+    const renamed: [string, string] = ['assets/projects/p2/covers/1.png', 'assets/projects/p1/covers/2.png']
+    return { success: true, copied: true, renamed: [renamed] }
   })
 
   expect(await store.ensureProjectAssetPathsOwnedByProject('p1')).toBe(true)
@@ -62,7 +63,7 @@ test('taking borrowed pictures over keeps what is typed meanwhile, and the unope
   await store.flushBeforeClose()
 
   expect(copyProjectAssets.mock.calls).toEqual([[{ fromProjectId: 'p2', toProjectId: 'p1' }]])
-  expect(host.storage.payload.projects[0]?.title).toBe('新书名')
+  expect(host.storage.payload.projects[0]).toMatchObject({ title: '新书名', cover: 'assets/projects/p1/covers/2.png' })
   expect(host.storage.payload.workspaces.p1).toMatchObject({
     characters: [{ characterImages: [`assets/projects/p1/${PICTURE}`] }],
     chapters: { 0: { content: '<p>刚写的</p>' }, 1: { content: '<p>正文2</p>' } },

@@ -2,7 +2,12 @@ import { platformApi } from '@renderer/platform/api'
 import type { RequestOf } from '@shared/channels'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/projects/copy-remap'
+import {
+  assetPathMove,
+  createWorkspaceEntityIdMap,
+  type MovePath,
+  remapWorkspaceEntityIds,
+} from '@shared/projects/copy-remap'
 import { nowIso, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
@@ -23,9 +28,12 @@ function titleOfCopy(title: string, suffix: string): string {
   return title.includes(suffix) ? `${title} ${new Date().toLocaleDateString('zh-CN')}` : title + suffix
 }
 
-async function copyAssets(request: RequestOf<'copyProjectAssets'>): Promise<void> {
+/** Answers where each of the source's files lies now. */
+async function copyAssets(request: RequestOf<'copyProjectAssets'>): Promise<MovePath> {
   const answer = await platformApi.copyProjectAssets(request)
   if (!answer.success) throw new Error(answer.error || '复制作品资源失败')
+  const { fromProjectId, toProjectId, entityIds } = request
+  return assetPathMove(fromProjectId, toProjectId, { idMap: new Map(entityIds), renamed: answer.renamed })
 }
 
 async function withStoredBody(projectId: string, chapter: ChapterRecord): Promise<ChapterRecord> {
@@ -68,7 +76,7 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
 
     const id = uniqueId('project')
     const idMap = createWorkspaceEntityIdMap(source, uniqueId).set(projectId, id)
-    await copyAssets({ fromProjectId: projectId, toProjectId: id, entityIds: [...idMap] })
+    const move = await copyAssets({ fromProjectId: projectId, toProjectId: id, entityIds: [...idMap] })
     // Deleted meanwhile, it had no files left to copy.
     if (!workspaces.findProject(projectId)) throw new Error('源作品已不存在，无法复制')
 
@@ -79,13 +87,8 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
       lastEdited: nowIso(),
       storyboardCreative: remapWorkspaceEntityIds(original.storyboardCreative, idMap),
     }
-    const project = remapProjectAssetPathsInSummary(summary, projectId, idMap)
-    const workspace = remapProjectAssetPathsInWorkspace(
-      remapWorkspaceEntityIds(source, idMap),
-      projectId,
-      project,
-      idMap,
-    )
+    const project = remapProjectAssetPathsInSummary(summary, move)
+    const workspace = remapProjectAssetPathsInWorkspace(remapWorkspaceEntityIds(source, idMap), project, move)
     if (open) addProject(project, workspace, 'overview')
     else listProject(project, workspace)
     persistence.schedulePersist('fast')
@@ -97,16 +100,17 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
     const project = workspaces.findProject(projectId)
     const workspace = workspaces.findWorkspace(projectId)
     const lenders = project && workspace ? [...collectForeignProjectAssetIds(project, workspace)] : []
-    for (const fromProjectId of lenders) await copyAssets({ fromProjectId, toProjectId: projectId })
+    const moves: MovePath[] = []
+    for (const fromProjectId of lenders) moves.push(await copyAssets({ fromProjectId, toProjectId: projectId }))
 
     // The copies take time: only the paths change, in the project as it stands now.
     const current = workspaces.findProject(projectId)
     if (!current || lenders.length === 0) return false
-    for (const lender of lenders) {
+    for (const move of moves) {
       state.projects.value = updateById(state.projects.value, projectId, (held) =>
-        remapProjectAssetPathsInSummary(held, lender),
+        remapProjectAssetPathsInSummary(held, move),
       )
-      core.changeProject(projectId, (held) => remapProjectAssetPathsInWorkspace(held, lender, current))
+      core.changeProject(projectId, (held) => remapProjectAssetPathsInWorkspace(held, current, move))
     }
     return true
   }

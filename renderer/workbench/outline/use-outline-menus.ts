@@ -3,6 +3,12 @@ import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { type DropdownOption, useMessage } from 'naive-ui'
 import { shallowReactive } from 'vue'
 import { useProject } from '../use-project'
+import { linkChapters } from './outline-rules'
+
+interface MenuEntry {
+  label: string
+  run(): unknown
+}
 
 interface Editors {
   editItem(item: OutlineItem): void
@@ -15,7 +21,7 @@ export function useOutlineMenus({ editItem, editVolume }: Editors) {
   const message = useMessage()
   const confirm = useConfirm()
   const menu = shallowReactive({ show: false, x: 0, y: 0, options: [] as DropdownOption[] })
-  let actions: Record<string, () => unknown> = {}
+  let entries: MenuEntry[] = []
 
   async function deleteItem({ id, title }: OutlineItem): Promise<void> {
     const content = `确定要删除"${title}"吗？删除后该大纲节点将无法恢复。`
@@ -34,39 +40,41 @@ export function useOutlineMenus({ editItem, editVolume }: Editors) {
     else refuse()
   }
 
-  function open(event: MouseEvent, noun: string, edit: () => unknown, remove: () => unknown): void {
+  const chapterOf = (item: OutlineItem) => linkChapters(store.outlineItems, store.chapters)(item)
+
+  /** Opens the chapter written from the item, which is made first when there is none. */
+  function writeItem(item: OutlineItem): void {
+    const chapter = chapterOf(item)
+    if (chapter) store.selectChapter(chapter.id)
+    else store.createChapterFromOutlineItem(item)
+  }
+
+  function open(event: MouseEvent, offered: MenuEntry[]): void {
     const button = event.type === 'click' && event.currentTarget instanceof Element ? event.currentTarget : undefined
     const { right: x = event.clientX, bottom: y = event.clientY } = button?.getBoundingClientRect() ?? {}
-    const options = [
-      { key: 'edit', label: `编辑${noun}` },
-      { key: 'delete', label: `删除${noun}` },
-    ]
-    actions = { edit, delete: remove }
-    Object.assign(menu, { show: true, x, y, options })
+    entries = offered
+    Object.assign(menu, { show: true, x, y, options: offered.map(({ label }, key) => ({ key, label })) })
   }
 
-  function handleMenuSelect(action: string): void {
+  function openItemMenu(event: MouseEvent, item: OutlineItem): void {
+    open(event, [
+      { label: '编辑', run: () => editItem(item) },
+      { label: `${chapterOf(item) ? '打开' : '创建'}${words.value.unit}`, run: () => writeItem(item) },
+      { label: '删除', run: () => deleteItem(item) },
+    ])
+  }
+
+  function openVolumeMenu(event: MouseEvent, volume: OutlineVolume): void {
+    open(event, [
+      { label: `编辑${words.value.volume}`, run: () => editVolume(volume) },
+      { label: `删除${words.value.volume}`, run: () => deleteVolume(volume) },
+    ])
+  }
+
+  function handleMenuSelect(index: number): void {
     menu.show = false
-    actions[action]?.()
+    entries[index]?.run()
   }
 
-  return {
-    menu,
-    handleMenuSelect,
-    deleteItem,
-    openItemMenu: (event: MouseEvent, item: OutlineItem) =>
-      open(
-        event,
-        '',
-        () => editItem(item),
-        () => deleteItem(item),
-      ),
-    openVolumeMenu: (event: MouseEvent, volume: OutlineVolume) =>
-      open(
-        event,
-        words.value.volume,
-        () => editVolume(volume),
-        () => deleteVolume(volume),
-      ),
-  }
+  return { menu, handleMenuSelect, deleteItem, writeItem, openItemMenu, openVolumeMenu }
 }

@@ -1,0 +1,27 @@
+import type { AppStore } from '@renderer/store'
+import type { OutlineItem } from '@shared/outline/types'
+
+/** In a short drama, the outline item that is copied onto this episode whenever the studio opens a text. */
+export function itemBehindEpisode(store: AppStore, chapterId: string): OutlineItem | undefined {
+  if (store.currentProject?.projectKind !== 'short-drama') return undefined
+  const itemId = store.chapters.find(({ id }) => id === chapterId)?.outlineItemId
+  const item = store.outlineItems.find(({ id }) => id === itemId)
+  const first = store.chapters.find((entry) => entry.outlineItemId === itemId && entry.volumeId === item?.volumeId)
+  return first?.id === chapterId ? item : undefined
+}
+
+/** Hands an edit on to the item, which would else undo it: the target, and the title of an episode without text. */
+export function carryEditToItem(store: AppStore, chapterId: string): void {
+  const item = itemBehindEpisode(store, chapterId)
+  const episode = store.chapters.find(({ id }) => id === chapterId)
+  if (!item || !episode) return
+  const { wordTarget } = episode
+  const title = store.getChapterWordCount(chapterId) > 0 ? item.title : episode.title
+  if (title !== item.title || wordTarget !== item.wordTarget) store.updateOutlineItem(item.id, { title, wordTarget })
+}
+
+/** What the question before a deletion adds, since every item of a short drama gets its episode again. */
+export function returningEpisodesNote(store: AppStore, chapterIds: readonly string[]): string {
+  if (!chapterIds.some((id) => itemBehindEpisode(store, id))) return ''
+  return '\n集纲中仍有对应节点的分集会以空白分集重新出现；要彻底移除，请先删除该节点。'
+}

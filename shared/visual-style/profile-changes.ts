@@ -1,0 +1,68 @@
+// How a project's style moves between a preset and a custom profile. Each change gives a whole new profile.
+import { trimmedText } from '@shared/values'
+import { createBuiltInVisualStyleProfile } from './built-in-presets'
+import { customVisualStyleName } from './custom-profile'
+import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleProfile, type VisualStyleReference } from './types'
+
+export const MAX_STYLE_CONSTRAINT_LENGTH = 500
+
+const PROFILE_TEXTS = ['sharedPrompt', 'negativePrompt', 'propPrompt'] as const
+const SCENE_TEXTS = ['prompt', 'lighting', 'palette', 'atmosphere', 'camera'] as const
+const CHARACTER_TEXTS = ['prompt', 'skin', 'hair', 'costume'] as const
+
+type Edits<Fields extends readonly string[]> = Partial<Record<Fields[number], string>>
+
+export interface VisualStyleTextEdits extends Edits<typeof PROFILE_TEXTS> {
+  scene?: Edits<typeof SCENE_TEXTS>
+  character?: Edits<typeof CHARACTER_TEXTS>
+}
+
+function copyReference(reference: VisualStyleReference): VisualStyleReference {
+  return { ...reference, crop: { ...reference.crop } }
+}
+
+/** The environment design outlives the style. So do the references, but switched off: they show the old style. */
+export function applyVisualStylePreset(current: VisualStyleProfile | null, presetId: string): VisualStyleProfile {
+  if (current?.presetId === presetId) return current
+  const preset = createBuiltInVisualStyleProfile(presetId)
+  const artDirection = current?.scene.artDirection
+  return {
+    ...preset,
+    scene: { ...(artDirection && { artDirection: { ...artDirection } }), ...preset.scene },
+    references: (current?.references ?? []).map((reference) => ({ ...copyReference(reference), enabled: false })),
+  }
+}
+
+/** A blank text is no edit: the next load would fill the gap from a preset that the user never chose. */
+function filledEdits<Field extends string>(fields: readonly Field[], edits?: Edits<Field[]>): Edits<Field[]> {
+  const filled: Edits<Field[]> = {}
+  for (const field of fields) {
+    const text = trimmedText(edits?.[field])
+    if (text) filled[field] = text
+  }
+  return filled
+}
+
+export function editVisualStyleTexts(current: VisualStyleProfile, edits: VisualStyleTextEdits): VisualStyleProfile {
+  return {
+    ...current,
+    ...filledEdits(PROFILE_TEXTS, edits),
+    presetId: CUSTOM_VISUAL_STYLE_PRESET_ID,
+    name: customVisualStyleName(current.name),
+    scene: { ...current.scene, ...filledEdits(SCENE_TEXTS, edits.scene) },
+    character: { ...current.character, ...filledEdits(CHARACTER_TEXTS, edits.character) },
+    references: current.references.map(copyReference),
+  }
+}
+
+/** An analysis takes a while, and references may have been added or removed meanwhile: the latest list holds. */
+export function adoptAnalyzedVisualStyle(
+  analyzed: VisualStyleProfile,
+  latest: VisualStyleProfile | null,
+): VisualStyleProfile {
+  return {
+    ...analyzed,
+    styleConstraint: trimmedText(analyzed.styleConstraint, MAX_STYLE_CONSTRAINT_LENGTH),
+    references: (latest ?? analyzed).references.map(copyReference),
+  }
+}
