@@ -49,8 +49,9 @@ export interface PageHost {
   listenerCount(channel: string): number
 }
 
-// One protocol message above 100 MiB kills the pipe, so long texts travel in pieces of 8 MiB.
-const PIECE_UNITS = 4 * 1024 * 1024
+// One protocol message above 100 MiB kills the pipe, so long texts travel in pieces.
+// Small ones, since page, browser and host then work on a long text side by side.
+const PIECE_UNITS = 256 * 1024
 const MORE = '+'
 const LAST = '.'
 
