@@ -75,7 +75,7 @@ export function normalizeCharacterVoiceReference(
   }
 }
 
-function sampleKey(voice: CharacterVoiceReference): string {
+export function sampleKey(voice: CharacterVoiceReference): string {
   return voice.sha256 || voice.audioPath
 }
 
