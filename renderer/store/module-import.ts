@@ -69,6 +69,8 @@ export function createModuleImport(core: StoreCore) {
       ledger.forget(keyOf(id))
     }
     core.changeProject(projectId, () => ({ ...held, ...collections }))
+    // The save that follows at once carries the whole book; a publication would send it a second time.
+    persistence.cancelPendingWorkspaceSync()
     return importedChapterIds
   }
 
