@@ -151,7 +151,7 @@ export interface SystemShell {
 }
 
 export interface CredentialCipher {
-  /** Where the key lies: in the system's credential store, or in a file that only its owner can read. */
+  /** Where the key lies: in the system's credential store, or in a file that only its owner can read. Throws without a key. */
   keyStorage(): Promise<'system-store' | 'key-file'>
   /** Answers base64 text. */
   encrypt(plain: string): Promise<string>

@@ -49,7 +49,7 @@ export async function listenOnKeptPort(server: Server, { port: keptPort, instanc
       if (attempt === 20 || !['EADDRINUSE', 'EACCES'].includes(errorCode(error))) throw error
       if (port !== keptPort) continue
       if ((await instanceAt(port)) === instanceId) throw new AlreadyRunningError(loopbackUrl(port))
-      console.warn(`[local-cloud] 端口 ${port} 已被其他程序占用，改用新端口；请在砚舟写作中退出后重新登录。`)
+      console.warn(`[local-cloud] 端口 ${port} 已被其他程序占用，改用新端口。`)
     }
   }
 }

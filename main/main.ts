@@ -39,7 +39,12 @@ async function assembleApplication(): Promise<Application> {
   const host: Host = { userDataDir, dataDir, env, desktop, channels, lifecycle, pageRoutes, recordAppCrashEvent }
   wireServices(host)
 
-  const windows = createWindowManager({ ...host, bridgeScript, withDevTools: Boolean(env.PLOTVANE_UI_DEV_URL) })
+  const windows = createWindowManager({
+    ...host,
+    platform,
+    bridgeScript,
+    withDevTools: Boolean(env.PLOTVANE_UI_DEV_URL),
+  })
   const exit = (code: number) => crashLog.flush().then(() => process.exit(code))
   return createApplication({ desktop, lifecycle, windows, recordAppCrashEvent, platform, exit })
 }

@@ -26,7 +26,7 @@ it('answers every channel of the table, each under a name of its own', () => {
     recordAppCrashEvent: () => {},
   }
   wireServices(host)
-  createWindowManager({ ...host, bridgeScript: '' })
+  createWindowManager({ ...host, platform: 'linux', bridgeScript: '' })
 
   const handled = handle.mock.calls.map(([name]) => name)
   const names = Object.values({ ...REQUEST_CHANNELS, ...HOST_EVENTS }).map(({ name }) => name)

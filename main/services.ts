@@ -54,7 +54,13 @@ export function wireServices(host: Host): void {
     setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
   })
   host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })
-  registerAssetChannels({ channels: host.channels, dialogs: host.desktop.dialogs, assets: workspace.assets })
+  registerAssetChannels({
+    channels: host.channels,
+    dialogs: host.desktop.dialogs,
+    assets: workspace.assets,
+    readCharacters: async (projectId) =>
+      (await workspace.readFreshWorkspaceSnapshot()).workspaces[projectId]?.characters,
+  })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 
@@ -83,6 +89,7 @@ export function wireServices(host: Host): void {
     directory: join(host.userDataDir, 'auth'),
     credentials: host.desktop.credentials,
     defaultBaseUrl,
+    hasOwnCloud: host.env.PLOTVANE_CLOUD_IS_OWN === '1',
     appVersion: APP_VERSION,
     projectTitle: (projectId) => readProjectTitle(workspace.getWorkspaceDbIfInitialized(), projectId),
   })

@@ -1,9 +1,11 @@
-import { accessSync, constants, existsSync, statSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { accessSync, constants, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { run } from './project.mjs'
+import { installOnDebian } from './system-packages.mjs'
 
 const { env, platform } = process
+const CHINESE_FONT = 'fonts-noto-cjk'
 const NAMES = [
   'chromium',
   'chromium-browser',
@@ -51,17 +53,17 @@ function findBrowser() {
   return NAMES.map(findOnPath).find(Boolean) ?? usualPlaces().find(isProgram)
 }
 
-async function installOnDebian() {
-  if (process.getuid?.() !== 0 || !existsSync('/etc/debian_version')) return
-  console.log('没有找到浏览器，正在安装 chromium 和中文字体……')
-  const options = { env: { ...env, DEBIAN_FRONTEND: 'noninteractive' } }
-  await run('apt-get', ['update', '-qq'], options)
-  const packages = ['chromium', 'fonts-noto-cjk']
-  await run(
-    'apt-get',
-    ['install', '-y', '-qq', '--no-install-recommends', '-o', 'DPkg::Lock::Timeout=600', ...packages],
-    options,
-  )
+/** Without the font tool nothing can be said, and nothing is done. */
+function lacksChineseFont() {
+  if (platform !== 'linux') return false
+  const { status, stdout } = spawnSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' })
+  return status === 0 && !stdout.trim()
+}
+
+function findNamedBrowser(name) {
+  const path = isProgram(name) ? name : findOnPath(name)
+  if (!path) throw new Error(`PLOTVANE_BROWSER 指定的浏览器不存在：${name}`)
+  return path
 }
 
 /**
@@ -70,14 +72,17 @@ async function installOnDebian() {
  */
 export async function ensureBrowser() {
   const named = env.PLOTVANE_BROWSER?.trim()
-  if (named) {
-    const path = isProgram(named) ? named : findOnPath(named)
-    if (!path) throw new Error(`PLOTVANE_BROWSER 指定的浏览器不存在：${named}`)
-    return path
-  }
-  if (!findBrowser()) await installOnDebian()
+  if (named) return findNamedBrowser(named)
+  if (!findBrowser()) await installOnDebian(['chromium', CHINESE_FONT])
   const found = findBrowser()
   if (!found)
     throw new Error('请先安装 Chromium、Chrome 或 Edge（137 或更新的版本），或用 PLOTVANE_BROWSER 指定它的路径。')
   return found
+}
+
+/** A browser that was there already may have come without one, and would draw the whole interface as boxes. */
+export async function ensureChineseFont() {
+  if (!lacksChineseFont()) return
+  await installOnDebian([CHINESE_FONT])
+  if (lacksChineseFont()) console.warn(`没有找到中文字体，界面文字会显示为方框：请安装 ${CHINESE_FONT}。`)
 }

@@ -8,6 +8,7 @@ import { ROOT, readText, run } from './project.mjs'
 const COMMON_SOURCES = ['shared', 'package.json', 'package-lock.json', 'aliases.config.ts', 'tsconfig.json']
 const VITE = join(ROOT, 'node_modules/vite/bin/vite.js')
 const LOCK = join(ROOT, '.cache', 'build.lock')
+const LONGEST_BUILD_MS = 10 * 60_000
 
 /** Each is built into `dist/<name>` by the runs of the bundler listed. */
 const PARTS = [
@@ -51,6 +52,12 @@ function isRunning(pid) {
   }
 }
 
+/** After a restart of the machine, the process id in a lock may belong to anything. */
+function isAbandoned(holder) {
+  const age = Date.now() - (statSync(LOCK, { throwIfNoEntry: false })?.mtimeMs ?? Date.now())
+  return age > LONGEST_BUILD_MS || !(holder && isRunning(Number(holder)))
+}
+
 async function takeLock() {
   mkdirSync(join(ROOT, '.cache'), { recursive: true })
   for (;;) {
@@ -61,7 +68,7 @@ async function takeLock() {
     }
     const holder = readText(LOCK)
     await delay(200)
-    if (holder === readText(LOCK) && !(holder && isRunning(Number(holder)))) rmSync(LOCK, { force: true })
+    if (holder === readText(LOCK) && isAbandoned(holder)) rmSync(LOCK, { force: true })
   }
 }
 

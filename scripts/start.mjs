@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { ensureBrowser } from './browser.mjs'
+import { ensureBrowser, ensureChineseFont } from './browser.mjs'
 import { ensureBuild } from './ensure-build.mjs'
 import { ensurePackages } from './packages.mjs'
 import { ROOT, runScript } from './project.mjs'
@@ -28,12 +28,16 @@ async function startLocalCloud() {
 await runScript(async () => {
   await ensurePackages()
   env.PLOTVANE_BROWSER = await ensureBrowser()
+  await ensureChineseFont()
   await ensureBuild()
   if (platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
     console.log('没有找到显示器（未设置 DISPLAY），将以无界面方式运行；按 Ctrl+C 退出。')
     env.PLOTVANE_HEADLESS = '1'
   }
-  if (!env.PLOTVANE_CLOUD_URL?.trim()) env.PLOTVANE_CLOUD_URL = await startLocalCloud()
+  if (!env.PLOTVANE_CLOUD_URL?.trim()) {
+    env.PLOTVANE_CLOUD_URL = await startLocalCloud()
+    env.PLOTVANE_CLOUD_IS_OWN = '1'
+  }
   process.setSourceMapsEnabled(true)
   await importBuilt('main')
 })

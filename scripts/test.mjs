@@ -2,9 +2,10 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { availableParallelism, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { ensureBrowser } from './browser.mjs'
+import { ensureBrowser, ensureChineseFont, findOnPath } from './browser.mjs'
 import { ensurePackages } from './packages.mjs'
 import { readText, run } from './project.mjs'
+import { installOnDebian } from './system-packages.mjs'
 
 const totals = { passed: 0, failed: 0 }
 const node = (...args) => run(process.execPath, args)
@@ -21,9 +22,18 @@ async function vitest(...args) {
   return succeeded
 }
 
+/** Some scenarios open a real window on it, as users do. */
+async function ensureVirtualDisplay() {
+  if (process.platform !== 'linux' || findOnPath('Xvfb')) return
+  await installOnDebian(['xvfb'])
+  if (!findOnPath('Xvfb')) console.warn('没有找到 Xvfb，所有场景测试都将以无界面方式运行。')
+}
+
 async function setUp() {
   await ensurePackages()
   process.env.PLOTVANE_BROWSER = await ensureBrowser()
+  await ensureChineseFont()
+  await ensureVirtualDisplay()
   return true
 }
 

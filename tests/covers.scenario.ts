@@ -6,12 +6,10 @@ import type { Locator, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
-import { button } from './harness/home'
+import { button, field, shown } from './harness/home'
 
 const GENERATE = `${IMAGE_GATEWAY_PATH}/generate`
 
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
-const shown = (page: Page, text: string) => page.getByText(text, { exact: true }).first().waitFor()
 const historyCards = (page: Page) => page.getByRole('article', { name: '潮下盐｜封面提示词' })
 const clipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText())
 const decoded = (image: Locator) => image.evaluate((element: HTMLImageElement) => element.decode())
@@ -68,6 +66,33 @@ test('a cover is generated, kept over a restart, ordered again and saved to a fi
   const [first, second] = studio.cloud.requestsTo(GENERATE).map(({ body }) => body.prompt)
   expect(first).toContain(prompt)
   expect(second).toBe(first)
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a cover is stopped from the strip, and one that is under way at a quit is collected at the next start', async () => {
+  const studio = await openStudio()
+  const { page, cloud } = studio
+  await button(page, '封面工作台').click()
+  await field(page, '题材').fill('悬疑')
+  await field(page, '目标平台').fill('番茄小说')
+  await field(page, '书名').fill('潮下盐')
+  await button(page, '启用云端作图专线').click()
+  cloud.fault({ path: GENERATE, stall: 'body' })
+  await button(page, 'AI 生成封面').click()
+  const stopped = await cloud.waitForRequest(GENERATE)
+  await page.locator('button.stop').click()
+  await shown(page, '已停止生成封面。')
+  expect(await stopped.ended).toEqual({ closedByClient: true })
+
+  const finish = cloud.images.hold()
+  await button(page, 'AI 生成封面').click()
+  await cloud.waitForRequest('/api/desktop/task-status')
+  await studio.restart()
+  finish()
+  await shown(studio.page, '《潮下盐》的封面已补领，可在封面工作台查看。')
+  await button(studio.page, '封面工作台').click()
+  await expectPictureAndCard(studio.page)
+  expect(cloud.requestsTo(GENERATE)).toHaveLength(2)
   expect(studio.pageErrors).toEqual([])
 })
 

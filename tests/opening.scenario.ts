@@ -1,3 +1,4 @@
+import { aPayload } from '@shared/testing/builders'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
@@ -84,7 +85,7 @@ test('a novel is opened at once after a stopped attempt, and another stage by st
   await button(page, '按意见修改').click()
   await confirmStages(page, '核心设定', '人物关系')
   await button(page, '上一步').click()
-  await button(page, '继续开书').click()
+  await button(page, '保留草案').click()
   expect(await button(page, '创建项目').isDisabled()).toBe(true)
   await confirmStages(page, '卷纲', '前十章细纲', '流程文件')
   await button(page, '创建项目').click()
@@ -94,6 +95,43 @@ test('a novel is opened at once after a stopped attempt, and another stage by st
     taskType: 'story-opening-finalize',
     prompt: expect.stringContaining('主角改成守灯人'),
   })
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('an opening with reference works goes on after leaving the wizard and after a restart', async () => {
+  const referenceWorks = [
+    { id: 'r1', title: '盐路', metadata: { hasFingerprint: true, sourceForm: 'prose' } },
+    { id: 'r2', title: '退婚记', metadata: { hasFingerprint: true, sourceForm: 'screenplay' } },
+  ].map((work) => ({ source: '', notes: '', fileName: '', ...work }))
+  const studio = await openStudio({ workspace: aPayload({}, { referenceWorks }) })
+  let { page } = studio
+  await fillWizard(page, '灯船')
+  await button(page, '上一步').click()
+  await page.getByRole('button', { name: '退婚记' }).click({ force: true })
+  await shown(page, '跨形态资产不能设为主文风，只能作为桥段池参考。')
+  await page.getByRole('button', { name: '盐路' }).click()
+  await page.getByLabel('桥段池', { exact: true }).last().click()
+  await page.locator('.n-base-select-option', { hasText: '退婚记' }).click()
+  await button(page, '下一步').click()
+  await button(page, '下一步').click()
+  await confirmStages(page, '核心设定', '人物关系')
+  await page.getByRole('region', { name: '卷纲' }).getByRole('textbox').fill('第一卷写到沉船')
+  await button(page, '我的作品').click()
+  await shown(page, '草案已保留')
+
+  await studio.restart()
+  page = studio.page
+  await button(page, '新建作品').click()
+  await shown(page, '已确认 2 / 5 个阶段')
+  await button(page, '继续开书').click()
+  expect(await page.getByRole('textbox', { name: '修改意见' }).inputValue()).toBe('第一卷写到沉船')
+  await confirmStages(page, '卷纲', '前十章细纲', '流程文件')
+  await button(page, '创建项目').click()
+  await shown(page, /^协同开书完成，项目已创建；本次使用知识来源：.*盐路.*退婚记/)
+  const prompts = studio.cloud.requestsTo(WRITING).map(({ prompt }) => prompt)
+  expect(prompts).toHaveLength(6)
+  expect(prompts.at(-1)).toMatch(/"盐路".*"main-style".*"退婚记".*"beat-pool"/)
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('plotvane:unfinished-openings'))).toBe('[]')
   expect(studio.pageErrors).toEqual([])
 })
 

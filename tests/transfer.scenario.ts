@@ -114,7 +114,8 @@ test('exports hold the chapters that were never opened and the words just typed'
   )
 
   for (const format of ['TXT', 'DOCX']) {
-    await chapterRow(studio, '第7章：夜航').click({ button: 'right' })
+    // The second right click finds a menu open.
+    for (const title of ['第9章：夜航', '第7章：夜航']) await chapterRow(studio, title).click({ button: 'right' })
     await page.getByText(`导出 ${format}`).click()
     await studio.choosePath(join(studio.filesDir, `七.${format.toLowerCase()}`))
     await page.getByText(`已导出《第7章：夜航》${format}`).waitFor()
@@ -141,7 +142,8 @@ test('an overwriting import keeps the old text as a version, and leaves the othe
   await typeAtEnd(studio, '刚写')
   expect(await importFile(studio, file, { mode: '覆盖导入' })).toBe('copy')
   await expectText(studio, '新文1')
-  expect(versions().sort()).toEqual(['1刚写', 2, 3, 4, 5, 6, 7, 8].map((end) => `<p>原文${end}</p>`))
+  const replaced = ['1刚写', 2, 3, 4, 5, 6, 7, 8].map((end) => `<p>原文${end}</p>`)
+  expect(versions().sort()).toEqual([...replaced, '<p>改写2</p>', '<p>改写5</p>'])
 
   // Back to a text that the last whole save held already.
   await studio.page.locator('.manuscript').click()
@@ -154,7 +156,8 @@ test('an overwriting import keeps the old text as a version, and leaves the othe
   expect(storedChapters(studio).map(({ content }) => content)).toEqual(
     Array.from({ length: 11 }, (_, index) => `<p>${revised.includes(index + 1) ? '新文' : '原文'}${index + 1}</p>`),
   )
-  expect(versions()).toHaveLength(9)
+  expect(versions()).toHaveLength(11)
+  expect(studio.query("SELECT id FROM chapters WHERE humanized_content <> ''")).toEqual([{ id: 'c9' }])
   expect(versions()).toContain('<p>新文1又写</p>')
   expect(studio.query("SELECT id FROM chapters WHERE summary = '作者的摘要'")).toHaveLength(10)
 })

@@ -25,6 +25,7 @@ it('keeps its key in the system store, and does not replace it while the store i
 
   const next = createCredentialCipher(keyFile, store)
   store.locked = true
+  await expect(next.keyStorage()).rejects.toThrow()
   await expect(next.decrypt(sealed[0])).rejects.toThrow()
   store.locked = false
   expect(await Promise.all(sealed.map(next.decrypt))).toEqual(['令牌', '令牌'])

@@ -27,7 +27,7 @@ interface Key {
   storage: 'system-store' | 'key-file'
 }
 
-/** The key is made at first use. A key file, once there, stays in use even if a store appears later. */
+/** The key is made when the first text is encrypted. A key file, once there, stays in use even if a store appears later. */
 export function createCredentialCipher(keyFile: string, secret?: StoredSecret): CredentialCipher {
   let known: Key | undefined
   let making: Promise<Key> | undefined
@@ -54,16 +54,18 @@ export function createCredentialCipher(keyFile: string, secret?: StoredSecret): 
     return (known = { bytes, storage: 'key-file' })
   }
 
+  /** Reading never makes a key: a store that is locked now may open later, and a key file may be put back. */
+  async function existingKey(): Promise<Key> {
+    const found = await findKey()
+    if (!found) throw new Error('找不到用于解密凭据的密钥')
+    return found
+  }
+
   const key = () => (making ??= findOrMakeKey().finally(() => (making = undefined)))
   return {
-    keyStorage: async () => (await key()).storage,
+    keyStorage: async () => (await existingKey()).storage,
     encrypt: async (plain) => seal((await key()).bytes, plain),
-    async decrypt(encrypted) {
-      // Reading never makes a key: a store that is locked now may open later.
-      const found = await findKey()
-      if (!found) throw new Error('找不到用于解密凭据的密钥')
-      return unseal(found.bytes, encrypted)
-    },
+    decrypt: async (encrypted) => unseal((await existingKey()).bytes, encrypted),
   }
 }
 

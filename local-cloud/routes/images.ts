@@ -1,4 +1,6 @@
+import { makeThumbnail } from '@main/assets/thumbnails'
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
+import { VIDEO_TASKS_PATH } from '@main/cloud/tasks/status-reads'
 import { asText, clampedNumber, finiteNumber, recordList } from '@shared/values'
 import { Refusal } from '../http'
 import type { ImageJobs } from '../images/jobs'
@@ -21,7 +23,7 @@ function listTasks(tasks: ImageTask[], query: URLSearchParams) {
   const page = matching.slice(0, clampedNumber(query.get('limit'), 1, 200, 50))
   const checkpointCursor = page.at(-1)?.sequence?.toString()
   const nextCursor = page.length < matching.length ? checkpointCursor : undefined
-  return { tasks: page.map(describeTask), nextCursor, checkpointCursor }
+  return { page, nextCursor, checkpointCursor }
 }
 
 export function imageRoutes(store: ImageTaskStore, jobs: ImageJobs, events: TaskEvents): Route[] {
@@ -38,6 +40,13 @@ export function imageRoutes(store: ImageTaskStore, jobs: ImageJobs, events: Task
     const bytes = output && (await store.readPicture(task, index))
     if (!output || !bytes) throw new Refusal(task.status === 'processing' ? 409 : 404, '该任务没有可领取的图片')
     return { bytes, mimeType: output.mimeType }
+  }
+
+  /** A data URL, since a page could not send the token that an address of this cloud needs. */
+  async function describeWithPreview(task: ImageTask) {
+    const bytes = await store.readPicture(task, 0)
+    const previewUrl = bytes && (await makeThumbnail(bytes).catch(() => undefined))
+    return { ...describeTask(task), result: { ...task.result, previewUrl } }
   }
 
   const submission = (name: 'generate' | 'edit' | 'upscale'): Route => ({
@@ -92,8 +101,17 @@ export function imageRoutes(store: ImageTaskStore, jobs: ImageJobs, events: Task
     {
       method: 'GET',
       path: `${IMAGE_GATEWAY_PATH}/tasks`,
-      handle: ({ request, answer }, account) => answer.json(listTasks(store.ofAccount(account.id), request.query)),
+      async handle({ request: { query }, answer }, account) {
+        const { page, ...cursors } = listTasks(store.ofAccount(account.id), query)
+        const tasks =
+          query.get('includePreview') === '1'
+            ? await Promise.all(page.map(describeWithPreview))
+            : page.map(describeTask)
+        await answer.json({ tasks, ...cursors })
+      },
     },
+    // The local cloud makes no videos.
+    { method: 'GET', path: VIDEO_TASKS_PATH, handle: ({ answer }) => answer.json({ items: [] }) },
     {
       method: 'GET',
       path: `${IMAGE_GATEWAY_PATH}/tasks/:id/result`,

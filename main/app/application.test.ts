@@ -17,7 +17,7 @@ afterEach(() => void vi.useRealTimers())
 const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 const STEPS = ['prepare', 'start', 'finish', 'abort', 'save', 'stop'] as const
 
-async function startApplication(overrides: LifecycleSteps = {}) {
+async function startApplication(overrides: LifecycleSteps = {}, platform: NodeJS.Platform = 'linux') {
   const desktop = createMemoryDesktop()
   const channels = createHostChannels(desktop)
   const lifecycle = createLifecycle()
@@ -29,13 +29,13 @@ async function startApplication(overrides: LifecycleSteps = {}) {
   }
   lifecycle.add('subject', Object.fromEntries(STEPS.map((step) => [step, stepOf(step)])))
   registerShellChannels({ desktop, channels, recordAppCrashEvent })
-  const windows = createWindowManager({ desktop, channels, recordAppCrashEvent, bridgeScript: '' })
+  const windows = createWindowManager({ desktop, channels, recordAppCrashEvent, platform, bridgeScript: '' })
   const exit = () => calls.push('exit')
-  const application = createApplication({ desktop, lifecycle, windows, recordAppCrashEvent, platform: 'linux', exit })
+  const application = createApplication({ desktop, lifecycle, windows, recordAppCrashEvent, platform, exit })
   await application.start()
   await settle()
   expect(calls.splice(0)).toEqual(['prepare', 'start'])
-  return { application, desktop, calls, window: desktop.windows()[0]! }
+  return { application, desktop, windows, calls, window: desktop.windows()[0]! }
 }
 
 async function confirmFlush(window: MemoryWindow, error?: string) {
@@ -102,6 +102,21 @@ describe('the main window', () => {
     const { application, desktop, window } = await startApplication()
     await application.wake()
     expect([desktop.windows().length, window.state.focusCount]).toEqual([1, 1])
+  })
+
+  it('takes turns with the window beside it at Ctrl+Tab, on Windows only', async () => {
+    expect((await startApplication()).window.options.chords).toEqual([])
+    const { desktop, windows, window } = await startApplication({}, 'win32')
+    const [chord = ''] = window.options.chords ?? []
+    window.emit('key', chord)
+    const beside = await desktop.openWindow({ path: '/beside' })
+    windows.setSecondaryWindowProvider(() => beside)
+    windows.bindWindowToggleShortcut(beside)
+    window.emit('key', chord)
+    expect([window.state.focusCount, beside.state.focusCount]).toEqual([0, 1])
+    vi.spyOn(desktop, 'activeWindow').mockReturnValue(beside)
+    beside.emit('key', chord)
+    expect([window.state.focusCount, beside.state.focusCount]).toEqual([1, 1])
   })
 
   it('offers a reload after a crash, but not after the third within a minute', async () => {

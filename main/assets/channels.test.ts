@@ -5,6 +5,8 @@ import { basename, join } from 'node:path'
 import { createMemoryDialogs } from '@desktop/memory/memory-desktop'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { temporaryDirectory } from '@main/support/testing'
+import { cloneCharacters } from '@shared/characters/normalize'
+import type { CharacterRecord } from '@shared/characters/types'
 import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { registerAssetChannels } from './channels'
@@ -17,12 +19,12 @@ const JPEG = await picture.clone().jpeg().toBuffer()
 const declaredPng = (bytes: Buffer) => `data:image/png;base64,${bytes.toString('base64')}`
 const COVER = 'assets/projects/p1/covers/a.png'
 
-async function start() {
+async function start(characters?: CharacterRecord[]) {
   const directory = temporaryDirectory()
   const channels = createMemoryChannels()
   const dialogs = createMemoryDialogs()
   const assets = createAssetFiles(directory)
-  registerAssetChannels({ channels, dialogs, assets })
+  registerAssetChannels({ channels, dialogs, assets, readCharacters: async () => characters })
   await assets.saveBufferToAsset(PNG, COVER)
   return { directory, dialogs, assets, invoke: channels.invoke }
 }
@@ -113,4 +115,34 @@ test('an export writes over no file and goes on past a failure', async () => {
     canceled: false,
     error: '图片数据格式无效',
   })
+})
+
+test('the cast is exported with each picture once and only its own voices', async () => {
+  const voiceOf = (owner: string, file: string) => ({
+    id: file,
+    audioPath: `assets/projects/p1/characters/${owner}/voices/${file}`,
+  })
+  const { invoke, dialogs, assets, directory } = await start(
+    cloneCharacters([
+      {
+        id: 'a',
+        name: '闻度',
+        characterImages: [COVER],
+        appearanceVariants: [{ id: 'v', name: '雨夜', images: [COVER] }],
+        voiceReference: voiceOf('a', 'now.mp3'),
+        voiceReferenceHistory: [voiceOf('b', 'other.wav'), voiceOf('a', 'gone.wav')],
+      },
+      { id: 'b', name: '闻度', characterImages: [COVER] },
+    ]),
+  )
+  await assets.saveBufferToAsset(Buffer.from('voice'), voiceOf('a', 'now.mp3').audioPath)
+  const target = join(directory, 'out')
+  dialogs.answers.pickFolder.push(target)
+  expect(await invoke('exportCharacterAssets', { projectId: 'p1' })).toMatchObject({
+    success: true,
+    exportedImageCount: 2,
+    exportedVoiceCount: 1,
+    failures: [{ name: '闻度-音色候选-1', error: '角色声音不存在或不属于当前角色' }, { name: '闻度-音色候选-2' }],
+  })
+  expect(readdirSync(target).sort()).toEqual(['闻度-当前音色.mp3', '闻度-角色图-1-2.png', '闻度-角色图-1.png'])
 })

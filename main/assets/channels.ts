@@ -3,8 +3,10 @@ import { extname } from 'node:path'
 import type { Dialogs } from '@desktop/types'
 import type { HostChannels } from '@main/channels/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
+import type { CharacterRecord } from '@shared/characters/types'
 import { asRecord, recordList, trimmedText } from '@shared/values'
 import { bufferFromDataUrl, imageExtensionFromDataUrl } from './data-urls'
+import { exportCharacterAssets, planCharacterExport } from './export-characters'
 import { exportImages } from './export-images'
 import type { AssetFiles } from './files'
 import { resolveGeneratedImageValueToDataUrl, resolveWorkspaceImageValueToDataUrl } from './image-values'
@@ -20,11 +22,20 @@ export interface AssetChannelOptions {
   channels: HostChannels
   dialogs: Dialogs
   assets: AssetFiles
+  /** Nothing when there is no such project. */
+  readCharacters(projectId: string): Promise<CharacterRecord[] | undefined>
 }
 
 function resolveImageMime(filePath: string): string {
   const ext = extname(filePath).slice(1).toLowerCase()
   return COVER_EXTENSIONS.includes(ext) ? assetMimeFromExtension(ext) : 'application/octet-stream'
+}
+
+/** An export has succeeded when at least one file was written. */
+function answerExport<Outcome extends { exportedCount: number; failures: { error: string }[] }>(outcome: Outcome) {
+  const facts = { canceled: false, ...outcome }
+  if (outcome.exportedCount > 0) return { success: true as const, ...facts }
+  return { success: false as const, ...facts, error: outcome.failures[0]?.error }
 }
 
 function registerWaysIn({ channels, dialogs, assets }: AssetChannelOptions): void {
@@ -90,13 +101,26 @@ function registerWaysOut({ channels, dialogs, assets }: AssetChannelOptions): vo
     const directoryPath = await dialogs.pickFolder({ title: trimmedText(fields.title) || '选择图片导出目录' })
     if (!directoryPath) return CANCELED
     const fallbackName = trimmedText(fields.fallbackName) || '图片'
-    const outcome = { canceled: false, ...(await exportImages({ images, directoryPath, fallbackName, resolveImage })) }
-    if (outcome.exportedCount > 0) return { success: true, ...outcome }
-    return { success: false, ...outcome, error: outcome.failures[0]?.error }
+    return answerExport(await exportImages({ images, directoryPath, fallbackName, resolveImage }))
+  })
+}
+
+function registerCharacterExport({ channels, dialogs, assets, readCharacters }: AssetChannelOptions): void {
+  channels.handle('exportCharacterAssets', async (request) => {
+    const projectId = trimmedText(asRecord(request).projectId)
+    if (!projectId) return { success: false, error: '缺少项目 ID' }
+    const characters = await readCharacters(projectId)
+    if (!characters) return { success: false, error: '当前项目不存在' }
+    const plan = planCharacterExport(assets, projectId, characters)
+    if (plan.jobs.length === 0)
+      return { success: false, error: plan.failures[0]?.error ?? '当前没有可导出的角色图片或声音' }
+    const directoryPath = await dialogs.pickFolder({ title: '选择全部角色资产导出目录' })
+    return directoryPath ? answerExport(await exportCharacterAssets(plan, directoryPath)) : CANCELED
   })
 }
 
 export function registerAssetChannels(options: AssetChannelOptions): void {
   registerWaysIn(options)
   registerWaysOut(options)
+  registerCharacterExport(options)
 }

@@ -12,6 +12,17 @@ const IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'gif', 'avif']
 /** Chinese takes three bytes a character, and the temporary name must fit into 255 bytes too. */
 const MAX_STEM_LENGTH = 64
 
+export interface ExportContent {
+  bytes: Uint8Array
+  ext: string
+}
+
+export interface ExportJob {
+  name: string
+  fallbackName: string
+  read(): Promise<ExportContent>
+}
+
 export interface ImageExport {
   images: { name: string; image: string }[]
   directoryPath: string
@@ -43,27 +54,39 @@ function createReservations(directory: string): (stem: string) => string {
   }
 }
 
-async function writeImage(dataUrl: string, stem: string): Promise<string> {
-  const ext = imageExtensionFromDataUrl(dataUrl)
+async function writeFile({ bytes, ext }: ExportContent, stem: string): Promise<string> {
   const filePath = `${firstFree(stem, (path) => existsSync(`${path}.${ext}`))}.${ext}`
-  await writeFileAtomic(filePath, bufferFromDataUrl(dataUrl))
+  await writeFileAtomic(filePath, bytes)
   return filePath
 }
 
-/** Writes no image over a file, and goes on past those that fail. */
-export async function exportImages(job: ImageExport): Promise<ImageExportOutcome> {
-  const { images, directoryPath, fallbackName, resolveImage } = job
+export function imageContent(dataUrl: string): ExportContent {
+  return { ext: imageExtensionFromDataUrl(dataUrl), bytes: bufferFromDataUrl(dataUrl) }
+}
+
+/** Writes over no file, and goes on past the jobs that fail. Each job comes back with its path or its error. */
+export function runExport<Job extends ExportJob>(jobs: Job[], directoryPath: string) {
   const reserve = createReservations(directoryPath)
   const writers = createGate(EXPORT_IMAGE_CONCURRENCY)
-  const outcomes = await Promise.all(
-    images.map(({ name, image }) => {
-      const stem = reserve(sanitizeExportImageName(name, fallbackName))
+  return Promise.all(
+    jobs.map((job): Promise<Job & { filePath?: string; error?: string }> => {
+      const stem = reserve(sanitizeExportImageName(job.name, job.fallbackName))
       return writers
-        .run(async () => writeImage(await resolveImage(image), stem))
-        .catch((error) => ({ name: name || fallbackName, error: errorMessage(error, '导出失败') }))
+        .run(async () => ({ ...job, filePath: await writeFile(await job.read(), stem) }))
+        .catch((error) => ({ ...job, error: errorMessage(error, '导出失败') }))
     }),
   )
-  const filePaths = outcomes.filter((outcome) => typeof outcome === 'string')
-  const failures = outcomes.filter((outcome) => typeof outcome !== 'string')
+}
+
+export async function exportImages(request: ImageExport): Promise<ImageExportOutcome> {
+  const { images, directoryPath, fallbackName, resolveImage } = request
+  const jobs = images.map(({ name, image }) => ({
+    name,
+    fallbackName,
+    read: () => resolveImage(image).then(imageContent),
+  }))
+  const outcomes = await runExport(jobs, directoryPath)
+  const filePaths = outcomes.flatMap(({ filePath }) => filePath ?? [])
+  const failures = outcomes.flatMap(({ name, error }) => (error ? { name: name || fallbackName, error } : []))
   return { directoryPath, exportedCount: filePaths.length, failedCount: failures.length, filePaths, failures }
 }

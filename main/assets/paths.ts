@@ -5,7 +5,7 @@ import { choice, trimmedText } from '@shared/values'
 
 export const ASSETS_DIR_NAME = 'assets'
 
-const VOICE_EXTENSIONS = ['wav', 'mp3', 'ogg', 'opus', 'm4a', 'aac']
+export const VOICE_EXTENSIONS = ['wav', 'mp3', 'ogg', 'opus', 'm4a', 'aac']
 
 const KINDS = ['character', 'scene', 'prop', 'episode', 'visual-style', 'cover', 'cover-history', 'generic'] as const
 

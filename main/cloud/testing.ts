@@ -2,7 +2,7 @@ import { createMemoryCredentials } from '@desktop/memory/memory-desktop'
 import { type LocalCloudOptions, startLocalCloud } from '@local-cloud/start'
 import { temporaryDirectory } from '@main/support/testing'
 import { onTestFinished } from 'vitest'
-import { createCloudClient } from './client'
+import { type CloudClientOptions, createCloudClient } from './client'
 
 export const AUTHOR = { username: '林晚', password: 'pass word' }
 
@@ -14,13 +14,14 @@ export async function startCloudAndClient(options?: LocalCloudOptions) {
   const credentials = createMemoryCredentials()
 
   /** Another client on the same files, as after a restart of the host. */
-  function startClient() {
+  function startClient(changed: Partial<CloudClientOptions> = {}) {
     const client = createCloudClient({
       directory,
       credentials,
       defaultBaseUrl: cloud.url,
       appVersion: '1.2.3',
       projectTitle: (projectId) => `作品 ${projectId}`,
+      ...changed,
     })
     onTestFinished(client.stop)
     return client

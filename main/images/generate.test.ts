@@ -115,6 +115,15 @@ test('several outputs stay in the cloud for a character, and a cover takes the f
   expect(await sizeOf(await draw({ requestKind: 'cover' }))).toBe('64x96')
 })
 
+test('the media history shows a project its own pictures, each with a preview', async () => {
+  const { draw, images } = await startTestImages()
+  await draw({ requestKind: 'prop', recoveryContext })
+  await draw({ requestKind: 'cover' })
+  expect(await images.listDesktopCloudMediaHistory('p1')).toMatchObject([
+    { kind: 'image', requestKind: 'prop', previewUrl: expect.stringMatching(/^data:image\/webp/) },
+  ])
+})
+
 test('references travel as an edit, and an upscale sends all its sources under one name', async () => {
   const { cloud, draw, images } = await startTestImages()
   const { dataUrl } = await draw()

@@ -28,6 +28,7 @@ export interface ImageGenerationOptions extends ImageRequestOptions {
   /** The references give only the style. */
   referenceOnlyStyle?: boolean
   recoveryContext?: ImageRecoveryContext
+  onAccepted?(cloudTaskId: string): void
   signal?: AbortSignal
 }
 
@@ -63,6 +64,8 @@ function buildCloudRequest(
     ...(options.referenceOnlyStyle && { inputFidelity: 'high', referenceStyleMode: 'reference-only' }),
     requestKind: requestKind === 'scene-nine-grid' ? 'scene_nine_grid' : requestKind,
     recoveryContext: options.recoveryContext,
+    cloudTaskId: options.cloudTaskId,
+    onAccepted: options.onAccepted,
   }
 }
 

@@ -6,8 +6,8 @@ import { BLANK_FILE_MESSAGE, countTextCharacters } from '@shared/transfer/import
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import type { TextImportRequest } from '@shared/transfer/types'
 import { parseOutlineUnits, parseTextUnits, type TextUnit } from '@shared/transfer/units'
-import { visibleSection } from './reading/epub'
 import { readReferenceNovelTextFromFile } from './reading/read-text'
+import { visibleSection } from './reading/visible-text'
 
 type Request = Required<TextImportRequest>
 

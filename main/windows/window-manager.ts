@@ -7,8 +7,9 @@ import { createCrashWatch } from './crash-watch'
 import { ICON_PATH } from './interface-files'
 import { createPageFlush } from './page-flush'
 import { placeMainWindow } from './placement'
+import { createWindowToggle, type WindowToggle } from './window-toggle'
 
-export interface WindowManager {
+export interface WindowManager extends WindowToggle {
   /** Opens the main window, or brings the open one forward. */
   createMainWindow(): Promise<AppWindow>
   /** Has every page save what it holds. False when one could not and the user chose to stay. */
@@ -16,16 +17,18 @@ export interface WindowManager {
 }
 
 interface WindowManagerOptions extends Pick<Host, 'desktop' | 'channels' | 'recordAppCrashEvent'> {
+  platform: NodeJS.Platform
   bridgeScript: string
   withDevTools?: boolean
 }
 
 export function createWindowManager(options: WindowManagerOptions): WindowManager {
-  const { desktop, channels, recordAppCrashEvent, bridgeScript, withDevTools } = options
+  const { desktop, channels, recordAppCrashEvent, platform, bridgeScript, withDevTools } = options
   const flushPage = createPageFlush(channels, desktop.dialogs)
   const watchForCrashes = createCrashWatch(desktop.dialogs, recordAppCrashEvent)
   let mainWindow: AppWindow | undefined
   let opening: Promise<AppWindow> | undefined
+  const toggle = createWindowToggle(desktop, platform, () => mainWindow)
 
   function openOutside(address: string) {
     if (address.startsWith(`${PAGE_ORIGIN}/`)) return
@@ -43,10 +46,12 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
       icon: ICON_PATH,
       background: '#f8f7f4',
       place: placeMainWindow,
+      chords: toggle.toggleChords,
       bridgeScript,
     })
     mainWindow = window
     watchForCrashes(window)
+    toggle.bindWindowToggleShortcut(window)
     window.on('navigation-refused', openOutside)
     window.on('close-requested', () => void closeWhenSaved(window))
     if (withDevTools) await window.openDevTools().catch((error) => logError('[renderer] no developer tools:', error))
@@ -54,6 +59,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
   }
 
   return {
+    ...toggle,
     async createMainWindow() {
       if (!mainWindow || mainWindow.isClosed()) return (opening ??= open().finally(() => (opening = undefined)))
       await mainWindow.focus()

@@ -1,7 +1,8 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
-import type { PlatformApi } from '@shared/channels'
+import type { AnswerOf, PlatformApi } from '@shared/channels'
 import { expect, test, vi } from 'vitest'
 import { buildCoverPromptWorkbenchResult, resolvePlatformStyle } from './cover-prompt'
+import { collectAcceptedCovers } from './generate-cover'
 import { createHistoryItem } from './history'
 import { useImageLine } from './image-line'
 import { useCoverWorkbench } from './use-cover-workbench'
@@ -14,12 +15,13 @@ async function openWorkbench() {
     generateImage: vi.fn<PlatformApi['generateImage']>(async () => ({ success: true, result: { dataUrl: 'data:' } })),
     saveAssetImage: vi.fn<PlatformApi['saveAssetImage']>(async () => ({ success: true, relativePath: 'new' })),
   }
-  const { store } = await startStore(libraryOf(1), api)
+  localStorage.clear()
+  const { store, bridge } = await startStore(libraryOf(1), api)
   useImageLine().enable()
-  const message = { success: vi.fn(), warning: vi.fn(), error: vi.fn() }
+  const message = { info: vi.fn(), success: vi.fn(), warning: vi.fn(), error: vi.fn() }
   const page = useCoverWorkbench(message)
   page.workbench.value = { ...INPUTS }
-  return { store, api, message, page }
+  return { store, bridge, api, message, page }
 }
 
 test.each([
@@ -66,4 +68,25 @@ test('a failure leaves the history as it was; a picture pushes the oldest of 24 
   expect(stored()).toEqual(['new', ...covers.slice(0, 23)])
   expect(api.generateImage.mock.lastCall).toMatchObject([{ projectId: '', requestKind: 'cover' }])
   expect(api.saveAssetImage.mock.lastCall).toMatchObject([{ projectId: 'global', kind: 'cover-history' }])
+})
+
+test.each<[string, AnswerOf<'generateImage'>, boolean, { kept: number; requests: number }]>([
+  ['comes in spite of a stop', { success: true, result: { dataUrl: 'data:' } }, true, { kept: 1, requests: 1 }],
+  ['is stopped', { success: false, error: '任务已停止' }, true, { kept: 0, requests: 1 }],
+  ['fails in the cloud', { success: false, error: '未通过审核', refused: true }, false, { kept: 0, requests: 1 }],
+  ['outlasts its request', { success: false, error: '请求超时', refused: false }, false, { kept: 1, requests: 2 }],
+])('an accepted cover that %s', async (_, answer, isStopped, { kept, requests }) => {
+  const { page, api, store, bridge, message } = await openWorkbench()
+  api.generateImage.mockImplementationOnce(async ({ clientTaskId = '' }) => {
+    bridge.emit('onImageTaskAccepted', { clientTaskId, cloudTaskId: 'task-1' })
+    await collectAcceptedCovers(message)
+    if (isStopped) page.stopCoverGeneration()
+    return answer
+  })
+  await page.generateCoverImage()
+  await collectAcceptedCovers(message)
+  await collectAcceptedCovers(message)
+  expect(store.coverWorkbenchHistory).toHaveLength(kept)
+  const collected = api.generateImage.mock.calls.map(([{ cloudTaskId }]) => cloudTaskId)
+  expect(collected).toEqual([undefined, 'task-1'].slice(0, requests))
 })

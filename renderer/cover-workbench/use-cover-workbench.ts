@@ -13,13 +13,12 @@ import {
   inputsOfHistoryItem,
   missingInputWarning,
 } from './cover-prompt'
-import { AI_COVER_TASK_PREFIX, generateCover } from './generate-cover'
+import { AI_COVER_TASK_PREFIX, type CoverMessages, generateCover, stopCoverGeneration } from './generate-cover'
+import { createHistoryItem } from './history'
 import { useImageLine } from './image-line'
 
-type Messages = Record<'success' | 'warning' | 'error', (text: string) => unknown>
-
 /** The inputs and the prompt that was last built from them, or taken from the history. */
-function useCoverPrompt(message: Messages) {
+function useCoverPrompt(message: CoverMessages) {
   const workbench = ref<CoverInputs>({ bookTitle: '', genre: '', targetPlatform: '', authorName: '', extraNotes: '' })
   const generatedPrompt = shallowRef<CoverPromptWorkbenchResult>()
   const fingerprint = ref('')
@@ -52,7 +51,7 @@ function useCoverPrompt(message: Messages) {
   return { workbench, generatedPrompt, isPromptStale, keepPrompt, generateCoverPrompt, currentPrompt }
 }
 
-async function saveCoverToFile(cover: string, bookTitle: string, message: Messages): Promise<void> {
+async function saveCoverToFile(cover: string, bookTitle: string, message: CoverMessages): Promise<void> {
   if (!(await resolveAssetImage(cover))) return void message.warning('当前没有可保存的封面图片。')
   // The host writes the stored bytes as they are, so the name must not promise another format.
   const ext = /\.(jpg|webp|gif)$/.exec(cover)?.[1] ?? 'png'
@@ -67,33 +66,25 @@ async function saveCoverToFile(cover: string, bookTitle: string, message: Messag
   }
 }
 
-export function useCoverWorkbench(message: Messages) {
+export function useCoverWorkbench(message: CoverMessages) {
   const store = useAppStore()
   const { keepPrompt, currentPrompt, ...form } = useCoverPrompt(message)
   const line = useImageLine()
   const revisedPrompt = ref('')
   const chosenCover = ref('')
-  /** Outlasts the tracked task by the storing of the picture. */
-  const isWorking = ref(false)
   /** Until the author chooses, the newest picture is shown. */
   const previewCoverUrl = computed(() => chosenCover.value || (store.coverWorkbenchHistory[0]?.cover ?? ''))
-  const isGeneratingImage = computed(() => isWorking.value || store.isAiTaskRunningWithPrefix(AI_COVER_TASK_PREFIX))
+  const isGeneratingImage = computed(() => store.isAiTaskRunningWithPrefix(AI_COVER_TASK_PREFIX))
 
   async function generateCoverImage(): Promise<void> {
     const promptResult = isGeneratingImage.value ? undefined : currentPrompt()
     if (!promptResult) return
     if (!line.isReady.value) return void message.warning(line.summary.value)
-    isWorking.value = true
-    try {
-      const made = await generateCover(createWorkbenchInput(form.workbench.value), promptResult)
-      revisedPrompt.value = made.revisedPrompt
-      chosenCover.value = made.cover
-      message.success('AI 封面已生成。')
-    } catch (error) {
-      message.error(errorMessage(error, '图片生成失败'))
-    } finally {
-      isWorking.value = false
-    }
+    const order = createHistoryItem('', createWorkbenchInput(form.workbench.value), promptResult)
+    const made = await generateCover(order, message)
+    if (!made) return
+    revisedPrompt.value = made.revisedPrompt
+    chosenCover.value = made.cover
   }
 
   function reuseHistoryItem(item: CoverWorkbenchHistoryItem): void {
@@ -109,6 +100,7 @@ export function useCoverWorkbench(message: Messages) {
     previewCoverUrl,
     isGeneratingImage,
     generateCoverImage,
+    stopCoverGeneration,
     reuseHistoryItem,
     useHistoryCover: ({ cover }: CoverWorkbenchHistoryItem) => void (chosenCover.value = cover),
     saveCoverToLocal: (cover = previewCoverUrl.value) =>

@@ -63,7 +63,7 @@ export const useAppStore = defineStore('app', () => {
     ...createChapterList(core, navigation),
     ...createChapterVersions(core, bodies, editing, navigation),
     ...createParallelDocuments(core),
-    ...createModuleImport(core, bodies),
+    ...createModuleImport(core),
     ...createHandOffs(core),
     ...createOutlineVolumes(core),
     ...createOutlineItems(core),

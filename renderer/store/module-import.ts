@@ -3,7 +3,6 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import { findReplacedChapters, mergeImportedChapters } from '@shared/transfer/merge-chapters'
 import { mergeImportedOutline } from '@shared/transfer/merge-outline'
 import type { ImportedChapter, ImportMode, ImportModule, ImportPayloads } from '@shared/transfer/types'
-import type { ChapterBodies } from './chapters/bodies'
 import type { StoreCore } from './core'
 import { renumbered } from './core/lists'
 
@@ -13,18 +12,31 @@ type Importer<Module extends ImportModule> = (
   projectId: string,
 ) => Promise<string[]>
 
+const READS_AT_ONCE = 100
 const PROJECT_GONE = '项目已不存在，未执行导入'
 
-export function createModuleImport(core: StoreCore, { ensureChapterBodiesLoaded }: ChapterBodies) {
+export function createModuleImport(core: StoreCore) {
   const { state, ledger, workspaces, persistence } = core
 
-  /** The text that an overwriting import is about to replace, by chapter id. Only a few bodies stay in the store. */
+  /** Past the store: every body put there would redraw the page, only to push another one out. */
+  async function readBody(projectId: string, { id, title, content }: ChapterRecord): Promise<[string, string]> {
+    if (!ledger.cold.has(chapterKey(projectId, id))) return [id, content]
+    const stored = await core.bodies.readStoredChapter(projectId, id)
+    if (!stored) throw new Error(`“${title || id}”正文读取失败`)
+    return [id, stored.content]
+  }
+
+  /** The text that an overwriting import is about to replace, by chapter id. */
   async function readReplacedBodies(projectId: string, imported: readonly ImportedChapter[]) {
     const kind = workspaces.getProjectKind(projectId)
     const replaced = findReplacedChapters(workspaces.getProjectWorkspace(projectId), imported, kind)
     const ids = [...replaced.values()].flatMap((chapter) => chapter?.id ?? [])
-    const copies = await ensureChapterBodiesLoaded(ids, projectId)
-    return new Map(copies.map(({ id, content }) => [id, content]))
+    const bodies: [string, string][] = []
+    for (let start = 0; start < ids.length; start += READS_AT_ONCE) {
+      const batch = ids.slice(start, start + READS_AT_ONCE).flatMap((id) => workspaces.findChapter(projectId, id) ?? [])
+      bodies.push(...(await Promise.all(batch.map((chapter) => readBody(projectId, chapter)))))
+    }
+    return new Map(bodies)
   }
 
   const importChapters: Importer<'chapters'> = async ({ chapters: imported }, mode, projectId) => {
@@ -57,6 +69,8 @@ export function createModuleImport(core: StoreCore, { ensureChapterBodiesLoaded 
       ledger.forget(keyOf(id))
     }
     core.changeProject(projectId, () => ({ ...held, ...collections }))
+    // The save that follows at once carries the whole book; a publication would send it a second time.
+    persistence.cancelPendingWorkspaceSync()
     return importedChapterIds
   }
 

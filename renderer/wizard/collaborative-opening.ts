@@ -1,9 +1,10 @@
-// An opening that author and AI write stage by stage. Nothing is stored until the project is created.
+// An opening that author and AI write stage by stage. The workspace hears of it when the project is created.
 import type { AiTaskContext } from '@shared/ai/types'
 import { OPENING_FLOWS, type OpeningFlowType } from '@shared/opening/flows'
-import { readOpeningStageDraft } from '@shared/opening/stage-draft'
+import { INCOMPLETE_DRAFT_NOTICE, readOpeningStageDraft } from '@shared/opening/stage-draft'
 import { uniqueId } from '@shared/values'
 import { computed, ref } from 'vue'
+import type { OpeningProgress } from './kept-openings'
 import {
   allowsManualEpisodeOutlineImport,
   applyStageResult,
@@ -39,11 +40,19 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
   const activeStage = computed(() => stages.value.find(({ id }) => id === activeStageId.value))
   const lockedStages = computed(() => stages.value.filter(isLocked))
   let flowType: OpeningFlowType = 'long'
-  let projectId = ''
+  const projectId = ref('')
+  const progress = computed(
+    (): OpeningProgress => ({
+      id: projectId.value,
+      stages: stages.value,
+      activeStageId: activeStageId.value,
+      feedback: feedback.value,
+    }),
+  )
 
   function buildOpeningAiContext(stage?: OpeningStageState, userFeedback = ''): AiTaskContext {
     return {
-      ...projectContext(projectId),
+      ...projectContext(projectId.value),
       stageId: stage?.id ?? '',
       userFeedback,
       lockedStages: lockedStages.value.map(serializeOpeningStage),
@@ -63,7 +72,10 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
         const context = buildOpeningAiContext(stage, userFeedback)
         const task = OPENING_FLOWS[flowType].stageTask
         const { result } = await ai.runWizardGenerateAi({ task, context, failureText: STAGE_FAILED })
-        applyStageResult(stage, readOpeningStageDraft(result))
+        const draft = readOpeningStageDraft(result)
+        // The host's stand-in for a missing draft must neither replace a real one nor be confirmed.
+        if (draft.draftMarkdown.endsWith(INCOMPLETE_DRAFT_NOTICE)) throw new Error(INCOMPLETE_DRAFT_NOTICE)
+        applyStageResult(stage, draft)
         feedback.value = ''
       } finally {
         awaitAuthor(stage)
@@ -71,12 +83,21 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
     })
   }
 
-  function start(flow: OpeningFlowType): Promise<void> {
+  function resume(flow: OpeningFlowType, reached: OpeningProgress): void {
     flowType = flow
-    projectId = uniqueId('project')
-    stages.value = createOpeningStages(flow)
-    activeStageId.value = stages.value[0]?.id ?? ''
-    feedback.value = ''
+    projectId.value = reached.id
+    stages.value = reached.stages
+    activeStageId.value = reached.activeStageId
+    feedback.value = reached.feedback
+  }
+
+  function reset(flow = flowType): void {
+    const blank = createOpeningStages(flow)
+    resume(flow, { id: uniqueId('project'), stages: blank, activeStageId: blank[0]?.id ?? '', feedback: '' })
+  }
+
+  function start(flow: OpeningFlowType): Promise<void> {
+    reset(flow)
     return generate()
   }
 
@@ -111,14 +132,14 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
   async function finalize(): Promise<void> {
     if (!canFinalizeOpening(stages.value)) return
     await ai.runExclusively(FINALIZE_FAILED, async () => {
-      if (flowType === 'short-drama') return creation.createFromDramaStages(projectId, lockedStages.value)
+      if (flowType === 'short-drama') return creation.createFromDramaStages(projectId.value, lockedStages.value)
       const allowManualEpisodeOutlineImport = allowsManualEpisodeOutlineImport(stages.value)
       const answer = await ai.runWizardGenerateAi({
         task: 'story-opening-finalize',
         context: { ...buildOpeningAiContext(), allowManualEpisodeOutlineImport },
         failureText: FINALIZE_FAILED,
       })
-      creation.createFromAnswer(projectId, answer, '协同开书完成，项目已创建')
+      creation.createFromAnswer(projectId.value, answer, '协同开书完成，项目已创建')
     })
   }
 
@@ -126,5 +147,19 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
     if (!ai.isGenerating.value) activeStageId.value = stageId
   }
 
-  return { stages, activeStage, feedback, start, activate, generate, confirm, reopen, submitFeedback, finalize }
+  return {
+    stages,
+    activeStage,
+    feedback,
+    progress,
+    start,
+    resume,
+    reset,
+    activate,
+    generate,
+    confirm,
+    reopen,
+    submitFeedback,
+    finalize,
+  }
 }

@@ -86,7 +86,7 @@ export function resolveGenre({ selectedGenreKey, customGenre }: WizardForm): str
 }
 
 export function buildWizardValues(form: WizardForm): WizardValues {
-  const { title, projectKind, premise, dramaMode, dramaLanguage } = form
+  const { title, projectKind, premise, dramaMode, dramaLanguage, primaryStyleReferenceWorkId: mainStyleId } = form
   const isDrama = projectKind === 'short-drama'
   return {
     title,
@@ -96,6 +96,7 @@ export function buildWizardValues(form: WizardForm): WizardValues {
     premise,
     shouldGenerate: form.generationMode !== 'off',
     ...(isDrama && { dramaMode, dramaLanguage }),
-    selectedReferenceWorkIds: uniqueTrimmedList([form.primaryStyleReferenceWorkId, ...form.beatReferenceWorkIds]),
+    // The first work counts as the main style, so without one the beat pool would lend its own.
+    selectedReferenceWorkIds: mainStyleId ? uniqueTrimmedList([mainStyleId, ...form.beatReferenceWorkIds]) : [],
   }
 }

@@ -1,4 +1,3 @@
-import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { openingFlowTypeOf } from '@shared/opening/flows'
 import { uniqueId } from '@shared/values'
@@ -6,9 +5,11 @@ import { useMessage } from 'naive-ui'
 import { computed, ref } from 'vue'
 import { createCollaborativeOpening } from './collaborative-opening'
 import { createWizardForm, GENERATION_MODES, resolveGenre } from './form'
+import type { KeptOpening } from './kept-openings'
 import { buildOpeningContext, buildQuickOpeningRequest } from './opening-context'
 import { canFinalizeOpening, openingHint } from './opening-stages'
 import { createProjectCreation } from './project-creation'
+import { useKeptOpenings } from './use-kept-openings'
 import { useWizardAi } from './use-wizard-ai'
 
 export interface WizardStep {
@@ -24,11 +25,10 @@ const FORM_STEPS: readonly WizardStep[] = [
 ]
 const COLLABORATIVE_STEPS = [...FORM_STEPS, { title: '协同开书', description: '逐段起草、修改、确认' }]
 
-/** The state of one visit. The page is not kept alive, so leaving it discards the form and the stages. */
+/** The state of one visit. The page is not kept alive, so leaving it discards the form; drafted stages are kept. */
 export function useWizard() {
   const store = useAppStore()
   const message = useMessage()
-  const ask = useConfirm()
   const form = ref(createWizardForm())
   /** Counted from 1. */
   const step = ref(1)
@@ -38,6 +38,7 @@ export function useWizard() {
   const creation = createProjectCreation(form, store, message)
   const projectContext = (projectId: string) => buildOpeningContext(form.value, projectId, store.referenceWorks)
   const opening = createCollaborativeOpening({ ai, creation, message, projectContext })
+  const kept = useKeptOpenings({ form, opening, message })
 
   const steps = computed(() => (form.value.generationMode === 'collaborative' ? COLLABORATIVE_STEPS : FORM_STEPS))
   const isAtStages = computed(() => step.value > FORM_STEPS.length)
@@ -65,6 +66,7 @@ export function useWizard() {
     isCreating.value = true
     await (isAtStages.value ? opening.finalize() : ai.runExclusively('创建项目失败，请稍后重试', create))
     isCreating.value = false
+    await kept.forgetOnceStored(opening.progress.value.id)
   }
 
   async function goNext(): Promise<void> {
@@ -74,24 +76,23 @@ export function useWizard() {
     if (isAtStages.value) await opening.start(openingFlowTypeOf(form.value))
   }
 
-  /** There is no way back to the drafts, and they were paid for. */
-  async function mayLeaveStep(): Promise<boolean> {
-    if (!isAtStages.value || !opening.stages.value.some(({ draftMarkdown }) => draftMarkdown)) return true
-    return ask({
-      title: '放弃这些草案？',
-      content: '项目还没有创建。离开这一步，各阶段的草案和确认结果都不会保留。',
-      positiveText: '放弃草案',
-      negativeText: '继续开书',
-      danger: true,
-    })
-  }
-
+  /** Going on again starts a fresh opening, so going back gives this one up. */
   async function activateStep(target: number): Promise<void> {
-    if (!isGenerating.value && target < step.value && (await mayLeaveStep())) step.value = target
+    if (isGenerating.value || target >= step.value) return
+    if (kept.hasDrafts.value && !(await kept.discard(opening.progress.value.id))) return
+    opening.reset()
+    step.value = target
   }
 
-  async function leave(): Promise<void> {
-    if (await mayLeaveStep()) store.showView('projects')
+  function resume(unfinished: KeptOpening): void {
+    form.value = unfinished.form
+    opening.resume(openingFlowTypeOf(unfinished.form), unfinished)
+    step.value = COLLABORATIVE_STEPS.length
+  }
+
+  function leave(): void {
+    if (kept.hasDrafts.value) message.info('草案已保留，下次新建作品时可以继续。')
+    store.showView('projects')
   }
 
   return {
@@ -108,5 +109,8 @@ export function useWizard() {
     goNext,
     activateStep,
     leave,
+    resume,
+    unfinished: kept.unfinished,
+    discard: kept.discard,
   }
 }

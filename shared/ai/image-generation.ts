@@ -8,6 +8,8 @@ export interface ImageRequestOptions {
   requestKind?: string
   renderMode?: string
   qualityIntent?: string
+  /** Collects the image of a task that the cloud accepted earlier, instead of ordering one. */
+  cloudTaskId?: string
 }
 
 export interface GenerateImageRequest extends ImageRequestOptions {
@@ -16,6 +18,14 @@ export interface GenerateImageRequest extends ImageRequestOptions {
   settings: AiSettingsInput
   prompt: string
   size?: string
+  /** `cancelAiTask` stops the request by it, and `onImageTaskAccepted` names it. */
+  clientTaskId?: string
+}
+
+/** From now on the image is paid for, and can be collected by `cloudTaskId` should the request not see its end. */
+export interface AcceptedImageTask {
+  clientTaskId: string
+  cloudTaskId: string
 }
 
 /** The cloud's account of how it made an image. Further members pass through. */

@@ -1,14 +1,15 @@
+import { collapseWhitespace } from '@shared/text/plain-text'
 import {
   asText,
   choice,
   cutText,
   idText,
-  nowIso,
   recordList,
   storedId,
-  toIsoTimestamp,
+  storedTimes,
   trimmedText,
   type UnknownRecord,
+  withDistinctIds,
 } from '@shared/values'
 import { normalizeGlobalAssistantProposal } from './proposals'
 import type { AssistantMessage, GlobalAssistantSession, GlobalAssistantState } from './types'
@@ -30,7 +31,7 @@ function copyMessages(value: unknown): AssistantMessage[] {
 export function resolveGlobalAssistantSessionTitle(messages: readonly AssistantMessage[] = []): string {
   const request = messages.find((message) => message.role === 'user' && message.content.trim())
   if (!request) return UNTITLED
-  const title = cutText(trimmedText(request.content, 400).replace(/\s+/g, ' '), MAX_TITLE_LENGTH, '…')
+  const title = cutText(collapseWhitespace(trimmedText(request.content, 400)), MAX_TITLE_LENGTH, '…')
   // The cut may have halved an emoji.
   return title.replace(/[\ud800-\udbff]…$/, '…')
 }
@@ -39,7 +40,6 @@ function normalizeSession(stored: UnknownRecord): GlobalAssistantSession {
   const { model: storedModel, ...rest } = stored
   const model = trimmedText(storedModel)
   const messages = copyMessages(stored.messages)
-  const createdAt = toIsoTimestamp(stored.createdAt)
   return {
     ...rest,
     id: storedId(stored.id, SESSION_ID_PREFIX),
@@ -50,14 +50,13 @@ function normalizeSession(stored: UnknownRecord): GlobalAssistantSession {
     proposal: normalizeGlobalAssistantProposal(stored.proposal),
     lastProposalPrompt: asText(stored.lastProposalPrompt),
     lastAssistantReply: asText(stored.lastAssistantReply),
-    createdAt,
-    updatedAt: toIsoTimestamp(stored.updatedAt || createdAt),
+    ...storedTimes(stored),
     ...(model && { model }),
   }
 }
 
 export function createGlobalAssistantSession(messages?: unknown): GlobalAssistantSession {
-  return normalizeSession({ messages, createdAt: nowIso() })
+  return normalizeSession({ messages })
 }
 
 /** A project always has a session: without stored ones, the single chat of older data becomes the first. */
@@ -66,8 +65,9 @@ export function cloneGlobalAssistantSessions(
   legacyMessages?: unknown,
   activeSessionId?: unknown,
 ): GlobalAssistantState {
-  const [first = createGlobalAssistantSession(legacyMessages), ...others] =
-    recordList(storedSessions).map(normalizeSession)
+  const [first = createGlobalAssistantSession(legacyMessages), ...others] = withDistinctIds(
+    recordList(storedSessions).map(normalizeSession),
+  )
   const sessions = [first, ...others]
   const active = sessions.find((session) => session.id === idText(activeSessionId)) ?? first
   return { messages: active.messages, globalAssistantSessions: sessions, activeGlobalAssistantSessionId: active.id }

@@ -1,4 +1,4 @@
-import type { GeneratedImageResult, GenerateImageRequest } from '../ai/image-generation'
+import type { AcceptedImageTask, GeneratedImageResult, GenerateImageRequest } from '../ai/image-generation'
 import type {
   AiRunEvent,
   AiSettingsInput,
@@ -42,13 +42,16 @@ export const aiRequests = {
     'plotvane:ai-fetch-image-models',
     '获取图片模型列表失败',
   ),
-  generateImage: request<GenerateImageRequest, { result: GeneratedImageResult }>(
+  /** `refused`: the cloud itself has said that there will be no image. */
+  generateImage: request<GenerateImageRequest, { result: GeneratedImageResult }, { refused: boolean }>(
     'plotvane:ai-generate-image',
     '图片生成失败',
   ),
 }
 
 export const aiEvents = {
+  /** Goes to the window that asked for the image. */
+  onImageTaskAccepted: hostEvent<AcceptedImageTask>('plotvane:image-task-accepted'),
   /** Goes to the window that started the stream. */
   onAiStreamEvent: hostEvent<AiStreamEvent>('plotvane:ai-stream-event'),
   /** Goes to every window. A run with media comes a second time, under the same id, once they are archived. */

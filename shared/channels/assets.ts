@@ -1,4 +1,4 @@
-import type { AssetImageRead, AssetImageVariant, ImageExportOutcome } from '../images/types'
+import type { AssetImageRead, AssetImageVariant, CharacterExportOutcome, ImageExportOutcome } from '../images/types'
 import { request } from './define'
 
 export interface SaveAssetImageRequest {
@@ -33,6 +33,10 @@ export const assetsRequests = {
     ImageExportOutcome,
     ImageExportOutcome
   >('plotvane:export-images', '图片导出失败'),
+  exportCharacterAssets: request<{ projectId: string }, CharacterExportOutcome, CharacterExportOutcome>(
+    'plotvane:export-character-assets',
+    '角色资产导出失败',
+  ),
 }
 
 export const assetsEvents = {}

@@ -7,6 +7,7 @@ const LEADING_UNIT = new RegExp(`^${UNIT}[：:]?`)
 const NUMBERED_TITLE = new RegExp(`^${UNIT}[：:\\-— ]?\\s*(.*)$`)
 const ENGLISH_TITLE = /^Episode\s+[0-9０-９]+\s*[:\-— ]?\s*(.*)$/i
 const CANONICAL_TITLE = /^第[1-9]\d{0,8}集：\S.*$/
+const PROLOGUE_TITLE = /^第\s*[0０零〇]+\s*集/
 
 const DEFAULT_EPISODE_BODY = '剧情节点'
 const PLACEHOLDER_TITLES = new Set([DEFAULT_EPISODE_BODY, '章节草稿', '故事开端', '短篇小节', '新章节'])
@@ -51,5 +52,7 @@ export function resolveShortDramaChapterFallbackTitle(episodeNumber: number, suf
 export function normalizeShortDramaUnitTitle(title: unknown, position: number, fallbackLabel: string): string {
   const text = trimmedText(title)
   if (CANONICAL_TITLE.test(text)) return text
+  // No rule counts 0 as an episode number, but a prologue must not become a second 第1集.
+  if (PROLOGUE_TITLE.test(text)) return `第0集：${cleanEpisodeTitleBody(text) || fallbackLabel}`
   return normalizeShortDramaEpisodeTitle(text, extractShortDramaEpisodeNumber(text) ?? position + 1, fallbackLabel)
 }

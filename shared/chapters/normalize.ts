@@ -3,14 +3,7 @@ import { normalizeSummaryForProject, resolveFallbackChapterSummary } from '@shar
 import { normalizeOutlineWordTarget, wordTargetRangeStart } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
 import { asRecord, asText, idText, nowIso, scalarText, storedId, withUnknownMembers } from '@shared/values'
-import type { ChapterRecord, ChapterStatus, ChapterVersionRecord } from './types'
-
-export const CHAPTER_STATUS_LABELS: Record<ChapterStatus, string> = {
-  draft: '草稿中',
-  review: '待检查',
-  polish: '待润色',
-  final: '已定稿',
-}
+import type { ChapterRecord, ChapterVersionRecord } from './types'
 
 /** A stored chapter in its shape, before the rules of a project kind. Unknown members pass. */
 export function readChapter(value: unknown): ChapterRecord {

@@ -1,7 +1,8 @@
 import { insertIntoVolumeSection } from '@shared/outline/items'
 import { isPlaceholderSummary } from '@shared/outline/placeholders'
 import type { ProjectKind } from '@shared/projects/types'
-import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { ensureEditorHtmlContent } from '@shared/text/editor-html'
+import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { extractShortDramaEpisodeNumber } from './episode-titles'
@@ -72,15 +73,22 @@ export function preserveMatchedChapterImportArtifacts(
   return { chapterVersions, chapterParallelDocuments: [...documents.values()] }
 }
 
-/** The chapter keeps its id, place and bindings. What the import leaves blank stays as it was. */
+const wordsOf = (body: string) => getPlainTextFromEditorContent(body).replace(/\s+/g, '')
+
+/**
+ * The chapter keeps its id, place and bindings. What the import leaves blank stays as it was, but for the de-AI text
+ * of words that are gone: an export would prefer it to the new ones.
+ */
 function overwrite(chapter: ChapterRecord, imported: ChapterRecord): ChapterRecord {
+  const content = getChapterCharacterCount(imported.content) > 0 ? imported.content : chapter.content
+  const isStale = chapter.humanizedContent && wordsOf(content) !== wordsOf(chapter.content)
   return {
     ...chapter,
     outlineItemId: chapter.outlineItemId || imported.outlineItemId,
     title: imported.title.trim() || chapter.title,
     summary: isPlaceholderSummary(imported.summary) ? chapter.summary : imported.summary,
-    content: getChapterCharacterCount(imported.content) > 0 ? imported.content : chapter.content,
-    humanizedContent: imported.humanizedContent || chapter.humanizedContent,
+    content,
+    humanizedContent: imported.humanizedContent || (isStale ? '' : chapter.humanizedContent),
   }
 }
 
@@ -89,6 +97,13 @@ function losesText(before: ChapterRecord, after: ChapterRecord, context: Chapter
   if (getChapterCharacterCount(before.content) > 0) return true
   if (context.storedCharacterCount(before.id) > 0) throw new Error(`正文尚未读取，无法覆盖：${before.title}`)
   return false
+}
+
+/** What an overwrite takes from a chapter, as versions: its text, then its de-AI text. */
+function versionsOfLostTexts(before: ChapterRecord, after: ChapterRecord, context: ChapterContext) {
+  const versions = losesText(before, after, context) ? [createChapterVersion(before)] : []
+  if (before.humanizedContent === after.humanizedContent || !wordsOf(before.humanizedContent)) return versions
+  return [...versions, createChapterVersion({ ...before, content: ensureEditorHtmlContent(before.humanizedContent) })]
 }
 
 /** The starter chapter of a new project repeats the premise, which its volume keeps. */
@@ -131,7 +146,7 @@ export function overwriteChaptersFromImport(
     const replacement = incoming.get(chapter.id)
     if (replacement) {
       const next = overwrite(chapter, replacement)
-      if (losesText(chapter, next, context)) artifacts.chapterVersions.unshift(createChapterVersion(chapter))
+      artifacts.chapterVersions.unshift(...versionsOfLostTexts(chapter, next, context))
       chapters.push(next)
       incoming.delete(chapter.id)
     } else if (imported.chapters.length > 0 && holdsNothing(chapter, existing, context)) {

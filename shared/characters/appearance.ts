@@ -3,6 +3,7 @@ import {
   asList,
   asRecord,
   clampedNumber,
+  EPOCH_ISO,
   isOneOf,
   isRecord,
   nowIso,
@@ -23,7 +24,6 @@ import {
 } from './types'
 
 const BASE_NAME = '基础形象'
-const EPOCH = new Date(0).toISOString()
 
 const KIND_WORDS: readonly [RegExp, CharacterAppearanceKind][] = [
   [/年龄|少年|童年|成年|老年/, 'age'],
@@ -57,7 +57,7 @@ function readEvidence(value: unknown): CharacterAppearanceEvidence[] {
 }
 
 function readVariant(stored: UnknownRecord, position: number): CharacterAppearanceVariant {
-  const createdAt = trimmedText(stored.createdAt, 64) || EPOCH
+  const createdAt = trimmedText(stored.createdAt, 64) || EPOCH_ISO
   return {
     id: trimmedText(stored.id, 256),
     name: trimmedText(stored.name, 256) || (position === 0 ? BASE_NAME : `形象 ${position + 1}`),

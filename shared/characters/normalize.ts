@@ -1,5 +1,14 @@
 import { normalizeAssetImageValues } from '@shared/images/references'
-import { asRecord, asText, isOneOf, recordList, storedId, trimmedList, trimmedText } from '@shared/values'
+import {
+  asRecord,
+  asText,
+  isOneOf,
+  recordList,
+  storedId,
+  trimmedList,
+  trimmedText,
+  withDistinctIds,
+} from '@shared/values'
 import { normalizeCharacterAgeProfile } from './age-profile'
 import { normalizeCharacterAppearanceState } from './appearance'
 import { normalizeCharacterAssetKind } from './asset-kind'
@@ -101,5 +110,9 @@ export function normalizeCharacterOrder<T extends { sortOrder?: unknown }>(
 }
 
 export function cloneCharacters(value: unknown, options: CharacterOptions = {}): CharacterRecord[] {
-  return normalizeCharacterOrder(recordList(value)).map((character) => normalizeCharacter(character, options))
+  const normalize = (character: unknown) => normalizeCharacter(character, options)
+  const characters = normalizeCharacterOrder(recordList(value)).map(normalize)
+  const distinct = withDistinctIds(characters)
+  // Which voices a character owns depends on its id.
+  return distinct === characters ? characters : distinct.map(normalize)
 }

@@ -1,5 +1,5 @@
 import { slashedPath } from '@shared/images/references'
-import { asList, asRecord, finiteNumber, isRecord, nowIso, trimmedText, uniqueBy } from '@shared/values'
+import { asList, asRecord, finiteNumber, isRecord, nowIso, parseIsoTime, trimmedText, uniqueBy } from '@shared/values'
 import type { CharacterVoiceReference, VoiceGenerationParams } from './types'
 
 const SECRET_KEY = /authorization|token|cookie|api.?key|base.?url/i
@@ -42,11 +42,6 @@ function requiredFolder(owner: VoiceOwner): string {
   return `assets/projects/${projectId}/${characterId && `characters/${characterId}/voices/`}`
 }
 
-function isoTime(value: unknown): string | undefined {
-  const time = Date.parse(trimmedText(value))
-  return Number.isNaN(time) ? undefined : new Date(time).toISOString()
-}
-
 /** Null when the audio file does not lie in its owner's folder. */
 export function normalizeCharacterVoiceReference(
   value: unknown,
@@ -56,7 +51,7 @@ export function normalizeCharacterVoiceReference(
   const audioPath = slashedPath(value.audioPath, 1000)
   if (!audioPath.startsWith(requiredFolder(owner)) || audioPath.includes('..')) return null
 
-  const createdAt = isoTime(value.createdAt || value.updatedAt) ?? isoTime(owner.now) ?? nowIso()
+  const createdAt = parseIsoTime(value.createdAt || value.updatedAt) ?? parseIsoTime(owner.now) ?? nowIso()
   const digest = trimmedText(value.sha256, 128)
   const source = value.source === 'generated' ? 'generated' : 'uploaded'
   const durationSec = finiteNumber(value.durationSec) ?? 0
@@ -76,11 +71,11 @@ export function normalizeCharacterVoiceReference(
     provider: trimmedText(value.provider, 160) || (source === 'generated' ? 'volcengine-speech' : ''),
     generationParams: normalizeGenerationParams(value.generationParams),
     createdAt,
-    updatedAt: isoTime(value.updatedAt) ?? createdAt,
+    updatedAt: parseIsoTime(value.updatedAt) ?? createdAt,
   }
 }
 
-function sampleKey(voice: CharacterVoiceReference): string {
+export function sampleKey(voice: CharacterVoiceReference): string {
   return voice.sha256 || voice.audioPath
 }
 

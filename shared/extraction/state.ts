@@ -1,7 +1,6 @@
-import { fieldText } from '@shared/scenes/asset-fields'
 import { collapsedTextFingerprint, textFingerprint } from '@shared/text/fingerprint'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { asRecord, finiteNumber, nowIso } from '@shared/values'
+import { asRecord, finiteNumber, nowIso, scalarText } from '@shared/values'
 import { normalizeAssetAutoReceipts } from './receipts'
 import type { AssetExtractionLedger, AssetExtractionRecord, AssetExtractionState, AssetExtractionType } from './types'
 
@@ -46,11 +45,11 @@ function normalizeLedger(value: unknown): AssetExtractionLedger {
   const records = Object.entries(asRecord(value)).map(([key, entry]): AssetExtractionRecord => {
     const stored = asRecord(entry)
     return {
-      chapterId: fieldText(stored.chapterId) || key.trim(),
-      chapterTitle: fieldText(stored.chapterTitle),
-      textHash: fieldText(stored.textHash),
+      chapterId: scalarText(stored.chapterId) || key.trim(),
+      chapterTitle: scalarText(stored.chapterTitle),
+      textHash: scalarText(stored.textHash),
       textLength: finiteNumber(stored.textLength) ?? 0,
-      extractedAt: fieldText(stored.extractedAt) || nowIso(),
+      extractedAt: scalarText(stored.extractedAt) || nowIso(),
     }
   })
   return ledgerOf(records.filter(({ chapterId, textHash }) => chapterId && textHash))

@@ -1,3 +1,4 @@
+import { normalizeDramaMode } from '@shared/projects/options'
 import {
   asList,
   asRecord,
@@ -143,7 +144,7 @@ export function normalizeFusionWorkspaceState(value: unknown): FusionWorkspaceSt
     projectKind: choice(stored.projectKind, ['novel'], 'short-drama'),
     targetEpisodeCount: storedEpisodeCount(stored),
     targetPlatform: asText(stored.targetPlatform),
-    dramaMode: choice(stored.dramaMode, ['overseas'], 'domestic'),
+    dramaMode: normalizeDramaMode(stored.dramaMode),
   })
   const adaptationRunId = asText(storedRunId)
   const viewport = asRecord(stored.viewport)

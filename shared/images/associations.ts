@@ -1,8 +1,12 @@
+import { MAX_IDENTIFIER_LENGTH } from '@shared/mutations/checks'
 import {
   asRecord,
+  EPOCH_ISO,
   finiteNumber,
   isOneOf,
+  parseIsoTime,
   recordList,
+  savableText,
   trimmedText,
   type UnknownRecord,
   uniqueBy,
@@ -24,15 +28,10 @@ import {
  * or one bad entry would stop its chapter from ever being saved.
  */
 export const MAX_ASSOCIATION_ENTRIES = 500
-const MAX_ID_LENGTH = 256
-const MAX_PATH_LENGTH = 2048
+export const MAX_PATH_LENGTH = 2048
+export const MAX_LABEL_LENGTH = 512
 
-const SHA256 = /^[0-9a-f]{64}$/
-const EPOCH = new Date(0).toISOString()
-
-function savableText(value: unknown, max: number): string {
-  return typeof value === 'string' ? trimmedText(value.replaceAll('\0', ''), max) : ''
-}
+export const SHA256 = /^[0-9a-f]{64}$/
 
 /** Nearly every list of nearly every chapter is empty, and a workspace holds thousands of chapters. */
 function isEmpty(value: unknown): boolean {
@@ -47,17 +46,16 @@ export function uniqueIds(value: unknown): string[] {
 function savableIds(value: unknown): string[] {
   if (isEmpty(value)) return []
   return uniqueIds(value)
-    .filter((id) => id.length <= MAX_ID_LENGTH && !id.includes('\0'))
+    .filter((id) => id.length <= MAX_IDENTIFIER_LENGTH && !id.includes('\0'))
     .slice(0, MAX_ASSOCIATION_ENTRIES)
 }
 
 function readTemporaryImage(entry: UnknownRecord): EpisodeTemporaryImage {
-  const createdAt = Date.parse(trimmedText(entry.createdAt))
   return {
-    id: savableText(entry.id, MAX_ID_LENGTH),
+    id: savableText(entry.id, MAX_IDENTIFIER_LENGTH),
     name: savableText(entry.name, 256) || '临时素材',
     path: slashedPath(savableText(entry.path, MAX_PATH_LENGTH)),
-    createdAt: Number.isNaN(createdAt) ? EPOCH : new Date(createdAt).toISOString(),
+    createdAt: parseIsoTime(entry.createdAt) ?? EPOCH_ISO,
   }
 }
 
@@ -72,13 +70,13 @@ export function normalizeTemporaryImages(value: unknown): EpisodeTemporaryImage[
 function readCloudAssetRef(entry: UnknownRecord): ChapterCloudAssetRef {
   const revision = finiteNumber(entry.revision) ?? 0
   const localCachePath = slashedPath(savableText(entry.localCachePath, MAX_PATH_LENGTH))
-  const graphEntityId = savableText(entry.graphEntityId, MAX_ID_LENGTH)
-  const label = trimmedText(entry.label, 512)
+  const graphEntityId = savableText(entry.graphEntityId, MAX_IDENTIFIER_LENGTH)
+  const label = trimmedText(entry.label, MAX_LABEL_LENGTH)
   const { state, graphEntityType } = entry
   return {
-    cloudProjectId: savableText(entry.cloudProjectId, MAX_ID_LENGTH),
-    cloudNodeId: savableText(entry.cloudNodeId, MAX_ID_LENGTH),
-    cloudMediaId: savableText(entry.cloudMediaId, MAX_ID_LENGTH),
+    cloudProjectId: savableText(entry.cloudProjectId, MAX_IDENTIFIER_LENGTH),
+    cloudNodeId: savableText(entry.cloudNodeId, MAX_IDENTIFIER_LENGTH),
+    cloudMediaId: savableText(entry.cloudMediaId, MAX_IDENTIFIER_LENGTH),
     sha256: trimmedText(entry.sha256).toLowerCase(),
     revision: Number.isSafeInteger(revision) && revision > 0 ? revision : 0,
     ...(localCachePath && { localCachePath }),

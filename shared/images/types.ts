@@ -96,3 +96,15 @@ export interface ImageExportOutcome {
   filePaths: string[]
   failures: { name: string; error: string }[]
 }
+
+export interface CharacterAssetFailure {
+  name: string
+  type: 'image' | 'voice'
+  error: string
+}
+
+export interface CharacterExportOutcome extends Omit<ImageExportOutcome, 'filePaths' | 'failures'> {
+  exportedImageCount: number
+  exportedVoiceCount: number
+  failures: CharacterAssetFailure[]
+}

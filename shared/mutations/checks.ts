@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '@shared/values'
+import { parseIsoTime, type UnknownRecord } from '@shared/values'
 
 export const MAX_IDENTIFIER_LENGTH = 256
 
@@ -17,9 +17,9 @@ export function safeIdentifier(value: unknown, field: string): string {
 }
 
 export function dateTime(value: unknown, refusal: string): string {
-  const time = Date.parse(String(value ?? ''))
-  if (Number.isNaN(time)) throw new Error(refusal)
-  return new Date(time).toISOString()
+  const time = parseIsoTime(looseText(value))
+  if (!time) throw new Error(refusal)
+  return time
 }
 
 export function revisionNumber(value: unknown, refusal: string): number {

@@ -1,8 +1,11 @@
+import { MAX_ASSOCIATION_ENTRIES, MAX_LABEL_LENGTH, MAX_PATH_LENGTH, SHA256 } from '@shared/images/associations'
 import { normalizeEpisodeImageOverrides } from '@shared/images/image-overrides'
-import type {
-  ChapterAssetAssociationOverrides,
-  ChapterCloudAssetRef,
-  EpisodeTemporaryImage,
+import {
+  ASSET_ENTITY_TYPES,
+  type ChapterAssetAssociationOverrides,
+  type ChapterCloudAssetRef,
+  CLOUD_ASSET_STATES,
+  type EpisodeTemporaryImage,
 } from '@shared/images/types'
 import { isOneOf, isRecord, type UnknownRecord, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import {
@@ -14,10 +17,6 @@ import {
   revisionNumber,
   safeIdentifier,
 } from './checks'
-
-const MAX_ENTRIES = 500
-const MAX_PATH_LENGTH = 2048
-const MAX_LABEL_LENGTH = 512
 
 const CHAPTER_ASSET_ID_KEYS = [
   'includedCharacterIds',
@@ -44,7 +43,7 @@ const CLOUD_REF_KEYS = [
 
 function boundedList(value: unknown, refusal: string): unknown[] {
   if (value === undefined) return []
-  if (!Array.isArray(value) || value.length > MAX_ENTRIES) throw new Error(refusal)
+  if (!Array.isArray(value) || value.length > MAX_ASSOCIATION_ENTRIES) throw new Error(refusal)
   return value
 }
 
@@ -77,17 +76,17 @@ function parseCloudRefIdentity(entry: UnknownRecord): ChapterCloudAssetRef {
   const cloudNodeId = safeIdentifier(entry.cloudNodeId, '云节点 id')
   const cloudMediaId = safeIdentifier(entry.cloudMediaId, '云媒体 id')
   const sha256 = looseText(entry.sha256).toLowerCase()
-  if (!/^[0-9a-f]{64}$/.test(sha256)) throw new Error('单集云资产引用哈希无效')
+  if (!SHA256.test(sha256)) throw new Error('单集云资产引用哈希无效')
   const revision = revisionNumber(entry.revision, '单集云资产引用版本无效')
   return { cloudProjectId, cloudNodeId, cloudMediaId, sha256, revision }
 }
 
 function parseCloudRefDetails(entry: UnknownRecord): Partial<ChapterCloudAssetRef> {
   const { state, graphEntityType, localCachePath, label } = entry
-  if (state !== undefined && !isOneOf(state, ['ready', 'downloading', 'stale', 'unavailable'])) {
+  if (state !== undefined && !isOneOf(state, CLOUD_ASSET_STATES)) {
     throw new Error('单集云资产引用状态无效')
   }
-  if (graphEntityType !== undefined && !isOneOf(graphEntityType, ['character', 'scene', 'prop'])) {
+  if (graphEntityType !== undefined && !isOneOf(graphEntityType, ASSET_ENTITY_TYPES)) {
     throw new Error('单集云资产图谱类型无效')
   }
   const graphEntityId = entry.graphEntityId === undefined ? '' : safeIdentifier(entry.graphEntityId, '图谱实体 id')

@@ -36,7 +36,7 @@ const merge = (held: ProjectWorkspace, result: StoryOpeningResult, projectKind: 
 
 test('an opening fills blanks, keeps what the author wrote, and changes nothing the second time', () => {
   const held = aWorkspace({ characters: [aCharacter({ description: '作者的描述' })], chapters: [aChapter()] })
-  held.outlineVolumes[0]!.workflowDocuments[1]!.content = '作者的发现'
+  held.outlineVolumes[0]!.workflowDocuments[1]!.content = '# 发现\n\n凶手是船主，动机待补充'
   const result = opening('第1章：雨夜', '第2章：来信')
   const { workspace, counts } = merge(held, result)
 
@@ -46,7 +46,7 @@ test('an opening fills blanks, keeps what the author wrote, and changes nothing 
     { name: '周渡' },
   ])
   expect(workspace.outlineVolumes).toMatchObject([{ id: 'v1', title: '雾起' }])
-  expect(workspace.outlineVolumes[0]?.workflowDocuments[1]?.content).toBe('作者的发现')
+  expect(workspace.outlineVolumes[0]?.workflowDocuments[1]?.content).toBe('# 发现\n\n凶手是船主，动机待补充')
   expect(workspace.chapters).toMatchObject(
     workspace.outlineItems.map(({ id, title }) => ({ outlineItemId: id, title })),
   )

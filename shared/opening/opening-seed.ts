@@ -1,5 +1,6 @@
 import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
 import { readChapter } from '@shared/chapters/normalize'
+import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { cloneCharacters } from '@shared/characters/normalize'
 import { SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY } from '@shared/outline/placeholders'
@@ -43,7 +44,7 @@ function ownText(values: WizardValues, value: unknown, kind: PlaceholderKind): s
 
 /** A model repeats a title with other blanks, case or width of punctuation. */
 function normalizeKey(title: unknown): string {
-  return trimmedText(title).normalize('NFKC').replace(/\s+/g, '').toLowerCase()
+  return normalizeLookupKey(trimmedText(title))
 }
 
 /** Finds records by the title they have now, or by the one the opening gave them before they were renumbered. */

@@ -7,7 +7,6 @@ export interface WorkflowDocumentDefinition {
   defaultContent: string
 }
 
-// At most three lines that mention 待补充: that is how appending recognises a placeholder.
 function define(key: WorkflowDocumentKey, title: string, hint: string): WorkflowDocumentDefinition {
   return { key, title, defaultContent: `# ${title}\n\n待补充：${hint}` }
 }
@@ -23,9 +22,14 @@ export const workflowDocumentDefinitions: readonly WorkflowDocumentDefinition[] 
   define('resource_ledger', '素材清单', '关键道具、财物与能力的得失，以及待用的素材。'),
 ]
 
-/** Whether the document says nothing but that it is still to be written. */
+const BARE_PLACEHOLDER = /^(?:#.*\n\s*)?(?:[-*>]\s*)?(?:待 AI 生成.*|待补充[^，。：\n]{0,16}。?)$/
+
+/** Whether the document says nothing but that it is still to be written. A note that mentions 待补充 says more. */
 export function isPlaceholderWorkflowDocument({ content }: Pick<WorkflowDocument, 'content'>): boolean {
-  return /待 AI 生成|待补充/.test(content) && content.trim().split('\n').length <= 3
+  const text = content.trim()
+  return (
+    BARE_PLACEHOLDER.test(text) || workflowDocumentDefinitions.some(({ defaultContent }) => defaultContent === text)
+  )
 }
 
 function storedDocument(stored: readonly UnknownRecord[], key: WorkflowDocumentKey): UnknownRecord | undefined {

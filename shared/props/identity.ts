@@ -1,5 +1,7 @@
 // Two mentions are one object only when the text proves it; in doubt they stay apart for the user to merge.
+
 import type { EvidenceSnippet } from '@shared/scenes/types'
+import { withoutWhitespace } from '@shared/text/plain-text'
 import { isSpecificPropName, type NamedProp, normalizePropName, propLabels } from './labels'
 import type { ExtractedProp, PropIdentityEntry } from './types'
 
@@ -97,10 +99,6 @@ function ambiguousNamesOf(items: readonly ExtractedProp[]): Set<string> {
     descriptions.set(key, description)
   }
   return ambiguous
-}
-
-function withoutWhitespace(text: string): string {
-  return text.replace(/\s/g, '')
 }
 
 /** Gives each prop of one extraction step the id of the known object that it is proven to be, or a fresh one. */

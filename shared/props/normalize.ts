@@ -1,13 +1,6 @@
 import { normalizePropCharacterLinks } from '@shared/images/associations'
-import {
-  fieldList,
-  fieldText,
-  namedRecordsInOrder,
-  normalizeAssetImportance,
-  readEvidence,
-  readPassages,
-  readTimestamps,
-} from '@shared/scenes/asset-fields'
+import { namedRecordsInOrder, normalizeAssetImportance, readEvidence, readPassages } from '@shared/scenes/asset-fields'
+import { scalarText, scalarTextList, storedTimes } from '@shared/values'
 import type { PropAppearance, PropItemRecord } from './types'
 
 const SNIPPET_LENGTH = 180
@@ -16,12 +9,12 @@ export const normalizePropImportance = normalizeAssetImportance
 
 export function normalizePropAppearances(value: unknown): PropAppearance[] {
   return readPassages(value, 30, (entry) => ({
-    chapterTitle: fieldText(entry.chapterTitle),
-    snippet: fieldText(entry.snippet, SNIPPET_LENGTH),
-    sceneName: fieldText(entry.sceneName),
-    holderName: fieldText(entry.holderName),
-    state: fieldText(entry.state),
-    function: fieldText(entry.function),
+    chapterTitle: scalarText(entry.chapterTitle),
+    snippet: scalarText(entry.snippet, SNIPPET_LENGTH),
+    sceneName: scalarText(entry.sceneName),
+    holderName: scalarText(entry.holderName),
+    state: scalarText(entry.state),
+    function: scalarText(entry.function),
   }))
 }
 
@@ -30,24 +23,24 @@ export function normalizePropItems(value: unknown, characters: readonly { id: st
   const characterIds = new Set(characters.map(({ id }) => id))
   return namedRecordsInOrder(value).map((stored, sortOrder) => ({
     ...stored,
-    id: fieldText(stored.id),
-    name: fieldText(stored.name),
-    aliases: fieldList(stored.aliases, 12),
-    type: fieldText(stored.type) || '道具',
-    description: fieldText(stored.description),
-    visualDescription: fieldText(stored.visualDescription),
-    storyFunction: fieldText(stored.storyFunction),
-    currentState: fieldText(stored.currentState),
-    firstSeenTitle: fieldText(stored.firstSeenTitle),
-    chapterTitles: fieldList(stored.chapterTitles, 40),
-    sceneLocationId: fieldText(stored.sceneLocationId),
+    id: scalarText(stored.id),
+    name: scalarText(stored.name),
+    aliases: scalarTextList(stored.aliases, 12),
+    type: scalarText(stored.type) || '道具',
+    description: scalarText(stored.description),
+    visualDescription: scalarText(stored.visualDescription),
+    storyFunction: scalarText(stored.storyFunction),
+    currentState: scalarText(stored.currentState),
+    firstSeenTitle: scalarText(stored.firstSeenTitle),
+    chapterTitles: scalarTextList(stored.chapterTitles, 40),
+    sceneLocationId: scalarText(stored.sceneLocationId),
     ...normalizePropCharacterLinks(stored, characterIds),
-    tags: fieldList(stored.tags, 10),
-    propImages: fieldList(stored.propImages),
+    tags: scalarTextList(stored.tags, 10),
+    propImages: scalarTextList(stored.propImages),
     appearances: normalizePropAppearances(stored.appearances),
     evidence: readEvidence(stored.evidence, 12, SNIPPET_LENGTH),
     importance: normalizePropImportance(stored.importance),
     sortOrder,
-    ...readTimestamps(stored),
+    ...storedTimes(stored),
   }))
 }

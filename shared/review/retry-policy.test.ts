@@ -5,6 +5,8 @@ test.each([
   ['状态503 Service Unavailable', true],
   ['Upstream request timed out', true],
   ['AI 上游本次只返回了思考过程', true],
+  ['AI 单集剧本生成失败：模型没有返回正文，请重试或更换线路。', true],
+  ['与模型的连接在回答途中断开（terminated），请检查网络后重试。', true],
   ['订单 5030 不存在', false],
   ['限流', false],
   ['结构化结果经过 3 次修复仍不完整（503）', false],

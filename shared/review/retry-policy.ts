@@ -5,7 +5,8 @@ function anyOf(...markers: RegExp[]): RegExp {
   return new RegExp(markers.map(({ source }) => source).join('|'), 'i')
 }
 
-const EMPTY_FINAL_OUTPUT = /只返回了思考过程|output_text\s*=\s*0|空响应|响应为空|上游返回空正文|empty\s+response/i
+const EMPTY_FINAL_OUTPUT =
+  /只返回了思考过程|output_text\s*=\s*0|空响应|响应为空|上游返回空正文|模型没有返回正文|empty\s+response/i
 
 /** The model has answered and was corrected already: it would fail the same way again. */
 const STABLE_VALIDATION_FAILURE = anyOf(
@@ -18,7 +19,7 @@ const STABLE_VALIDATION_FAILURE = anyOf(
 const TRANSIENT_FAILURE = anyOf(
   /\b(?:429|502|503|504|524)\b/,
   /service\s+is\s+too\s+busy|temporarily\s+unavailable/,
-  /服务器(?:繁忙|负载过高)|服务繁忙|请求超时|连接超时|网络(?:错误|异常|中断)/,
+  /服务器(?:繁忙|负载过高)|服务繁忙|请求超时|连接超时|网络(?:错误|异常|中断)|请检查网络/,
   /network\s+error|fetch\s+failed|econnreset|etimedout|econnrefused|epipe/,
   /(?:headers?|body)\s+timeout|und_err_(?:headers|body)_timeout/,
   /writing_agent_upstream_(?:timeout|network_error|request_failed)/,

@@ -1,40 +1,11 @@
 // Field readers that scenes, scene families and props share.
 
 import type { UnknownRecord } from '@shared/values'
-import {
-  asList,
-  asRecord,
-  choice,
-  finiteNumber,
-  recordList,
-  toIsoTimestamp,
-  trimmedText,
-  uniqueBy,
-} from '@shared/values'
+import { asList, asRecord, choice, finiteNumber, recordList, scalarText, uniqueBy } from '@shared/values'
 import { ASSET_IMPORTANCES, type AssetImportance, type EvidenceSnippet } from './types'
-
-/** Trimmed text. A number counts as its digits: imports hold names and ids such as 101. */
-export function fieldText(value: unknown, max?: number): string {
-  return trimmedText(typeof value === 'number' || typeof value === 'boolean' ? String(value) : value, max)
-}
-
-export function fieldList(value: unknown, maxItems = Number.POSITIVE_INFINITY): string[] {
-  const texts: string[] = []
-  for (const entry of asList(value)) {
-    if (texts.length >= maxItems) break
-    const text = fieldText(entry)
-    if (text) texts.push(text)
-  }
-  return texts
-}
 
 export function normalizeAssetImportance(value: unknown): AssetImportance {
   return choice(value, ASSET_IMPORTANCES, 'minor')
-}
-
-export function readTimestamps(stored: UnknownRecord): { createdAt: string; updatedAt: string } {
-  const createdAt = toIsoTimestamp(stored.createdAt)
-  return { createdAt, updatedAt: stored.updatedAt ? toIsoTimestamp(stored.updatedAt) : createdAt }
 }
 
 /** The first `maxItems` passages that have both a chapter title and a snippet. */
@@ -51,8 +22,8 @@ export function readPassages<Passage extends EvidenceSnippet>(
 
 export function readEvidence(value: unknown, maxItems: number, snippetLength: number): EvidenceSnippet[] {
   return readPassages(value, maxItems, (entry) => ({
-    chapterTitle: fieldText(entry.chapterTitle),
-    snippet: fieldText(entry.snippet, snippetLength),
+    chapterTitle: scalarText(entry.chapterTitle),
+    snippet: scalarText(entry.snippet, snippetLength),
   }))
 }
 
@@ -61,9 +32,9 @@ export function namedRecordsInOrder(value: unknown): UnknownRecord[] {
   const named = asList(value)
     .map((entry, position) => {
       const stored = asRecord(entry)
-      return { stored, id: fieldText(stored.id), order: finiteNumber(stored.sortOrder) ?? position }
+      return { stored, id: scalarText(stored.id), order: finiteNumber(stored.sortOrder) ?? position }
     })
-    .filter(({ stored, id }) => id && fieldText(stored.name))
+    .filter(({ stored, id }) => id && scalarText(stored.name))
   return uniqueBy(named, ({ id }) => id)
     .sort((a, b) => a.order - b.order)
     .map(({ stored }) => stored)

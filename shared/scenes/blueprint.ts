@@ -1,18 +1,17 @@
-import { asRecord, recordList, type UnknownRecord } from '@shared/values'
+import { asRecord, recordList, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
 import { normalizeSceneArtDirection } from '@shared/visual-style/scene-art-direction'
-import { fieldList, fieldText } from './asset-fields'
 import type { SceneBlueprintSpace, SceneFamilySpatialBlueprint } from './types'
 
 function normalizeSpace(stored: UnknownRecord): SceneBlueprintSpace {
   return {
-    id: fieldText(stored.id),
-    name: fieldText(stored.name),
-    role: fieldText(stored.role),
-    position: fieldText(stored.position),
-    connectedTo: fieldList(stored.connectedTo),
-    entrances: fieldList(stored.entrances),
-    keyProps: fieldList(stored.keyProps),
-    materialRules: fieldList(stored.materialRules),
+    id: scalarText(stored.id),
+    name: scalarText(stored.name),
+    role: scalarText(stored.role),
+    position: scalarText(stored.position),
+    connectedTo: scalarTextList(stored.connectedTo),
+    entrances: scalarTextList(stored.entrances),
+    keyProps: scalarTextList(stored.keyProps),
+    materialRules: scalarTextList(stored.materialRules),
   }
 }
 
@@ -23,9 +22,9 @@ export function normalizeSceneFamilySpatialBlueprint(value?: unknown): SceneFami
   return {
     ...(artDirection ? { artDirection } : {}),
     referenceStyleMode: stored.referenceStyleMode === 'reference-only' ? 'reference-only' : 'standard',
-    layoutPrompt: fieldText(stored.layoutPrompt),
-    spatialRules: fieldText(stored.spatialRules),
-    materialContinuityRules: fieldText(stored.materialContinuityRules),
+    layoutPrompt: scalarText(stored.layoutPrompt),
+    spatialRules: scalarText(stored.spatialRules),
+    materialContinuityRules: scalarText(stored.materialContinuityRules),
     blueprintImages: [],
     cleanBlueprintImages: [],
     spaces: recordList(stored.spaces)

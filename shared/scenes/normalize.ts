@@ -1,13 +1,14 @@
-import { asRecord, finiteNumber, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import {
-  fieldList,
-  fieldText,
-  namedRecordsInOrder,
-  normalizeAssetImportance,
-  readEvidence,
-  readPassages,
-  readTimestamps,
-} from './asset-fields'
+  asRecord,
+  finiteNumber,
+  recordList,
+  scalarText,
+  scalarTextList,
+  storedTimes,
+  trimmedText,
+  type UnknownRecord,
+} from '@shared/values'
+import { namedRecordsInOrder, normalizeAssetImportance, readEvidence, readPassages } from './asset-fields'
 import { automaticSceneFamilyId, omitSupersededSceneFamilies } from './automatic-family'
 import { normalizeSceneFamilySpatialBlueprint } from './blueprint'
 import type {
@@ -36,30 +37,30 @@ export function createDefaultSceneFacts(): SceneFacts {
   }
 }
 
-function paletteMode(value: unknown): ColorPaletteMode {
+export function normalizeColorPaletteMode(value: unknown): ColorPaletteMode {
   return value === 'override' ? 'override' : 'inherit'
 }
 
 export function normalizeSceneSourceRefs(value: unknown): SceneSourceRef[] {
   return readPassages(value, 20, (entry) => ({
-    chapterTitle: fieldText(entry.chapterTitle),
-    snippet: fieldText(entry.snippet, SNIPPET_LENGTH),
-    reason: fieldText(entry.reason) || '正文证据',
+    chapterTitle: scalarText(entry.chapterTitle),
+    snippet: scalarText(entry.snippet, SNIPPET_LENGTH),
+    reason: scalarText(entry.reason) || '正文证据',
   }))
 }
 
 export function normalizeSceneAssetState(value: unknown, sceneName: string): SceneAssetState {
   const stored = asRecord(value)
   const state: SceneAssetState = {
-    stateLabel: fieldText(stored.stateLabel) || '基础状态',
+    stateLabel: scalarText(stored.stateLabel) || '基础状态',
     isBaseState: stored.isBaseState !== false,
-    baseSceneId: fieldText(stored.baseSceneId),
-    inheritedFromSceneId: fieldText(stored.inheritedFromSceneId),
-    plotPhase: fieldText(stored.plotPhase) || '初始稳定出现',
-    timeState: fieldText(stored.timeState) || '未指定',
-    spatialArrangement: fieldText(stored.spatialArrangement) || sceneName,
-    livingStandard: fieldText(stored.livingStandard) || '未指定',
-    productionUse: fieldText(stored.productionUse) || '基础场景图',
+    baseSceneId: scalarText(stored.baseSceneId),
+    inheritedFromSceneId: scalarText(stored.inheritedFromSceneId),
+    plotPhase: scalarText(stored.plotPhase) || '初始稳定出现',
+    timeState: scalarText(stored.timeState) || '未指定',
+    spatialArrangement: scalarText(stored.spatialArrangement) || sceneName,
+    livingStandard: scalarText(stored.livingStandard) || '未指定',
+    productionUse: scalarText(stored.productionUse) || '基础场景图',
     stableElements: [],
     changedElements: [],
     forbiddenFutureElements: [],
@@ -69,8 +70,8 @@ export function normalizeSceneAssetState(value: unknown, sceneName: string): Sce
 }
 
 function normalizeSceneLocation(stored: UnknownRecord, sortOrder: number): SceneLocationRecord {
-  const id = fieldText(stored.id)
-  const name = fieldText(stored.name)
+  const id = scalarText(stored.id)
+  const name = scalarText(stored.name)
   const assetState = normalizeSceneAssetState(stored.assetState, name)
   if (assetState.isBaseState) assetState.baseSceneId ||= id
   else assetState.inheritedFromSceneId ||= assetState.baseSceneId
@@ -78,24 +79,24 @@ function normalizeSceneLocation(stored: UnknownRecord, sortOrder: number): Scene
     ...stored,
     id,
     name,
-    type: fieldText(stored.type) || '场景',
-    description: fieldText(stored.description) || '从正文中提取的场景节点。',
-    visualDescription: fieldText(stored.visualDescription),
-    sceneImages: fieldList(stored.sceneImages),
-    colorPaletteImages: fieldList(stored.colorPaletteImages),
-    colorPalettePrompt: fieldText(stored.colorPalettePrompt),
-    colorPaletteMode: paletteMode(stored.colorPaletteMode),
-    firstSeenTitle: fieldText(stored.firstSeenTitle),
-    chapterTitles: fieldList(stored.chapterTitles, 30),
-    tags: fieldList(stored.tags, 8),
-    familyId: fieldText(stored.familyId) || automaticSceneFamilyId(id),
-    familyRole: fieldText(stored.familyRole) || name,
+    type: scalarText(stored.type) || '场景',
+    description: scalarText(stored.description) || '从正文中提取的场景节点。',
+    visualDescription: scalarText(stored.visualDescription),
+    sceneImages: scalarTextList(stored.sceneImages),
+    colorPaletteImages: scalarTextList(stored.colorPaletteImages),
+    colorPalettePrompt: scalarText(stored.colorPalettePrompt),
+    colorPaletteMode: normalizeColorPaletteMode(stored.colorPaletteMode),
+    firstSeenTitle: scalarText(stored.firstSeenTitle),
+    chapterTitles: scalarTextList(stored.chapterTitles, 30),
+    tags: scalarTextList(stored.tags, 8),
+    familyId: scalarText(stored.familyId) || automaticSceneFamilyId(id),
+    familyRole: scalarText(stored.familyRole) || name,
     assetState,
     sourceRefs: normalizeSceneSourceRefs(stored.sourceRefs),
     evidence: readEvidence(stored.evidence, 8, SNIPPET_LENGTH),
     importance: normalizeSceneImportance(stored.importance),
     sortOrder,
-    ...readTimestamps(stored),
+    ...storedTimes(stored),
   }
 }
 
@@ -107,18 +108,18 @@ export function normalizeSceneLocations(value: unknown): SceneLocationRecord[] {
 function readSceneFamily(stored: UnknownRecord): SceneFamilyRecord {
   return {
     ...stored,
-    id: fieldText(stored.id),
-    name: fieldText(stored.name),
-    description: fieldText(stored.description),
-    sharedVisualRules: fieldText(stored.sharedVisualRules),
-    colorPaletteMode: paletteMode(stored.colorPaletteMode),
-    colorPaletteImages: fieldList(stored.colorPaletteImages),
-    colorPalettePrompt: fieldText(stored.colorPalettePrompt),
+    id: scalarText(stored.id),
+    name: scalarText(stored.name),
+    description: scalarText(stored.description),
+    sharedVisualRules: scalarText(stored.sharedVisualRules),
+    colorPaletteMode: normalizeColorPaletteMode(stored.colorPaletteMode),
+    colorPaletteImages: scalarTextList(stored.colorPaletteImages),
+    colorPalettePrompt: scalarText(stored.colorPalettePrompt),
     spatialBlueprint: normalizeSceneFamilySpatialBlueprint(stored.spatialBlueprint),
-    baseSceneId: fieldText(stored.baseSceneId),
+    baseSceneId: scalarText(stored.baseSceneId),
     sourceRefs: normalizeSceneSourceRefs(stored.sourceRefs),
     sortOrder: finiteNumber(stored.sortOrder) ?? Number.NaN,
-    ...readTimestamps(stored),
+    ...storedTimes(stored),
   }
 }
 

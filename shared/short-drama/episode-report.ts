@@ -1,11 +1,13 @@
 // The checks of an episode that need no model. Only a text that is no script at all fails them outright:
 // word lists cannot judge a story, so a word that they miss is a hint and never the reason for a repair.
+
 import {
   type AuditSeverity,
   type DeterministicCheck,
   resolveQualityStatus,
   type ShortDramaDeterministicReport,
 } from '@shared/ai/audit'
+import { withoutWhitespace } from '@shared/text/plain-text'
 import { cutText, scalarText, type UnknownRecord } from '@shared/values'
 import { countSpokenCharacters, type EpisodeScript, readEpisodeScript } from './episode-script'
 import { validateFarmingBusinessChain } from './farming-chain'
@@ -207,7 +209,7 @@ export function resolveDeterministicReport(
 ): ShortDramaDeterministicReport {
   const script = readEpisodeScript(text)
   const speeches = [...script.dialogue, ...script['bare-dialogue']]
-  const wordCount = text.replace(/\s/g, '').length
+  const wordCount = withoutWhitespace(text).length
   const checks = [
     ...checkFormat(script),
     ...checkDialogue(script, speeches),

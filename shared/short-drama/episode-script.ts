@@ -1,9 +1,10 @@
+import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { classifyScriptLine, type ScriptLineKind } from './script-lines'
 
 /** The lines of an episode by their kind. Title, cast lists and captions are "heading". */
 export type EpisodeScript = Record<ScriptLineKind | 'heading', string[]>
 
-const TITLE_LINE = /^第\s*[\d０-９零〇一二两三四五六七八九十百千]+\s*集/
+const TITLE_LINE = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*集`)
 // These have the shape of dialogue without a state, or of no known line, and are right as they are.
 const FIELD_LINE = /^(?:出场人物|人物|角色|场景|地点|时间|道具|字幕|音效|特效|转场|闪回)[：:]|^【[^】]*】$|^[-—=]{3,}$/
 
@@ -32,6 +33,6 @@ export function readEpisodeScript(text: string): EpisodeScript {
 
 /** What an actor has to say: without speaker, state, stage notes, blanks and punctuation. */
 export function countSpokenCharacters(dialogueLine: string): number {
-  const withoutNotes = dialogueLine.replace(/（[^）]*）/g, '')
+  const withoutNotes = dialogueLine.replace(/（[^）]{0,300}）/g, '')
   return withoutNotes.slice(withoutNotes.indexOf('：') + 1).match(/[\p{L}\p{N}]/gu)?.length ?? 0
 }

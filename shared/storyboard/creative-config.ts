@@ -1,5 +1,5 @@
 import type { UnknownRecord } from '@shared/values'
-import { asList, asRecord, asText, isOneOf, isRecord, recordList, trimmedText, uniqueBy } from '@shared/values'
+import { asList, asRecord, isOneOf, isRecord, recordList, savableText, trimmedText, uniqueBy } from '@shared/values'
 import {
   currentStoryboardModuleId,
   EMOTION_IMPACT_ROUTE,
@@ -12,10 +12,6 @@ import type { StoryboardCharacterPerformance, StoryboardCreativeConfig, Storyboa
 
 const MAX_CHARACTERS = 100
 const MAX_PERFORMANCE_LENGTH = 3000
-
-function cleanText(value: unknown, max: number): string {
-  return trimmedText(asText(value).replaceAll('\0', ''), max)
-}
 
 function isLivingAlias(value: unknown): value is string {
   return isLegacyStoryboardModuleId(value) && currentStoryboardModuleId(value) !== null
@@ -55,7 +51,7 @@ function migrateCharacter(row: unknown): unknown {
   if (!isRecord(row)) return row
   const { temperament, qAssetId: _qAssetId, ...rest } = row
   if (!Object.hasOwn(row, 'temperament')) return rest
-  const notes = new Set([cleanText(temperament, 1000), cleanText(row.performance, MAX_PERFORMANCE_LENGTH)])
+  const notes = new Set([savableText(temperament, 1000), savableText(row.performance, MAX_PERFORMANCE_LENGTH)])
   return { ...rest, performance: trimmedText([...notes].join('\n'), MAX_PERFORMANCE_LENGTH) }
 }
 
@@ -71,8 +67,8 @@ function normalizeCharacters(value: unknown): StoryboardCharacterPerformance[] {
   if (value !== undefined && !Array.isArray(value)) throw new Error('分镜人物表演配置无效。')
   const rows = recordList(value)
     .map((row) => ({
-      characterId: cleanText(row.characterId, 200),
-      performance: cleanText(row.performance, MAX_PERFORMANCE_LENGTH),
+      characterId: savableText(row.characterId, 200),
+      performance: savableText(row.performance, MAX_PERFORMANCE_LENGTH),
     }))
     .filter(({ characterId }) => characterId)
   return uniqueBy(rows, ({ characterId }) => characterId).slice(0, MAX_CHARACTERS)
@@ -100,7 +96,7 @@ export function normalizeStoryboardCreativeConfig(value: unknown): StoryboardCre
     genre,
     modules,
     ...(aliases.length > 0 && { legacyModuleAliases: aliases }),
-    projectTone: cleanText(config.projectTone, 2000),
+    projectTone: savableText(config.projectTone, 2000),
     characters: normalizeCharacters(config.characters),
   }
 }

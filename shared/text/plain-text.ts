@@ -61,10 +61,8 @@ function findElements(html: string, opening: RegExp, closing: RegExp): Element[]
 }
 
 function cellText(cellHtml: string): string {
-  return replaceTags(cellHtml, (tag) => (CELL_SPACE_TAG.test(tag) ? ' ' : ''))
-    .replace(/\s+/g, ' ')
-    .trim()
-    .replaceAll('|', '\\|')
+  const text = replaceTags(cellHtml, (tag) => (CELL_SPACE_TAG.test(tag) ? ' ' : ''))
+  return collapseWhitespace(text).replaceAll('|', '\\|')
 }
 
 /** One table element as a Markdown block whose first row is the header. References stay encoded. */
@@ -118,6 +116,10 @@ export function getChapterCharacterCount(content: unknown): number {
 
 export function collapseWhitespace(text: string): string {
   return text.replace(/\s+/g, ' ').trim()
+}
+
+export function withoutWhitespace(text: string): string {
+  return text.replace(/\s+/g, '')
 }
 
 /** The body on one line, for cards and lists. */

@@ -1,3 +1,5 @@
+import { withoutWhitespace } from '@shared/text/plain-text'
+
 export const BLANK_FILE_MESSAGE = '导入的文件没有可用正文，请确认文件内容不是空白。'
 
 /** Line feeds as the only line breaks, no byte-order marks or NULs, nothing blank at either end. */
@@ -26,5 +28,5 @@ export function normalizeImportedUnitContent(lines: readonly string[]): string {
 
 /** Without white space. */
 export function countTextCharacters(text: string): number {
-  return text.replace(/\s+/g, '').length
+  return withoutWhitespace(text).length
 }

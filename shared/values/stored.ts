@@ -1,10 +1,14 @@
 import { uniqueId } from './ids'
-import { asList, clamp, type UnknownRecord } from './read'
+import { asList, asText, clamp, trimmedText, type UnknownRecord } from './read'
 
-/** A text, or a number written as text, trimmed; anything else is the empty text. */
-export function scalarText(value: unknown): string {
-  if (typeof value === 'string') return value.trim()
-  return typeof value === 'number' && Number.isFinite(value) ? String(value) : ''
+/** A text, or a number written as text, trimmed and cut; anything else is the empty text. */
+export function scalarText(value: unknown, max?: number): string {
+  return trimmedText(typeof value === 'number' && Number.isFinite(value) ? String(value) : value, max)
+}
+
+/** Trimmed and cut, and without NUL, which no incremental save accepts. */
+export function savableText(value: unknown, max: number): string {
+  return trimmedText(asText(value).replaceAll('\0', ''), max)
 }
 
 /** The non-blank entries of a list by `scalarText`. */
@@ -30,6 +34,23 @@ export function idText(value: unknown): string {
 /** The stored id, or a new one: rows without one would overwrite each other. */
 export function storedId(value: unknown, prefix: string): string {
   return idText(value) || uniqueId(prefix)
+}
+
+/**
+ * Gives the later records of one id an id of their own: whatever is keyed by id would write one over the other.
+ * The new id follows from the list alone, so the host and every page find the same one.
+ */
+export function withDistinctIds<T extends { id: string }>(records: T[]): T[] {
+  const taken = new Set(records.map(({ id }) => id))
+  if (taken.size === records.length) return records
+  const seen = new Set<string>()
+  return records.map((record, position) => {
+    let { id } = record
+    if (seen.has(id)) while (taken.has(id)) id += `-at-${position}`
+    seen.add(id)
+    taken.add(id)
+    return id === record.id ? record : { ...record, id }
+  })
 }
 
 /** A copy without the members that are undefined. */

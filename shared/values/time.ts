@@ -1,5 +1,8 @@
 const ISO_TIMESTAMP = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/
 
+/** Stands for a time that is not known and must not look recent. */
+export const EPOCH_ISO = new Date(0).toISOString()
+
 export function nowIso(): string {
   return new Date().toISOString()
 }
@@ -11,4 +14,16 @@ export function toIsoTimestamp(value?: unknown): string {
   if (!value || !(typeof value === 'string' || typeof value === 'number' || value instanceof Date)) return nowIso()
   const date = new Date(value)
   return Number.isNaN(date.getTime()) ? nowIso() : date.toISOString()
+}
+
+/** The time that a text names, as ISO 8601 text; nothing when it names none. */
+export function parseIsoTime(value: unknown): string | undefined {
+  const time = typeof value === 'string' ? Date.parse(value.trim()) : Number.NaN
+  return Number.isNaN(time) ? undefined : new Date(time).toISOString()
+}
+
+/** The two times of a stored record. One that names no change was last changed when it was made. */
+export function storedTimes(stored: { createdAt?: unknown; updatedAt?: unknown }) {
+  const createdAt = toIsoTimestamp(stored.createdAt)
+  return { createdAt, updatedAt: stored.updatedAt ? toIsoTimestamp(stored.updatedAt) : createdAt }
 }

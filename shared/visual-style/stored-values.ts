@@ -1,8 +1,8 @@
-import { finiteNumber, trimmedText } from '@shared/values'
+import { finiteNumber, scalarText } from '@shared/values'
 
 /** The stored text, trimmed; `fallback` when nothing is left. */
 export function cleanText(value: unknown, fallback = ''): string {
-  return (typeof value === 'number' ? String(value) : trimmedText(value)) || fallback
+  return scalarText(value) || fallback
 }
 
 /** In a stored style, null and the blank text are the number 0; only what is absent or unreadable takes `fallback`. */

@@ -1,6 +1,6 @@
 // The one place where a project workspace is brought into shape. A second pass changes nothing.
 import { cloneGlobalAssistantSessions } from '@shared/assistant/sessions'
-import { normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
+import { extractShortDramaEpisodeNumber, normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
 import { fitToProjectKind, readChapter, readChapterVersion } from '@shared/chapters/normalize'
 import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-documents'
 import { cloneCharacters } from '@shared/characters/normalize'
@@ -21,7 +21,7 @@ import { normalizeProjectKind } from '@shared/projects/options'
 import type { ProjectKind } from '@shared/projects/types'
 import { normalizePropItems } from '@shared/props/normalize'
 import { normalizeSceneFamilies, normalizeSceneLocations } from '@shared/scenes/normalize'
-import { asRecord, asText, recordList, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, recordList, type UnknownRecord, withDistinctIds } from '@shared/values'
 import { normalizeVisualStyleProfile } from '@shared/visual-style/normalize-profile'
 import {
   normalizeCharacterRelationships,
@@ -49,30 +49,32 @@ function buildWorkspace(stored: UnknownRecord, projectId?: string): ProjectWorks
     sceneGraphAutoModeEnabled: stored.sceneGraphAutoModeEnabled === true,
     propUnifiedPrefix: asText(stored.propUnifiedPrefix),
     visualStyleProfile: normalizeVisualStyleProfile(stored.visualStyleProfile),
-    worldviewEntries: normalizeWorldviewEntries(stored.worldviewEntries),
+    worldviewEntries: withDistinctIds(normalizeWorldviewEntries(stored.worldviewEntries)),
     characters,
-    organizations: normalizeOrganizations(stored.organizations),
-    characterRelationships: normalizeCharacterRelationships(stored.characterRelationships),
-    organizationMemberships: normalizeOrganizationMemberships(stored.organizationMemberships),
+    organizations: withDistinctIds(normalizeOrganizations(stored.organizations)),
+    characterRelationships: withDistinctIds(normalizeCharacterRelationships(stored.characterRelationships)),
+    organizationMemberships: withDistinctIds(normalizeOrganizationMemberships(stored.organizationMemberships)),
     sceneFamilies: normalizeSceneFamilies(stored.sceneFamilies, sceneLocations),
     sceneLocations,
     propItems: normalizePropItems(stored.propItems, characters),
-    inspirationEntries: normalizeInspirationEntries(stored.inspirationEntries),
+    inspirationEntries: withDistinctIds(normalizeInspirationEntries(stored.inspirationEntries)),
     ...ensureVolumeCollections({
-      outlineVolumes: readOutlineVolumes(stored.outlineVolumes),
-      outlineItems: normalizeOutlineItems(stored.outlineItems),
-      chapters: recordList(stored.chapters).map(readChapter),
+      outlineVolumes: withDistinctIds(readOutlineVolumes(stored.outlineVolumes)),
+      outlineItems: withDistinctIds(normalizeOutlineItems(stored.outlineItems)),
+      chapters: withDistinctIds(recordList(stored.chapters).map(readChapter)),
     }),
-    chapterVersions: recordList(stored.chapterVersions).map(readChapterVersion),
-    chapterParallelDocuments: recordList(stored.chapterParallelDocuments).map(normalizeChapterParallelDocument),
+    chapterVersions: withDistinctIds(recordList(stored.chapterVersions).map(readChapterVersion)),
+    chapterParallelDocuments: withDistinctIds(
+      recordList(stored.chapterParallelDocuments).map(normalizeChapterParallelDocument),
+    ),
     ...cloneGlobalAssistantSessions(
       stored.globalAssistantSessions,
       stored.messages,
       stored.activeGlobalAssistantSessionId,
     ),
-    aiRuns: normalizeAiRuns(stored.aiRuns),
+    aiRuns: withDistinctIds(normalizeAiRuns(stored.aiRuns)),
     workflowDocuments: normalizeWorkflowDocuments(stored.workflowDocuments),
-    plotThreads: normalizePlotThreads(stored.plotThreads),
+    plotThreads: withDistinctIds(normalizePlotThreads(stored.plotThreads)),
     fusionWorkspace: normalizeFusionWorkspaceState(stored.fusionWorkspace),
     assetExtractionState: normalizeAssetExtractionState(stored.assetExtractionState),
   }
@@ -111,25 +113,38 @@ function fitOutlineItem(item: OutlineItem, kind: ProjectKind): OutlineItem {
   return summary === item.summary && wordTarget === item.wordTarget ? item : { ...item, summary, wordTarget }
 }
 
-function withUnitTitles<T extends { title: string }>(records: T[], fallbackLabel: string, kind: ProjectKind): T[] {
-  if (kind !== 'short-drama') return records
-  return records.map((record, position) => {
-    const title = normalizeShortDramaUnitTitle(record.title, position, fallbackLabel)
-    return title === record.title ? record : { ...record, title }
-  })
+function withUnitTitle<T extends { title: string }>(record: T, position: number, fallbackLabel: string): T {
+  const title = normalizeShortDramaUnitTitle(record.title, position, fallbackLabel)
+  return title === record.title ? record : { ...record, title }
+}
+
+function withEpisodeTitles(workspace: ProjectWorkspace): ProjectWorkspace {
+  const chapters = workspace.chapters.map((chapter, position) => withUnitTitle(chapter, position, '开篇'))
+  const titles = new Map(chapters.map(({ id, title }) => [id, title]))
+  return {
+    ...workspace,
+    outlineItems: workspace.outlineItems.map((item, position) => withUnitTitle(item, position, '剧情节点')),
+    chapters,
+    // Restoring a version brings its title back, so one without a number takes that of its episode.
+    chapterVersions: workspace.chapterVersions.map((version, position) => {
+      const episode = extractShortDramaEpisodeNumber(titles.get(version.chapterId))
+      return withUnitTitle(version, episode ? episode - 1 : position, '开篇')
+    }),
+  }
 }
 
 /** Any stored value as the workspace of a novel or a short drama. Every load uses this. */
 export function normalizeProjectWorkspaceData(value?: unknown, options: WorkspaceOptions = {}): ProjectWorkspace {
   const kind = normalizeProjectKind(options.projectKind)
-  const workspace = normalizeWorkspace(value, options.projectId)
+  const stored = normalizeWorkspace(value, options.projectId)
+  const workspace = kind === 'short-drama' ? withEpisodeTitles(stored) : stored
   const { outlineVolumes, outlineItems, chapters, chapterVersions, chapterParallelDocuments } = workspace
   return {
     ...workspace,
     outlineVolumes: outlineVolumes.map((volume, position) => fitVolume(volume, position, kind)),
-    outlineItems: withUnitTitles(outlineItems, '剧情节点', kind).map((item) => fitOutlineItem(item, kind)),
-    chapters: withUnitTitles(chapters, '开篇', kind).map((chapter) => fitToProjectKind(chapter, kind)),
-    chapterVersions: withUnitTitles(chapterVersions, '开篇', kind).map((version) => fitToProjectKind(version, kind)),
+    outlineItems: outlineItems.map((item) => fitOutlineItem(item, kind)),
+    chapters: chapters.map((chapter) => fitToProjectKind(chapter, kind)),
+    chapterVersions: chapterVersions.map((version) => fitToProjectKind(version, kind)),
     chapterParallelDocuments: chapterParallelDocuments.filter((document) => document.chapterId && document.skillId),
   }
 }

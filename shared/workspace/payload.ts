@@ -4,13 +4,13 @@ import { normalizeCoverWorkbenchHistory } from '@shared/projects/cover-history'
 import { normalizeProjectRecord } from '@shared/projects/normalize'
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoredAppSettings } from '@shared/settings/normalize'
-import { asRecord, asText, idText, isRecord, recordList, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, idText, isRecord, recordList, type UnknownRecord, uniqueBy } from '@shared/values'
 import { DEFAULT_THEME, readChapterWordCounts, readCloudSyncGeneration, readColdChapterKeys } from './envelope'
 import { normalizeProjectWorkspaceData, normalizeWorkspace } from './normalize'
 import type { ProjectWorkspace, WorkspacePayload } from './types'
 
-/** What stood at the top of a payload while it held one project only. */
-const LEGACY_COLLECTIONS = [
+/** What a project's story consists of, in old workspace files and in exported projects alike. */
+export const STORY_COLLECTIONS = [
   'worldviewEntries',
   'characters',
   'organizations',
@@ -24,8 +24,10 @@ const LEGACY_COLLECTIONS = [
   'outlineItems',
   'chapters',
   'chapterVersions',
-  'messages',
 ] satisfies (keyof ProjectWorkspace)[]
+
+/** What stood at the top of a payload while it held one project only. */
+const LEGACY_COLLECTIONS = [...STORY_COLLECTIONS, 'messages']
 
 // Snapshots are replaced, never changed in place, so what came out of here once needs no second pass.
 // A changed copy of a snapshot still shares the workspaces of all its other projects.
@@ -75,7 +77,8 @@ export function normalizeWorkspacePayload(value: unknown): WorkspacePayload {
   const stored = asRecord(value)
   const known = normalizedPayloads.get(stored)
   if (known) return known
-  const projects = recordList(stored.projects).map(normalizeProjectRecord)
+  // Two entries of one id are one project: there is only one workspace for them.
+  const projects = uniqueBy(recordList(stored.projects).map(normalizeProjectRecord), ({ id }) => id)
   const selectedProjectId = idText(stored.selectedProjectId ?? projects[0]?.id)
   const workspaces = isRecord(stored.workspaces)
     ? stored.workspaces

@@ -8,7 +8,7 @@ import {
   recordList,
   scalarTextList,
   storedId,
-  toIsoTimestamp,
+  storedTimes,
   type UnknownRecord,
   withUnknownMembers,
 } from '@shared/values'
@@ -26,9 +26,7 @@ export const DEFAULT_RELATIONSHIP_INTENSITY = 50
 
 /** Completes the given members with the record's id, its times and its unknown members. */
 function storyRecord<T extends object>(stored: UnknownRecord, idPrefix: string, members: T) {
-  const createdAt = toIsoTimestamp(stored.createdAt)
-  const updatedAt = stored.updatedAt ? toIsoTimestamp(stored.updatedAt) : createdAt
-  return withUnknownMembers(stored, { id: storedId(stored.id, idPrefix), ...members, createdAt, updatedAt })
+  return withUnknownMembers(stored, { id: storedId(stored.id, idPrefix), ...members, ...storedTimes(stored) })
 }
 
 export function normalizeWorldviewEntries(value?: unknown): WorldviewEntry[] {

@@ -138,6 +138,22 @@ describe('a project workspace', () => {
     expect(messy).toEqual(before)
   })
 
+  it('keeps records that share an id apart, and leaves the id to the first', () => {
+    const twins = [{ id: 'x' }, { id: 'x' }, { id: 'x-at-1' }]
+    const lists = ['outlineVolumes', 'outlineItems', 'chapters', 'characters', 'globalAssistantSessions'] as const
+    const workspace = normalizeProjectWorkspaceData(Object.fromEntries(lists.map((name) => [name, twins])))
+    for (const name of lists) expect(workspace[name].map(({ id }) => id)).toEqual(['x', 'x-at-1-at-1', 'x-at-1'])
+  })
+
+  it('leaves a prologue its number, and numbers a version by its episode', () => {
+    const chapters = ['第0集 楔子', '第1集：雨', '重逢'].map((title, index) => ({ id: `c${index}`, title }))
+    const chapterVersions = [{ chapterId: 'c2', title: '重逢' }]
+    expect(normalizeProjectWorkspaceData({ chapters, chapterVersions }, { projectKind: 'short-drama' })).toMatchObject({
+      chapters: [{ title: '第0集：楔子' }, { title: '第1集：雨' }, { title: '第3集：重逢' }],
+      chapterVersions: [{ title: '第3集：重逢' }],
+    })
+  })
+
   it('starts with one volume, one session and no prefixes', () => {
     expect(createEmptyWorkspace({ sceneUnifiedPrefix: 'B' })).toMatchObject({
       sceneUnifiedPrefix: '',
@@ -150,7 +166,7 @@ describe('a project workspace', () => {
 
 describe('a payload', () => {
   const legacy = {
-    projects: [{ id: 'a' }, { id: 'b' }, { id: 'c' }],
+    projects: [{ id: 'a' }, { id: 'b' }, { id: 'c' }, { id: 'b' }],
     chapters: [{ id: 'c1', content: '文' }],
     characters: [{ name: '林晚' }],
   }

@@ -20,7 +20,7 @@ export function createLedger(stored: Facts) {
   let open: Change[][] = []
   let rules: { broken: string; holds(found: Facts): boolean }[] = []
   let acknowledgedEdits = 0
-  let listener = () => {}
+  const listeners: (() => void)[] = []
 
   const placesIn = (place: string) => [...latest.keys()].filter((key) => key.startsWith(place + SEPARATOR))
 
@@ -55,6 +55,7 @@ export function createLedger(stored: Facts) {
   return {
     begin,
     valueAt: (place: string) => latest.get(place),
+    acknowledgedAt: (place: string) => acknowledged.get(place),
     /** The names directly below a place, or those of the books. */
     namesIn(...names: string[]): string[] {
       const paths = (names.length ? placesIn(placeOf(...names)) : [...latest.keys()]).map((key) => key.split(SEPARATOR))
@@ -69,9 +70,9 @@ export function createLedger(stored: Facts) {
       acknowledgedEdits += open.length
       open = []
       rules = []
-      listener()
+      for (const listener of listeners) listener()
     },
-    onAcknowledged: (next: () => void) => void (listener = next),
+    onAcknowledged: (listener: () => void) => void listeners.push(listener),
     counts: () => ({ acknowledged: acknowledgedEdits, open: open.length }),
     faultsIn: (found: Facts): string[] => [
       ...wrongValues(found),

@@ -53,6 +53,12 @@ export async function playRound(studio: Studio, name: string): Promise<RoundRepo
   const killed = new AbortController()
   const knownErrors = studio.pageErrors.length
 
+  // Few kills can follow an acknowledgement closely enough to expose one that came early, so each is checked at once.
+  desk.ledger.onAcknowledged(() => {
+    if (killed.signal.aborted) return
+    faults.push(...desk.ledger.faultsIn(readFacts(studio)).map((fault) => `acknowledged too early: ${fault}`))
+  })
+
   async function work(steps: number): Promise<void> {
     try {
       for (let done = 0; done < steps && !killed.signal.aborted && faults.length === 0; done++) {

@@ -51,6 +51,8 @@ function beginReplacement({ ledger }: Desk, place: string, text: string): void {
   const version = versionPlace(place, ledger.valueAt(place) ?? '')
   ledger.begin([version, PRESENT])
   ledger.begin([place, text])
+  // Where an earlier draft left the same text, finding it does not show that this one was written.
+  if (ledger.acknowledgedAt(place) === text) return
   ledger.require(`${place}: replaced without a version`, (found) => found.get(place) !== text || found.has(version))
 }
 

@@ -163,7 +163,7 @@ it('records a cover, and again under the same id once its picture is archived', 
     ai.channels.invoke('generateImage', { projectId: 'p1', prompt, settings: { imageModel: 'painter' } })
   await paint('雪夜')
   await vi.waitUntil(() => ai.runs.length === 2)
-  expect(await paint(' ')).toEqual({ success: false, error: '图片生成提示词不能为空。' })
+  expect(await paint(' ')).toEqual({ success: false, error: '图片生成提示词不能为空。', refused: false })
   expect(ai.runs).toMatchObject([
     { task: 'cover-generate', model: 'painter', output: { text: '封面图片已生成', media: [{ url: sourceUrl }] } },
     { id: ai.runs[0]?.id, output: { media: [{ url: 'cloud-asset://42' }] } },

@@ -1,5 +1,7 @@
 import type { HostChannels } from '@main/channels/types'
-import type { GeneratedImageResult, GenerateImageRequest, ImageRequestOptions } from '@shared/ai/image-generation'
+import { TansyImageRequestError } from '@main/cloud/images/errors'
+import type { GenerateImage } from '@main/images/generate'
+import type { GenerateImageRequest } from '@shared/ai/image-generation'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, isRecord, nowIso, trimmedText } from '@shared/values'
@@ -12,12 +14,7 @@ export interface ImageChannelOptions extends Pick<TaskRunnerOptions, 'withBillin
   channels: HostChannels
   relay: Pick<RunRelay, 'recordRun'>
   work: Pick<RunningWork, 'run'>
-  generateImage(
-    settings: AiSettingsInput,
-    prompt: string,
-    size: string | undefined,
-    options: ImageRequestOptions & { signal: AbortSignal },
-  ): Promise<GeneratedImageResult>
+  generateImage: GenerateImage
 }
 
 function readImageRequest(payload: GenerateImageRequest) {
@@ -27,6 +24,7 @@ function readImageRequest(payload: GenerateImageRequest) {
   return {
     settings,
     projectId: trimmedText(fields.projectId),
+    clientTaskId: trimmedText(fields.clientTaskId),
     prompt: trimmedText(fields.prompt),
     size: optional('size'),
     options: {
@@ -35,6 +33,7 @@ function readImageRequest(payload: GenerateImageRequest) {
       requestKind: optional('requestKind'),
       renderMode: optional('renderMode'),
       qualityIntent: optional('qualityIntent'),
+      cloudTaskId: optional('cloudTaskId'),
     },
   }
 }
@@ -46,18 +45,20 @@ export function registerImageChannel({
   generateImage,
   withBillingProject,
 }: ImageChannelOptions) {
-  channels.handle('generateImage', (payload) => {
-    const { settings, projectId, prompt, size, options } = readImageRequest(payload)
+  channels.handle('generateImage', (payload, { windowId }) => {
+    const { settings, projectId, clientTaskId, prompt, size, options } = readImageRequest(payload)
     const startedAt = nowIso()
     const line = { provider: settings.provider, model: trimmedText(settings.imageModel) || settings.model }
     const record = (ending: Omit<RunFacts, 'task' | 'projectId' | 'settings' | 'startedAt'>) =>
       relay.recordRun(buildRunMeta({ task: 'cover-generate', projectId, settings: line, startedAt, ...ending }))
+    const onAccepted = (cloudTaskId: string) =>
+      channels.send(windowId, 'onImageTaskAccepted', { clientTaskId, cloudTaskId })
 
     return work.run(async (signal) => {
       try {
         if (!prompt) throw new Error('图片生成提示词不能为空。')
         const result = await withBillingProject(projectId, () =>
-          generateImage(settings, prompt, size, { ...options, signal }),
+          generateImage(settings, prompt, size, { ...options, signal, onAccepted }),
         )
         const text = result.revisedPrompt || '封面图片已生成'
         const image = { kind: 'image', url: result.sourceUrl || result.dataUrl, mimeType: 'image/*', title: '生成图片' }
@@ -68,8 +69,8 @@ export function registerImageChannel({
         const error = getErrorMessage(cause, '图片生成失败')
         const diagnostic = buildAiRunDiagnostic(cause, prompt ? 'model-or-response' : 'local-preparation')
         record({ status: 'error', error, diagnostic })
-        return { success: false as const, error }
+        return { success: false as const, error, refused: cause instanceof TansyImageRequestError }
       }
-    })
+    }, clientTaskId)
   })
 }

@@ -1,6 +1,8 @@
+import { errorCode, isOneOf } from '@shared/values'
 import { APICallError, InvalidResponseDataError, JSONParseError, TypeValidationError } from 'ai'
 
 const UNREADABLE_ANSWER_ERRORS = [JSONParseError, TypeValidationError, InvalidResponseDataError]
+const CONNECTION_ERROR_CODES = ['UND_ERR_SOCKET', 'UND_ERR_CONNECT_TIMEOUT', 'ECONNREFUSED', 'ECONNRESET', 'ENOTFOUND']
 
 /**
  * The kit wraps what the transport throws in English errors of its own.
@@ -13,6 +15,11 @@ export function fromKitError(error: unknown): unknown {
   }
   if (error instanceof TypeError && error.message === 'terminated') {
     return new Error('与模型的连接在回答途中断开（terminated），请检查网络后重试。', { cause: error })
+  }
+  const code = errorCode(error)
+  if (isOneOf(code, CONNECTION_ERROR_CODES)) {
+    const message = `与模型的连接失败或中断（${code}），请检查网络后重试。`
+    return Object.assign(new Error(message, { cause: error }), { code })
   }
   return error
 }

@@ -37,7 +37,7 @@ async function submit(
   { request, body }: { request: CloudImageRequestBody; body: string | FormData },
   callerSignal?: AbortSignal,
 ): Promise<{ answer: unknown; asSent?: () => Response }> {
-  const { recoveryContext } = request
+  const { recoveryContext, cloudTaskId } = request
   const headers = {
     ...(typeof body === 'string' && { 'Content-Type': 'application/json' }),
     Accept: 'application/json',
@@ -46,6 +46,10 @@ async function submit(
   const options = { longImageTransport: true, billingProjectId: recoveryContext?.projectId }
 
   async function exchange(signal: AbortSignal) {
+    const collect = async (submission: unknown) => ({
+      answer: await results.resolveRecoverableDesktopImageResponse(submission, request, signal, callerSignal),
+    })
+    if (cloudTaskId) return collect({ async: true, taskId: cloudTaskId })
     const response = await cloudFetch(
       `${IMAGE_GATEWAY_PATH}/${route}`,
       { method: 'POST', headers, body, signal },
@@ -55,9 +59,7 @@ async function submit(
     const text = await response.text()
     const answer = parseJson(text) ?? text
     const { status } = response
-    if (isRecoverableDesktopImageSubmission(status, answer)) {
-      return { answer: await results.resolveRecoverableDesktopImageResponse(answer, request, signal, callerSignal) }
-    }
+    if (isRecoverableDesktopImageSubmission(status, answer)) return collect(answer)
     const type = response.headers.get('content-type') ?? 'application/json'
     return { answer, asSent: () => new Response(text || null, { status, headers: { 'Content-Type': type } }) }
   }

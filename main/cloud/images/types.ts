@@ -38,6 +38,10 @@ export interface CloudImageRequestBody {
   referenceStyleMode?: string
   requestKind?: string
   recoveryContext?: ImageRecoveryContext
+  /** A task that the cloud accepted earlier: nothing is ordered, and its image is collected. */
+  cloudTaskId?: string
+  /** Told when the cloud has made a task of the request. */
+  onAccepted?(cloudTaskId: string): void
 }
 
 interface ResultFacts {

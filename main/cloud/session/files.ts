@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { CredentialCipher } from '@desktop/types'
 import { syncDirectory, writePrivateFile } from '@main/support/atomic-file'
 import { normalizeSessionActiveScope } from '@shared/cloud/scope'
+import { isLoopbackUrl } from '@shared/cloud/service-url'
 import { asRecord, asText, errorCode, isRecord, parseJson, type UnknownRecord } from '@shared/values'
 import { cloudError, isSignOut, type SignOutReason, STORAGE_FAILURES, type StorageFailure } from '../errors'
 import { readLogin, resolveDuskmereCloudBaseUrl, type StoredSession, toPublicSession } from './stored-session'
@@ -21,6 +22,8 @@ export interface SessionFilesOptions {
   directory: string
   credentials: CredentialCipher
   defaultBaseUrl: string
+  /** The default cloud is the local one that was started with the studio. */
+  hasOwnCloud?: boolean
 }
 
 export type StorageState =
@@ -140,7 +143,7 @@ export class SessionFiles {
     if (!login || !deviceId) return undefined
     try {
       return normalizeSessionActiveScope({
-        cloudBaseUrl: resolveDuskmereCloudBaseUrl(asText(file.cloudBaseUrl), this.options.defaultBaseUrl),
+        cloudBaseUrl: this.addressOf(file),
         deviceId,
         ...login,
         pendingRefreshOperationId: asText(secrets.pendingRefreshOperationId) || undefined,
@@ -151,6 +154,13 @@ export class SessionFiles {
       // The file names an address that no token may be sent to.
       return undefined
     }
+  }
+
+  /** The local cloud moves when its port is taken or its data is lost. Whoever has the old port must get no token. */
+  private addressOf(file: UnknownRecord): string {
+    const { defaultBaseUrl, hasOwnCloud } = this.options
+    const stored = resolveDuskmereCloudBaseUrl(asText(file.cloudBaseUrl), defaultBaseUrl)
+    return hasOwnCloud && isLoopbackUrl(stored) ? resolveDuskmereCloudBaseUrl('', defaultBaseUrl) : stored
   }
 
   private async decryptTokens(encrypted: string): Promise<UnknownRecord | StorageFailure> {

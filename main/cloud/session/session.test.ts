@@ -1,5 +1,7 @@
 import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { createCredentialCipher } from '@desktop/system/credentials'
+import { startLocalCloud } from '@local-cloud/start'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { AUTHOR, startSignedIn } from '../testing'
 import { SESSION_FILES } from './files'
@@ -85,4 +87,30 @@ test('a locked credential store is no sign-out: nothing is lost, and reading bac
   expect(await restarted.getDuskmerePublicSession()).toBeNull()
   vi.advanceTimersByTime(1000)
   expect(await restarted.getDuskmerePublicSession()).toEqual(session)
+})
+
+test('session files restored without their key ask for a sign-in, and work again once the key is back', async () => {
+  const { directory, startClient } = await startWithFiles()
+  const keyFile = join(directory, 'key')
+  const start = () => startClient({ credentials: createCredentialCipher(keyFile) })
+  const session = await start().loginDuskmere(AUTHOR)
+  const key = readFileSync(keyFile)
+  rmSync(keyFile)
+  await expect(start().ensureDuskmereSession()).rejects.toMatchObject({ authReason: 'encryption-unavailable' })
+  writeFileSync(keyFile, key, { flag: 'wx' })
+  expect(await start().getDuskmerePublicSession()).toEqual(session)
+
+  rmSync(keyFile)
+  const next = await start().loginDuskmere(AUTHOR)
+  expect(await start().getDuskmerePublicSession()).toEqual(next)
+})
+
+test('a session follows the local cloud to a new port, and ends when that cloud does not know it', async () => {
+  const { cloud, startClient } = await startWithFiles()
+  const fresh = await startLocalCloud()
+  onTestFinished(fresh.stop)
+  expect(await startClient({ defaultBaseUrl: fresh.url }).fetchDuskmereMe()).toMatchObject({ cloudBaseUrl: cloud.url })
+  const client = startClient({ defaultBaseUrl: fresh.url, hasOwnCloud: true })
+  await expect(client.fetchDuskmereMe()).rejects.toMatchObject({ code: 'AUTH_SESSION_EXPIRED' })
+  expect(await client.loginDuskmere(AUTHOR)).toMatchObject({ cloudBaseUrl: fresh.url })
 })

@@ -1,28 +1,53 @@
+import { posix } from 'node:path'
+import { escapeHtml } from '@shared/text/editor-html'
 import { errorMessage } from '@shared/values'
+import { createUnitLabeler } from './docx-numbering'
+import { decodeEntities } from './html-text'
+import { attributeOf, elementsOf, settingOf, tagsOf } from './xml'
+import { openZip, type ZipArchive } from './zip'
 
-interface DocumentElement {
-  type: string
-  value?: string
-  children?: DocumentElement[]
+/** Text that was deleted or moved away, earlier formatting, readings above characters, a text box's second copy. */
+const UNREAD = /<(\w+:(?:del|moveFrom|pPrChange|rt|Fallback))(?:\s[^>]*)?(?<!\/)>[\s\S]*?<\/\1>/g
+const PIECE =
+  /<(?:\w+:)?(?:t(?:\s[^>]*)?(?<!\/)>(?<text>[^<]*)|pPr>(?<properties>[\s\S]*?)<\/(?:\w+:)?pPr>|(?<mark>tab|br|cr|noBreakHyphen|p)(?:\s[^>]*)?\/?>)|<\/(?:\w+:)?p>/g
+/** A generated table of contents repeats every heading, and its last entry would take the preface as its text. */
+const CONTENTS_STYLE = /^(?:toc|contents|目录) ?\d$/i
+const MARKS: Record<string, string> = { tab: '\t', br: '\n', cr: '\n', noBreakHyphen: '-' }
+
+async function readParts(zip: ZipArchive) {
+  const read = async (name: string) => (await zip.read(name))?.toString('utf8') ?? ''
+  const relation = tagsOf(await read('_rels/.rels'), 'Relationship').find((tag) =>
+    attributeOf(tag, 'Type').endsWith('/officeDocument'),
+  )
+  const path = relation ? attributeOf(relation, 'Target').replace(/^\//, '') : 'word/document.xml'
+  const document = (await read(path)).replace(/<!\[CDATA\[([\s\S]*?)\]\]>/g, (_, text: string) => escapeHtml(text))
+  if (!/<(?:\w+:)?body[\s/>]/.test(document)) throw new Error('找不到正文')
+  const beside = (name: string) => read(posix.join(posix.dirname(path), name))
+  return { document, styles: await beside('styles.xml'), numbering: await beside('numbering.xml') }
 }
 
-function textOf({ type, value = '', children = [] }: DocumentElement): string {
-  if (type === 'text') return value
-  if (type === 'tab') return '\t'
-  if (type === 'break') return '\n'
-  return children.map(textOf).join('') + (type === 'paragraph' ? '\n' : '')
-}
-
-/** One line per paragraph. The library's own raw text drops manual line breaks, which glues headings to their text. */
-export async function extractDocxText(buffer: Buffer): Promise<string> {
-  const { default: mammoth } = await import('mammoth')
-  let text = ''
-  function transformDocument(document: DocumentElement): DocumentElement {
-    text = textOf(document)
-    return { ...document, children: [] }
+/** One line per paragraph, as the author sees it with all changes accepted. Manual line breaks stay. */
+export async function extractDocxText(bytes: Buffer): Promise<string> {
+  const parts = await openZip(bytes)
+    .then(readParts)
+    .catch((error) => {
+      throw new Error(`DOCX 文件无法打开：${errorMessage(error)}`)
+    })
+  const styles = new Map(elementsOf(parts.styles, 'style').map((xml) => [attributeOf(xml, 'styleId'), xml]))
+  const labelOf = createUnitLabeler(parts.numbering)
+  const pieces: string[] = []
+  let isContents = false
+  for (const { 0: tag, groups = {} } of parts.document.replace(UNREAD, '').matchAll(PIECE)) {
+    const { text, properties, mark } = groups
+    if (properties !== undefined) {
+      const style = styles.get(settingOf(properties, 'pStyle')) ?? ''
+      isContents = CONTENTS_STYLE.test(settingOf(style, 'name'))
+      // What the paragraph sets comes first, and so holds over its style.
+      pieces.push(labelOf(properties + style))
+    } else if (tag.startsWith('</') || (mark === 'p' && tag.endsWith('/>'))) {
+      if (!isContents) pieces.push('\n')
+      isContents = false
+    } else if (!isContents) pieces.push(text === undefined ? (MARKS[mark ?? ''] ?? '') : decodeEntities(text))
   }
-  await mammoth.convertToHtml({ buffer }, { transformDocument }).catch((error) => {
-    throw new Error(`DOCX 文件无法打开：${errorMessage(error)}`)
-  })
-  return text
+  return pieces.join('')
 }

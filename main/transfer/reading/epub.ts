@@ -1,7 +1,8 @@
 import { posix } from 'node:path'
 import { errorMessage } from '@shared/values'
 import { decodeText } from './decode-text'
-import { decodeEntities, htmlToText } from './html-text'
+import { htmlToText } from './html-text'
+import { attributeOf, tagsOf } from './xml'
 import { openZip, type ZipArchive } from './zip'
 
 export interface EpubExtraction {
@@ -15,34 +16,13 @@ export interface EpubExtraction {
 /** The text that one document adds to the book; empty when it has none. */
 export type SectionRule = (html: string) => string
 
-const firstElement = (html: string, names: string) =>
+export const firstElement = (html: string, names: string) =>
   new RegExp(`<(${names})(?:\\s[^>]*)?(?<!/)>([\\s\\S]*?)</\\1\\s*>`, 'i').exec(html)?.[2]
 
 /** All of the document under its first heading. */
 export const headedSection: SectionRule = (html) => {
   const text = htmlToText(html)
   return text && `${htmlToText(firstElement(html, 'h1|h2|title') ?? '')}\n${text}`.trim()
-}
-
-/**
- * What a reader sees of the document. Its `title` is often the name of the book or of the file, and would end up in
- * every chapter's text; it counts only as a chapter heading that the page itself lacks.
- */
-export function visibleSection(isHeading: (line: string) => boolean): SectionRule {
-  return (html) => {
-    const text = htmlToText(html.replace(/<(head|nav)\b[\s\S]*?<\/\1\s*>/gi, ''))
-    const title = htmlToText(firstElement(html, 'title') ?? '')
-    const [firstLine = ''] = text.split('\n', 1)
-    return text && isHeading(title) && !isHeading(firstLine) ? `${title}\n${text}` : text
-  }
-}
-
-function tagsOf(xml: string, name: string): string[] {
-  return xml.match(new RegExp(`<(?:\\w+:)?${name}\\s[^>]*>`, 'gi')) ?? []
-}
-
-function attributeOf(tag: string, name: string): string {
-  return decodeEntities(new RegExp(`\\s${name}\\s*=\\s*(["'])(.*?)\\1`, 'is').exec(tag)?.[2] ?? '')
 }
 
 function readingOrder(opf: string): { hrefs: string[]; hasSpine: boolean } {
@@ -79,7 +59,7 @@ async function readPackage(zip: ZipArchive): Promise<{ opf: string; directory: s
   if (container === undefined) throw new Error('EPUB 缺少 META-INF/container.xml。')
   const path = attributeOf(tagsOf(container, 'rootfile')[0] ?? '', 'full-path')
   if (!path) throw new Error('EPUB 找不到 OPF package 文档。')
-  const opf = await readText(zip, path)
+  const opf = await readDocument(zip, '', path)
   if (opf === undefined) throw new Error(`EPUB 缺少 OPF：${path}`)
   return { opf, directory: posix.dirname(path) }
 }

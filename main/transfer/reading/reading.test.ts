@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { aZip, encodeGbk, epubFiles } from '../testing'
 import { decodeText } from './decode-text'
-import { extractEpubText, visibleSection } from './epub'
+import { extractDocxText } from './docx'
+import { extractEpubText } from './epub'
 import { htmlToText } from './html-text'
+import { visibleSection } from './visible-text'
 
 const PROSE = '第一章 少年\n他在河上等了一夜，灯船没有来。'.repeat(5)
 
@@ -50,4 +52,62 @@ test.each([
   [epubFiles([''], ''), 'EPUB 没有可读取的正文'],
 ])('an EPUB is refused: %#', async (files, reason) => {
   await expect(extractEpubText(await aZip(files))).rejects.toThrow(reason)
+})
+
+const link = (text: string) => `<a href="a.xhtml">${text}</a>`
+
+test.each([
+  [
+    'named characters',
+    '<p>&emsp;&ldquo;走&hellip;&rdquo;&amp;lt;&LT;b&gt;&无;&nosuch;</p>',
+    '“走…”&lt;<b>&无;&nosuch;',
+  ],
+  ['a heading in two lines', '<h2>\n<span>第1章</span><br/>\n<b>少年</b></h2><p>甲</p>', '第1章 少年\n甲'],
+  [
+    'wrapped source lines',
+    '<p>他走\n  了。New\nYork<br/>\n又来</p><pre>一\n二</pre>',
+    '他走了。New York\n又来\n一\n二',
+  ],
+  ['a chapter in one paragraph', '<p>第1章\n\u3000甲。\n乙</p>', '第1章\n\u3000甲。\n乙'],
+  ['readings and comments', '<p><ruby>砚<rp>(</rp><rt>yàn</rt><rp>)</rp></ruby>舟<!-- a > b --></p>', '砚舟'],
+  ['a table', '<table><tr><td>力</td><td>9</td></tr><tr><td>敏</td><td>7</td></tr></table>', '力 9 \n敏 7'],
+  [
+    'contents',
+    `<h1>目录</h1><ul><li>卷一<ul><li>${link('第1章 少年')}</li><li>${link('第2章 出山')}</li></ul></li></ul>`,
+    '',
+  ],
+  ['a heading that links back', `<h1>${link('第1章')}</h1><p>甲</p>`, '第1章\n甲'],
+])('an imported page with %s', (_, html, text) => {
+  expect(visibleSection((line) => line.startsWith('第'))(html)).toBe(text)
+})
+
+const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+const styled = (id: string, own = '') => `<w:pPr><w:pStyle w:val="${id}"/>${own}</w:pPr>`
+const inList = (id: number) => `<w:numPr><w:numId w:val="${id}"/></w:numPr>`
+const DOCX_PARTS = {
+  'word/styles.xml': `<w:style w:styleId="10"><w:name w:val="toc 1"/></w:style>
+    <w:style w:styleId="1"><w:name w:val="heading 1"/><w:pPr>${inList(1)}</w:pPr></w:style>`,
+  'word/numbering.xml': `<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="10"/>
+    <w:numFmt w:val="chineseCountingThousand"/><w:lvlText w:val="第%1章"/></w:lvl></w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`,
+}
+
+test.each([
+  [
+    'split runs',
+    [`${run('第')}<w:proofErr w:type="spellStart"/>${run('一章 ')}${run('&lt;<![CDATA[少年]]>')}`],
+    '第一章 <少年\n',
+  ],
+  ['tracked changes', [`<w:moveFrom w:id="1">${run('旧')}</w:moveFrom><w:ins>${run('新')}</w:ins>`], '新\n'],
+  ['readings', [`<w:ruby><w:rt>${run('yàn')}</w:rt><w:rubyBase>${run('砚')}</w:rubyBase></w:ruby>`], '砚\n'],
+  ['fields and breaks', [`<w:fldSimple w:instr="x">${run('甲')}</w:fldSimple><w:cr/>${run('乙')}`], '甲\n乙\n'],
+  ['a table of contents', [styled('10') + run('第一章 少年 1'), run('前言')], '前言\n'],
+  [
+    'headings that it numbers by itself',
+    [styled('1', inList(0)) + run('楔子'), styled('1') + run('少年'), styled('1') + run('出山')],
+    '楔子\n第十章 少年\n第十一章 出山\n',
+  ],
+])('a DOCX with %s', async (_, paragraphs, text) => {
+  const body = `<w:body>${paragraphs.map((xml) => `<w:p>${xml}</w:p>`).join('')}</w:body>`
+  expect(await extractDocxText(await aZip({ ...DOCX_PARTS, 'word/document.xml': body }))).toBe(text)
 })

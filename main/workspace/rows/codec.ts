@@ -1,4 +1,4 @@
-import { asRecord, isRecord, parseJson, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
+import { asRecord, isRecord, numberInRange, parseJson, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
 
 export type Cell = string | number | null
 /** Column name to value. A column that was not read is absent. */
@@ -43,7 +43,11 @@ export const optionalText: Field = {
 export const filledText: Field = { write: text.write, read: (cell) => cell || undefined }
 
 export const number: Field = { write: (value) => (isNumber(value) ? value : 0), read: (cell) => Number(cell ?? 0) }
-export const integer: Field = { ...number, write: (value) => (isNumber(value) ? Math.trunc(value) : 0) }
+/** A strict column refuses what is too large for it, and with it the whole save. */
+export const integer: Field = {
+  ...number,
+  write: (value) => Math.trunc(numberInRange(value, Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER) ?? 0),
+}
 export const optionalNumber: Field = { write: (value) => (isNumber(value) ? value : null), read: optionalText.read }
 export const flag: Field = { write: (value) => (value ? 1 : 0), read: (cell) => Boolean(cell) }
 

@@ -1,5 +1,11 @@
+import { automaticSceneFamilyId } from '@shared/scenes/automatic-family'
 import { buildSceneIdentityKey } from '@shared/scenes/identity'
-import { createDefaultSceneFacts, normalizeSceneAssetState, normalizeSceneImportance } from '@shared/scenes/normalize'
+import {
+  createDefaultSceneFacts,
+  normalizeColorPaletteMode,
+  normalizeSceneAssetState,
+  normalizeSceneImportance,
+} from '@shared/scenes/normalize'
 import type { SceneAssetState, SceneFacts, SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { asText, isRecord, parseJson } from '@shared/values'
 import {
@@ -16,7 +22,7 @@ import {
 } from './codec'
 
 const palette = {
-  colorPaletteMode: settled((mode) => (mode === 'override' ? mode : 'inherit')),
+  colorPaletteMode: settled(normalizeColorPaletteMode),
   colorPaletteImages: imageList,
   colorPalettePrompt: text,
 }
@@ -91,7 +97,7 @@ export const sceneLocationCodec: Codec<SceneLocationRecord> = {
     return {
       ...scene,
       identityKey: scene.identityKey?.trim(),
-      familyId: scene.familyId.trim() ? scene.familyId : `family-${scene.id}`,
+      familyId: scene.familyId.trim() ? scene.familyId : automaticSceneFamilyId(scene.id),
       familyRole: scene.familyRole.trim() ? scene.familyRole : scene.name,
       assetState,
       assetCode: asText(assetState.__assetCode),

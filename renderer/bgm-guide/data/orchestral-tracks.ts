@@ -102,7 +102,7 @@ export const ORCHESTRAL_TRACKS = {
   }),
   toccata: classical({
     name: 'd 小调托卡塔与赋格',
-    artist: '巴赫',
+    artist: '传为巴赫所作',
     search: '巴赫 托卡塔与赋格 BWV565 管风琴',
     mood: '惊变、不祥',
     style: '管风琴',

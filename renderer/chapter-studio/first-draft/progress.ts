@@ -50,7 +50,3 @@ export function describeProgress(run: DraftRun | null, batch: DraftBatch | null)
   if (batch) return batchProgress(batch, run)
   return run ? runProgress(run) : { percent: 0, text: '' }
 }
-
-export function formatElapsed(seconds: number): string {
-  return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`
-}

@@ -2,16 +2,12 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import { createChapterBatchDeletionPlan } from '@shared/chapters/deletion'
 import { resolveShortDramaChapterFallbackTitle } from '@shared/chapters/episode-titles'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
+import { type ChapterSource, createChapterDraftFromOutlineItem } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { insertIntoVolumeSection, moveItemWithinVolume, type VolumePlacement } from '@shared/outline/items'
-import { DEFAULT_CHAPTER_SUMMARY, resolveFallbackChapterSummary } from '@shared/outline/placeholders'
-import type { OutlineItem } from '@shared/outline/types'
-import { uniqueId } from '@shared/values'
 import type { StoreCore } from '../core'
 import { moveOnto, nextNumberInVolume, resolveVolumeId } from '../core/lists'
 import type { Navigation } from '../navigation'
-
-type ChapterSource = Pick<OutlineItem, 'id' | 'volumeId' | 'title' | 'summary' | 'wordTarget'>
 
 /** Making, ordering and deleting the chapters of the open project. */
 export function createChapterList(core: StoreCore, navigation: Navigation) {
@@ -26,9 +22,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
 
   function addAndOpen(fields: Partial<ChapterRecord>): string {
     core.editorFlushes.call()
-    const kind = projectKind()
-    const summary = fields.summary || (kind === 'novel' ? DEFAULT_CHAPTER_SUMMARY : resolveFallbackChapterSummary(kind))
-    const chapter = normalizeChapterDraft({ ...fields, id: uniqueId('chapter'), summary }, kind)
+    const chapter = normalizeChapterDraft(fields, projectKind())
     if (!setChapters(insertIntoVolumeSection(workspace().chapters, chapter))) return ''
     // Selected first, so that leaving the old chapter does not force the save that was just scheduled.
     selectedChapterId.value = chapter.id
@@ -48,13 +42,8 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
   }
 
   function createChapterFromOutlineItem(item: ChapterSource): string {
-    const chapterId = addAndOpen({
-      outlineItemId: item.id,
-      volumeId: resolveVolumeId(workspace().outlineVolumes, item.volumeId),
-      title: item.title.trim() || (projectKind() === 'novel' ? '新章节' : '新分集'),
-      summary: item.summary.trim(),
-      wordTarget: item.wordTarget,
-    })
+    const volumeId = resolveVolumeId(workspace().outlineVolumes, item.volumeId)
+    const chapterId = addAndOpen(createChapterDraftFromOutlineItem({ ...item, volumeId }, projectKind()))
     if (chapterId) navigation.showView('chapter-studio')
     return chapterId
   }

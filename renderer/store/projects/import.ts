@@ -3,28 +3,13 @@ import { inferProjectKindFromImportPayload } from '@shared/projects/infer-kind'
 import { normalizeProjectSummary } from '@shared/projects/normalize'
 import { asRecord, trimmedText, uniqueId } from '@shared/values'
 import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
-import type { ProjectWorkspace } from '@shared/workspace/types'
+import { STORY_COLLECTIONS } from '@shared/workspace/payload'
 import type { ProjectLifecycle } from './lifecycle'
 import { newProjectSummary } from './summary'
 
 const IMPORTED_PROJECT_COVER = 'linear-gradient(135deg, #9be15d 0%, #00e3ae 100%)'
 
-const IMPORTED_COLLECTIONS: (keyof ProjectWorkspace)[] = [
-  'worldviewEntries',
-  'characters',
-  'organizations',
-  'characterRelationships',
-  'organizationMemberships',
-  'sceneFamilies',
-  'sceneLocations',
-  'propItems',
-  'inspirationEntries',
-  'outlineVolumes',
-  'outlineItems',
-  'chapters',
-  'chapterVersions',
-  'chapterParallelDocuments',
-]
+const IMPORTED_COLLECTIONS = [...STORY_COLLECTIONS, 'chapterParallelDocuments']
 
 export function createProjectImport({ addProject }: ProjectLifecycle) {
   /** Makes a new project from the content of a JSON project file and answers its id. */

@@ -2,6 +2,7 @@ import { extractJsonObject } from '@shared/ai/extract-json'
 import { readStoryOpeningResult } from '@shared/opening/read-opening'
 import {
   DEFAULT_CONFIRMATION_QUESTION,
+  INCOMPLETE_DRAFT_NOTICE,
   type OpeningStageDraft,
   readOpeningStageDraft,
 } from '@shared/opening/stage-draft'
@@ -82,7 +83,7 @@ const dramaStageHandler: AiTaskHandler<OpeningStageDraft> = {
     return {
       ...draft,
       title: draft.title || DRAMA_STAGE_TITLE,
-      draftMarkdown: draft.draftMarkdown || `# ${DRAMA_STAGE_TITLE}\n\n当前阶段草案生成不完整，请重新生成。`,
+      draftMarkdown: draft.draftMarkdown || `# ${DRAMA_STAGE_TITLE}\n\n${INCOMPLETE_DRAFT_NOTICE}`,
       structuredPatch: draft.structuredPatch ?? {},
       confirmationQuestion: draft.confirmationQuestion || DEFAULT_CONFIRMATION_QUESTION,
     }

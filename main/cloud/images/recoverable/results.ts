@@ -146,12 +146,13 @@ export function createImageTaskResults({ cloudFetch, tasks, ledger }: Dependenci
   /** `signal` bounds the whole wait. `cancellation` is the author's own: it also bars a later recovery. */
   async function resolveRecoverableDesktopImageResponse(
     answer: unknown,
-    { requestKind, recoveryContext }: CloudImageRequestBody,
+    { requestKind, recoveryContext, onAccepted }: CloudImageRequestBody,
     signal: AbortSignal,
     cancellation?: AbortSignal,
   ): Promise<CloudImageResult> {
     const taskId = acceptedTaskId(answer)
     if (!taskId) throw new Error('云端已接受图片任务，但没有返回可恢复的任务 ID')
+    onAccepted?.(taskId)
     try {
       return await collect(taskId, requestKind, signal)
     } catch (error) {

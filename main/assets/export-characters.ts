@@ -1,0 +1,96 @@
+// Every image and voice of a project's characters, written into one folder.
+import { extname } from 'node:path'
+import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
+import { normalizeCharacterVoiceReference, sampleKey } from '@shared/characters/voice-reference'
+import type { CharacterAssetFailure, CharacterExportOutcome } from '@shared/images/types'
+import { uniqueBy, uniqueTrimmedList } from '@shared/values'
+import { bufferFromDataUrl } from './data-urls'
+import { type ExportJob, imageContent, runExport } from './export-images'
+import type { AssetFiles } from './files'
+import { resolveWorkspaceImageValueToDataUrl } from './image-values'
+import { VOICE_EXTENSIONS } from './paths'
+
+type Assets = Pick<AssetFiles, 'readAssetAsDataUrl'>
+type AssetJob = ExportJob & Pick<CharacterAssetFailure, 'type'>
+
+export interface CharacterExportPlan {
+  jobs: AssetJob[]
+  /** The voices that cannot be exported at all. */
+  failures: CharacterAssetFailure[]
+}
+
+const EXTENSION_BY_MIME: [RegExp, string][] = [
+  [/mpeg|mp3/i, 'mp3'],
+  [/ogg|opus/i, 'ogg'],
+  [/mp4|m4a/i, 'm4a'],
+  [/aac/i, 'aac'],
+]
+
+function characterVoiceExportExtension({ audioPath, mimeType }: CharacterVoiceReference): string {
+  const ext = extname(audioPath).slice(1).toLowerCase()
+  if (VOICE_EXTENSIONS.includes(ext)) return ext
+  return EXTENSION_BY_MIME.find(([pattern]) => pattern.test(mimeType))?.[1] ?? 'wav'
+}
+
+function imageJobs(assets: Assets, { name, characterImages, appearanceVariants }: CharacterRecord): AssetJob[] {
+  const images = uniqueTrimmedList([...characterImages, ...appearanceVariants.flatMap(({ images }) => images)])
+  return images.map((image, index) => ({
+    type: 'image',
+    name: `${name}-角色图-${index + 1}`,
+    fallbackName: '角色图片',
+    read: () => resolveWorkspaceImageValueToDataUrl(assets, image).then(imageContent),
+  }))
+}
+
+function planVoices(assets: Assets, projectId: string, character: CharacterRecord): CharacterExportPlan {
+  const voices = [character.voiceReference, ...character.voiceReferenceHistory].flatMap((voice, place) =>
+    voice?.id ? { voice, name: `${character.name}-${place === 0 ? '当前音色' : `音色候选-${place}`}` } : [],
+  )
+  const own = voices.filter(({ voice }) =>
+    normalizeCharacterVoiceReference(voice, { projectId, characterId: character.id }),
+  )
+  return {
+    jobs: uniqueBy(own, ({ voice }) => sampleKey(voice)).map(({ voice, name }) => ({
+      type: 'voice',
+      name,
+      fallbackName: '角色声音',
+      read: async () => ({
+        bytes: bufferFromDataUrl(await assets.readAssetAsDataUrl(voice.audioPath)),
+        ext: characterVoiceExportExtension(voice),
+      }),
+    })),
+    failures: voices
+      .filter((entry) => !own.includes(entry))
+      .map(({ name }) => ({ name, type: 'voice', error: '角色声音不存在或不属于当前角色' })),
+  }
+}
+
+export function planCharacterExport(assets: Assets, projectId: string, cast: CharacterRecord[]): CharacterExportPlan {
+  const plans = cast.map((stored) => {
+    const character = { ...stored, name: stored.name.trim() || '角色' }
+    const { jobs, failures } = planVoices(assets, projectId, character)
+    return { jobs: [...imageJobs(assets, character), ...jobs], failures }
+  })
+  return { jobs: plans.flatMap(({ jobs }) => jobs), failures: plans.flatMap(({ failures }) => failures) }
+}
+
+export async function exportCharacterAssets(
+  plan: CharacterExportPlan,
+  directoryPath: string,
+): Promise<CharacterExportOutcome> {
+  const outcomes = await runExport(plan.jobs, directoryPath)
+  const written = outcomes.filter(({ filePath }) => filePath)
+  const failures = [
+    ...plan.failures,
+    ...outcomes.flatMap(({ name, type, error }) => (error ? { name, type, error } : [])),
+  ]
+  const exportedImageCount = written.filter(({ type }) => type === 'image').length
+  return {
+    directoryPath,
+    exportedCount: written.length,
+    exportedImageCount,
+    exportedVoiceCount: written.length - exportedImageCount,
+    failedCount: failures.length,
+    failures,
+  }
+}

@@ -1,0 +1,31 @@
+import { errorMessage, parseJson, recordList, type UnknownRecord } from '@shared/values'
+
+/**
+ * Unfinished work that must outlast its page, a reload and a quit, but is no part of the workspace yet.
+ * It lies in page storage; `read` gives a stored entry its shape, or drops it.
+ */
+export function createKeptList<Entry extends { id: string }>(
+  storageKey: string,
+  read: (stored: UnknownRecord) => Entry | undefined,
+) {
+  const list = (): Entry[] => recordList(parseJson(localStorage.getItem(storageKey))).flatMap((one) => read(one) ?? [])
+  const without = (id: string) => list().filter((entry) => entry.id !== id)
+
+  function write(entries: Entry[]): boolean {
+    try {
+      localStorage.setItem(storageKey, JSON.stringify(entries))
+      return true
+    } catch (error) {
+      console.warn(`[${storageKey}] not kept:`, errorMessage(error))
+      return false
+    }
+  }
+
+  return {
+    /** The one kept last comes first. */
+    list,
+    /** False when the storage is full. */
+    keep: (entry: Entry) => write([entry, ...without(entry.id)]),
+    forget: (id: string) => void write(without(id)),
+  }
+}
