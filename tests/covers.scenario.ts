@@ -6,12 +6,10 @@ import type { Locator, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
-import { button } from './harness/home'
+import { button, field, shown } from './harness/home'
 
 const GENERATE = `${IMAGE_GATEWAY_PATH}/generate`
 
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
-const shown = (page: Page, text: string) => page.getByText(text, { exact: true }).first().waitFor()
 const historyCards = (page: Page) => page.getByRole('article', { name: '潮下盐｜封面提示词' })
 const clipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText())
 const decoded = (image: Locator) => image.evaluate((element: HTMLImageElement) => element.decode())

@@ -8,14 +8,11 @@ import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { button, chooseSetting, createBlankProject } from './harness/home'
+import { button, chooseSetting, createBlankProject, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { TEST_ACCOUNT } from './harness/studio'
 
 const LOGIN = '/api/desktop/auth/login'
-
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
-const shown = (page: Page, text: string) => page.getByText(text, { exact: true }).first().waitFor()
 
 async function storedWorkspace(studio: Studio) {
   const answer = await studio.call('loadWorkspace', undefined)

@@ -14,11 +14,10 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { expectText, readyToWrite } from './harness/chapter-studio'
-import { button, createBlankProject } from './harness/home'
+import { button, createBlankProject, field } from './harness/home'
 
 const WRITING = '/api/desktop/writing/llm'
 
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
 const row = (page: Page, name: string) => page.getByRole('option', { name })
 const shows = (page: Page, text: string) => page.getByText(text).first().waitFor()
 const outlineTitles = (page: Page) => page.getByRole('option').locator('strong').allTextContents()

@@ -1,4 +1,10 @@
-import { inTransaction, openDatabase, runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
+import {
+  emptyWriteAheadLog,
+  inTransaction,
+  openDatabase,
+  runWithSqliteBusyRetry,
+  type SqliteDatabase,
+} from '@main/support/sqlite'
 import { getWorkspaceDbPath } from '@main/workspace/paths'
 import { assertDeletedLocalProject, NOT_DELETED } from '@main/workspace/tombstones'
 import { errorMessage } from '@shared/values'
@@ -32,22 +38,14 @@ function checkOwnership(removal: ProjectRemoval): AssetDeletion {
   return { ...removal, protectedProjectIds, jimengOutputPaths }
 }
 
-/** The log still holds what was deleted. While somebody reads, it stays until the next checkpoint. */
-function emptyLog(db: SqliteDatabase): void {
-  try {
-    db.pragma('wal_checkpoint(TRUNCATE)')
-  } catch (error) {
-    console.warn('[project-cleanup] database log not emptied', errorMessage(error))
-  }
-}
-
 async function purge(root: string, file: string, work: (db: SqliteDatabase) => void): Promise<void> {
   if (!hasManagedDatabase(root, file)) return
   const db = openDatabase(file, { fileMustExist: true, busyTimeoutMs: 0 })
   try {
     db.pragma('secure_delete = ON')
     await runWithSqliteBusyRetry(() => inTransaction(db, () => work(db)))
-    emptyLog(db)
+    // The log still holds what was deleted. The deletion stands, whatever becomes of that.
+    await emptyWriteAheadLog(db).catch((error) => console.warn('[project-cleanup] log kept', errorMessage(error)))
   } finally {
     db.close()
   }

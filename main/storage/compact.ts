@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { WORKSPACE_DATABASE_KEY } from '@main/backups/layout'
-import { openDatabase, runWithSqliteBusyRetry } from '@main/support/sqlite'
+import { emptyWriteAheadLog, openDatabase, runWithSqliteBusyRetry } from '@main/support/sqlite'
 import type { StorageCleanupResult } from '@shared/storage/types'
 import { clamp } from '@shared/values'
 import { freePageBytes, readCheckedDatabase } from './checks'
@@ -21,7 +21,8 @@ export async function compactDatabase(root: string): Promise<StorageCleanupResul
   const db = openDatabase(path, { fileMustExist: true, busyTimeoutMs: 0 })
   try {
     await runWithSqliteBusyRetry(() => db.exec('VACUUM'), VACUUM_RETRY_DELAYS_MS)
-    const isBusy = db.pragma('wal_checkpoint(TRUNCATE)', { simple: true }) !== 0
+    // The log now holds the whole database, and whoever had to wait for the rebuild writes at this very moment.
+    const isBusy = !(await emptyWriteAheadLog(db, VACUUM_RETRY_DELAYS_MS))
     return {
       removedFiles: 0,
       reclaimedBytes: isBusy ? 0 : clamp(sizeBefore - statSync(path).size, 0, unusedBytes),

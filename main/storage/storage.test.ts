@@ -109,6 +109,8 @@ test('compaction frees pages under the open workspace, and says so when a reader
   onTestFinished(() => void reader.close())
   reader.exec('BEGIN; SELECT 1 FROM projects')
   expect(await cleanStorage(root, 'database')).toMatchObject({ reclaimedBytes: 0, warnings: [expect.any(String)] })
+  setImmediate(() => reader.exec('COMMIT'))
+  expect(await cleanStorage(root, 'database'), 'a short read is waited for').toMatchObject({ warnings: [] })
   await workspace.store.writeChapter('p1', 'c1', { content: '<p>二稿</p>' })
   expect((await workspace.stored()).workspaces.p1?.chapters[0]?.content).toBe('<p>二稿</p>')
 })

@@ -74,3 +74,13 @@ export async function runWithSqliteBusyRetry<T>(
   }
   return operation()
 }
+
+/** Moves the write-ahead log into the file and gives its space back. False when other connections kept it in use. */
+export async function emptyWriteAheadLog(db: SqliteDatabase, delaysMs = SQLITE_BUSY_RETRY_DELAYS_MS): Promise<boolean> {
+  const checkpoint = () => db.pragma('wal_checkpoint(TRUNCATE)', { simple: true }) === 0
+  for (const ms of delaysMs) {
+    if (checkpoint()) return true
+    await delay(ms)
+  }
+  return checkpoint()
+}

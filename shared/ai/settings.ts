@@ -1,7 +1,7 @@
 import { DUSKMERE_FALLBACK_WRITING_MODEL } from '@shared/cloud/model-choice'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import { AI_TIMEOUT_SECONDS_RANGE } from '@shared/settings/normalize'
-import { clamp, isOneOf, trimmedText } from '@shared/values'
+import { isOneOf, numberInRange, trimmedText } from '@shared/values'
 import type { AiSettingsInput, AiTaskSettings } from './types'
 
 const ENDPOINT_SUFFIXES = ['/chat/completions', '/embeddings', '/models', '/images/generations']
@@ -16,10 +16,6 @@ export function normalizeBaseUrl(baseUrl: string): string {
   return stripKnownEndpointSuffix(baseUrl.trim().replace(/\/+$/, ''))
 }
 
-function normalizeOptionalNumber(value: unknown, min: number, max: number): number | undefined {
-  return typeof value === 'number' && Number.isFinite(value) ? clamp(value, min, max) : undefined
-}
-
 /** Tasks always run on the cloud line, so a provider or key that a page sends along is dropped. */
 export function normalizeSettings(input: AiSettingsInput, defaultBaseUrl: string): AiTaskSettings {
   const { min, max } = AI_TIMEOUT_SECONDS_RANGE
@@ -29,14 +25,14 @@ export function normalizeSettings(input: AiSettingsInput, defaultBaseUrl: string
     modelSelectionMode: input.modelSelectionMode === 'manual' ? 'manual' : 'cloud-default',
     apiKey: '',
     baseUrl: normalizeBaseUrl(trimmedText(input.baseUrl) || defaultBaseUrl),
-    temperature: normalizeOptionalNumber(input.temperature, 0, 2),
-    topP: normalizeOptionalNumber(input.topP, 0, 1),
+    temperature: numberInRange(input.temperature, 0, 2),
+    topP: numberInRange(input.topP, 0, 1),
     embeddingModel: trimmedText(input.embeddingModel),
     imageProvider: trimmedText(input.imageProvider),
     imageModel: trimmedText(input.imageModel),
     imageApiKey: trimmedText(input.imageApiKey),
     imageBaseUrl: trimmedText(input.imageBaseUrl),
-    aiTimeoutSeconds: normalizeOptionalNumber(input.aiTimeoutSeconds, min, max),
+    aiTimeoutSeconds: numberInRange(input.aiTimeoutSeconds, min, max),
     aiDeadlineMode: input.aiDeadlineMode === 'client-controlled' ? input.aiDeadlineMode : undefined,
     writingRuntime: input.writingRuntime,
   }

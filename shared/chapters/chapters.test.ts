@@ -115,8 +115,8 @@ describe('deleting chapters', () => {
 describe('matching outline items to episodes', () => {
   const item = anOutlineItem({ title: '第3集：重逢', summary: '再见面', wordTarget: '1200' })
   const outlineVolumes = [aVolume(), aVolume({ id: 'v2' })]
-  const sync = (chapters: ChapterRecord[], items = [item]) =>
-    syncOutlineItemsToChapters({ outlineVolumes, chapters }, items, drama).chapters
+  const sync = (chapters: ChapterRecord[], items = [item], outlineItems = items) =>
+    syncOutlineItemsToChapters({ outlineVolumes, outlineItems, chapters }, items, drama).chapters
 
   it.each<[string, Partial<ChapterRecord>, string | undefined]>([
     ['a bound empty episode follows its item', { outlineItemId: 'o1', title: '旧' }, item.title],
@@ -138,6 +138,15 @@ describe('matching outline items to episodes', () => {
         : [chapter, { ...bound, title: item.title }],
     )
     expect(sync(chapters)).toEqual(chapters)
+  })
+
+  it.each<[string, Partial<ChapterRecord>]>([
+    ['a written one with its title', { title: item.title, content: '<p>文</p>' }],
+    ['an empty one with its number', { title: '第3集：决裂', summary: '吵架' }],
+  ])('takes no episode away from another item: %s', (_name, members) => {
+    const owner = anOutlineItem({ id: 'owner', title: members.title })
+    const chapter = aChapter({ ...members, outlineItemId: owner.id })
+    expect(sync([chapter], [item], [owner, item])).toMatchObject([chapter, { outlineItemId: item.id }])
   })
 
   it('gives one episode to one item only', () => {

@@ -74,15 +74,13 @@ export function canRecycleEmptyUnboundChapterForOutline(
   return isUnboundEpisode && isEmptyChapterOfSameUnit(chapter, item, context)
 }
 
-function findChapterOfItem(
+function findFittingChapter(
   free: readonly ChapterRecord[],
   item: OutlineItem,
   volumeIds: ReadonlySet<string>,
   context: ChapterContext,
 ): ChapterRecord | undefined {
   const inVolume = (chapter: ChapterRecord) => chapter.volumeId === item.volumeId
-  const bound = free.find((chapter) => inVolume(chapter) && chapter.outlineItemId === item.id)
-  if (bound) return bound
   const key = normalizeLookupKey(item.title)
   return (
     free.find((chapter) => key !== '' && inVolume(chapter) && normalizeLookupKey(chapter.title) === key) ??
@@ -92,18 +90,30 @@ function findChapterOfItem(
   )
 }
 
+type Outline = Pick<ProjectWorkspace, 'chapters' | 'outlineVolumes' | 'outlineItems'>
+
 /** Gives every item its chapter: an existing one where one fits, else a new one. Written text is never touched. */
-export function syncOutlineItemsToChapters<Workspace extends Pick<ProjectWorkspace, 'chapters' | 'outlineVolumes'>>(
+export function syncOutlineItemsToChapters<Workspace extends Outline>(
   workspace: Workspace,
   items: readonly OutlineItem[],
   context: ChapterContext,
 ): Workspace {
   if (items.length === 0) return workspace
   const volumeIds = new Set(workspace.outlineVolumes.map(({ id }) => id))
+  const itemVolumes = new Map(workspace.outlineItems.map(({ id, volumeId }) => [id, volumeId]))
+  // Titles and numbers repeat, and a new item must not take over the episode that another one has.
+  const isClaimed = (chapter: ChapterRecord) => itemVolumes.get(chapter.outlineItemId) === chapter.volumeId
   const free = [...workspace.chapters]
   let chapters = [...workspace.chapters]
   for (const item of items) {
-    const found = findChapterOfItem(free, item, volumeIds, context)
+    const found =
+      free.find((chapter) => chapter.outlineItemId === item.id && chapter.volumeId === item.volumeId) ??
+      findFittingChapter(
+        free.filter((chapter) => !isClaimed(chapter)),
+        item,
+        volumeIds,
+        context,
+      )
     if (found) {
       free.splice(free.indexOf(found), 1)
       chapters[chapters.indexOf(found)] = mergeOutlineIntoChapter(found, item, context)

@@ -191,8 +191,9 @@ function mergeOutline(held: ProjectWorkspace, result: StoryOpeningResult, contex
     insertIntoVolumeSection,
   )
   const changedItems = items.filter((item) => !held.outlineItems.includes(item))
+  const outline = { outlineVolumes, outlineItems: items, chapters: held.chapters }
   const chapters = isDrama
-    ? syncOutlineItemsToChapters({ outlineVolumes, chapters: held.chapters }, changedItems, context).chapters
+    ? syncOutlineItemsToChapters(outline, changedItems, context).chapters
     : mergeNovelChapters(held.chapters, result, { items, volumeId, context })
 
   const threads = result.plotThreads.map(({ openedInChapterTitle, ...thread }) => {

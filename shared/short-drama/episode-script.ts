@@ -33,6 +33,6 @@ export function readEpisodeScript(text: string): EpisodeScript {
 
 /** What an actor has to say: without speaker, state, stage notes, blanks and punctuation. */
 export function countSpokenCharacters(dialogueLine: string): number {
-  const withoutNotes = dialogueLine.replace(/（[^）]*）/g, '')
+  const withoutNotes = dialogueLine.replace(/（[^）]{0,300}）/g, '')
   return withoutNotes.slice(withoutNotes.indexOf('：') + 1).match(/[\p{L}\p{N}]/gu)?.length ?? 0
 }

@@ -2,6 +2,8 @@
 import type { Page } from 'playwright-core'
 
 export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+export const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
+export const shown = (page: Page, text: string) => page.getByText(text, { exact: true }).first().waitFor()
 
 /** Leaves the wizard at its last step, where the way to open the work is chosen. */
 export async function fillWizard(page: Page, title: string, premise = ''): Promise<void> {
