@@ -1,7 +1,8 @@
 // The desktop layer by itself, in a real browser, with a page of its own.
-import { readFile, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { startChromiumDesktop } from '@desktop/chromium/chromium-desktop'
+import { parcelFolderOf } from '@desktop/chromium/parcels'
 import { createMemoryCredentials } from '@desktop/memory/memory-desktop'
 import type { WindowEvents } from '@desktop/types'
 import type { PageHost } from '@desktop/wire'
@@ -54,6 +55,25 @@ test('requests of any size travel whole, in both directions', async () => {
   })
   expect(survived).toEqual([true, true, true, true])
   await expect(page.evaluate(() => host.invoke('unknown'))).rejects.toThrow('No handler')
+})
+
+test('a long answer is not overtaken and leaves no file, and arrives also when none can be written', async () => {
+  const { page, desktop, folder } = await openPage()
+  desktop.handle('text', (length) => '砚\n'.repeat(Number(length)))
+  const lengthsAsTheyArrive = () =>
+    page.evaluate(async () => {
+      const lengths: number[] = []
+      const ask = async (length: number) => lengths.push(String(await host.invoke('text', length)).length / 2)
+      await Promise.all([1_500_000, 1, 300_000, 2].map(ask))
+      return lengths
+    })
+  const parcels = parcelFolderOf(folder)
+  expect(await lengthsAsTheyArrive()).toEqual([1_500_000, 1, 300_000, 2])
+  expect(await readdir(parcels)).toEqual([])
+
+  await rm(parcels, { recursive: true })
+  await writeFile(parcels, '')
+  expect(await lengthsAsTheyArrive()).toEqual([1_500_000, 1, 300_000, 2])
 })
 
 test('frames, popups and other pages get no way to the host', async () => {

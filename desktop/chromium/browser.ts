@@ -5,6 +5,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import type { DesktopEvents } from '../types'
+import { parcelFolderOf } from './parcels'
 import { endsWithin, ignoreGone } from './patience'
 import { type Connection, connect } from './protocol'
 
@@ -112,6 +113,7 @@ async function prepareProfile(profileDir: string) {
   await mkdir(join(profileDir, 'Default'), { recursive: true, mode: 0o700 })
   const preferences = join(profileDir, 'Default', 'Preferences')
   if (!existsSync(preferences)) await writeFile(preferences, JSON.stringify(FIRST_PREFERENCES))
+  await rm(parcelFolderOf(profileDir), { recursive: true, force: true })
   // We hold the instance lock, so any lock of the browser's is stale; one with another host name blocks the start.
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
     await rm(join(profileDir, name), { force: true })

@@ -6,6 +6,7 @@ import { type BrowserOptions, startBrowser } from './browser'
 import type { ChromiumWindow } from './chromium-window'
 import { BOX_PAGE, BOX_PAGE_PATH, createDialogs } from './dialogs'
 import { interceptRequests } from './interception'
+import { parcelFolderOf } from './parcels'
 import { ignoreGone } from './patience'
 import { startWindowOpener } from './window-opener'
 
@@ -29,7 +30,8 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   const browser = await startBrowser(options)
   const { connection } = browser
   const origin = PAGE_ORIGIN
-  const opener = await startWindowOpener(browser, { connection, origin, pageScript, handlers })
+  const parcelFolder = parcelFolderOf(options.profileDir)
+  const opener = await startWindowOpener(browser, { connection, origin, pageScript, parcelFolder, handlers })
   await interceptRequests({
     connection,
     origin,

@@ -23,6 +23,7 @@ export interface WindowSurroundings {
   connection: Connection
   origin: string
   pageScript: string
+  parcelFolder: string
   handlers: ReadonlyMap<string, RequestHandler>
 }
 
@@ -45,7 +46,8 @@ export class ChromiumWindow implements AppWindow {
     private readonly around: WindowSurroundings,
   ) {
     const onMessage = (message: PageMessage, reply: Reply) => this.#hear(message, reply)
-    this.#tell = linkPage({ session, origin: around.origin, mainFrameId: id, onMessage })
+    const { origin, parcelFolder } = around
+    this.#tell = linkPage({ session, origin, mainFrameId: id, parcelFolder, onMessage })
     this.on('crashed', () => (this.#state = 'crashed'))
     this.on('closed', () => (this.#state = 'closed'))
     this.#closed = new Promise((resolve) => this.on('closed', resolve))

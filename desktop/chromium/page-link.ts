@@ -6,8 +6,11 @@ import {
   SEND_BINDING,
   toPieces,
 } from '../wire'
+import { sendParcel } from './parcels'
 import { ignoreGone } from './patience'
 import type { Session } from './protocol'
+
+const PARCEL_FROM_UNITS = 256 * 1024
 
 export type Reply = (message: HostMessage) => void
 
@@ -15,19 +18,36 @@ interface LinkOptions {
   session: Session
   origin: string
   mainFrameId: string
+  parcelFolder: string
   /** `reply` reaches the document that spoke, and no later one. */
   onMessage(message: PageMessage, reply: Reply): void
 }
 
 /** The line to a window's page. It hears and tells the main frame of our own origin, in its default world, only. */
-export function linkPage({ session, origin, mainFrameId, onMessage }: LinkOptions): Reply {
+export function linkPage({ session, origin, mainFrameId, parcelFolder, onMessage }: LinkOptions): Reply {
   let page: { contextId: number; join: (piece: string) => PageMessage | undefined; reply: Reply } | undefined
 
-  const replyTo = (uniqueContextId: string) => (message: HostMessage) => {
-    for (const piece of toPieces(message)) {
-      // Text rather than a literal, in which a "__proto__" key would set the prototype.
-      const expression = `${RECEIVE_FUNCTION}(${JSON.stringify(piece)})`
-      session.send('Runtime.evaluate', { uniqueContextId, expression, silent: true }).catch(ignoreGone)
+  function replyTo(uniqueContextId: string): Reply {
+    let lastSent = Promise.resolve()
+
+    function sendThroughPipe(pieces: string[]) {
+      for (const piece of pieces) {
+        // Text rather than a literal, in which a "__proto__" key would set the prototype.
+        const expression = `${RECEIVE_FUNCTION}(${JSON.stringify(piece)})`
+        session.send('Runtime.evaluate', { uniqueContextId, expression, silent: true }).catch(ignoreGone)
+      }
+    }
+
+    async function send(pieces: string[]) {
+      if (!pieces.some(({ length }) => length >= PARCEL_FROM_UNITS)) return sendThroughPipe(pieces)
+      // On a full disk the slow way still works.
+      await sendParcel(session, uniqueContextId, parcelFolder, pieces).catch(() => sendThroughPipe(pieces))
+    }
+
+    return (message) => {
+      const pieces = toPieces(message)
+      // No message overtakes a parcel.
+      lastSent = lastSent.then(() => send(pieces))
     }
   }
 

@@ -4,6 +4,6 @@ export function chapterKey(projectId: string, chapterId: string): string {
 }
 
 export function splitChapterKey(key: string): { projectId: string; chapterId: string } {
-  const [projectId = '', chapterId = ''] = key.split('\0')
-  return { projectId, chapterId }
+  const cut = key.indexOf('\0')
+  return cut < 0 ? { projectId: key, chapterId: '' } : { projectId: key.slice(0, cut), chapterId: key.slice(cut + 1) }
 }

@@ -14,12 +14,16 @@ export interface AbridgedPayload extends WorkspacePayload {
 /** The members of a payload that hold something of single projects, cut down to some of them. */
 function partOf(payload: Partial<WorkspacePayload>, takes: (projectId: string) => boolean) {
   const takesChapter = (key: unknown) => takes(splitChapterKey(String(key)).projectId)
-  const kept = <T>(members: Record<string, T> | undefined, takesKey: (key: string) => boolean) =>
-    Object.fromEntries(Object.entries(members ?? {}).filter(([key]) => takesKey(key)))
+  const kept = <T>(members: Record<string, T>, takesKey: (key: string) => boolean) =>
+    Object.fromEntries(
+      Object.keys(members)
+        .filter(takesKey)
+        .map((key) => [key, members[key]!]),
+    )
   return {
-    workspaces: kept(payload.workspaces, takes),
+    workspaces: kept(payload.workspaces ?? {}, takes),
     __coldChapterIds: asList(payload.__coldChapterIds).map(String).filter(takesChapter),
-    __chapterWordCounts: kept(payload.__chapterWordCounts, takesChapter),
+    __chapterWordCounts: kept(payload.__chapterWordCounts ?? {}, takesChapter),
   }
 }
 

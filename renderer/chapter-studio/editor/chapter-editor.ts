@@ -67,6 +67,8 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     // In prose, "1. " and "**" are the author's characters and no commands.
     enableInputRules: false,
     enablePasteRules: false,
+    // It would work out after every key what was deleted, for an event that nobody listens to.
+    enableCoreExtensions: { delete: false },
     injectCSS: false,
     editorProps: {
       attributes: TEXT_ATTRIBUTES,
