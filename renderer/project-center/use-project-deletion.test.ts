@@ -2,7 +2,7 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
 import { waitFor } from '@tests/waits'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, h } from 'vue'
 import { useProjectDeletion } from './use-project-deletion'
 
