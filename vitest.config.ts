@@ -3,11 +3,12 @@ import { defineConfig } from 'vitest/config'
 import { alias } from './aliases.config.ts'
 
 // Generous limits: they only end a hung test, and a busy machine must not fail a sound one.
-const patience = { testTimeout: 60_000, hookTimeout: 60_000 }
+const patience = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 45_000 } } }
 
 export default defineConfig({
   cacheDir: '.cache/vitest',
   test: {
+    silent: 'passed-only',
     projects: [
       {
         resolve: { alias },

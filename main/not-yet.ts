@@ -1,4 +1,6 @@
 // What the host answers for subjects that are not built yet: "none" or "not available", never a success.
+import { reservedRequests } from '@shared/channels/reserved'
+import type { HostChannels } from './channels/types'
 import type { SaveHooks } from './workspace/snapshot/write'
 
 /** There is no canvas, and so no catalogue of its image lines. */
@@ -18,3 +20,9 @@ export const getWorkspaceCloudProjectPreviews = () => ({ success: false as const
 const notAvailable = (subject: string) => () => Promise.reject(new Error(`当前版本暂不支持${subject}`))
 
 export const createScreenplayArtifact = notAvailable('保存剧本产物')
+
+export function refuseReservedRequests(channels: HostChannels): void {
+  for (const member of Object.keys(reservedRequests) as (keyof typeof reservedRequests)[]) {
+    channels.handle(member, () => ({ success: false, error: reservedRequests[member].fallback }))
+  }
+}

@@ -24,6 +24,7 @@ import {
   getWorkspaceCloudProjectPreviews,
   NO_SAVE_HOOKS,
   projectMediaCatalogModels,
+  refuseReservedRequests,
 } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { startSkills } from './skills/start'
@@ -44,6 +45,7 @@ import { createWorkspaceStore } from './workspace/store'
  */
 export function wireServices(host: Host): void {
   registerShellChannels(host)
+  refuseReservedRequests(host.channels)
 
   const workspace = createWorkspaceStore({
     dataDirectory: host.dataDir,

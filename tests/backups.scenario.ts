@@ -6,9 +6,10 @@ import { aMutation } from '@main/workspace/testing'
 import { formatSize } from '@renderer/storage/texts'
 import type { StorageCleanupRequest, StorageFolder } from '@shared/storage/types'
 import { aChapter, aPayload, aProject, aVolume, aWorkspace } from '@shared/testing/builders'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { button } from './harness/home'
+import { waitFor } from './waits'
 
 const IMAGES = 'data/assets/projects/p1'
 
@@ -36,7 +37,7 @@ function backupsOf({ userDataDir }: Studio, count: number): Promise<string[]> {
     expect(names).toHaveLength(count)
     return names.sort().map((name) => join(userDataDir, 'backups', name))
   }
-  return vi.waitFor(list, { timeout: 60_000 })
+  return waitFor(list)
 }
 
 /** The next start makes a backup, since those before it now seem a day older. */

@@ -1,10 +1,11 @@
 import { aPayload } from '@shared/testing/builders'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { Page } from 'playwright-core'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { button, fillWizard } from './harness/home'
 import { APP_STORE } from './harness/interface'
+import { waitUntil } from './waits'
 
 const WRITING = '/api/desktop/writing/llm'
 const DOCUMENTS = { task_plan: '先写南汊场十章', novel_setting: '盐课按官秤计' }
@@ -14,14 +15,11 @@ const choose = (page: Page, name: string) => page.getByRole('radio', { name }).c
 
 /** The work as it is stored, once it is. */
 function storedWork(studio: Studio, title: string): Promise<ProjectWorkspace> {
-  return vi.waitUntil(
-    async () => {
-      const answer = await studio.call('loadWorkspace', undefined)
-      const [project] = studio.query<{ id: string }>('SELECT id FROM projects WHERE title = ?', title)
-      return answer.success && project && answer.payload?.workspaces[project.id]
-    },
-    { timeout: 20_000 },
-  )
+  return waitUntil(async () => {
+    const answer = await studio.call('loadWorkspace', undefined)
+    const [project] = studio.query<{ id: string }>('SELECT id FROM projects WHERE title = ?', title)
+    return answer.success && project && answer.payload?.workspaces[project.id]
+  })
 }
 
 function documentOf({ outlineVolumes }: ProjectWorkspace, key: string) {

@@ -1,9 +1,11 @@
 // The runner with the real model client, against the local cloud.
+
 import { WRITING_LINES } from '@local-cloud/routes/models'
 import { withBillingProject } from '@main/cloud/headers'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
 import { CLOUD_IMAGE_MODEL, CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
-import { describe, expect, it, vi } from 'vitest'
+import { waitUntil } from '@tests/waits'
+import { describe, expect, it } from 'vitest'
 import { z } from 'zod'
 import { startModelClient, WRITING_PATH } from './model/testing'
 import { aJsonHandler, aTextHandler } from './runner/test-handlers'
@@ -57,7 +59,7 @@ describe.each(['chat-completions', 'responses'])('on a %s line', (protocol) => {
     ai.cloud.queueReply('*', DRAFT)
     ai.cloud.fault({ path: WRITING_PATH, stall: 'body', afterChunks: 6 })
     const streamId = await ai.startStream(ai.request(task))
-    await vi.waitUntil(() => ai.streamEvents().some(({ type }) => type === 'chunk'), { timeout: 5000 })
+    await waitUntil(() => ai.streamEvents().some(({ type }) => type === 'chunk'))
     await ai.channels.invoke('stopAiStream', { streamId })
     expect(ai.streamEvents().at(-1)).toMatchObject({ type: 'canceled', content: expect.stringMatching(/^雪停/) })
     expect(await ai.cloud.requestsTo(WRITING_PATH)[0]?.ended).toEqual({ closedByClient: true })

@@ -1,4 +1,5 @@
 // The AI service over a scripted model, for tests of the runner and of task handlers.
+
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { resolveAssetExtractionPolicy, resolveShortDramaReviewReasoningEffort } from '@shared/ai/call-policy'
 import type { AiGenerationResult, ReasoningEffort, StreamHandlers } from '@shared/ai/generation'
@@ -8,6 +9,7 @@ import type { AgentRunParams } from '@shared/ai/tools'
 import type { AiStreamEvent, AiTaskPayload, PromptPair } from '@shared/ai/types'
 import type { AiRunRecord, KnowledgeDocumentDraft } from '@shared/knowledge/types'
 import { trimmedText } from '@shared/values'
+import { waitUntil } from '@tests/waits'
 import { vi } from 'vitest'
 import type { KnowledgePort } from './ports/knowledge'
 import type { ModelPort } from './ports/model'
@@ -153,8 +155,7 @@ export function startTestAi(
   }
 
   /** The event with which the work of the latest stream ends: the one that carries its record. */
-  const streamEnd = () =>
-    vi.waitUntil(() => streamEvents().findLast((event) => 'meta' in event), { interval: 1, timeout: 5000 })
+  const streamEnd = () => waitUntil(() => streamEvents().findLast((event) => 'meta' in event))
 
   const { knowledge, skills } = options
   return {

@@ -2,6 +2,7 @@ import { installFakeBridge } from '@renderer/testing/fake-bridge'
 import { deferred } from '@shared/async/waits'
 import type { PlatformApi } from '@shared/channels'
 import type { AssetImageRead } from '@shared/images/types'
+import { waitFor } from '@tests/waits'
 import { afterEach, expect, test, vi } from 'vitest'
 import {
   clearAssetImageCache,
@@ -53,7 +54,7 @@ test('a read that everybody left is dropped while it waits, and kept once it has
   const [abandoned = '', wanted = ''] = paths.slice(-2)
   const left = Promise.all(paths.map((path) => resolveAssetImage(path, { signal: AbortSignal.any([view.signal]) })))
   const staying = resolveAssetImage(wanted)
-  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(MAX_CONCURRENT_ASSET_IMAGE_READS))
+  await waitFor(() => expect(read).toHaveBeenCalledTimes(MAX_CONCURRENT_ASSET_IMAGE_READS))
 
   view.abort()
   expect(new Set(await left)).toEqual(new Set(['']))

@@ -1,11 +1,12 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
+import { waitFor } from '@tests/waits'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, h } from 'vue'
 import { useProjectDeletion } from './use-project-deletion'
 
-const shows = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
+const shows = (text: string) => waitFor(() => expect(document.body.textContent).toContain(text))
 const confirmButton = () => [...document.querySelectorAll('button')].find((button) => button.textContent === '确认删除')
 
 test('a failed deletion keeps the work and the question, and the next try can succeed', async () => {

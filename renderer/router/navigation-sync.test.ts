@@ -1,15 +1,18 @@
 import { useAppStore } from '@renderer/store'
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
 import { aChapter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
-import { createPinia } from 'pinia'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { waitFor } from '@tests/waits'
+import { createPinia, disposePinia } from 'pinia'
+import { expect, onTestFinished, test } from 'vitest'
 import { createMemoryHistory } from 'vue-router'
 import { useAppNavigationSync } from './navigation-sync'
 import { createVqRouter } from './routes'
 
 async function openAt(address?: string) {
   installFakeBridge()
-  const store = useAppStore(createPinia())
+  const pinia = createPinia()
+  onTestFinished(() => disposePinia(pinia))
+  const store = useAppStore(pinia)
   const withChapter = (id: string) => aWorkspace({ chapters: [aChapter({ id })] })
   const workspaces = { p1: withChapter('c1'), p2: withChapter('c2'), foreign: withChapter('c3') }
   store.applyWorkspaceState(
@@ -20,7 +23,7 @@ async function openAt(address?: string) {
   onTestFinished(useAppNavigationSync(store, { router, isProjectAuthorized: (id) => id !== 'foreign' }).stop)
   store.hasHydrated = true
   const arrive = (path: string, view: string) =>
-    vi.waitFor(() => expect([router.currentRoute.value.fullPath, store.currentView]).toEqual([path, view]), 10_000)
+    waitFor(() => expect([router.currentRoute.value.fullPath, store.currentView]).toEqual([path, view]))
   return { store, router, arrive }
 }
 

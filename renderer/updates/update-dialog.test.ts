@@ -2,6 +2,7 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
 import { resultFromEvent } from '@shared/updates/check-result'
 import type { ReleaseEvent } from '@shared/updates/types'
+import { waitFor } from '@tests/waits'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, h } from 'vue'
 import UpdateCheckModal from './UpdateCheckModal.vue'
@@ -16,10 +17,10 @@ const FOUND: ReleaseEvent = {
   releaseDate: '',
 }
 
-const shows = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
+const shows = (text: string) => waitFor(() => expect(document.body.textContent).toContain(text))
 const button = (name: string) =>
   [...document.querySelectorAll('button')].find((one) => one.textContent?.trim() === name)
-const press = (name: string) => vi.waitFor(() => button(name)!.click())
+const press = (name: string) => waitFor(() => button(name)!.click())
 
 test('an update is offered once downloaded, and asked for only after the workspace is saved', async () => {
   const saveWorkspace = vi.fn<PlatformApi['saveWorkspace']>().mockResolvedValue({ success: false, error: '磁盘已满' })

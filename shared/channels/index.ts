@@ -5,6 +5,7 @@ import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { imagesEvents, imagesRequests } from './images'
+import { reservedRequests } from './reserved'
 import { shellEvents, shellRequests } from './shell'
 import { skillsEvents, skillsRequests } from './skills'
 import { storageEvents, storageRequests } from './storage'
@@ -21,6 +22,7 @@ export const REQUEST_CHANNELS = {
   ...backupsRequests,
   ...diagnosticsRequests,
   ...imagesRequests,
+  ...reservedRequests,
   ...shellRequests,
   ...skillsRequests,
   ...storageRequests,

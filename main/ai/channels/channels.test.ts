@@ -1,5 +1,6 @@
 import { SOFT_CHECK_TIMEOUT_STOP } from '@shared/ai/types'
 import { abortable, deferred } from '@shared/async/waits'
+import { waitUntil } from '@tests/waits'
 import { describe, expect, it, vi } from 'vitest'
 import { aJsonHandler, aTextHandler } from '../runner/test-handlers'
 import { aTaskRequest, type ModelRequest, startTestAi } from '../testing'
@@ -61,7 +62,7 @@ describe('a stream', () => {
   ] as const)('of %s has ended when its stop is answered', async (member, types) => {
     const ai = startTestAi([draft], [hang])
     const streamId = await ai.startStream(draftRequest(), member)
-    await vi.waitUntil(() => ai.requests.length)
+    await waitUntil(() => ai.requests.length)
     // The deadline counts for soft checks only.
     const stop = () => ai.channels.invoke('stopAiStream', { streamId, reason: SOFT_CHECK_TIMEOUT_STOP })
     expect(await stop()).toEqual({ success: true, result: { settled: true, alreadySettled: false } })
@@ -77,7 +78,7 @@ describe('a stream', () => {
     const ai = startTestAi([draft], ['正文'])
     const preparing = vi.spyOn(ai.skills, 'resolveTaskSkills').mockReturnValue(deferred<never>().promise)
     const streamId = await ai.startStream(draftRequest())
-    if (moment !== 'at once') await vi.waitUntil(() => preparing.mock.calls.length)
+    if (moment !== 'at once') await waitUntil(() => preparing.mock.calls.length)
     await ai.channels.invoke('stopAiStream', { streamId })
     expect(ai.requests).toEqual([])
     expect(ai.runs).toMatchObject([{ diagnostic: { stage: 'local-preparation' } }])
@@ -91,7 +92,7 @@ describe('a stream', () => {
       scriptSplitPhase: 'storyboard-soft-review',
     }
     const streamId = await ai.startStream(aTaskRequest('short-drama-script-split', { context }), 'startAiAgentStream')
-    await vi.waitUntil(() => ai.requests.length)
+    await waitUntil(() => ai.requests.length)
     await ai.channels.invoke('stopAiStream', { streamId, reason: SOFT_CHECK_TIMEOUT_STOP })
     const deadline = { type: 'error', error: expect.stringContaining('软校验已达到等待上限，') }
     expect(ai.streamEvents()).toMatchObject([{ type: 'chunk' }, deadline, deadline])
@@ -104,7 +105,7 @@ describe('one-shot tasks', () => {
     const ai = startTestAi([aJsonHandler('outline-item')], [() => first.promise, hang])
     const send = () => ai.channels.invoke('generateAi', aTaskRequest('outline-item', { clientTaskId: 'same' }))
     const [earlier, later] = [send(), send()]
-    await vi.waitUntil(() => ai.requests.length === 2)
+    await waitUntil(() => ai.requests.length === 2)
     first.resolve('{"title":"甲"}')
     expect(await earlier).toMatchObject({ success: true })
     expect(await ai.channels.invoke('cancelAiTask', 'same')).toEqual({ success: true })
@@ -148,7 +149,7 @@ it('stops and records all running work before the studio quits', async () => {
   const ai = startTestAi([draft, aJsonHandler('outline-item')], [hang, hang])
   await ai.startStream(draftRequest())
   void ai.channels.invoke('generateAi', aTaskRequest('outline-item'))
-  await vi.waitUntil(() => ai.requests.length === 2)
+  await waitUntil(() => ai.requests.length === 2)
   await ai.service.closeAiBackgroundForQuit()
   expect(ai.runs.map(({ status }) => status)).toEqual(['error', 'error'])
 })
@@ -162,7 +163,7 @@ it('records a cover, and again under the same id once its picture is archived', 
   const paint = (prompt: string) =>
     ai.channels.invoke('generateImage', { projectId: 'p1', prompt, settings: { imageModel: 'painter' } })
   await paint('雪夜')
-  await vi.waitUntil(() => ai.runs.length === 2)
+  await waitUntil(() => ai.runs.length === 2)
   expect(await paint(' ')).toEqual({ success: false, error: '图片生成提示词不能为空。', refused: false })
   expect(ai.runs).toMatchObject([
     { task: 'cover-generate', model: 'painter', output: { text: '封面图片已生成', media: [{ url: sourceUrl }] } },

@@ -1,4 +1,5 @@
 // Knowledge and story state with the real runner, handlers, skills, store and model client, against the local cloud.
+
 import { resourcePath } from '@main/app/installation'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { withBillingProject } from '@main/cloud/headers'
@@ -11,7 +12,8 @@ import type { AiTaskKind } from '@shared/ai/task-kinds'
 import type { AiTaskContext } from '@shared/ai/types'
 import { aChapter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
 import { asRecord, type UnknownRecord } from '@shared/values'
-import { describe, expect, it, vi } from 'vitest'
+import { waitUntil } from '@tests/waits'
+import { describe, expect, it } from 'vitest'
 import { startModelClient, WRITING_PATH } from '../model/testing'
 import { getTaskHandler } from '../tasks/registry'
 import { aTaskRequest, startTestAi } from '../testing'
@@ -52,9 +54,7 @@ async function start(payload = aPayload()) {
     const characters = [{ id: 'character-1', name: '沈砚' }]
     const context = { chapterId: `c${chapterIndex}`, chapterIndex, chapterTitle: '雪夜', characters, ...more }
     await ai.startStream(aTaskRequest(task, { settings, context }))
-    const report = await vi.waitUntil(() => reports.events('onChapterPostGenerationIssues')[reported], {
-      timeout: 20_000,
-    })
+    const report = await waitUntil(() => reports.events('onChapterPostGenerationIssues')[reported])
     const [prompt = '', extractionPrompt = ''] = requests()
       .slice(sent)
       .map(({ prompt }) => prompt)

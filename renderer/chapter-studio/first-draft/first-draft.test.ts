@@ -7,6 +7,7 @@ import { normalizeWorkflowDocuments } from '@shared/outline/workflow-documents'
 import { normalizeProjectSkills } from '@shared/projects/skills'
 import type { ProjectKind } from '@shared/projects/types'
 import { aCharacter, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { waitFor } from '@tests/waits'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createDraftForm, type DraftConfig, type DraftForm, findDraftFormProblem, toDraftConfig } from './config'
 import { readMemoLines } from './memo-text'
@@ -167,7 +168,7 @@ test.each([
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const ended = book.start('c1', RANGE).catch(() => undefined)
-  await vi.waitFor(() => expect(book.draft.progress.text).toBe('《第2集：夜渡》线路暂时失败，5 秒后重试一次'))
+  await waitFor(() => expect(book.draft.progress.text).toBe('《第2集：夜渡》线路暂时失败，5 秒后重试一次'))
 
   book.store.selectChapter('c1')
   if (!retry) book.draft.stop()

@@ -1,7 +1,7 @@
 import { platformApi } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { WorkspacePayload } from '@shared/workspace/types'
-import { shallowRef } from 'vue'
+import { onScopeDispose, shallowRef } from 'vue'
 import { createAbridgingHost } from '../persistence/abridging-host'
 import { createWorkspacePersistence, type WorkspacePersistence } from '../persistence/scheduler'
 import type { PersistenceStatus } from '../persistence/types'
@@ -78,6 +78,7 @@ export function createStoreCore() {
     bodies: bodies.stored,
     onStatus: (status) => (saveStatus.value = status),
   })
+  onScopeDispose(persistence.stop)
 
   /** Whether the project is still there. A result that arrives for a deleted one is dropped with a message. */
   function requireProject(projectId: string): boolean {

@@ -215,6 +215,10 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
   }
 
   return {
+    /** Nothing that is planned runs any more. */
+    stop() {
+      for (const timer of [saveTimer, mutationTimer, settingsTimer, syncTimer]) timer.cancel()
+    },
     schedulePersist,
     scheduleSettingsPersist,
     persistWorkspace,

@@ -1,5 +1,6 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { waitFor } from '@tests/waits'
+import { expect, onTestFinished, test } from 'vitest'
 import { createApp, ref } from 'vue'
 import { useQuickEntries } from './use-quick-entries'
 
@@ -19,14 +20,14 @@ test('only the chapters on show are read until a search needs all, and a failed 
   onTestFinished(() => app.unmount())
   const descriptions = () => list.entries.value.map(({ description }) => description)
 
-  await vi.waitFor(() =>
+  await waitFor(() =>
     expect(descriptions()).toEqual(['正文1', '正文读取失败，请重试', '正文3', '正文4', '正文5', '正文6']),
   )
   expect(list.error.value).toBe('1 个章节正文读取失败')
   expect(read).toHaveBeenCalledTimes(6)
   list.retry()
-  await vi.waitFor(() => expect(descriptions()[1]).toBe('正文2'))
+  await waitFor(() => expect(descriptions()[1]).toBe('正文2'))
 
   search.value = ' 正文1 '
-  await vi.waitFor(() => expect(descriptions()).toEqual(['正文1', '正文10', '正文11', '正文12']))
+  await waitFor(() => expect(descriptions()).toEqual(['正文1', '正文10', '正文11', '正文12']))
 })

@@ -1,0 +1,58 @@
+// Channels of subjects that are not built yet. Each moves to its subject's file, with its types, when that is built.
+import { type ChannelName, request } from './define'
+
+const of = (subject: string) => (name: ChannelName) => request<unknown, never>(name, `当前版本暂不支持${subject}`)
+
+const cloudSync = of('团队云同步')
+const teamProduction = of('团队制作')
+const videoAnalysis = of('视频分析')
+const assistant = of('章节助理')
+const review = of('章节审阅')
+const templateImages = of('角色模板图')
+
+export const reservedRequests = {
+  workspaceCloudSyncOverview: cloudSync('plotvane:workspace-cloud-sync-overview'),
+  workspaceCloudSyncAutoRun: cloudSync('plotvane:workspace-cloud-sync-auto-run'),
+  workspaceCloudSyncSchedule: cloudSync('plotvane:workspace-cloud-sync-schedule'),
+  workspaceImagePublicationStatusList: cloudSync('plotvane:workspace-image-publication-status-list'),
+  canonicalChapterSyncNow: cloudSync('plotvane:canonical-chapter-sync-now'),
+  canonicalChapterSyncStatus: cloudSync('plotvane:canonical-chapter-sync-status'),
+  canonicalChapterSyncList: cloudSync('plotvane:canonical-chapter-sync-list'),
+  canonicalChapterPublicationPreview: cloudSync('plotvane:canonical-chapter-publication-preview'),
+  canonicalChapterPublicationPublish: cloudSync('plotvane:canonical-chapter-publication-publish'),
+  teamProductionBoard: teamProduction('plotvane:team-production-board'),
+  teamProductionWorkItemCreate: teamProduction('plotvane:team-production-work-item-create'),
+  teamProductionWorkItemUpdate: teamProduction('plotvane:team-production-work-item-update'),
+  teamProductionLeaseAcquire: teamProduction('plotvane:team-production-lease-acquire'),
+  teamProductionLeaseHeartbeat: teamProduction('plotvane:team-production-lease-heartbeat'),
+  teamProductionLeaseRelease: teamProduction('plotvane:team-production-lease-release'),
+  teamProductionLeaseForceRelease: teamProduction('plotvane:team-production-lease-force-release'),
+  teamProductionDraftSave: teamProduction('plotvane:team-production-draft-save'),
+  teamProductionRevisionCreate: teamProduction('plotvane:team-production-revision-create'),
+  teamProductionRevisionPublish: teamProduction('plotvane:team-production-revision-publish'),
+  teamProductionComments: teamProduction('plotvane:team-production-comments'),
+  teamProductionCommentCreate: teamProduction('plotvane:team-production-comment-create'),
+  teamProductionCommentUpdate: teamProduction('plotvane:team-production-comment-update'),
+  teamProductionFinalReviewCreate: teamProduction('plotvane:team-production-final-review-create'),
+  teamProductionFinalReviewDecide: teamProduction('plotvane:team-production-final-review-decide'),
+  teamProductionMembers: teamProduction('plotvane:team-production-members'),
+  teamProductionMemberUpdate: teamProduction('plotvane:team-production-member-update'),
+  pickVideoFiles: videoAnalysis('plotvane:pick-video-files'),
+  videoAnalysisCreateUploads: videoAnalysis('plotvane:video-analysis-create-uploads'),
+  videoAnalysisListArchives: videoAnalysis('plotvane:video-analysis-list-archives'),
+  videoAnalysisCreateArchive: videoAnalysis('plotvane:video-analysis-create-archive'),
+  videoAnalysisRenameArchive: videoAnalysis('plotvane:video-analysis-rename-archive'),
+  videoAnalysisDeleteArchive: videoAnalysis('plotvane:video-analysis-delete-archive'),
+  videoAnalysisSubmitJobs: videoAnalysis('plotvane:video-analysis-submit-jobs'),
+  videoAnalysisListJobs: videoAnalysis('plotvane:video-analysis-list-jobs'),
+  videoAnalysisCancelJob: videoAnalysis('plotvane:video-analysis-cancel-job'),
+  commitChapterEdit: assistant('plotvane:commit-chapter-edit'),
+  sessionList: assistant('plotvane:session-list'),
+  sessionLoad: assistant('plotvane:session-load'),
+  sessionSave: assistant('plotvane:session-save'),
+  sessionDelete: assistant('plotvane:session-delete'),
+  chapterReviewCheckpointDelete: review('plotvane:chapter-review-checkpoint-delete'),
+  chapterReviewDiagnosticUpdate: review('plotvane:chapter-review-diagnostic-update'),
+  downloadCharacterTemplateImage: templateImages('plotvane:download-character-template-image'),
+  copyCharacterTemplateImage: templateImages('plotvane:copy-character-template-image'),
+}
