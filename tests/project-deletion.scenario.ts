@@ -8,6 +8,7 @@ import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { button } from './harness/home'
 import { APP_STORE } from './harness/interface'
+import { waitFor } from './waits'
 
 const dataOf = (studio: Studio) => join(studio.userDataDir, 'data')
 const assetsOf = (studio: Studio) => filesUnder(join(dataOf(studio), 'assets'))
@@ -104,7 +105,8 @@ test('a copy is complete and outlives its original; the timings of that session 
   )
   await askToDelete(studio, '原作')
   await studio.page.getByText('已删除项目并清理本机资产').waitFor()
-  await expect.poll(() => studio.query("SELECT 1 FROM sqlite_schema WHERE name = 'performance_events'")).toHaveLength(1)
+  const clickTimings = () => studio.query("SELECT 1 FROM performance_events WHERE name = 'renderer.pointer-to-paint'")
+  await waitFor(() => expect(clickTimings()).not.toEqual([]))
   await studio.restart()
 
   expect(contentOf(copyId)).toEqual(texts)
