@@ -38,7 +38,8 @@ async function exportBook(studio: Studio, option: string) {
   const path = join(studio.filesDir, `${option}.txt`)
   await page.getByRole('button', { name: option }).click()
   const proposal = basename(await studio.choosePath(path))
-  await page.getByText(/^全本.+已导出$/).waitFor()
+  // An earlier export's toast may still be showing.
+  await page.getByText(option.includes('原版') ? '全本原版已导出' : '全本去AI版已导出').waitFor()
   await page.getByRole('dialog', { name: '全本导出' }).waitFor({ state: 'hidden' })
   return { path, proposal, text: await readFile(path, 'utf8') }
 }
