@@ -16,6 +16,10 @@ export default defineConfig({
     reportCompressedSize: false,
     // The content policy allows no inlined fonts.
     assetsInlineLimit: 0,
+    rolldownOptions: {
+      // Asks Chromium to compile the editor while it loads, and not in the frame of the author's first key.
+      output: { postBanner: ({ name }) => (name === 'ChapterStudioPage' ? '//# allFunctionsCalledOnLoad' : '') },
+    },
   },
   worker: { format: 'es' },
 })

@@ -14,7 +14,10 @@ export function useChapterExport() {
   const store = useAppStore()
   const message = useMessage()
 
-  return async function exportChapter(listed: ChapterRecord, format: keyof typeof CHANNELS): Promise<void> {
+  return async function exportChapter(
+    listed: Pick<ChapterRecord, 'id' | 'title'>,
+    format: keyof typeof CHANNELS,
+  ): Promise<void> {
     const { unit } = unitWordsOf(store.currentProject?.projectKind)
     store.flushEditorContent()
     const chapter = await store.readChapterWithBody(listed.id).catch(() => undefined)

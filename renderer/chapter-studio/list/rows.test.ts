@@ -1,6 +1,6 @@
 import { aChapter, aParallelDocument, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
-import { buildRows, filterGroups } from './rows'
+import { buildRows, filterGroups, headingsOf } from './rows'
 
 const volumes = [aVolume({ id: 'v1', title: '旧账' }), aVolume({ id: 'v2', title: '盐路' })]
 const chapters = [aChapter({ id: 'b', volumeId: 'v2', title: '空引' }), aChapter({ id: 'a', title: '南风' })]
@@ -19,4 +19,16 @@ it.each([
     view,
   )
   expect(rows.map(({ key }) => key).join(' ')).toBe(keys)
+})
+
+it.each([
+  [{ content: '<p>雨</p>' }, true],
+  [{ title: '北风' }, false],
+  [{ status: 'final' }, false],
+  [{ volumeId: 'v3' }, false],
+  [{ id: 'c' }, false],
+] as const)('keeps its headings after the change %j: %j', (change, isKept) => {
+  const before = headingsOf(chapters)
+  const changed = chapters.with(1, { ...chapters[1]!, ...change })
+  expect(headingsOf(changed, before) === before).toBe(isKept)
 })

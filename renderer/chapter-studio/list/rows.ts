@@ -4,16 +4,19 @@ import { formatVolumeLabel } from '@shared/outline/volumes'
 import type { ProjectKind } from '@shared/projects/types'
 import { groupBy } from '@shared/values'
 
+/** What the list shows of a chapter, apart from its length. */
+export type ChapterHeading = Pick<ChapterRecord, 'id' | 'title' | 'status' | 'volumeId'>
+
 export interface ChapterGroup {
   volume: OutlineVolume
   label: string
-  chapters: ChapterRecord[]
+  chapters: ChapterHeading[]
 }
 
 export type TreeRow = { key: string } & (
   | { type: 'volume'; group: ChapterGroup; expanded: boolean }
-  | { type: 'chapter'; chapter: ChapterRecord; hasChildren: boolean; expanded: boolean }
-  | { type: 'main-document'; chapter: ChapterRecord }
+  | { type: 'chapter'; chapter: ChapterHeading; hasChildren: boolean; expanded: boolean }
+  | { type: 'main-document'; chapter: ChapterHeading }
   | { type: 'parallel-document'; document: ChapterParallelDocument }
   | { type: 'add'; volumeId: string }
 )
@@ -29,7 +32,7 @@ export interface TreeView {
 /** The volumes with their chapters. A keyword keeps the chapters whose title, or whose volume's title, holds it. */
 export function filterGroups(
   volumes: readonly OutlineVolume[],
-  chapters: readonly ChapterRecord[],
+  chapters: readonly ChapterHeading[],
   keyword: string,
   kind?: ProjectKind,
 ): ChapterGroup[] {
@@ -44,7 +47,7 @@ export function filterGroups(
   })
 }
 
-function chapterRows(chapter: ChapterRecord, documents: ChapterParallelDocument[], view: TreeView): TreeRow[] {
+function chapterRows(chapter: ChapterHeading, documents: ChapterParallelDocument[], view: TreeView): TreeRow[] {
   const key = `chapter:${chapter.id}`
   const hasChildren = documents.length > 0 && !view.batchMode
   const expanded = hasChildren && (view.searching || !view.folded.has(key))
@@ -82,11 +85,12 @@ export function splitNumberedTitle(title: string): { number: string; name: strin
   return { number, name }
 }
 
-/** Keeps the row objects of untouched chapters, so that saving one chapter redraws one row. */
-export function reuseChapterRows(rows: TreeRow[], previous: readonly TreeRow[] = []): TreeRow[] {
-  return rows.map((row, index) => {
+/** Answers `previous` while only texts have changed, so that a pause in typing does not rebuild the list. */
+export function headingsOf(chapters: readonly ChapterRecord[], previous: ChapterHeading[] = []): ChapterHeading[] {
+  const isKnown = ({ id, title, status, volumeId }: ChapterRecord, index: number) => {
     const old = previous[index]
-    if (row.type !== 'chapter' || old?.type !== 'chapter' || row.chapter !== old.chapter) return row
-    return row.hasChildren === old.hasChildren && row.expanded === old.expanded ? old : row
-  })
+    return old?.id === id && old.title === title && old.status === status && old.volumeId === volumeId
+  }
+  if (chapters.length === previous.length && chapters.every(isKnown)) return previous
+  return chapters.map(({ id, title, status, volumeId }) => ({ id, title, status, volumeId }))
 }

@@ -1,11 +1,11 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
-import type { ChapterRecord } from '@shared/chapters/types'
 import { useMessage } from 'naive-ui'
 import { computed, reactive, ref } from 'vue'
 import { returningEpisodesNote } from '../episode-item'
 import { useDraftLock } from '../use-draft-lock'
 import { useUnitWords } from '../use-unit-words'
+import type { ChapterHeading } from './rows'
 
 const NAMED_TITLES = 4
 
@@ -33,7 +33,7 @@ export function useBatchDelete() {
   }
 
   /** When the whole project is listed, the open chapter is spared. */
-  function selectVisibleDeletableChapters(listed: readonly ChapterRecord[]): void {
+  function selectVisibleDeletableChapters(listed: readonly ChapterHeading[]): void {
     const spared = listed.length === store.chapters.length ? (store.selectedChapter ?? listed.at(-1)) : undefined
     batchSelectedChapterIds.clear()
     for (const { id } of listed) if (id !== spared?.id) batchSelectedChapterIds.add(id)

@@ -1,14 +1,14 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { useChapterExport } from '@renderer/transfer/use-chapter-export'
-import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { VolumePlacement } from '@shared/outline/items'
 import type { OutlineVolume } from '@shared/outline/types'
 import { useMessage } from 'naive-ui'
 import { returningEpisodesNote } from '../episode-item'
 import { useDraftLock } from '../use-draft-lock'
 import { useUnitWords } from '../use-unit-words'
-import type { TreeRow } from './rows'
+import type { ChapterHeading, TreeRow } from './rows'
 
 export type MenuEntry = {
   key: string
@@ -19,7 +19,7 @@ export type MenuEntry = {
 }
 
 interface RowDialogs {
-  editInfo(chapter: ChapterRecord): void
+  editInfo(chapter: ChapterHeading): void
   rename(document: ChapterParallelDocument): void
 }
 
@@ -31,12 +31,12 @@ function useChapterMenu({ editInfo }: RowDialogs) {
   const words = useUnitWords()
   const exportChapter = useChapterExport()
 
-  function move(chapter: ChapterRecord, placement: VolumePlacement): void {
+  function move(chapter: ChapterHeading, placement: VolumePlacement): void {
     if (lock.refuses('调整列表位置') || !store.repositionChapter(chapter.id, placement)) return
     message.success(`已调整${words.value.unit}位置；标题、集纲及关联内容均未修改`)
   }
 
-  async function remove(chapter: ChapterRecord): Promise<void> {
+  async function remove(chapter: ChapterHeading): Promise<void> {
     const action = `删除${words.value.unit}`
     if (lock.refuses(action) || store.chapters.length < 2) return
     await confirm({
@@ -52,7 +52,7 @@ function useChapterMenu({ editInfo }: RowDialogs) {
     })
   }
 
-  function repositionEntry(chapter: ChapterRecord): MenuEntry {
+  function repositionEntry(chapter: ChapterHeading): MenuEntry {
     const siblings = store.chapters.filter(({ volumeId }) => volumeId === chapter.volumeId)
     const isLocked = lock.locked.value || siblings.length < 2
     const entry = (placement: VolumePlacement, label: string, end: 0 | -1): MenuEntry => ({
@@ -71,7 +71,7 @@ function useChapterMenu({ editInfo }: RowDialogs) {
     return { key: 'reposition', label: '调整列表位置（不改标题）', disabled: isLocked, children }
   }
 
-  return function chapterMenuOptions(chapter: ChapterRecord): MenuEntry[] {
+  return function chapterMenuOptions(chapter: ChapterHeading): MenuEntry[] {
     const { unit } = words.value
     const disabled = lock.locked.value
     return [
