@@ -12,5 +12,5 @@ it('keeps the secrets in a thrown error from the page', async () => {
   const answer = await channels.invoke('openExternalUrl', 'http://lin:hunter2@127.0.0.1/a.png?signature=5f3a9c')
 
   expect(answer).toEqual({ success: false, error: expect.stringContaining('127.0.0.1/a.png') })
-  expect(answer.error).not.toMatch(/hunter2|5f3a9c/)
+  expect(JSON.stringify(answer)).not.toMatch(/hunter2|5f3a9c/)
 })
