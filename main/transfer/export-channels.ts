@@ -1,6 +1,7 @@
 import type { SaveFileOptions } from '@desktop/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { REQUEST_CHANNELS, type RequestMember } from '@shared/channels'
+import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, asText, errorMessage, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { readSentBook, readStoredBook } from './book-sources'
 import type { TransferDeps, TransferWorker } from './start'
@@ -21,7 +22,7 @@ function readTextRequest(value: unknown): UnknownRecord {
 /** Tells a failure apart from a closed dialog. */
 function failureOf(member: RequestMember) {
   return (error: unknown) =>
-    ({ success: false, canceled: false, error: errorMessage(error, REQUEST_CHANNELS[member].fallback) }) as const
+    ({ success: false, canceled: false, error: getErrorMessage(error, REQUEST_CHANNELS[member].fallback) }) as const
 }
 
 export function registerExportChannels({ channels, dialogs, workspace }: TransferDeps, worker: TransferWorker): void {
