@@ -197,7 +197,7 @@ test.each(['reload', 'quit'])('a %s before the page has heard of a deletion keep
 
   const page = { ...loaded, workspaces: { ...loaded.workspaces, [KEPT]: structuredClone(loaded.workspaces[KEPT]!) } }
   editChapter(page, `${KEPT}-c1`, { title: '新标题', content: '<p>较早</p>' }, KEPT)
-  page.workspaces[KEPT].chapters.push(aChapter({ id: 'new', content: '<p>新章</p>' }))
+  page.workspaces[KEPT]!.chapters.push(aChapter({ id: 'new', content: '<p>新章</p>' }))
   await channels.invoke('publishWorkspaceSync', abridge(page, loaded))
   const mutations = [aMutation(`${KEPT}-c1`, { content: '<p>较晚</p>' }, KEPT)]
   await channels.invoke('mutateWorkspaceBatch', { mutations })

@@ -50,10 +50,10 @@ export interface WorkspaceStore {
   onSnapshotSaved(listener: (writes: readonly RowWrite[]) => void): () => void
   /** Writes what pages have sent or published but not saved. For a step that must not go on without it. */
   flushWorkspace(): Promise<void>
-  /** Writes what pages have published but not saved. With nothing to write it succeeds, whatever ails the database. */
-  writeHeldChanges(): Promise<void>
   /** The same, but it never fails, and does not wait long for chapter changes. */
   flushWorkspaceOnQuit(): Promise<void>
+  /** Writes what pages have published but not saved. With nothing to write it succeeds, whatever ails the database. */
+  writeHeldChanges(): Promise<void>
   /** Ends the worker and the connection. Both come back on the next use. */
   close(): Promise<void>
 }
