@@ -20,6 +20,7 @@ import { registerDiagnosticsChannels } from './diagnostics/channels'
 import { createImageGenerator } from './images/generate'
 import {
   createScreenplayArtifact,
+  createScreenplayArtifactVersion,
   getCanvasSession,
   getWorkspaceCloudProjectPreviews,
   NO_SAVE_HOOKS,
@@ -144,6 +145,7 @@ export function wireServices(host: Host): void {
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),
     generateImage: createImageGenerator(cloudImages),
     createScreenplayArtifact,
+    createScreenplayArtifactVersion,
   })
   host.lifecycle.add('ai', {
     finish: ai.closeAiBackgroundForQuit,

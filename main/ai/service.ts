@@ -1,8 +1,9 @@
 import type { HostChannels } from '@main/channels/types'
 import { registerAuxiliaryChannels } from './channels/auxiliary-channels'
 import { type ImageChannelOptions, registerImageChannel } from './channels/image-channel'
+import type { ScreenplayArtifactStore } from './channels/screenplay-artifacts'
 import { registerStreamChannels } from './channels/stream-channels'
-import { registerTaskChannels, type TaskChannelOptions } from './channels/task-channels'
+import { registerTaskChannels } from './channels/task-channels'
 import { createRunRelay, type RunRelayOptions } from './runner/run-relay'
 import { createRunningWork } from './runner/running-work'
 import { createTaskRunner, type TaskRunnerOptions } from './runner/task-runner'
@@ -11,7 +12,7 @@ export interface AiServiceOptions
   extends Omit<TaskRunnerOptions, 'work'>,
     Pick<RunRelayOptions, 'storeAiRun' | 'archiveRunOutput'>,
     Pick<ImageChannelOptions, 'generateImage'>,
-    Pick<TaskChannelOptions, 'createScreenplayArtifact'> {
+    ScreenplayArtifactStore {
   channels: HostChannels
 }
 

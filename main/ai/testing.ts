@@ -144,6 +144,7 @@ export function startTestAi(
     archiveRunOutput: async (output) => output,
     generateImage: vi.fn(),
     createScreenplayArtifact: vi.fn(),
+    createScreenplayArtifactVersion: vi.fn(),
     ...overrides,
   }
   const streamEvents = (): AiStreamEvent[] => channels.events('onAiStreamEvent')

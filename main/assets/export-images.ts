@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { createGate } from '@shared/async/gate'
 import type { ImageExportOutcome } from '@shared/images/types'
-import { errorMessage } from '@shared/values'
+import { getErrorMessage } from '@shared/logging/error-message'
 import { bufferFromDataUrl, imageExtensionFromDataUrl } from './data-urls'
 import { sanitizeSegment } from './paths'
 
@@ -73,7 +73,7 @@ export function runExport<Job extends ExportJob>(jobs: Job[], directoryPath: str
       const stem = reserve(sanitizeExportImageName(job.name, job.fallbackName))
       return writers
         .run(async () => ({ ...job, filePath: await writeFile(await job.read(), stem) }))
-        .catch((error) => ({ ...job, error: errorMessage(error, '导出失败') }))
+        .catch((error) => ({ ...job, error: getErrorMessage(error, '导出失败') }))
     }),
   )
 }

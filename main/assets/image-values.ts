@@ -1,10 +1,10 @@
 // An image value is a data URL, a managed path, a team cloud reference or a web address. Here each becomes a data URL.
-import { IMAGE_DOWNLOAD_TIMEOUT_MS, isHttpUrl } from '@main/cloud/images/image-data'
+import { IMAGE_DOWNLOAD_TIMEOUT_MS, isHttpUrl, toDataUrl } from '@main/cloud/images/image-data'
 import { contentTypeOf, download } from '@main/support/download'
 import { isAssetRelativePath, isCloudAssetMediaReference, isImageDataUrl } from '@shared/images/references'
 import { errorCode, errorMessage } from '@shared/values'
-import { imageDataUrlOf } from './data-urls'
 import type { AssetFiles } from './files'
+import { sniffGeneratedImageMime } from './media-types'
 
 /** No project is bound to a team cloud, so this is the answer to every reference into one. */
 export const UNBOUND_CLOUD_ASSET = '团队云资产引用所属项目未绑定团队云'
@@ -31,9 +31,9 @@ async function downloadImage(url: string): Promise<string> {
     },
   })
   if (bytes.length === 0) throw new Error(REMOTE_SIZE_REFUSED)
-  const dataUrl = imageDataUrlOf(bytes)
-  if (!dataUrl) throw new Error('生成图片远程内容不是可解码图片')
-  return dataUrl
+  const mime = sniffGeneratedImageMime(bytes)
+  if (!mime) throw new Error('生成图片远程内容不是可解码图片')
+  return toDataUrl(mime, bytes.toString('base64'))
 }
 
 /** For what a generator answered or a page wants stored. */

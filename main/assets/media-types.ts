@@ -5,14 +5,8 @@ const PNG: Signature = ['image/png', [0, '\x89PNG\r\n\x1a\n']]
 const JPEG: Signature = ['image/jpeg', [0, '\xff\xd8\xff']]
 const WEBP: Signature = ['image/webp', [0, 'RIFF'], [8, 'WEBP']]
 
-const IMAGE_SIGNATURES: Signature[] = [
-  PNG,
-  JPEG,
-  WEBP,
-  ['image/gif', [0, 'GIF87a']],
-  ['image/gif', [0, 'GIF89a']],
-  ['image/bmp', [0, 'BM']],
-]
+const GENERATED_SIGNATURES: Signature[] = [PNG, JPEG, WEBP, ['image/gif', [0, 'GIF87a']], ['image/gif', [0, 'GIF89a']]]
+const IMAGE_SIGNATURES: Signature[] = [...GENERATED_SIGNATURES, ['image/bmp', [0, 'BM']]]
 const ASSET_SIGNATURES: Signature[] = [
   PNG,
   JPEG,
@@ -43,6 +37,11 @@ function matchSignature(bytes: Uint8Array, signatures: Signature[]): string | un
 
 export function sniffImageMime(bytes: Uint8Array): string | undefined {
   return matchSignature(bytes, IMAGE_SIGNATURES)
+}
+
+/** For what a service sent. The two letters that mark a bitmap may as well open a text. */
+export function sniffGeneratedImageMime(bytes: Uint8Array): string | undefined {
+  return matchSignature(bytes, GENERATED_SIGNATURES)
 }
 
 export function assetMimeFromExtension(extension: string): string {

@@ -1,8 +1,9 @@
 import { type AnswerOf, type Failure, REQUEST_CHANNELS, type RequestMember, type RequestOf } from '@shared/channels'
+import { sanitizeLog } from '@shared/logging/redact'
 import { errorCode, errorMessage } from '@shared/values'
 import type { ChannelHandler, ChannelSender } from './types'
 
-/** Runs a handler and turns whatever it throws into the failure envelope. */
+/** Runs a handler and turns whatever it throws into the failure envelope, which pages show: so without secrets. */
 export async function answerRequest<M extends RequestMember>(
   member: M,
   handler: ChannelHandler<M>,
@@ -14,6 +15,7 @@ export async function answerRequest<M extends RequestMember>(
     return await handler(request as RequestOf<M>, sender)
   } catch (error) {
     const code = errorCode(error)
-    return { success: false, error: errorMessage(error, REQUEST_CHANNELS[member].fallback), ...(code && { code }) }
+    const message = sanitizeLog(errorMessage(error, REQUEST_CHANNELS[member].fallback))
+    return { success: false, error: message, ...(code && { code }) }
   }
 }

@@ -45,7 +45,9 @@ test('what cannot be exported is told, before the dialog where that is known', a
   expect(dialogs.shown).toEqual([])
   expect(await channels.invoke('exportText', { rawText: '甲' })).toEqual({ success: false, canceled: true })
   dialogs.answers.saveFile.push(folder)
-  expect(await channels.invoke('exportText', { rawText: '甲' })).toMatchObject({
+  expect(await channels.invoke('exportText', { rawText: '甲' })).toEqual({
+    success: false,
+    canceled: false,
     error: expect.stringContaining('文件无法写入'),
   })
 })

@@ -1,5 +1,7 @@
 import type { SaveFileOptions } from '@desktop/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
+import { REQUEST_CHANNELS, type RequestMember } from '@shared/channels'
+import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, asText, errorMessage, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { readSentBook, readStoredBook } from './book-sources'
 import type { TransferDeps, TransferWorker } from './start'
@@ -15,6 +17,12 @@ const FILTERS = {
 /** An older caller sends its workspace as the request itself. */
 function readTextRequest(value: unknown): UnknownRecord {
   return isRecord(value) && ['data', 'projectId', 'rawText'].some((name) => name in value) ? value : { data: value }
+}
+
+/** Tells a failure apart from a closed dialog. */
+function failureOf(member: RequestMember) {
+  return (error: unknown) =>
+    ({ success: false, canceled: false, error: getErrorMessage(error, REQUEST_CHANNELS[member].fallback) }) as const
 }
 
 export function registerExportChannels({ channels, dialogs, workspace }: TransferDeps, worker: TransferWorker): void {
@@ -54,7 +62,7 @@ export function registerExportChannels({ channels, dialogs, workspace }: Transfe
     return saveAs(options, () => build(trimmedText(request.title) || `未命名${unit}`, asText(request.content)))
   }
 
-  channels.handle('exportText', async (value) => {
+  async function exportText(value: unknown) {
     const request = readTextRequest(value)
     const source = await readSource(request)
     const options = {
@@ -63,9 +71,15 @@ export function registerExportChannels({ channels, dialogs, workspace }: Transfe
       filters: request.textFormat === 'markdown' ? FILTERS.md : FILTERS.txt,
     }
     return saveAs(options, () => (typeof source === 'string' ? source : worker.call('buildBookExportText', source)))
-  })
-  channels.handle('exportChapterTxt', (value) => exportChapter(value, 'txt', (title, text) => `${title}\n\n${text}`))
+  }
+
+  channels.handle('exportText', (value) => exportText(value).catch(failureOf('exportText')))
+  channels.handle('exportChapterTxt', (value) =>
+    exportChapter(value, 'txt', (title, text) => `${title}\n\n${text}`).catch(failureOf('exportChapterTxt')),
+  )
   channels.handle('exportChapterDocx', (value) =>
-    exportChapter(value, 'docx', (title, text) => worker.call('buildChapterDocx', title, text)),
+    exportChapter(value, 'docx', (title, text) => worker.call('buildChapterDocx', title, text)).catch(
+      failureOf('exportChapterDocx'),
+    ),
   )
 }

@@ -17,6 +17,7 @@ export function useChapterExport() {
   return async function exportChapter(listed: ChapterRecord, format: keyof typeof CHANNELS): Promise<void> {
     const { unit } = unitWordsOf(store.currentProject?.projectKind)
     store.flushEditorContent()
+    await store.flushChapterMutations()
     const chapter = await store.readChapterWithBody(listed.id).catch(() => undefined)
     const title = (chapter ?? listed).title.trim() || `未命名${unit}`
     if (!chapter) return void message.error(`《${title}》正文读取失败，未执行导出`)

@@ -1,4 +1,5 @@
 import type { AcceptedImageTask, GeneratedImageResult, GenerateImageRequest } from '../ai/image-generation'
+import type { NewScreenplayArtifact, ScreenplayArtifact, ScreenplayArtifactVersion } from '../ai/screenplay-artifacts'
 import type {
   AiRunEvent,
   AiSettingsInput,
@@ -46,6 +47,10 @@ export const aiRequests = {
   generateImage: request<GenerateImageRequest, { result: GeneratedImageResult }, { refused: boolean }>(
     'plotvane:ai-generate-image',
     '图片生成失败',
+  ),
+  saveScreenplayArtifact: request<NewScreenplayArtifact | ScreenplayArtifactVersion, { result: ScreenplayArtifact }>(
+    'plotvane:screenplay-artifact-save',
+    '保存剧本产物失败',
   ),
 }
 

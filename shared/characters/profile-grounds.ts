@@ -2,6 +2,7 @@ import { clampedNumber, recordList, trimmedText, type UnknownRecord, uniqueBy } 
 import type { CharacterProfileBasis, CharacterProfileEvidence, CharacterProfileGrounds } from './types'
 
 const MAX_INFERRED_CONFIDENCE = 0.65
+const MAX_EXTRACTED_EVIDENCE = 3
 const BASIS_WEIGHTS: Record<CharacterProfileBasis, number> = { explicit: 2, inferred: 1, unspecified: 0 }
 
 export function normalizeCharacterProfileEvidence(value: unknown, limit = 8): CharacterProfileEvidence[] {
@@ -9,6 +10,17 @@ export function normalizeCharacterProfileEvidence(value: unknown, limit = 8): Ch
     .map((entry) => ({ chapterTitle: trimmedText(entry.chapterTitle, 240), snippet: trimmedText(entry.snippet) }))
     .filter((entry) => entry.chapterTitle && entry.snippet)
   return uniqueBy(evidence, (entry) => `${entry.chapterTitle}\0${entry.snippet}`).slice(0, limit)
+}
+
+/** The evidence of an extracted record. An item that names no chapter comes from the one that was being read. */
+export function cleanEvidence(value: unknown, fallbackTitle = ''): CharacterProfileEvidence[] {
+  return recordList(value)
+    .map((entry) => ({
+      chapterTitle: trimmedText(entry.chapterTitle) || fallbackTitle,
+      snippet: trimmedText(entry.snippet),
+    }))
+    .filter(({ snippet }) => snippet)
+    .slice(0, MAX_EXTRACTED_EVIDENCE)
 }
 
 /** The grounds of a profile that says something: without evidence it is a guess, and a guess is never sure. */

@@ -7,8 +7,11 @@ import type { KnowledgePort } from '../ports/knowledge'
 import type { ModelPort } from '../ports/model'
 import type { RunningWork } from '../runner/running-work'
 import type { TaskRunnerOptions } from '../runner/task-runner'
+import { type ScreenplayArtifactStore, saveScreenplayArtifact } from './screenplay-artifacts'
 
-export interface AuxiliaryChannelOptions extends Pick<TaskRunnerOptions, 'withBillingProject'> {
+export interface AuxiliaryChannelOptions
+  extends Pick<TaskRunnerOptions, 'withBillingProject'>,
+    ScreenplayArtifactStore {
   channels: HostChannels
   model: ModelPort
   knowledge: Pick<KnowledgePort, 'readStoryState' | 'backfillProjectStateFromChapters'>
@@ -59,6 +62,10 @@ export function registerAuxiliaryChannels(options: AuxiliaryChannelOptions): voi
 
   channels.handle('readStoryState', (projectId) =>
     answer('readStoryState', () => knowledge.readStoryState(requireProjectId(projectId))),
+  )
+
+  channels.handle('saveScreenplayArtifact', (request) =>
+    answer('saveScreenplayArtifact', () => saveScreenplayArtifact(options, request)),
   )
 
   channels.handle('backfillProjectState', (payload, { windowId }) =>

@@ -117,8 +117,9 @@ describe('one-shot tasks', () => {
   })
 
   it('hand over a screenplay whose artifacts could not all be stored', async () => {
-    const createScreenplayArtifact = vi.fn(async ({ kind }) => {
-      if (kind === 'draft') throw new Error('磁盘已满')
+    const createScreenplayArtifact = vi.fn(async (artifact) => {
+      if (artifact.kind === 'draft') throw new Error('磁盘已满')
+      return artifact
     })
     const ai = startTestAi([aJsonHandler('screenplay-create')], ['{"title":"甲"}'], { createScreenplayArtifact })
     expect(await ai.channels.invoke('generateAi', aTaskRequest('screenplay-create'))).toMatchObject({
@@ -133,6 +134,14 @@ describe('one-shot tasks', () => {
       { kind: 'draft', title: '剧本候选草稿' },
     ])
   })
+})
+
+it('saves a named screenplay artifact as a version that keeps what the request leaves out', async () => {
+  const store = { createScreenplayArtifact: vi.fn(), createScreenplayArtifactVersion: vi.fn() }
+  const version = { artifactId: 'a1', projectId: 'p1', sourceHash: 'h', markdown: '' }
+  await startTestAi([], [], store).channels.invoke('saveScreenplayArtifact', version)
+  expect(store.createScreenplayArtifactVersion.mock.calls).toEqual([[version]])
+  expect(store.createScreenplayArtifact).not.toHaveBeenCalled()
 })
 
 it('cancels a job by its request id, and tells that apart from its failure', async () => {

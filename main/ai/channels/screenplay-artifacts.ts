@@ -1,19 +1,18 @@
+import {
+  type NewScreenplayArtifact,
+  SCREENPLAY_KINDS,
+  type ScreenplayArtifact,
+  type ScreenplayArtifactVersion,
+} from '@shared/ai/screenplay-artifacts'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
 import type { AiTaskPayload } from '@shared/ai/types'
 import { textFingerprint } from '@shared/text/fingerprint'
-import { asRecord, asText, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, isOneOf, isRecord, trimmedList, trimmedText } from '@shared/values'
 import type { AiTaskOutcome } from '../runner/task-run'
 
-export interface NewScreenplayArtifact {
-  projectId: string
-  kind: 'brief' | 'outline' | 'draft' | 'review' | 'repair'
-  title: string
-  sourceArtifactId?: string
-  sourceHash: string
-  skillId: string
-  skillVersion: string
-  payload: UnknownRecord
-  markdown: string
+export interface ScreenplayArtifactStore {
+  createScreenplayArtifact(artifact: NewScreenplayArtifact): Promise<ScreenplayArtifact>
+  createScreenplayArtifactVersion(version: ScreenplayArtifactVersion): Promise<ScreenplayArtifact>
 }
 
 const MAIN_ARTIFACTS: Partial<Record<AiTaskKind, Pick<NewScreenplayArtifact, 'kind' | 'title'>>> = {
@@ -52,4 +51,30 @@ export function screenplayArtifactsOf(
       markdown: asText(result.reportMarkdown) || asText(result.synthesisMarkdown) || asText(result.revisedText),
     },
   ]
+}
+
+/** A request that names an artifact adds a version to it; any other makes a new artifact. */
+export async function saveScreenplayArtifact(store: ScreenplayArtifactStore, request: unknown) {
+  const { kind, payload, markdown, ...fields } = asRecord(request)
+  const artifactId = trimmedText(fields.artifactId)
+  const source = { projectId: trimmedText(fields.projectId), sourceHash: asText(fields.sourceHash) }
+  if (artifactId) {
+    return store.createScreenplayArtifactVersion({
+      ...source,
+      artifactId,
+      ...(isRecord(payload) && { payload }),
+      ...(typeof markdown === 'string' && { markdown }),
+    })
+  }
+  if (!isOneOf(kind, SCREENPLAY_KINDS)) throw new Error('无效的 screenplay artifact 类型')
+  return store.createScreenplayArtifact({
+    ...source,
+    kind,
+    title: asText(fields.title),
+    sourceArtifactId: trimmedText(fields.sourceArtifactId) || undefined,
+    skillId: asText(fields.skillId),
+    skillVersion: asText(fields.skillVersion),
+    payload: asRecord(payload),
+    markdown: asText(markdown),
+  })
 }

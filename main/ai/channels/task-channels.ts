@@ -8,16 +8,15 @@ import type { RunRelay } from '../runner/run-relay'
 import type { RunningWork } from '../runner/running-work'
 import { AI_CALL_FAILED, type AiTaskOutcome, TaskRun } from '../runner/task-run'
 import type { TaskRunner } from '../runner/task-runner'
-import { type NewScreenplayArtifact, screenplayArtifactsOf } from './screenplay-artifacts'
+import { type ScreenplayArtifactStore, screenplayArtifactsOf } from './screenplay-artifacts'
 import { readTaskRequest, recordFailure } from './task-request'
 
-export interface TaskChannelOptions {
+export interface TaskChannelOptions extends Pick<ScreenplayArtifactStore, 'createScreenplayArtifact'> {
   channels: HostChannels
   runner: Pick<TaskRunner, 'runAiTask'>
   knowledge: Pick<KnowledgePort, 'retrieveKnowledgeContext'>
   relay: Pick<RunRelay, 'recordRun'>
   work: RunningWork
-  createScreenplayArtifact(artifact: NewScreenplayArtifact): Promise<unknown>
 }
 
 type GenerateAnswer = AnswerOf<'generateAi'>

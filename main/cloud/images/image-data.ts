@@ -1,5 +1,5 @@
 // Images as base64, data URLs and file parts.
-import { sniffImageMime } from '@main/assets/media-types'
+import { sniffGeneratedImageMime } from '@main/assets/media-types'
 import { download } from '@main/support/download'
 import { TansyImageRequestError } from './errors'
 
@@ -14,7 +14,7 @@ export const toDataUrl = (mimeType: string, base64: string) => `data:${mimeType}
 
 function sniffBase64(base64: string): string | undefined {
   const head = base64.trimStart().slice(0, INSPECTED_LENGTH)
-  return /^[\w+/=\r\n-]+$/.test(head) ? sniffImageMime(Buffer.from(head, 'base64')) : undefined
+  return /^[\w+/=\r\n-]+$/.test(head) ? sniffGeneratedImageMime(Buffer.from(head, 'base64')) : undefined
 }
 
 export const isLikelyImageBase64 = (base64: string) => sniffBase64(base64) !== undefined

@@ -1,6 +1,7 @@
 import { createGate } from '@shared/async/gate'
 import { isSameAccount, normalizeSessionActiveScope } from '@shared/cloud/scope'
 import type { PublicSession } from '@shared/cloud/types'
+import { getErrorMessage } from '@shared/logging/error-message'
 import { duskmereLoginRequiredError, isSignOut, type SessionUnavailableReason, type SignOutReason } from '../errors'
 import type { SessionFiles } from './files'
 import { type StoredSession, toPublicSession } from './stored-session'
@@ -131,7 +132,7 @@ export class SessionStore {
       try {
         listener(session && toPublicSession(session))
       } catch (error) {
-        console.warn('[cloud-auth] account listener failed:', error)
+        console.warn('[cloud-auth] account listener failed:', getErrorMessage(error))
       }
     }
   }

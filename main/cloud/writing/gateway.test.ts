@@ -1,3 +1,4 @@
+import { drawSamplePicture } from '@local-cloud/images/sample-picture'
 import { WRITING_LINES } from '@local-cloud/routes/models'
 import type { UnknownRecord } from '@shared/values'
 import { expect, test } from 'vitest'
@@ -148,4 +149,12 @@ test('only a run with media is archived', async () => {
   expect(await archive({ text: '', media })).toEqual({ media })
   cloud.fault({ status: 200, body: { output: {} } })
   await expect(archive({ media })).rejects.toThrow('AI 结果归档响应无效')
+})
+
+test('an inline picture is archived as a preview', async () => {
+  const { client } = await startSignedIn()
+  const url = `data:image/png;base64,${(await drawSamplePicture(768, 1024, '雪夜')).toString('base64')}`
+  const { media } = await archiveDuskmereAiRunOutput(client.duskmereCloudFetch, { media: [{ kind: 'image', url }] })
+  expect(media).toEqual([{ kind: 'image', url: expect.stringMatching(/^data:image\/webp;/) }])
+  expect(media?.[0]?.url.length).toBeLessThan(url.length)
 })

@@ -4,7 +4,7 @@ import { FORM_TAG } from '@shared/characters/form'
 import { normalizeCharacterTags } from '@shared/characters/tags'
 import type { CharacterTag } from '@shared/characters/types'
 import type { AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
-import { asList, asRecord, nowIso, parseJson, uniqueTrimmedList } from '@shared/values'
+import { asList, asRecord, nowIso, parseJson, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
 import type { Row } from '../rows/codec'
 import { insertRow, selectRow, statement, updateRow, upsertRow } from '../rows/statements'
 import { linkSceneFamily } from './family-link'
@@ -61,13 +61,20 @@ function unitedTags(stored: unknown, labels: unknown): CharacterTag[] {
   return normalizeCharacterTags(tags.filter(({ label }) => label === form || !FORM_TAG.test(label)))
 }
 
-function characterColumns(card: AssetMutationPayload, current: Row = {}): Row {
+/** A card without evidence carries an empty first title and empty lists, which say nothing against the stored ones. */
+function mergedProfile(stored: unknown, profile: unknown, isRepair: boolean): UnknownRecord {
+  const isEmpty = (value: unknown) => value === '' || (Array.isArray(value) && value.length === 0)
+  const given = Object.entries(asRecord(profile)).filter(([, value]) => isRepair || !isEmpty(value))
+  return { ...asRecord(parseJson(stored)), ...Object.fromEntries(given) }
+}
+
+function characterColumns(card: AssetMutationPayload, current: Row = {}, isRepair = false): Row {
   return {
     role: card.role,
     appearance_description: card.appearanceDescription,
     asset_kind: card.assetKind && normalizeCharacterAssetKind(card.assetKind),
     tags_json: JSON.stringify(unitedTags(current.tags_json, card.tags)),
-    character_profile_json: JSON.stringify({ ...asRecord(parseJson(current.character_profile_json)), ...card.profile }),
+    character_profile_json: JSON.stringify(mergedProfile(current.character_profile_json, card.profile, isRepair)),
   }
 }
 
@@ -105,7 +112,11 @@ export function applyAssetMutation(db: SqliteDatabase, mutation: AssetMutation, 
   const current = readAssetRow(db, entityType, projectId, entityId)
   assertWritable(db, mutation, current, baseline)
 
-  const columns = { name: payload.name, description: payload.description, ...COLUMNS_OF[entityType](payload, current) }
+  const columns = {
+    name: payload.name,
+    description: payload.description,
+    ...COLUMNS_OF[entityType](payload, current, baseline !== undefined),
+  }
   const given = Object.entries(columns).filter(([, value]) => value !== undefined && (value !== '' || baseline))
   const row: Row = { project_id: projectId, id: entityId, ...Object.fromEntries(given) }
   if (current) updateRow(db, table, row)

@@ -60,6 +60,7 @@ it("adds a card to the author's texts; only a repair by the same job clears", as
     profile: { firstSeenTitle: '第1章' },
   }
   write('character', 'hero', card)
+  write('character', 'hero', { profile: { firstSeenTitle: '', chapterTitles: [] } })
   expect((await project()).characters[0]).toMatchObject({
     role: '侦探',
     appearanceDescription: '作者写的',

@@ -19,6 +19,7 @@ import { ensureFurtherFieldColumns } from './16-further-fields'
 import { ensureWorkspaceMutationSchema } from './17-mutation-log'
 import { ensureAssetHandoffSchema } from './18-asset-handoff'
 import { ensureStoryStateSchema } from './19-story-state'
+import { clearStoredApiKeys } from './20-api-keys'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -49,6 +50,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureAssetHandoffSchema,
   ensureStoryStateSchema,
   ensureDeletedLocalProjectsSchema,
+  clearStoredApiKeys,
   // Fingerprints first: they have a rule of their own, and the general one would take them too.
   migrateFingerprintKnowledgeProjectIds,
   migrateProjectKnowledgeProjectIds,

@@ -22,7 +22,12 @@ const OLD_FILE = `
   INSERT INTO chapter_parallel_documents VALUES ('d1', 'it''s', 'c1', '', '', '分镜', 'shot-list', '', '', '', '', '', '', '');
   CREATE TABLE knowledge_documents (id, project_id REFERENCES projects (id) ON DELETE CASCADE, title, source_type,
     source_label, content, summary, keywords_json, metadata_json, created_at, updated_at);
-  INSERT INTO knowledge_documents VALUES ('k', 'it''s', '设定', 'canon-fact', '', '雾', '', '[]', '{}', '', '')`
+  INSERT INTO knowledge_documents VALUES ('k', 'it''s', '设定', 'canon-fact', '', '雾', '', '[]', '{}', '', ''),
+    ('unowned', NULL, '摘录', 'reference-chunk', '', '灯', '', '[]', '{}', '', '');
+  CREATE TABLE app_settings (id INTEGER PRIMARY KEY, theme, selected_project_id, provider, api_key, base_url,
+    auto_save_interval, image_api_key, ai_profiles_json);
+  INSERT INTO app_settings (id, api_key, image_api_key, ai_profiles_json)
+    VALUES (1, 'sk-text', 'sk-image', '[{"id":"mine","apiKey":"sk-profile"}]')`
 
 it('brings an old file up to date with everything in it', async () => {
   const dataDirectory = temporaryDirectory()
@@ -31,6 +36,9 @@ it('brings an old file up to date with everything in it', async () => {
   const db = await store.ensureWorkspaceDb()
   expect(db.pragma('foreign_keys', { simple: true })).toBe(1)
   expect(db.pragma('foreign_key_list(knowledge_documents)')).toEqual([])
+  expect(db.prepare('SELECT api_key, image_api_key, ai_profiles_json FROM app_settings').raw().all()).toEqual([
+    ['', '', '[{"id":"mine","apiKey":""}]'],
+  ])
   expect((await stored()).workspaces["it's"]).toMatchObject({
     chapters: [
       { content: '<p>作者原文</p>', humanizedContent: '<p>改写</p>' },
@@ -48,7 +56,7 @@ it('brings an old file up to date with everything in it', async () => {
   page.workspaces["it's"]!.chapterParallelDocuments.push(aParallelDocument({ id: 'd2' }))
   await save(page)
   const after = await stored()
-  expect(after.knowledgeDocuments).toMatchObject([{ content: '雾' }])
+  expect(after.knowledgeDocuments).toMatchObject([{ content: '灯' }, { content: '雾' }])
   expect(after.workspaces["it's"]?.chapterParallelDocuments).toMatchObject([{ content: '分镜' }, { id: 'd2' }])
   expect(after.workspaces["it's"]?.outlineVolumes[0]?.workflowDocuments).toContainEqual(
     expect.objectContaining({ content: '旧的发现' }),

@@ -1,4 +1,5 @@
 // The names under which the chapter assistant keeps its conversations, and the messages that are no chat turns.
+import { uniqueId } from '@shared/values'
 
 export const CHAPTER_CHAT_TASK_KEY = 'chapter-workspace-chat'
 
@@ -52,9 +53,6 @@ export function matchesChapterAssistantSessionScope(
   return target.kind === 'chapter' || scope.documentId === target.documentId
 }
 
-let messageCount = 0
-
 export function nextMessageId(): string {
-  messageCount += 1
-  return `cwm-${Date.now().toString(36)}-${messageCount}`
+  return uniqueId('cwm')
 }

@@ -1,7 +1,6 @@
 import type { AppStore } from '@renderer/store'
 import { isPlaceholderSummary, resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { type DraftConfig, episodeNumber } from './config'
 
@@ -16,19 +15,18 @@ function numberEpisodes(chapters: readonly ChapterRecord[]) {
 }
 
 /** The episodes of the range that have an outline and no text yet, in the order of their numbers. */
-export async function buildEpisodeRangeQueue(store: AppStore, projectId: string, config: DraftConfig) {
+export function buildEpisodeRangeQueue(store: AppStore, projectId: string, config: DraftConfig) {
   const [start, end] = [episodeNumber(config.rangeStartEpisode), episodeNumber(config.rangeEndEpisode)]
   if (start <= 0 || start > end) throw new Error('请填写有效的起止集数。')
 
   const { chapters = [], outlineItems = [] } = store.projectWorkspaces[projectId] ?? {}
-  const outlined = numberEpisodes(chapters)
+  const wordCounts = store.getChapterWordCounts(projectId)
+  const queue = numberEpisodes(chapters)
     .filter(({ number }) => number >= start && number <= end)
     .filter(({ chapter }) => !isPlaceholderSummary(resolveChapterOutlineSummaryFromItems(chapter, outlineItems)))
+    .filter(({ chapter }) => wordCounts.get(chapter.id) === 0)
     .sort((a, b) => a.number - b.number)
-
-  const ids = outlined.map(({ chapter }) => chapter.id)
-  const loaded = await store.ensureChapterBodiesLoaded(ids, projectId)
-  const queue = loaded.filter(({ content }) => getChapterCharacterCount(content) === 0)
+    .map(({ chapter }) => chapter)
   if (queue.length === 0) throw new Error('这个集数范围内没有“有集纲且无正文”的分集。')
   return queue
 }

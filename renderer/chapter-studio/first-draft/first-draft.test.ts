@@ -113,6 +113,14 @@ test.each([
   expect(book.draft.run?.auditResult?.issues).toContainEqual(NO_VERDICT[0])
 })
 
+test('an episode that fails its audit is repaired, also when the audit names nothing', async () => {
+  const flawless = `${SCRIPT}\n乙（冷笑）：我发现了线索，原来是你撒谎。`
+  const book = await openBook('short-drama', [{}], [done(flawless), FAILED_AUDIT, done(`${flawless}改`)])
+  await book.start('c1', { enableQualityCheck: true, targetWordCount: flawless.length })
+  expect(book.requests[2]).toMatchObject({ task: 'short-drama-repair', context: { auditIssues: [] } })
+  expect(book.stored('c1')).toContain('改')
+})
+
 test.each([
   ['whole', done('修好的稿子'), '<p>修好的稿子</p>', 'done'],
   ['cut off', done('修了一半', {}, { finishReason: 'length' }), '<p>完整的初稿</p>', 'done'],

@@ -26,6 +26,8 @@ function buildUserPrompt({ targetWordCount, userPrompt }: DraftConfig, isShortDr
 
 export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, config: DraftConfig) {
   const { projectId, chapterId, isShortDrama } = target
+  store.flushEditorContent()
+  await store.flushChapterMutations()
   const chapter = await store.readChapterWithBody(chapterId, projectId)
   const project = store.projects.find(({ id }) => id === projectId)
   const workspace = store.projectWorkspaces[projectId]

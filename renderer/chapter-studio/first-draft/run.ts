@@ -112,9 +112,9 @@ async function checkEpisode(session: Session): Promise<void> {
   run.auditResult = mergeShortDramaAuditResult(result, deterministicReport)
   const findings = run.auditResult.issues.filter(({ category }) => category !== AUDIT_FAILURE_CATEGORY)
   const hasVerdict = findings.length === run.auditResult.issues.length
+  // An audit that gave no verdict has found no fault in the episode, so the local report decides alone.
   const { qualityStatus } = hasVerdict ? run.auditResult : deterministicReport
-  // This repair changes only what was found.
-  if (qualityStatus === 'pass' || findings.length === 0) return
+  if (qualityStatus === 'pass') return
   await repair(session, findings, fields)
   const repairPassed = run.isRepaired && checkLocally().qualityStatus === 'pass'
   run.auditResult = mergeShortDramaAuditResult(result, deterministicReport, { repairAttempted: true, repairPassed })

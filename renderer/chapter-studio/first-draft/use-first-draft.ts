@@ -61,7 +61,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   }
 
   async function startBatch(projectId: string, config: DraftConfig): Promise<void> {
-    const queue = await buildEpisodeRangeQueue(store, projectId, config)
+    const queue = buildEpisodeRangeQueue(store, projectId, config)
     const task = {
       key: CHAPTER_DRAFT_BATCH_TASK_PREFIX + uniqueId('batch'),
       label: 'AI 批量生成短剧剧本',

@@ -36,7 +36,10 @@ export function createChapterVersions(
 
   /** The chapter with its body and with the words that the editor has not reported yet. */
   async function readCurrentText(projectId: string, chapterId: string): Promise<ChapterRecord | undefined> {
+    core.editorFlushes.call()
+    await persistence.flushChapterMutations()
     const copy = await readChapterWithBody(chapterId, projectId)
+    // The author may have typed on meanwhile.
     core.editorFlushes.call()
     return ledger.cold.has(chapterKey(projectId, chapterId)) ? copy : workspaces.findChapter(projectId, chapterId)
   }

@@ -73,14 +73,26 @@ const globalReview = evidencePacket.extend({
 export const globalReviewSchema = z.object({ globalReview })
 export const globalEmotionReviewSchema = z.object({ globalReview: globalReview.extend(emotionMembers) })
 
-// The compact forms ask for evidence only; the studio works out the report around it.
+// These ask for evidence only; the studio works out the report around it.
+// `findings` is required, or any object in a model's reasoning would pass for an answer.
 export const shortDramaReviewGlobalCompactSchema = evidencePacket.partial().required({ findings: true })
 export const shortDramaReviewGlobalEmotionCompactSchema = shortDramaReviewGlobalCompactSchema.extend(emotionMembers)
+
+const revisionCandidate = z.object({
+  severity,
+  ...textFields('category', 'title', 'explanation', 'sourceText', 'replacementText'),
+  /** Without it, a candidate with an empty replacement is dropped. */
+  deleteSuggestion: z.boolean(),
+  crossChapter: z.object({ globalFindingId: text, role: z.enum(REVIEW_REPAIR_ROLES) }).nullish(),
+})
+
 export const shortDramaReviewCompactSchema = z.object({
-  findings: z.array(
-    z.object({ severity, ...textFields('category', 'title', 'explanation', 'sourceText', 'replacementText') }),
-  ),
-  dimensionScores: dimensionScores.optional(),
+  review: z.object({
+    qualityStatus: z.enum(QUALITY_STATUSES),
+    dimensionScores,
+    candidates: z.array(revisionCandidate),
+    truncated: z.boolean(),
+  }),
 })
 
 export function getCompactShortDramaReviewSchema(global = false, emotion = false): z.ZodType {

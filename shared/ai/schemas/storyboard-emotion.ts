@@ -4,6 +4,8 @@ import { text, textFields, texts } from './fields'
 const analysis = z.object({
   ...textFields('unitId', 'primaryEmotionId', 'primaryEmotionLabel'),
   secondaryEmotionId: text.optional(),
+  /** "manual": the unit gives no evidence, and the author has to choose. */
+  status: z.enum(['ready', 'manual']).optional(),
   intensity: z.enum(['L1', 'L2', 'L3', 'L4']),
   dominantTrack: z.enum(['gaze', 'breath', 'face', 'body', 'voice']),
   durationSec: z.number().nullable(),

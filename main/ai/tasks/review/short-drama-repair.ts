@@ -77,13 +77,15 @@ function episodeFacts(context: AiTaskContext): string {
 
 function buildPrompt(input: PromptInput) {
   const { context } = input
+  const issues = formatIssuesToRepair(context.auditIssues)
   const user = blocks(
     '请对以下微短剧单集剧本做一次最小必要修复。',
     lines('【修复原则】', writingContract(context, 'repair')),
     repairRules(isStrictOutline(context)),
+    !issues && '审计没有列出具体问题：对照题材标准的每集必备与硬性不合格自查，只修确有的硬伤。',
     block('当前题材标准', formatProfile(resolveContextGenreProfile(context))),
     block('已锁定短剧开书资料', formatWorkflowDocuments(context.workflowDocuments, DOCUMENT_LENGTH), '无'),
-    block('质量审计发现的问题', formatIssuesToRepair(context.auditIssues), '无'),
+    block('质量审计发现的问题', issues, '无'),
     deterministicReportBlock(context),
     episodeFacts(context),
     constraintsBlock(context),
