@@ -28,8 +28,8 @@ export default defineConfig({
       input: {
         main: 'main/main.ts',
         'local-cloud': 'local-cloud/main.ts',
-        // `npm start` keeps the local cloud's accounts with the user's data.
-        'user-data': 'main/app/user-data.ts',
+        // `npm start` brings its local cloud in between.
+        'run-host': 'main/run-host.ts',
         ...workerEntries(),
       },
       output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },

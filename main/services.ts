@@ -56,7 +56,11 @@ export function wireServices(host: Host): void {
     isWindowOpen: (windowId) => host.desktop.windows().some(({ id }) => id === windowId),
     setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
   })
-  host.lifecycle.add('workspace', { save: workspace.flushWorkspaceOnQuit, stop: workspace.close })
+  host.lifecycle.add('workspace', {
+    flush: workspace.writeHeldChanges,
+    save: workspace.flushWorkspaceOnQuit,
+    stop: workspace.close,
+  })
   registerAssetChannels({
     channels: host.channels,
     dialogs: host.desktop.dialogs,

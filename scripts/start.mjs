@@ -1,4 +1,4 @@
-// `npm start`: sets up what is missing, starts the local cloud, and then becomes the host.
+// `npm start`: sets up what is missing, and then becomes the host, with a local cloud beside it.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -8,12 +8,10 @@ import { ensurePackages } from './packages.mjs'
 import { ROOT, runScript } from './project.mjs'
 
 const { env, platform } = process
-const importBuilt = (name) => import(new URL(`../dist/host/${name}.js`, import.meta.url))
 
 /** Answers its address. It ends when this process does, and not before: the last requests of a quit still need it. */
-async function startLocalCloud() {
-  const { chooseUserDataPlace } = await importBuilt('user-data')
-  const dataDir = join(chooseUserDataPlace().userDataDir, 'local-cloud')
+function startLocalCloud(userDataDir) {
+  const dataDir = join(userDataDir, 'local-cloud')
   const cloud = spawn(process.execPath, [join(ROOT, 'dist/host/local-cloud.js'), '--data-dir', dataDir], {
     stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
     detached: platform !== 'win32',
@@ -34,10 +32,12 @@ await runScript(async () => {
     console.log('没有找到显示器（未设置 DISPLAY），将以无界面方式运行；按 Ctrl+C 退出。')
     env.PLOTVANE_HEADLESS = '1'
   }
-  if (!env.PLOTVANE_CLOUD_URL?.trim()) {
-    env.PLOTVANE_CLOUD_URL = await startLocalCloud()
-    env.PLOTVANE_CLOUD_IS_OWN = '1'
-  }
   process.setSourceMapsEnabled(true)
-  await importBuilt('main')
+  const { runHost } = await import(new URL('../dist/host/run-host.js', import.meta.url))
+  // Not earlier: the cloud of a studio that is still quitting would be taken for ours, and end with that studio.
+  await runHost(async (userDataDir) => {
+    if (env.PLOTVANE_CLOUD_URL?.trim()) return
+    env.PLOTVANE_CLOUD_URL = await startLocalCloud(userDataDir)
+    env.PLOTVANE_CLOUD_IS_OWN = '1'
+  })
 })

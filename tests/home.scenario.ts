@@ -20,16 +20,20 @@ async function storedWorkspace(studio: Studio) {
   return answer.payload
 }
 
-/** The page keeps the first status that it showed, which is gone too soon to be waited for. */
-async function firstStatusAfterReload(studio: Studio) {
-  await studio.page.addInitScript(() => {
+/** Those of `texts` that a starting page shows, in their order. It notes them itself: one may go too soon to be waited for. */
+async function shownAfterReload(studio: Studio, texts: string[]) {
+  await studio.page.addInitScript((texts) => {
+    const seen: string[] = []
     new MutationObserver(() => {
-      const status = document.querySelector('[role=status]')?.textContent
-      if (status) document.documentElement.dataset.firstStatus ??= status.trim()
+      const now = texts.filter((text) => document.body?.textContent?.includes(text)).join(' + ')
+      if (!now || now === seen.at(-1)) return
+      seen.push(now)
+      document.documentElement.dataset.seen = seen.join('\n')
     }).observe(document, { childList: true, subtree: true })
-  })
+  }, texts)
   await studio.reload()
-  return studio.page.locator('html').getAttribute('data-first-status')
+  await shown(studio.page, texts.at(-1) ?? '')
+  return (await studio.page.locator('html').getAttribute('data-seen'))?.split('\n')
 }
 
 async function signInAtGate(page: Page, { username, password }: typeof TEST_ACCOUNT) {
@@ -55,8 +59,8 @@ function isDark(page: Page): Promise<boolean> {
 test('an author signs in at the gate, makes a blank book, and finds it after a restart', async () => {
   const studio = await openStudio({ signIn: false })
   const { page, cloud } = studio
-  expect(await firstStatusAfterReload(studio)).toBe('正在载入本地工作区...')
-  await shown(page, '请登录后继续使用')
+  const spinnerThenGate = ['正在载入本地工作区...', '请登录后继续使用']
+  expect(await shownAfterReload(studio, spinnerThenGate)).toEqual(spinnerThenGate)
   await signInAtGate(page, { ...TEST_ACCOUNT, username: '   ' })
   await shown(page, '请输入账号和密码')
   expect(cloud.requestsTo(LOGIN)).toEqual([])

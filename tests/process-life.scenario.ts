@@ -1,13 +1,19 @@
-import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdir, readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { openStudio } from './harness'
+import { desktopBox } from './harness/driver'
+import { APP_STORE } from './harness/interface'
 
 test('one window opens; a second start leaves it at that; closing it ends the program', async () => {
-  const studio = await openStudio({ signIn: false, display: 'xvfb' })
-  const { page } = studio
+  const env = (userDataDir: string) => ({ PLOTVANE_USER_DATA_DIR: `  ${userDataDir} ` })
+  const studio = await openStudio({ signIn: false, display: 'xvfb', env })
+  const { page, userDataDir } = studio
   expect(await page.title()).toMatch(/^砚舟写作 v\d/)
   await page.getByRole('button', { name: '登录' }).waitFor()
+  expect(await readdir(join(userDataDir, 'data'))).toContain('workspace.db')
+  const startupLog = await readFile(join(dirname(userDataDir), 'plotvane-startup.log'), 'utf8')
+  expect(startupLog).toContain(`] selected userData: ${userDataDir}\n`)
 
   expect(await studio.spawnAnother().exited()).toBe(0)
   expect(page.context().pages()).toHaveLength(1)
@@ -33,23 +39,31 @@ test('whichever of host and browser is killed takes the other along, and the nex
   expect(session.success && session.result).toBeTruthy()
 })
 
-test('the start script brings a local cloud of its own, which ends with it', async () => {
-  const studio = await openStudio({ signIn: false, env: { PLOTVANE_CLOUD_URL: '' } })
-  await studio.quit()
-
-  const first = studio.spawnAnother('scripts/start.mjs')
-  onTestFinished(() => void first.child.kill('SIGKILL'))
-  await first.started()
-  const cloudUrl = /http:\/\/127\.0\.0\.1:\d+/.exec(studio.output)?.[0] ?? ''
+test('the start script brings a local cloud, which ends with it; a start during a quit waits its turn', async () => {
+  const script = 'scripts/start.mjs'
+  const studio = await openStudio({ signIn: false, script, env: { PLOTVANE_CLOUD_URL: '' } })
+  const { page } = studio
   const cloudAnswers = () =>
-    fetch(cloudUrl).then(
+    fetch(studio.output.match(/http:\/\/127\.0\.0\.1:\d+/g)?.at(-1) ?? '').then(
       () => true,
       () => false,
     )
-
-  expect(await studio.spawnAnother('scripts/start.mjs').exited()).toBe(0)
+  expect(await studio.spawnAnother(script).exited()).toBe(0)
   expect(await cloudAnswers()).toBe(true)
-  first.child.kill('SIGTERM')
-  await first.exited()
+
+  // A save that fails keeps the quit waiting for the author's answer.
+  await page.evaluate(`void Object.assign(${APP_STORE}, { flushBeforeClose: async () => ({ success: false }) })`)
+  const quitting = studio.quit()
+  await desktopBox(page).waitFor()
+  const next = studio.spawnAnother(script)
+  onTestFinished(() => void next.child.kill('SIGKILL'))
+  await expect.poll(() => studio.output).toContain('正在退出')
+  await studio.pressInBox('仍然关闭')
+  await quitting
+  await next.started()
+  expect(await cloudAnswers()).toBe(true)
+
+  next.child.kill('SIGTERM')
+  await next.exited()
   await expect.poll(cloudAnswers).toBe(false)
 })

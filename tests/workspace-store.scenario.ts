@@ -5,6 +5,7 @@ import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
 import { expect, onTestFinished, test } from 'vitest'
 import { openStudio } from './harness'
 import { expectText, openChapter, readyToWrite, storedBody, typeAtEnd, untilSaved } from './harness/chapter-studio'
+import { desktopBox } from './harness/driver'
 
 test('an acknowledged chapter survives a hard stop of the host', async () => {
   const studio = await openStudio({
@@ -50,4 +51,15 @@ test('text outlasts a reload in the middle of a save and a database that another
   await page.keyboard.press('Control+s')
   await untilSaved(studio)
   expect([storedBody(studio, 'c1'), studio.pageErrors]).toEqual(['<p>甲乙</p>', []])
+
+  // After this reload the text waits in the host alone: the new page has nothing to save.
+  other.exec('BEGIN IMMEDIATE')
+  await typeAtEnd(studio, '丙')
+  await studio.reload()
+  await studio.closeWindow()
+  await desktopBox(page).getByText('本地数据库正被占用').waitFor()
+  await studio.pressInBox('返回')
+  other.exec('ROLLBACK')
+  await studio.reload()
+  expect(storedBody(studio, 'c1')).toBe('<p>甲乙丙</p>')
 })

@@ -1,28 +1,51 @@
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
 import { mkdir, realpath, rm } from 'node:fs/promises'
 import { connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 
 export interface InstanceLock {
   release(): Promise<void>
 }
 
+export interface InstanceHooks {
+  /** While true, a second start waits for the lock: it would wake a window that is about to go. */
+  isQuitting(): boolean
+  onSecondStart(): void
+  /** This process has begun to wait for one that is quitting. */
+  onWaiting(): void
+}
+
+type Holder = 'running' | 'quitting' | 'none'
+
+const KNOCK_AGAIN_MS = 100
+const ANSWER_WITHIN_MS = 20_000
+const MAX_UNANSWERED_KNOCKS = 5
+
 /** Answers nothing when another process holds the directory; that one has then been woken through `onSecondStart`. */
-export async function acquireInstanceLock(
-  directory: string,
-  onSecondStart: () => void,
-): Promise<InstanceLock | undefined> {
+export async function acquireInstanceLock(directory: string, hooks: InstanceHooks): Promise<InstanceLock | undefined> {
   await mkdir(directory, { recursive: true, mode: 0o700 })
   const { address, isFile } = socketOf(await realpath(directory))
   const server = createServer((visitor) => {
-    visitor.destroy()
-    onSecondStart()
+    const holder: Holder = hooks.isQuitting() ? 'quitting' : 'running'
+    visitor.on('error', () => {}).end(holder)
+    if (holder === 'running') hooks.onSecondStart()
   })
-  for (let attempt = 0; attempt < 3; attempt++) {
+  let isWaiting = false
+  for (let unanswered = 0; unanswered < MAX_UNANSWERED_KNOCKS; ) {
     if (await listen(server, address)) return { release: () => new Promise((done) => server.close(() => done())) }
-    if (await knock(address)) return undefined
-    if (isFile) await rm(address, { force: true })
+    const holder = await knock(address)
+    if (holder === 'running') return undefined
+    if (holder === 'none') {
+      unanswered++
+      if (isFile) await rm(address, { force: true })
+    } else if (!isWaiting) {
+      isWaiting = true
+      hooks.onWaiting()
+    }
+    await delay(KNOCK_AGAIN_MS)
   }
   throw new Error(`无法锁定数据目录 ${directory}`)
 }
@@ -37,15 +60,22 @@ function socketOf(directory: string) {
 }
 
 function listen(server: Server, address: string): Promise<boolean> {
-  return new Promise((resolve) => server.once('error', () => resolve(false)).listen(address, () => resolve(true)))
+  return once(server.listen(address), 'listening').then(
+    () => true,
+    () => false,
+  )
 }
 
-function knock(address: string): Promise<boolean> {
+/** A holder that hangs counts as running; one that ends before it has answered, as none. */
+function knock(address: string): Promise<Holder> {
   return new Promise((resolve) => {
-    const socket = connect(address, () => {
-      socket.end()
-      resolve(true)
-    })
-    socket.on('error', () => resolve(false))
+    const socket = connect(address)
+    const settle = (holder: Holder) => {
+      resolve(holder)
+      socket.destroy()
+    }
+    socket.setTimeout(ANSWER_WITHIN_MS, () => settle('running'))
+    socket.on('data', (answer) => settle(String(answer) === 'quitting' ? 'quitting' : 'running'))
+    socket.on('error', () => settle('none')).on('close', () => settle('none'))
   })
 }

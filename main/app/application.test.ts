@@ -29,7 +29,7 @@ async function startApplication(overrides: LifecycleSteps = {}, platform: NodeJS
   }
   lifecycle.add('subject', Object.fromEntries(STEPS.map((step) => [step, stepOf(step)])))
   registerShellChannels({ desktop, channels, recordAppCrashEvent })
-  const windows = createWindowManager({ desktop, channels, recordAppCrashEvent, platform, bridgeScript: '' })
+  const windows = createWindowManager({ desktop, channels, lifecycle, recordAppCrashEvent, platform, bridgeScript: '' })
   const exit = () => calls.push('exit')
   const application = createApplication({ desktop, lifecycle, windows, recordAppCrashEvent, platform, exit })
   await application.start()

@@ -17,6 +17,7 @@ export interface Application {
   start(): Promise<void>
   /** Brings the main window forward, or opens it again. */
   wake(): Promise<void>
+  isQuitting(): boolean
   /** Resolves when the process is ending, or the quit has been cancelled. */
   quit(): Promise<void>
 }
@@ -82,6 +83,7 @@ export function createApplication(parts: ApplicationParts): Application {
     async wake() {
       if (isReady && !quitting) await showMainWindow()
     },
+    isQuitting: () => quitting !== undefined,
     quit,
   }
 }

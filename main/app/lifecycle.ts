@@ -6,12 +6,14 @@ const FORCED_STEP_TIMEOUT_MS = 5000
 
 type Step = () => unknown
 
-/** When a subject wants to be called; every step is optional. A step that fails is logged, and only `finish` stops anything. */
+/** When a subject wants to be called; every step is optional. Only a failure of `flush` or `finish` stops anything; others are logged. */
 export interface LifecycleSteps {
   /** Before the main window opens, one subject after the other. The user waits for this. */
   prepare?: Step
   /** Once the main window is open; nobody waits for it. */
   start?: Step
+  /** Before a window closes: write what pages have left with the host. A failure is put to the user, who may stay. */
+  flush?: Step
   /** At quit, all subjects at once: bring work to an end. A failure cancels the quit, so leave the subject usable. */
   finish?: Step
   /** When the quit has run out of time: end at once whatever `finish` is still waiting for. */
@@ -67,6 +69,9 @@ export function createLifecycle() {
     },
     start() {
       for (const subject of subjects) void run(subject, 'start')
+    },
+    async flush() {
+      for (const { steps } of subjects) await steps.flush?.()
     },
     /** Rejects when a subject could not finish in order; one that hangs is aborted instead. */
     async cleanUp(): Promise<'finished' | 'timed-out'> {

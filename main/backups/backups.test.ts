@@ -4,7 +4,7 @@ import { openDatabase } from '@main/support/sqlite'
 import { aMutation, openTestWorkspace } from '@main/workspace/testing'
 import { aChapter } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { hashFile } from './file-snapshot'
 import { mirrorOf } from './layout'
 import { readBackupManifest } from './manifest'
@@ -62,6 +62,8 @@ test('every database is taken with its unmerged log; keys, caches and fleeting f
 test('a backup is skipped only when it is not due, or too large', async () => {
   const { backUpAt, workspace } = await aUserDataDirectory()
   const isSkipped = async (...args: Parameters<typeof backUpAt>) => (await backUpAt(...args)).skipped
+  const warn = vi.spyOn(console, 'warn')
+  onTestFinished(() => warn.mockRestore())
   expect(await isSkipped(10, { reason: 'startup', maxBackupBytes: 10 })).toBe(true)
   expect(await isSkipped(10, { reason: 'startup' })).toBe(false)
   expect(await isSkipped(15, { reason: 'startup' })).toBe(true)
@@ -70,6 +72,7 @@ test('a backup is skipped only when it is not due, or too large', async () => {
   await workspace.store.writeChapter('p1', 'c1', { content: '<p>二稿</p>' })
   expect(await isSkipped(10.2, { reason: 'before-cloud-sync' })).toBe(false)
   expect(await isSkipped(10.3)).toBe(false)
+  expect(warn.mock.calls).toEqual([[expect.stringMatching(/startup .* skipped: .* limit of 10$/)]])
 })
 
 test('retention spares the newest of each reason longest and the newest of all always', async () => {

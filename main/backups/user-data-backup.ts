@@ -76,8 +76,13 @@ export async function createUserDataBackupAtPath(
 
   const [previous] = await listBackupDirs(backupRoot)
   const { signature, estimatedBytes } = await surveySources(userDataPath, signal)
-  if ((previous && shouldSkipBackup(options, previous, signature)) || estimatedBytes > options.maxBackupBytes) {
-    return { path: backupRoot, copiedEntries: [], failedEntries: [], skipped: true }
+  const skipped = { path: backupRoot, copiedEntries: [], failedEntries: [], skipped: true }
+  if (previous && shouldSkipBackup(options, previous, signature)) return skipped
+  if (estimatedBytes > options.maxBackupBytes) {
+    console.warn(
+      `[backup] ${reason} user data backup skipped: ${estimatedBytes} bytes exceed the limit of ${options.maxBackupBytes}`,
+    )
+    return skipped
   }
 
   const path = join(backupRoot, backupName(reason, now))

@@ -2,9 +2,10 @@ import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFiles } from '@main/skills/testing'
 import { temporaryDirectory } from '@main/support/testing'
-import { aMutation, openSeededWorkspace } from '@main/workspace/testing'
+import { aMutation, editChapter, openSeededWorkspace } from '@main/workspace/testing'
 import { stableVqCanvasSessionPartition } from '@shared/canvas/scope-storage'
-import { aCharacter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
+import { aChapter, aCharacter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
+import { abridge } from '@shared/workspace/abridged'
 import { expect, test, vi } from 'vitest'
 import { cleanupPendingProjectSessions } from './pending-sessions'
 import { createProjectFiles, type ProjectFilesDeps } from './service'
@@ -187,4 +188,38 @@ test('the copy channel refuses malformed requests', async () => {
   expect(await copy({ toProjectId: ' ' })).toMatchObject({ error: '缺少源作品或目标作品 ID' })
   expect(await copy({ entityIds: [['a']] })).toMatchObject({ error: '复制作品的资源标识映射无效' })
   expect(await copy({ toProjectId: '../new' })).toMatchObject({ error: '复制作品的项目 ID 无效' })
+})
+
+test.each(['reload', 'quit'])('a %s before the page has heard of a deletion keeps its last changes', async (end) => {
+  const { store, channels, remove, load, stored } = await openLibrary()
+  const loaded = await load()
+  await remove()
+
+  const page = { ...loaded, workspaces: { ...loaded.workspaces, [KEPT]: structuredClone(loaded.workspaces[KEPT]!) } }
+  editChapter(page, `${KEPT}-c1`, { title: '新标题', content: '<p>较早</p>' }, KEPT)
+  page.workspaces[KEPT]!.chapters.push(aChapter({ id: 'new', content: '<p>新章</p>' }))
+  await channels.invoke('publishWorkspaceSync', abridge(page, loaded))
+  const mutations = [aMutation(`${KEPT}-c1`, { content: '<p>较晚</p>' }, KEPT)]
+  await channels.invoke('mutateWorkspaceBatch', { mutations })
+  await (end === 'quit' ? store.flushWorkspaceOnQuit() : load())
+
+  const { projects, workspaces, knowledgeDocuments, selectedProjectId } = await stored()
+  expect(workspaces[KEPT]?.chapters).toMatchObject([
+    { title: '新标题', content: '<p>较晚</p>' },
+    { content: '<p>正文2</p>' },
+    { content: '<p>新章</p>' },
+  ])
+  expect([projects.map(({ id }) => id), selectedProjectId]).toEqual([[KEPT], KEPT])
+  expect(knowledgeDocuments.map(({ id }) => id).sort()).toEqual(['library', 'other'])
+})
+
+test('what a page sent before it heard of a deletion never undoes what it saved afterwards', async () => {
+  const { channels, remove, load, save } = await openLibrary()
+  const page = await load()
+  await remove()
+  editChapter(page, `${KEPT}-c1`, { title: '改了又改回' }, KEPT)
+  await channels.invoke('publishWorkspaceSync', page)
+  const replaced = channels.events('onWorkspaceSync').at(-1)!
+  await save(replaced)
+  expect((await load()).workspaces[KEPT]?.chapters[0]?.title).toBe(replaced.workspaces[KEPT]?.chapters[0]?.title)
 })

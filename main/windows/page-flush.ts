@@ -1,15 +1,21 @@
 import type { AppWindow, Dialogs } from '@desktop/types'
 import type { HostChannels } from '@main/channels/types'
-import { asRecord, asText, trimmedText, uniqueId } from '@shared/values'
+import { withTimeLimit } from '@shared/async/waits'
+import { asRecord, asText, errorMessage, trimmedText, uniqueId } from '@shared/values'
 
 export const PAGE_FLUSH_TIMEOUT_MS = 15_000
 
 const CLOSE_ANYWAY = 1
+const TOO_SLOW = '窗口没有及时完成保存。'
 
 /** Has a page save what it still holds. Answers whether its window may close now. */
 export type FlushPage = (window: AppWindow) => Promise<boolean>
 
-export function createPageFlush(channels: HostChannels, dialogs: Pick<Dialogs, 'message'>): FlushPage {
+export function createPageFlush(
+  channels: HostChannels,
+  dialogs: Pick<Dialogs, 'message'>,
+  flushHost: () => Promise<void>,
+): FlushPage {
   const awaited = new Map<string, (problem: string) => void>()
   const running = new Map<AppWindow, Promise<boolean>>()
 
@@ -24,7 +30,7 @@ export function createPageFlush(channels: HostChannels, dialogs: Pick<Dialogs, '
     if (window.isClosed() || window.isCrashed()) return Promise.resolve('')
     return new Promise((resolve) => {
       const requestId = uniqueId('flush')
-      const timer = setTimeout(() => settle('窗口没有及时完成保存。'), PAGE_FLUSH_TIMEOUT_MS)
+      const timer = setTimeout(() => settle(TOO_SLOW), PAGE_FLUSH_TIMEOUT_MS)
       const subscriptions = [window.on('closed', () => settle('')), window.on('crashed', () => settle(''))]
       function settle(problem: string) {
         clearTimeout(timer)
@@ -37,8 +43,16 @@ export function createPageFlush(channels: HostChannels, dialogs: Pick<Dialogs, '
     })
   }
 
+  /** What a page sent before it reloaded or crashed waits in the host, and the page of now knows nothing of it. */
+  function writeWhatHostHolds(): Promise<string> {
+    return withTimeLimit(flushHost(), PAGE_FLUSH_TIMEOUT_MS, () => new Error(TOO_SLOW)).then(
+      () => '',
+      (error) => errorMessage(error, '保存失败'),
+    )
+  }
+
   async function flush(window: AppWindow): Promise<boolean> {
-    const problem = await requestFlush(window)
+    const problem = (await requestFlush(window)) || (await writeWhatHostHolds())
     if (!problem) return true
     const button = await dialogs.message({
       type: 'warning',

@@ -2,6 +2,7 @@ import { PAGE_ORIGIN } from '@desktop/origin'
 import type { AppWindow } from '@desktop/types'
 import type { Host } from '@main/app/host'
 import { APP_VERSION, PRODUCT_NAME } from '@main/app/installation'
+import type { LifecycleRunner } from '@main/app/lifecycle'
 import { logError } from '@main/app/log-error'
 import { createCrashWatch } from './crash-watch'
 import { ICON_PATH } from './interface-files'
@@ -17,14 +18,15 @@ export interface WindowManager extends WindowToggle {
 }
 
 interface WindowManagerOptions extends Pick<Host, 'desktop' | 'channels' | 'recordAppCrashEvent'> {
+  lifecycle: Pick<LifecycleRunner, 'flush'>
   platform: NodeJS.Platform
   bridgeScript: string
   withDevTools?: boolean
 }
 
 export function createWindowManager(options: WindowManagerOptions): WindowManager {
-  const { desktop, channels, recordAppCrashEvent, platform, bridgeScript, withDevTools } = options
-  const flushPage = createPageFlush(channels, desktop.dialogs)
+  const { desktop, channels, lifecycle, recordAppCrashEvent, platform, bridgeScript, withDevTools } = options
+  const flushPage = createPageFlush(channels, desktop.dialogs, lifecycle.flush)
   const watchForCrashes = createCrashWatch(desktop.dialogs, recordAppCrashEvent)
   let mainWindow: AppWindow | undefined
   let opening: Promise<AppWindow> | undefined

@@ -11,7 +11,7 @@ import type { WorkspacePayload } from '@shared/workspace/types'
 import { readStoredChapter, readStoredChapterVersion } from './chapters'
 import type { WorkspaceCore, WorkspaceStoreOptions } from './core'
 import { protectWorkspaceImagesFromStaleSnapshot } from './image-protection'
-import { noteBodyRead, noteSettingsSaved, noteSettingsSent, type PageState } from './page-state'
+import { noteBodyRead, noteGenerationReached, noteSettingsSaved, noteSettingsSent, type PageState } from './page-state'
 import { baseOf } from './snapshot/base'
 import { readStoredAssets, readWorkspaceSnapshot } from './snapshot/read'
 import { writeAppSettingsRow } from './snapshot/write'
@@ -34,9 +34,19 @@ function isStale(core: WorkspaceCore, payload: unknown): boolean {
 }
 
 /** On arrival, whatever becomes of the payload. A stale one was built before the replacement that the page goes on from. */
-function receive(core: WorkspaceCore, page: PageState, received: AbridgedPayload): WorkspacePayload {
-  if (isStale(core, received)) return received
-  return (page.lastPassed = restore(received, page.lastPassed))
+function receive(core: WorkspaceCore, page: PageState, received: AbridgedPayload, serial: number): WorkspacePayload {
+  if (!isRecord(received)) return received
+  const generation = readCloudSyncGeneration(received) ?? core.generation
+  noteGenerationReached(page, generation)
+  if (!isStale(core, received)) return (page.lastPassed = restore(received, page.lastPassed))
+
+  // It is answered as skipped, and kept in case the page does not live to send it again.
+  const earlier = page.earlier?.get(generation)
+  if (earlier) {
+    const payload = (earlier.lastPassed = restore(received, earlier.lastPassed))
+    if (isPublishable(payload)) earlier.publication = { serial, payload }
+  }
+  return received
 }
 
 function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: WorkspaceStoreOptions): void {
@@ -51,6 +61,7 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
           if (asRecord(request).partial !== true) {
             page.base = coldChapterBodies ? { payload, bodies: new Map() } : baseOf(payload)
             page.lastPassed = payload
+            page.earlier = undefined
           }
           setDarkMode(payload.appSettings.darkMode)
           return {
@@ -133,8 +144,8 @@ function registerSaves(core: WorkspaceCore, { channels, hooks, setDarkMode }: Wo
 
   channels.handle('saveWorkspace', (received, { windowId }) => {
     const page = core.pageOf(windowId)
-    const payload = receive(core, page, received)
     const serial = ++lastSerial
+    const payload = receive(core, page, received, serial)
     return core
       .inTurn((db): AnswerOf<'saveWorkspace'> => {
         if (isStale(core, payload)) return { success: true, skipped: true, cloudSyncGeneration: core.generation }
@@ -162,10 +173,11 @@ function registerSaves(core: WorkspaceCore, { channels, hooks, setDarkMode }: Wo
 
   channels.handle('publishWorkspaceSync', (received, { windowId }) => {
     const page = core.pageOf(windowId)
-    const payload = receive(core, page, received)
+    const serial = ++lastSerial
+    const payload = receive(core, page, received, serial)
     if (isStale(core, payload) || !isPublishable(payload)) return { success: true, skipped: true }
     assertLoaded(page)
-    page.publication = { serial: ++lastSerial, payload }
+    page.publication = { serial, payload }
     return core.database.use((db) => {
       let repaired = false
       const shared = protectWorkspaceImagesFromStaleSnapshot(

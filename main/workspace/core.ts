@@ -9,7 +9,7 @@ import { readExplicitCloudDeletes } from '@shared/workspace/envelope'
 import { createWorkspaceDatabase } from './database'
 import { migrateLegacyWorkspaceFile } from './legacy-file'
 import { startPersistenceWorker, WorkspaceMutationWorkerClient } from './mutations/client'
-import { noteMutationsSaved, noteMutationsSent, type PageState } from './page-state'
+import { noteMutationsSaved, noteMutationsSent, type PageState, statesOf } from './page-state'
 import { getWorkspaceDbPath } from './paths'
 import { baseOf, normalizeReceivedPayload } from './snapshot/base'
 import type { RowWrite } from './snapshot/plan'
@@ -115,7 +115,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
 
   /** Comes before every new base, in which unsaved changes would pass for saved and never be written. */
   function writePublications(db: SqliteDatabase): void {
-    for (const page of pages.values()) {
+    for (const page of [...pages.values()].flatMap(statesOf)) {
       if (!page.publication) continue
       try {
         savePage(db, page, page.publication.payload, page.publication.serial)

@@ -13,7 +13,20 @@ export interface PageState {
   publication?: { serial: number; payload: WorkspacePayload }
   /** The last workspace that the page sent, or was given as a new base: what it abridges the next one against. */
   lastPassed?: WorkspacePayload
+  /**
+   * By generation, its states before the deletions that it may not have heard of yet. A page that reloads in that
+   * moment cannot send its changes again, and they can only be told against the base that it had.
+   */
+  earlier?: Map<number, PageState>
   loadFailed?: boolean
+}
+
+/** Oldest first. */
+export const statesOf = (page: PageState): PageState[] => [...(page.earlier?.values() ?? []), page]
+
+/** A page that sends in this generation has carried its changes over from the earlier ones. */
+export function noteGenerationReached({ earlier }: PageState, reached: number): void {
+  for (const generation of earlier?.keys() ?? []) if (generation < reached) earlier?.delete(generation)
 }
 
 // What is saved or read by another road must reach the publication as well as the base. The publication would
@@ -24,6 +37,8 @@ function revisePublication(page: PageState, revise: (payload: WorkspacePayload) 
   const { serial, payload } = page.publication
   page.publication = { serial, payload: { ...payload, ...revise(payload) } }
 }
+
+const basesOf = (page: PageState) => statesOf(page).flatMap(({ base }) => base ?? [])
 
 function bodiesOf(mutations: WorkspaceMutation[]): Map<string, string> {
   const bodies = new Map<string, string>()
@@ -37,27 +52,31 @@ function bodiesOf(mutations: WorkspaceMutation[]): Map<string, string> {
 /** On arrival, since a publication that comes later holds newer text than the batch. */
 export function noteMutationsSent(page: PageState, mutations: WorkspaceMutation[]): void {
   const bodies = bodiesOf(mutations)
-  revisePublication(page, ({ workspaces, __coldChapterIds }) => ({
-    workspaces: withMutations(workspaces, mutations),
-    __coldChapterIds: __coldChapterIds?.filter((key) => !bodies.has(key)),
-  }))
+  for (const state of statesOf(page)) {
+    revisePublication(state, ({ workspaces, __coldChapterIds }) => ({
+      workspaces: withMutations(workspaces, mutations),
+      __coldChapterIds: __coldChapterIds?.filter((key) => !bodies.has(key)),
+    }))
+  }
 }
 
-export function noteMutationsSaved({ base }: PageState, mutations: WorkspaceMutation[]): void {
-  if (!base) return
-  base.payload = { ...base.payload, workspaces: withMutations(base.payload.workspaces, mutations) }
-  for (const [key, body] of bodiesOf(mutations)) base.bodies.set(key, body)
+export function noteMutationsSaved(page: PageState, mutations: WorkspaceMutation[]): void {
+  for (const base of basesOf(page)) {
+    base.payload = { ...base.payload, workspaces: withMutations(base.payload.workspaces, mutations) }
+    for (const [key, body] of bodiesOf(mutations)) base.bodies.set(key, body)
+  }
 }
 
 export function noteSettingsSent(page: PageState, settings: AppSettingsRecord): void {
-  revisePublication(page, () => settings)
+  for (const state of statesOf(page)) revisePublication(state, () => settings)
 }
 
-export function noteSettingsSaved({ base }: PageState, settings: AppSettingsRecord): void {
-  if (base) base.payload = { ...base.payload, ...settings }
+export function noteSettingsSaved(page: PageState, settings: AppSettingsRecord): void {
+  for (const base of basesOf(page)) base.payload = { ...base.payload, ...settings }
 }
 
 export function noteBodyRead(page: PageState, projectId: string, chapterId: string, body: string): void {
+  for (const state of page.earlier?.values() ?? []) noteBodyRead(state, projectId, chapterId, body)
   const key = chapterKey(projectId, chapterId)
   const published = page.publication?.payload.workspaces[projectId]?.chapters?.find(({ id }) => id === chapterId)
   if (published && published.content === page.base?.bodies.get(key)) {

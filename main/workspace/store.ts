@@ -16,6 +16,7 @@ import { registerWorkspaceChannels } from './channels'
 import { createWorkspaceCore, type WorkspaceStoreOptions } from './core'
 import { createWorkspaceImageMutationLock, type WorkspaceImageMutationLock } from './image-lock'
 import { createLatestSnapshot } from './latest-snapshot'
+import { statesOf } from './page-state'
 import { baseOf, normalizeReceivedPayload } from './snapshot/base'
 import type { RowWrite } from './snapshot/plan'
 import { readWorkspaceSnapshot } from './snapshot/read'
@@ -51,6 +52,8 @@ export interface WorkspaceStore {
   flushWorkspace(): Promise<void>
   /** The same, but it never fails, and does not wait long for chapter changes. */
   flushWorkspaceOnQuit(): Promise<void>
+  /** Writes what pages have published but not saved. With nothing to write it succeeds, whatever ails the database. */
+  writeHeldChanges(): Promise<void>
   /** Ends the worker and the connection. Both come back on the next use. */
   close(): Promise<void>
 }
@@ -65,6 +68,14 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
 
   const tellPages = (snapshot: WorkspacePayload) =>
     channels.broadcast('onWorkspaceSync', { ...snapshot, __cloudSyncGeneration: core.generation })
+
+  /** A deletion takes one project only, so what a page changed in the others still counts. */
+  function keepStatesOfPages(): void {
+    for (const page of pages.values()) {
+      const { base, lastPassed } = page
+      if (base) (page.earlier ??= new Map()).set(core.generation, { base, lastPassed })
+    }
+  }
 
   function replaceInPages(db: SqliteDatabase): void {
     const snapshot = readWorkspaceSnapshot(db, { coldChapterBodies: true })
@@ -86,8 +97,14 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     await core.inTurn((db) => {
       core.writePublications(db)
       core.announceSaved(db, core.writeSnapshot(db, { payload, base }))
+      for (const page of pages.values()) page.earlier = undefined
       replaceInPages(db)
     })
+  }
+
+  async function writeHeldChanges(): Promise<void> {
+    const holdsAny = [...pages.values()].flatMap(statesOf).some(({ publication }) => publication)
+    if (holdsAny) await core.inTurn(core.writePublications)
   }
 
   async function flushWorkspaceOnQuit(): Promise<void> {
@@ -98,8 +115,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
       // Its batch is in the publication too, and must not land after newer text.
       return core.stopWorker()
     })
-    if ([...pages.values()].some(({ publication }) => publication))
-      await core.inTurn(core.writePublications).catch(report)
+    await writeHeldChanges().catch(report)
   }
 
   return {
@@ -124,6 +140,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     announceReplacedWorkspace: () =>
       core.inTurn((db) => {
         core.writePublications(db)
+        keepStatesOfPages()
         replaceInPages(db)
       }),
     announceLatestSnapshot: () => core.inTurn((db) => tellPages(latest.get(db))),
@@ -132,6 +149,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
       return () => core.saveListeners.delete(listener)
     },
     flushWorkspace: () => core.inTurn(core.writePublications),
+    writeHeldChanges,
     flushWorkspaceOnQuit,
     async close() {
       await core.stopWorker()

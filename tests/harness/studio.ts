@@ -24,7 +24,9 @@ export interface StudioOptions {
   /** Puts files in place before the first start. */
   prepare?: (userDataDir: string) => unknown
   cloud?: LocalCloudOptions
-  env?: NodeJS.ProcessEnv
+  env?: NodeJS.ProcessEnv | ((userDataDir: string) => NodeJS.ProcessEnv)
+  /** What the first start runs in place of the built host. */
+  script?: string
   display?: 'headless' | 'xvfb'
 }
 
@@ -58,10 +60,11 @@ export class Studio {
       startLocalCloud(options.cloud),
       startDisplay(options.display ?? 'headless'),
     ])
-    const studio = new Studio(folder, cloud, display, { PLOTVANE_BROWSER: browser, ...options.env })
+    const studio = new Studio(folder, cloud, display, { PLOTVANE_BROWSER: browser })
+    Object.assign(studio.env, typeof options.env === 'function' ? options.env(studio.userDataDir) : options.env)
     try {
       await studio.#prepareFolders(options)
-      await studio.start()
+      await studio.start(options.script)
       if (options.signIn !== false) await studio.signIn()
       return studio
     } catch (error) {
@@ -134,8 +137,8 @@ export class Studio {
   }
 
   /** Starts the studio again, after it has quit or been killed. */
-  async start(): Promise<void> {
-    this.#host = this.spawnAnother()
+  async start(script?: string): Promise<void> {
+    this.#host = this.spawnAnother(script)
     await this.#host.started()
     this.#driver = await attachDriver(join(this.userDataDir, 'browser-profile'))
     this.page.on('pageerror', (error) => this.pageErrors.push(error.stack ?? error.message))

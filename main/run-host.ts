@@ -1,0 +1,81 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { acquireInstanceLock } from '@desktop/system/single-instance'
+import { errorMessage } from '@shared/values'
+import { type Application, createApplication } from './app/application'
+import { createAppCrashEventLogger, type RecordCrashEvent } from './app/crash-log'
+import type { Host } from './app/host'
+import { APP_VERSION, builtPath, PRODUCT_NAME } from './app/installation'
+import { createLifecycle } from './app/lifecycle'
+import { createPageRoutes } from './app/page-routes'
+import { quitOnSignals, surviveStrayErrors } from './app/process-guards'
+import { startDesktop } from './app/start-desktop'
+import { writeStartupLog } from './app/startup-log'
+import { chooseUserDataPlace } from './app/user-data'
+import { createHostChannels } from './channels/host-channels'
+import { serveInterface } from './windows/interface-files'
+import { createWindowManager } from './windows/window-manager'
+
+const { env, platform } = process
+const { userDataDir, appDataDir } = chooseUserDataPlace()
+
+async function assembleApplication(): Promise<Application> {
+  const crashLog = createAppCrashEventLogger(join(userDataDir, 'logs', 'crash-events.jsonl'))
+  const recordAppCrashEvent: RecordCrashEvent = (event) => crashLog.record(event, { appVersion: APP_VERSION })
+  surviveStrayErrors(recordAppCrashEvent)
+
+  const pageRoutes = createPageRoutes()
+  serveInterface(pageRoutes, env.PLOTVANE_UI_DEV_URL)
+  // The subjects' code loads while the browser starts.
+  const [desktop, bridgeScript, { wireServices }] = await Promise.all([
+    startDesktop(userDataDir, env, pageRoutes.serve),
+    readFile(builtPath('page', 'bridge.js'), 'utf8'),
+    import('./services'),
+  ])
+  const channels = createHostChannels(desktop)
+  const lifecycle = createLifecycle()
+  const dataDir = join(userDataDir, 'data')
+  const host: Host = { userDataDir, dataDir, env, desktop, channels, lifecycle, pageRoutes, recordAppCrashEvent }
+  wireServices(host)
+
+  const windows = createWindowManager({
+    ...host,
+    lifecycle,
+    platform,
+    bridgeScript,
+    withDevTools: Boolean(env.PLOTVANE_UI_DEV_URL),
+  })
+  const exit = (code: number) => crashLog.flush().then(() => process.exit(code))
+  return createApplication({ desktop, lifecycle, windows, recordAppCrashEvent, platform, exit })
+}
+
+/** Runs once the data folder is this process's alone, before the studio is put together. */
+type Preparation = (userDataDir: string) => Promise<void>
+
+async function start(prepare?: Preparation) {
+  writeStartupLog(appDataDir, `selected userData: ${userDataDir}`)
+  let application: Application | undefined
+  const lock = await acquireInstanceLock(userDataDir, {
+    isQuitting: () => application?.isQuitting() ?? false,
+    onSecondStart: () => void application?.wake(),
+    onWaiting: () => console.log(`上一次运行的${PRODUCT_NAME}正在退出，等它结束后启动……`),
+  })
+  if (!lock) {
+    console.log(`${PRODUCT_NAME}已在运行，已切换到它的窗口。`)
+    process.exit(0)
+  }
+  await prepare?.(userDataDir)
+  application = await assembleApplication()
+  quitOnSignals(application.quit)
+  await application.start()
+  console.log(`${PRODUCT_NAME}已启动，数据目录：${userDataDir}`)
+}
+
+/** Makes this process the host; a start that fails ends it. */
+export function runHost(prepare?: Preparation): Promise<void> {
+  return start(prepare).catch((error: unknown) => {
+    writeStartupLog(appDataDir, 'start failed', error)
+    console.error(`${PRODUCT_NAME}启动失败：${errorMessage(error)}`)
+    process.exit(1)
+  })
+}
