@@ -43,6 +43,8 @@ const FLAGS = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
+  // The engine takes typing for idleness, and would stop the page for a tenth of a second to shrink its heap.
+  '--js-flags=--no-memory-reducer',
   '--password-store=basic',
   '--use-mock-keychain',
   '--disable-features=Translate,MediaRouter,OptimizationHints,AvoidCorsURLLoaderRestartOnRedirect',

@@ -68,14 +68,18 @@ function frameFigures(name: string, frames: Frame[]): Figure[] {
   ]
 }
 
+async function openLongBook(page: Page): Promise<number> {
+  await page.evaluate(`${APP_STORE}.openProject('book-0')`)
+  await delay(3 * GLANCE_MS)
+  return timeUntilShown(page, 0, `${APP_STORE}.openChapterStudio()`)
+}
+
 async function measureOpening(studio: Studio): Promise<Figure> {
   const times: number[] = []
   for (let round = 0; round < 5; round++) {
     await studio.page.evaluate(`${APP_STORE}.backToProjects()`)
     await studio.reload()
-    await studio.page.evaluate(`${APP_STORE}.openProject('book-0')`)
-    await delay(3 * GLANCE_MS)
-    times.push(await timeUntilShown(studio.page, 0, `${APP_STORE}.openChapterStudio()`))
+    times.push(await openLongBook(studio.page))
   }
   return { name: 'A book of 500 chapters opens, first time', value: median(times) }
 }
@@ -115,6 +119,8 @@ async function typeBurst(page: Page, field: string, burst: number): Promise<Fram
   await delay(GLANCE_MS)
   return recordFrames(page, async () => {
     await page.keyboard.type(sampleProse(KEYS_PER_BURST, burst), { delay: KEY_INTERVAL_MS })
+    // The delay above comes before each character: without this one, two keys would fall into one frame.
+    await delay(KEY_INTERVAL_MS)
     await page.keyboard.press('Enter')
     await delay(1500)
   })
@@ -197,13 +203,22 @@ async function measureNewChapter(page: Page): Promise<Figure[]> {
   ]
 }
 
-export function measureWriting(): Promise<Figure[]> {
+function withLibrary<T>(measure: (studio: Studio) => Promise<T>): Promise<T> {
   const prepare = (userDataDir: string) => writeLibrary(join(userDataDir, 'data'), libraryWithLongBook())
   return withStudio({ prepare }, async (studio) => {
+    await studio.page.setViewportSize({ width: 1440, height: 900 })
+    return measure(studio)
+  })
+}
+
+export async function measureWriting(): Promise<Figure[]> {
+  // In a start of its own: its reloads leave five dead libraries behind, which would be collected during the typing.
+  const opening = await withLibrary(measureOpening)
+  return withLibrary(async (studio) => {
     const { page } = studio
-    await page.setViewportSize({ width: 1440, height: 900 })
+    await openLongBook(page)
     return [
-      await measureOpening(studio),
+      opening,
       ...(await measureSwitching(page)),
       ...(await measureTyping(page)),
       ...(await measureDurability(studio)),
