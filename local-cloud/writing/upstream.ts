@@ -1,4 +1,5 @@
-import { readErrorText, readRetryAfterMs, withTimeoutSignal } from '@main/cloud/answers'
+import { readErrorText, readRetryAfterMs } from '@main/cloud/answers'
+import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { createConnectionPool } from '@main/cloud/transport/clients'
 import { delay } from '@shared/async/waits'
 import { secureServiceUrl } from '@shared/cloud/service-url'

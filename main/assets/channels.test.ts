@@ -10,8 +10,8 @@ import type { CharacterRecord } from '@shared/characters/types'
 import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { registerAssetChannels } from './channels'
-import { bufferFromDataUrl } from './data-urls'
-import { createAssetFiles } from './files'
+import { bufferFromDataUrl } from '@main/asset-files/data-urls'
+import { createAssetFiles } from '@main/asset-files/files'
 
 const picture = sharp({ create: { width: 600, height: 1200, channels: 3, background: 'teal' } })
 const PNG = await picture.clone().png().toBuffer()

@@ -4,11 +4,11 @@ import type { CharacterRecord, CharacterVoiceReference } from '@shared/character
 import { normalizeCharacterVoiceReference, sampleKey } from '@shared/characters/voice-reference'
 import type { CharacterAssetFailure, CharacterExportOutcome } from '@shared/images/types'
 import { uniqueBy, uniqueTrimmedList } from '@shared/values'
-import { bufferFromDataUrl } from './data-urls'
+import { bufferFromDataUrl } from '@main/asset-files/data-urls'
 import { type ExportJob, imageContent, runExport } from './export-images'
-import type { AssetFiles } from './files'
+import type { AssetFiles } from '@main/asset-files/files'
 import { resolveWorkspaceImageValueToDataUrl } from './image-values'
-import { VOICE_EXTENSIONS } from './paths'
+import { VOICE_EXTENSIONS } from '@main/asset-files/paths'
 
 type Assets = Pick<AssetFiles, 'readAssetAsDataUrl'>
 type AssetJob = ExportJob & Pick<CharacterAssetFailure, 'type'>

@@ -1,5 +1,5 @@
 import { createGate } from '@shared/async/gate'
-import { DECODING } from './image-checks'
+import { DECODING } from '@main/asset-files/image-checks'
 
 const ASSET_THUMBNAIL_EDGE = 512
 const WEBP_QUALITY = 82

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto'
 import type { BigIntStats } from 'node:fs'
 import { lstat, readdir, readlink, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { REGENERABLE_STORAGE_PATHS } from '@main/storage/regenerable'
+import { REGENERABLE_STORAGE_PATHS } from './regenerable'
 import { unlessMissing } from '@main/support/missing'
 import { BACKUP_ENTRY_NAMES } from './layout'
 

@@ -1,5 +1,5 @@
 import type { Dialogs } from '@desktop/types'
-import { APP_VERSION } from '@main/app/installation'
+import { APP_VERSION } from '@main/support/installation'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { nowIso } from '@shared/values'
 

@@ -1,4 +1,4 @@
-import { readErrorMessage } from '@main/ai/model/plain-request'
+import { readErrorMessage } from '@main/support/plain-request'
 import { readJson } from '@main/cloud/answers'
 import {
   assertImageAnswerSucceeded,

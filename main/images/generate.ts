@@ -1,4 +1,4 @@
-import { CHARACTER_IMAGE_ASPECT_RATIO_LABEL } from '@main/assets/image-checks'
+import { CHARACTER_IMAGE_ASPECT_RATIO_LABEL } from '@main/asset-files/image-checks'
 import type { ImageGateway } from '@main/cloud/images/gateway'
 import { isResolutionLabel } from '@main/cloud/images/pixel-size'
 import { applyGptImage2RequestPolicy } from '@main/cloud/images/policy'

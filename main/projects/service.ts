@@ -1,4 +1,4 @@
-import { logError } from '@main/app/log-error'
+import { logError } from '@main/support/log-error'
 import type { HostChannels } from '@main/channels/types'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { createGate } from '@shared/async/gate'

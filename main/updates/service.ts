@@ -1,5 +1,5 @@
 import type { Desktop, MessageOptions, Updater } from '@desktop/types'
-import { logError } from '@main/app/log-error'
+import { logError } from '@main/support/log-error'
 import type { Backups } from '@main/backups/service'
 import type { HostChannels } from '@main/channels/types'
 import { getErrorMessage } from '@shared/logging/error-message'

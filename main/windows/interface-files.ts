@@ -1,5 +1,5 @@
 import { serveFile } from '@desktop/serve-file'
-import { builtPath, resourcePath } from '@main/app/installation'
+import { builtPath, resourcePath } from '@main/support/installation'
 import { folderRoute, type PageRoute, type PageRoutes } from '@main/app/page-routes'
 
 export const ICON_PATH = '/icon.png'

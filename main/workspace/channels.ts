@@ -1,4 +1,4 @@
-import { logError } from '@main/app/log-error'
+import { logError } from '@main/support/log-error'
 import type { ChannelSender } from '@main/channels/types'
 import type { AnswerOf } from '@shared/channels'
 import type { AppSettingsRecord } from '@shared/channels/workspace'

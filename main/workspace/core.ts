@@ -1,6 +1,6 @@
 import type { Worker } from 'node:worker_threads'
-import { logError } from '@main/app/log-error'
-import { createAssetFiles } from '@main/assets/files'
+import { logError } from '@main/support/log-error'
+import { createAssetFiles } from '@main/asset-files/files'
 import type { HostChannels } from '@main/channels/types'
 import { type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
 import { createGate } from '@shared/async/gate'

@@ -4,7 +4,7 @@ import type { AppSettings, ModelSelectionMode } from '@shared/settings/types'
 import type { SkillExecutionPolicyInput } from '@shared/skills/types'
 import type { UnknownRecord } from '@shared/values'
 import type { AiTaskKind } from './task-kinds'
-import type { AppliedEdit, ProposedEdit } from './tools'
+import type { AppliedEdit, ProposedEdit } from './edits'
 
 /** The settings as a page sends them with a task. */
 export interface AiSettingsInput extends Partial<AppSettings> {

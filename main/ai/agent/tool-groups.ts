@@ -3,7 +3,7 @@ import type { AgentTool, AgentToolCall, TaskStreamHandlers } from '@shared/ai/to
 import type { AiTaskPayload, RetrievedKnowledgeItem } from '@shared/ai/types'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
 import { asText } from '@shared/values'
-import type { DocumentCollector } from '../ports/knowledge'
+import type { DocumentCollector } from '@main/ports/knowledge'
 
 /** In the order in which the model is offered them. */
 const TOOL_GROUP_IDS = ['skills', 'knowledge', 'chapter', 'project-data', 'setting-proposal'] as const

@@ -1,4 +1,5 @@
-import { readJson, withTimeoutSignal } from '@main/cloud/answers'
+import { readJson } from '@main/cloud/answers'
+import { withTimeoutSignal } from '@main/support/timeout-signal'
 import type { OpenDatabase } from '@main/story-state/save'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { insertRow, selectRow } from '@main/workspace/rows/statements'

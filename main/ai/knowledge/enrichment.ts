@@ -7,7 +7,7 @@ import type { AiTaskContext, AiTaskPayload } from '@shared/ai/types'
 import { extractCharacterIds } from '@shared/story-state/characters'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
 import { isOneOf, trimmedText } from '@shared/values'
-import type { KnowledgePort } from '../ports/knowledge'
+import type { KnowledgePort } from '@main/ports/knowledge'
 import type { EmbedTexts } from './embeddings'
 import { formatSemanticSegmentsForPrompt, retrieveSemanticSegments } from './semantic-search'
 

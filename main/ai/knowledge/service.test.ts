@@ -1,6 +1,6 @@
 // Knowledge and story state with the real runner, handlers, skills, store and model client, against the local cloud.
 
-import { resourcePath } from '@main/app/installation'
+import { resourcePath } from '@main/support/installation'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { withBillingProject } from '@main/cloud/headers'
 import { deleteProjectLocalRecords } from '@main/projects/purge-records'

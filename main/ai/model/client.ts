@@ -4,7 +4,7 @@ import { resolveAssetExtractionPolicy, resolveShortDramaReviewReasoningEffort } 
 import { resolveMaxTokens } from '@shared/ai/output-caps'
 import { normalizeSettings, validateSettings } from '@shared/ai/settings'
 import type { AiSettingsInput } from '@shared/ai/types'
-import type { AiLog, ModelPort } from '../ports/model'
+import type { AiLog, ModelPort } from '@main/ports/model'
 import type { ModelCalls } from './kit'
 import { type CloudModelListing, createModelLists } from './model-lists'
 import { createRuntimePreparation, type WritingModels } from './runtime'

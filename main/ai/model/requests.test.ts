@@ -7,7 +7,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createModelCalls } from './kit'
 import { createTsGeminiInstructionFetch } from './line-adapters'
 import { buildModelsUrlCandidates, fetchModelsOpenAiCompatible } from './model-lists'
-import { performAiRequest } from './plain-request'
+import { performAiRequest } from '@main/support/plain-request'
 import { createReasoningInterceptedFetch } from './reasoning-fetch'
 import { toStrictJsonSchema } from './strict-schema'
 

@@ -3,7 +3,7 @@ import { isReasoningOnlyOutputError, ReasoningOnlyOutputError, UnusableReplyErro
 import { isStructuredReviewTask } from '@shared/ai/task-kinds'
 import type { AiTaskContext, PromptPair } from '@shared/ai/types'
 import { asRecord, finiteNumber, isOneOf } from '@shared/values'
-import type { ModelPort } from '../ports/model'
+import type { ModelPort } from '@main/ports/model'
 import type { PreparedTask, TaskRun } from './task-run'
 
 const MAX_REASONING_RECOVERIES = 2

@@ -3,7 +3,7 @@ import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
 import { ASSET_EXTRACTION_TASKS } from '@shared/ai/task-kinds'
 import { isOneOf } from '@shared/values'
-import type { ModelPort } from '../ports/model'
+import type { ModelPort } from '@main/ports/model'
 import { createTaskGenerator } from './generate'
 import type { PreparedTask, TaskRun } from './task-run'
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { logError } from '@main/app/log-error'
+import { logError } from '@main/support/log-error'
 import type { HostChannels } from '@main/channels/types'
 import type { AiRunEvent } from '@shared/ai/types'
 import type { AiRunMeta, AiRunOutput, AiRunRecord } from '@shared/knowledge/types'

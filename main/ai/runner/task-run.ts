@@ -4,9 +4,9 @@ import type { AiRunKnowledge, AiRunMeta, AiRunStage, AiRunUsage } from '@shared/
 import { getErrorMessage } from '@shared/logging/error-message'
 import type { PickedSkill } from '@shared/skills/types'
 import { asText, dropUndefined, nowIso, trimmedText } from '@shared/values'
-import type { KnowledgePort } from '../ports/knowledge'
-import type { ModelPort } from '../ports/model'
-import type { SkillsPort } from '../ports/skills'
+import type { KnowledgePort } from '@main/ports/knowledge'
+import type { ModelPort } from '@main/ports/model'
+import type { SkillsPort } from '@main/ports/skills'
 import type { AiTaskHandler, PromptInput } from '../tasks/types'
 import { buildAiRunDiagnostic, buildRunMeta, type RunFacts } from './run-meta'
 

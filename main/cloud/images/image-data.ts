@@ -1,5 +1,5 @@
 // Images as base64, data URLs and file parts.
-import { sniffGeneratedImageMime } from '@main/assets/media-types'
+import { sniffGeneratedImageMime } from '@main/support/media-types'
 import { download } from '@main/support/download'
 import { TansyImageRequestError } from './errors'
 

@@ -6,7 +6,7 @@ import { writeFileAtomic, writeFileAtomicSync } from '@main/support/atomic-file'
 import { isImageDataUrl } from '@shared/images/references'
 import { errorMessage, trimmedText } from '@shared/values'
 import { bufferFromDataUrl, imageExtensionFromDataUrl } from './data-urls'
-import { assetMimeFromBytes } from './media-types'
+import { assetMimeFromBytes } from '@main/support/media-types'
 import {
   assetFilePathFromRelative,
   normalizeAssetRelativePath,
