@@ -7,8 +7,8 @@ import { Refusal } from '../http'
 import type { TaskEvents } from '../task-events'
 import type { ImageOrder } from './order'
 import type { Painter } from './painter'
-import type { ImageTaskStore } from './task-store'
 import type { ImageTask } from './task'
+import type { ImageTaskStore } from './task-store'
 
 export interface ImageOutcome {
   /** The task fails with this message. */

@@ -1,8 +1,8 @@
-import type { ImageTask } from './task'
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
 import type { StateStore } from '../state'
+import type { ImageTask } from './task'
 
 /** Per account. The studio keeps every picture that it has collected, so old ones need not stay here. */
 const KEPT_TASKS = 50

@@ -13,4 +13,3 @@ export type ImageTask = ImageOrder['target'] & {
   result?: { outputs: CloudImageOutput[]; revisedPrompt?: string; providerTrace: object }
   error?: { message: string; httpStatus: number }
 }
-

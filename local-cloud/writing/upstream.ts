@@ -1,6 +1,6 @@
 import { readErrorText, readRetryAfterMs } from '@main/cloud/answers'
-import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { createConnectionPool } from '@main/cloud/transport/clients'
+import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { delay } from '@shared/async/waits'
 import { secureServiceUrl } from '@shared/cloud/service-url'
 import { sanitizeLog, withoutSecret } from '@shared/logging/redact'

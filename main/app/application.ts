@@ -1,7 +1,7 @@
 import type { Desktop } from '@desktop/types'
+import { logError } from '@main/support/log-error'
 import type { RecordCrashEvent } from './crash-log'
 import type { LifecycleRunner } from './lifecycle'
-import { logError } from '@main/support/log-error'
 
 interface ApplicationParts {
   desktop: Desktop

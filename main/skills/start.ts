@@ -1,6 +1,6 @@
 import { join } from 'node:path'
-import type { SkillsPort } from '@main/ports/skills'
 import type { Host } from '@main/app/host'
+import type { SkillsPort } from '@main/ports/skills'
 import { resourcePath } from '@main/support/installation'
 import { registerSkillChannels } from './channels'
 import { createSkillRegistry } from './registry'

@@ -1,8 +1,8 @@
-import type { TransferDeps } from './types'
 import { createWorkerClient, startWorker } from '@main/support/workers'
 import { registerExportChannels } from './export-channels'
 import { registerImportChannels } from './import-channels'
 import type { TransferOperations } from './transfer-worker'
+import type { TransferDeps } from './types'
 
 /** Text in and out: the imports of manuscripts and outlines, the exports of a book and of a chapter. */
 export function startTransfer(deps: TransferDeps): { stop(): Promise<void> } {

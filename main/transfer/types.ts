@@ -11,4 +11,3 @@ export interface TransferDeps {
 }
 
 export type TransferWorker = WorkerClient<TransferOperations>
-

@@ -1,7 +1,7 @@
 import type { Worker } from 'node:worker_threads'
-import { logError } from '@main/support/log-error'
 import { createAssetFiles } from '@main/asset-files/files'
 import type { HostChannels } from '@main/channels/types'
+import { logError } from '@main/support/log-error'
 import { type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
 import { createGate } from '@shared/async/gate'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'

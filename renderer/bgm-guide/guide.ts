@@ -1,8 +1,8 @@
 import { BGM_GUIDE_GENRES } from './data/genres'
+import type { BgmGuideSource } from './data/sources'
 import { BGM_GUIDE_SOURCES } from './data/sources'
 import { BGM_GUIDE_TRACKS } from './data/tracks'
 import type { BgmGuideGenre, BgmGuideItem, BgmGuideResult, BgmGuideSelection } from './types'
-import type { BgmGuideSource } from './data/sources'
 
 export interface BgmGuideFilters {
   stage?: string

@@ -15,4 +15,3 @@ export interface AppliedEdit {
   /** The version that holds the text from before the edit. */
   versionId: string
 }
-

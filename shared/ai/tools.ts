@@ -1,6 +1,6 @@
-import type { AppliedEdit, ProposedEdit } from './edits'
 import type { AiRunToolCall, AiRunUsage } from '@shared/knowledge/types'
 import type { UnknownRecord } from '@shared/values'
+import type { AppliedEdit, ProposedEdit } from './edits'
 import type { ReasoningEffort, StreamHandlers } from './generation'
 import type { AiTaskSettings } from './types'
 

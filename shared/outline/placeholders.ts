@@ -48,9 +48,7 @@ export function resolveFallbackChapterSummary(kind: ProjectKind): string {
 export function normalizeSummaryForProject(summary: unknown, kind: ProjectKind): string {
   const text = trimmedText(summary)
   if (kind !== 'short-drama') return text || DEFAULT_PLOT_SUMMARY
-  return isDefaultSummary(text)
-    ? SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY
-    : text.replace(/(?:章节|剧情)摘要/g, '分集集纲')
+  return isDefaultSummary(text) ? SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY : text.replace(/(?:章节|剧情)摘要/g, '分集集纲')
 }
 
 function inDramaWords(text: string): string {

@@ -1,7 +1,7 @@
+import type { ModelPort } from '@main/ports/model'
 import { logError } from '@main/support/log-error'
 import type { AgentRunParams, AgentRunResult, AgentToolCall, TaskStreamHandlers } from '@shared/ai/tools'
 import { asList, trimmedText } from '@shared/values'
-import type { ModelPort } from '@main/ports/model'
 import { normalizeReply } from '../runner/handler-task'
 import type { PreparedTask, RunnerPorts, TaskRun } from '../runner/task-run'
 import { type AgentPlan, planAgentRun } from './agent-plan'

@@ -1,6 +1,6 @@
+import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { isOneOf, trimmedList, trimmedText } from '@shared/values'
 import { discardBody, readJson } from '../answers'
-import { withTimeoutSignal } from '@main/support/timeout-signal'
 import type { CloudFetch } from '../fetch'
 import { isResolutionLabel, resolveLandscapeImagePixelSize } from './pixel-size'
 import { upstreamBaseModel } from './policy'
