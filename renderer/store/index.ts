@@ -22,6 +22,10 @@ import { createProjectLifecycle } from './projects/lifecycle'
 import { createRemoteSnapshots } from './remote-snapshots'
 import { createSaving } from './saving'
 import { createSettings } from './settings'
+import { createCharacters } from './story/characters'
+import { createMemberships, createOrganizations } from './story/organizations'
+import { createRelationships } from './story/relationships'
+import { createWorldview } from './story/worldview'
 import { createInspiration } from './story/inspiration'
 import { createOpeningMerge } from './story/opening'
 import { createOutlineItems, createOutlineVolumes } from './story/outline'
@@ -69,6 +73,11 @@ export const useAppStore = defineStore('app', () => {
     ...createOutlineItems(core),
     ...createWorkflowDocuments(core),
     ...createOpeningMerge(core),
+    ...createWorldview(core),
+    ...createCharacters(core, unread),
+    ...createOrganizations(core),
+    ...createMemberships(core),
+    ...createRelationships(core),
     ...createInspiration(core),
     ...createPlotThreads(core),
     ...knowledge,
