@@ -1,5 +1,5 @@
-import { logError } from '@main/app/log-error'
 import type { HostChannels } from '@main/channels/types'
+import { logError } from '@main/support/log-error'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { createGate } from '@shared/async/gate'
 import type { AnswerOf } from '@shared/channels'

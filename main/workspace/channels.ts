@@ -1,5 +1,5 @@
-import { logError } from '@main/app/log-error'
 import type { ChannelSender } from '@main/channels/types'
+import { logError } from '@main/support/log-error'
 import type { AnswerOf } from '@shared/channels'
 import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'

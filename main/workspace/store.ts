@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { logError } from '@main/app/log-error'
-import type { AssetFiles } from '@main/assets/files'
+import type { AssetFiles } from '@main/asset-files/files'
+import { logError } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { withTimeLimit } from '@shared/async/waits'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'

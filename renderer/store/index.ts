@@ -1,6 +1,8 @@
 import { defineStore } from 'pinia'
 import { createAiRunLog } from './ai-runs'
 import { createAiTasks } from './ai-tasks'
+import { createPropItems } from './assets/props'
+import { createSceneFamilies, createSceneLocations } from './assets/scenes'
 import { createChapterBodies } from './chapters/bodies'
 import { createChapterEditing } from './chapters/editing'
 import { createChapterList } from './chapters/list'
@@ -80,6 +82,9 @@ export const useAppStore = defineStore('app', () => {
     ...createRelationships(core),
     ...createInspiration(core),
     ...createPlotThreads(core),
+    ...createSceneFamilies(core, unread),
+    ...createSceneLocations(core, unread),
+    ...createPropItems(core, unread),
     ...knowledge,
     ...createAiTasks(core),
     ...createHostEvents(core, runLog, knowledge),

@@ -3,8 +3,8 @@ import type { AiRunKnowledge, AiRunRecord } from '@shared/knowledge/types'
 import type { AppSettings, ModelSelectionMode } from '@shared/settings/types'
 import type { SkillExecutionPolicyInput } from '@shared/skills/types'
 import type { UnknownRecord } from '@shared/values'
+import type { AppliedEdit, ProposedEdit } from './edits'
 import type { AiTaskKind } from './task-kinds'
-import type { AppliedEdit, ProposedEdit } from './tools'
 
 /** The settings as a page sends them with a task. */
 export interface AiSettingsInput extends Partial<AppSettings> {

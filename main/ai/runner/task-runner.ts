@@ -1,4 +1,4 @@
-import { logError } from '@main/app/log-error'
+import { logError } from '@main/support/log-error'
 import type { StreamHandlers } from '@shared/ai/generation'
 import { isDraftTask, ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
 import type { TaskStreamHandlers } from '@shared/ai/tools'

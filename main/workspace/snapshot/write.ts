@@ -1,4 +1,4 @@
-import type { AssetFiles } from '@main/assets/files'
+import type { AssetFiles } from '@main/asset-files/files'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { formatProjectWordCount } from '@shared/projects/display'

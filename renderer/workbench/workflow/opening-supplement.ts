@@ -8,7 +8,7 @@ import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
 import { resolveNovelLengthPreset } from '@shared/opening/seed-records'
 import type { StoryOpeningResult } from '@shared/opening/types'
-import { isPlaceholderSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
+import { isDefaultSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
 import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -26,7 +26,7 @@ export function hasMaterial(store: AppStore): boolean {
   return (
     !store.needsOpeningSupplement ||
     store.organizations.length + store.plotThreads.length > 0 ||
-    store.chapters.some(({ summary }) => !isPlaceholderSummary(summary)) ||
+    store.chapters.some(({ summary }) => !isDefaultSummary(summary)) ||
     store.outlineVolumes.some(
       ({ summary, workflowDocuments }) =>
         (!isPlaceholderVolumeSummary(summary) && summary !== starterSummary) ||
