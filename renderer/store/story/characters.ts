@@ -54,7 +54,10 @@ export function createCharacters({ state, workspaces, persistence, changeProject
     if (found.size === 0) return 0
     const next = withoutCharacters(held, found)
 
-    function queueDeletes(type: CloudEntityType, list: 'characters' | 'characterRelationships' | 'organizationMemberships') {
+    function queueDeletes(
+      type: CloudEntityType,
+      list: 'characters' | 'characterRelationships' | 'organizationMemberships',
+    ) {
       const kept = new Set(next[list].map(({ id }) => id))
       for (const { id } of held[list]) if (!kept.has(id)) persistence.queueExplicitCloudDelete(projectId, type, id)
     }
