@@ -7,6 +7,7 @@ import { createChapterList } from './chapters/list'
 import { createParallelDocuments } from './chapters/parallel-documents'
 import { createChapterVersions } from './chapters/versions'
 import { createStoreCore } from './core'
+import { joinMembers } from './core/join-members'
 import { createHandOffs } from './hand-offs'
 import { createHostEvents } from './host-events'
 import { createHydration } from './hydration'
@@ -44,37 +45,37 @@ export const useAppStore = defineStore('app', () => {
   const projects = createProjectLifecycle(core, navigation, runLog, unread)
   const knowledge = createKnowledge(core, projects)
 
-  return {
-    ...core.state,
-    ...createViews(core),
-    ...createSaving(core),
-    ...createWorkspaceUpdates(core),
-    ...hydration,
-    ...createRemoteSnapshots(core, hydration, unread),
-    ...createPartialLoads(core),
-    ...navigation,
-    ...createSettings(core),
-    ...projects,
-    ...createProjectImport(projects),
-    ...createProjectDuplication(core, projects),
-    ...createFusionProjects(core, navigation, projects),
-    ...bodies,
-    ...editing,
-    ...createChapterList(core, navigation),
-    ...createChapterVersions(core, bodies, editing, navigation),
-    ...createParallelDocuments(core),
-    ...createModuleImport(core),
-    ...createHandOffs(core),
-    ...createOutlineVolumes(core),
-    ...createOutlineItems(core),
-    ...createWorkflowDocuments(core),
-    ...createOpeningMerge(core),
-    ...createInspiration(core),
-    ...createPlotThreads(core),
-    ...knowledge,
-    ...createAiTasks(core),
-    ...createHostEvents(core, runLog, knowledge),
-    ...unread,
-    appendAiRun: runLog.appendAiRun,
-  }
+  return joinMembers([
+    core.state,
+    createViews(core),
+    createSaving(core),
+    createWorkspaceUpdates(core),
+    hydration,
+    createRemoteSnapshots(core, hydration, unread),
+    createPartialLoads(core),
+    navigation,
+    createSettings(core),
+    projects,
+    createProjectImport(projects),
+    createProjectDuplication(core, projects),
+    createFusionProjects(core, navigation, projects),
+    bodies,
+    editing,
+    createChapterList(core, navigation),
+    createChapterVersions(core, bodies, editing, navigation),
+    createParallelDocuments(core),
+    createModuleImport(core),
+    createHandOffs(core),
+    createOutlineVolumes(core),
+    createOutlineItems(core),
+    createWorkflowDocuments(core),
+    createOpeningMerge(core),
+    createInspiration(core),
+    createPlotThreads(core),
+    knowledge,
+    createAiTasks(core),
+    createHostEvents(core, runLog, knowledge),
+    unread,
+    { appendAiRun: runLog.appendAiRun },
+  ])
 })
