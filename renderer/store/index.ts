@@ -1,6 +1,8 @@
 import { defineStore } from 'pinia'
 import { createAiRunLog } from './ai-runs'
 import { createAiTasks } from './ai-tasks'
+import { createPropItems } from './assets/props'
+import { createSceneFamilies, createSceneLocations } from './assets/scenes'
 import { createChapterBodies } from './chapters/bodies'
 import { createChapterEditing } from './chapters/editing'
 import { createChapterList } from './chapters/list'
@@ -23,11 +25,15 @@ import { createProjectLifecycle } from './projects/lifecycle'
 import { createRemoteSnapshots } from './remote-snapshots'
 import { createSaving } from './saving'
 import { createSettings } from './settings'
+import { createCharacters } from './story/characters'
 import { createInspiration } from './story/inspiration'
 import { createOpeningMerge } from './story/opening'
+import { createMemberships, createOrganizations } from './story/organizations'
 import { createOutlineItems, createOutlineVolumes } from './story/outline'
 import { createPlotThreads } from './story/plot-threads'
+import { createRelationships } from './story/relationships'
 import { createWorkflowDocuments } from './story/workflow-documents'
+import { createWorldview } from './story/worldview'
 import { createViews } from './views'
 import { createWorkspaceUpdates } from './workspace-updates'
 
@@ -70,8 +76,16 @@ export const useAppStore = defineStore('app', () => {
     createOutlineItems(core),
     createWorkflowDocuments(core),
     createOpeningMerge(core),
+    createWorldview(core),
+    createCharacters(core, unread),
+    createOrganizations(core),
+    createMemberships(core),
+    createRelationships(core),
     createInspiration(core),
     createPlotThreads(core),
+    createSceneFamilies(core, unread),
+    createSceneLocations(core, unread),
+    createPropItems(core, unread),
     knowledge,
     createAiTasks(core),
     createHostEvents(core, runLog, knowledge),

@@ -1,7 +1,7 @@
+import type { AiTaskHandler } from '@shared/ai/handler'
 import { openingHandlers } from './opening/handlers'
 import { outlineHandlers } from './outline/handlers'
 import { reviewHandlers } from './review/handlers'
-import type { AiTaskHandler } from './types'
 import { writingHandlers } from './writing/handlers'
 
 export type GetTaskHandler = (task: string) => AiTaskHandler
