@@ -3,7 +3,6 @@ import { createKnowledge } from './ai/knowledge/service'
 import { createAiLog } from './ai/model/ai-log'
 import { createModelClient } from './ai/model/client'
 import { createAiService } from './ai/service'
-import { getTaskHandler } from './ai/tasks/registry'
 import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
 import { registerAssetChannels } from './assets/channels'
@@ -138,7 +137,7 @@ export function wireServices(host: Host): void {
     model,
     skills,
     knowledge: createKnowledge({ workspace, model, channels: host.channels }),
-    getTaskHandler,
+    getTaskHandler: async (task) => (await import('./ai/tasks/registry')).getTaskHandler(task),
     toolGroups: [],
     withBillingProject,
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
