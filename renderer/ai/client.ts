@@ -44,6 +44,13 @@ export interface AiStreamOutcome<Result> {
 
 export type AiStreamProgress = Exclude<AiStreamEvent, { type: 'done' | 'error' | 'canceled' }>
 
+export interface AiStreamOptions {
+  signal?: AbortSignal
+  onProgress?: (event: AiStreamProgress) => void
+  /** The model may use tools. Its calls and the edits that it proposes arrive as progress. */
+  agent?: boolean
+}
+
 /** The kind's handler has read the model's reply into this shape. */
 const resultOf = <Kind extends TypedTaskKind>(result: object) => result as AiResultOf<Kind> & CutMark
 
@@ -75,7 +82,7 @@ export async function requestAi<Kind extends TypedTaskKind>(
 /** Like `requestAi`, with the text as it is written. An abort also stops a stream that is only just starting. */
 export async function streamAi<Kind extends TypedTaskKind>(
   request: AiRequest<Kind>,
-  { signal, onProgress }: { signal?: AbortSignal; onProgress?: (event: AiStreamProgress) => void } = {},
+  { signal, onProgress, agent }: AiStreamOptions = {},
 ): Promise<AiStreamOutcome<AiResultOf<Kind>>> {
   if (signal?.aborted) throw new AiCanceledError()
   const failure = (text?: string) => new Error(text || request.failureText || AI_CALL_FAILED)
@@ -107,7 +114,7 @@ export async function streamAi<Kind extends TypedTaskKind>(
 
   const unsubscribe = platformApi.onAiStreamEvent(receive)
   try {
-    const started = await platformApi.startAiStream(payloadOf(request))
+    const started = await platformApi[agent ? 'startAiAgentStream' : 'startAiStream'](payloadOf(request))
     if (!started.success) throw failure(started.error)
     streamId = started.result.streamId
     if (signal?.aborted) stop()
