@@ -8,6 +8,7 @@ import { registerShellChannels } from './app/shell-channels'
 import { registerAssetChannels } from './assets/channels'
 import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
 import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
+import { createSkillToolGroup } from './assistant/tools/skill-tools'
 import { createBackups } from './backups/service'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
@@ -140,7 +141,7 @@ export function wireServices(host: Host): void {
     skills,
     knowledge: createKnowledge({ workspace, model, channels: host.channels }),
     getTaskHandler: async (task) => (await import('./ai/tasks/registry')).getTaskHandler(task),
-    toolGroups: [skills.toolGroup, knowledgeToolGroup, settingProposalToolGroup],
+    toolGroups: [createSkillToolGroup(skills.registry), knowledgeToolGroup, settingProposalToolGroup],
     withBillingProject,
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),

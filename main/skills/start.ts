@@ -1,14 +1,13 @@
 import { join } from 'node:path'
 import type { Host } from '@main/app/host'
-import { APP_VERSION, resourcePath } from '@main/app/installation'
 import type { AccountFollower } from '@main/cloud/channels'
+import { APP_VERSION, resourcePath } from '@main/support/installation'
 import { registerSkillChannels } from './channels'
 import { syncWithinLimit } from './cloud/limited-sync'
 import { type CloudSkillServiceOptions, createCloudSkillService } from './cloud/service'
 import { createCloudSkillWorker } from './cloud/worker-client'
 import { createSkillRegistry } from './registry'
 import { createSkills } from './skills'
-import { createSkillToolGroup } from './tools/skill-tools'
 import type { OpenWorkspaceDatabase } from './usage-log'
 
 export function startSkills(
@@ -24,7 +23,7 @@ export function startSkills(
     getActiveCloudSkillRoots: cloudSkills.getActiveCloudSkillRoots,
   })
   registerSkillChannels(channels, registry, cloudSkills)
-  // Not awaited: the cloud's share needs the session, and the credential store may take its time.
+  // After the window is up: the cloud's share needs the session, and the credential store may take its time.
   lifecycle.add('skills', { start: () => registry.refreshRegistry(), stop: worker.stop })
 
   const accountFollower: AccountFollower = {
@@ -33,7 +32,7 @@ export function startSkills(
   }
   return {
     ...createSkills(registry, database, cloudSkills.syncCloudSkills),
-    toolGroup: createSkillToolGroup(registry),
+    registry,
     cloudSkills,
     accountFollower,
   }

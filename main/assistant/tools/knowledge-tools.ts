@@ -1,10 +1,12 @@
 // The tool only checks a document and hands it to the run; the page files it when the run has been accepted.
-import { defineTool, requiredText, textListParameter, textParameter } from '@main/ai/agent/define-tool'
+
 import type { AgentToolGroup } from '@main/ai/agent/tool-groups'
 import type { AgentTool, AgentToolCall } from '@shared/ai/tools'
 import type { RetrievedKnowledgeItem } from '@shared/ai/types'
 import { KNOWLEDGE_DOCUMENT_SOURCE_TYPES, type KnowledgeDocumentDraft } from '@shared/knowledge/types'
 import { asRecord, isOneOf, scalarText, scalarTextList, trimmedText, uniqueBy } from '@shared/values'
+import { defineTool } from '../tool'
+import { requiredText, textListParameter, textParameter } from './arguments'
 
 const DEFAULT_MAX_CONTENT_CHARS = 24_000
 /** A deconstruction saves one document per dimension. */
@@ -65,7 +67,7 @@ export function createKnowledgeTools({
     name: 'knowledge_save_document',
     description:
       '把一段结构化的知识保存进当前项目的"知识中心"。AI 在拆书 / 梳理设定 / 摘要章节时，应该用本工具把每个独立的知识点（一份总纲、一个角色画像、一段场景分析、一条章节摘要等）单独存为一份文档。后续写大纲 / 写章节时这些文档会被自动检索到。',
-    parameters: PARAMETERS,
+    properties: PARAMETERS,
     required: ['title', 'sourceType', 'content'],
     run(args) {
       if (saved >= maxDocuments)

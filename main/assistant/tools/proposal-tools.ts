@@ -1,10 +1,12 @@
 // The global assistant cannot write to the project. These tools record what it would change, for the author's review.
-import { defineTool, requiredText, textListParameter, textParameter } from '@main/ai/agent/define-tool'
+
 import type { AgentToolGroup } from '@main/ai/agent/tool-groups'
 import type { AgentTool } from '@shared/ai/tools'
 import { createEmptySettingProposalDraft, type SettingProposalDraft } from '@shared/assistant/proposals'
 import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
 import { choice, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
+import { defineTool } from '../tool'
+import { requiredText, textListParameter, textParameter } from './arguments'
 
 const MAX_ITEMS = 80
 const CAPS = { constraint: 12, worldview: 20, character: 20, outline: 40, organization: 12 }
@@ -55,7 +57,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
     name: 'propose_constraint',
     description:
       '提议新增一条项目约束：今后所有写作都必须遵守的规则或禁区，如“主角三十章前不得暴露身份”。一条约束只讲一件事。世界里的客观事实请用 propose_worldview。只记录提案，不会写入项目。',
-    parameters: {
+    properties: {
       title: textParameter('简短的标题，一眼看出约束什么。'),
       content: textParameter('规则本身：必须怎样或不得怎样，到何时为止，有无例外。'),
       scope: textParameter('适用范围，如某个角色、某一卷；全书适用时留空。'),
@@ -85,7 +87,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
   const worldview = defineTool({
     name: 'propose_worldview',
     description: `提议新增或修改一条世界观设定（地理、法则、力量体系、历史、物种等），一个主题一条。新增需要 type、title、content。${REPLACES}只记录提案，不会写入项目。`,
-    parameters: {
+    properties: {
       match_title: matchParameter('该条设定现在的标题'),
       type: textParameter('分类，如 地理、法则、物种、势力、历史；优先沿用项目已有的分类。'),
       title: textParameter('设定的标题。'),
@@ -111,7 +113,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
   const character = defineTool({
     name: 'propose_character',
     description: `提议新增或修改一张角色卡，一人一条；别名和化名属于同一个人，不要另建。新增需要 name、description。${REPLACES}只记录提案，不会写入项目。`,
-    parameters: {
+    properties: {
       match_name: matchParameter('该角色现在的姓名'),
       name: textParameter('姓名；修改时只在改名时填写。'),
       role: textParameter('在故事里的位置，如 女主、反派、导师。'),
@@ -140,7 +142,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
     name: 'propose_character_delete',
     description:
       '提议删除一张角色卡。只在作者明确要求删除或合并重复角色时使用；角色在剧情里死亡或退场，应修改人设而不是删除。只记录提案，不会写入项目。',
-    parameters: {
+    properties: {
       match_name: textParameter('要删除的角色现在的姓名，须与项目中完全一致。'),
       reason: textParameter('删除的理由，以及会牵动哪些关系或情节。'),
     },
@@ -156,7 +158,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
   const outline = defineTool({
     name: 'propose_outline',
     description: `提议新增或修改一个大纲节点（短剧为一集的集纲，标题写作“第N集：标题”），按剧情顺序逐条提交。新增需要 title、summary。${REPLACES}只记录提案，不会写入项目。`,
-    parameters: {
+    properties: {
       match_title: matchParameter('该节点现在的标题'),
       title: textParameter('节点标题。'),
       word_target: textParameter('预计字数，如 3000。'),
@@ -184,7 +186,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
   const organization = defineTool({
     name: 'propose_organization',
     description: `提议新增或修改一个组织（宗门、家族、公司、官署、帮派等有成员的群体）。新增需要 name、type、description。${REPLACES}只记录提案，不会写入项目。`,
-    parameters: {
+    properties: {
       match_name: matchParameter('该组织现在的名称'),
       name: textParameter('名称；修改时只在改名时填写。'),
       type: textParameter('类型，如 宗门、家族、公司。'),

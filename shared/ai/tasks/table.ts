@@ -3,6 +3,7 @@
 import type { AiTaskKind } from '../task-kinds'
 import type { CharacterTasks } from './characters'
 import type { HostField } from './common'
+import type { GlobalAssistantTasks } from './global-assistant'
 import type { OpeningTasks } from './opening'
 import type { OutlineTasks } from './outline'
 import type { StoryTasks } from './story'
@@ -12,6 +13,7 @@ import type { WritingTasks } from './writing'
 // biome-ignore format: one subject a line
 type AiTaskTable =
   & CharacterTasks
+  & GlobalAssistantTasks
   & OpeningTasks
   & OutlineTasks
   & StoryTasks
