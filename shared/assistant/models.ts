@@ -1,9 +1,10 @@
 // A conversation keeps its model, whatever the application's own choice becomes.
-import type { AiTaskSettings } from '@shared/ai/types'
-import type { CloudModelEntry } from '@shared/cloud/types'
+import type { AiSettingsInput } from '@shared/ai/types'
+import type { CloudModelEntry, WritingProtocol } from '@shared/cloud/types'
 import { trimmedText } from '@shared/values'
 
-type WritingProtocol = NonNullable<AiTaskSettings['writingRuntime']>['protocol']
+/** Until the host has looked the line up. */
+const ASSUMED_ABILITIES = { supportsTools: true, supportsStreaming: true, supportsImageInput: false, isDefault: false }
 
 export function buildAssistantModelOptions(models: readonly CloudModelEntry[], currentModel: string) {
   const options = models
@@ -18,20 +19,20 @@ export function resolvePinnedAssistantModel(sessionModel?: string, fallback?: st
   return trimmedText(sessionModel) || trimmedText(fallback)
 }
 
-export function createAssistantSettingsSnapshot(settings: AiTaskSettings, model: string): AiTaskSettings {
+export function createAssistantSettingsSnapshot(settings: AiSettingsInput, model: string): AiSettingsInput {
   const { writingRuntime: _, ...rest } = settings
   return { ...rest, model, modelSelectionMode: 'manual' }
 }
 
 export function createChapterAssistantSettingsSnapshot(
-  settings: AiTaskSettings,
+  settings: AiSettingsInput,
   modelKey?: string,
   protocol?: WritingProtocol,
-): AiTaskSettings {
+): AiSettingsInput {
   const { writingRuntime: _, ...rest } = settings
   if (!modelKey?.trim()) return rest
   return {
     ...createAssistantSettingsSnapshot(rest, modelKey),
-    ...(protocol && { writingRuntime: { modelKey, protocol } }),
+    ...(protocol && { writingRuntime: { ...ASSUMED_ABILITIES, modelKey, protocol } }),
   }
 }

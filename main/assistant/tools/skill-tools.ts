@@ -6,7 +6,7 @@ import { loadSkillReferenceFile, resolveSkillRelativePath } from '@main/skills/p
 import type { SkillRegistry } from '@main/skills/registry'
 import { runScript, type SkillScriptRun } from '@main/skills/run-script'
 import { relativeManagedPath } from '@main/support/managed-path'
-import type { AgentTool } from '@shared/ai/tools'
+import type { AgentTool, AgentToolResult } from '@shared/ai/tools'
 import { requiredSkillIds } from '@shared/skills/policy'
 import { resolveTaskSkill } from '@shared/skills/required'
 import type { SkillDefinition } from '@shared/skills/types'
@@ -44,8 +44,7 @@ export async function listFilesRecursive(rootDir: string, cap: number): Promise<
   return files.sort()
 }
 
-/** A failed run is thrown, with the same summary. */
-function describeRun(run: SkillScriptRun, limitMs: number): string {
+function describeRun(run: SkillScriptRun, limitMs: number): AgentToolResult {
   const lines = [
     `exitCode: ${run.exitCode ?? '(null)'}`,
     run.signal && `signal: ${run.signal}`,
@@ -58,9 +57,8 @@ function describeRun(run: SkillScriptRun, limitMs: number): string {
     '--- STDERR ---',
     run.stderr || '(空)',
   ]
-  const summary = lines.filter(Boolean).join('\n')
-  if (run.exitCode !== 0 || run.timedOut || run.error) throw new Error(summary)
-  return summary
+  const isError = run.exitCode !== 0 || run.timedOut || run.error !== undefined
+  return { content: lines.filter(Boolean).join('\n'), isError }
 }
 
 export function createSkillTools({
