@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { errorCode, isRecord, parseJson } from '@shared/values'
-import type { ImageTask } from './images/task-store'
+import type { ImageTask } from './images/task'
 
 export interface Account {
   id: string

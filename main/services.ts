@@ -3,9 +3,7 @@ import { createKnowledge } from './ai/knowledge/service'
 import { createAiLog } from './ai/model/ai-log'
 import { createModelClient } from './ai/model/client'
 import { createAiService } from './ai/service'
-import { getTaskHandler } from './ai/tasks/registry'
 import type { Host } from './app/host'
-import { APP_VERSION, resourcePath } from './app/installation'
 import { registerShellChannels } from './app/shell-channels'
 import { registerAssetChannels } from './assets/channels'
 import { createBackups } from './backups/service'
@@ -23,7 +21,6 @@ import {
   createScreenplayArtifactVersion,
   getCanvasSession,
   getWorkspaceCloudProjectPreviews,
-  NO_SAVE_HOOKS,
   projectMediaCatalogModels,
   refuseReservedRequests,
 } from './not-yet'
@@ -31,6 +28,7 @@ import { createProjectFiles } from './projects/service'
 import { startSkills } from './skills/start'
 import { registerStorageIpc } from './storage/channels'
 import { createStorageWork } from './storage/work'
+import { APP_VERSION, resourcePath } from './support/installation'
 import { startTransfer } from './transfer/start'
 import { resolveFeedUrl } from './updates/feed'
 import { configureAutoUpdates } from './updates/service'
@@ -42,6 +40,7 @@ import { createWorkspaceStore } from './workspace/store'
 /**
  * The one place where the host's subjects are made and joined, each after those that it uses.
  * Nothing here waits: what takes time goes into `lifecycle.add(name, { prepare, start, finish, abort, save, stop })`.
+ * A part in the load, the save or a project's deletion goes into `workspace.steps.add(name, { … })`.
  * Bytes for pages go through `pageRoutes.add(prefix, route)`.
  */
 export function wireServices(host: Host): void {
@@ -52,7 +51,6 @@ export function wireServices(host: Host): void {
     dataDirectory: host.dataDir,
     channels: host.channels,
     env: host.env,
-    hooks: NO_SAVE_HOOKS,
     isWindowOpen: (windowId) => host.desktop.windows().some(({ id }) => id === windowId),
     setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
   })
@@ -65,8 +63,7 @@ export function wireServices(host: Host): void {
     channels: host.channels,
     dialogs: host.desktop.dialogs,
     assets: workspace.assets,
-    readCharacters: async (projectId) =>
-      (await workspace.readFreshWorkspaceSnapshot()).workspaces[projectId]?.characters,
+    readCharacters: async (projectId) => (await workspace.readProject(projectId))?.workspace.characters,
   })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
@@ -114,11 +111,13 @@ export function wireServices(host: Host): void {
   })
   host.lifecycle.add('cloud-tasks', { stop: cloudTasks.stop })
   host.lifecycle.add('cloud-images', { stop: cloudImages.ledgerSettled })
+  workspace.steps.add('cloud-images', {
+    afterDeletion: ({ projectId }) => cloudImages.clearRecoverableDesktopImageProject(projectId),
+  })
 
   const projects = createProjectFiles({
     channels: host.channels,
     workspace,
-    clearRecoverableImages: cloudImages.clearRecoverableDesktopImageProject,
     cleanDeletedProjectBackups: storage.cleanDeletedProjectBackups,
   })
   host.lifecycle.add('projects', { finish: projects.settled })
@@ -138,7 +137,7 @@ export function wireServices(host: Host): void {
     model,
     skills,
     knowledge: createKnowledge({ workspace, model, channels: host.channels }),
-    getTaskHandler,
+    getTaskHandler: async (task) => (await import('./ai/tasks/registry')).getTaskHandler(task),
     toolGroups: [],
     withBillingProject,
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { sniffImageMime } from '@main/assets/media-types'
+import { sniffImageMime } from '@main/support/media-types'
 import type { CloudImageOutput } from '@shared/ai/image-generation'
 import { abortable, deferred } from '@shared/async/waits'
 import { errorMessage, nowIso } from '@shared/values'
@@ -7,7 +7,8 @@ import { Refusal } from '../http'
 import type { TaskEvents } from '../task-events'
 import type { ImageOrder } from './order'
 import type { Painter } from './painter'
-import type { ImageTask, ImageTaskStore } from './task-store'
+import type { ImageTask } from './task'
+import type { ImageTaskStore } from './task-store'
 
 export interface ImageOutcome {
   /** The task fails with this message. */

@@ -1,6 +1,6 @@
 import { type ImagePart, imageBlobFromDataUrl } from '@main/cloud/images/image-data'
-import { parsePixelSize, resolveLandscapeImagePixelSize } from '@main/cloud/images/pixel-size'
 import { DEFAULT_IMAGE_SIZE } from '@main/cloud/images/types'
+import { parsePixelSize, resolveLandscapeImagePixelSize } from '@shared/images/sizes'
 import { errorMessage, trimmedList, trimmedText } from '@shared/values'
 import { Refusal } from '../http'
 import type { RecordedRequest } from '../recorder'

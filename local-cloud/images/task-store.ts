@@ -1,25 +1,11 @@
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
-import type { CloudImageOutput } from '@shared/ai/image-generation'
 import type { StateStore } from '../state'
-import type { ImageOrder } from './order'
+import type { ImageTask } from './task'
 
 /** Per account. The studio keeps every picture that it has collected, so old ones need not stay here. */
 const KEPT_TASKS = 50
-
-export type ImageTask = ImageOrder['target'] & {
-  id: string
-  accountId: string
-  idempotencyKey: string
-  status: 'processing' | 'completed' | 'failed'
-  createdAt: string
-  finishedAt?: string
-  /** Grows in the order in which tasks complete; the cursor of the listings. */
-  sequence?: number
-  result?: { outputs: CloudImageOutput[]; revisedPrompt?: string; providerTrace: object }
-  error?: { message: string; httpStatus: number }
-}
 
 export type ImageTaskStore = ReturnType<typeof createImageTaskStore>
 

@@ -1,5 +1,6 @@
-import { readErrorText, readRetryAfterMs, withTimeoutSignal } from '@main/cloud/answers'
+import { readErrorText, readRetryAfterMs } from '@main/cloud/answers'
 import { createConnectionPool } from '@main/cloud/transport/clients'
+import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { delay } from '@shared/async/waits'
 import { secureServiceUrl } from '@shared/cloud/service-url'
 import { sanitizeLog, withoutSecret } from '@shared/logging/redact'

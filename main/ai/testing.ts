@@ -1,8 +1,12 @@
 // The AI service over a scripted model, for tests of the runner and of task handlers.
 
 import { createMemoryChannels } from '@main/channels/memory-channels'
+import type { KnowledgePort } from '@main/ports/knowledge'
+import type { ModelPort } from '@main/ports/model'
+import type { SkillsPort } from '@main/ports/skills'
 import { resolveAssetExtractionPolicy, resolveShortDramaReviewReasoningEffort } from '@shared/ai/call-policy'
 import type { AiGenerationResult, ReasoningEffort, StreamHandlers } from '@shared/ai/generation'
+import type { AiTaskHandler } from '@shared/ai/handler'
 import { resolveMaxTokens } from '@shared/ai/output-caps'
 import { normalizeSettings, validateSettings } from '@shared/ai/settings'
 import type { AgentRunParams } from '@shared/ai/tools'
@@ -11,12 +15,8 @@ import type { AiRunRecord, KnowledgeDocumentDraft } from '@shared/knowledge/type
 import { trimmedText } from '@shared/values'
 import { waitUntil } from '@tests/waits'
 import { vi } from 'vitest'
-import type { KnowledgePort } from './ports/knowledge'
-import type { ModelPort } from './ports/model'
-import type { SkillsPort } from './ports/skills'
 import { type AiServiceOptions, createAiService } from './service'
 import { createTaskRegistry } from './tasks/registry'
-import type { AiTaskHandler } from './tasks/types'
 
 export interface ModelRequest extends PromptPair {
   maxTokens?: number

@@ -1,13 +1,12 @@
 import type { Desktop } from '@desktop/types'
-import type { WindowManager } from '@main/windows/window-manager'
+import { logError } from '@main/support/log-error'
 import type { RecordCrashEvent } from './crash-log'
 import type { LifecycleRunner } from './lifecycle'
-import { logError } from './log-error'
 
 interface ApplicationParts {
   desktop: Desktop
   lifecycle: LifecycleRunner
-  windows: WindowManager
+  windows: { createMainWindow(): Promise<unknown>; flushAllPages(): Promise<boolean> }
   recordAppCrashEvent: RecordCrashEvent
   platform: NodeJS.Platform
   exit(code: number): unknown

@@ -1,5 +1,5 @@
+import { logError } from '@main/support/log-error'
 import { withTimeLimit } from '@shared/async/waits'
-import { logError } from './log-error'
 
 export const APP_QUIT_CLEANUP_TIMEOUT_MS = 12_000
 const FORCED_STEP_TIMEOUT_MS = 5000

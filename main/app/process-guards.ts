@@ -1,5 +1,5 @@
+import { logError } from '@main/support/log-error'
 import type { RecordCrashEvent } from './crash-log'
-import { logError } from './log-error'
 
 /** A stray error in one subject must not take the author's unsaved text down with the host. */
 export function surviveStrayErrors(recordAppCrashEvent: RecordCrashEvent): void {

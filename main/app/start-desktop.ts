@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { startChromiumDesktop } from '@desktop/chromium/chromium-desktop'
 import { createCredentialCipher, systemSecret } from '@desktop/system/credentials'
 import type { Desktop, PageServer } from '@desktop/types'
-import { builtPath } from './installation'
+import { builtPath } from '@main/support/installation'
 import { APP_DATA_DIR_NAME } from './user-data'
 
 /**

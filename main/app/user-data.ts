@@ -1,7 +1,7 @@
 import { accessSync, constants, existsSync, mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, parse, resolve } from 'node:path'
-import { isInstalled } from './installation'
+import { isInstalled } from '@main/support/installation'
 
 export const APP_DATA_DIR_NAME = 'plotvane'
 const EXTERNAL_DATA_DIR_NAME = 'PlotVaneData'

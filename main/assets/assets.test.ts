@@ -1,15 +1,15 @@
 import { join } from 'node:path'
-import { temporaryDirectory } from '@main/support/testing'
-import sharp from 'sharp'
-import { expect, it } from 'vitest'
-import { createAssetFiles } from './files'
-import { normalizeGeneratedImageFile, validateCharacterImageDimensions } from './image-checks'
-import { assetMimeFromBytes, referenceImageMime, sniffImageMime } from './media-types'
+import { createAssetFiles } from '@main/asset-files/files'
+import { normalizeGeneratedImageFile, validateCharacterImageDimensions } from '@main/asset-files/image-checks'
 import {
   assetFilePathFromRelative,
   buildProjectAssetRelativePath,
   buildProjectCharacterVoiceRelativePath,
-} from './paths'
+} from '@main/asset-files/paths'
+import { assetMimeFromBytes, referenceImageMime, sniffImageMime } from '@main/support/media-types'
+import { temporaryDirectory } from '@main/support/testing'
+import sharp from 'sharp'
+import { expect, it } from 'vitest'
 
 const JPEG = Buffer.from([0xff, 0xd8, 0xff, 0xe0])
 

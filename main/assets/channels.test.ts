@@ -3,6 +3,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, join } from 'node:path'
 import { createMemoryDialogs } from '@desktop/memory/memory-desktop'
+import { bufferFromDataUrl } from '@main/asset-files/data-urls'
+import { createAssetFiles } from '@main/asset-files/files'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { temporaryDirectory } from '@main/support/testing'
 import { cloneCharacters } from '@shared/characters/normalize'
@@ -10,8 +12,6 @@ import type { CharacterRecord } from '@shared/characters/types'
 import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { registerAssetChannels } from './channels'
-import { bufferFromDataUrl } from './data-urls'
-import { createAssetFiles } from './files'
 
 const picture = sharp({ create: { width: 600, height: 1200, channels: 3, background: 'teal' } })
 const PNG = await picture.clone().png().toBuffer()

@@ -1,14 +1,14 @@
 // Every image and voice of a project's characters, written into one folder.
 import { extname } from 'node:path'
+import { bufferFromDataUrl } from '@main/asset-files/data-urls'
+import type { AssetFiles } from '@main/asset-files/files'
+import { VOICE_EXTENSIONS } from '@main/asset-files/paths'
 import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
 import { normalizeCharacterVoiceReference, sampleKey } from '@shared/characters/voice-reference'
 import type { CharacterAssetFailure, CharacterExportOutcome } from '@shared/images/types'
 import { uniqueBy, uniqueTrimmedList } from '@shared/values'
-import { bufferFromDataUrl } from './data-urls'
 import { type ExportJob, imageContent, runExport } from './export-images'
-import type { AssetFiles } from './files'
 import { resolveWorkspaceImageValueToDataUrl } from './image-values'
-import { VOICE_EXTENSIONS } from './paths'
 
 type Assets = Pick<AssetFiles, 'readAssetAsDataUrl'>
 type AssetJob = ExportJob & Pick<CharacterAssetFailure, 'type'>

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { bufferFromDataUrl, imageExtensionFromDataUrl } from '@main/asset-files/data-urls'
+import { sanitizeSegment } from '@main/asset-files/paths'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { createGate } from '@shared/async/gate'
 import type { ImageExportOutcome } from '@shared/images/types'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { bufferFromDataUrl, imageExtensionFromDataUrl } from './data-urls'
-import { sanitizeSegment } from './paths'
 
 const EXPORT_IMAGE_CONCURRENCY = 4
 const IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'gif', 'avif']

@@ -1,10 +1,11 @@
 // An image value is a data URL, a managed path, a team cloud reference or a web address. Here each becomes a data URL.
+
+import type { AssetFiles } from '@main/asset-files/files'
 import { IMAGE_DOWNLOAD_TIMEOUT_MS, isHttpUrl, toDataUrl } from '@main/cloud/images/image-data'
 import { contentTypeOf, download } from '@main/support/download'
+import { sniffGeneratedImageMime } from '@main/support/media-types'
 import { isAssetRelativePath, isCloudAssetMediaReference, isImageDataUrl } from '@shared/images/references'
 import { errorCode, errorMessage } from '@shared/values'
-import type { AssetFiles } from './files'
-import { sniffGeneratedImageMime } from './media-types'
 
 /** No project is bound to a team cloud, so this is the answer to every reference into one. */
 export const UNBOUND_CLOUD_ASSET = '团队云资产引用所属项目未绑定团队云'

@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises'
+import { imageDataUrlOf } from '@main/asset-files/data-urls'
+import type { AssetFiles } from '@main/asset-files/files'
 import type { AnswerOf } from '@shared/channels'
 import { isCloudAssetMediaReference } from '@shared/images/references'
 import type { AssetImageVariant } from '@shared/images/types'
 import { errorCode } from '@shared/values'
-import { imageDataUrlOf } from './data-urls'
-import type { AssetFiles } from './files'
 import { LOCAL_IMAGE_MISSING, UNBOUND_CLOUD_ASSET } from './image-values'
 import { makeThumbnail } from './thumbnails'
 

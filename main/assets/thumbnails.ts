@@ -1,5 +1,5 @@
+import { DECODING } from '@main/asset-files/image-checks'
 import { createGate } from '@shared/async/gate'
-import { DECODING } from './image-checks'
 
 const ASSET_THUMBNAIL_EDGE = 512
 const WEBP_QUALITY = 82

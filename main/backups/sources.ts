@@ -3,9 +3,9 @@ import { createHash } from 'node:crypto'
 import type { BigIntStats } from 'node:fs'
 import { lstat, readdir, readlink, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { REGENERABLE_STORAGE_PATHS } from '@main/storage/regenerable'
 import { unlessMissing } from '@main/support/missing'
 import { BACKUP_ENTRY_NAMES } from './layout'
+import { REGENERABLE_STORAGE_PATHS } from './regenerable'
 
 export interface Position {
   /** The path below the root with "/" between its segments, on every system. */

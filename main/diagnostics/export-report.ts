@@ -1,6 +1,6 @@
 import type { Dialogs } from '@desktop/types'
-import { APP_VERSION } from '@main/app/installation'
 import { writeFileAtomic } from '@main/support/atomic-file'
+import { APP_VERSION } from '@main/support/installation'
 import { nowIso } from '@shared/values'
 
 interface Report {

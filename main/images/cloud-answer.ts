@@ -1,4 +1,3 @@
-import { readErrorMessage } from '@main/ai/model/plain-request'
 import { readJson } from '@main/cloud/answers'
 import {
   assertImageAnswerSucceeded,
@@ -17,6 +16,7 @@ import {
   toDataUrl,
 } from '@main/cloud/images/image-data'
 import { contentTypeOf, download } from '@main/support/download'
+import { readErrorMessage } from '@main/support/plain-request'
 import type { GeneratedImageResult } from '@shared/ai/image-generation'
 import type { AiRunUsage } from '@shared/knowledge/types'
 import { asRecord, isRecord, trimmedText } from '@shared/values'

@@ -1,5 +1,5 @@
 import { startLocalCloud } from '@local-cloud/start'
-import { bufferFromDataUrl } from '@main/assets/data-urls'
+import { bufferFromDataUrl } from '@main/asset-files/data-urls'
 import type { ImageRecoveryContext } from '@main/cloud/images/types'
 import { temporaryDirectory } from '@main/support/testing'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'

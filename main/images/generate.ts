@@ -1,6 +1,4 @@
-import { CHARACTER_IMAGE_ASPECT_RATIO_LABEL } from '@main/assets/image-checks'
 import type { ImageGateway } from '@main/cloud/images/gateway'
-import { isResolutionLabel } from '@main/cloud/images/pixel-size'
 import { applyGptImage2RequestPolicy } from '@main/cloud/images/policy'
 import { validateReferenceOnlySceneRequest } from '@main/cloud/images/reference-checks'
 import {
@@ -13,6 +11,7 @@ import {
 import type { GeneratedImageResult, ImageRequestOptions } from '@shared/ai/image-generation'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { DUSKMERE_FALLBACK_IMAGE_MODEL } from '@shared/cloud/model-choice'
+import { CHARACTER_IMAGE_ASPECT_RATIO_LABEL, isResolutionLabel } from '@shared/images/sizes'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { isOneOf, trimmedList, trimmedText } from '@shared/values'
 import { parseTansyImageResponse } from './cloud-answer'

@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path'
-import { ASSETS_DIR_NAME } from '@main/assets/paths'
+import { ASSETS_DIR_NAME } from '@main/asset-files/paths'
 
 export interface ProjectPlace {
   /** The workspace data folder. Its parent is the user-data directory, outside which nothing is touched. */

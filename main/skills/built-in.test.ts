@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { resourcePath } from '@main/app/installation'
+import { resourcePath } from '@main/support/installation'
 import { type AiTaskKind, isAiTaskKind, RANGE_REVIEW_CACHE_TASKS } from '@shared/ai/task-kinds'
 import type { AiTaskContext } from '@shared/ai/types'
 import { resolveDeterministicReport } from '@shared/short-drama/episode-report'

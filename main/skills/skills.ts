@@ -1,6 +1,6 @@
 // The skills as the task runner sees them.
-import type { SkillsPort } from '@main/ai/ports/skills'
-import { logError } from '@main/app/log-error'
+import type { SkillsPort } from '@main/ports/skills'
+import { logError } from '@main/support/log-error'
 import { buildSkillIndex, formatSkillUsageHint } from '@shared/skills/agent-blocks'
 import { buildDraftSkillPreloadBlock } from '@shared/skills/draft-block'
 import { requiredSkillIds } from '@shared/skills/policy'

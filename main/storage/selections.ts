@@ -12,10 +12,10 @@ import {
   WORKSPACE_DATABASE_KEY,
 } from '@main/backups/layout'
 import { normalizeBackupManifest } from '@main/backups/manifest'
+import { REGENERABLE_STORAGE_PATHS } from '@main/backups/regenerable'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { assertParents, readCheckedDatabase } from './checks'
 import { filesAt, foldersIn, type Inventory, type StorageInventoryFile } from './inventory'
-import { REGENERABLE_STORAGE_PATHS } from './regenerable'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const MAX_MANIFEST_BYTES = 16 * 1024 * 1024

@@ -1,4 +1,4 @@
-import type { KnowledgePort } from '@main/ai/ports/knowledge'
+import type { KnowledgePort } from '@main/ports/knowledge'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapterBody } from '@main/workspace/chapters'
 import type { StateBackfillProgress } from '@shared/story-state/types'

@@ -1,4 +1,4 @@
-import type { ModelPort } from '@main/ai/ports/model'
+import type { ModelPort } from '@main/ports/model'
 import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
 import type { AiTaskSettings, PromptPair } from '@shared/ai/types'
 import { readStateDelta, STATE_DELTA_SKELETON, type StoryStateDelta } from '@shared/story-state/delta'

@@ -1,6 +1,7 @@
 // The work after a draft. Nothing here undoes the draft: what fails is told to the windows as an issue.
-import type { FinishedDraft } from '@main/ai/ports/knowledge'
+
 import type { HostChannels } from '@main/channels/types'
+import type { FinishedDraft } from '@main/ports/knowledge'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { extractCharacterIds } from '@shared/story-state/characters'
 import { runLightCheck } from '@shared/story-state/light-check'

@@ -1,4 +1,4 @@
-import { withTimeoutSignal } from '@main/cloud/answers'
+import { withTimeoutSignal } from './timeout-signal'
 
 const MAX_DOWNLOAD_BYTES = 50 * 1024 * 1024
 

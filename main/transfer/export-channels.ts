@@ -4,7 +4,7 @@ import { REQUEST_CHANNELS, type RequestMember } from '@shared/channels'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, asText, errorMessage, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { readSentBook, readStoredBook } from './book-sources'
-import type { TransferDeps, TransferWorker } from './start'
+import type { TransferDeps, TransferWorker } from './types'
 
 type FileContent = string | Uint8Array
 

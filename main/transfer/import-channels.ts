@@ -2,7 +2,7 @@ import { normalizeProjectKind } from '@shared/projects/options'
 import type { TextImportRequest } from '@shared/transfer/types'
 import { asRecord, asText } from '@shared/values'
 import { TEXT_FILE_TYPES } from './reading/file-types'
-import type { TransferDeps, TransferWorker } from './start'
+import type { TransferDeps, TransferWorker } from './types'
 
 function readRequest(value: unknown): Required<TextImportRequest> {
   const { projectKind, projectTitle } = asRecord(value)

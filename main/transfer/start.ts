@@ -1,18 +1,8 @@
-import type { Dialogs } from '@desktop/types'
-import type { HostChannels } from '@main/channels/types'
-import { createWorkerClient, startWorker, type WorkerClient } from '@main/support/workers'
-import type { WorkspaceStore } from '@main/workspace/store'
+import { createWorkerClient, startWorker } from '@main/support/workers'
 import { registerExportChannels } from './export-channels'
 import { registerImportChannels } from './import-channels'
 import type { TransferOperations } from './transfer-worker'
-
-export interface TransferDeps {
-  channels: HostChannels
-  dialogs: Pick<Dialogs, 'openFiles' | 'saveFile'>
-  workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'flushMutations'>
-}
-
-export type TransferWorker = WorkerClient<TransferOperations>
+import type { TransferDeps } from './types'
 
 /** Text in and out: the imports of manuscripts and outlines, the exports of a book and of a chapter. */
 export function startTransfer(deps: TransferDeps): { stop(): Promise<void> } {

@@ -1,7 +1,7 @@
 import type { Desktop, MessageOptions, Updater } from '@desktop/types'
-import { logError } from '@main/app/log-error'
 import type { Backups } from '@main/backups/service'
 import type { HostChannels } from '@main/channels/types'
+import { logError } from '@main/support/log-error'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { resultFromEvent } from '@shared/updates/check-result'
 import type { UpdateCheckResult, UpdateEventPayload } from '@shared/updates/types'

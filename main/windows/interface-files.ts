@@ -1,6 +1,6 @@
 import { serveFile } from '@desktop/serve-file'
-import { builtPath, resourcePath } from '@main/app/installation'
 import { folderRoute, type PageRoute, type PageRoutes } from '@main/app/page-routes'
+import { builtPath, resourcePath } from '@main/support/installation'
 
 export const ICON_PATH = '/icon.png'
 

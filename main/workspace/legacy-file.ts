@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { logError } from '@main/app/log-error'
+import { logError } from '@main/support/log-error'
 import { isMissing } from '@main/support/missing'
 import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
 import { createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/projects/copy-remap'

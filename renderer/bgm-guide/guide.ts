@@ -1,7 +1,8 @@
 import { BGM_GUIDE_GENRES } from './data/genres'
+import type { BgmGuideSource } from './data/sources'
 import { BGM_GUIDE_SOURCES } from './data/sources'
 import { BGM_GUIDE_TRACKS } from './data/tracks'
-import type { BgmGuideGenre, BgmGuideItem, BgmGuideResult, BgmGuideSelection, BgmGuideSource } from './types'
+import type { BgmGuideGenre, BgmGuideItem, BgmGuideResult, BgmGuideSelection } from './types'
 
 export interface BgmGuideFilters {
   stage?: string

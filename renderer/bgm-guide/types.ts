@@ -1,32 +1,9 @@
-import type { BGM_GUIDE_SOURCES } from './data/sources'
 import type { BGM_GUIDE_TRACKS } from './data/tracks'
 
 export const BGM_GUIDE_STAGES = ['铺垫', '加压', '转折', '高潮', '回落', '集尾'] as const
 
 export type BgmGuideStage = (typeof BGM_GUIDE_STAGES)[number]
-export type BgmSourceId = keyof typeof BGM_GUIDE_SOURCES
 export type BgmTrackId = keyof typeof BGM_GUIDE_TRACKS
-
-export interface BgmGuideSource {
-  id: string
-  kind: string
-  title: string
-  note: string
-  url?: string
-  checkedAt?: string
-}
-
-export interface BgmGuideTrack {
-  name: string
-  artist: string
-  search: string
-  mood: string
-  /** How the version was checked. */
-  verification: string
-  /** The length of the main version. */
-  duration?: string
-  sources: BgmSourceId[]
-}
 
 export interface BgmGuideSelection {
   trackId: BgmTrackId

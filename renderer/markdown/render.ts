@@ -5,10 +5,31 @@ import taskLists from 'markdown-it-task-lists'
 
 const OUTSIDE_ADDRESS = /^(?:https?:|mailto:)/i
 
+/** What a kind of text may keep, where that is less than a document does. */
+export interface MarkdownProfile {
+  tags: string[]
+  attributes: string[]
+  /** The HTML of a fenced block, in place of plain preformatted code. */
+  codeBlock?(code: string, language: string): string
+}
+
 const markdown = new MarkdownIt({ html: false, linkify: true, breaks: true }).use(cjkFriendly).use(taskLists)
 markdown.validateLink = (address) => OUTSIDE_ADDRESS.test(address)
 
 /** Safe HTML of a document by a model, a feed or the author. Raw HTML in it is shown as text. */
 export function renderMarkdown(text: string): string {
   return DOMPurify.sanitize(markdown.render(text))
+}
+
+export function renderWithProfile(text: string, { tags, attributes, codeBlock }: MarkdownProfile): string {
+  const tokens = markdown.parse(text, {})
+  for (const token of tokens) {
+    if (token.type === 'fence' && codeBlock) {
+      token.type = 'html_block'
+      token.content = codeBlock(token.content, token.info.trim().split(/\s/, 1)[0] ?? '')
+    }
+    for (const child of token.children ?? []) if (child.tag === 's') child.tag = 'del'
+  }
+  const html = markdown.renderer.render(tokens, markdown.options, {})
+  return DOMPurify.sanitize(html, { ALLOWED_TAGS: tags, ALLOWED_ATTR: attributes })
 }

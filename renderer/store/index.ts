@@ -1,12 +1,15 @@
 import { defineStore } from 'pinia'
 import { createAiRunLog } from './ai-runs'
 import { createAiTasks } from './ai-tasks'
+import { createPropItems } from './assets/props'
+import { createSceneFamilies, createSceneLocations } from './assets/scenes'
 import { createChapterBodies } from './chapters/bodies'
 import { createChapterEditing } from './chapters/editing'
 import { createChapterList } from './chapters/list'
 import { createParallelDocuments } from './chapters/parallel-documents'
 import { createChapterVersions } from './chapters/versions'
 import { createStoreCore } from './core'
+import { joinMembers } from './core/join-members'
 import { createHandOffs } from './hand-offs'
 import { createHostEvents } from './host-events'
 import { createHydration } from './hydration'
@@ -22,11 +25,15 @@ import { createProjectLifecycle } from './projects/lifecycle'
 import { createRemoteSnapshots } from './remote-snapshots'
 import { createSaving } from './saving'
 import { createSettings } from './settings'
+import { createCharacters } from './story/characters'
 import { createInspiration } from './story/inspiration'
 import { createOpeningMerge } from './story/opening'
+import { createMemberships, createOrganizations } from './story/organizations'
 import { createOutlineItems, createOutlineVolumes } from './story/outline'
 import { createPlotThreads } from './story/plot-threads'
+import { createRelationships } from './story/relationships'
 import { createWorkflowDocuments } from './story/workflow-documents'
+import { createWorldview } from './story/worldview'
 import { createViews } from './views'
 import { createWorkspaceUpdates } from './workspace-updates'
 
@@ -44,37 +51,45 @@ export const useAppStore = defineStore('app', () => {
   const projects = createProjectLifecycle(core, navigation, runLog, unread)
   const knowledge = createKnowledge(core, projects)
 
-  return {
-    ...core.state,
-    ...createViews(core),
-    ...createSaving(core),
-    ...createWorkspaceUpdates(core),
-    ...hydration,
-    ...createRemoteSnapshots(core, hydration, unread),
-    ...createPartialLoads(core),
-    ...navigation,
-    ...createSettings(core),
-    ...projects,
-    ...createProjectImport(projects),
-    ...createProjectDuplication(core, projects),
-    ...createFusionProjects(core, navigation, projects),
-    ...bodies,
-    ...editing,
-    ...createChapterList(core, navigation),
-    ...createChapterVersions(core, bodies, editing, navigation),
-    ...createParallelDocuments(core),
-    ...createModuleImport(core),
-    ...createHandOffs(core),
-    ...createOutlineVolumes(core),
-    ...createOutlineItems(core),
-    ...createWorkflowDocuments(core),
-    ...createOpeningMerge(core),
-    ...createInspiration(core),
-    ...createPlotThreads(core),
-    ...knowledge,
-    ...createAiTasks(core),
-    ...createHostEvents(core, runLog, knowledge),
-    ...unread,
-    appendAiRun: runLog.appendAiRun,
-  }
+  return joinMembers([
+    core.state,
+    createViews(core),
+    createSaving(core),
+    createWorkspaceUpdates(core),
+    hydration,
+    createRemoteSnapshots(core, hydration, unread),
+    createPartialLoads(core),
+    navigation,
+    createSettings(core),
+    projects,
+    createProjectImport(projects),
+    createProjectDuplication(core, projects),
+    createFusionProjects(core, navigation, projects),
+    bodies,
+    editing,
+    createChapterList(core, navigation),
+    createChapterVersions(core, bodies, editing, navigation),
+    createParallelDocuments(core),
+    createModuleImport(core),
+    createHandOffs(core),
+    createOutlineVolumes(core),
+    createOutlineItems(core),
+    createWorkflowDocuments(core),
+    createOpeningMerge(core),
+    createWorldview(core),
+    createCharacters(core, unread),
+    createOrganizations(core),
+    createMemberships(core),
+    createRelationships(core),
+    createInspiration(core),
+    createPlotThreads(core),
+    createSceneFamilies(core, unread),
+    createSceneLocations(core, unread),
+    createPropItems(core, unread),
+    knowledge,
+    createAiTasks(core),
+    createHostEvents(core, runLog, knowledge),
+    unread,
+    { appendAiRun: runLog.appendAiRun },
+  ])
 })

@@ -1,11 +1,25 @@
 import { FileText, Gauge, ListTree, PenLine } from '@lucide/vue'
 import type { AppStore } from '@renderer/store'
-import type { ActivePanel } from '@renderer/store/places'
+import { type ActivePanel, isWorkbenchPanel } from '@renderer/store/places'
 import type { UnitWords } from '@shared/projects/unit-words'
-import type { Component } from 'vue'
-import OutlinePanel from './outline/OutlinePanel.vue'
-import OverviewPanel from './overview/OverviewPanel.vue'
-import WorkflowDocumentsPanel from './workflow/WorkflowDocumentsPanel.vue'
+import { type Component, defineAsyncComponent } from 'vue'
+
+const SIDEBAR_GROUPS = ['写作', '故事资料', '资产', '助手与工具', '设置'] as const
+
+type Words = string | ((words: UnitWords) => string)
+
+interface Panel {
+  group: (typeof SIDEBAR_GROUPS)[number]
+  label: Words
+  description: Words
+  icon: Component
+  /** Absent where the entry leads out of the workbench. */
+  component?: Component
+  /** The panel takes the page's search text as `searchQuery`. */
+  filters?: boolean
+  /** The panel shows the store's focus target and clears it; for any other the page clears it. */
+  showsFocus?: boolean
+}
 
 export interface SidebarEntry {
   id: ActivePanel
@@ -14,27 +28,53 @@ export interface SidebarEntry {
   icon: Component
 }
 
-const PANELS: Partial<Record<ActivePanel, Component>> = {
-  overview: OverviewPanel,
-  outline: OutlinePanel,
-  workflow: WorkflowDocumentsPanel,
+// A panel is one entry here, and a chunk of its own. Within a group the sidebar keeps this order.
+const PANELS: Partial<Record<ActivePanel, Panel>> = {
+  overview: {
+    group: '写作',
+    label: '作品概览',
+    description: '状态、规模与重点内容',
+    icon: Gauge,
+    component: defineAsyncComponent(() => import('./overview/OverviewPanel.vue')),
+    filters: true,
+  },
+  chapters: { group: '写作', label: ({ unit }) => `${unit}正文`, description: '进入写作', icon: PenLine },
+  outline: {
+    group: '写作',
+    label: ({ outline }) => outline,
+    description: ({ volume }) => `${volume}与剧情节点`,
+    icon: ListTree,
+    component: defineAsyncComponent(() => import('./outline/OutlinePanel.vue')),
+    showsFocus: true,
+  },
+  workflow: {
+    group: '写作',
+    label: '开书资料',
+    description: '流程文件与续建',
+    icon: FileText,
+    component: defineAsyncComponent(() => import('./workflow/WorkflowDocumentsPanel.vue')),
+  },
 }
 
-export function sidebarEntries({ unit, volume, outline }: UnitWords): SidebarEntry[] {
-  return [
-    { id: 'overview', label: '作品概览', description: '状态、规模与重点内容', icon: Gauge },
-    { id: 'chapters', label: `${unit}正文`, description: '进入写作', icon: PenLine },
-    { id: 'outline', label: outline, description: `${volume}与剧情节点`, icon: ListTree },
-    { id: 'workflow', label: '开书资料', description: '流程文件与续建', icon: FileText },
-  ]
+export function sidebarGroups(words: UnitWords): { name: string; entries: SidebarEntry[] }[] {
+  const say = (text: Words) => (typeof text === 'string' ? text : text(words))
+  const ids = Object.keys(PANELS).filter((id) => id === 'chapters' || isWorkbenchPanel(id))
+  return SIDEBAR_GROUPS.map((name) => ({
+    name,
+    entries: ids.flatMap((id) => {
+      const panel = PANELS[id]
+      if (panel?.group !== name) return []
+      return { id, label: say(panel.label), description: say(panel.description), icon: panel.icon }
+    }),
+  })).filter(({ entries }) => entries.length > 0)
 }
 
-export function panelOf(id: ActivePanel): Component {
-  return PANELS[id] ?? OverviewPanel
+export function panelOf(id: ActivePanel): Panel | undefined {
+  return PANELS[id]
 }
 
 export function canOpenPanel(id: ActivePanel): boolean {
-  return id === 'chapters' || id in PANELS
+  return id in PANELS
 }
 
 export function openPanel(store: AppStore, id: ActivePanel): void {

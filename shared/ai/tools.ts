@@ -1,5 +1,6 @@
 import type { AiRunToolCall, AiRunUsage } from '@shared/knowledge/types'
 import type { UnknownRecord } from '@shared/values'
+import type { AppliedEdit, ProposedEdit } from './edits'
 import type { ReasoningEffort, StreamHandlers } from './generation'
 import type { AiTaskSettings } from './types'
 
@@ -55,24 +56,6 @@ export interface AgentRunResult {
   streamCompleted: boolean
   finishReason?: string
   rawFinishReason?: string
-}
-
-/** A change of a chapter that waits for the author's review. */
-export interface ProposedEdit {
-  chapterId: string
-  proposalId: string
-  editType: string
-  preview: string
-  oldContent: string
-  newContent: string
-}
-
-export interface AppliedEdit {
-  chapterId: string
-  editType: string
-  preview: string
-  /** The version that holds the text from before the edit. */
-  versionId: string
 }
 
 /** All that a streamed task can report while it runs. */

@@ -8,7 +8,6 @@ const teamProduction = of('团队制作')
 const videoAnalysis = of('视频分析')
 const assistant = of('章节助理')
 const review = of('章节审阅')
-const templateImages = of('角色模板图')
 
 export const reservedRequests = {
   workspaceCloudSyncOverview: cloudSync('plotvane:workspace-cloud-sync-overview'),
@@ -53,6 +52,4 @@ export const reservedRequests = {
   sessionDelete: assistant('plotvane:session-delete'),
   chapterReviewCheckpointDelete: review('plotvane:chapter-review-checkpoint-delete'),
   chapterReviewDiagnosticUpdate: review('plotvane:chapter-review-diagnostic-update'),
-  downloadCharacterTemplateImage: templateImages('plotvane:download-character-template-image'),
-  copyCharacterTemplateImage: templateImages('plotvane:copy-character-template-image'),
 }

@@ -8,10 +8,7 @@ type Summarized = { summary?: string } | null | undefined
 
 const PLACEHOLDER_SUMMARY_RE = /^(?:$|待\s*(?:AI\s*)?生成|待补充|暂无|无(?:内容|摘要|集纲|章纲|章节摘要|分集集纲)?$)/
 
-/**
- * Whether a summary gives a writer nothing to work from. Wider than its namesake in `outline/placeholders`, which
- * knows only the studio's own stand-ins because those get overwritten.
- */
+/** Whether a summary gives a writer nothing to work from. It may be the author's: only `isDefaultSummary` may be replaced. */
 export function isPlaceholderSummary(summary: unknown): boolean {
   return PLACEHOLDER_SUMMARY_RE.test(trimmedText(summary))
 }

@@ -1,5 +1,5 @@
 import { insertIntoVolumeSection } from '@shared/outline/items'
-import { isPlaceholderSummary } from '@shared/outline/placeholders'
+import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { ProjectKind } from '@shared/projects/types'
 import { ensureEditorHtmlContent } from '@shared/text/editor-html'
 import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -86,7 +86,7 @@ function overwrite(chapter: ChapterRecord, imported: ChapterRecord): ChapterReco
     ...chapter,
     outlineItemId: chapter.outlineItemId || imported.outlineItemId,
     title: imported.title.trim() || chapter.title,
-    summary: isPlaceholderSummary(imported.summary) ? chapter.summary : imported.summary,
+    summary: isDefaultSummary(imported.summary) ? chapter.summary : imported.summary,
     content,
     humanizedContent: imported.humanizedContent || (isStale ? '' : chapter.humanizedContent),
   }
@@ -108,7 +108,7 @@ function versionsOfLostTexts(before: ChapterRecord, after: ChapterRecord, contex
 
 /** The starter chapter of a new project repeats the premise, which its volume keeps. */
 function hasOwnSummary({ summary, volumeId }: ChapterRecord, { outlineVolumes = [] }: ExistingChapters): boolean {
-  return !isPlaceholderSummary(summary) && summary !== outlineVolumes.find(({ id }) => id === volumeId)?.summary
+  return !isDefaultSummary(summary) && summary !== outlineVolumes.find(({ id }) => id === volumeId)?.summary
 }
 
 function holdsNothing(chapter: ChapterRecord, existing: ExistingChapters, context: ChapterContext): boolean {

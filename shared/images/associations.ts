@@ -124,3 +124,7 @@ export function normalizePropCharacterLinks(
     : linked
   return { characterId: characterIds[0] ?? '', characterIds }
 }
+
+export function updatePropCharacterLinks<Prop extends object>(prop: Prop, characterIds: readonly string[]) {
+  return { ...prop, ...normalizePropCharacterLinks({ characterIds }) }
+}

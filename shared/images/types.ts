@@ -108,3 +108,15 @@ export interface CharacterExportOutcome extends Omit<ImageExportOutcome, 'filePa
   exportedVoiceCount: number
   failures: CharacterAssetFailure[]
 }
+
+export type CloudMediaHistoryItem = {
+  id: string
+  projectId: string
+  model: string
+  createdAt: string
+  completedAt: string | null
+  previewUrl: string
+} & (
+  | { kind: 'image'; targetType: string; targetId: string; requestKind: string | null }
+  | { kind: 'video'; provider: string }
+)

@@ -16,7 +16,7 @@ import { cloneCharacters } from '@shared/characters/normalize'
 import { insertIntoVolumeSection, normalizeOutlineItems } from '@shared/outline/items'
 import {
   DEFAULT_VOLUME_TITLE,
-  isPlaceholderSummary,
+  isDefaultSummary,
   isPlaceholderVolumeSummary,
   SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
 } from '@shared/outline/placeholders'
@@ -40,7 +40,7 @@ export type OpeningCounts = Record<Exclude<keyof StoryOpeningResult, 'notes'>, n
 const STAND_IN = /^(?:待补充[^，。\n]{0,8}。?|新的冲突正在酝酿。)$/
 
 const isBlank = (text: string) =>
-  isPlaceholderSummary(text) || isPlaceholderVolumeSummary(text) || STAND_IN.test(text.trim())
+  isDefaultSummary(text) || isPlaceholderVolumeSummary(text) || STAND_IN.test(text.trim())
 const byTitle = ({ title }: { title: string }) => normalizeLookupKey(title)
 const byName = ({ name }: { name: string }) => normalizeLookupKey(name)
 

@@ -29,8 +29,8 @@ const PLACEHOLDER_VOLUME_SUMMARIES = new Set([
 ])
 const NOVEL_VOLUME_TITLE = /^(?:$|故事开端$|短篇小节$|第[一二三四五六七八九十\d]+卷)/
 
-/** Whether the summary of a chapter or outline item says nothing of its own. */
-export function isPlaceholderSummary(summary: unknown): boolean {
+/** Whether the summary of a chapter or outline item is one of the studio's own stand-ins, which may be overwritten. */
+export function isDefaultSummary(summary: unknown): boolean {
   const text = trimmedText(summary)
   // The length test spares hashing every real summary of a workspace.
   return text.length < 30 && PLACEHOLDER_SUMMARIES.has(text)
@@ -48,9 +48,7 @@ export function resolveFallbackChapterSummary(kind: ProjectKind): string {
 export function normalizeSummaryForProject(summary: unknown, kind: ProjectKind): string {
   const text = trimmedText(summary)
   if (kind !== 'short-drama') return text || DEFAULT_PLOT_SUMMARY
-  return isPlaceholderSummary(text)
-    ? SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY
-    : text.replace(/(?:章节|剧情)摘要/g, '分集集纲')
+  return isDefaultSummary(text) ? SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY : text.replace(/(?:章节|剧情)摘要/g, '分集集纲')
 }
 
 function inDramaWords(text: string): string {

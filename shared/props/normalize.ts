@@ -1,6 +1,6 @@
 import { normalizePropCharacterLinks } from '@shared/images/associations'
 import { namedRecordsInOrder, normalizeAssetImportance, readEvidence, readPassages } from '@shared/scenes/asset-fields'
-import { scalarText, scalarTextList, storedTimes } from '@shared/values'
+import { scalarText, scalarTextList, storedTimes, type UnknownRecord } from '@shared/values'
 import type { PropAppearance, PropItemRecord } from './types'
 
 const SNIPPET_LENGTH = 180
@@ -18,10 +18,13 @@ export function normalizePropAppearances(value: unknown): PropAppearance[] {
   }))
 }
 
-/** Links to anyone who is not among `characters` are dropped. */
-export function normalizePropItems(value: unknown, characters: readonly { id: string }[] = []): PropItemRecord[] {
-  const characterIds = new Set(characters.map(({ id }) => id))
-  return namedRecordsInOrder(value).map((stored, sortOrder) => ({
+/** With `characterIds`, links to anyone else are dropped. */
+export function normalizePropItem(
+  stored: UnknownRecord,
+  sortOrder: number,
+  characterIds?: ReadonlySet<string>,
+): PropItemRecord {
+  return {
     ...stored,
     id: scalarText(stored.id),
     name: scalarText(stored.name),
@@ -42,5 +45,11 @@ export function normalizePropItems(value: unknown, characters: readonly { id: st
     importance: normalizePropImportance(stored.importance),
     sortOrder,
     ...storedTimes(stored),
-  }))
+  }
+}
+
+/** Links to anyone who is not among `characters` are dropped. */
+export function normalizePropItems(value: unknown, characters: readonly { id: string }[] = []): PropItemRecord[] {
+  const characterIds = new Set(characters.map(({ id }) => id))
+  return namedRecordsInOrder(value).map((stored, sortOrder) => normalizePropItem(stored, sortOrder, characterIds))
 }

@@ -69,7 +69,7 @@ export function normalizeSceneAssetState(value: unknown, sceneName: string): Sce
   return sourceEntityId ? { sourceEntityId, ...state } : state
 }
 
-function normalizeSceneLocation(stored: UnknownRecord, sortOrder: number): SceneLocationRecord {
+export function normalizeSceneLocation(stored: UnknownRecord, sortOrder: number): SceneLocationRecord {
   const id = scalarText(stored.id)
   const name = scalarText(stored.name)
   const assetState = normalizeSceneAssetState(stored.assetState, name)
@@ -105,7 +105,7 @@ export function normalizeSceneLocations(value: unknown): SceneLocationRecord[] {
 }
 
 /** `sortOrder` is still the stored one here, and NaN when there is none. */
-function readSceneFamily(stored: UnknownRecord): SceneFamilyRecord {
+export function readSceneFamily(stored: UnknownRecord): SceneFamilyRecord {
   return {
     ...stored,
     id: scalarText(stored.id),

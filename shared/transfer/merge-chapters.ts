@@ -9,7 +9,7 @@ import {
   overwriteChaptersFromImport,
 } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { isPlaceholderSummary } from '@shared/outline/placeholders'
+import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { ProjectKind } from '@shared/projects/types'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { uniqueId } from '@shared/values'
@@ -43,7 +43,7 @@ function lastWrittenVolumeId({ outlineVolumes, chapters }: Book): string {
 /** A file says nothing of a chapter's summary, and a bare 第3集 nothing of its name: what the author wrote stays. */
 function keepingOwnWords(imported: ChapterRecord, replaced: ChapterRecord | undefined): ChapterRecord {
   if (!replaced) return imported
-  const hasOwnSummary = !isPlaceholderSummary(replaced.summary) && !isImportNote(replaced.summary)
+  const hasOwnSummary = !isDefaultSummary(replaced.summary) && !isImportNote(replaced.summary)
   return {
     ...imported,
     title: cleanEpisodeTitleBody(imported.title) === NAMELESS_EPISODE ? replaced.title : imported.title,

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type LocalCloud, type LocalCloudOptions, startLocalCloud } from '@local-cloud/start'
-import { builtPath } from '@main/app/installation'
+import { builtPath } from '@main/support/installation'
 import { openDatabase } from '@main/support/sqlite'
 import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -156,6 +156,7 @@ export class Studio {
       PLOTVANE_CLOUD_URL: this.cloud.url,
       PLOTVANE_BROWSER_ARGS: `${DRIVER_ARG} --disable-dev-shm-usage`,
       PLOTVANE_SYSTEM_SERVICES: '0',
+      PLOTVANE_FREEZE_RECORDS: process.env.PLOTVANE_FREEZE_RECORDS ?? '1',
       ...this.env,
     }
     return spawnHost(script, env, (text) => (this.output += text))

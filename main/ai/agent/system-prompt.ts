@@ -1,5 +1,5 @@
+import type { SkillsPort } from '@main/ports/skills'
 import { composeFocusedStoryboardSystemPrompt } from '@shared/storyboard/focused-prompt'
-import type { SkillsPort } from '../ports/skills'
 import type { PreparedTask, TaskRun } from '../runner/task-run'
 import type { AgentPlan } from './agent-plan'
 import {

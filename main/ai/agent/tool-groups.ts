@@ -1,9 +1,9 @@
+import type { DocumentCollector } from '@main/ports/knowledge'
 import { isScriptSplitTask } from '@shared/ai/task-kinds'
 import type { AgentTool, AgentToolCall, TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiTaskPayload, RetrievedKnowledgeItem } from '@shared/ai/types'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
 import { asText } from '@shared/values'
-import type { DocumentCollector } from '../ports/knowledge'
 
 /** In the order in which the model is offered them. */
 const TOOL_GROUP_IDS = ['skills', 'knowledge', 'chapter', 'project-data', 'setting-proposal'] as const

@@ -1,9 +1,9 @@
+import type { AiLog } from '@main/ports/model'
 import { isDraftTask, isScriptSplitTask } from '@shared/ai/task-kinds'
 import { type AiTaskPayload, SOFT_CHECK_TIMEOUT_STOP } from '@shared/ai/types'
 import { deferred } from '@shared/async/waits'
 import { isStoryboardSoftCheckTask } from '@shared/storyboard/soft-check-report'
 import { asText, errorMessage, finiteNumber, type UnknownRecord, uniqueId } from '@shared/values'
-import type { AiLog } from '../ports/model'
 import { abortError } from '../runner/running-work'
 
 export type StreamOutcome = 'done' | 'error' | 'canceled'

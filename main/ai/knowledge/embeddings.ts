@@ -1,6 +1,7 @@
-import { readJson, withTimeoutSignal } from '@main/cloud/answers'
+import { readJson } from '@main/cloud/answers'
 import type { OpenDatabase } from '@main/story-state/save'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { insertRow, selectRow } from '@main/workspace/rows/statements'
 import type { AiTaskSettings } from '@shared/ai/types'
 import { secureServiceUrl } from '@shared/cloud/service-url'

@@ -1,4 +1,6 @@
 // Lays the story's state and related passages into the context of a task, before its prompt is built.
+
+import type { KnowledgePort } from '@main/ports/knowledge'
 import { buildStoryStateContext } from '@main/story-state/read'
 import type { OpenDatabase } from '@main/story-state/save'
 import type { SqliteDatabase } from '@main/support/sqlite'
@@ -7,7 +9,6 @@ import type { AiTaskContext, AiTaskPayload } from '@shared/ai/types'
 import { extractCharacterIds } from '@shared/story-state/characters'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
 import { isOneOf, trimmedText } from '@shared/values'
-import type { KnowledgePort } from '../ports/knowledge'
 import type { EmbedTexts } from './embeddings'
 import { formatSemanticSegmentsForPrompt, retrieveSemanticSegments } from './semantic-search'
 
@@ -29,7 +30,7 @@ const storyStateBlock = (db: SqliteDatabase, projectId: string, context: AiTaskC
   formatStoryStateForPrompt(buildStoryStateContext(db, projectId, extractCharacterIds(context)))
 
 /** An empty block also takes away what a page may have sent under its name. */
-function setBlock(context: AiTaskContext, field: string, block: string): void {
+function setBlock(context: AiTaskContext, field: keyof AiTaskContext, block: string): void {
   if (block) context[field] = block
   else delete context[field]
 }

@@ -1,11 +1,12 @@
 // What a run reports of the knowledge that went into it, and of the documents that it produced.
+
+import type { DocumentCollector } from '@main/ports/knowledge'
 import type { AiTaskContext, AiTaskPayload, RetrievedKnowledgeItem } from '@shared/ai/types'
 import type { KnowledgeDocumentDraft, KnowledgeSourceType } from '@shared/knowledge/types'
 import { stripSkillFrontmatter } from '@shared/skills/frontmatter'
 import type { PickedSkill } from '@shared/skills/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { asText, recordList, scalarText, trimmedList, trimmedText, uniqueBy } from '@shared/values'
-import type { DocumentCollector } from '../ports/knowledge'
 import { shortSnippet } from './snippet'
 
 export const SKILL_PRIVATE_NOTICE = '本次生成使用了这份 Skill 内容，原文不在调用记录中展示。'

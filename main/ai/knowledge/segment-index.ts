@@ -1,11 +1,12 @@
 // Keeps segments of chapters and reference novels with their vectors, for the search by meaning.
+
+import type { FinishedDraft } from '@main/ports/knowledge'
 import { type OpenDatabase, saveLateResult } from '@main/story-state/save'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
 import type { AiTaskSettings } from '@shared/ai/types'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { nowIso, uniqueId } from '@shared/values'
-import type { FinishedDraft } from '../ports/knowledge'
 import { type EmbedTexts, inBatches, providerSupportsEmbedding } from './embeddings'
 import { splitForEmbedding } from './segments'
 import { vectorToBlob } from './vectors'

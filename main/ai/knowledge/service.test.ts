@@ -1,11 +1,11 @@
 // Knowledge and story state with the real runner, handlers, skills, store and model client, against the local cloud.
 
-import { resourcePath } from '@main/app/installation'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { withBillingProject } from '@main/cloud/headers'
 import { deleteProjectLocalRecords } from '@main/projects/purge-records'
 import { createSkillRegistry } from '@main/skills/registry'
 import { createSkills } from '@main/skills/skills'
+import { resourcePath } from '@main/support/installation'
 import { temporaryDirectory } from '@main/support/testing'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import type { AiTaskKind } from '@shared/ai/task-kinds'

@@ -1,11 +1,11 @@
 import { mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { logError as logHostError } from '@main/app/log-error'
+import type { AiLog, ResponseLogDetails } from '@main/ports/model'
+import { logError as logHostError } from '@main/support/log-error'
 import { appendToLog } from '@main/support/log-file'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { nowIso } from '@shared/values'
-import type { AiLog, ResponseLogDetails } from '../ports/model'
 import { formatErrorDetails, formatKnowledge, formatSkill, preview, redact, toJsonText } from './log-format'
 
 type Line = Pick<AiSettingsInput, 'provider' | 'model'>

@@ -1,10 +1,10 @@
+import { readErrorMessage } from '@main/support/plain-request'
 import { normalizeBaseUrl } from '@shared/ai/settings'
 import type { AiSettingsInput, ModelListEntry } from '@shared/ai/types'
 import { secureServiceUrl } from '@shared/cloud/service-url'
 import type { CloudModelEntry } from '@shared/cloud/types'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { asRecord, asText, recordList, trimmedText } from '@shared/values'
-import { readErrorMessage } from './plain-request'
 
 const FETCH_MODELS_TIMEOUT_MS = 15_000
 

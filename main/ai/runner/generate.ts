@@ -1,9 +1,9 @@
+import type { ModelPort } from '@main/ports/model'
 import type { AiGenerationOptions, AiGenerationResult, ReasoningEffort, StreamHandlers } from '@shared/ai/generation'
 import { isReasoningOnlyOutputError, ReasoningOnlyOutputError, UnusableReplyError } from '@shared/ai/reasoning-only'
 import { isStructuredReviewTask } from '@shared/ai/task-kinds'
 import type { AiTaskContext, PromptPair } from '@shared/ai/types'
 import { asRecord, finiteNumber, isOneOf } from '@shared/values'
-import type { ModelPort } from '../ports/model'
 import type { PreparedTask, TaskRun } from './task-run'
 
 const MAX_REASONING_RECOVERIES = 2

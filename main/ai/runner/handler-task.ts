@@ -1,9 +1,9 @@
+import type { ModelPort } from '@main/ports/model'
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
 import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
 import { ASSET_EXTRACTION_TASKS } from '@shared/ai/task-kinds'
 import { isOneOf } from '@shared/values'
-import type { ModelPort } from '../ports/model'
 import { createTaskGenerator } from './generate'
 import type { PreparedTask, TaskRun } from './task-run'
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { logError } from '@main/app/log-error'
 import type { HostChannels } from '@main/channels/types'
+import { logError } from '@main/support/log-error'
 import type { AiRunEvent } from '@shared/ai/types'
 import type { AiRunMeta, AiRunOutput, AiRunRecord } from '@shared/knowledge/types'
 

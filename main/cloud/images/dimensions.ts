@@ -1,7 +1,8 @@
+import { withTimeoutSignal } from '@main/support/timeout-signal'
+import { isResolutionLabel, resolveLandscapeImagePixelSize } from '@shared/images/sizes'
 import { isOneOf, trimmedList, trimmedText } from '@shared/values'
-import { discardBody, readJson, withTimeoutSignal } from '../answers'
+import { discardBody, readJson } from '../answers'
 import type { CloudFetch } from '../fetch'
-import { isResolutionLabel, resolveLandscapeImagePixelSize } from './pixel-size'
 import { upstreamBaseModel } from './policy'
 import type { CloudImageRequestBody } from './types'
 

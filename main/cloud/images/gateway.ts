@@ -1,7 +1,7 @@
+import { withTimeoutSignal } from '@main/support/timeout-signal'
 import type { PublicSession } from '@shared/cloud/types'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { errorCode, errorMessage, parseJson, trimmedText } from '@shared/values'
-import { withTimeoutSignal } from '../answers'
 import { normalizeCloudGatewayGenerateResponse } from './answer'
 import { type MediaCatalogSource, resolveGraphCloudImageDimensions } from './dimensions'
 import { isRetryableCloudImageError, refusedImageRequest } from './errors'

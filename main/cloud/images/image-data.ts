@@ -1,6 +1,7 @@
 // Images as base64, data URLs and file parts.
-import { sniffGeneratedImageMime } from '@main/assets/media-types'
+
 import { download } from '@main/support/download'
+import { sniffGeneratedImageMime } from '@main/support/media-types'
 import { TansyImageRequestError } from './errors'
 
 export const IMAGE_DOWNLOAD_TIMEOUT_MS = 60_000

@@ -1,5 +1,5 @@
 // What the GPT Image 2 family needs of a request.
-import { parsePixelSize, resolveLandscapeImagePixelSize } from './pixel-size'
+import { parsePixelSize, resolveLandscapeImagePixelSize } from '@shared/images/sizes'
 import type { CloudImageRequestBody } from './types'
 
 const FAMILY = /^gpt-image-2(?:$|[-_.])/

@@ -2,7 +2,7 @@ import { posix } from 'node:path'
 import { escapeHtml } from '@shared/text/editor-html'
 import { errorMessage } from '@shared/values'
 import { createUnitLabeler } from './docx-numbering'
-import { decodeEntities } from './html-text'
+import { decodeXmlReferences } from './html-text'
 import { attributeOf, elementsOf, settingOf, tagsOf } from './xml'
 import { openZip, type ZipArchive } from './zip'
 
@@ -47,7 +47,7 @@ export async function extractDocxText(bytes: Buffer): Promise<string> {
     } else if (tag.startsWith('</') || (mark === 'p' && tag.endsWith('/>'))) {
       if (!isContents) pieces.push('\n')
       isContents = false
-    } else if (!isContents) pieces.push(text === undefined ? (MARKS[mark ?? ''] ?? '') : decodeEntities(text))
+    } else if (!isContents) pieces.push(text === undefined ? (MARKS[mark ?? ''] ?? '') : decodeXmlReferences(text))
   }
   return pieces.join('')
 }

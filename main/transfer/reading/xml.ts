@@ -1,5 +1,5 @@
 // As much of XML as the parts of an EPUB or a DOCX need. Names are matched under any prefix.
-import { decodeEntities } from './html-text'
+import { decodeXmlReferences } from './html-text'
 
 const withoutComments = (xml: string) => xml.replace(/<!--[\s\S]*?-->/g, '')
 
@@ -15,7 +15,7 @@ export function elementsOf(xml: string, name: string): string[] {
 
 /** The first value of that name in `xml`; empty without one. */
 export function attributeOf(xml: string, name: string): string {
-  return decodeEntities(new RegExp(`\\s(?:\\w+:)?${name}\\s*=\\s*(["'])(.*?)\\1`, 'is').exec(xml)?.[2] ?? '')
+  return decodeXmlReferences(new RegExp(`\\s(?:\\w+:)?${name}\\s*=\\s*(["'])(.*?)\\1`, 'is').exec(xml)?.[2] ?? '')
 }
 
 /** A document's settings stand in tags such as `<w:start w:val="3"/>`. */

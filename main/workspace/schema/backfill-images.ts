@@ -1,4 +1,4 @@
-import { type AssetFiles, createAssetFiles } from '@main/assets/files'
+import { type AssetFiles, createAssetFiles } from '@main/asset-files/files'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { normalizeAssetImageValues } from '@shared/images/references'
 import { LIBRARY_PROJECT_ID } from '@shared/projects/id'

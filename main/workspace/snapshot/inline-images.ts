@@ -1,5 +1,5 @@
-import type { AssetFiles } from '@main/assets/files'
-import type { ProjectAssetKind } from '@main/assets/paths'
+import type { AssetFiles } from '@main/asset-files/files'
+import type { ProjectAssetKind } from '@main/asset-files/paths'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { asList, isRecord, parseJson, uniqueTrimmedList } from '@shared/values'
 import { cellText } from '../rows/codec'

@@ -1,4 +1,16 @@
-import type { BgmGuideTrack, BgmSourceId } from '../types'
+import type { BgmSourceId } from './sources'
+
+export interface BgmGuideTrack {
+  name: string
+  artist: string
+  search: string
+  mood: string
+  /** How the version was checked. */
+  verification: string
+  /** The length of the main version. */
+  duration?: string
+  sources: BgmSourceId[]
+}
 
 const VERIFICATION = '公有领域的知名乐曲；未联网核对具体录音、时长和链接，使用前请试听并确认录音授权。'
 

@@ -1,4 +1,11 @@
-import type { BgmGuideSource } from '../types'
+export interface BgmGuideSource {
+  id: string
+  kind: string
+  title: string
+  note: string
+  url?: string
+  checkedAt?: string
+}
 
 // These are the guide's own notes. Nothing here was looked up outside, so none has a link or a date of checking.
 export const BGM_GUIDE_SOURCES = {
@@ -21,3 +28,5 @@ export const BGM_GUIDE_SOURCES = {
     note: '演奏者和录音制作者另有权利。成片请用已获授权的录音，或自行录制，并留存凭证。',
   },
 } satisfies Record<string, BgmGuideSource>
+
+export type BgmSourceId = keyof typeof BGM_GUIDE_SOURCES

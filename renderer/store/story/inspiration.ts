@@ -3,8 +3,9 @@ import { MAX_INSPIRATION_TAGS } from '@shared/workspace/story-records'
 import type { InspirationEntry } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
 import { removeById, renumbered, updateById } from '../core/lists'
+import { creationTimes, type FieldsOf } from './fields'
 
-export type InspirationFields = Partial<Omit<InspirationEntry, 'id'>>
+export type InspirationFields = FieldsOf<InspirationEntry>
 
 const NEW_ENTRY_CONTENT = '这里记录一个可以继续扩写的灵感片段，你可以补充场景、冲突、情绪或关键台词。'
 
@@ -27,8 +28,7 @@ export function createInspiration({ state, persistence, changeProject }: StoreCo
         tags: readTags(fields.tags),
         source: fields.source === 'ai' ? 'ai' : 'manual',
         sortOrder: 0,
-        createdAt: toIsoTimestamp(fields.createdAt),
-        updatedAt: toIsoTimestamp(fields.updatedAt ?? fields.createdAt),
+        ...creationTimes(fields),
       },
       ...entries,
     ])

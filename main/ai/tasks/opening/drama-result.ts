@@ -5,7 +5,7 @@ import { cleanShortDramaOpeningFallback } from '@shared/opening/opening-seed'
 import type { OpeningVolume, StoryOpeningResult } from '@shared/opening/types'
 import {
   DEFAULT_VOLUME_TITLE,
-  isPlaceholderSummary,
+  isDefaultSummary,
   isPlaceholderVolumeSummary,
   SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY,
   SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
@@ -21,7 +21,7 @@ const PENDING_OUTLINE = `${SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY}。`
 
 type Titled = readonly { title: string }[]
 
-const isPending = (summary: string) => summary === PENDING_OUTLINE || isPlaceholderSummary(summary)
+const isPending = (summary: string) => summary === PENDING_OUTLINE || isDefaultSummary(summary)
 
 /** The new title of the record that a reference named. Of several with one title, the one at `position` is meant. */
 function followRenaming(before: Titled, after: Titled, reference: string, position = -1): string {

@@ -1,3 +1,4 @@
+import type { CloudMediaHistoryItem } from '@shared/images/types'
 import { asRecord, asText, recordList, trimmedList, trimmedText } from '@shared/values'
 import { discardBody, readJson } from '../../answers'
 import type { CloudFetch } from '../../fetch'
@@ -6,18 +7,6 @@ import { refusedImageRequest } from '../errors'
 import { fetchImageTaskPage } from './listings'
 
 const UNKNOWN_TIME = new Date(0).toISOString()
-
-export type CloudMediaHistoryItem = {
-  id: string
-  projectId: string
-  model: string
-  createdAt: string
-  completedAt: string | null
-  previewUrl: string
-} & (
-  | { kind: 'image'; targetType: string; targetId: string; requestKind: string | null }
-  | { kind: 'video'; provider: string }
-)
 
 async function listImages(cloudFetch: CloudFetch, projectId: string): Promise<CloudMediaHistoryItem[]> {
   const response = await fetchImageTaskPage(cloudFetch, { projectId, limit: '100', includePreview: '1' })

@@ -1,6 +1,6 @@
+import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { sanitizeLog } from '@shared/logging/redact'
 import { asRecord, isRecord, parseJson, type UnknownRecord } from '@shared/values'
-import { withTimeoutSignal } from '../../answers'
 import { TansyImageRequestError } from '../errors'
 import { isHttpUrl } from '../image-data'
 

@@ -1,10 +1,11 @@
 // Calls the providers directly, with the cloud's keys, when the cloud's own image edit has failed.
+
+import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { secureServiceUrl } from '@shared/cloud/service-url'
 import type { PublicSession } from '@shared/cloud/types'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { REDACTED, sanitizeLog } from '@shared/logging/redact'
 import { asList, asRecord, isRecord, parseJson, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
-import { withTimeoutSignal } from '../../answers'
 import { singleImage } from '../answer'
 import { TansyImageRequestError } from '../errors'
 import { imageBlobFromDataUrl, imageForm, isDataUrl, mimeTypeOfOutputFormat, resolveImageBase64 } from '../image-data'

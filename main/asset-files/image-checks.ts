@@ -1,8 +1,7 @@
 import { copyFile, stat } from 'node:fs/promises'
 import { createGate } from '@shared/async/gate'
+import { CHARACTER_IMAGE_ASPECT_RATIO_LABEL } from '@shared/images/sizes'
 import type sharp from 'sharp'
-
-export const CHARACTER_IMAGE_ASPECT_RATIO_LABEL = '16:9'
 
 const CHARACTER_IMAGE_ASPECT_RATIO = 16 / 9
 const RATIO_TOLERANCE = 0.01

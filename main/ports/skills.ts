@@ -1,7 +1,7 @@
+import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import type { AgentToolCall } from '@shared/ai/tools'
 import type { AiTaskPayload, KnowledgeContext } from '@shared/ai/types'
 import type { PickedSkill } from '@shared/skills/types'
-import type { AiTaskHandler, PromptInput } from '../tasks/types'
 
 export interface TaskSkills {
   projectId: string

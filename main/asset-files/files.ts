@@ -3,10 +3,10 @@ import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { writeFileAtomic, writeFileAtomicSync } from '@main/support/atomic-file'
+import { assetMimeFromBytes } from '@main/support/media-types'
 import { isImageDataUrl } from '@shared/images/references'
 import { errorMessage, trimmedText } from '@shared/values'
 import { bufferFromDataUrl, imageExtensionFromDataUrl } from './data-urls'
-import { assetMimeFromBytes } from './media-types'
 import {
   assetFilePathFromRelative,
   normalizeAssetRelativePath,

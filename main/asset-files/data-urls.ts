@@ -1,4 +1,4 @@
-import { sniffImageMime } from './media-types'
+import { sniffImageMime } from '@main/support/media-types'
 
 const IMAGE_DATA_URL = /^data:image\/([a-z0-9.+-]+);base64,/i
 const BASE64_DATA_URL = /^data:[^,]*;base64,/i

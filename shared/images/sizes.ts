@@ -1,5 +1,6 @@
 export const HIGH_RES_LANDSCAPE_IMAGE_SIZE = '2048x1152'
 export const FOUR_K_LANDSCAPE_IMAGE_SIZE = '3840x2160'
+export const CHARACTER_IMAGE_ASPECT_RATIO_LABEL = '16:9'
 
 const LABELLED_SIZES = new Map([
   ['1k', '1024x576'],

@@ -1,0 +1,55 @@
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { normalizeSceneAssetState } from '@shared/scenes/normalize'
+import { expect, it } from 'vitest'
+import { settle, useFakeClock } from '../testing'
+
+useFakeClock()
+
+it('makes one scene of one place, and gives it a family and the family its base', async () => {
+  const { store } = await startStore()
+  const unnamed = store.createSceneLocation()
+  expect(store.createSceneLocation({ id: 'other' })).toBe(unnamed)
+  expect(store.sceneFamilies).toMatchObject([{ id: `family-${unnamed}`, name: '新场景', baseSceneId: unnamed }])
+
+  const familyId = store.createSceneFamily({ name: ' 客栈 ' })
+  const assetState = normalizeSceneAssetState({ isBaseState: false, stateLabel: '雨夜', baseSceneId: 'x' }, '大堂')
+  store.createSceneLocation({ name: '大堂', familyId, assetState })
+  expect(store.sceneFamilies[1]).toMatchObject({ name: '客栈', baseSceneId: '' })
+  const base = store.createSceneLocation({ name: '大堂', familyId })
+  expect(store.sceneFamilies[1]?.baseSceneId).toBe(base)
+  expect(store.sceneLocations.map(({ assetCode, assetState }) => [assetCode, assetState.inheritedFromSceneId])).toEqual(
+    [
+      ['SCENE-01', ''],
+      ['SCENE-02', 'x'],
+      ['SCENE-03', ''],
+    ],
+  )
+
+  store.updateSceneFamily(familyId, { name: '驿站' })
+  store.updateSceneLocation(base, { name: ' ', description: '', visualDescription: ' 木梁 ' })
+  expect(store.sceneLocations[2]).toMatchObject({
+    name: '大堂',
+    visualDescription: '木梁',
+    identityKey: expect.stringContaining('驿站'),
+  })
+  expect(store.sceneLocations[2]?.description).toContain('补充这个场景')
+  expect([store.clearSceneDescriptions(['gone']), store.clearSceneDescriptions([base])]).toEqual([0, 1])
+
+  store.deleteSceneFamily(familyId)
+  expect(store.sceneLocations.map(({ id }) => id)).toEqual([unnamed])
+})
+
+it('writes a prop into its own project, keeps what an edit leaves out, and saves only when asked to', async () => {
+  const { store, host } = await startStore(libraryOf(1, 1))
+  const id = store.createPropItem({ characterIds: ['a', 'b'], description: '旧', tags: [...'abcdefghijkl'] })
+  store.openProject('p2')
+  store.updatePropItemInProject('p1', id, { name: ' ', description: '', propImages: [' assets/a.png ', ''] })
+  await settle()
+  const stored = () => host.storage.payload.workspaces.p1?.propItems[0]
+  expect(stored()).toMatchObject({ name: '新道具 1', description: '', characterId: 'a', propImages: ['assets/a.png'] })
+  expect([stored()?.tags.length, store.propItems]).toEqual([10, []])
+
+  store.updatePropItemInProject('p1', id, { propImages: [] }, { persist: false, syncWorkspace: false })
+  await settle()
+  expect([store.getPropImagesInProject('p1', id), stored()?.propImages]).toEqual([[], ['assets/a.png']])
+})

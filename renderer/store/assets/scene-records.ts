@@ -1,0 +1,71 @@
+// What an edit makes of a scene family or a scene location. The stored form is that of the workspace's normalizers.
+import { buildSceneIdentityKey } from '@shared/scenes/identity'
+import { createDefaultSceneFacts, normalizeSceneLocation, readSceneFamily } from '@shared/scenes/normalize'
+import type { SceneFacts, SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
+import { nowIso } from '@shared/values'
+import { givenFields } from './given-fields'
+
+export type SceneFamilyFields = Partial<SceneFamilyRecord>
+export type SceneLocationFields = Partial<SceneLocationRecord>
+
+export const NEW_SCENE_NAME = '新场景'
+const KEPT_IF_BLANK = ['name', 'type', 'description', 'familyId', 'familyRole', 'assetCode'] as const
+
+const sceneCode = (position: number) => `SCENE-${String(position + 1).padStart(2, '0')}`
+const copiedFacts = (facts: SceneFacts): SceneFacts => ({ ...facts, keyFixtures: [...facts.keyFixtures] })
+
+export function newSceneFamily(fields: SceneFamilyFields, id: string, sortOrder: number): SceneFamilyRecord {
+  return readSceneFamily({ name: `场景族组 ${sortOrder + 1}`, ...givenFields(fields, ['name']), id, sortOrder })
+}
+
+export function updatedSceneFamily(family: SceneFamilyRecord, fields: SceneFamilyFields): SceneFamilyRecord {
+  const { id, sortOrder, createdAt } = family
+  return readSceneFamily({ ...family, updatedAt: nowIso(), ...givenFields(fields, ['name']), id, sortOrder, createdAt })
+}
+
+/** The family that a new scene gets when it names none, or one that does not exist. */
+export function familyOfNewScene(scene: SceneLocationRecord, description = '', sortOrder = 0): SceneFamilyRecord {
+  const { name, colorPaletteMode, colorPaletteImages, colorPalettePrompt, sourceRefs, createdAt, updatedAt } = scene
+  const palette = { colorPaletteMode, colorPaletteImages, colorPalettePrompt }
+  const baseSceneId = scene.assetState.isBaseState ? scene.id : ''
+  const fields = { name, description, ...palette, baseSceneId, sourceRefs, createdAt, updatedAt }
+  return newSceneFamily(fields, scene.familyId, sortOrder)
+}
+
+export function sceneIdentityKeyIn(
+  families: readonly SceneFamilyRecord[],
+  { name, familyId, assetState }: Pick<SceneLocationFields, 'familyId' | 'assetState'> & { name: string },
+): string {
+  const familyName = families.find(({ id }) => id === familyId)?.name ?? name
+  return buildSceneIdentityKey({ sceneName: name, familyName, assetState })
+}
+
+export function newSceneLocation(fields: SceneLocationFields, id: string, sortOrder: number): SceneLocationRecord {
+  const defaults = {
+    name: NEW_SCENE_NAME,
+    assetCode: sceneCode(sortOrder),
+    generateAssetImage: true,
+    description: '补充这个场景的空间特征、叙事功能和常驻冲突。',
+  }
+  const sceneFacts = copiedFacts(fields.sceneFacts ?? createDefaultSceneFacts())
+  return normalizeSceneLocation({ ...defaults, ...givenFields(fields, KEPT_IF_BLANK), sceneFacts, id }, sortOrder)
+}
+
+export function updatedSceneLocation(
+  scene: SceneLocationRecord,
+  fields: SceneLocationFields,
+  position: number,
+  families: readonly SceneFamilyRecord[],
+): SceneLocationRecord {
+  const { id, sortOrder, createdAt } = scene
+  const held = { ...scene, assetCode: scene.assetCode || sceneCode(position), updatedAt: nowIso() }
+  const next = normalizeSceneLocation(
+    { generateAssetImage: true, ...held, ...givenFields(fields, KEPT_IF_BLANK), id, createdAt },
+    sortOrder,
+  )
+  return {
+    ...next,
+    ...(fields.sceneFacts && { sceneFacts: copiedFacts(fields.sceneFacts) }),
+    identityKey: sceneIdentityKeyIn(families, next),
+  }
+}

@@ -1,0 +1,151 @@
+import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
+import { nowIso, trimmedText, uniqueId } from '@shared/values'
+import type { StoreCore } from '../core'
+import { removeById, updateById } from '../core/lists'
+import type { ImageUnread } from '../images/unread'
+import {
+  familyOfNewScene,
+  NEW_SCENE_NAME,
+  newSceneFamily,
+  newSceneLocation,
+  type SceneFamilyFields,
+  type SceneLocationFields,
+  sceneIdentityKeyIn,
+  updatedSceneFamily,
+  updatedSceneLocation,
+} from './scene-records'
+import { type AssetWriteOptions, writeAssets } from './writing'
+
+export function createSceneFamilies(core: StoreCore, unread: ImageUnread) {
+  const { selectedProjectId } = core.state
+
+  /** Answers the id of the new family, or of the one that has the given id already. */
+  function createSceneFamily(fields: SceneFamilyFields = {}, projectId = selectedProjectId.value): string {
+    const id = trimmedText(fields.id) || uniqueId('scene-family')
+    const { sceneFamilies } = core.workspaces.getProjectWorkspace(projectId)
+    if (sceneFamilies.some((family) => family.id === id)) return id
+    const family = newSceneFamily(fields, id, sceneFamilies.length)
+    core.changeProject(projectId, (held) => ({ ...held, sceneFamilies: [...sceneFamilies, family] }))
+    return id
+  }
+
+  function updateSceneFamilyInProject(
+    projectId: string,
+    id: string,
+    fields: SceneFamilyFields,
+    options?: AssetWriteOptions,
+  ): void {
+    const update = (family: SceneFamilyRecord) => updatedSceneFamily(family, fields)
+    writeAssets(
+      core,
+      projectId,
+      (held) => ({ ...held, sceneFamilies: updateById(held.sceneFamilies, id, update) }),
+      options,
+    )
+  }
+
+  /** Its scenes go with it. */
+  function deleteSceneFamily(familyId: string): void {
+    const projectId = selectedProjectId.value
+    const { sceneLocations } = core.workspaces.getProjectWorkspace(projectId)
+    core.persistence.queueExplicitCloudDelete(projectId, 'scene_family', familyId)
+    unread.clearWorkspaceImageUnread(projectId, 'scene_family', familyId)
+    for (const { id } of sceneLocations.filter((scene) => scene.familyId === familyId)) {
+      core.persistence.queueExplicitCloudDelete(projectId, 'scene_location', id)
+      unread.clearWorkspaceImageUnread(projectId, 'scene_location', id)
+    }
+    core.changeProject(projectId, (held) => ({
+      ...held,
+      sceneFamilies: removeById(held.sceneFamilies, familyId),
+      sceneLocations: sceneLocations.filter((scene) => scene.familyId !== familyId),
+    }))
+  }
+
+  return {
+    createSceneFamily,
+    updateSceneFamily: (id: string, fields: SceneFamilyFields, options?: AssetWriteOptions) =>
+      updateSceneFamilyInProject(selectedProjectId.value, id, fields, options),
+    updateSceneFamilyInProject,
+    deleteSceneFamily,
+  }
+}
+
+function familiesWith(scene: SceneLocationRecord, families: SceneFamilyRecord[], description?: string) {
+  const family = families.find(({ id }) => id === scene.familyId)
+  if (!family) return [...families, familyOfNewScene(scene, description, families.length)]
+  if (family.baseSceneId || !scene.assetState.isBaseState) return families
+  return updateById(families, family.id, () => ({ ...family, baseSceneId: scene.id, updatedAt: scene.updatedAt }))
+}
+
+export function createSceneLocations(core: StoreCore, unread: ImageUnread) {
+  const { selectedProjectId } = core.state
+  const scenesOf = (projectId: string) => core.workspaces.getProjectWorkspace(projectId).sceneLocations
+
+  /** May answer a scene that exists: the one that is the same place in the same state, or has the given id. */
+  function createSceneLocation(fields: SceneLocationFields = {}, projectId = selectedProjectId.value): string {
+    const { sceneFamilies, sceneLocations } = core.workspaces.getProjectWorkspace(projectId)
+    const identityKey = sceneIdentityKeyIn(sceneFamilies, {
+      name: trimmedText(fields.name) || NEW_SCENE_NAME,
+      familyId: trimmedText(fields.familyId),
+      assetState: fields.assetState,
+    })
+    const id = trimmedText(fields.id) || uniqueId('scene')
+    // A name of punctuation alone gives no key, and such scenes are not all one place.
+    const isSamePlace = (scene: SceneLocationRecord) =>
+      identityKey !== '' && (scene.identityKey || sceneIdentityKeyIn(sceneFamilies, scene)) === identityKey
+    const existing = sceneLocations.find(isSamePlace) ?? sceneLocations.find((scene) => scene.id === id)
+    if (existing) return existing.id
+
+    const scene = { ...newSceneLocation(fields, id, sceneLocations.length), identityKey }
+    core.changeProject(projectId, (held) => ({
+      ...held,
+      sceneFamilies: familiesWith(scene, sceneFamilies, fields.description),
+      sceneLocations: [...sceneLocations, scene],
+    }))
+    return id
+  }
+
+  function updateSceneLocationInProject(
+    projectId: string,
+    id: string,
+    fields: SceneLocationFields,
+    options?: AssetWriteOptions,
+  ): void {
+    const { sceneFamilies } = core.workspaces.getProjectWorkspace(projectId)
+    const sceneLocations = scenesOf(projectId).map((scene, position) =>
+      scene.id === id ? updatedSceneLocation(scene, fields, position, sceneFamilies) : scene,
+    )
+    writeAssets(core, projectId, (held) => ({ ...held, sceneLocations }), options)
+  }
+
+  /** Answers how many of the scenes there are. */
+  function clearSceneDescriptions(sceneIds: readonly string[]): number {
+    const chosen = new Set(sceneIds)
+    const scenes = scenesOf(selectedProjectId.value)
+    const count = scenes.filter(({ id }) => chosen.has(id)).length
+    const cleared = { visualDescription: '', updatedAt: nowIso() }
+    const sceneLocations = scenes.map((scene) => (chosen.has(scene.id) ? { ...scene, ...cleared } : scene))
+    if (count > 0) core.changeProject(selectedProjectId.value, (held) => ({ ...held, sceneLocations }))
+    return count
+  }
+
+  /** Its family stays, and so does whatever names the scene. */
+  function deleteSceneLocationInProject(projectId: string, id: string): void {
+    if (!projectId || !id) return
+    core.persistence.queueExplicitCloudDelete(projectId, 'scene_location', id)
+    unread.clearWorkspaceImageUnread(projectId, 'scene_location', id)
+    core.changeProject(projectId, (held) => ({ ...held, sceneLocations: removeById(held.sceneLocations, id) }))
+  }
+
+  return {
+    createSceneLocation,
+    updateSceneLocation: (id: string, fields: SceneLocationFields, options?: AssetWriteOptions) =>
+      updateSceneLocationInProject(selectedProjectId.value, id, fields, options),
+    updateSceneLocationInProject,
+    clearSceneDescriptions,
+    deleteSceneLocation: (id: string) => deleteSceneLocationInProject(selectedProjectId.value, id),
+    deleteSceneLocationInProject,
+    getSceneImagesInProject: (projectId: string, id: string): string[] =>
+      scenesOf(projectId).find((scene) => scene.id === id)?.sceneImages ?? [],
+  }
+}

@@ -1,0 +1,87 @@
+import { clearCharacterVisualDescriptions } from '@shared/characters/appearance'
+import { type CharacterFields, newCharacter, updatedCharacter, withoutCharacters } from '@shared/characters/editing'
+import { trimmedList } from '@shared/values'
+import type { VisualStyleProfile } from '@shared/visual-style/types'
+import type { CloudEntityType, ProjectWorkspace } from '@shared/workspace/types'
+import type { StoreCore } from '../core'
+import { updateById } from '../core/lists'
+import type { ImageUnread } from '../images/unread'
+
+const withFields = (id: string, fields: CharacterFields) => (held: ProjectWorkspace) => ({
+  ...held,
+  characters: updateById(held.characters, id, (character) => updatedCharacter(character, fields)),
+})
+
+export function createCharacters({ state, workspaces, persistence, changeProject }: StoreCore, unread: ImageUnread) {
+  const { selectedProjectId } = state
+  const charactersOf = (projectId: string) => workspaces.getProjectWorkspace(projectId).characters
+
+  /** An id that is taken is answered as it is, and nothing changes. */
+  function createCharacter(fields: CharacterFields = {}, projectId = selectedProjectId.value): string {
+    const others = charactersOf(projectId)
+    const character = newCharacter(fields, others)
+    if (!others.some(({ id }) => id === character.id))
+      changeProject(projectId, (held) => ({ ...held, characters: [character, ...held.characters] }))
+    return character.id
+  }
+
+  /** Without `persist` the change stays in memory: the caller saves it, or has the host do so. */
+  function updateCharacter(id: string, fields: CharacterFields, { persist = true, syncWorkspace = true } = {}): void {
+    workspaces.updateProjectWorkspace(selectedProjectId.value, withFields(id, fields))
+    if (syncWorkspace) persistence.scheduleWorkspaceSync()
+    else persistence.cancelPendingWorkspaceSync()
+    if (persist) persistence.schedulePersist('fast')
+  }
+
+  function updateCharacterInProject(projectId: string, id: string, fields: CharacterFields): void {
+    changeProject(projectId, withFields(id, fields))
+  }
+
+  function getCharacterImagesInProject(projectId: string, characterId: string): string[] {
+    return charactersOf(projectId).find(({ id }) => id === characterId)?.characterImages ?? []
+  }
+
+  function clearCharacterDescriptions(ids: readonly string[], projectId = selectedProjectId.value): number {
+    const { characters, clearedCount } = clearCharacterVisualDescriptions(charactersOf(projectId), ids)
+    if (clearedCount > 0) changeProject(projectId, (held) => ({ ...held, characters }))
+    return clearedCount
+  }
+
+  function deleteCharacters(ids: readonly string[], projectId = selectedProjectId.value): number {
+    const held = workspaces.getProjectWorkspace(projectId)
+    const asked = new Set(trimmedList(ids))
+    const found = new Set(held.characters.map(({ id }) => id).filter((id) => asked.has(id)))
+    if (found.size === 0) return 0
+    const next = withoutCharacters(held, found)
+
+    function queueDeletes(
+      type: CloudEntityType,
+      list: 'characters' | 'characterRelationships' | 'organizationMemberships',
+    ) {
+      const kept = new Set(next[list].map(({ id }) => id))
+      for (const { id } of held[list]) if (!kept.has(id)) persistence.queueExplicitCloudDelete(projectId, type, id)
+    }
+    queueDeletes('character', 'characters')
+    queueDeletes('character_relationship', 'characterRelationships')
+    queueDeletes('organization_membership', 'organizationMemberships')
+    for (const id of found) unread.clearWorkspaceImageUnread(projectId, 'character', id)
+    changeProject(projectId, () => next)
+    return found.size
+  }
+
+  function updateVisualStyleProfile(profile: VisualStyleProfile | null, projectId = selectedProjectId.value): void {
+    if (!profile && projectId) persistence.queueExplicitCloudDelete(projectId, 'visual_style_profile', projectId)
+    changeProject(projectId, (held) => ({ ...held, visualStyleProfile: profile }))
+  }
+
+  return {
+    createCharacter,
+    updateCharacter,
+    updateCharacterInProject,
+    getCharacterImagesInProject,
+    clearCharacterDescriptions,
+    deleteCharacters,
+    deleteCharacter: (id: string, projectId?: string) => deleteCharacters([id], projectId),
+    updateVisualStyleProfile,
+  }
+}

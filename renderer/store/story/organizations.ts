@@ -1,0 +1,106 @@
+import { toIsoTimestamp, uniqueId } from '@shared/values'
+import type { OrganizationMembership, OrganizationRecord, ProjectWorkspace } from '@shared/workspace/types'
+import type { StoreCore } from '../core'
+import { removeById, renumbered, updateById } from '../core/lists'
+import { creationTimes, type FieldsOf } from './fields'
+
+export type OrganizationFields = FieldsOf<OrganizationRecord>
+export type MembershipFields = FieldsOf<OrganizationMembership>
+
+const NEW_ORGANIZATION_DESCRIPTION = '这里记录组织定位、资源边界和它在故事中的作用，方便后续接入关系图与章节推进。'
+const NEW_ORGANIZATION_COLOR = 'linear-gradient(135deg, #eff6ff 0%, #dbeafe 100%)'
+
+export function createOrganizations({ state, workspaces, persistence, changeProject }: StoreCore) {
+  const { selectedProjectId } = state
+
+  function change(projectId: string, update: (organizations: OrganizationRecord[]) => OrganizationRecord[]): void {
+    changeProject(projectId, (held) => ({ ...held, organizations: renumbered(update(held.organizations)) }))
+  }
+
+  function createOrganization(fields: OrganizationFields = {}, projectId = selectedProjectId.value): string {
+    const id = uniqueId('org')
+    change(projectId, (organizations) => [
+      {
+        id,
+        name: fields.name?.trim() || `新组织 ${organizations.length + 1}`,
+        type: fields.type?.trim() || '中立势力',
+        description: fields.description?.trim() || NEW_ORGANIZATION_DESCRIPTION,
+        motto: fields.motto?.trim() || '待补充组织口号',
+        color: fields.color || NEW_ORGANIZATION_COLOR,
+        sortOrder: 0,
+        ...creationTimes(fields),
+      },
+      ...organizations,
+    ])
+    return id
+  }
+
+  function updateOrganization(id: string, fields: OrganizationFields, projectId = selectedProjectId.value): void {
+    const update = (organization: OrganizationRecord) => ({
+      ...organization,
+      name: fields.name?.trim() || organization.name,
+      type: fields.type?.trim() || organization.type,
+      description: fields.description?.trim() || organization.description,
+      motto: fields.motto?.trim() || organization.motto,
+      color: fields.color || organization.color,
+      updatedAt: toIsoTimestamp(fields.updatedAt),
+    })
+    change(projectId, (organizations) => updateById(organizations, id, update))
+  }
+
+  function deleteOrganization(id: string, projectId = selectedProjectId.value): void {
+    persistence.queueExplicitCloudDelete(projectId, 'organization', id)
+    for (const membership of workspaces.getProjectWorkspace(projectId).organizationMemberships) {
+      if (membership.organizationId === id)
+        persistence.queueExplicitCloudDelete(projectId, 'organization_membership', membership.id)
+    }
+    changeProject(projectId, (held) => ({
+      ...held,
+      organizations: renumbered(removeById(held.organizations, id)),
+      organizationMemberships: held.organizationMemberships.filter(({ organizationId }) => organizationId !== id),
+    }))
+  }
+
+  return { createOrganization, updateOrganization, deleteOrganization }
+}
+
+export function createMemberships({ state, persistence, changeProject }: StoreCore) {
+  const { selectedProjectId } = state
+
+  function change(projectId: string, update: (workspace: ProjectWorkspace) => OrganizationMembership[]): void {
+    changeProject(projectId, (held) => ({ ...held, organizationMemberships: update(held) }))
+  }
+
+  function createOrganizationMembership(fields: MembershipFields = {}, projectId = selectedProjectId.value): void {
+    change(projectId, ({ characters, organizations, organizationMemberships }) => [
+      {
+        id: uniqueId('membership'),
+        characterId: fields.characterId || (characters[0]?.id ?? ''),
+        organizationId: fields.organizationId || (organizations[0]?.id ?? ''),
+        role: fields.role?.trim() || '普通成员',
+        notes: fields.notes?.trim() || '待补充归属说明',
+        ...creationTimes(fields),
+      },
+      ...organizationMemberships,
+    ])
+  }
+
+  function updateOrganizationMembership(id: string, fields: MembershipFields, projectId = selectedProjectId.value) {
+    const update = (membership: OrganizationMembership) => ({
+      ...membership,
+      characterId: fields.characterId || membership.characterId,
+      organizationId: fields.organizationId || membership.organizationId,
+      role: fields.role?.trim() || membership.role,
+      notes: fields.notes?.trim() || membership.notes,
+      updatedAt: toIsoTimestamp(fields.updatedAt),
+    })
+    change(projectId, (held) => updateById(held.organizationMemberships, id, update))
+  }
+
+  function deleteOrganizationMembership(id: string, projectId = selectedProjectId.value): void {
+    persistence.queueExplicitCloudDelete(projectId, 'organization_membership', id)
+    change(projectId, (held) => removeById(held.organizationMemberships, id))
+  }
+
+  return { createOrganizationMembership, updateOrganizationMembership, deleteOrganizationMembership }
+}

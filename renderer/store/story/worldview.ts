@@ -1,0 +1,51 @@
+import { toIsoTimestamp, uniqueId } from '@shared/values'
+import type { WorldviewEntry } from '@shared/workspace/types'
+import type { StoreCore } from '../core'
+import { removeById, renumbered, updateById } from '../core/lists'
+import { creationTimes, type FieldsOf } from './fields'
+
+export type WorldviewFields = FieldsOf<WorldviewEntry>
+
+const NEW_ENTRY_CONTENT = '这里是新的世界观设定草稿。你可以继续补充时代背景、法则机制或地理环境细节。'
+
+export function createWorldview({ state, persistence, changeProject }: StoreCore) {
+  const { selectedProjectId } = state
+
+  function change(projectId: string, update: (entries: WorldviewEntry[]) => WorldviewEntry[]): void {
+    changeProject(projectId, (held) => ({ ...held, worldviewEntries: renumbered(update(held.worldviewEntries)) }))
+  }
+
+  function createWorldviewEntry(fields: WorldviewFields = {}, projectId = selectedProjectId.value): string {
+    const id = uniqueId('world')
+    change(projectId, (entries) => [
+      {
+        id,
+        type: fields.type?.trim() || '地理',
+        title: fields.title?.trim() || `新设定条目 ${entries.length + 1}`,
+        content: fields.content?.trim() || NEW_ENTRY_CONTENT,
+        sortOrder: 0,
+        ...creationTimes(fields),
+      },
+      ...entries,
+    ])
+    return id
+  }
+
+  function updateWorldviewEntry(entryId: string, fields: WorldviewFields, projectId = selectedProjectId.value): void {
+    const update = (entry: WorldviewEntry) => ({
+      ...entry,
+      type: fields.type?.trim() || entry.type,
+      title: fields.title?.trim() || entry.title,
+      content: fields.content?.trim() || entry.content,
+      updatedAt: toIsoTimestamp(fields.updatedAt),
+    })
+    change(projectId, (entries) => updateById(entries, entryId, update))
+  }
+
+  function deleteWorldviewEntry(entryId: string, projectId = selectedProjectId.value): void {
+    persistence.queueExplicitCloudDelete(projectId, 'worldview_entry', entryId)
+    change(projectId, (entries) => removeById(entries, entryId))
+  }
+
+  return { createWorldviewEntry, updateWorldviewEntry, deleteWorldviewEntry }
+}

@@ -1,0 +1,17 @@
+/** A change of a chapter that waits for the author's review. */
+export interface ProposedEdit {
+  chapterId: string
+  proposalId: string
+  editType: string
+  preview: string
+  oldContent: string
+  newContent: string
+}
+
+export interface AppliedEdit {
+  chapterId: string
+  editType: string
+  preview: string
+  /** The version that holds the text from before the edit. */
+  versionId: string
+}
