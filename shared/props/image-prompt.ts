@@ -16,7 +16,15 @@ export const PROP_WHITE_BACKGROUND_PROMPT = joinLines([
 
 export type PromptedProp = Pick<
   PropItemRecord,
-  'name' | 'type' | 'description' | 'visualDescription' | 'storyFunction' | 'currentState' | 'tags' | 'sceneLocationId' | 'characterIds'
+  | 'name'
+  | 'type'
+  | 'description'
+  | 'visualDescription'
+  | 'storyFunction'
+  | 'currentState'
+  | 'tags'
+  | 'sceneLocationId'
+  | 'characterIds'
 >
 
 export interface PropPromptContext {
@@ -44,10 +52,20 @@ export function buildPropImagePromptFromProp(prop: PromptedProp, context: PropPr
   const holders = prop.characterIds.flatMap((id) => context.characters.find((character) => character.id === id) ?? [])
   const scene = context.sceneLocations.find(({ id }) => id === prop.sceneLocationId)
   const worldview = joinLines(
-    context.worldviewEntries.slice(0, MAX_WORLDVIEW_ENTRIES).map(({ type, title, content }) => `${type}：${title}。${content}`),
+    context.worldviewEntries
+      .slice(0, MAX_WORLDVIEW_ENTRIES)
+      .map(({ type, title, content }) => `${type}：${title}。${content}`),
   )
   const setting = linesOf(project?.title, project?.genre, project?.projectKind, legacyPrefix, worldview)
-  const own = linesOf(prop.name, prop.type, prop.visualDescription, prop.description, prop.storyFunction, prop.currentState, prop.tags)
+  const own = linesOf(
+    prop.name,
+    prop.type,
+    prop.visualDescription,
+    prop.description,
+    prop.storyFunction,
+    prop.currentState,
+    prop.tags,
+  )
 
   return compilePropAssetPrompt({
     profile,

@@ -1,13 +1,20 @@
 // What the description and the pictures of one scene take from its family and from the project's style.
 import { joinLines, linesOf } from '@shared/visual-style/prompt-text'
 import { resolveSceneDesign } from '@shared/visual-style/scene-design'
-import { buildSceneVisualStyleContext, buildVisualStyleNegativePrompt, resolveSceneVisualStyleProfile } from '@shared/visual-style/style-prompts'
+import {
+  buildSceneVisualStyleContext,
+  buildVisualStyleNegativePrompt,
+  resolveSceneVisualStyleProfile,
+} from '@shared/visual-style/style-prompts'
 import type { SceneArtDirection, VisualStyleProfile } from '@shared/visual-style/types'
 import { isReferenceOnlyStyleMode } from './reference-only'
 import type { SceneFamilyRecord, SceneLocationRecord } from './types'
 
 /** A stored scene, or the editor's form. */
-export type PromptedScene = Pick<SceneLocationRecord, 'name' | 'type' | 'description' | 'familyRole' | 'tags' | 'assetState'> &
+export type PromptedScene = Pick<
+  SceneLocationRecord,
+  'name' | 'type' | 'description' | 'familyRole' | 'tags' | 'assetState'
+> &
   Partial<Pick<SceneLocationRecord, 'visualDescription' | 'evidence' | 'sourceRefs' | 'sceneFacts'>>
 
 export interface SceneArtContext {
@@ -31,7 +38,10 @@ export interface SceneSurroundings {
 
 const REFERENCE_ONLY_CONTEXT = '纯参考图模式：媒介、光影与综合色彩由参考图决定，文字只编写空间事实和用户已选表面设计。'
 
-function designOf(scene: PromptedScene | undefined, { family, profile, projectGenre, worldviewEntries }: SceneSurroundings) {
+function designOf(
+  scene: PromptedScene | undefined,
+  { family, profile, projectGenre, worldviewEntries }: SceneSurroundings,
+) {
   const livingStandard = scene?.assetState.livingStandard
   const snippets = [...(scene?.evidence ?? []), ...(scene?.sourceRefs ?? [])].map(({ snippet }) => snippet)
   const blueprint = family?.spatialBlueprint
@@ -40,18 +50,28 @@ function designOf(scene: PromptedScene | undefined, { family, profile, projectGe
     familyDirection: blueprint?.artDirection,
     sceneIdentity: linesOf(scene?.name, scene?.familyRole, scene?.type).join(' '),
     livingStandard,
-    sceneFacts: joinLines(linesOf(livingStandard, scene?.description, scene?.tags, snippets, scene?.sceneFacts?.colorAndMaterial)),
-    familyFacts: joinLines(linesOf(family?.name, family?.description, family?.sharedVisualRules, blueprint?.materialContinuityRules)),
+    sceneFacts: joinLines(
+      linesOf(livingStandard, scene?.description, scene?.tags, snippets, scene?.sceneFacts?.colorAndMaterial),
+    ),
+    familyFacts: joinLines(
+      linesOf(family?.name, family?.description, family?.sharedVisualRules, blueprint?.materialContinuityRules),
+    ),
     projectFacts: joinLines([projectGenre, ...worldviewEntries.map(({ title, content }) => `${title} ${content}`)]),
   })
 }
 
 /** The profile with the direction that was resolved for one scene in the place of the project's choice. */
-export function withSceneArtDirection(profile: VisualStyleProfile | null, artDirection: SceneArtDirection | undefined): VisualStyleProfile | null {
+export function withSceneArtDirection(
+  profile: VisualStyleProfile | null,
+  artDirection: SceneArtDirection | undefined,
+): VisualStyleProfile | null {
   return profile && { ...profile, scene: { ...profile.scene, artDirection } }
 }
 
-export function sceneArtGenerationContext(scene: PromptedScene | undefined, surroundings: SceneSurroundings): SceneArtContext {
+export function sceneArtGenerationContext(
+  scene: PromptedScene | undefined,
+  surroundings: SceneSurroundings,
+): SceneArtContext {
   const { direction, source, reason } = designOf(scene, surroundings)
   const profile = withSceneArtDirection(surroundings.profile, direction)
   const state = scene?.assetState

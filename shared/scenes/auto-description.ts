@@ -50,7 +50,9 @@ export function hasSceneGraphAutoDescriptionFormat(value: unknown): boolean {
     text.slice(0, text.indexOf(HEADERS[0])).includes('四宫格') &&
     structure.includes('入口') &&
     SCENE_GRAPH_AUTO_VIEW_MARKERS.every((markers, index) => isView(markers, sections[index])) &&
-    CLOSING_SECTION_WORDS.every((words, index) => isFilled(words, sections[SCENE_GRAPH_AUTO_VIEW_MARKERS.length + index]))
+    CLOSING_SECTION_WORDS.every((words, index) =>
+      isFilled(words, sections[SCENE_GRAPH_AUTO_VIEW_MARKERS.length + index]),
+    )
   )
 }
 

@@ -20,7 +20,10 @@ export const SCENE_FOUR_VIEW_PROMPT = joinLines([
   '不出现人物、文字、编号、箭头或水印。',
 ])
 
-export function buildSceneStateVariantPrompt(source: Pick<SceneLocationRecord, 'name' | 'description'>, instruction: string): string {
+export function buildSceneStateVariantPrompt(
+  source: Pick<SceneLocationRecord, 'name' | 'description'>,
+  instruction: string,
+): string {
   return joinLines([
     `第一张图片是场景“${source.name.trim()}”的现有状态。请修改这张图片，画出同一个空间在目标状态下的样子。`,
     labelled('目标状态', instruction),

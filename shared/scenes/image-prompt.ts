@@ -10,7 +10,12 @@ import { buildSceneArtDirectionPrompt, sceneArtDesignText } from '@shared/visual
 import { resolveSceneVisualStyleProfile } from '@shared/visual-style/style-prompts'
 import { type PromptedScene, type SceneArtContext, type SceneSurroundings, withSceneArtDirection } from './art-context'
 import { hasSceneGraphAutoSections, sceneDescriptionForImageMode } from './auto-description'
-import { FOUR_PANEL_SCENE_LAYOUT, NINE_GRID_SCENE_LAYOUT, type SceneImageMode, SINGLE_SCENE_LAYOUT } from './image-modes'
+import {
+  FOUR_PANEL_SCENE_LAYOUT,
+  NINE_GRID_SCENE_LAYOUT,
+  type SceneImageMode,
+  SINGLE_SCENE_LAYOUT,
+} from './image-modes'
 import { type EffectivePalette, effectivePaletteColorRule } from './palettes'
 import { buildReferenceOnlySceneContent, isReferenceOnlyStyleMode } from './reference-only'
 import { buildMidjourneyScenePrompt } from './short-prompt'
@@ -45,10 +50,16 @@ const listed = (...texts: (string | undefined)[]) => linesOf(...texts.map(stated
 
 function matchedSpaceOf({ name, familyRole }: PromptedScene, family?: SceneFamilyRecord) {
   const spaces = family?.spatialBlueprint.spaces.filter((space) => space.name) ?? []
-  return spaces.find((space) => [name, familyRole].includes(space.name)) ?? spaces.find((space) => name.includes(space.name))
+  return (
+    spaces.find((space) => [name, familyRole].includes(space.name)) ?? spaces.find((space) => name.includes(space.name))
+  )
 }
 
-export function buildSceneEraMaterialGuardText(scene: PromptedScene, description: string, input: SceneGenerationInput): string {
+export function buildSceneEraMaterialGuardText(
+  scene: PromptedScene,
+  description: string,
+  input: SceneGenerationInput,
+): string {
   const { family } = input
   const blueprint = family?.spatialBlueprint
   const relatives = input.scenes.filter(({ familyId }) => familyId === family?.id)
@@ -56,10 +67,19 @@ export function buildSceneEraMaterialGuardText(scene: PromptedScene, description
     linesOf(input.projectTitle, input.projectGenre, input.projectKind, input.unifiedStylePrefix),
     linesOf(family?.name, family?.description, family?.sharedVisualRules),
     linesOf(blueprint?.layoutPrompt, blueprint?.spatialRules, blueprint?.materialContinuityRules),
-    blueprint?.spaces.flatMap((space) => linesOf(space.name, space.role, space.position, space.connectedTo, space.entrances, space.materialRules)),
+    blueprint?.spaces.flatMap((space) =>
+      linesOf(space.name, space.role, space.position, space.connectedTo, space.entrances, space.materialRules),
+    ),
     [...relatives, scene].flatMap(({ assetState: state, ...own }) => [
       ...linesOf(own.name, own.type, own.description, own.visualDescription, own.familyRole, own.tags),
-      ...linesOf(state.stateLabel, state.plotPhase, state.timeState, state.spatialArrangement, state.livingStandard, state.productionUse),
+      ...linesOf(
+        state.stateLabel,
+        state.plotPhase,
+        state.timeState,
+        state.spatialArrangement,
+        state.livingStandard,
+        state.productionUse,
+      ),
     ]),
     description,
   )
@@ -94,9 +114,14 @@ function familyLines({ scene, input: { family } }: Request): string[] {
 
 function stateLines({ scene: { assetState: state }, art }: Request): string[] {
   // The base lends its structure, not its own views or bans: it may forbid the very rain that this state shows.
-  const base = sceneDescriptionForImageMode(art.sceneBaseVisualDescription, 'nine-grid').replace(/【(?:统一光影与材质|负面提示词)】[\s\S]*/, '')
+  const base = sceneDescriptionForImageMode(art.sceneBaseVisualDescription, 'nine-grid').replace(
+    /【(?:统一光影与材质|负面提示词)】[\s\S]*/,
+    '',
+  )
   return [
-    state.isBaseState ? '当前为基础状态：画这个空间平日稳定的样子，不提前出现后续剧情造成的变化。' : labelled('当前为变化状态', state.stateLabel),
+    state.isBaseState
+      ? '当前为基础状态：画这个空间平日稳定的样子，不提前出现后续剧情造成的变化。'
+      : labelled('当前为变化状态', state.stateLabel),
     labelled('生活水准', stated(state.livingStandard)),
     labelled('基础状态（只继承空间结构、固定陈设与材质；时间、天气和变化以当前状态为准）', base),
     labelled('保持不变', state.stableElements.join('、')),
@@ -106,7 +131,10 @@ function stateLines({ scene: { assetState: state }, art }: Request): string[] {
 }
 
 function paletteLines({ palette, styleReferencePaths }: SceneGenerationInput): string[] {
-  return [effectivePaletteColorRule(palette), styleReferencePaths.includes(palette.imagePath) ? PALETTE_PICTURE_RULE : '']
+  return [
+    effectivePaletteColorRule(palette),
+    styleReferencePaths.includes(palette.imagePath) ? PALETTE_PICTURE_RULE : '',
+  ]
 }
 
 function referenceOnlyPrompt({ description, layout, scene, art, input }: Request): string {
@@ -133,7 +161,14 @@ function shortPrompt({ description, scene, art, input }: Request): string {
   return buildMidjourneyScenePrompt({
     scenePrompt: `${listed(scene.name, isBaseState ? '' : stateLabel, timeState)}。${place}`,
     stylePrompt: joinLines(
-      linesOf(input.unifiedStylePrefix, labelled('配色', colours), profile?.sharedPrompt, direction && sceneArtDesignText(direction), profile?.scene.lighting, profile?.scene.palette),
+      linesOf(
+        input.unifiedStylePrefix,
+        labelled('配色', colours),
+        profile?.sharedPrompt,
+        direction && sceneArtDesignText(direction),
+        profile?.scene.lighting,
+        profile?.scene.palette,
+      ),
     ),
   })
 }
@@ -167,7 +202,13 @@ export function buildSceneImagePromptFromVisual(
 ): string {
   const description = sceneDescriptionForImageMode(visualDescription.trim(), mode)
   const singleLayout = hasSceneGraphAutoSections(description) ? FOUR_PANEL_SCENE_LAYOUT : SINGLE_SCENE_LAYOUT
-  const request = { description, layout: mode === 'nine-grid' ? NINE_GRID_SCENE_LAYOUT : singleLayout, scene, art, input }
+  const request = {
+    description,
+    layout: mode === 'nine-grid' ? NINE_GRID_SCENE_LAYOUT : singleLayout,
+    scene,
+    art,
+    input,
+  }
   if (isReferenceOnlyStyleMode(input.family)) return referenceOnlyPrompt(request)
   return isMwMidjourneyImageModel(input.settings.imageModel) ? shortPrompt(request) : fullPrompt(request)
 }

@@ -37,11 +37,18 @@ export function isReferenceOnlyStyleMode(family: Pick<SceneFamilyRecord, 'spatia
   return family?.spatialBlueprint.referenceStyleMode === 'reference-only'
 }
 
-export function sceneReferenceImagePaths(paths: readonly string[], palettePath: string, referenceOnly: boolean): string[] {
+export function sceneReferenceImagePaths(
+  paths: readonly string[],
+  palettePath: string,
+  referenceOnly: boolean,
+): string[] {
   const kept = uniqueTrimmedList(paths)
   if (!referenceOnly) return kept
   const primary = kept.find((path) => path !== palettePath)
-  if (!primary) throw new Error('当前族组已开启纯参考图风格，请先在顶部上传并启用至少一张“场景”或“共享”参考图；色卡不能代替风格参考图')
+  if (!primary)
+    throw new Error(
+      '当前族组已开启纯参考图风格，请先在顶部上传并启用至少一张“场景”或“共享”参考图；色卡不能代替风格参考图',
+    )
   return palettePath ? [primary, palettePath] : [primary]
 }
 

@@ -24,6 +24,9 @@ export function buildMidjourneyScenePrompt(input: { scenePrompt: string; stylePr
   const sceneBudget = MIDJOURNEY_SCENE_PROMPT_SCENE_BUDGET - SCENE_CLEAN_PLATE_RULE.length - 1
   const scene = truncatePromptSection(normalizePromptSection(input.scenePrompt), sceneBudget)
   const style = truncatePromptSection(normalizePromptSection(input.stylePrompt), MIDJOURNEY_SCENE_PROMPT_STYLE_BUDGET)
-  const sections = [scene && `无人物场景提示词：${scene}\n${SCENE_CLEAN_PLATE_RULE}`, style && `画面风格提示词：${style}`]
+  const sections = [
+    scene && `无人物场景提示词：${scene}\n${SCENE_CLEAN_PLATE_RULE}`,
+    style && `画面风格提示词：${style}`,
+  ]
   return truncatePromptSection(sections.filter(Boolean).join('\n\n'), MIDJOURNEY_SCENE_PROMPT_MAX_CHARS)
 }

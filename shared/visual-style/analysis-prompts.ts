@@ -8,7 +8,13 @@ const REPLY_CONTRACT = {
   renderMode: 'stylized-3d或live-action',
   sharedPrompt: '共享视觉风格',
   negativePrompt: '共享负面约束',
-  scene: { prompt: '场景专项风格', lighting: '光线规则', palette: '色彩规则', atmosphere: '空气感与后期规则', camera: '镜头与景深规则' },
+  scene: {
+    prompt: '场景专项风格',
+    lighting: '光线规则',
+    palette: '色彩规则',
+    atmosphere: '空气感与后期规则',
+    camera: '镜头与景深规则',
+  },
   character: { prompt: '人物与选角/造型规则', skin: '皮肤规则', hair: '头发规则', costume: '服装规则' },
   propPrompt: '道具材质、真实度/动画化程度、价格档次和可操作性规则',
   palettePrompt: '严格按用户指定的11色电影色板资产图格式输出的完整提示词',
@@ -53,7 +59,8 @@ export function buildCustomVisualStyleAnalysisPrompt(input: {
   /** In the order of the images. */
   referenceRoles: readonly VisualStyleReferenceRole[]
 }): string {
-  const constraint = input.styleConstraint.trim() || '未填写；请根据全部参考图判断是真人实拍还是3D动画，并提炼其共同视觉语言。'
+  const constraint =
+    input.styleConstraint.trim() || '未填写；请根据全部参考图判断是真人实拍还是3D动画，并提炼其共同视觉语言。'
   return joinLines([
     `用户一句话风格约束：${constraint}`,
     `本次共有${input.referenceRoles.length}张参考图，请全部分析，不得遗漏。`,

@@ -27,10 +27,16 @@ export function parseVisualStyleAnalysisResponse(reply: string, constraint = '')
   const root = parseJsonObjectText(reply)
   const scene = asRecord(root.scene)
   const character = asRecord(root.character)
-  const renderMode = inferVisualStyleRenderMode(constraint, root.renderMode === 'live-action' ? 'live-action' : 'stylized-3d')
+  const renderMode = inferVisualStyleRenderMode(
+    constraint,
+    root.renderMode === 'live-action' ? 'live-action' : 'stylized-3d',
+  )
   const wishes = explicitStyleWishes(constraint)
   const positive = (record: UnknownRecord, key: string) =>
-    sanitizeCustomVisualStylePositiveText(requiredAnalysisText(record, key), { ...wishes, character: record === character })
+    sanitizeCustomVisualStylePositiveText(requiredAnalysisText(record, key), {
+      ...wishes,
+      character: record === character,
+    })
 
   return {
     name: requiredAnalysisText(root, 'name').slice(0, MAX_NAME_LENGTH),
@@ -56,7 +62,11 @@ export function parseVisualStyleAnalysisResponse(reply: string, constraint = '')
 }
 
 /** A proposal for the author to review. Its palette is a plan: without a picture, and switched off. */
-export function applyVisualStyleAnalysis(current: VisualStyleProfile, analysis: VisualStyleAnalysis, constraint = ''): VisualStyleProfile {
+export function applyVisualStyleAnalysis(
+  current: VisualStyleProfile,
+  analysis: VisualStyleAnalysis,
+  constraint = '',
+): VisualStyleProfile {
   const renderMode = inferVisualStyleRenderMode(constraint, analysis.renderMode)
   const artDirection = normalizeSceneArtDirection(current.scene.artDirection)
   return {

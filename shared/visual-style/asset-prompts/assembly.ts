@@ -52,7 +52,10 @@ function referenceLine({ referenceCount = 0, referenceStyleMode }: AssetPromptIn
     : `${given}项目风格参考图，只继承画法、材质软硬度、色彩和光影，不复制其中具体人物身份或场景内容。`
 }
 
-export function compilePrompt(input: AssetPromptInput, { styleLines = [], mediaLock = '', finalConstraint = '' }: Assembly = {}): string {
+export function compilePrompt(
+  input: AssetPromptInput,
+  { styleLines = [], mediaLock = '', finalConstraint = '' }: Assembly = {},
+): string {
   const { profile, legacyPrefix, facts, assetDescription, outputPrompt } = input
   const body = profile
     ? [

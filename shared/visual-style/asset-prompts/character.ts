@@ -8,7 +8,8 @@ import { CROWD_LAYOUTS, CROWD_SCALE_INSTRUCTIONS } from './crowd-layouts'
 export type CrowdScale = 'standard' | 'dozens' | 'hundreds'
 
 const WHITE = '(?:纯白|全白|白色|雪白|象牙白|米白|奶白)'
-const CLOTHING = '(?:服装|衣服|衣着|服饰|白衣|上衣|衬衫|长裙|裙子|裙装|西装|外套|袍服|长袍|短袍|裤子|下装|鞋履|鞋子|主色|衣层|为主)'
+const CLOTHING =
+  '(?:服装|衣服|衣着|服饰|白衣|上衣|衬衫|长裙|裙子|裙装|西装|外套|袍服|长袍|短袍|裤子|下装|鞋履|鞋子|主色|衣层|为主)'
 const WHITE_CLOTHING = new RegExp(`${WHITE}.{0,20}${CLOTHING}|${CLOTHING}.{0,20}${WHITE}|白[衣衫袍]`)
 
 const HUNDREDS = /上百|百余|数百|几百|成百|上千|千余|数千|百人以上|千人以上|百名以上/
