@@ -2,6 +2,7 @@ import type { AiTaskHandler } from '@shared/ai/handler'
 import { openingHandlers } from './opening/handlers'
 import { outlineHandlers } from './outline/handlers'
 import { reviewHandlers } from './review/handlers'
+import { storyHandlers } from './story/handlers'
 import { writingHandlers } from './writing/handlers'
 
 export type GetTaskHandler = (task: string) => AiTaskHandler | Promise<AiTaskHandler>
@@ -28,4 +29,5 @@ export const getTaskHandler = createTaskRegistry([
   ...outlineHandlers,
   ...reviewHandlers,
   ...openingHandlers,
+  ...storyHandlers,
 ])
