@@ -10,8 +10,8 @@ import { choice, trimmedText } from '@shared/values'
 import { Refusal } from '../http'
 import type { Route } from '../route'
 import { collect } from '../writing/completion'
-import type { ModelLists } from './models'
 import type { Upstream } from '../writing/upstream'
+import { WRITING_LINES } from './models'
 
 const FORM_RULES: Record<HumanizeType, string> = {
   novel:
@@ -60,7 +60,7 @@ class HumanizeRefusal extends Refusal {
 }
 
 /** Rewrites through the connected model; without one the passage comes back marked as a sample. */
-export function humanizeRoutes(models: ModelLists, upstream?: Upstream): Route[] {
+export function humanizeRoutes(upstream?: Upstream): Route[] {
   async function rewrite(text: string, type: HumanizeType, level: number, signal: AbortSignal): Promise<string> {
     if (!text) throw new HumanizeRefusal(400, 'TEXT_REQUIRED', '缺少要处理的正文')
     if (exceedsHumanizeLimit(text)) {
@@ -72,10 +72,11 @@ export function humanizeRoutes(models: ModelLists, upstream?: Upstream): Route[]
       { role: 'system', content: buildHumanizePrompt(type, level) },
       { role: 'user', content: text },
     ]
-    const request = { model: MODEL_NAME, messages, stream: true }
+    const request = { model: WRITING_LINES.chat, messages, stream: true }
     const answer = await collect(await upstream.complete(request, signal))
     // Half a chapter would be stored as the whole of its version.
-    if (answer.finishReason !== 'stop') throw new HumanizeRefusal(502, 'OUTPUT_INCOMPLETE', '模型没有写完，请缩小范围后重试')
+    if (answer.finishReason !== 'stop')
+      throw new HumanizeRefusal(502, 'OUTPUT_INCOMPLETE', '模型没有写完，请缩小范围后重试')
     return answer.text
   }
 
@@ -86,7 +87,12 @@ export function humanizeRoutes(models: ModelLists, upstream?: Upstream): Route[]
       async handle({ request, answer }) {
         const { text, type, level } = request.body
         try {
-          const rewritten = await rewrite(trimmedText(text), choice(type, HUMANIZE_TYPES, 'novel'), Number(level), answer.signal)
+          const rewritten = await rewrite(
+            trimmedText(text),
+            choice(type, HUMANIZE_TYPES, 'novel'),
+            Number(level),
+            answer.signal,
+          )
           await answer.send(200, 'text/plain; charset=utf-8', rewritten)
         } catch (error) {
           if (!(error instanceof Refusal)) throw error

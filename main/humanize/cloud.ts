@@ -36,10 +36,17 @@ async function post(cloudFetch: CloudFetch, request: object, limitMs: number) {
   const signal = AbortSignal.timeout(limitMs)
   try {
     const headers = { 'Content-Type': 'application/json' }
-    const response = await cloudFetch('/api/desktop/humanize', { method: 'POST', headers, body: JSON.stringify(request), signal })
+    const response = await cloudFetch('/api/desktop/humanize', {
+      method: 'POST',
+      headers,
+      body: JSON.stringify(request),
+      signal,
+    })
     return { response, body: await response.text() }
   } catch (error) {
-    throw signal.aborted ? new CloudHumanizeError('HUMANIZE_GATEWAY_TIMEOUT', 504, '雾刃接口响应超时，请稍后重试') : error
+    throw signal.aborted
+      ? new CloudHumanizeError('HUMANIZE_GATEWAY_TIMEOUT', 504, '雾刃接口响应超时，请稍后重试')
+      : error
   }
 }
 

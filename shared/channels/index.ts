@@ -3,6 +3,7 @@ import { accountEvents, accountRequests } from './account'
 import { aiEvents, aiRequests } from './ai'
 import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
+import { chapterAssistantRequests } from './chapter-assistant'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { imagesEvents, imagesRequests } from './images'
 import { reservedRequests } from './reserved'
@@ -20,6 +21,7 @@ export const REQUEST_CHANNELS = {
   ...aiRequests,
   ...assetsRequests,
   ...backupsRequests,
+  ...chapterAssistantRequests,
   ...diagnosticsRequests,
   ...imagesRequests,
   ...reservedRequests,

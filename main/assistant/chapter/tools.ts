@@ -54,7 +54,11 @@ function readEditRequest(args: UnknownRecord): ChapterEditRequest {
 }
 
 /** The tools of one run. With `onEditProposed` nothing is written: the run goes on with a copy of the body. */
-export function createChapterTools(bodies: ChapterBodies, readMaterial: ProjectMaterialReader, scope: Scope): AgentTool[] {
+export function createChapterTools(
+  bodies: ChapterBodies,
+  readMaterial: ProjectMaterialReader,
+  scope: Scope,
+): AgentTool[] {
   const { chapterId, projectKind, onEditProposed, onEditApplied } = scope
   const unit = projectKind === 'short-drama' ? 'episode' : 'chapter'
   const words = unitWordsOf(projectKind)

@@ -11,7 +11,19 @@ interface Line extends TextRange {
 }
 
 /** The first character of each group stands for all of it. */
-const LOOK_ALIKES = ['"“”„‟＂「」『』', "'‘’‚‛＇", ':：﹕︰', '(（〔【', ')）〕】', '.。．', ',，', ';；', '!！', '?？', '-－—–']
+const LOOK_ALIKES = [
+  '"“”„‟＂「」『』',
+  "'‘’‚‛＇",
+  ':：﹕︰',
+  '(（〔【',
+  ')）〕】',
+  '.。．',
+  ',，',
+  ';；',
+  '!！',
+  '?？',
+  '-－—–',
+]
 const MATCH_FORMS = new Map(LOOK_ALIKES.flatMap((group) => [...group].map((one) => [one, group.charAt(0)] as const)))
 
 const OTHER_SCENE_HEADING = /^(?:(?:\d[\d.-]*\s*)?(?:INT|EXT|I\/E)[./\s]|(?:场景?|scene)\s*\d|第\s*\S{1,6}\s*场)/i
@@ -42,7 +54,8 @@ function findFlexibleTextRange(source: string, target: string): TextRange | unde
 const bare = (line: string) => toAsciiDigits(line).replace(/^[#*【\s]+/, '')
 const shotNumberOf = (line: string) => SHOT_NUMBER.exec(bare(line))?.[1]
 const isShotHeading = ({ text }: Line) => shotNumberOf(text) !== undefined
-const isSceneHeading = ({ text }: Line) => [DOMESTIC_SCENE_NUMBER_RE, OTHER_SCENE_HEADING].some((form) => form.test(bare(text)))
+const isSceneHeading = ({ text }: Line) =>
+  [DOMESTIC_SCENE_NUMBER_RE, OTHER_SCENE_HEADING].some((form) => form.test(bare(text)))
 
 function splitTextLines(source: string): Line[] {
   return [...source.matchAll(/[^\n]+/g)].map(({ 0: text, index }) => ({ text, start: index, end: index + text.length }))

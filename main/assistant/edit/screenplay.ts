@@ -32,7 +32,9 @@ export const getScreenplayEditText = (body: string) => textOfMarkup(ensureEditor
 /** The blocks that the new text still begins and ends with keep their markup, and so do lines that recur between. */
 function renderScreenplay(text: string, oldBody: string): string {
   const body = parseBody(oldBody)
-  const old = body.root.childNodes.map((node) => sourceOf(body, node)).map((html) => ({ html, text: textOfMarkup(html) }))
+  const old = body.root.childNodes
+    .map((node) => sourceOf(body, node))
+    .map((html) => ({ html, text: textOfMarkup(html) }))
   if (!old.some((block) => block.text)) return renderParagraphs(linesOf(text))
   let rest = text
   let first = 0

@@ -1,5 +1,6 @@
 // The project's material by module, each record in the one form that the index, the reads and the search all use.
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { isProjectConstraint } from '@shared/knowledge/constraints'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { WorkflowDocument } from '@shared/outline/types'
@@ -24,9 +25,6 @@ export interface DataModule {
   /** What can be read and found, where that is more. */
   readable?(material: ProjectMaterial): DataEntry[]
 }
-
-const isConstraint = ({ sourceType, sourceLabel }: KnowledgeDocument) =>
-  sourceType === 'canon-fact' && sourceLabel === 'global-constraint'
 
 function documentEntry({ id, title, sourceType, sourceLabel, content, summary }: KnowledgeDocument): DataEntry {
   return { id, title, facts: { source_type: sourceType, source_label: sourceLabel }, text: content, summary }
@@ -133,7 +131,7 @@ export const DATA_MODULES = {
   workflow_documents: { heading: 'Workflow Documents', entries: workflowEntries },
   project_constraints: {
     heading: 'Project Constraints',
-    entries: ({ visibleDocuments }) => visibleDocuments.filter(isConstraint).map(documentEntry),
+    entries: ({ visibleDocuments }) => visibleDocuments.filter(isProjectConstraint).map(documentEntry),
   },
 } satisfies Record<string, DataModule>
 

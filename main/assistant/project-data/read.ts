@@ -57,14 +57,24 @@ export function createProjectDataTools(readMaterial: ProjectMaterialReader): Age
       description:
         'Read current project data by module. Omit entity_type to get a lightweight index first. Supports targeted reads with entity_id, summary_only, limit, and doc_key (for workflow_documents).',
       properties: {
-        entity_type: { type: 'string', enum: types, description: 'The project data module to read. Omit to get an index.' },
+        entity_type: {
+          type: 'string',
+          enum: types,
+          description: 'The project data module to read. Omit to get an index.',
+        },
         entity_id: { type: 'string', description: 'Optional. Read a single entity by ID when supported.' },
         summary_only: {
           type: 'boolean',
           description: 'Optional. Return concise summaries or index-style rows instead of full content.',
         },
-        limit: { type: 'integer', description: 'Optional. Limit how many rows are returned when reading a full module.' },
-        doc_key: { type: 'string', description: 'Optional. For workflow_documents, read a specific document by doc_key.' },
+        limit: {
+          type: 'integer',
+          description: 'Optional. Limit how many rows are returned when reading a full module.',
+        },
+        doc_key: {
+          type: 'string',
+          description: 'Optional. For workflow_documents, read a specific document by doc_key.',
+        },
       },
       async run(args, { projectId }) {
         const material = await readMaterial(projectId)

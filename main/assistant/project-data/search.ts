@@ -35,7 +35,12 @@ function searchProject(material: ProjectMaterial, query: string, scopes: [string
   const whole = query.toLowerCase()
   const terms = [...new Set([whole, ...whole.split(/\s+/), ...tokenizeKnowledgeText(whole)])]
   const hits = scopes.flatMap(([type, module]) =>
-    readableEntries(module, material).map((entry) => ({ type, heading: module.heading, entry, ...match(entry, terms) })),
+    readableEntries(module, material).map((entry) => ({
+      type,
+      heading: module.heading,
+      entry,
+      ...match(entry, terms),
+    })),
   )
   const found = hits.filter(({ score }) => score > 0).sort((a, b) => b.score - a.score)
   return uniqueBy(found, ({ entry }) => entry.id)
@@ -47,7 +52,11 @@ export function createSearchTool(readMaterial: ProjectMaterialReader, unit: stri
     description: `Search project data and return hits with entity_type and entity_id so the agent can follow up with read_project_data. For short-drama projects, "chapters" hits are ${unit}s.`,
     properties: {
       query: { type: 'string', description: 'Search query.' },
-      scope: { type: 'array', items: { type: 'string', enum: Object.keys(SCOPES) }, description: 'Optional scope filter.' },
+      scope: {
+        type: 'array',
+        items: { type: 'string', enum: Object.keys(SCOPES) },
+        description: 'Optional scope filter.',
+      },
       max_results: { type: 'integer', description: 'Maximum number of results. Defaults to 10.' },
     },
     required: ['query'],
