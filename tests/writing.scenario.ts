@@ -96,11 +96,11 @@ test('an input method is not disturbed by saving, and its text stays in its chap
   await page.evaluate(`location.hash = '#/projects/p1/chapters/c2'`)
   await expectText(studio, '乙')
 
-  await clickChapter(studio, '开篇')
+  await clickChapter(studio, '第1章：开篇')
   await expectText(studio, '甲，你好')
   await page.keyboard.press('Control+A')
   await compose('fugai')
-  await clickChapter(studio, '夜航')
+  await clickChapter(studio, '第2章：夜航')
   await expectText(studio, '乙')
   await untilSaved(studio)
   expect(storedBody(studio, 'c1')).toBe('<p>甲，你好</p>')
