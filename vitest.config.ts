@@ -12,7 +12,12 @@ export default defineConfig({
     projects: [
       {
         resolve: { alias },
-        test: { ...patience, name: 'host', include: ['{shared,desktop,main,local-cloud}/**/*.test.ts'] },
+        test: {
+          ...patience,
+          name: 'host',
+          setupFiles: ['shared/testing/freeze-records.ts'],
+          include: ['{shared,desktop,main,local-cloud}/**/*.test.ts'],
+        },
       },
       {
         plugins: [vue()],
@@ -21,7 +26,7 @@ export default defineConfig({
           ...patience,
           name: 'ui',
           environment: 'jsdom',
-          setupFiles: ['renderer/testing/dom-setup.ts'],
+          setupFiles: ['shared/testing/freeze-records.ts', 'renderer/testing/dom-setup.ts'],
           include: ['{renderer,bridge}/**/*.test.ts'],
         },
       },

@@ -1,16 +1,9 @@
 // What the host answers for subjects that are not built yet: "none" or "not available", never a success.
 import { reservedRequests } from '@shared/channels/reserved'
 import type { HostChannels } from './channels/types'
-import type { SaveHooks } from './workspace/snapshot/write'
 
 /** There is no canvas, and so no catalogue of its image lines. */
 export const projectMediaCatalogModels = () => ({ image: [] })
-
-/** No image operation has removed anything, and no long text has published a document. */
-export const NO_SAVE_HOOKS: SaveHooks = {
-  readExplicitlyRemovedWorkspaceImagesByEntity: () => new Map(),
-  protectPendingLongTextPublications: (_db, payload) => payload,
-}
 
 /** No canvas window has opened a session partition. */
 export const getCanvasSession = () => undefined

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { acquireInstanceLock } from '@desktop/system/single-instance'
-import { errorMessage } from '@shared/values'
+import { errorMessage, FREEZE_RECORDS_SWITCH, freezeRecordsFromNowOn } from '@shared/values'
 import { type Application, createApplication } from './app/application'
 import { createAppCrashEventLogger, type RecordCrashEvent } from './app/crash-log'
 import type { Host } from './app/host'
@@ -18,6 +18,8 @@ import { createWindowManager } from './windows/window-manager'
 
 const { env, platform } = process
 const { userDataDir, appDataDir } = chooseUserDataPlace()
+const freezesRecords = env.PLOTVANE_FREEZE_RECORDS === '1'
+if (freezesRecords) freezeRecordsFromNowOn()
 
 async function assembleApplication(): Promise<Application> {
   const crashLog = createAppCrashEventLogger(join(userDataDir, 'logs', 'crash-events.jsonl'))
@@ -42,7 +44,7 @@ async function assembleApplication(): Promise<Application> {
     ...host,
     lifecycle,
     platform,
-    bridgeScript,
+    bridgeScript: freezesRecords ? `globalThis.${FREEZE_RECORDS_SWITCH} = true;${bridgeScript}` : bridgeScript,
     withDevTools: Boolean(env.PLOTVANE_UI_DEV_URL),
   })
   const exit = (code: number) => crashLog.flush().then(() => process.exit(code))

@@ -3,10 +3,12 @@ import { createKnowledge } from './ai/knowledge/service'
 import { createAiLog } from './ai/model/ai-log'
 import { createModelClient } from './ai/model/client'
 import { createAiService } from './ai/service'
-import { getTaskHandler } from './ai/tasks/registry'
 import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
 import { registerAssetChannels } from './assets/channels'
+import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
+import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
+import { createSkillToolGroup } from './assistant/tools/skill-tools'
 import { createBackups } from './backups/service'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
@@ -22,7 +24,6 @@ import {
   createScreenplayArtifactVersion,
   getCanvasSession,
   getWorkspaceCloudProjectPreviews,
-  NO_SAVE_HOOKS,
   projectMediaCatalogModels,
   refuseReservedRequests,
 } from './not-yet'
@@ -42,6 +43,7 @@ import { createWorkspaceStore } from './workspace/store'
 /**
  * The one place where the host's subjects are made and joined, each after those that it uses.
  * Nothing here waits: what takes time goes into `lifecycle.add(name, { prepare, start, finish, abort, save, stop })`.
+ * A part in the load, the save or a project's deletion goes into `workspace.steps.add(name, { … })`.
  * Bytes for pages go through `pageRoutes.add(prefix, route)`.
  */
 export function wireServices(host: Host): void {
@@ -52,7 +54,6 @@ export function wireServices(host: Host): void {
     dataDirectory: host.dataDir,
     channels: host.channels,
     env: host.env,
-    hooks: NO_SAVE_HOOKS,
     isWindowOpen: (windowId) => host.desktop.windows().some(({ id }) => id === windowId),
     setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
   })
@@ -65,8 +66,7 @@ export function wireServices(host: Host): void {
     channels: host.channels,
     dialogs: host.desktop.dialogs,
     assets: workspace.assets,
-    readCharacters: async (projectId) =>
-      (await workspace.readFreshWorkspaceSnapshot()).workspaces[projectId]?.characters,
+    readCharacters: async (projectId) => (await workspace.readProject(projectId))?.workspace.characters,
   })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
@@ -101,7 +101,6 @@ export function wireServices(host: Host): void {
     projectTitle: (projectId) => readProjectTitle(workspace.getWorkspaceDbIfInitialized(), projectId),
   })
   host.lifecycle.add('cloud', { stop: cloud.stop })
-  registerAccountChannels(host.channels, cloud)
   host.channels.handle('getWorkspaceCloudProjectPreviews', getWorkspaceCloudProjectPreviews)
 
   const cloudTasks = createCloudTasks(cloud)
@@ -114,11 +113,13 @@ export function wireServices(host: Host): void {
   })
   host.lifecycle.add('cloud-tasks', { stop: cloudTasks.stop })
   host.lifecycle.add('cloud-images', { stop: cloudImages.ledgerSettled })
+  workspace.steps.add('cloud-images', {
+    afterDeletion: ({ projectId }) => cloudImages.clearRecoverableDesktopImageProject(projectId),
+  })
 
   const projects = createProjectFiles({
     channels: host.channels,
     workspace,
-    clearRecoverableImages: cloudImages.clearRecoverableDesktopImageProject,
     cleanDeletedProjectBackups: storage.cleanDeletedProjectBackups,
   })
   host.lifecycle.add('projects', { finish: projects.settled })
@@ -129,7 +130,8 @@ export function wireServices(host: Host): void {
     cleanupDeletedProjects: projects.cleanupDeletedProjects,
   })
 
-  const skills = startSkills(host, workspace.ensureWorkspaceDb)
+  const skills = startSkills(host, workspace.ensureWorkspaceDb, cloud)
+  registerAccountChannels(host.channels, cloud, [skills.accountFollower])
 
   const aiLog = createAiLog(host.userDataDir)
   const model = createModelClient({ cloud, log: aiLog, defaultBaseUrl })
@@ -138,8 +140,8 @@ export function wireServices(host: Host): void {
     model,
     skills,
     knowledge: createKnowledge({ workspace, model, channels: host.channels }),
-    getTaskHandler,
-    toolGroups: [],
+    getTaskHandler: async (task) => (await import('./ai/tasks/registry')).getTaskHandler(task),
+    toolGroups: [createSkillToolGroup(skills.registry), knowledgeToolGroup, settingProposalToolGroup],
     withBillingProject,
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),

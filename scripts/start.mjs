@@ -6,6 +6,7 @@ import { ensureBrowser, ensureChineseFont } from './browser.mjs'
 import { ensureBuild } from './ensure-build.mjs'
 import { ensurePackages } from './packages.mjs'
 import { ROOT, runScript } from './project.mjs'
+import { applySettingsFile } from './settings-file.mjs'
 
 const { env, platform } = process
 
@@ -24,6 +25,7 @@ function startLocalCloud(userDataDir) {
 }
 
 await runScript(async () => {
+  applySettingsFile()
   await ensurePackages()
   env.PLOTVANE_BROWSER = await ensureBrowser()
   await ensureChineseFont()

@@ -6,6 +6,7 @@ import type { ModelPort } from '@main/ports/model'
 import type { SkillsPort } from '@main/ports/skills'
 import { resolveAssetExtractionPolicy, resolveShortDramaReviewReasoningEffort } from '@shared/ai/call-policy'
 import type { AiGenerationResult, ReasoningEffort, StreamHandlers } from '@shared/ai/generation'
+import type { AiTaskHandler } from '@shared/ai/handler'
 import { resolveMaxTokens } from '@shared/ai/output-caps'
 import { normalizeSettings, validateSettings } from '@shared/ai/settings'
 import type { AgentRunParams } from '@shared/ai/tools'
@@ -16,7 +17,6 @@ import { waitUntil } from '@tests/waits'
 import { vi } from 'vitest'
 import { type AiServiceOptions, createAiService } from './service'
 import { createTaskRegistry } from './tasks/registry'
-import type { AiTaskHandler } from './tasks/types'
 
 export interface ModelRequest extends PromptPair {
   maxTokens?: number

@@ -1,4 +1,4 @@
-import type { AiTaskHandler, PromptInput } from '@main/ai/tasks/types'
+import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import type { AgentToolCall } from '@shared/ai/tools'
 import type { AiTaskPayload, KnowledgeContext } from '@shared/ai/types'
 import type { PickedSkill } from '@shared/skills/types'

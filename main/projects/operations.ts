@@ -10,7 +10,7 @@ import { assertDeletedLocalProject, NOT_DELETED } from '@main/workspace/tombston
 import { errorMessage } from '@shared/values'
 import { hasManagedDatabase, readManagedDatabase } from './cleanup-paths'
 import { copyProjectLocalAssets } from './copy-assets'
-import { type AssetDeletion, deleteProjectLocalAssets } from './delete-assets'
+import { type AssetDeletion, deleteProjectLocalAssets, preflightProjectLocalAssets } from './delete-assets'
 import { jimengTaskDatabasePath, readJimengOutputPaths } from './jimeng-tasks'
 import { type ProjectPlace, userDataRoot } from './places'
 import { deleteProjectLocalRecords, releaseLibraryDocuments } from './purge-records'
@@ -65,6 +65,11 @@ async function removeProject(removal: ProjectRemoval): Promise<{ pendingSessionC
 }
 
 /** What the worker does. Each scans whole tables or moves many files, so none runs on the host's thread. */
-export const projectLocalAssetOperations = { copy: copyProjectLocalAssets, remove: removeProject }
+export const projectLocalAssetOperations = {
+  copy: copyProjectLocalAssets,
+  /** Makes the refusals of `remove`, and finds all the chapters that have left files. */
+  preflight: (removal: ProjectRemoval) => preflightProjectLocalAssets(checkOwnership(removal)).chapterIds,
+  remove: removeProject,
+}
 
 export type ProjectLocalAssetOperations = typeof projectLocalAssetOperations

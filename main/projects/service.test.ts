@@ -42,11 +42,11 @@ async function openLibrary() {
   const cleanDeletedProjectBackups = vi.fn<ProjectFilesDeps['cleanDeletedProjectBackups']>(async () => ({
     warnings: [],
   }))
-  const clearRecoverableImages = vi.fn(async () => {})
+  const clearRecoverableImages = vi.fn(async (_projectId: string) => {})
+  store.steps.add('images', { afterDeletion: ({ projectId }) => clearRecoverableImages(projectId) })
   const projects = createProjectFiles({
     channels,
     workspace: store,
-    clearRecoverableImages,
     cleanDeletedProjectBackups,
   })
   const db = await store.ensureWorkspaceDb()
@@ -121,6 +121,33 @@ test.each(['1.png', '1-0123456789abcdef.png'])(
     expect(clearRecoverableImages.mock.calls).toEqual([[GONE]])
   },
 )
+
+test('no subject closes anything until every refusal has been made', async () => {
+  const { root, store, load, save, remove } = await openLibrary()
+  const taken: string[] = []
+  let isBusy = true
+  store.steps.add('first', {
+    lockForDeletion: (_projectId, deletion) => deletion().finally(() => taken.push('unlock')),
+    closeForDeletion: () => taken.push('close'),
+    afterDeletion: () => Promise.reject(new Error('locked file')),
+  })
+  store.steps.add('second', {
+    refuseDeletion: () => isBusy && Promise.reject(new Error('该项目正在同步')),
+    afterDeletion: () => taken.push('after'),
+  })
+  expect(await remove()).toMatchObject({ success: false, error: '该项目正在同步' })
+
+  isBusy = false
+  const page = await load()
+  page.workspaces[KEPT]!.characters.push(aCharacter({ id: 'guest', characterImages: [portraitOf(GONE)] }))
+  await save(page)
+  expect(await remove()).toMatchObject({ success: false })
+  expect(taken).toEqual(['unlock', 'unlock'])
+  expect(filesUnder(root)).toEqual({ ...filesOf(GONE), ...filesOf(KEPT) })
+
+  expect(await remove(KEPT)).toMatchObject({ success: true })
+  expect(taken.slice(2)).toEqual(['close', 'after', 'unlock'])
+})
 
 test('the text of a deleted project is in neither the database file nor its log', async () => {
   const { dataDirectory, store, remove } = await openLibrary()

@@ -16,10 +16,8 @@ export interface ProjectFilesDeps {
   channels: HostChannels
   workspace: Pick<
     WorkspaceStore,
-    'dataDirectory' | 'ensureWorkspaceDb' | 'flushWorkspace' | 'announceReplacedWorkspace'
+    'dataDirectory' | 'steps' | 'ensureWorkspaceDb' | 'flushWorkspace' | 'announceReplacedWorkspace'
   >
-  /** Takes the project out of the ledger of image tasks, which only its owner may write. */
-  clearRecoverableImages(projectId: string): Promise<unknown>
   /** Removes the backups that hold deleted projects only. */
   cleanDeletedProjectBackups(): Promise<{ warnings: readonly string[] }>
 }
@@ -40,29 +38,36 @@ function isEntityIdList(value: unknown): value is [string, string][] {
 
 /** Deletes local projects and copies their files; registers both channels. */
 export function createProjectFiles(deps: ProjectFilesDeps) {
-  const { channels, workspace, clearRecoverableImages, cleanDeletedProjectBackups } = deps
+  const { channels, workspace, cleanDeletedProjectBackups } = deps
   const dataDir = workspace.dataDirectory
   // One at a time across projects: deletions rewrite shared files, and a copy must not lose its source half-way.
   const turns = createGate(1)
 
+  /** Everything that can refuse comes before anything is closed or removed. */
+  async function removeInOrder(projectId: string, deletedOnly: boolean) {
+    const { steps } = workspace
+    // A picture that another window has only just borrowed must protect the folder too.
+    await workspace.flushWorkspace()
+    const db = await workspace.ensureWorkspaceDb()
+    const chapters = db.prepare<[string], string>('SELECT id FROM chapters WHERE project_id = ?').pluck()
+    let deletion = { projectId, deletedOnly, chapterIds: chapters.all(projectId) }
+    await steps.refuseDeletion(deletion)
+    // The removal begins with the same refusals, so they need a run of their own only when something comes between.
+    if (steps.has('closeForDeletion')) {
+      deletion = { ...deletion, chapterIds: await runProjectLocalAssetsWorker('preflight', { dataDir, ...deletion }) }
+      await steps.closeForDeletion(deletion)
+    }
+    const result = await runProjectLocalAssetsWorker('remove', { dataDir, ...deletion })
+    if (!deletedOnly) await workspace.announceReplacedWorkspace()
+    const failures = await steps.afterDeletion(deletion)
+    if (deletedOnly && failures.length > 0) throw failures[0]
+    return result
+  }
+
   async function remove(projectId: unknown, deletedOnly: boolean) {
     if (!isProjectId(projectId)) throw new Error('项目 ID 无效')
     return turns
-      .run(async () => {
-        // A picture that another window has only just borrowed must protect the folder too.
-        await workspace.flushWorkspace()
-        const db = await workspace.ensureWorkspaceDb()
-        const chapters = db.prepare<[string], string>('SELECT id FROM chapters WHERE project_id = ?').pluck()
-        const removal = { dataDir, projectId, deletedOnly, chapterIds: chapters.all(projectId) }
-        const result = await runProjectLocalAssetsWorker('remove', removal)
-        if (!deletedOnly) await workspace.announceReplacedWorkspace()
-        // Only now: a deletion that is refused must leave the project's paid images recoverable.
-        await clearRecoverableImages(projectId).catch((error) => {
-          if (deletedOnly) throw error
-          logError('[project-cleanup] image ledger cleanup deferred', error)
-        })
-        return result
-      })
+      .run(() => workspace.steps.lockForDeletion(projectId, () => removeInOrder(projectId, deletedOnly)))
       .catch((error) => {
         logError('[project-cleanup] deletion failed', error)
         throw new Error(storageErrorMessage(error))

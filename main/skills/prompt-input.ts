@@ -1,4 +1,4 @@
-import type { AiTaskHandler, PromptInput } from '@main/ai/tasks/types'
+import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { FULL_REVIEW_SKILL_TASKS, isRangeReviewCacheTask } from '@shared/ai/task-kinds'
 import type { KnowledgeContext } from '@shared/ai/types'
 import {

@@ -29,7 +29,6 @@ async function startStorage(getSession: GetSession = () => undefined) {
     channels,
     workspace: store,
     ...work,
-    async clearRecoverableImages() {},
   })
   registerStorageIpc(channels, { work, shell: { openFolder: async () => {} }, getSession, cleanupDeletedProjects })
   return { ...directory, channels, work }

@@ -57,7 +57,9 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
       try {
         return await core.inTurn((db): AnswerOf<'loadWorkspace'> => {
           core.writePublications(db)
-          const payload = readWorkspaceSnapshot(db, { coldChapterBodies })
+          const stored = readWorkspaceSnapshot(db, { coldChapterBodies })
+          const payload = core.steps.filterLoaded(db, stored)
+          if (core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db, stored)
           if (asRecord(request).partial !== true) {
             page.base = coldChapterBodies ? { payload, bodies: new Map() } : baseOf(payload)
             page.lastPassed = payload
@@ -139,21 +141,22 @@ function isPublishable(payload: WorkspacePayload): boolean {
   return Array.isArray(projects) && Array.isArray(__coldChapterIds) && isRecord(workspaces)
 }
 
-function registerSaves(core: WorkspaceCore, { channels, hooks, setDarkMode }: WorkspaceStoreOptions): void {
+function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: WorkspaceStoreOptions): void {
   let lastSerial = 0
 
-  channels.handle('saveWorkspace', (received, { windowId }) => {
+  channels.handle('saveWorkspace', async (received, { windowId }) => {
     const page = core.pageOf(windowId)
     const serial = ++lastSerial
     const payload = receive(core, page, received, serial)
-    return core
-      .inTurn((db): AnswerOf<'saveWorkspace'> => {
-        if (isStale(core, payload)) return { success: true, skipped: true, cloudSyncGeneration: core.generation }
+    const { saved, cloudSyncGeneration } = await core
+      .inTurn((db) => {
+        if (isStale(core, payload)) return { cloudSyncGeneration: core.generation }
         assertLoaded(page)
-        core.savePage(db, page, payload, serial)
-        return { success: true, cloudSyncGeneration: core.generation }
+        return { saved: core.savePage(db, page, payload, serial), cloudSyncGeneration: core.generation }
       })
       .catch(logged('saveWorkspace'))
+    if (!saved) return { success: true, skipped: true, cloudSyncGeneration }
+    return { success: true, cloudSyncGeneration, ...(await core.steps.beforeSaveAnswer(saved)) }
   })
 
   channels.handle('saveAppSettings', async (request, { windowId }) => {
@@ -184,10 +187,7 @@ function registerSaves(core: WorkspaceCore, { channels, hooks, setDarkMode }: Wo
         withoutDeletedLocalProjects(db, payload),
         readStoredAssets(db),
         {
-          explicitlyRemovedImagesByEntity: hooks.readExplicitlyRemovedWorkspaceImagesByEntity(
-            db,
-            Object.keys(payload.workspaces),
-          ),
+          explicitlyRemovedImagesByEntity: core.steps.readRemovedImages(db, Object.keys(payload.workspaces)),
           onChanged: () => (repaired = true),
         },
       )

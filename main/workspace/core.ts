@@ -12,13 +12,12 @@ import { startPersistenceWorker, WorkspaceMutationWorkerClient } from './mutatio
 import { noteMutationsSaved, noteMutationsSent, type PageState, statesOf } from './page-state'
 import { getWorkspaceDbPath } from './paths'
 import { baseOf, normalizeReceivedPayload } from './snapshot/base'
-import type { RowWrite } from './snapshot/plan'
-import { readAppSettingsRow, type SaveHooks, type SnapshotWrite, writeWorkspaceSnapshotAttempt } from './snapshot/write'
+import { readAppSettingsRow, type SnapshotWrite, writeWorkspaceSnapshotAttempt } from './snapshot/write'
+import { createWorkspaceSteps, type SavedSnapshot } from './steps'
 
 export interface WorkspaceStoreOptions {
   dataDirectory: string
   channels: HostChannels
-  hooks: SaveHooks
   /** Keeps the native parts of the windows in step with the stored setting. */
   setDarkMode(dark: boolean): void
   isWindowOpen?(windowId: string): boolean
@@ -30,10 +29,10 @@ export type WorkspaceCore = ReturnType<typeof createWorkspaceCore>
 
 /** The state that the channels and the service share, and the order in which they write. */
 export function createWorkspaceCore(options: WorkspaceStoreOptions) {
-  const { dataDirectory, channels, hooks, startWorker = startPersistenceWorker } = options
+  const { dataDirectory, channels, startWorker = startPersistenceWorker } = options
   const assets = createAssetFiles(dataDirectory)
   const pages = new Map<string, PageState>()
-  const saveListeners = new Set<(writes: readonly RowWrite[]) => void>()
+  const steps = createWorkspaceSteps()
   const batches = new Set<Promise<unknown>>()
   const turns = createGate(1)
   let client: WorkspaceMutationWorkerClient | undefined
@@ -42,7 +41,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     dataDirectory,
     onOpened: (db) =>
       migrateLegacyWorkspaceFile(db, dataDirectory, (payload) =>
-        writeWorkspaceSnapshotAttempt(db, { payload }, { hooks, assets }),
+        writeWorkspaceSnapshotAttempt(db, { payload }, { steps, assets }),
       ),
     onDamaged: stopWorker,
   })
@@ -86,31 +85,36 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
       return { batch }
     })
     const receipt = await batch.catch(database.fail)
+    const db = database.current()
+    if (db) steps.afterMutations(db, mutations)
     channels.broadcast('onWorkspaceMutation', { mutations, receipt })
     return receipt
   }
 
-  function writeSnapshot(db: SqliteDatabase, write: SnapshotWrite): RowWrite[] {
-    return writeWorkspaceSnapshotAttempt(db, write, { hooks, assets })
+  function writeSnapshot(db: SqliteDatabase, write: SnapshotWrite): SavedSnapshot {
+    const { payload, base, explicitDeletes = [] } = write
+    const writes = writeWorkspaceSnapshotAttempt(db, write, { steps, assets })
+    return { db, writes, payload, previous: base?.payload, explicitDeletes }
   }
 
-  /** A listener that fails must not make a committed save look failed. */
-  function announceSaved(db: SqliteDatabase, writes: readonly RowWrite[]): void {
+  /** What fails here must not make a committed save look failed. */
+  function announceSaved(saved: SavedSnapshot): void {
     try {
-      options.setDarkMode(readAppSettingsRow(db).appSettings.darkMode)
-      for (const listener of saveListeners) listener(writes)
+      options.setDarkMode(readAppSettingsRow(saved.db).appSettings.darkMode)
     } catch (error) {
       logError('[workspace] after-save step failed:', error)
     }
+    steps.afterSave(saved)
   }
 
   /** Writes what the page changed. Its publications up to `serial` are older than this payload. */
-  function savePage(db: SqliteDatabase, page: PageState, received: unknown, serial: number): void {
+  function savePage(db: SqliteDatabase, page: PageState, received: unknown, serial: number): SavedSnapshot {
     const payload = normalizeReceivedPayload(received, page.base)
-    const writes = writeSnapshot(db, { payload, base: page.base, explicitDeletes: readExplicitCloudDeletes(received) })
+    const saved = writeSnapshot(db, { payload, base: page.base, explicitDeletes: readExplicitCloudDeletes(received) })
     page.base = baseOf(payload, page.base)
     if (page.publication && page.publication.serial <= serial) page.publication = undefined
-    announceSaved(db, writes)
+    announceSaved(saved)
+    return saved
   }
 
   /** Comes before every new base, in which unsaved changes would pass for saved and never be written. */
@@ -142,7 +146,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     assets,
     database,
     pages,
-    saveListeners,
+    steps,
     pageOf,
     inTurn,
     mutate,

@@ -1,6 +1,5 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { NO_SAVE_HOOKS } from '@main/not-yet'
 import { aCharacter, aPayload } from '@shared/testing/builders'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { expect, it, vi } from 'vitest'
@@ -21,11 +20,8 @@ it.each([
   { stored: [A], incoming: [C, A], removed: [], written: [A], repaired: true },
   { stored: [CLOUD], incoming: [], removed: [], written: [], repaired: false },
 ])('protects stored images: %j', async ({ stored, incoming, removed, written, repaired }) => {
-  const hooks = {
-    ...NO_SAVE_HOOKS,
-    readExplicitlyRemovedWorkspaceImagesByEntity: () => new Map([['p1:character:hero', removed]]),
-  }
-  const workspace = await openSeededWorkspace(withImages(stored), { hooks })
+  const workspace = await openSeededWorkspace(withImages(stored))
+  workspace.store.steps.add('images', { readRemovedImages: () => new Map([['p1:character:hero', removed]]) })
   const page = await workspace.load()
   heroOf(page).characterImages = incoming
   await workspace.channels.invoke('publishWorkspaceSync', page)

@@ -3,40 +3,65 @@ import type { WorkspacePayload } from '@shared/workspace/types'
 import type { PageState } from './page-state'
 import { payloadFromRows } from './rows/from-rows'
 import { statement } from './rows/statements'
+import { ownerColumn, TABLES, type TableRows } from './rows/tables'
 import { normalizeReceivedPayload } from './snapshot/base'
 import { withWrites } from './snapshot/plan'
 import { type ReadOptions, readTableRows } from './snapshot/read'
-import { planSnapshot, type SaveHooks } from './snapshot/write'
+import { planSnapshot } from './snapshot/write'
+import type { WorkspaceStepList } from './steps'
+
+/** Comparing the other projects with their base would cost as much as the library is large. */
+function narrowed(payload: WorkspacePayload, projectId: string | undefined): WorkspacePayload {
+  if (projectId === undefined) return payload
+  const workspace = payload.workspaces[projectId]
+  return { ...payload, workspaces: workspace ? { [projectId]: workspace } : {} }
+}
+
+function ownedBy(rows: TableRows, projectId: string | undefined): TableRows {
+  if (projectId === undefined) return rows
+  return new Map([...rows].map(([table, list]) => [table, list.filter((row) => row[ownerColumn(table)] === projectId)]))
+}
 
 /**
  * The latest snapshot is what the database holds, with what the pages have published but not saved laid over it.
  * It is worked out when someone asks, so nobody has to keep it up to date and typing costs nothing.
  */
-export function createLatestSnapshot(pages: ReadonlyMap<string, PageState>, hooks: SaveHooks) {
-  let remembered: { sources: unknown[]; snapshot: WorkspacePayload } | undefined
-
+export function createLatestSnapshot(pages: ReadonlyMap<string, PageState>, steps: WorkspaceStepList) {
   function read(db: SqliteDatabase, options: ReadOptions): WorkspacePayload {
+    const { projectId } = options
     const rows = inReadTransaction(db, () => {
-      const writes = [...pages.values()].flatMap(({ publication, base }) =>
-        publication
-          ? planSnapshot(db, { payload: normalizeReceivedPayload(publication.payload, base), base }, hooks)
-          : [],
-      )
-      return withWrites(readTableRows(db, options), writes)
+      const stored = readTableRows(db, options)
+      const writes = [...pages.values()]
+        .flatMap(({ publication, base }) => {
+          if (!publication) return []
+          const payload = narrowed(normalizeReceivedPayload(publication.payload, base), projectId)
+          return planSnapshot(db, { payload, base }, steps)
+        })
+        .filter(({ table }) => stored.has(table))
+      return writes.length > 0 ? ownedBy(withWrites(stored, writes), projectId) : stored
     })
-    return payloadFromRows(rows, options.coldChapterBodies === true)
+    return steps.filterLoaded(db, payloadFromRows(rows, options.coldChapterBodies === true))
   }
 
-  /** Without chapter bodies; the same object until a connection writes or a page publishes. */
-  function get(db: SqliteDatabase): WorkspacePayload {
-    const version = statement(db, 'SELECT total_changes() AS own, data_version FROM pragma_data_version').get()
-    const sources = [db, version?.own, version?.data_version, ...[...pages.values()].map((page) => page.publication)]
-    const known = remembered?.sources
-    if (!remembered || known?.length !== sources.length || sources.some((source, index) => source !== known[index])) {
-      remembered = { sources, snapshot: read(db, { coldChapterBodies: true }) }
+  /** Answers the same object until a connection writes or a page publishes. */
+  function remembering(options: ReadOptions) {
+    let remembered: { sources: unknown[]; snapshot: WorkspacePayload } | undefined
+    return (db: SqliteDatabase): WorkspacePayload => {
+      const version = statement(db, 'SELECT total_changes() AS own, data_version FROM pragma_data_version').get()
+      const sources = [db, version?.own, version?.data_version, ...[...pages.values()].map((page) => page.publication)]
+      const known = remembered?.sources
+      if (!remembered || known?.length !== sources.length || sources.some((source, index) => source !== known[index])) {
+        remembered = { sources, snapshot: read(db, options) }
+      }
+      return remembered.snapshot
     }
-    return remembered.snapshot
   }
 
-  return { read, get }
+  return {
+    read,
+    /** Without chapter bodies. */
+    get: remembering({ coldChapterBodies: true }),
+    /** With nothing in it but the knowledge documents. */
+    getDocuments: remembering({ tables: [TABLES.knowledgeDocuments] }),
+  }
 }

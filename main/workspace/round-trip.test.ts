@@ -296,7 +296,7 @@ it('gives back every kind of record with every field, in its order', async () =>
 it('writes nothing when a page saves what it loaded', async () => {
   const { store, load, save } = await openSeededWorkspace(library)
   const writes: unknown[] = []
-  store.onSnapshotSaved((rows) => writes.push(...rows))
+  store.steps.add('test', { afterSave: (saved) => writes.push(...saved.writes) })
   await save(await load())
   expect(writes).toEqual([])
 })

@@ -203,7 +203,9 @@ describe('a publication', () => {
       { content: '<p>未存</p>' },
       { title: '助手改的' },
     ])
-    expect(bodiesOf(await store.readFreshWorkspaceSnapshot())).toEqual(['<p>未存</p>', '<p>二</p>'])
+    expect((await store.readProject('p1', { bodies: true }))?.workspace.chapters.map(({ content }) => content)).toEqual(
+      ['<p>未存</p>', '<p>二</p>'],
+    )
     expect(bodiesOf(await stored())[0]).toBe('<p>一</p>')
 
     await store.flushWorkspaceOnQuit()
@@ -266,11 +268,12 @@ describe('replacing the workspace under the pages', () => {
   it('keeps what was published or saved meanwhile, and skips what was built before', async () => {
     const { store, channels, load, save, stored } = await openSeededWorkspace(book())
     const page = await load()
-    await store.rewriteWorkspace(async (snapshot) => {
-      editChapter(page, 'c1', { content: '<p>导入时写的</p>' })
-      await channels.invoke('publishWorkspaceSync', page)
-      return { ...snapshot, projects: [...snapshot.projects, aProject({ id: 'p2' })] }
-    })
+    editChapter(page, 'c1', { content: '<p>导入时写的</p>' })
+    await channels.invoke('publishWorkspaceSync', page)
+    await store.rewriteWorkspace((snapshot) => ({
+      ...snapshot,
+      projects: [...snapshot.projects, aProject({ id: 'p2' })],
+    }))
     expect(channels.events('onWorkspaceSync').at(-1)).toMatchObject({
       __cloudSyncGeneration: 2,
       projects: [{}, { id: 'p2' }],
@@ -280,6 +283,26 @@ describe('replacing the workspace under the pages', () => {
     expect(await channels.invoke('publishWorkspaceSync', page)).toEqual({ success: true, skipped: true })
     await store.flushWorkspaceOnQuit()
     expect(bodiesOf(await stored())[0]).toBe('<p>导入时写的</p>')
+  })
+
+  it('rewrites one project without its bodies, and leaves them and the library as they are', async () => {
+    const { store, stored } = await openSeededWorkspace(book())
+    await store.rewriteWorkspace((snapshot) => ({
+      ...snapshot,
+      projects: [...snapshot.projects, aProject({ id: 'p2' })],
+      knowledgeDocuments: ['p1', 'p2'].map((projectId) => aKnowledgeDocument({ id: `of-${projectId}`, projectId })),
+    }))
+    const before = await stored()
+    await store.rewriteProject('p1', ({ workspace, ...rest }) => {
+      const chapters = workspace.chapters.with(1, { ...workspace.chapters[1]!, content: '<p>新</p>' })
+      expect([chapters[0]?.content, rest.coldWordCounts]).toEqual(['', { c1: 1, c2: 1 }])
+      return { ...rest, workspace: { ...workspace, chapters } }
+    })
+    const after = await stored()
+    expect(bodiesOf(after)).toEqual([bodiesOf(before)[0], '<p>新</p>'])
+    expect({ ...after, workspaces: after.workspaces.p2 }).toEqual({ ...before, workspaces: before.workspaces.p2 })
+    expect((await store.readProject('p2', { documents: true }))?.knowledgeDocuments).toMatchObject([{ id: 'of-p2' }])
+    await expect(store.rewriteProject('none', (project) => project)).rejects.toThrow('当前项目不存在')
   })
 
   it('lets no road bring a deleted project back', async () => {

@@ -3,6 +3,7 @@ import type { AssetFiles } from '@main/asset-files/files'
 import { logError } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { withTimeLimit } from '@shared/async/waits'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import {
   type ChapterMutationPayload,
@@ -10,44 +11,71 @@ import {
   type WorkspaceMutationReceipt,
 } from '@shared/mutations/types'
 import { nowIso } from '@shared/values'
-import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { registerWorkspaceChannels } from './channels'
 import { createWorkspaceCore, type WorkspaceStoreOptions } from './core'
 import { createWorkspaceImageMutationLock, type WorkspaceImageMutationLock } from './image-lock'
 import { createLatestSnapshot } from './latest-snapshot'
 import { statesOf } from './page-state'
-import { baseOf, normalizeReceivedPayload } from './snapshot/base'
-import type { RowWrite } from './snapshot/plan'
+import { baseOf } from './snapshot/base'
+import {
+  type ProjectContent,
+  type ProjectParts,
+  type ProjectSnapshot,
+  projectOf,
+  projectReadOptions,
+  withProject,
+} from './snapshot/project'
 import { readWorkspaceSnapshot } from './snapshot/read'
+import { readLibrary, rewriteOf } from './snapshot/rewrite'
+import type { WorkspaceStepList } from './steps'
 
 const QUIT_FLUSH_TIMEOUT_MS = 3000
+
+export interface ProjectRewriteOptions extends ProjectParts {
+  /** The pages keep their workspace and their saves stay valid: the caller tells them what changed. */
+  quiet?: boolean
+}
 
 /** What the other subjects of the host see of the workspace. Snapshots are shared: never change one in place. */
 export interface WorkspaceStore {
   readonly dataDirectory: string
   readonly assets: AssetFiles
+  /** A subject joins load, save and deletion with `steps.add(name, { … })`. */
+  readonly steps: WorkspaceStepList
   readonly withWorkspaceImageMutationLock: WorkspaceImageMutationLock
   /** What is written through it shows in the latest snapshot by itself, and no save of a page undoes it. */
   ensureWorkspaceDb(): Promise<SqliteDatabase>
   getWorkspaceDbIfInitialized(): SqliteDatabase | undefined
   /** With what pages have published but not saved; without chapter bodies. Nothing until the database is open. */
   getLatestWorkspaceSnapshot(): WorkspacePayload | undefined
-  /** The same, normalized and with every chapter body. */
-  readFreshWorkspaceSnapshot(): Promise<WorkspacePayload>
+  /** Its knowledge documents, without the cost of the rest. */
+  getLatestKnowledgeDocuments(): KnowledgeDocument[] | undefined
+  /** One project of it, normalized, after every change that has arrived. Nothing when there is no such project. */
+  readProject(projectId: string, parts?: ProjectParts): Promise<ProjectSnapshot | undefined>
   getCloudSyncGeneration(): number
   /** Resolves when every chapter change sent so far is answered. */
   flushMutations(): Promise<void>
   /** Changes a chapter as a page would, guards and event included. */
   writeChapter(projectId: string, chapterId: string, fields: ChapterMutationPayload): Promise<WorkspaceMutationReceipt>
-  /** For imports: writes what `change` makes of the stored workspace, then replaces that of the pages. */
-  rewriteWorkspace(change: (snapshot: WorkspacePayload) => WorkspacePayload | Promise<WorkspacePayload>): Promise<void>
+  /**
+   * Writes what `change` makes of one project, then replaces the workspace of the pages. Nothing comes between the read
+   * and the write, so images are written as given. When `change` throws, nothing is written.
+   */
+  rewriteProject(
+    projectId: string,
+    change: (stored: ProjectSnapshot) => ProjectContent,
+    options?: ProjectRewriteOptions,
+  ): Promise<void>
+  /** The same for a change that adds a project or touches the library. Only the projects in `bodiesOf` have bodies. */
+  rewriteWorkspace(
+    change: (snapshot: WorkspacePayload) => WorkspacePayload,
+    options?: { bodiesOf?: readonly string[] },
+  ): Promise<void>
   /** After a deletion: the pages get what is stored now, and saves that they built before are skipped. */
   announceReplacedWorkspace(): Promise<void>
   /** After records were written directly: the pages get the latest snapshot, and their saves stay valid. */
   announceLatestSnapshot(): Promise<void>
-  /** Tells of the rows that each whole save wrote; answers what ends the subscription. */
-  onSnapshotSaved(listener: (writes: readonly RowWrite[]) => void): () => void
   /** Writes what pages have sent or published but not saved. For a step that must not go on without it. */
   flushWorkspace(): Promise<void>
   /** The same, but it never fails, and does not wait long for chapter changes. */
@@ -60,10 +88,10 @@ export interface WorkspaceStore {
 
 /** Registers the workspace channels; the database opens on first use. */
 export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceStore {
-  const { dataDirectory, channels, hooks } = options
+  const { dataDirectory, channels } = options
   const core = createWorkspaceCore(options)
-  const { database, pages } = core
-  const latest = createLatestSnapshot(pages, hooks)
+  const { database, pages, steps } = core
+  const latest = createLatestSnapshot(pages, steps)
   registerWorkspaceChannels(core, options)
 
   const tellPages = (snapshot: WorkspacePayload) =>
@@ -78,7 +106,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   }
 
   function replaceInPages(db: SqliteDatabase): void {
-    const snapshot = readWorkspaceSnapshot(db, { coldChapterBodies: true })
+    const snapshot = steps.filterLoaded(db, readWorkspaceSnapshot(db, { coldChapterBodies: true }))
     for (const page of pages.values()) {
       page.base &&= baseOf(snapshot, page.base)
       page.lastPassed &&= snapshot
@@ -87,20 +115,30 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     tellPages(snapshot)
   }
 
-  async function rewriteWorkspace(change: Parameters<WorkspaceStore['rewriteWorkspace']>[0]): Promise<void> {
-    const before = await core.inTurn((db) => {
+  function rewrite(
+    read: (db: SqliteDatabase) => WorkspacePayload,
+    change: (snapshot: WorkspacePayload) => WorkspacePayload,
+    quiet = false,
+  ): Promise<void> {
+    return core.inTurn((db) => {
       core.writePublications(db)
-      return normalizeWorkspacePayload(readWorkspaceSnapshot(db))
-    })
-    const base = baseOf(before)
-    const payload = normalizeReceivedPayload(await change(before), base)
-    await core.inTurn((db) => {
-      core.writePublications(db)
-      core.announceSaved(db, core.writeSnapshot(db, { payload, base }))
+      core.announceSaved(core.writeSnapshot(db, rewriteOf(read(db), change)))
+      if (quiet) return
       for (const page of pages.values()) page.earlier = undefined
       replaceInPages(db)
     })
   }
+
+  const rewriteProject: WorkspaceStore['rewriteProject'] = (projectId, change, options = {}) =>
+    rewrite(
+      (db) => readWorkspaceSnapshot(db, projectReadOptions(projectId, options)),
+      (snapshot) => {
+        const stored = projectOf(snapshot, projectId)
+        if (!stored) throw new Error('当前项目不存在')
+        return withProject(snapshot, change(stored))
+      },
+      options.quiet,
+    )
 
   async function writeHeldChanges(): Promise<void> {
     const holdsAny = [...pages.values()].flatMap(statesOf).some(({ publication }) => publication)
@@ -121,6 +159,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   return {
     dataDirectory,
     assets: core.assets,
+    steps,
     withWorkspaceImageMutationLock: createWorkspaceImageMutationLock(),
     ensureWorkspaceDb: database.ensure,
     getWorkspaceDbIfInitialized: database.current,
@@ -128,7 +167,12 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
       const db = database.current()
       return db && latest.get(db)
     },
-    readFreshWorkspaceSnapshot: () => core.inTurn((db) => normalizeWorkspacePayload(latest.read(db, {}))),
+    getLatestKnowledgeDocuments() {
+      const db = database.current()
+      return db && latest.getDocuments(db).knowledgeDocuments
+    },
+    readProject: (projectId, parts) =>
+      core.inTurn((db) => projectOf(latest.read(db, projectReadOptions(projectId, parts)), projectId)),
     getCloudSyncGeneration: () => core.generation,
     flushMutations: core.flushMutations,
     async writeChapter(projectId, entityId, payload) {
@@ -136,7 +180,8 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
       const mutation = { ...envelope, mutationId: randomUUID(), projectId, entityId, payload, createdAt: nowIso() }
       return core.mutate(parseWorkspaceMutationBatch([mutation]))
     },
-    rewriteWorkspace,
+    rewriteProject,
+    rewriteWorkspace: (change, { bodiesOf = [] } = {}) => rewrite((db) => readLibrary(db, bodiesOf), change),
     announceReplacedWorkspace: () =>
       core.inTurn((db) => {
         core.writePublications(db)
@@ -144,10 +189,6 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
         replaceInPages(db)
       }),
     announceLatestSnapshot: () => core.inTurn((db) => tellPages(latest.get(db))),
-    onSnapshotSaved(listener) {
-      core.saveListeners.add(listener)
-      return () => core.saveListeners.delete(listener)
-    },
     flushWorkspace: () => core.inTurn(core.writePublications),
     writeHeldChanges,
     flushWorkspaceOnQuit,

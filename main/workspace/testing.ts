@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { createMemoryChannels } from '@main/channels/memory-channels'
-import { NO_SAVE_HOOKS } from '@main/not-yet'
 import { temporaryDirectory } from '@main/support/testing'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -47,7 +46,6 @@ export function openTestWorkspace(options: Partial<WorkspaceStoreOptions> = {}) 
   const { dataDirectory = temporaryDirectory() } = options
   const channels = createMemoryChannels()
   const store = createWorkspaceStore({
-    hooks: NO_SAVE_HOOKS,
     setDarkMode() {},
     env: {},
     ...options,

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { AiCanceledError, type AiRequest, streamAi } from './client'
 import { requestTrackedAi } from './tracked'
 
-const request: AiRequest = { task: 'outline-item', context: {} }
+const request: AiRequest<'outline-item'> = { task: 'outline-item', context: {} }
 const meta = normalizeAiRun({ id: 'run' })
 const task = (key: string, timeoutMs?: number) => ({ key, kind: 'outline', label: key, timeoutMs })
 

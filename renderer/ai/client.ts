@@ -1,8 +1,8 @@
 // How pages talk to the AI: one-shot requests and streams, both stopped by an abort signal.
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
-import type { AiTaskKind } from '@shared/ai/task-kinds'
-import type { AiSettingsInput, AiStreamEvent, AiTaskContext, AiTaskPayload, AiTaskResult } from '@shared/ai/types'
+import type { AiContextOf, AiResultOf, TypedTaskKind } from '@shared/ai/tasks/table'
+import type { AiSettingsInput, AiStreamEvent, AiTaskPayload, CutMark } from '@shared/ai/types'
 import { deferred } from '@shared/async/waits'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { uniqueId } from '@shared/values'
@@ -19,39 +19,51 @@ export class AiCanceledError extends Error {
 
 export const isAiCanceled = (error: unknown): error is AiCanceledError => error instanceof AiCanceledError
 
-export interface AiRequest extends Pick<AiTaskPayload, 'clientKey' | 'skillExecutionPolicy'> {
-  task: AiTaskKind
+export interface AiRequest<Kind extends TypedTaskKind>
+  extends Pick<AiTaskPayload, 'clientKey' | 'skillExecutionPolicy'> {
+  task: Kind
   /** Name the `projectId`, or the run is logged under the project that is open when it ends. */
-  context: AiTaskContext
+  context: AiContextOf<Kind>
   /** Laid over the app's settings for this request. */
   settings?: AiSettingsInput
   /** The error text when the host gives none. */
   failureText?: string
 }
 
-export interface AiAnswer<Result = AiTaskResult> {
-  result: Result
+export interface AiAnswer<Result> {
+  result: Result & CutMark
   meta: AiRunRecord
 }
 
-export interface AiStreamOutcome {
+export interface AiStreamOutcome<Result> {
   /** The final text, else what was streamed; trimmed. */
   text: string
-  result?: AiTaskResult
+  result?: Result & CutMark
   meta: AiRunRecord
 }
 
 export type AiStreamProgress = Exclude<AiStreamEvent, { type: 'done' | 'error' | 'canceled' }>
 
-function payloadOf({ task, context, settings, clientKey, skillExecutionPolicy }: AiRequest): AiTaskPayload {
+export interface AiStreamOptions {
+  signal?: AbortSignal
+  onProgress?: (event: AiStreamProgress) => void
+  /** The model may use tools. Its calls and the edits that it proposes arrive as progress. */
+  agent?: boolean
+}
+
+/** The kind's handler has read the model's reply into this shape. */
+const resultOf = <Kind extends TypedTaskKind>(result: object) => result as AiResultOf<Kind> & CutMark
+
+function payloadOf<Kind extends TypedTaskKind>(request: AiRequest<Kind>): AiTaskPayload {
+  const { task, context, settings, clientKey, skillExecutionPolicy } = request
   return { task, context, settings: { ...useAppStore().appSettings, ...settings }, clientKey, skillExecutionPolicy }
 }
 
 /** Fails with the host's sentence, or with `AiCanceledError` once the signal has aborted. */
-export async function requestAi<Result = AiTaskResult>(
-  request: AiRequest,
+export async function requestAi<Kind extends TypedTaskKind>(
+  request: AiRequest<Kind>,
   { signal, clientTaskId = uniqueId('task') }: { signal?: AbortSignal; clientTaskId?: string } = {},
-): Promise<AiAnswer<Result>> {
+): Promise<AiAnswer<AiResultOf<Kind>>> {
   if (signal?.aborted) throw new AiCanceledError()
   const cancel = () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined)
   signal?.addEventListener('abort', cancel)
@@ -61,21 +73,20 @@ export async function requestAi<Result = AiTaskResult>(
     if (!answer.success || !answer.result) {
       throw new Error((!answer.success && answer.error) || request.failureText || AI_CALL_FAILED)
     }
-    // The task's handler has brought the result into the shape that the caller names.
-    return { result: answer.result as Result, meta: answer.meta }
+    return { result: resultOf<Kind>(answer.result), meta: answer.meta }
   } finally {
     signal?.removeEventListener('abort', cancel)
   }
 }
 
 /** Like `requestAi`, with the text as it is written. An abort also stops a stream that is only just starting. */
-export async function streamAi(
-  request: AiRequest,
-  { signal, onProgress }: { signal?: AbortSignal; onProgress?: (event: AiStreamProgress) => void } = {},
-): Promise<AiStreamOutcome> {
+export async function streamAi<Kind extends TypedTaskKind>(
+  request: AiRequest<Kind>,
+  { signal, onProgress, agent }: AiStreamOptions = {},
+): Promise<AiStreamOutcome<AiResultOf<Kind>>> {
   if (signal?.aborted) throw new AiCanceledError()
   const failure = (text?: string) => new Error(text || request.failureText || AI_CALL_FAILED)
-  const outcome = deferred<AiStreamOutcome>()
+  const outcome = deferred<AiStreamOutcome<AiResultOf<Kind>>>()
   // Answer and events travel apart, so events may overtake the answer that names their stream.
   const early: AiStreamEvent[] = []
   let streamId = ''
@@ -88,7 +99,12 @@ export async function streamAi(
     if (event.type === 'canceled') outcome.reject(new AiCanceledError())
     else if (event.type === 'error') outcome.reject(failure(event.error))
     else if (event.type !== 'done') onProgress?.(event)
-    else outcome.resolve({ text: event.content.trim() || streamed.trim(), result: event.result, meta: event.meta })
+    else
+      outcome.resolve({
+        text: event.content.trim() || streamed.trim(),
+        result: event.result && resultOf<Kind>(event.result),
+        meta: event.meta,
+      })
   }
 
   function stop(): void {
@@ -98,7 +114,7 @@ export async function streamAi(
 
   const unsubscribe = platformApi.onAiStreamEvent(receive)
   try {
-    const started = await platformApi.startAiStream(payloadOf(request))
+    const started = await platformApi[agent ? 'startAiAgentStream' : 'startAiStream'](payloadOf(request))
     if (!started.success) throw failure(started.error)
     streamId = started.result.streamId
     if (signal?.aborted) stop()

@@ -1,5 +1,6 @@
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import type { AiResultOf, TypedTaskKind } from '@shared/ai/tasks/table'
 import { type AiAnswer, type AiRequest, requestAi } from './client'
 
 export interface TrackedRun {
@@ -21,6 +22,9 @@ export function trackAi<Result>(input: AiTaskInput, work: (run: TrackedRun) => P
 }
 
 /** One request as one task. */
-export function requestTrackedAi(input: AiTaskInput, request: AiRequest): Promise<AiAnswer> {
+export function requestTrackedAi<Kind extends TypedTaskKind>(
+  input: AiTaskInput,
+  request: AiRequest<Kind>,
+): Promise<AiAnswer<AiResultOf<Kind>>> {
   return trackAi(input, (run) => requestAi({ clientKey: input.key, ...request }, run))
 }

@@ -1,5 +1,5 @@
 // An opening that author and AI write stage by stage. The workspace hears of it when the project is created.
-import type { AiTaskContext } from '@shared/ai/types'
+import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { OPENING_FLOWS, type OpeningFlowType } from '@shared/opening/flows'
 import { INCOMPLETE_DRAFT_NOTICE, readOpeningStageDraft } from '@shared/opening/stage-draft'
 import { uniqueId } from '@shared/values'
@@ -28,7 +28,7 @@ interface OpeningServices {
   ai: WizardAi
   creation: ProjectCreation
   message: WizardMessages
-  projectContext(projectId: string): AiTaskContext
+  projectContext(projectId: string): OpeningContext
 }
 
 export type CollaborativeOpening = ReturnType<typeof createCollaborativeOpening>
@@ -50,7 +50,7 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
     }),
   )
 
-  function buildOpeningAiContext(stage?: OpeningStageState, userFeedback = ''): AiTaskContext {
+  function buildOpeningAiContext(stage?: OpeningStageState, userFeedback = ''): OpeningContext {
     return {
       ...projectContext(projectId.value),
       stageId: stage?.id ?? '',

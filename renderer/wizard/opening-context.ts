@@ -2,7 +2,7 @@
 
 import type { AiRequest } from '@renderer/ai/client'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
-import type { AiTaskContext } from '@shared/ai/types'
+import type { OpeningContext, WholeOpeningKind } from '@shared/ai/tasks/opening'
 import type { ReferenceWork } from '@shared/knowledge/types'
 import { OPENING_FLOWS, type OpeningFlowType, openingFlowTypeOf } from '@shared/opening/flows'
 import { buildWizardValues, type WizardForm } from './form'
@@ -32,7 +32,7 @@ export function buildOpeningContext(
   form: WizardForm,
   projectId: string,
   library: readonly ReferenceWork[],
-): AiTaskContext {
+): OpeningContext {
   const { title, genre, projectKind, novelLength, premise } = buildWizardValues(form)
   const flowType = openingFlowTypeOf(form)
   return {
@@ -62,7 +62,7 @@ export function buildQuickOpeningRequest(
   form: WizardForm,
   projectId: string,
   library: readonly ReferenceWork[],
-): AiRequest {
+): AiRequest<WholeOpeningKind> {
   const flowType = openingFlowTypeOf(form)
   return {
     task: OPENING_FLOWS[flowType].quickTask,

@@ -5,7 +5,6 @@ import type { AiRunRecord } from '@shared/knowledge/types'
 import { formatUsedKnowledge } from '@shared/knowledge/used-knowledge'
 import { createProjectWorkspaceSeed } from '@shared/opening/blank-seed'
 import { createProjectWorkspaceSeedFromStoryOpening } from '@shared/opening/opening-seed'
-import { readStoryOpeningResult } from '@shared/opening/read-opening'
 import type { ProjectWorkspaceSeed, StoryOpeningResult } from '@shared/opening/types'
 import type { Ref } from 'vue'
 import { buildWizardValues, type WizardForm } from './form'
@@ -40,8 +39,8 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
     createBlank(): void {
       create(createProjectWorkspaceSeed(buildWizardValues(form.value)), `空白项目已创建；${NO_KNOWLEDGE_USED}`)
     },
-    createFromAnswer(projectId: string, { result, meta }: AiAnswer, headline: string): void {
-      const seed = { ...seedOf(projectId, readStoryOpeningResult(result)), aiRuns: [meta] }
+    createFromAnswer(projectId: string, { result, meta }: AiAnswer<StoryOpeningResult>, headline: string): void {
+      const seed = { ...seedOf(projectId, result), aiRuns: [meta] }
       create(seed, `${headline}；${formatOpeningKnowledgeNotice(meta)}`)
     },
     createFromDramaStages(projectId: string, stages: readonly ConfirmedStage[]): void {

@@ -1,5 +1,6 @@
 import { type AiAnswer, type AiRequest, isAiCanceled, requestAi } from '@renderer/ai/client'
 import { platformApi } from '@renderer/platform/api'
+import type { AiResultOf, TypedTaskKind } from '@shared/ai/tasks/table'
 import { errorMessage, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
 import { computed, onScopeDispose, ref } from 'vue'
@@ -28,7 +29,9 @@ export function useWizardAi(message: WizardMessages) {
     }
   }
 
-  async function runWizardGenerateAi(request: AiRequest): Promise<AiAnswer> {
+  async function runWizardGenerateAi<Kind extends TypedTaskKind>(
+    request: AiRequest<Kind>,
+  ): Promise<AiAnswer<AiResultOf<Kind>>> {
     const clientTaskId = uniqueId(request.task)
     activeAiClientTaskId.value = clientTaskId
     try {

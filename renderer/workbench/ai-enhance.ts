@@ -2,7 +2,8 @@ import { type AiRequest, isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
-import { errorMessage, trimmedText } from '@shared/values'
+import type { TypedTaskKind } from '@shared/ai/tasks/table'
+import { asRecord, errorMessage, trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, onScopeDispose, type Ref, shallowReactive, watch } from 'vue'
 
@@ -25,18 +26,25 @@ export interface EnhancedField<Key> extends Pick<AiEnhanceField, 'label' | 'type
   key: Key
 }
 
-interface Enhancement<Key extends string> {
+interface Enhancement<Key extends string, Kind extends TypedTaskKind> {
   taskKey: string
   /** Whether the editor is open. Closing it stops the request, whose answer would meet another record. */
   isOpen: Ref<boolean>
   form: Ref<Record<Key, string>>
   fields(): EnhancedField<Key>[]
   task(): Omit<AiTaskInput, 'key'>
-  request(): AiRequest
+  request(): AiRequest<Kind>
 }
 
 /** The "AI 补充" of an editor with text fields. It changes the form only; nothing is stored. */
-export function useAiEnhance<Key extends string>({ taskKey, isOpen, form, fields, task, request }: Enhancement<Key>) {
+export function useAiEnhance<Key extends string, Kind extends TypedTaskKind = TypedTaskKind>({
+  taskKey,
+  isOpen,
+  form,
+  fields,
+  task,
+  request,
+}: Enhancement<Key, Kind>) {
   const store = useAppStore()
   const message = useMessage()
   const preview = shallowReactive({ show: false, fields: [] as AiEnhanceField[] })
@@ -52,7 +60,7 @@ export function useAiEnhance<Key extends string>({ taskKey, isOpen, form, fields
       )
       preview.fields = fields().map((field) => {
         const original = form.value[field.key]
-        const suggested = trimmedText(result[field.key])
+        const suggested = trimmedText(asRecord(result)[field.key])
         return { ...field, original, suggested, changed: suggested !== '' && suggested !== original }
       })
       preview.show = true

@@ -5,6 +5,7 @@ import type { SkillExecutionPolicyInput } from '@shared/skills/types'
 import type { UnknownRecord } from '@shared/values'
 import type { AppliedEdit, ProposedEdit } from './edits'
 import type { AiTaskKind } from './task-kinds'
+import type { AiContextField } from './tasks/table'
 
 /** The settings as a page sends them with a task. */
 export interface AiSettingsInput extends Partial<AppSettings> {
@@ -35,13 +36,18 @@ export interface AiTaskSettings {
 }
 
 /**
- * What a task is about. Every field is optional and is read leniently: a value of the wrong kind counts as absent.
- * The runner itself reads `projectId`, `projectKind`, `chapterId` and `chapterIndex` (from 1).
+ * A context as it has crossed the channel: the table's names, with values that are still to be checked. They are
+ * read leniently, and one of the wrong kind counts as absent. Without a kind it has the fields of all kinds.
  */
-export type AiTaskContext = UnknownRecord
+export type AiTaskContext<Kind extends AiTaskKind = AiTaskKind> = { [Field in AiContextField<Kind>]?: unknown }
 
 /** A handler's normalized result, such as `{ content }` or `{ memo }`. */
 export type AiTaskResult = UnknownRecord
+
+/** The runner's mark on any result: the reply broke off, and this is only what could be saved of it. */
+export interface CutMark {
+  truncated?: true
+}
 
 export interface AiTaskPayload {
   task: AiTaskKind

@@ -17,10 +17,11 @@ export function isProjectKnowledgeSource(sourceType: unknown): boolean {
   return sourceType === 'workflow-document' || sourceType === 'canon-fact' || sourceType === 'chapter-summary'
 }
 
-function knownFields(document: UnknownRecord): KnowledgeDocument {
+/** `now` is read once for a list: documents are stored newest first, so a tick of the clock would reorder them. */
+function knownFields(document: UnknownRecord, now: string): KnowledgeDocument {
   const metadata = asRecord(document.metadata)
   const projectId = scalarText(document.projectId) || scalarText(metadata.projectId)
-  const createdAt = trimmedText(document.createdAt) || nowIso()
+  const createdAt = trimmedText(document.createdAt) || now
   return {
     id: scalarText(document.id),
     projectId,
@@ -38,12 +39,14 @@ function knownFields(document: UnknownRecord): KnowledgeDocument {
 
 /** The documents as the host stores them: exactly the known fields, and only those with an id. */
 export function normalizeStoredKnowledgeDocuments(value: unknown): KnowledgeDocument[] {
+  const now = nowIso()
   return recordList(value)
-    .map(knownFields)
+    .map((document) => knownFields(document, now))
     .filter((document) => document.id)
 }
 
 /** The documents as pages hold them: unknown members pass, and drafts without an id stay. */
 export function normalizeKnowledgeDocuments(value: unknown): KnowledgeDocument[] {
-  return recordList(value).map((document) => ({ ...document, ...knownFields(document) }))
+  const now = nowIso()
+  return recordList(value).map((document) => ({ ...document, ...knownFields(document, now) }))
 }

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { normalizeKnowledgeDocuments, normalizeStoredKnowledgeDocuments } from './documents'
 import { normalizeReferenceWorks } from './reference-works'
 
@@ -41,4 +41,14 @@ it('brings reference works and their analyses into shape', () => {
   expect(works[0]?.analysis).not.toHaveProperty('stray')
   expect(works[1]).not.toHaveProperty('analysis')
   expect(normalizeReferenceWorks(works)).toStrictEqual(works)
+})
+
+it('gives undated documents of one list one time, so that a tick of the clock cannot reorder them', () => {
+  let ticks = 0
+  const clock = vi.spyOn(Date.prototype, 'toISOString').mockImplementation(() => `tick ${ticks++}`)
+  onTestFinished(() => clock.mockRestore())
+  for (const normalize of [normalizeKnowledgeDocuments, normalizeStoredKnowledgeDocuments]) {
+    const [first, second] = normalize([{ id: 'a' }, { id: 'b' }])
+    expect(first?.createdAt).toBe(second?.createdAt)
+  }
 })

@@ -1,5 +1,4 @@
 // The three ways a work is opened, and the stages in which author and AI go through each.
-import type { AiTaskKind } from '@shared/ai/task-kinds'
 import type { ProjectRecord } from '@shared/projects/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 
@@ -16,8 +15,8 @@ export interface OpeningStageTemplate {
 
 export interface OpeningFlow {
   skillId: string
-  quickTask: AiTaskKind
-  stageTask: AiTaskKind
+  quickTask: 'story-opening' | 'short-drama-opening'
+  stageTask: 'story-opening-stage' | 'short-drama-opening-stage'
   stages: readonly OpeningStageTemplate[]
 }
 

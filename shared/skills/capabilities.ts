@@ -5,7 +5,7 @@ import { asList, isOneOf, trimmedText } from '@shared/values'
 import { PROMPT_CAPABILITY_DEFINITIONS } from './capability-definitions'
 import type { PromptCapabilityId, SkillTask } from './types'
 
-const CONTEXT_HINTS: ReadonlyArray<[PromptCapabilityId, string[]]> = [
+const CONTEXT_HINTS: ReadonlyArray<[PromptCapabilityId, (keyof AiTaskContext)[]]> = [
   ['workflow', ['workflowDocuments', 'requestedDocuments', 'stageId']],
   ['worldview', ['worldviewEntries', 'worldviewTitles']],
   ['characters', ['characters', 'characterNames']],
@@ -23,7 +23,7 @@ const SHORT_DRAMA_OUTPUT_TASKS = [
 ]
 
 /** The empty text and null count too: a page that sends the key has the feature in view. */
-export function hasContextHint(context: AiTaskContext, ...keys: string[]): boolean {
+export function hasContextHint(context: AiTaskContext, ...keys: (keyof AiTaskContext)[]): boolean {
   return keys.some((key) => {
     const value = context[key]
     return Array.isArray(value) ? value.length > 0 : typeof value === 'string' || typeof value === 'object'

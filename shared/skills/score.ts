@@ -6,8 +6,15 @@ import { forcedSkillIds } from './policy'
 import { isSkillAllowedForProjectKind } from './project-kind'
 import type { SkillDefinition, SkillScoreBreakdown, SkillTask } from './types'
 
-const TRIGGER_KEYS = ['userPrompt', 'chapterTitle', 'chapterSummary', 'quickAction', 'projectGenre', 'focusType']
-const NARRATIVE_KEYS = ['chapterSummary', 'currentOutlineConflict', 'currentOutlineSummary']
+const TRIGGER_KEYS = [
+  'userPrompt',
+  'chapterTitle',
+  'chapterSummary',
+  'quickAction',
+  'projectGenre',
+  'focusType',
+] as const
+const NARRATIVE_KEYS = ['chapterSummary', 'currentOutlineConflict', 'currentOutlineSummary'] as const
 
 const POINTS = { forced: 100, task: 10, stage: 5, maxTriggers: 5, narrative: 3, wrongLength: -4, perPriority: 0.2 }
 
@@ -36,7 +43,7 @@ export function computeScore(skill: SkillDefinition, request: SkillTask): SkillS
   return { total: core + length + priority, task, stage, trigger, narrative, length, priority }
 }
 
-function joinedText(context: AiTaskContext, keys: string[]): string {
+function joinedText(context: AiTaskContext, keys: readonly (keyof AiTaskContext)[]): string {
   return keys.map((key) => scalarText(context[key])).join(' ')
 }
 

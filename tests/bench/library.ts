@@ -1,5 +1,4 @@
 import type { HostChannels } from '@main/channels/types'
-import { NO_SAVE_HOOKS } from '@main/not-yet'
 import { createWorkspaceStore } from '@main/workspace/store'
 import { createLargeWorkspace } from '@shared/testing/large-workspace'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -15,7 +14,7 @@ export function openStore(dataDirectory: string) {
     broadcast() {},
     send() {},
   }
-  const store = createWorkspaceStore({ dataDirectory, channels, hooks: NO_SAVE_HOOKS, setDarkMode() {} })
+  const store = createWorkspaceStore({ dataDirectory, channels, setDarkMode() {} })
   async function ask(member: string, request?: unknown): Promise<string> {
     const answer = await handlers.get(member)?.(request, { windowId: 'bench' })
     if (!answer?.success || answer.skipped) throw new Error(`${member} failed: ${answer?.error}`)

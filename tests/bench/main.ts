@@ -13,6 +13,9 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   writing: measureWriting,
 }
 
+// The program is measured as users run it.
+process.env.PLOTVANE_FREEZE_RECORDS = '0'
+
 const chosen = process.argv.length > 2 ? process.argv.slice(2) : Object.keys(GROUPS)
 const figures: Figure[] = []
 for (const name of chosen) {

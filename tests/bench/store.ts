@@ -5,6 +5,7 @@ import { openDatabase } from '@main/support/sqlite'
 import { getWorkspaceDbPath } from '@main/workspace/paths'
 import { TABLES } from '@main/workspace/rows/tables'
 import { columnNames } from '@main/workspace/schema/columns'
+import { createLargeWorkspace } from '@shared/testing/large-workspace'
 import { abridge } from '@shared/workspace/abridged'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { createLibrary, openStore, writeLibrary } from './library'
@@ -62,12 +63,26 @@ async function measureSaves({ store, ask }: OpenStore): Promise<Figure[]> {
   return [...figures, { name: '  rows written, at most', value: Math.max(...rowsWritten), unit: 'row', atMost: 1 }]
 }
 
+async function measureProjectRead({ store }: OpenStore, directory: string): Promise<Figure> {
+  await writeLibrary(directory, createLargeWorkspace({ books: 1, chaptersPerBook: 200 }))
+  const alone = openStore(directory).store
+  const times = await sideBySide(ROUNDS * 5, {
+    reference: () => timed(() => alone.readProject('book-0')),
+    measured: () => timed(() => store.readProject('book-0')),
+  }).finally(alone.close)
+  return { name: 'Host reads one book of 50', ...times, against: 'in a library of one', atMost: 1.5 }
+}
+
 export async function measureStore(): Promise<Figure[]> {
   const dataDirectory = await mkdtemp(join(tmpdir(), 'plotvane-bench-'))
   const opened = openStore(dataDirectory)
   try {
     await writeLibrary(dataDirectory, createLibrary())
-    return [await measureLoad(opened, dataDirectory), ...(await measureSaves(opened))]
+    return [
+      await measureLoad(opened, dataDirectory),
+      await measureProjectRead(opened, join(dataDirectory, 'alone')),
+      ...(await measureSaves(opened)),
+    ]
   } finally {
     await opened.store.close()
     await rm(dataDirectory, { recursive: true })

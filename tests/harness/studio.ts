@@ -156,6 +156,7 @@ export class Studio {
       PLOTVANE_CLOUD_URL: this.cloud.url,
       PLOTVANE_BROWSER_ARGS: `${DRIVER_ARG} --disable-dev-shm-usage`,
       PLOTVANE_SYSTEM_SERVICES: '0',
+      PLOTVANE_FREEZE_RECORDS: process.env.PLOTVANE_FREEZE_RECORDS ?? '1',
       ...this.env,
     }
     return spawnHost(script, env, (text) => (this.output += text))

@@ -30,7 +30,7 @@ const storyStateBlock = (db: SqliteDatabase, projectId: string, context: AiTaskC
   formatStoryStateForPrompt(buildStoryStateContext(db, projectId, extractCharacterIds(context)))
 
 /** An empty block also takes away what a page may have sent under its name. */
-function setBlock(context: AiTaskContext, field: string, block: string): void {
+function setBlock(context: AiTaskContext, field: keyof AiTaskContext, block: string): void {
   if (block) context[field] = block
   else delete context[field]
 }

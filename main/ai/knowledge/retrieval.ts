@@ -48,7 +48,7 @@ const QUERY_FIELDS = [
   'chapterSummary',
   'selectedText',
   'sceneFocus',
-]
+] as const
 const QUERY_CONTENT_LENGTH = 1200
 
 const BASE_SCORES: Partial<Record<KnowledgeSourceType, number>> = {

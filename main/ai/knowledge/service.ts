@@ -12,7 +12,7 @@ import { createDocumentCollector, mergeSkillReferenceKnowledge } from './run-rec
 import { createSegmentIndex } from './segment-index'
 
 interface Dependencies {
-  workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'getLatestWorkspaceSnapshot' | 'flushMutations'>
+  workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'getLatestKnowledgeDocuments' | 'flushMutations'>
   model: ExtractingModel
   channels: Pick<HostChannels, 'broadcast'>
 }
@@ -24,10 +24,7 @@ export function createKnowledge({ workspace, model, channels }: Dependencies) {
   const { indexChapterSegments, indexReferenceNovel } = createSegmentIndex(openDatabase, embedTexts)
 
   const port: KnowledgePort = {
-    retrieveKnowledgeContext: createKnowledgeRetrieval(() => {
-      const snapshot = workspace.getLatestWorkspaceSnapshot()
-      return snapshot && (snapshot.knowledgeDocuments ?? [])
-    }),
+    retrieveKnowledgeContext: createKnowledgeRetrieval(workspace.getLatestKnowledgeDocuments),
     enrichTaskContextForGeneration: createContextEnrichment(openDatabase, embedTexts),
     mergeSkillReferenceKnowledge,
     createDocumentCollector,

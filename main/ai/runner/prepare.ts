@@ -14,7 +14,7 @@ export async function prepareTask(
   const settings = model.normalizeSettings(request.settings)
   run.settings = settings
   model.validateSettings(settings)
-  const handler = getTaskHandler(request.task)
+  const handler = await getTaskHandler(request.task)
 
   const mounted = await abortable(skills.resolveTaskSkills(request, handler), signal)
   run.usedSkills = mounted.usedSkillIds

@@ -1,6 +1,6 @@
+import type { AiTaskHandler } from '@shared/ai/handler'
 import { ReasoningOnlyOutputError } from '@shared/ai/reasoning-only'
 import { describe, expect, it, vi } from 'vitest'
-import type { AiTaskHandler } from '../tasks/types'
 import { aTaskRequest, type ScriptedReply, startTestAi } from '../testing'
 import { aJsonHandler } from './test-handlers'
 

@@ -1,9 +1,9 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
+import type { AiTaskHandler } from '@shared/ai/handler'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
 import { asRecord, type UnknownRecord } from '@shared/values'
-import type { AiTaskHandler } from '../tasks/types'
 
-type Handler = AiTaskHandler<UnknownRecord>
+type Handler = AiTaskHandler<AiTaskKind, UnknownRecord>
 
 /** Accepts any JSON object with a `title`. */
 export function aJsonHandler(name: AiTaskKind, more: Partial<Handler> = {}): Handler {

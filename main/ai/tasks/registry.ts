@@ -1,16 +1,17 @@
+import type { AiTaskHandler } from '@shared/ai/handler'
 import { openingHandlers } from './opening/handlers'
 import { outlineHandlers } from './outline/handlers'
 import { reviewHandlers } from './review/handlers'
-import type { AiTaskHandler } from './types'
+import { storyHandlers } from './story/handlers'
 import { writingHandlers } from './writing/handlers'
 
-export type GetTaskHandler = (task: string) => AiTaskHandler
+export type GetTaskHandler = (task: string) => AiTaskHandler | Promise<AiTaskHandler>
 
 export function unsupportedTaskError(task: string): Error {
   return new Error(`当前版本不支持此 AI 任务：${task || '（未指定）'}`)
 }
 
-export function createTaskRegistry(handlers: readonly AiTaskHandler[]): GetTaskHandler {
+export function createTaskRegistry(handlers: readonly AiTaskHandler[]): (task: string) => AiTaskHandler {
   const byKind = new Map<string, AiTaskHandler>()
   for (const handler of handlers) {
     if (byKind.has(handler.name)) throw new Error(`${handler.name} has two handlers`)
@@ -28,4 +29,5 @@ export const getTaskHandler = createTaskRegistry([
   ...outlineHandlers,
   ...reviewHandlers,
   ...openingHandlers,
+  ...storyHandlers,
 ])

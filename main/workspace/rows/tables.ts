@@ -66,6 +66,10 @@ export const TABLES = {
   plotThreads: ofProject('plot_threads', { entityType: 'plot_thread' }),
 }
 
+/** The column that names the project of a row, in a table that has one. */
+export const ownerColumn = (table: Table) =>
+  table === TABLES.projects || table === TABLES.workspaceSettings ? 'id' : 'project_id'
+
 /** For a chapter this is its chapter key. */
 export function rowKey(table: Table, row: Row): string {
   return table.key.map((column) => row[column]).join('\0')

@@ -20,6 +20,7 @@ import { ensureWorkspaceMutationSchema } from './17-mutation-log'
 import { ensureAssetHandoffSchema } from './18-asset-handoff'
 import { ensureStoryStateSchema } from './19-story-state'
 import { clearStoredApiKeys } from './20-api-keys'
+import { ensureProjectIndexes } from './21-project-indexes'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -55,6 +56,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   migrateFingerprintKnowledgeProjectIds,
   migrateProjectKnowledgeProjectIds,
   migrateInlineImagesToAssets,
+  ensureProjectIndexes,
 ]
 
 /** Stored as `user_version`. It decides no step; it only tells beforehand that the next open will change the schema. */

@@ -24,6 +24,8 @@ export interface GuardContext {
   db: SqliteDatabase
   pendingAssets: ReadonlySet<string>
   removedImages: RemovedImages
+  /** The writer has seen every stored image. */
+  isCurrent?: boolean
 }
 
 /** `patch` holds the columns that the writer changed; a guard alters it. `row` is the writer's whole row. */
@@ -37,9 +39,9 @@ const keepText: Guard = ({ patch, stored }) => {
 }
 
 function keepImages<T>(type: ImageEntityType, codec: Codec<T>, protect: RecordProtector<T>, columns: string[]): Guard {
-  return ({ patch, row, stored }, { removedImages }) => {
+  return ({ patch, row, stored }, { removedImages, isCurrent }) => {
     const changed = columns.filter((column) => column in patch)
-    if (changed.length === 0) return
+    if (isCurrent || changed.length === 0) return
     const removed = removedImages.get(imageEntityKey(row.project_id, type, row.id))
     const protection = { projectId: cellText(row.project_id), removed }
     const repaired = codec.toRow(protect(codec.fromRow(row), codec.fromRow(stored), protection))
@@ -48,9 +50,9 @@ function keepImages<T>(type: ImageEntityType, codec: Codec<T>, protect: RecordPr
 }
 
 function keepNewerImages(columns: string[]): Guard {
-  return ({ patch, row, stored }) => {
+  return ({ patch, row, stored }, { isCurrent }) => {
     const storedTime = Date.parse(cellText(stored.updated_at))
-    if (!(storedTime > Date.parse(cellText(row.updated_at)))) return
+    if (isCurrent || !(storedTime > Date.parse(cellText(row.updated_at)))) return
     for (const column of columns) {
       const images = uniqueTrimmedList(parseJson(stored[column]))
       if (images.length === 0) continue

@@ -2,7 +2,6 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { nowIso } from '@shared/values'
 import { pendingAssetKey, pendingAssetKeys } from '../handoff/pending'
-import type { RemovedImages } from '../image-protection'
 import { cellText, type Row } from '../rows/codec'
 import { rowKey, TABLES, type Table, type TableRows } from '../rows/tables'
 import type { ChangedRow, Difference } from './difference'
@@ -45,12 +44,16 @@ function planChange({ table, row, columns }: ChangedRow, context: GuardContext):
 }
 
 /** The statements that bring a difference into the database as it stands. Reads only. */
-export function planWrites(db: SqliteDatabase, difference: Difference, removedImages: RemovedImages): RowWrite[] {
+export function planWrites(
+  db: SqliteDatabase,
+  difference: Difference,
+  writer: Pick<GuardContext, 'removedImages' | 'isCurrent'>,
+): RowWrite[] {
   const pendingAssets = pendingAssetKeys(db)
   const deletions = difference.removed
     .filter(({ table, row, explicit }) => explicit || !pendingAssets.has(pendingAssetKey(table, row.id)))
     .map(({ table, row }): RowWrite => ({ kind: 'delete', table, row: pick(row, table.key) }))
-  const context = { db, pendingAssets, removedImages }
+  const context = { db, pendingAssets, ...writer }
   return [...deletions, ...difference.changed.flatMap((change) => planChange(change, context))]
 }
 

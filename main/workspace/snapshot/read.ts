@@ -3,11 +3,15 @@ import type { WorkspacePayload } from '@shared/workspace/types'
 import type { Row } from '../rows/codec'
 import { payloadFromRows } from '../rows/from-rows'
 import { selectRow, statement } from '../rows/statements'
-import { TABLES, type Table, type TableRows } from '../rows/tables'
+import { ownerColumn, TABLES, type Table, type TableRows } from '../rows/tables'
 
 export interface ReadOptions {
   /** Leaves out the `content` of chapters, and nothing else. */
   coldChapterBodies?: boolean
+  /** Only the rows of this project; every table must then be one that has projects. */
+  projectId?: string
+  /** All, unless they are named. */
+  tables?: readonly Table[]
 }
 
 function chapterQuery(withBodies: boolean): string {
@@ -18,16 +22,18 @@ function chapterQuery(withBodies: boolean): string {
       ON association.project_id = chapter.project_id AND association.chapter_id = chapter.id`
 }
 
-export function readTableRows(
-  db: SqliteDatabase,
-  { coldChapterBodies }: ReadOptions = {},
-  tables: readonly Table[] = Object.values(TABLES),
-): TableRows {
-  const queryOf = (table: Table) =>
-    table === TABLES.chapters
-      ? `${chapterQuery(!coldChapterBodies)} ORDER BY chapter.rowid`
-      : `SELECT * FROM ${table.name} ORDER BY rowid`
-  return inReadTransaction(db, () => new Map(tables.map((table) => [table, statement(db, queryOf(table)).all()])))
+export function readTableRows(db: SqliteDatabase, options: ReadOptions = {}): TableRows {
+  const { coldChapterBodies, projectId, tables = Object.values(TABLES) } = options
+  const parameters = projectId === undefined ? [] : [projectId]
+  function read(table: Table): Row[] {
+    const [source, name] =
+      table === TABLES.chapters
+        ? [chapterQuery(!coldChapterBodies), 'chapter']
+        : [`SELECT * FROM ${table.name}`, table.name]
+    const filter = projectId === undefined ? '' : `WHERE ${name}.${ownerColumn(table)} = ?`
+    return statement(db, `${source} ${filter} ORDER BY ${name}.rowid`).all(parameters)
+  }
+  return inReadTransaction(db, () => new Map(tables.map((table) => [table, read(table)])))
 }
 
 /** The stored twin of a row, as a snapshot would show it. */
@@ -46,5 +52,5 @@ export function readWorkspaceSnapshot(db: SqliteDatabase, options: ReadOptions =
 /** A snapshot whose workspaces hold only the records that have images. */
 export function readStoredAssets(db: SqliteDatabase): WorkspacePayload {
   const tables = [TABLES.projects, TABLES.characters, TABLES.sceneFamilies, TABLES.sceneLocations, TABLES.propItems]
-  return payloadFromRows(readTableRows(db, {}, tables), false)
+  return payloadFromRows(readTableRows(db, { tables }), false)
 }

@@ -5,36 +5,34 @@ import { formatProjectWordCount } from '@shared/projects/display'
 import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
 import { CHAPTER_ASSOCIATIONS, writeChapterAssociations } from '../chapters'
 import { clearDeliveredPendingAssets, clearPendingAsset } from '../handoff/pending'
-import type { RemovedImages } from '../image-protection'
 import type { Row } from '../rows/codec'
 import { appSettingsCodec } from '../rows/settings'
 import { deleteRow, insertRow, selectRow, statement, updateRow, upsertRow } from '../rows/statements'
 import { TABLES } from '../rows/tables'
+import type { WorkspaceStepList } from '../steps'
 import { withoutDeletedLocalProjects } from '../tombstones'
 import type { WorkspaceBase } from './base'
 import { differenceOf } from './difference'
 import { moveInlineImagesToFiles } from './inline-images'
 import { planWrites, type RowWrite } from './plan'
 
-/** What other subjects of the host contribute to a save. */
-export interface SaveHooks {
-  readExplicitlyRemovedWorkspaceImagesByEntity(db: SqliteDatabase, projectIds: string[]): RemovedImages
-  /** Runs inside the transaction of the save. */
-  protectPendingLongTextPublications(db: SqliteDatabase, payload: WorkspacePayload): WorkspacePayload
-}
-
 export interface SnapshotWrite {
   /** Normalized. */
   payload: WorkspacePayload
   base?: WorkspaceBase
   explicitDeletes?: readonly ExplicitCloudDelete[]
+  /** The writer read its base in this very turn, so no stored image needs protection from it. */
+  isCurrent?: boolean
 }
 
 /** The statements that would write a snapshot, with every guard applied. Reads only. */
-export function planSnapshot(db: SqliteDatabase, write: SnapshotWrite, hooks: SaveHooks): RowWrite[] {
+export function planSnapshot(db: SqliteDatabase, write: SnapshotWrite, steps: WorkspaceStepList): RowWrite[] {
   const payload = withoutDeletedLocalProjects(db, write.payload)
-  const removedImages = hooks.readExplicitlyRemovedWorkspaceImagesByEntity(db, Object.keys(payload.workspaces))
-  return planWrites(db, differenceOf(payload, write.base, write.explicitDeletes), removedImages)
+  const removedImages = steps.readRemovedImages(db, Object.keys(payload.workspaces))
+  return planWrites(db, differenceOf(payload, write.base, write.explicitDeletes), {
+    removedImages,
+    isCurrent: write.isCurrent,
+  })
 }
 
 /** Of two scenes with one identity, the first keeps the key. */
@@ -80,11 +78,11 @@ function refreshWordCount(db: SqliteDatabase, projectId: string): void {
 export function writeWorkspaceSnapshotAttempt(
   db: SqliteDatabase,
   write: SnapshotWrite,
-  context: { hooks: SaveHooks; assets: AssetFiles },
+  context: { steps: WorkspaceStepList; assets: AssetFiles },
 ): RowWrite[] {
   return inTransaction(db, () => {
-    const payload = context.hooks.protectPendingLongTextPublications(db, write.payload)
-    const writes = planSnapshot(db, { ...write, payload }, context.hooks)
+    const payload = context.steps.beforeSave(db, write.payload)
+    const writes = planSnapshot(db, { ...write, payload }, context.steps)
     const lastEdited = new Map(payload.projects.map((project) => [project.id, project.lastEdited]))
     for (const rowWrite of writes) applyWrite(db, rowWrite, lastEdited)
     for (const { id } of payload.projects) refreshWordCount(db, id)

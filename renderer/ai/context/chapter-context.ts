@@ -1,38 +1,26 @@
 // The context records of the tasks that write in a chapter. Only the fields named here leave the page.
+import type {
+  ChapterAssistantContext,
+  ChapterContext,
+  ChapterEnding,
+  ChapterSummary,
+  DraftContext,
+  OutlineChapterSplit,
+  RelatedChapter,
+} from '@shared/ai/tasks/writing'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { OutlineItem, OutlineVolume, WorkflowDocument } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
 import type { SkillContextEntry } from '@shared/skills/types'
-import { pickFields, type UnknownRecord } from '@shared/values'
+import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { pickRelevantInspirationEntries } from './inspiration'
 import type { ReferenceContext } from './references'
 
 const INSPIRATION_LIMIT = 6
 const KNOWLEDGE_DOCUMENT_LIMIT = 8
-
-export interface ChapterSummary {
-  title: string
-  summary: string
-}
-
-export interface RelatedChapter extends ChapterSummary {
-  preview: string
-}
-
-/** Where a chapter stands among those that share its outline item. */
-export interface OutlineChapterSplit {
-  currentPart: number
-  totalParts: number
-  previousParts: RelatedChapter[]
-}
-
-export interface ChapterEnding {
-  title: string
-  endingText: string
-}
 
 type StoryMaterial = Pick<
   ProjectWorkspace,
@@ -79,13 +67,10 @@ export interface ChapterAssistantInput extends ChapterContextInput {
 export interface ChapterFirstDraftInput extends ChapterContextInput {
   targetWordCount: number
   outlineChapterSplit?: OutlineChapterSplit | null
-  chapterMemo?: UnknownRecord | null
-  recentEndingsTrail?: UnknownRecord[]
+  chapterMemo?: DraftContext['chapterMemo']
+  recentEndingsTrail?: DraftContext['recentEndingsTrail']
   previousChapterHandoff?: ChapterEnding | null
 }
-
-export type ChapterAssistantContext = ReturnType<typeof buildChapterAssistantContext>
-export type ChapterFirstDraftContext = ReturnType<typeof buildChapterFirstDraftContext>
 
 /** The setting, the cast and the open threads as prompts need them. The ids let the host match story state. */
 export function buildStoryMaterialContext(material: StoryMaterial) {
@@ -177,7 +162,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     referenceStyleContext: input.referenceStyleContext ?? '',
     referenceBeatPoolContext: input.referenceBeatPoolContext ?? '',
     selectedReferenceWorks: input.selectedReferenceWorks ?? [],
-  }
+  } satisfies ChapterContext
 }
 
 export function buildChapterAssistantContext(input: ChapterAssistantInput) {
@@ -193,7 +178,7 @@ export function buildChapterAssistantContext(input: ChapterAssistantInput) {
     responseMode: input.responseMode,
     responseLength: input.responseLength,
     quickAction: input.quickAction,
-  }
+  } satisfies ChapterAssistantContext
 }
 
 export function buildChapterFirstDraftContext(input: ChapterFirstDraftInput) {
@@ -206,5 +191,5 @@ export function buildChapterFirstDraftContext(input: ChapterFirstDraftInput) {
     chapterMemo: input.chapterMemo ?? null,
     previousChapterHandoff: input.previousChapterHandoff ?? null,
     recentEndingsTrail: input.recentEndingsTrail ?? [],
-  }
+  } satisfies DraftContext
 }

@@ -1,4 +1,5 @@
 // Of the selected reference works the first gives the style (主文风) and the others lend plot functions (桥段池).
+import type { SelectedReferenceWork } from '@shared/ai/tasks/common'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { buildReferenceDocumentIndex, formatReferenceWorkBeatPool, formatReferenceWorkStyle } from './reference-blocks'
 
@@ -9,14 +10,6 @@ export const BEAT_POOL_WORK_LIMIT = 3
 type Ids = readonly string[]
 type Works = readonly ReferenceWork[]
 type Documents = readonly KnowledgeDocument[]
-
-export interface SelectedReferenceWork extends Omit<ReferenceWork, 'metadata'> {
-  referenceRole: 'main-style' | 'beat-pool'
-  sourceForm: unknown
-  workKind: unknown
-  contractStatus: unknown
-  deconstructionMode: unknown
-}
 
 export interface ReferenceContext {
   referenceStyleContext: string

@@ -4,6 +4,7 @@ import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/a
 import { buildReferenceContext, buildReferenceUsageLabel } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
+import type { DraftContext } from '@shared/ai/tasks/writing'
 import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
 import { resolveProjectDramaMode } from '@shared/short-drama/drama-mode'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
@@ -73,7 +74,7 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
       nextEpisodeBoundary: next,
       forcedSkillIds: [SHORT_DRAMA_SKILL_ID],
     }),
-  }
+  } satisfies DraftContext
   return {
     context,
     projectConstraints: formatProjectConstraints(constraints, 'draft-audit'),

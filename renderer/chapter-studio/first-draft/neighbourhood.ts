@@ -1,5 +1,5 @@
 // What a draft must know of the chapters around it.
-import type { ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@renderer/ai/context/chapter-context'
+import type { ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
 import { resolveChapterOutlineItem, resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem } from '@shared/outline/types'

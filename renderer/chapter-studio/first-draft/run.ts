@@ -1,9 +1,8 @@
 // One chapter from memo to repair. The draft is in the chapter before it is audited, and no later stage removes it.
 import { type AiStreamOutcome, isAiCanceled } from '@renderer/ai/client'
 import type { AppStore } from '@renderer/store'
-import { AUDIT_FAILURE_CATEGORY, type AuditIssue, type AuditTaskResult } from '@shared/ai/audit'
-import type { AiTaskContext } from '@shared/ai/types'
-import type { ChapterMemoResult } from '@shared/ai/writing-results'
+import { AUDIT_FAILURE_CATEGORY, type AuditIssue } from '@shared/ai/audit'
+import type { DraftContext } from '@shared/ai/tasks/writing'
 import type { AiRunMeta } from '@shared/knowledge/types'
 import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
 import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
@@ -13,7 +12,7 @@ import { asText, errorMessage } from '@shared/values'
 import type { DraftConfig } from './config'
 import { type DraftMaterial, gatherDraftMaterial } from './material'
 import { formatMemoForRepair } from './memo-text'
-import { CUT_OFF_NOTICE, type DraftStage, stageOf } from './stages'
+import { CUT_OFF_NOTICE, type DraftStage, type StageResult, stageOf } from './stages'
 import type { DraftRun } from './state'
 import { streamStage } from './stream-stage'
 import { createDraftWriter } from './write-back'
@@ -26,7 +25,7 @@ interface Session extends DraftMaterial {
   /** What the closing line will tell. */
   notes: string[]
   /** Streams a stage with the run's context and these further fields. */
-  stream(stage: DraftStage, fields?: AiTaskContext): Promise<AiStreamOutcome>
+  stream<Stage extends DraftStage>(stage: Stage, fields?: DraftContext): Promise<AiStreamOutcome<StageResult<Stage>>>
   write(text: string): Promise<void>
 }
 
@@ -38,7 +37,7 @@ function isCutOff({ finishReason, streamCompleted }: AiRunMeta): boolean {
   return finishReason === 'length' || streamCompleted === false
 }
 
-function manuscriptOf(outcome: AiStreamOutcome, run: DraftRun): string {
+function manuscriptOf(outcome: AiStreamOutcome<StageResult<'draft' | 'repair'>>, run: DraftRun): string {
   // A handler may have found nothing usable in what was streamed.
   const text = asText(outcome.result?.content, outcome.text).trim()
   const manuscript = run.isShortDrama ? stripShortDramaHookPreviewLabels(text) : text
@@ -54,7 +53,7 @@ function formatUsedKnowledgeNotice({ usedKnowledge }: AiRunMeta): string {
 }
 
 async function planChapter({ run, stream }: Session): Promise<void> {
-  const { memo }: Partial<ChapterMemoResult> = (await stream('memo')).result ?? {}
+  const memo = (await stream('memo')).result?.memo
   if (!memo) throw stageFailure(run)
   run.memo = memo
 }
@@ -67,10 +66,10 @@ async function writeDraft({ run, stream, write, notes }: Session): Promise<AiRun
   return draft.meta
 }
 
-async function audit({ run, stream, projectConstraints }: Session, fields: AiTaskContext = {}) {
+async function audit({ run, stream, projectConstraints }: Session, fields: DraftContext = {}) {
   const texts = { draftText: run.writtenText, chapterContent: run.writtenText, projectConstraints }
-  const result: Partial<AuditTaskResult> = (await stream('audit', { ...texts, ...fields })).result ?? {}
-  if (!result.audit) throw stageFailure(run)
+  const { result } = await stream('audit', { ...texts, ...fields })
+  if (!result?.audit) throw stageFailure(run)
   return result.audit
 }
 
@@ -79,7 +78,7 @@ function isFragment(repaired: string, { writtenText, targetWordCount }: DraftRun
   return repaired.length < Math.min(writtenText.length, targetWordCount) * LEAST_REPAIR_SHARE
 }
 
-async function repair(session: Session, issues: AuditIssue[], fields: AiTaskContext): Promise<void> {
+async function repair(session: Session, issues: AuditIssue[], fields: DraftContext): Promise<void> {
   const { run, stream, write, notes, projectConstraints } = session
   const texts = { chapterContent: run.writtenText, projectConstraints }
   const repaired = await stream('repair', { ...texts, auditIssues: issues, ...fields })
@@ -97,7 +96,10 @@ async function checkChapter(session: Session): Promise<void> {
   run.auditResult = result
   if (result.pass) return
   // Without findings the repair takes the prompt for the author's feedback, and the draft's asks for a rewrite.
-  const fields = { chapterMemoText: run.memo && formatMemoForRepair(run.memo), userPrompt: context.authorWishes }
+  const fields = {
+    chapterMemoText: run.memo && formatMemoForRepair(run.memo),
+    userPrompt: context.authorWishes,
+  } satisfies DraftContext
   await repair(session, result.issues, fields)
 }
 
@@ -106,7 +108,7 @@ async function checkEpisode(session: Session): Promise<void> {
   const profile = resolveContextGenreProfile(context)
   const checkLocally = () => resolveDeterministicReport(context, run.writtenText, profile)
   const deterministicReport = checkLocally()
-  const fields = { deterministicReport, genreQualityProfileId: profile.genreId }
+  const fields = { deterministicReport, genreQualityProfileId: profile.genreId } satisfies DraftContext
 
   const result = await audit(session, fields)
   run.auditResult = mergeShortDramaAuditResult(result, deterministicReport)

@@ -1,9 +1,17 @@
-import type { AiTaskKind } from '@shared/ai/task-kinds'
+import type { AiResultOf } from '@shared/ai/tasks/table'
 
-export type DraftStage = 'memo' | 'draft' | 'audit' | 'repair'
+export interface StageTasks {
+  memo: 'chapter-memo'
+  draft: 'chapter-first-draft' | 'short-drama-episode-draft'
+  audit: 'chapter-audit' | 'short-drama-audit'
+  repair: 'chapter-repair' | 'short-drama-repair'
+}
 
-interface StageDefinition {
-  task: AiTaskKind
+export type DraftStage = keyof StageTasks
+export type StageResult<Stage extends DraftStage> = AiResultOf<StageTasks[Stage]>
+
+interface StageDefinition<Stage extends DraftStage> {
+  task: StageTasks[Stage]
   name: string
   previewTitle: string
   progressText: string
@@ -11,10 +19,12 @@ interface StageDefinition {
   failureText: string
 }
 
+type Stages = { [Stage in DraftStage]: StageDefinition<Stage> }
+
 export const CUT_OFF_NOTICE = '模型输出达到上限，已保留已生成正文，请检查结尾是否完整'
 const DRAFT_PREPARING = '正在整理大纲、文风和角色关系上下文...'
 
-const CHAPTER_STAGES: Record<DraftStage, StageDefinition> = {
+const CHAPTER_STAGES: Stages = {
   memo: {
     task: 'chapter-memo',
     name: '写作备忘',
@@ -45,7 +55,7 @@ const CHAPTER_STAGES: Record<DraftStage, StageDefinition> = {
   },
 }
 
-const EPISODE_STAGES: Record<DraftStage, StageDefinition> = {
+const EPISODE_STAGES: Stages = {
   ...CHAPTER_STAGES,
   draft: {
     task: 'short-drama-episode-draft',
@@ -70,7 +80,7 @@ const EPISODE_STAGES: Record<DraftStage, StageDefinition> = {
   },
 }
 
-export function stageOf(stage: DraftStage, isShortDrama: boolean): StageDefinition {
+export function stageOf<Stage extends DraftStage>(stage: Stage, isShortDrama: boolean): StageDefinition<Stage> {
   return (isShortDrama ? EPISODE_STAGES : CHAPTER_STAGES)[stage]
 }
 

@@ -1,7 +1,7 @@
 import { type AiStreamOutcome, type AiStreamProgress, streamAi } from '@renderer/ai/client'
-import type { AiTaskContext } from '@shared/ai/types'
+import type { AiContextOf } from '@shared/ai/tasks/table'
 import { asText } from '@shared/values'
-import { type DraftStage, stageOf, subjectOf } from './stages'
+import { type DraftStage, type StageResult, type StageTasks, stageOf, subjectOf } from './stages'
 import type { DraftRun } from './state'
 
 const PATIENCE_MS = 10_000
@@ -28,12 +28,12 @@ function openingStatus({ stage, isShortDrama, targetWordCount }: DraftRun): stri
 }
 
 /** Moves the run on to `stage` and follows that stage's stream to its end. */
-export async function streamStage(
+export async function streamStage<Stage extends DraftStage>(
   run: DraftRun,
-  stage: DraftStage,
-  context: AiTaskContext,
+  stage: Stage,
+  context: AiContextOf<StageTasks[DraftStage]>,
   signal: AbortSignal,
-): Promise<AiStreamOutcome> {
+): Promise<AiStreamOutcome<StageResult<Stage>>> {
   const { task, failureText } = stageOf(stage, run.isShortDrama)
   if (!run.stages.includes(stage)) run.stages = [...run.stages, stage]
   run.stage = stage
@@ -52,7 +52,7 @@ export async function streamStage(
     run.executionLabel = `AI 正在创作${subjectOf(run.isShortDrama)}，请耐心等待（目标约 ${run.targetWordCount} 字）…`
   }, PATIENCE_MS)
   try {
-    return await streamAi({ task, context, failureText }, { signal, onProgress })
+    return await streamAi<StageTasks[Stage]>({ task, context, failureText }, { signal, onProgress })
   } finally {
     clearTimeout(patience)
   }

@@ -1,9 +1,10 @@
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import type { CoverWorkbenchHistoryItem, ProjectRecord } from '@shared/projects/types'
 import { normalizeAppSettings } from '@shared/settings/normalize'
+import { frozenInTests } from '@shared/values'
 import { DEFAULT_THEME } from '@shared/workspace/envelope'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { shallowRef } from 'vue'
+import { shallowRef, watch } from 'vue'
 import type {
   ActivePanel,
   AppView,
@@ -16,17 +17,23 @@ import type {
 
 export type StoreState = ReturnType<typeof createStoreState>
 
+function recordsRef<T>(initial: T) {
+  const records = shallowRef(initial)
+  watch(records, frozenInTests, { flush: 'sync', immediate: true })
+  return records
+}
+
 /** All of it is shallow: lists and records are replaced, never changed in place. */
 export function createStoreState() {
   return {
     theme: shallowRef(DEFAULT_THEME),
-    projects: shallowRef<ProjectRecord[]>([]),
+    projects: recordsRef<ProjectRecord[]>([]),
     selectedProjectId: shallowRef(''),
-    projectWorkspaces: shallowRef<Record<string, ProjectWorkspace>>({}),
-    knowledgeDocuments: shallowRef<KnowledgeDocument[]>([]),
-    referenceWorks: shallowRef<ReferenceWork[]>([]),
-    appSettings: shallowRef(normalizeAppSettings(undefined)),
-    coverWorkbenchHistory: shallowRef<CoverWorkbenchHistoryItem[]>([]),
+    projectWorkspaces: recordsRef<Record<string, ProjectWorkspace>>({}),
+    knowledgeDocuments: recordsRef<KnowledgeDocument[]>([]),
+    referenceWorks: recordsRef<ReferenceWork[]>([]),
+    appSettings: recordsRef(normalizeAppSettings(undefined)),
+    coverWorkbenchHistory: recordsRef<CoverWorkbenchHistoryItem[]>([]),
     cloudSyncGeneration: shallowRef(0),
 
     /** The first load has ended, well or not. */

@@ -3,11 +3,11 @@ import { requestAi } from '@renderer/ai/client'
 import { buildReferenceUsageLabel } from '@renderer/ai/context/references'
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
+import type { OutlineNodeDraft } from '@shared/ai/writing-results'
 import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
 import type { OutlineVolume } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
-import { recordList, scalarText, trimmedText, type UnknownRecord } from '@shared/values'
 import { buildBatchRequest, buildItemRequest } from './outline-requests'
 import { resolveNextShortDramaEpisodeNumber } from './outline-rules'
 
@@ -21,19 +21,8 @@ export interface Expansion {
   notice: string
 }
 
-type NewItem = ReturnType<typeof readEntry>
-
-function readEntry({ title, wordTarget, conflict, summary }: UnknownRecord) {
-  return {
-    title: trimmedText(title),
-    wordTarget: scalarText(wordTarget),
-    conflict: trimmedText(conflict),
-    summary: trimmedText(summary),
-  }
-}
-
 /** Answers the first new item's id. Episodes are numbered on from those that the volume has by now. */
-function addItems(store: AppStore, project: ProjectRecord, volumeId: string, entries: NewItem[]): string {
+function addItems(store: AppStore, project: ProjectRecord, volumeId: string, entries: OutlineNodeDraft[]): string {
   const workspace = store.projectWorkspaces[project.id]
   const volume = workspace?.outlineVolumes.find(({ id }) => id === volumeId)
   if (!workspace) throw new Error('项目已不存在，本次结果未保存')
@@ -49,7 +38,12 @@ function addItems(store: AppStore, project: ProjectRecord, volumeId: string, ent
   return ids[0] ?? ''
 }
 
-function noteInWorkflow(store: AppStore, project: ProjectRecord, volume: OutlineVolume, entries: NewItem[]): void {
+function noteInWorkflow(
+  store: AppStore,
+  project: ProjectRecord,
+  volume: OutlineVolume,
+  entries: OutlineNodeDraft[],
+): void {
   const noun = unitWordsOf(project.projectKind).volume
   const plan = [
     `- 已为当前${noun}补充 ${entries.length} 个大纲节点。`,
@@ -80,9 +74,8 @@ export async function expandOutline(store: AppStore, project: ProjectRecord): Pr
   }
   const { result } = await trackAi(task, async (run) => requestAi(await buildItemRequest(store, volume), run))
 
-  const entry = readEntry(result)
   const firstItemId = addItems(store, project, volume.id, [
-    { ...entry, summary: entry.summary || 'AI 未返回有效剧情摘要' },
+    { ...result, summary: result.summary || 'AI 未返回有效剧情摘要' },
   ])
   return { firstItemId, notice: `AI 已补充新的大纲节点；${referenceNote(store, project)}` }
 }
@@ -96,7 +89,7 @@ export async function expandVolume(store: AppStore, project: ProjectRecord, volu
   }
   const { result } = await trackAi(task, async (run) => requestAi(await buildBatchRequest(store, volume), run))
 
-  const entries = recordList(result.entries).map(readEntry)
+  const { entries } = result
   if (entries.length === 0) throw new Error('AI 没有返回有效的大纲节点')
   const firstItemId = addItems(store, project, volume.id, entries)
   noteInWorkflow(store, project, volume, entries)

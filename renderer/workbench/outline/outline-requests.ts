@@ -3,6 +3,7 @@ import type { AiRequest } from '@renderer/ai/client'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
+import type { OutlineContext } from '@shared/ai/tasks/outline'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
@@ -46,7 +47,7 @@ function projectContext(store: AppStore, request: string) {
     projectSkills: project ? buildSkillSwitches(project, 'outline') : [],
     forcedSkillIds: project?.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
     userPrompt: buildBeatPoolPrompt(request, works.length),
-  }
+  } satisfies OutlineContext
 }
 
 function volumeContext(store: AppStore, volume: OutlineVolume, request: string) {
@@ -58,10 +59,10 @@ function volumeContext(store: AppStore, volume: OutlineVolume, request: string) 
     chapterVolumeWordTarget: volume.wordTarget,
     outlineTitles: titlesOf(store.outlineItems),
     currentVolumeOutlineItems: pickFields(items, 'title', 'conflict', 'summary', 'status'),
-  }
+  } satisfies OutlineContext
 }
 
-export async function buildItemRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest> {
+export async function buildItemRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest<'outline-item'>> {
   const context = volumeContext(store, volume, `请为当前${volumeNoun(store)}补充一个能承接已有内容的新剧情节点。`)
   const { outlineItems, selectedChapter } = store
   const [chapter] =
@@ -79,7 +80,7 @@ export async function buildItemRequest(store: AppStore, volume: OutlineVolume): 
   }
 }
 
-export async function buildBatchRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest> {
+export async function buildBatchRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest<'outline-batch'>> {
   const noun = volumeNoun(store)
   const context = volumeContext(store, volume, `请优先补足当前${noun}从现有节点往后最需要的 3 到 5 个剧情节点。`)
   const skills = await loadEnabledProjectSkillsContext(store.currentProject, 'outline')
@@ -90,7 +91,10 @@ export async function buildBatchRequest(store: AppStore, volume: OutlineVolume):
   }
 }
 
-export function buildItemEnhanceRequest(store: AppStore, form: Omit<OutlineItem, 'id' | 'sortOrder'>): AiRequest {
+export function buildItemEnhanceRequest(
+  store: AppStore,
+  form: Omit<OutlineItem, 'id' | 'sortOrder'>,
+): AiRequest<'outline-enhance'> {
   const { volumeId, title, wordTarget, conflict, summary } = form
   const volume = store.outlineVolumes.find(({ id }) => id === volumeId)
   return {
@@ -115,7 +119,7 @@ export function buildItemEnhanceRequest(store: AppStore, form: Omit<OutlineItem,
 export function buildVolumeEnhanceRequest(
   store: AppStore,
   currentForm: Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>,
-): AiRequest {
+): AiRequest<'outline-enhance'> {
   const request = `请补充或优化当前${volumeNoun(store)}规划，优先让桥段池转译为本项目自己的冲突和钩子。`
   return {
     task: 'outline-enhance',

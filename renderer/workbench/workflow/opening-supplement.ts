@@ -4,10 +4,10 @@ import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-sk
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
+import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
 import { resolveNovelLengthPreset } from '@shared/opening/seed-records'
-import type { StoryOpeningResult } from '@shared/opening/types'
 import { isDefaultSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
 import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
@@ -71,7 +71,7 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
     outlineItems: pickFields(store.outlineItems, 'title', 'conflict', 'summary', 'status'),
     chapters: pickFields(store.chapters, 'title', 'summary', 'status'),
     plotThreads: pickFields(store.plotThreads, 'title', 'description', 'status', 'tags'),
-  }
+  } satisfies OpeningContext
 }
 
 export function describeSupplement(counts: OpeningCounts, { volume, unit }: UnitWords): string {
@@ -106,12 +106,12 @@ export async function supplementOpening(
     forcedSkillIds: [skillId],
     openingExecutionMode: isDrama ? 'quick' : undefined,
     userPrompt: userPrompt.trim() || DEFAULT_REQUEST,
-  }
+  } satisfies OpeningContext
   const label = isDrama ? '补齐短剧资料' : '补齐开书资料'
   const description = `正在基于当前项目资料补齐 ${WORKFLOW_DOCUMENT_KEYS.length} 份流程文件和结构化设定`
   const { result } = await trackAi({ key, kind: 'workflow', panel: 'workflow', label, description }, async (run) => {
     const projectSkills = await loadEnabledProjectSkillsContext(project)
-    return requestAi<StoryOpeningResult>(
+    return requestAi(
       { task, context: { ...context, projectSkills }, clientKey: key, failureText: '全流程开书续建失败' },
       run,
     )

@@ -1,9 +1,6 @@
 // The prompts that open a short drama: at once, stage by stage, and from confirmed stages.
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
-import type { AiTaskContext, PromptPair } from '@shared/ai/types'
-import { OPENING_FLOWS, stageLabel } from '@shared/opening/flows'
-import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
-import type { UnknownRecord } from '@shared/values'
+import type { PromptInput } from '@shared/ai/handler'
 import {
   block,
   blocks,
@@ -15,9 +12,12 @@ import {
   optionalField,
   textOf,
   withPreamble,
-} from '../prompt/layout'
+} from '@shared/ai/prompt-layout'
+import type { AiTaskContext, PromptPair } from '@shared/ai/types'
+import { OPENING_FLOWS, stageLabel } from '@shared/opening/flows'
+import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
+import type { UnknownRecord } from '@shared/values'
 import { formatWorkflowDocuments } from '../prompt/story'
-import type { PromptInput } from '../types'
 import {
   JSON_REPLY,
   jsonBlock,

@@ -1,18 +1,19 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
+import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
+import type { WholeOpeningKind } from '@shared/ai/tasks/opening'
 import { readStoryOpeningResult } from '@shared/opening/read-opening'
 import {
   DEFAULT_CONFIRMATION_QUESTION,
   INCOMPLETE_DRAFT_NOTICE,
-  type OpeningStageDraft,
   readOpeningStageDraft,
 } from '@shared/opening/stage-draft'
 import type { StoryOpeningResult } from '@shared/opening/types'
-import type { AiTaskHandler, PromptInput } from '../types'
 import { buildDramaFinalizePrompt, buildDramaOpeningPrompt, buildDramaStagePrompt } from './drama-prompts'
 import { normalizeShortDramaOpeningResult } from './drama-result'
 import { buildNovelFinalizePrompt, buildNovelOpeningPrompt, buildNovelStagePrompt } from './novel-prompts'
 
-type Prompted = Pick<AiTaskHandler, 'name' | 'buildPrompt'>
+type ResultHandler = AiTaskHandler<WholeOpeningKind>
+type Prompted = Pick<ResultHandler, 'name' | 'buildPrompt'>
 
 const OPENING = {
   outputType: 'json',
@@ -44,7 +45,7 @@ function describeDramaErrors(result: StoryOpeningResult, { context }: PromptInpu
   return errors
 }
 
-function novelResultHandler(prompted: Prompted): AiTaskHandler<StoryOpeningResult> {
+function novelResultHandler(prompted: Prompted): ResultHandler {
   return {
     ...OPENING,
     ...prompted,
@@ -54,7 +55,7 @@ function novelResultHandler(prompted: Prompted): AiTaskHandler<StoryOpeningResul
   }
 }
 
-function dramaResultHandler(prompted: Prompted): AiTaskHandler<StoryOpeningResult> {
+function dramaResultHandler(prompted: Prompted): ResultHandler {
   return {
     ...OPENING,
     ...prompted,
@@ -65,7 +66,7 @@ function dramaResultHandler(prompted: Prompted): AiTaskHandler<StoryOpeningResul
   }
 }
 
-const novelStageHandler: AiTaskHandler<OpeningStageDraft> = {
+const novelStageHandler: AiTaskHandler<'story-opening-stage'> = {
   ...OPENING,
   name: 'story-opening-stage',
   buildPrompt: buildNovelStagePrompt,
@@ -74,7 +75,7 @@ const novelStageHandler: AiTaskHandler<OpeningStageDraft> = {
   describeValidationErrors: ({ draftMarkdown }) => (draftMarkdown ? [] : ['draftMarkdown 缺失']),
 }
 
-const dramaStageHandler: AiTaskHandler<OpeningStageDraft> = {
+const dramaStageHandler: AiTaskHandler<'short-drama-opening-stage'> = {
   ...OPENING,
   name: 'short-drama-opening-stage',
   buildPrompt: buildDramaStagePrompt,

@@ -1,9 +1,10 @@
 // The prompts that open a long or a short novel: at once, stage by stage, and from confirmed stages.
+
+import type { PromptInput } from '@shared/ai/handler'
+import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import type { AiTaskContext, PromptPair } from '@shared/ai/types'
 import { OPENING_FLOWS, stageLabel } from '@shared/opening/flows'
 import type { NovelLength } from '@shared/projects/types'
-import { block, blocks, field, lines, numbered, textOf, withPreamble } from '../prompt/layout'
-import type { PromptInput } from '../types'
 import {
   JSON_REPLY,
   jsonBlock,

@@ -1,9 +1,10 @@
 // The parts that the prompts of all openings share.
+
+import type { PromptInput } from '@shared/ai/handler'
+import { block, blocks, bullets, field, lines, optionalBlock } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import { asList, type UnknownRecord } from '@shared/values'
-import { block, blocks, bullets, field, lines, optionalBlock } from '../prompt/layout'
-import type { PromptInput } from '../types'
 
 // Markdown is wanted inside the texts, so only the fence is ruled out.
 export const JSON_REPLY = '只返回一个 JSON 对象，不要用 Markdown 代码块包裹，不要附加解释；所有可读内容使用简体中文。'
@@ -19,11 +20,11 @@ export const STORY_LISTS = [
   'outlineItems',
   'chapters',
   'plotThreads',
-]
+] as const
 
 export const jsonBlock = (label: string, value: unknown): string => block(label, JSON.stringify(value))
 
-export function materialBlock(context: AiTaskContext, keys: readonly string[]): string {
+export function materialBlock(context: AiTaskContext, keys: readonly (keyof AiTaskContext)[]): string {
   return jsonBlock('当前项目已有资料', Object.fromEntries(keys.map((key) => [key, context[key] ?? []])))
 }
 

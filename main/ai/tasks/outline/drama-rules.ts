@@ -1,4 +1,6 @@
 // What an episode outline needs beyond a novel's: lines that can be locked into the script, and a sense of pace.
+
+import { lines, numbered, optionalBlock } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { scalarTextList } from '@shared/values'
 import {
@@ -7,7 +9,6 @@ import {
   formatOrganizationMemberships,
   formatOrganizations,
 } from '../prompt/cast'
-import { lines, numbered, optionalBlock } from '../prompt/layout'
 
 export const SHORT_DRAMA_OUTLINE_PACING_RULES = numbered(
   '先判断每个情节点的功能，再决定它占多少篇幅：它是有起因、行动和结果的主事件，还是动机揭示、情绪场、铺垫或结尾钩子。',

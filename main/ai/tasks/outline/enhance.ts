@@ -1,10 +1,9 @@
 // Suggestions for the form of an outline item or a volume. The author picks from them field by field.
 import { extractJsonObject } from '@shared/ai/extract-json'
+import type { AiTaskHandler } from '@shared/ai/handler'
+import { field } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import type { OutlineEnhanceResult } from '@shared/ai/writing-results'
 import { asRecord } from '@shared/values'
-import { field } from '../prompt/layout'
-import type { AiTaskHandler } from '../types'
 import { EMPTY_NODE, OUTLINE_CAPABILITIES, readNodeField } from './nodes'
 import { buildOutlinePrompt, listField, type OutlineRequest } from './prompt'
 import { outlineWordingOf } from './wording'
@@ -60,7 +59,7 @@ function volumeRequest(context: AiTaskContext): OutlineRequest {
   }
 }
 
-export const outlineEnhanceHandler: AiTaskHandler<OutlineEnhanceResult> = {
+export const outlineEnhanceHandler: AiTaskHandler<'outline-enhance'> = {
   name: 'outline-enhance',
   outputType: 'json',
   defaultCapabilities: OUTLINE_CAPABILITIES,

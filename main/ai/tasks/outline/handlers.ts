@@ -1,4 +1,4 @@
-import type { AiTaskHandler } from '../types'
+import type { AiTaskHandler } from '@shared/ai/handler'
 import { outlineEnhanceHandler } from './enhance'
 import { outlineBatchHandler, outlineChainHandler, outlineItemHandler } from './planning'
 

@@ -1,8 +1,8 @@
+import { isShortDrama, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { OutlineEntriesResult, OutlineNodeDraft } from '@shared/ai/writing-results'
 import type { PromptCapabilityId } from '@shared/skills/types'
 import { asList, asRecord, type UnknownRecord } from '@shared/values'
-import { isShortDrama, textOf } from '../prompt/layout'
 
 export const OUTLINE_CAPABILITIES: readonly PromptCapabilityId[] = [
   'settings',

@@ -1,10 +1,9 @@
 // New outline nodes: one after the current chapter, several for a volume, or the chain that follows a chapter.
 import { extractJsonObject } from '@shared/ai/extract-json'
+import type { AiTaskHandler } from '@shared/ai/handler'
+import { block, field, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import type { OutlineEntriesResult, OutlineNodeDraft } from '@shared/ai/writing-results'
 import { asRecord } from '@shared/values'
-import { block, field, textOf } from '../prompt/layout'
-import type { AiTaskHandler } from '../types'
 import {
   areValidOutlineEntries,
   EMPTY_NODE,
@@ -35,7 +34,7 @@ function beatPoolRuleForAll(context: AiTaskContext, dramaExtras: string): string
   return `${beatPoolRule}此时每个新节点至少承载一个转译后的桥段功能${isDrama ? `，并落实${dramaExtras}` : ''}。`
 }
 
-export const outlineItemHandler: AiTaskHandler<OutlineNodeDraft> = {
+export const outlineItemHandler: AiTaskHandler<'outline-item'> = {
   name: 'outline-item',
   outputType: 'json',
   defaultCapabilities: OUTLINE_CAPABILITIES,
@@ -71,7 +70,7 @@ export const outlineItemHandler: AiTaskHandler<OutlineNodeDraft> = {
   validate: isValidOutlineResult,
 }
 
-export const outlineBatchHandler: AiTaskHandler<OutlineEntriesResult> = {
+export const outlineBatchHandler: AiTaskHandler<'outline-batch'> = {
   name: 'outline-batch',
   outputType: 'json',
   defaultCapabilities: OUTLINE_CAPABILITIES,
@@ -105,7 +104,7 @@ export const outlineBatchHandler: AiTaskHandler<OutlineEntriesResult> = {
   validate: areValidOutlineEntries,
 }
 
-export const outlineChainHandler: AiTaskHandler<OutlineEntriesResult> = {
+export const outlineChainHandler: AiTaskHandler<'outline-chain'> = {
   ...outlineBatchHandler,
   name: 'outline-chain',
   defaultCapabilities: OUTLINE_CAPABILITIES.flatMap((id) => (id === 'outline' ? [id, 'chapters'] : [id])),

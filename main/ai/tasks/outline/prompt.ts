@@ -1,6 +1,6 @@
 // The frame that all outline prompts share.
-import type { AiTaskContext, PromptPair } from '@shared/ai/types'
-import { asList } from '@shared/values'
+
+import type { PromptInput } from '@shared/ai/handler'
 import {
   block,
   blocks,
@@ -12,9 +12,10 @@ import {
   replyFormat,
   requirements,
   withPreamble,
-} from '../prompt/layout'
+} from '@shared/ai/prompt-layout'
+import type { AiTaskContext, PromptPair } from '@shared/ai/types'
+import { asList } from '@shared/values'
 import { enabledSkillsBlock, resolveWritingStyleInstruction } from '../prompt/references'
-import type { PromptInput } from '../types'
 import { buildShortDramaOutlineDialogueContext, SHORT_DRAMA_OUTLINE_PACING_RULES } from './drama-rules'
 import { outlineWordingOf } from './wording'
 

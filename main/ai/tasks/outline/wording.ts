@@ -1,6 +1,7 @@
 // The words and rules in which the outline prompts of a novel and of a short drama differ.
+
+import { isOverseasMode, isShortDrama } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import { isOverseasMode, isShortDrama } from '../prompt/layout'
 
 export interface OutlineWording {
   isDrama: boolean

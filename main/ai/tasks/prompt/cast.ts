@@ -1,8 +1,9 @@
 // Characters, organizations and their ties, as every prompt shows them.
+
+import { field, optionalField, textOf } from '@shared/ai/prompt-layout'
 import { hasMeaningfulCharacterAgeProfile, normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { asList, isRecord, recordList, type UnknownRecord } from '@shared/values'
-import { field, optionalField, textOf } from './layout'
 
 const VOICE_HINTS: readonly [RegExp, string][] = [
   [/反派|阻碍|压迫|掌控|强势|傲慢|狠|冷/, '句子短、压迫感强，少解释，多命令和威胁'],

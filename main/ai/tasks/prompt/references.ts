@@ -1,8 +1,9 @@
 // What a prompt takes from outside the story: writing style, skills and retrieved knowledge.
+
+import type { PromptInput } from '@shared/ai/handler'
+import { block, isShortDrama, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asList, asRecord } from '@shared/values'
-import type { PromptInput } from '../types'
-import { block, isShortDrama, lines, optionalBlock, optionalField, textOf } from './layout'
 
 export function resolveWritingStyleInstruction(context: AiTaskContext): string {
   const label = textOf(context.writingStyleLabel)

@@ -1,7 +1,8 @@
 // Outline, neighbouring chapters and story material, as every prompt shows them.
+
+import { blocks, bullets, field, lines, optionalField, textOf } from '@shared/ai/prompt-layout'
 import { asRecord, finiteNumber, isRecord, recordList } from '@shared/values'
 import { formatTags } from './cast'
-import { blocks, bullets, field, lines, optionalField, textOf } from './layout'
 
 export function formatInspirationEntries(entries: unknown): string {
   return recordList(entries)

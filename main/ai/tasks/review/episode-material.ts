@@ -1,8 +1,9 @@
 // What an episode's audit and its repair are both told about it.
+
+import { block, field, targetWordCountOf, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { PromptCapabilityId } from '@shared/skills/types'
 import { asRecord } from '@shared/values'
-import { block, field, targetWordCountOf, textOf } from '../prompt/layout'
 import { compileShortDramaWritingSpec, formatCompiledShortDramaWritingSpec } from '../writing/episode-spec'
 
 export const EPISODE_CAPABILITIES: readonly PromptCapabilityId[] = [

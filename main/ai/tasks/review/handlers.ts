@@ -1,4 +1,4 @@
-import type { AiTaskHandler } from '../types'
+import type { AiTaskHandler } from '@shared/ai/handler'
 import { shortDramaAuditHandler } from './short-drama-audit'
 import { shortDramaRepairHandler } from './short-drama-repair'
 

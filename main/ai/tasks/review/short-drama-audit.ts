@@ -1,8 +1,4 @@
-// Judges a freshly written episode against its outline, its neighbours and the standard of its genre.
-import type { AuditTaskResult } from '@shared/ai/audit'
-import { REVIEW_DIMENSIONS } from '@shared/review/vocabulary'
-import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
-import type { GenreQualityProfile } from '@shared/short-drama/genre-types'
+import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import {
   block,
   blocks,
@@ -15,10 +11,12 @@ import {
   requirements,
   textOf,
   withPreamble,
-} from '../prompt/layout'
+} from '@shared/ai/prompt-layout'
+import { REVIEW_DIMENSIONS } from '@shared/review/vocabulary'
+import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
+import type { GenreQualityProfile } from '@shared/short-drama/genre-types'
 import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatWorkflowDocuments } from '../prompt/story'
-import type { AiTaskHandler, PromptInput } from '../types'
 import { describeEpisodeAuditErrors, normalizeEpisodeAudit } from './audit-reply'
 import {
   constraintsBlock,
@@ -118,7 +116,7 @@ function buildPrompt(input: PromptInput) {
   return withPreamble(input, { system: ROLE, user })
 }
 
-export const shortDramaAuditHandler: AiTaskHandler<AuditTaskResult> = {
+export const shortDramaAuditHandler: AiTaskHandler<'short-drama-audit'> = {
   name: 'short-drama-audit',
   outputType: 'json',
   maxSkills: 6,

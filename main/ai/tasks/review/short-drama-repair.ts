@@ -1,15 +1,15 @@
 // Writes an audited episode out again with the smallest changes that mend what was found.
+
+import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
+import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import type { TextResult } from '@shared/ai/writing-results'
 import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
 import type { GenreQualityProfile } from '@shared/short-drama/genre-types'
 import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
 import { asText, recordList } from '@shared/values'
-import { block, blocks, field, lines, numbered, textOf, withPreamble } from '../prompt/layout'
 import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatWorkflowDocuments } from '../prompt/story'
 import { normalizeAssistantText, TEXT_REPLY } from '../text-reply'
-import type { AiTaskHandler, PromptInput } from '../types'
 import { collectLockedOutlineDialogues, formatLockedOutlineDialogues } from '../writing/locked-dialogues'
 import {
   constraintsBlock,
@@ -99,7 +99,7 @@ function buildPrompt(input: PromptInput) {
   return withPreamble(input, { system: ROLE, user })
 }
 
-export const shortDramaRepairHandler: AiTaskHandler<TextResult> = {
+export const shortDramaRepairHandler: AiTaskHandler<'short-drama-repair'> = {
   ...TEXT_REPLY,
   name: 'short-drama-repair',
   maxSkills: 6,

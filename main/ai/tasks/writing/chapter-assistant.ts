@@ -1,6 +1,5 @@
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
-import type { TextResult } from '@shared/ai/writing-results'
-import { recordList } from '@shared/values'
+import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   block,
   blocks,
@@ -11,11 +10,11 @@ import {
   optionalField,
   textOf,
   withPreamble,
-} from '../prompt/layout'
+} from '@shared/ai/prompt-layout'
+import { recordList } from '@shared/values'
 import { enabledSkillsBlock, resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatCurrentOutlineItem } from '../prompt/story'
 import { TEXT_REPLY } from '../text-reply'
-import type { AiTaskHandler } from '../types'
 import { castBlocks, projectLines, settingBlocks, storySoFarBlocks } from './chapter-blocks'
 import {
   CONTINUITY_RULES,
@@ -50,7 +49,7 @@ function formatRecentMessages(messages: unknown): string {
   return lines(...recordList(messages).map(({ role, content }) => field(role === 'user' ? '作者' : '助理', content)))
 }
 
-export const chapterAssistantHandler: AiTaskHandler<TextResult> = {
+export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
   ...TEXT_REPLY,
   name: 'chapter-assistant',
   defaultCapabilities: ['chapters', 'analysis', 'versioning', 'writing-style', 'project-skills'],

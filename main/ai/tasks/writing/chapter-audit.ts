@@ -1,9 +1,19 @@
-import { AUDIT_SEVERITIES, type AuditIssue, type AuditTaskResult, normalizeAuditPass } from '@shared/ai/audit'
+import { AUDIT_SEVERITIES, type AuditIssue, normalizeAuditPass } from '@shared/ai/audit'
 import { extractJsonObject } from '@shared/ai/extract-json'
+import type { AiTaskHandler } from '@shared/ai/handler'
+import {
+  block,
+  blocks,
+  bullets,
+  field,
+  JSON_ONLY,
+  lines,
+  numbered,
+  textOf,
+  withPreamble,
+} from '@shared/ai/prompt-layout'
 import { choice, finiteNumber, isRecord, recordList } from '@shared/values'
-import { block, blocks, bullets, field, JSON_ONLY, lines, numbered, textOf, withPreamble } from '../prompt/layout'
 import { authorWishesBlock } from '../prompt/references'
-import type { AiTaskHandler } from '../types'
 import { memoList } from './chapter-blocks'
 
 const AUDIT_SYSTEM = blocks(
@@ -64,7 +74,7 @@ function readIssues(issues: unknown): AuditIssue[] {
     .filter(({ ref, hint }) => ref || hint)
 }
 
-export const chapterAuditHandler: AiTaskHandler<AuditTaskResult> = {
+export const chapterAuditHandler: AiTaskHandler<'chapter-audit'> = {
   name: 'chapter-audit',
   outputType: 'json',
   defaultCapabilities: ['chapters', 'analysis'],

@@ -1,4 +1,6 @@
 // The blocks of a chapter's prompts: its memo, earlier endings, and the story around it.
+
+import { block, blocks, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord, isRecord, recordList, scalarTextList } from '@shared/values'
 import {
@@ -7,7 +9,6 @@ import {
   formatOrganizationMemberships,
   formatOrganizations,
 } from '../prompt/cast'
-import { block, blocks, field, lines, optionalBlock, optionalField, textOf } from '../prompt/layout'
 import {
   formatInspirationEntries,
   formatOpenPlotThreads,

@@ -1,7 +1,5 @@
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
-import type { AiTaskContext } from '@shared/ai/types'
-import type { TextResult } from '@shared/ai/writing-results'
-import { parseChapterWordTarget } from '@shared/outline/word-targets'
+import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   block,
   blocks,
@@ -13,11 +11,12 @@ import {
   targetWordCountOf,
   textOf,
   withPreamble,
-} from '../prompt/layout'
+} from '@shared/ai/prompt-layout'
+import type { AiTaskContext } from '@shared/ai/types'
+import { parseChapterWordTarget } from '@shared/outline/word-targets'
 import { resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatCurrentOutlineItem, formatOutlineChapterSplit, formatPreviousChapterHandoff } from '../prompt/story'
 import { CHAPTER_REPLY } from '../text-reply'
-import type { AiTaskHandler } from '../types'
 import {
   castBlocks,
   formatChapterMemo,
@@ -93,7 +92,7 @@ function draftRequirements(context: AiTaskContext): string {
   )
 }
 
-export const chapterFirstDraftHandler: AiTaskHandler<TextResult> = {
+export const chapterFirstDraftHandler: AiTaskHandler<'chapter-first-draft'> = {
   ...CHAPTER_REPLY,
   name: 'chapter-first-draft',
   defaultCapabilities: [

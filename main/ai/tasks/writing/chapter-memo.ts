@@ -1,7 +1,5 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
-import type { AiTaskContext } from '@shared/ai/types'
-import type { ChapterMemo, ChapterMemoResult } from '@shared/ai/writing-results'
-import { isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
+import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   block,
   blocks,
@@ -15,7 +13,10 @@ import {
   targetWordCountOf,
   textOf,
   withPreamble,
-} from '../prompt/layout'
+} from '@shared/ai/prompt-layout'
+import type { AiTaskContext } from '@shared/ai/types'
+import type { ChapterMemo } from '@shared/ai/writing-results'
+import { isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
 import {
   formatCurrentOutlineItem,
   formatOpenPlotThreads,
@@ -25,7 +26,6 @@ import {
   formatVolumeChapterSummaries,
   formatWorldviewEntries,
 } from '../prompt/story'
-import type { AiTaskHandler } from '../types'
 import { castBlocks } from './chapter-blocks'
 
 const MEMO_SYSTEM = blocks(
@@ -112,7 +112,7 @@ function memoRequest(context: AiTaskContext): string {
   )
 }
 
-export const chapterMemoHandler: AiTaskHandler<ChapterMemoResult> = {
+export const chapterMemoHandler: AiTaskHandler<'chapter-memo'> = {
   name: 'chapter-memo',
   outputType: 'json',
   defaultCapabilities: ['chapters', 'outline', 'characters'],

@@ -1,10 +1,9 @@
+import type { AiTaskHandler } from '@shared/ai/handler'
+import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import type { TextResult } from '@shared/ai/writing-results'
-import { block, blocks, field, lines, numbered, textOf, withPreamble } from '../prompt/layout'
 import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatAuditIssues } from '../prompt/story'
 import { CHAPTER_REPLY } from '../text-reply'
-import type { AiTaskHandler } from '../types'
 import { ENDING_RULES, NATURAL_PROSE_RULES } from './prose-craft'
 
 const WHOLE_TEXT_ONLY = lines(
@@ -55,7 +54,7 @@ function auditBlocks(context: AiTaskContext, issues: string): string {
   )
 }
 
-export const chapterRepairHandler: AiTaskHandler<TextResult> = {
+export const chapterRepairHandler: AiTaskHandler<'chapter-repair'> = {
   ...CHAPTER_REPLY,
   name: 'chapter-repair',
   defaultCapabilities: ['chapters', 'writing-style', 'project-skills'],

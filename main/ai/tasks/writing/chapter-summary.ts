@@ -1,6 +1,4 @@
-import type { AiTaskContext } from '@shared/ai/types'
-import type { TextResult } from '@shared/ai/writing-results'
-import { buildShortDramaOutlineDialogueContext } from '../outline/drama-rules'
+import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   block,
   blocks,
@@ -11,10 +9,11 @@ import {
   requirements,
   textOf,
   withPreamble,
-} from '../prompt/layout'
+} from '@shared/ai/prompt-layout'
+import type { AiTaskContext } from '@shared/ai/types'
+import { buildShortDramaOutlineDialogueContext } from '../outline/drama-rules'
 import { dramaSkillBlock } from '../prompt/references'
 import { TEXT_REPLY } from '../text-reply'
-import type { AiTaskHandler } from '../types'
 
 const NOVEL = {
   unit: '章节',
@@ -48,7 +47,7 @@ function dramaRules({ dramaMode }: AiTaskContext): string[] {
   ]
 }
 
-export const chapterSummarizeHandler: AiTaskHandler<TextResult> = {
+export const chapterSummarizeHandler: AiTaskHandler<'chapter-summarize'> = {
   ...TEXT_REPLY,
   name: 'chapter-summarize',
   defaultCapabilities: ['chapters'],

@@ -1,7 +1,4 @@
-import type { TextResult } from '@shared/ai/writing-results'
-import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
-import { extractNumberedUnit } from '@shared/text/unit-numbers'
-import { finiteNumber } from '@shared/values'
+import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   blocks,
   isOverseasMode,
@@ -11,10 +8,12 @@ import {
   requirements,
   textOf,
   withPreamble,
-} from '../prompt/layout'
+} from '@shared/ai/prompt-layout'
+import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
+import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import { finiteNumber } from '@shared/values'
 import { retrievedKnowledgeBlock } from '../prompt/references'
 import { normalizeAssistantText, TEXT_REPLY } from '../text-reply'
-import type { AiTaskHandler } from '../types'
 import { projectLines, settingBlocks, storySoFarBlocks } from './chapter-blocks'
 import { compileShortDramaWritingSpec } from './episode-spec'
 
@@ -34,7 +33,7 @@ function formatExample(episode: number): string {
   )
 }
 
-export const episodeDraftHandler: AiTaskHandler<TextResult> = {
+export const episodeDraftHandler: AiTaskHandler<'short-drama-episode-draft'> = {
   ...TEXT_REPLY,
   name: 'short-drama-episode-draft',
   defaultCapabilities: ['chapters', 'outline', 'characters', 'relations', 'project-skills'],

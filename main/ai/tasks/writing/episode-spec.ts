@@ -1,9 +1,9 @@
 // The contract under which an episode is written, repaired and audited.
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
+import { block, blocks, field, lines, optionalBlock, targetWordCountOf, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
 import { formatCharacterRelationships, formatCharacters } from '../prompt/cast'
-import { block, blocks, field, lines, optionalBlock, targetWordCountOf, textOf } from '../prompt/layout'
 import { formatCurrentOutlineItem } from '../prompt/story'
 import { formatEpisodeHandoff, formatNextEpisodeBoundary, formatStyleKnobs } from './episode-blocks'
 import { collectLockedOutlineDialogues, formatLockedOutlineDialogues } from './locked-dialogues'

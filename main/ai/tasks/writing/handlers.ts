@@ -1,4 +1,4 @@
-import type { AiTaskHandler } from '../types'
+import type { AiTaskHandler } from '@shared/ai/handler'
 import { chapterAssistantHandler } from './chapter-assistant'
 import { chapterAuditHandler } from './chapter-audit'
 import { chapterFirstDraftHandler } from './chapter-draft'

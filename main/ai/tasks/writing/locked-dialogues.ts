@@ -1,7 +1,8 @@
 // Lines that the author wrote into an episode's outline. The script has to keep them.
+
+import { numbered, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord, recordList, uniqueBy } from '@shared/values'
-import { numbered, textOf } from '../prompt/layout'
 
 export interface LockedOutlineDialogue {
   source: string

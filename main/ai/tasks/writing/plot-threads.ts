@@ -1,6 +1,5 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
-import type { DetectedPlotThreads } from '@shared/ai/writing-results'
-import { recordList, scalarTextList } from '@shared/values'
+import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   block,
   blocks,
@@ -12,9 +11,9 @@ import {
   requirements,
   textOf,
   withPreamble,
-} from '../prompt/layout'
+} from '@shared/ai/prompt-layout'
+import { recordList, scalarTextList } from '@shared/values'
 import { dramaSkillBlock } from '../prompt/references'
-import type { AiTaskHandler } from '../types'
 
 const MAX_THREADS = 6
 const MAX_TAGS = 3
@@ -22,7 +21,7 @@ const MAX_TAGS = 3
 const NOVEL = { unit: '章节', work: '小说', sought: '伏笔、未解的悬念和潜在的剧情线索' }
 const DRAMA = { unit: '分集', work: '微短剧剧本', sought: '未解的悬念、反转铺垫、付费承接点和后续分集可以接续的线索' }
 
-export const plotThreadDetectHandler: AiTaskHandler<DetectedPlotThreads> = {
+export const plotThreadDetectHandler: AiTaskHandler<'plot-thread-detect'> = {
   name: 'plot-thread-detect',
   outputType: 'json',
   defaultCapabilities: ['chapters', 'analysis'],

@@ -1,5 +1,5 @@
 // The house rules of novel prose, shared by assistant, first draft and repair.
-import { bullets, lines, numbered } from '../prompt/layout'
+import { bullets, lines, numbered } from '@shared/ai/prompt-layout'
 
 const section = (title: string, rules: string[]) => lines(`【${title}】`, bullets(rules))
 

@@ -1,6 +1,5 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
-import type { ScenePlanResult } from '@shared/ai/writing-results'
-import { asList, finiteNumber, isRecord } from '@shared/values'
+import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   blocks,
   field,
@@ -11,8 +10,8 @@ import {
   requirements,
   textOf,
   withPreamble,
-} from '../prompt/layout'
-import type { AiTaskHandler } from '../types'
+} from '@shared/ai/prompt-layout'
+import { asList, finiteNumber, isRecord } from '@shared/values'
 
 const MAX_SCENES = 4
 
@@ -39,7 +38,7 @@ function sceneCountFor(target: number): number {
   return target <= 4500 ? 3 : MAX_SCENES
 }
 
-export const chapterScenePlanHandler: AiTaskHandler<ScenePlanResult> = {
+export const chapterScenePlanHandler: AiTaskHandler<'chapter-scene-plan'> = {
   name: 'chapter-scene-plan',
   outputType: 'json',
   defaultCapabilities: ['chapters', 'outline'],

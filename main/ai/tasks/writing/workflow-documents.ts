@@ -1,7 +1,5 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
-import { normalizeWorkflowDocumentTexts, type WorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
-import type { WorkflowDocumentKey } from '@shared/outline/types'
-import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
+import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   block,
   blocks,
@@ -14,7 +12,10 @@ import {
   replyFormat,
   requirements,
   withPreamble,
-} from '../prompt/layout'
+} from '@shared/ai/prompt-layout'
+import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
+import type { WorkflowDocumentKey } from '@shared/outline/types'
+import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
 import { enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import {
   formatOpenPlotThreads,
@@ -22,7 +23,6 @@ import {
   formatWorkflowDocuments,
   formatWorldviewEntries,
 } from '../prompt/story'
-import type { AiTaskHandler } from '../types'
 import { castBlocks } from './chapter-blocks'
 
 const PURPOSES: Record<WorkflowDocumentKey, string> = {
@@ -38,7 +38,7 @@ const PURPOSES: Record<WorkflowDocumentKey, string> = {
 
 const placeholderOf = (title: string) => `# ${title}\n\n- 待补充。`
 
-export const workflowDocumentsHandler: AiTaskHandler<WorkflowDocumentTexts> = {
+export const workflowDocumentsHandler: AiTaskHandler<'workflow-documents'> = {
   name: 'workflow-documents',
   outputType: 'json',
   defaultCapabilities: ['workflow', 'project-skills'],

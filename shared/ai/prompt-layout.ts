@@ -1,7 +1,8 @@
 // How prompts are put together. Empty parts drop out, so a block that may be absent needs no branch.
-import type { AiTaskContext, PromptPair } from '@shared/ai/types'
+
 import { scalarText } from '@shared/values'
-import type { PromptInput } from '../types'
+import type { PromptInput } from './handler'
+import type { AiTaskContext, PromptPair } from './types'
 
 export type PromptPart = string | false | undefined
 

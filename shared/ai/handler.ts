@@ -1,11 +1,12 @@
-import type { StructuredSchema } from '@shared/ai/generation'
-import type { AiTaskKind } from '@shared/ai/task-kinds'
-import type { AiTaskContext, KnowledgeContext, PromptPair } from '@shared/ai/types'
 import type { PickedSkill, PromptCapabilityId } from '@shared/skills/types'
+import type { StructuredSchema } from './generation'
+import type { AiTaskKind } from './task-kinds'
+import type { AiResultOf } from './tasks/table'
+import type { AiTaskContext, KnowledgeContext, PromptPair } from './types'
 
 /** Built once per run, and handed to every operation of its handler. */
-export interface PromptInput {
-  context: AiTaskContext
+export interface PromptInput<Kind extends AiTaskKind = AiTaskKind> {
+  context: AiTaskContext<Kind>
   skills: PickedSkill[]
   knowledgeContext?: KnowledgeContext
   /** Opens the system text and the user text, each followed by a blank line. */
@@ -21,8 +22,8 @@ export interface LocalReviewPacket<Result> {
 }
 
 /** One kind of task. It builds the prompt and judges the reply, keeps no state and never calls a model. */
-export interface AiTaskHandler<Result extends object = object> {
-  name: AiTaskKind
+export interface AiTaskHandler<Kind extends AiTaskKind = AiTaskKind, Result extends object = AiResultOf<Kind>> {
+  name: Kind
   /** A "text" kind is never sent with enforced JSON output. */
   outputType: 'json' | 'text'
   /** Absent or 0: the default limit. */
@@ -30,18 +31,18 @@ export interface AiTaskHandler<Result extends object = object> {
   defaultCapabilities: readonly PromptCapabilityId[]
   /** The repair pass asks for JSON, so a plain-text handler sets this false and never fails in `normalize`. */
   repairOnValidationFailure?: boolean
-  resolveStructuredSchema?(input: PromptInput): StructuredSchema | undefined
-  buildPrompt(input: PromptInput): PromptPair
-  resolveMaxTokens?(input: PromptInput): number | undefined
+  resolveStructuredSchema?(input: PromptInput<Kind>): StructuredSchema | undefined
+  buildPrompt(input: PromptInput<Kind>): PromptPair
+  resolveMaxTokens?(input: PromptInput<Kind>): number | undefined
   /** Throws for a reply that cannot be read. */
-  normalize(text: string, input: PromptInput): Result
-  finalizeWithInput?(result: Result, input: PromptInput): Result
+  normalize(text: string, input: PromptInput<Kind>): Result
+  finalizeWithInput?(result: Result, input: PromptInput<Kind>): Result
   validate(result: Result): boolean
   /** Only an explicit false rejects. */
-  validateWithInput?(result: Result, input: PromptInput): boolean | undefined
+  validateWithInput?(result: Result, input: PromptInput<Kind>): boolean | undefined
   describeValidationErrors?(result: Result): string[]
-  describeValidationErrorsWithInput?(result: Result, input: PromptInput): string[]
-  resolveLocalReviewPacket?(input: PromptInput): LocalReviewPacket<Result> | undefined
+  describeValidationErrorsWithInput?(result: Result, input: PromptInput<Kind>): string[]
+  resolveLocalReviewPacket?(input: PromptInput<Kind>): LocalReviewPacket<Result> | undefined
   /** Extraction kinds: an incomplete result that is still worth keeping. */
   isPartialExtraction?(result: Result): boolean
   /** Prop extraction: keeps what a reply held before it was cut at the output limit. */

@@ -1,0 +1,44 @@
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { chapterKey } from '@shared/chapters/chapter-key'
+import { normalizeWorkspacePayload } from '@shared/workspace/payload'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import { payloadFromRows } from '../rows/from-rows'
+import { TABLES } from '../rows/tables'
+import { baseOf, normalizeReceivedPayload } from './base'
+import { withWrites } from './plan'
+import { readTableRows } from './read'
+import type { SnapshotWrite } from './write'
+
+/** The whole library, with the chapter bodies of the named projects alone. */
+export function readLibrary(db: SqliteDatabase, bodiesOf: readonly string[]): WorkspacePayload {
+  const table = TABLES.chapters
+  const warm = bodiesOf.flatMap((projectId) => readTableRows(db, { projectId, tables: [table] }).get(table) ?? [])
+  const cold = readTableRows(db, { coldChapterBodies: true })
+  return payloadFromRows(
+    withWrites(
+      cold,
+      warm.map((row) => ({ kind: 'update', table, row })),
+    ),
+    true,
+  )
+}
+
+/** A chapter that was read without its body and has been given one is no longer cold. */
+function withGivenBodies(payload: WorkspacePayload): WorkspacePayload {
+  const given = new Set(
+    Object.entries(payload.workspaces).flatMap(([projectId, { chapters }]) =>
+      chapters.filter(({ content }) => content).map(({ id }) => chapterKey(projectId, id)),
+    ),
+  )
+  return { ...payload, __coldChapterIds: payload.__coldChapterIds?.filter((key) => !given.has(key)) }
+}
+
+/** The write of what `change` makes of a snapshot that has just been read. */
+export function rewriteOf(
+  stored: WorkspacePayload,
+  change: (snapshot: WorkspacePayload) => WorkspacePayload,
+): SnapshotWrite {
+  const before = normalizeWorkspacePayload(stored)
+  const base = baseOf(before)
+  return { payload: withGivenBodies(normalizeReceivedPayload(change(before), base)), base, isCurrent: true }
+}

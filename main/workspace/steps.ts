@@ -1,0 +1,142 @@
+// The doors through which other subjects take part in a load, a save and the deletion of a project.
+import { logError } from '@main/support/log-error'
+import type { SqliteDatabase } from '@main/support/sqlite'
+import type { WorkspaceMutation } from '@shared/mutations/types'
+import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
+import type { RemovedImages } from './image-protection'
+import type { RowWrite } from './snapshot/plan'
+
+export interface LoadSteps {
+  /** What a snapshot may show of the stored one, to a page or to the host. It may hold one project only. Reads only. */
+  filterLoaded?(db: SqliteDatabase, snapshot: WorkspacePayload): WorkspacePayload
+  /** Once a page's load is answered, with the snapshot as stored. Nobody waits for it. */
+  afterLoad?(db: SqliteDatabase, stored: WorkspacePayload): unknown
+}
+
+/** A committed save. `payload` may hold one project only, and chapters without their bodies. */
+export interface SavedSnapshot {
+  db: SqliteDatabase
+  writes: readonly RowWrite[]
+  payload: WorkspacePayload
+  /** What the writer started from. */
+  previous?: WorkspacePayload
+  explicitDeletes: readonly ExplicitCloudDelete[]
+}
+
+export interface SaveRemarks {
+  teamPublished?: boolean
+  warning?: string
+}
+
+export interface SaveSteps {
+  /** The images that the user removed on purpose, which a stale page must not bring back. */
+  readRemovedImages?(db: SqliteDatabase, projectIds: string[]): RemovedImages
+  /** Inside the transaction: what is to be written instead. A failure fails the save. */
+  beforeSave?(db: SqliteDatabase, payload: WorkspacePayload): WorkspacePayload
+  /** Right after the commit of any whole save or rewrite. Nobody waits for a promise. */
+  afterSave?(saved: SavedSnapshot): unknown
+  /** The answer to a page's save waits for this, and carries its remarks. Other saves do not wait. */
+  beforeSaveAnswer?(saved: SavedSnapshot): Promise<SaveRemarks | undefined>
+  /** When a batch of chapter changes is durable. Nobody waits for a promise. */
+  afterMutations?(db: SqliteDatabase, mutations: readonly WorkspaceMutation[]): unknown
+}
+
+export interface ProjectDeletion {
+  projectId: string
+  chapterIds: readonly string[]
+  /** Only the leftovers of a project that is already deleted. */
+  deletedOnly: boolean
+}
+
+export interface DeletionSteps {
+  /** Runs the whole deletion under a lock of the subject. */
+  lockForDeletion?<T>(projectId: string, deletion: () => Promise<T>): Promise<T>
+  /** Throws the reason why the project must stay, and changes nothing. */
+  refuseDeletion?(deletion: ProjectDeletion): unknown
+  /** Nobody has refused: let go of the project, but remove nothing. A failure still leaves the project whole. */
+  closeForDeletion?(deletion: ProjectDeletion): unknown
+  /** The project is gone: remove what the subject keeps of it. Asked again by the clean-up of leftovers. */
+  afterDeletion?(deletion: ProjectDeletion): unknown
+}
+
+export type WorkspaceSteps = LoadSteps & SaveSteps & DeletionSteps
+
+export type WorkspaceStepList = ReturnType<typeof createWorkspaceSteps>
+
+/** Subjects take each step in the order in which they were added. */
+export function createWorkspaceSteps() {
+  const subjects: { name: string; steps: WorkspaceSteps }[] = []
+
+  /** For what follows a fact: a step that fails must not make the load or the save look failed. */
+  function tellAll(step: keyof WorkspaceSteps, run: (steps: WorkspaceSteps) => unknown): void {
+    for (const { name, steps } of subjects) {
+      new Promise((resolve) => resolve(run(steps))).catch((error) => logError(`[${name}] ${step} failed:`, error))
+    }
+  }
+
+  return {
+    /** `name` is the tag of its log lines. */
+    add: (name: string, steps: WorkspaceSteps) => void subjects.push({ name, steps }),
+    has: (step: keyof WorkspaceSteps) => subjects.some(({ steps }) => steps[step]),
+
+    filterLoaded: (db: SqliteDatabase, stored: WorkspacePayload) =>
+      subjects.reduce((snapshot, { steps }) => steps.filterLoaded?.(db, snapshot) ?? snapshot, stored),
+    afterLoad: (db: SqliteDatabase, stored: WorkspacePayload) =>
+      tellAll('afterLoad', (steps) => steps.afterLoad?.(db, stored)),
+
+    readRemovedImages(db: SqliteDatabase, projectIds: string[]): RemovedImages {
+      const all = new Map<string, string[]>()
+      for (const { steps } of subjects) {
+        for (const [entity, images] of steps.readRemovedImages?.(db, projectIds) ?? []) {
+          all.set(entity, [...(all.get(entity) ?? []), ...images])
+        }
+      }
+      return all
+    },
+    beforeSave: (db: SqliteDatabase, received: WorkspacePayload) =>
+      subjects.reduce((payload, { steps }) => steps.beforeSave?.(db, payload) ?? payload, received),
+    afterSave: (saved: SavedSnapshot) => tellAll('afterSave', (steps) => steps.afterSave?.(saved)),
+    async beforeSaveAnswer(saved: SavedSnapshot): Promise<SaveRemarks> {
+      const remarks: SaveRemarks = {}
+      for (const { name, steps } of subjects) {
+        try {
+          Object.assign(remarks, await steps.beforeSaveAnswer?.(saved))
+        } catch (error) {
+          logError(`[${name}] beforeSaveAnswer failed:`, error)
+        }
+      }
+      return remarks
+    },
+    afterMutations: (db: SqliteDatabase, mutations: readonly WorkspaceMutation[]) =>
+      tellAll('afterMutations', (steps) => steps.afterMutations?.(db, mutations)),
+
+    lockForDeletion<T>(projectId: string, deletion: () => Promise<T>): Promise<T> {
+      const locked = subjects.reduceRight(
+        (inner, { steps }) =>
+          () =>
+            steps.lockForDeletion?.(projectId, inner) ?? inner(),
+        deletion,
+      )
+      return locked()
+    },
+    async refuseDeletion(deletion: ProjectDeletion): Promise<void> {
+      for (const { steps } of subjects) await steps.refuseDeletion?.(deletion)
+    },
+    async closeForDeletion(deletion: ProjectDeletion): Promise<void> {
+      for (const { steps } of subjects) await steps.closeForDeletion?.(deletion)
+    },
+    /** Every subject has its turn, whatever became of those before it. Answers the failures. */
+    async afterDeletion(deletion: ProjectDeletion): Promise<unknown[]> {
+      const failures: unknown[] = []
+      for (const { name, steps } of subjects) {
+        try {
+          await steps.afterDeletion?.(deletion)
+        } catch (error) {
+          logError(`[${name}] afterDeletion failed:`, error)
+          failures.push(error)
+        }
+      }
+      return failures
+    },
+  }
+}

@@ -1,0 +1,90 @@
+// What the contexts of several subjects share.
+import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
+import type { OutlineItem, WorkflowDocument } from '@shared/outline/types'
+import type { ProjectRecord } from '@shared/projects/types'
+import type { SkillContextEntry } from '@shared/skills/types'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+
+/** One row of the table. */
+export interface Task<Context extends ProjectContext, Result extends object> {
+  context: Context
+  result: Result
+}
+
+/** Records with only those fields that the prompt needs. */
+export type Excerpts<Entry> = readonly Partial<Entry>[]
+
+export type WorkspaceExcerpts<List extends keyof ProjectWorkspace> = {
+  [Name in List]?: ProjectWorkspace[Name] extends readonly (infer Entry)[] ? Excerpts<Entry> : never
+}
+
+export interface SelectedReferenceWork extends Omit<ReferenceWork, 'metadata'> {
+  referenceRole: 'main-style' | 'beat-pool'
+  sourceForm: unknown
+  workKind: unknown
+  contractStatus: unknown
+  deconstructionMode: unknown
+}
+
+/** Any task may carry these: the runner, the choice of skills and the retrieval read them. */
+export interface ProjectContext {
+  projectId?: string
+  projectTitle?: string
+  projectGenre?: string
+  projectKind?: ProjectRecord['projectKind']
+  projectNovelLength?: ProjectRecord['novelLength']
+  projectPlatform?: string
+  dramaMode?: string
+  dramaLanguage?: string
+  writingStyleLabel?: string
+  writingStylePrompt?: string
+  chapterId?: string
+  /** From 1. */
+  chapterIndex?: number
+  userPrompt?: string
+  projectSkills?: Excerpts<SkillContextEntry & { enabled: boolean }>
+  forcedSkillIds?: readonly string[]
+  selectedReferenceWorks?: readonly SelectedReferenceWork[]
+  referenceStyleContext?: string
+  referenceBeatPoolContext?: string
+}
+
+export type CastContext = WorkspaceExcerpts<
+  'characters' | 'organizations' | 'characterRelationships' | 'organizationMemberships'
+>
+
+export interface StoryContext
+  extends CastContext,
+    WorkspaceExcerpts<'worldviewEntries' | 'plotThreads' | 'inspirationEntries'> {
+  worldviewTitles?: readonly string[]
+  characterNames?: readonly string[]
+  outlineTitles?: readonly string[]
+  outlineItems?: Excerpts<OutlineItem & { isCurrent: boolean }>
+  workflowDocuments?: Excerpts<WorkflowDocument>
+  knowledgeDocuments?: Excerpts<KnowledgeDocument>
+}
+
+export interface ChapterFields {
+  chapterTitle?: string
+  chapterSummary?: string
+  chapterStatus?: string
+  chapterWordTarget?: string
+  /** Plain text. */
+  chapterContent?: string
+  chapterVolumeTitle?: string
+  chapterVolumeSummary?: string
+  chapterVolumeWordTarget?: string
+  currentOutlineItem?: Partial<OutlineItem> | null
+  currentOutlineConflict?: string
+  currentOutlineSummary?: string
+}
+
+export interface VolumeFields {
+  volumeId?: string
+  volumeTitle?: string
+  volumeSummary?: string
+  volumeWordTarget?: string
+}
+
+/** No page sends these: the host adds them before the prompt is built. */
+export type HostField = 'storyStateBlock' | 'semanticSegmentsBlock'

@@ -1,0 +1,20 @@
+import type { OutlineItem } from '@shared/outline/types'
+import type { OutlineEnhanceResult, OutlineEntriesResult, OutlineNodeDraft } from '../writing-results'
+import type { ChapterFields, Excerpts, ProjectContext, StoryContext, Task, VolumeFields } from './common'
+
+export interface OutlineContext extends ProjectContext, StoryContext, ChapterFields {
+  currentVolumeOutlineItems?: Excerpts<OutlineItem>
+}
+
+interface OutlineEnhanceContext extends OutlineContext, VolumeFields {
+  mode: 'item' | 'volume'
+  currentForm: OutlineEnhanceResult
+  volumeTitles?: readonly string[]
+}
+
+export interface OutlineTasks {
+  'outline-item': Task<OutlineContext, OutlineNodeDraft>
+  'outline-batch': Task<OutlineContext, OutlineEntriesResult>
+  'outline-chain': Task<OutlineContext, OutlineEntriesResult>
+  'outline-enhance': Task<OutlineEnhanceContext, OutlineEnhanceResult>
+}

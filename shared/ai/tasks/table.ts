@@ -1,0 +1,36 @@
+// What each kind of task is told and what it answers. Pages and handlers take their types from here.
+// A subject keeps its rows in a file beside this one, and joins with one line.
+import type { AiTaskKind } from '../task-kinds'
+import type { CharacterTasks } from './characters'
+import type { HostField } from './common'
+import type { GlobalAssistantTasks } from './global-assistant'
+import type { OpeningTasks } from './opening'
+import type { OutlineTasks } from './outline'
+import type { StoryTasks } from './story'
+import type { UnclaimedField } from './unclaimed'
+import type { WritingTasks } from './writing'
+
+// biome-ignore format: one subject a line
+type AiTaskTable =
+  & CharacterTasks
+  & GlobalAssistantTasks
+  & OpeningTasks
+  & OutlineTasks
+  & StoryTasks
+  & WritingTasks
+
+/** The kinds that have a row: only these can a page ask for. */
+export type TypedTaskKind = keyof AiTaskTable
+
+/** What a page sends. A builder that stands apart from its request names this type, or its spelling goes unchecked. */
+export type AiContextOf<Kind extends TypedTaskKind> = AiTaskTable[Kind]['context']
+
+/** Of no kind in particular, it is just some object. */
+export type AiResultOf<Kind extends AiTaskKind> = AiTaskKind extends Kind
+  ? object
+  : Kind extends TypedTaskKind
+    ? AiTaskTable[Kind]['result']
+    : object
+
+export type AiContextField<Kind extends AiTaskKind> =
+  HostField | (Kind extends TypedTaskKind ? keyof AiContextOf<Kind> : UnclaimedField)

@@ -1,0 +1,31 @@
+/** Fields that the runner reads for kinds without a row. Each moves into its kind's context when that gets one. */
+export type UnclaimedField =
+  // Extraction
+  | 'assetExtractionPass'
+  // Range reviews
+  | 'reviewReasoningEffort'
+  | 'reviewRecovery'
+  // Reference works
+  | 'deconstructionPass'
+  | 'referenceFileName'
+  | 'referenceTitle'
+  | 'referenceWorkId'
+  | 'requestedWorkKind'
+  | 'sourceArtifactId'
+  | 'sourceFileName'
+  | 'sourceHash'
+  | 'sourceText'
+  | 'sourceTitle'
+  // Storyboards
+  | 'scriptSplitAttempt'
+  | 'scriptSplitExecutionProfile'
+  | 'scriptSplitFenweiNextSegment'
+  | 'scriptSplitFineStoryboardNextUnit'
+  | 'scriptSplitPhase'
+  | 'scriptSplitSegmentRepairTarget'
+  | 'scriptSplitShotlistNextUnit'
+  | 'storyboardOptions'
+  // Screenplays
+  | 'title'
+  // Drafts scene by scene
+  | 'sceneFocus'

@@ -1,0 +1,92 @@
+import type { AuditIssue, AuditTaskResult } from '../audit'
+import type { WorkflowDocumentTexts } from '../workflow-document-texts'
+import type {
+  ChapterMemo,
+  ChapterMemoResult,
+  DetectedPlotThreads,
+  ScenePlanResult,
+  TextResult,
+} from '../writing-results'
+import type { ChapterFields, ProjectContext, StoryContext, Task, VolumeFields } from './common'
+
+export interface ChapterSummary {
+  title: string
+  summary: string
+}
+
+export interface RelatedChapter extends ChapterSummary {
+  preview: string
+}
+
+/** Where a chapter stands among those that share its outline item. */
+export interface OutlineChapterSplit {
+  currentPart: number
+  totalParts: number
+  previousParts: RelatedChapter[]
+}
+
+export interface ChapterEnding {
+  title: string
+  endingText: string
+}
+
+export interface ChapterContext extends ProjectContext, StoryContext, ChapterFields {
+  relatedChapters?: readonly RelatedChapter[]
+  volumeChapterSummaries?: readonly ChapterSummary[]
+  novelOpenerSummary?: ChapterSummary | null
+}
+
+/** All stages of a first draft share one context, to which each adds what it has found. */
+export interface DraftContext extends ChapterContext {
+  targetWordCount?: number
+  authorWishes?: string
+  chapterSortOrder?: number
+  chapterHasExistingContent?: boolean
+  outlineAdherenceMode?: string
+  outlineChapterSplit?: OutlineChapterSplit | null
+  previousChapterHandoff?: ChapterEnding | null
+  previousEpisodeHandoff?: ChapterEnding | null
+  nextEpisodeBoundary?: ChapterSummary | null
+  recentEndingsTrail?: readonly { chapterTitle: string; endingLine: string }[]
+  recentWritingJournals?: readonly { title: string; content: string }[]
+  chapterMemo?: ChapterMemo | null
+  chapterMemoText?: string | null
+  draftText?: string
+  projectConstraints?: string
+  auditIssues?: readonly AuditIssue[]
+  deterministicReport?: object
+  genreQualityProfileId?: string
+}
+
+export interface ChapterAssistantContext extends ChapterContext {
+  assistantSessionId?: string
+  enabledContextModules?: readonly string[]
+  chapterVolume?: string
+  activeDocumentType?: 'main' | 'parallel'
+  activeDocumentId?: string
+  activeDocumentTitle?: string
+  activeDocumentContent?: string
+  recentMessages?: readonly { role: string; content: string }[]
+  selectedText?: string
+  responseMode?: string
+  responseLength?: string
+  quickAction?: string
+}
+
+export interface WritingTasks {
+  'chapter-memo': Task<DraftContext, ChapterMemoResult>
+  'chapter-first-draft': Task<DraftContext, TextResult>
+  'chapter-audit': Task<DraftContext, AuditTaskResult>
+  'chapter-repair': Task<DraftContext, TextResult>
+  'chapter-scene-plan': Task<DraftContext, ScenePlanResult>
+  'short-drama-episode-draft': Task<DraftContext, TextResult>
+  'short-drama-audit': Task<DraftContext, AuditTaskResult>
+  'short-drama-repair': Task<DraftContext, TextResult>
+  'chapter-assistant': Task<ChapterAssistantContext, TextResult>
+  'chapter-summarize': Task<ProjectContext & ChapterFields, TextResult>
+  'plot-thread-detect': Task<
+    ProjectContext & ChapterFields & { existingThreads: readonly string[] },
+    DetectedPlotThreads
+  >
+  'workflow-documents': Task<ProjectContext & StoryContext & VolumeFields, WorkflowDocumentTexts>
+}

@@ -1,0 +1,3 @@
+import { freezeRecordsFromNowOn } from '@shared/values'
+
+freezeRecordsFromNowOn()
