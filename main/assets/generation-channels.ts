@@ -53,7 +53,8 @@ function readOrder(kind: AssetKind, fields: UnknownRecord): Order {
 function checkCharacterPrompt({ prompt, entityId }: Order, fields: UnknownRecord, stored: StoredImages): void {
   const asked = choice(fields.characterVisualForm, ['human', 'non-human'], undefined)
   assertCharacterLayout(prompt, asked === 'non-human' ? asked : (stored.characterVisualForm(entityId) ?? asked))
-  const mismatch = normalizeCharacterAssetKind(fields.assetKind) === 'crowd' && characterCrowdPromptLayoutMismatch(prompt)
+  const mismatch =
+    normalizeCharacterAssetKind(fields.assetKind) === 'crowd' && characterCrowdPromptLayoutMismatch(prompt)
   if (mismatch) throw new Error(mismatch)
 }
 
@@ -95,7 +96,12 @@ export function registerGenerationChannels(context: AssetContext, tasks: ImageTa
       const { images, addedImages } = result
       const { teamPublished } = deduped ? {} : await team.publishAddedImages(entityOf(target), addedImages)
       tell(target, { taskId, status: 'success', images, addedImages })
-      return { success: true as const, ...result, teamPublished, ...(teamPublished === false && { warning: NOT_PUBLISHED }) }
+      return {
+        success: true as const,
+        ...result,
+        teamPublished,
+        ...(teamPublished === false && { warning: NOT_PUBLISHED }),
+      }
     } catch (cause) {
       if (!signal.aborted) logError(`[image-generate] ${target.kind.kind} task failed: ${taskId}`, cause)
       const error = workspaceImageGenerationFailureMessage(target.kind.label, cause, signal)

@@ -98,7 +98,9 @@ async function preserveProjectEntityImages(assets: AssetFiles, image: NewImage, 
 async function writeFourViews(assets: AssetFiles, image: NewImage, dataUrl: string): Promise<string[]> {
   const parts = await splitFourViewDataUrlIntoParts(dataUrl)
   const stem = `four-view-${Date.now()}-${image.taskId.slice(0, 8)}`
-  return Promise.all(parts.map((part) => assets.saveDataUrlToAsset(part.dataUrl, pathOf(image, `${stem}-${part.suffix}.png`))))
+  return Promise.all(
+    parts.map((part) => assets.saveDataUrlToAsset(part.dataUrl, pathOf(image, `${stem}-${part.suffix}.png`))),
+  )
 }
 
 async function saveCloudOutputs(

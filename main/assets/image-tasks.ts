@@ -10,7 +10,7 @@ import type { GeneratedImageResult } from '@shared/ai/image-generation'
 import type { AiSettingsInput } from '@shared/ai/types'
 import type { GeneratedAssetImages } from '@shared/assets/requests'
 import type { AssetEntityType } from '@shared/images/types'
-import { normalizeSceneImageGenerationPrompt, validateSceneNineGridModel } from '@shared/scenes/image-prompt'
+import { normalizeSceneImageGenerationPrompt, validateSceneNineGridModel } from '@shared/scenes/image-modes'
 import { trimmedText } from '@shared/values'
 import { decodeBitmap } from './boards/bitmap'
 import { validateSceneNineGridBitmap } from './boards/nine-grid'
@@ -110,7 +110,7 @@ const DRAW: Record<AssetEntityType, (drawing: Drawing) => Promise<GeneratedImage
   character: drawCharacter,
   scene(drawing) {
     const { settings, prompt, requireNineGrid = false } = drawing.order
-    validateSceneNineGridModel(trimmedText(settings.imageModel), requireNineGrid)
+    validateSceneNineGridModel(settings.imageModel, requireNineGrid)
     const prepared = normalizeSceneImageGenerationPrompt(prompt, requireNineGrid)
     return requireNineGrid ? drawNineGrid(drawing, prepared) : drawSingle(drawing, 'scene-single', prepared)
   },

@@ -26,7 +26,11 @@ const isScenePaletteImagePath = (path: string) => /^scene-palette-\d+\.\w+$/.tes
 
 function imagesOf(record: AssetRecord): string[] {
   const variants = 'appearanceVariants' in record ? record.appearanceVariants.map((variant) => variant?.images) : []
-  const others = [...variants, 'avatar' in record && record.avatar, 'sceneImages' in record && record.colorPaletteImages]
+  const others = [
+    ...variants,
+    'avatar' in record && record.avatar,
+    'sceneImages' in record && record.colorPaletteImages,
+  ]
   return normalizeWorkspaceImagePaths([...assetImagesOf(record), ...others.flat()])
 }
 

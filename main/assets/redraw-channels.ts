@@ -8,7 +8,12 @@ import { REQUEST_CHANNELS } from '@shared/channels'
 import { isImageDataUrl } from '@shared/images/references'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, isOneOf, trimmedList, trimmedText, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
-import { assertSceneShotUpscaleResult, cropSceneNineGridShotDataUrl, INVALID_SHOT_NUMBER, isShotNumber } from './boards/nine-grid'
+import {
+  assertSceneShotUpscaleResult,
+  cropSceneNineGridShotDataUrl,
+  INVALID_SHOT_NUMBER,
+  isShotNumber,
+} from './boards/nine-grid'
 import type { AssetContext } from './context'
 import { assertCharacterLayout, readImageOrder } from './image-order'
 import { resolveWorkspaceImageValueToDataUrl } from './image-values'
@@ -78,9 +83,11 @@ export function registerRedrawChannels(context: AssetContext, upscaleLine: Image
           const body = { ...order, prompt, imageDataUrls, outputFormat }
           return parseCloudImageResponseAsDataUrl(await upscaleLine(asRecord(fields.settings), body, signal))
         }
-        const result = await withBillingProject(order.projectId, () => redraw(context, order, fields, send)).catch((error) => {
-          throw new Error(getErrorMessage(error, REQUEST_CHANNELS[member].fallback))
-        })
+        const result = await withBillingProject(order.projectId, () => redraw(context, order, fields, send)).catch(
+          (error) => {
+            throw new Error(getErrorMessage(error, REQUEST_CHANNELS[member].fallback))
+          },
+        )
         signal.throwIfAborted()
         return { success: true as const, result }
       })

@@ -58,7 +58,8 @@ async function saveEpisodeImage({ assets, readProject }: AssetContext, fields: U
 async function changeImageList({ workspace, lists, team }: AssetContext, fields: UnknownRecord) {
   const [projectId, entityId] = [trimmedText(fields.projectId), trimmedText(fields.entityId)]
   const [entityType, operation] = [trimmedText(fields.entityType), trimmedText(fields.imagePatchOperation)]
-  if (!projectId || !entityId || !isOneOf(entityType, IMAGE_ENTITY_TYPES)) throw new Error('缺少项目、实体类型或实体 ID')
+  if (!projectId || !entityId || !isOneOf(entityType, IMAGE_ENTITY_TYPES))
+    throw new Error('缺少项目、实体类型或实体 ID')
   if (!isOneOf(operation, IMAGE_LIST_OPERATIONS)) throw new Error('不支持的图片变更类型')
   // The order of these members decides the derived id.
   const change = {
@@ -72,7 +73,8 @@ async function changeImageList({ workspace, lists, team }: AssetContext, fields:
   const images = await workspace.withWorkspaceImageMutationLock(projectId, () =>
     lists.persistWorkspaceImageEntityOperation(change),
   )
-  const operationId = trimmedText(fields.operationId) || `derived-image:${sha256Hex(JSON.stringify(change)).slice(0, 32)}`
+  const operationId =
+    trimmedText(fields.operationId) || `derived-image:${sha256Hex(JSON.stringify(change)).slice(0, 32)}`
   const resolutionPending = team.isTeamProject(projectId)
   return { success: true as const, images, operationId, teamPublished: false, resolutionPending }
 }

@@ -27,7 +27,8 @@ export function storedImagesOf(projectId: string, project: ProjectAssets | undef
     const folder = projectAssetFolder({ projectId, kind, entityId })
     return trimmedList(images).filter(
       (image) =>
-        isPathWithinProjectAssetDirectory(image, folder) || parseCloudAssetMediaReference(image)?.projectId === projectId,
+        isPathWithinProjectAssetDirectory(image, folder) ||
+        parseCloudAssetMediaReference(image)?.projectId === projectId,
     )
   }
 
@@ -37,7 +38,9 @@ export function storedImagesOf(projectId: string, project: ProjectAssets | undef
       .filter((reference) => reference.enabled && [role, 'shared'].includes(reference.role))
       .flatMap(({ id, cleanPath, sourcePath }) => owned('visual-style', id, [cleanPath || sourcePath]))
     const hasPalette = role === 'scene' && projectPalette?.enabled
-    return hasPalette ? [...pictures, ...owned('visual-style', 'project-palette', [projectPalette.imagePath])] : pictures
+    return hasPalette
+      ? [...pictures, ...owned('visual-style', 'project-palette', [projectPalette.imagePath])]
+      : pictures
   }
 
   const withPalettes = ({ id, sceneImages, colorPaletteImages }: SceneLocationRecord) =>

@@ -10,8 +10,8 @@ import { assetKindOf } from '@shared/assets/kinds'
 import type { ImageRecoveryCounts } from '@shared/assets/requests'
 import { abortable } from '@shared/async/waits'
 import { REQUEST_CHANNELS } from '@shared/channels'
+import { isMwMidjourneyImageModel } from '@shared/images/models'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { isMwMidjourneyImageModel } from '@shared/scenes/image-prompt'
 import { asRecord, asText, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
 import type { AssetContext } from './context'
 import { entityOf } from './image-lists'
@@ -141,7 +141,11 @@ export function registerTaskRecovery(context: AssetContext, cloud: CloudImages, 
       if (!projectId) throw new Error('缺少项目 ID')
       return { success: true, items: await cloud.listDesktopCloudMediaHistory(projectId) }
     } catch (cause) {
-      return { success: false, items: [], error: getErrorMessage(cause, REQUEST_CHANNELS.listCloudMediaHistory.fallback) }
+      return {
+        success: false,
+        items: [],
+        error: getErrorMessage(cause, REQUEST_CHANNELS.listCloudMediaHistory.fallback),
+      }
     }
   })
 }

@@ -45,7 +45,12 @@ export async function decodeBitmap(dataUrl: string): Promise<Bitmap | undefined>
 export async function cropToPngDataUrl({ bitmap, width, height }: Bitmap, { x, y, ...size }: Rect): Promise<string> {
   const { default: sharp } = await import('sharp')
   const image = sharp(bitmap, { raw: { width, height, channels: BYTES_PER_PIXEL } })
-  const png = await decoders.run(() => image.extract({ left: x, top: y, ...size }).png().toBuffer())
+  const png = await decoders.run(() =>
+    image
+      .extract({ left: x, top: y, ...size })
+      .png()
+      .toBuffer(),
+  )
   return toDataUrl('image/png', png.toString('base64'))
 }
 

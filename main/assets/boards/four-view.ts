@@ -59,8 +59,12 @@ export async function splitFourViewDataUrlIntoParts(dataUrl: string): Promise<{ 
   if (board.width < 4 || board.height < 4) throw new Error('四面图尺寸过小，无法切分')
   const [column, row] = [findFourViewDividerRange(board, 'vertical'), findFourViewDividerRange(board, 'horizontal')]
   const views = cellsBetween(board, [column], [row])
-  if (views.some(({ width, height }) => width <= 0 || height <= 0)) throw new Error('四面图十字分割线识别失败，无法切分')
+  if (views.some(({ width, height }) => width <= 0 || height <= 0))
+    throw new Error('四面图十字分割线识别失败，无法切分')
   return Promise.all(
-    views.map(async (view, index) => ({ suffix: SUFFIXES.charAt(index), dataUrl: await cropToPngDataUrl(board, view) })),
+    views.map(async (view, index) => ({
+      suffix: SUFFIXES.charAt(index),
+      dataUrl: await cropToPngDataUrl(board, view),
+    })),
   )
 }

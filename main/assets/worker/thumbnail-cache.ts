@@ -73,8 +73,8 @@ export function createThumbnailCache(options: { assetRoot: string; cacheRoot: st
     }
     const [root, file] = await Promise.all([realpath(assetRoot), realpath(source.filePath)])
     if (!relativeManagedPath(root, file)) {
- throw Object.assign(new Error('图片路径不在本机受管资产范围内'), { code: 'asset-outside-managed-folder' })
-}
+      throw Object.assign(new Error('图片路径不在本机受管资产范围内'), { code: 'asset-outside-managed-folder' })
+    }
     const signature = await signatureOf(file)
     const hasChanged = async () => (await signatureOf(file)) !== signature
     return { input: file, identity: `${file}\0${signature}`, hasChanged }
