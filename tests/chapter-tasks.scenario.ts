@@ -54,7 +54,7 @@ test('threads, summary and inspiration go to the chapter that was asked about', 
   expect(cloud.requests.filter(({ taskType }) => taskType)).toEqual([])
 
   const release = deferred<void>()
-  cloud.reply('plot-thread-detect', { json: { entries: FOUND }, hold: release.promise })
+  cloud.queueReply('plot-thread-detect', { json: { entries: FOUND }, stall: 'answer', until: release.promise })
   await clickChapter(studio, '第1章：夜渡')
   await choose(studio, '识别伏笔')
   const { prompt } = await requestOf('plot-thread-detect')
@@ -67,7 +67,7 @@ test('threads, summary and inspiration go to the chapter that was asked about', 
   await button(page, '添加选中（2）').click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 
-  cloud.reply('chapter-summarize', ' \n', { text: '半句', cutOff: true }, '她进了空宅。')
+  cloud.queueReply('chapter-summarize', ' \n', { text: '半句', cutOff: true }, '她进了空宅。')
   await choose(studio, '生成摘要')
   await page.getByText('AI 返回了空摘要').waitFor()
   await choose(studio, '生成摘要')
@@ -108,7 +108,7 @@ test('the spiral goes on without its expansion, and can be canceled in it', asyn
     error: '缺少小说简介。',
   })
 
-  cloud.reply('spiral-expand', '不是 JSON', '仍然不是')
+  cloud.queueReply('spiral-expand', '不是 JSON', '仍然不是')
   expect(await studio.call('spiralBootstrap', input)).toMatchObject({
     result: {
       seed: { protagonist: { name: '示例名称' } },
@@ -119,7 +119,7 @@ test('the spiral goes on without its expansion, and can be canceled in it', asyn
   expect(await takeEvents()).toEqual([...untilExpansion, 'expand error', 'validate running', 'validate done'])
   expect(cloud.requests.at(-1)?.prompt).toContain('主角：示例名称')
 
-  cloud.reply('spiral-expand', { hold: new Promise(() => {}) })
+  cloud.queueReply('spiral-expand', { stall: 'answer' })
   const canceled = studio.call('spiralBootstrap', input)
   await cloud.waitForRequest(({ taskType }) => taskType === 'spiral-expand', 3)
   expect(await studio.call('cancelSpiralBootstrap', undefined)).toEqual({ success: true })

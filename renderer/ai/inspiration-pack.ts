@@ -3,7 +3,7 @@ import type { AppStore } from '@renderer/store'
 import type { InspirationContext, InspirationDraft } from '@shared/ai/tasks/story'
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
-import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/required'
+import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { buildReferenceContext } from './context/references'
 
 /** Everything but the chapter. */
