@@ -13,10 +13,15 @@ import { drawSamplePicture } from './sample-picture'
 
 const IMAGE_MODEL_TIMEOUT_MS = 540_000
 
+export interface Painting {
+  bytes: Buffer
+  revisedPrompt?: string
+}
+
 export interface Painter {
   /** Who draws, as the model list and a result's trace tell it. */
   name: string
-  paint(order: ImageOrder, signal: AbortSignal): Promise<{ bytes: Buffer; revisedPrompt?: string }>
+  paint(order: ImageOrder, signal: AbortSignal): Promise<Painting>
   close?(): Promise<void>
 }
 
@@ -31,7 +36,7 @@ export function imageUpstreamFromEnvironment(env: NodeJS.ProcessEnv): UpstreamOp
 
 const SAMPLE_PAINTER: Painter = {
   name: '示例',
-  paint: async ({ width, height }) => ({ bytes: await drawSamplePicture(width, height, randomUUID()) }),
+  paint: async (order) => ({ bytes: await drawSamplePicture(order, randomUUID()) }),
 }
 
 function imagesUrl(address: string): string {
