@@ -8,7 +8,7 @@ const CLOTHS = ['#e9edf0', '#9c2f2f', '#3f6b5c', '#39455c', '#d9b36a', '#5b4470'
 const TRIMS = ['#7d9bb3', '#b98a3e', '#5a3d2b', '#7a2a2e']
 const HAIRDOS = ['long', 'bun', 'ponytail'] as const
 
-type Order = Pick<ImageOrder, 'width' | 'height' | 'prompt' | 'references' | 'target'>
+type Order = Pick<ImageOrder, 'width' | 'height'> & Partial<ImageOrder>
 type Sketch = (order: Order, seed: string) => string
 
 function picker(seed: string) {
@@ -88,7 +88,8 @@ function signature(seed: string): string {
 export async function drawSamplePicture(order: Order, seed: string): Promise<Buffer> {
   // Loaded on first use: it is heavy, and most runs draw nothing.
   const { default: sharp } = await import('sharp')
-  const { width, height, prompt, references, target } = order
+  const { width, height, prompt = '', references = [] } = order
+  const kind = order.target?.requestKind ?? ''
   const svg = (content: string) =>
     Buffer.from(
       `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${content}${signature(seed)}</svg>`,
@@ -96,10 +97,10 @@ export async function drawSamplePicture(order: Order, seed: string): Promise<Buf
   const render = (content: string) => sharp(svg(content)).png().toBuffer()
   const landscape = () => render(drawLandscape(width, height, seed))
 
-  const sketch = SKETCHES.get(target.requestKind) ?? (!target.requestKind && prompt.includes('四面图') && fourViews)
+  const sketch = SKETCHES.get(kind) ?? (!kind && prompt.includes('四面图') && fourViews)
   if (sketch) return render(sketch(order, seed))
   // A palette that goes along stands before the picture that is to follow it.
-  const source = target.requestKind ? undefined : references[Number(references.length > 1 && prompt.includes('色卡'))]
+  const source = kind ? undefined : references[Number(references.length > 1 && prompt.includes('色卡'))]
   if (!source) return landscape()
 
   // A retouch or an upscale is its source in another tint.
