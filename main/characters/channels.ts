@@ -36,5 +36,5 @@ export function startCharacterChecks({ channels, workspace, cloudFetch }: Charac
     return { success: true, ...outcome }
   })
 
-  return { abort: () => quitting.abort() }
+  return { stop: () => quitting.abort() }
 }

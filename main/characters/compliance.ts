@@ -5,7 +5,17 @@ import type { CharacterAssetValidationProgress, ProjectValidationOutcome } from 
 import { normalizeCharacterAssetCompliance } from '@shared/characters/compliance'
 import type { CharacterAssetCompliance, CharacterAssetComplianceEntry } from '@shared/characters/types'
 import { sanitizeLog } from '@shared/logging/redact'
-import { asList, asRecord, errorMessage, nowIso, parseJson, recordList, trimmedText, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
+import {
+  asList,
+  asRecord,
+  errorMessage,
+  nowIso,
+  parseJson,
+  recordList,
+  trimmedText,
+  type UnknownRecord,
+  uniqueTrimmedList,
+} from '@shared/values'
 
 export type ComplianceWorkspace = Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'announceLatestSnapshot'>
 
@@ -27,7 +37,9 @@ interface Check {
 const COLUMNS = 'id, name, character_images_json, appearance_variants_json, character_profile_json'
 
 function readRow(db: SqliteDatabase, { projectId, characterId }: Check): UnknownRecord {
-  const row = db.prepare(`SELECT ${COLUMNS} FROM characters WHERE project_id = ? AND id = ?`).get(projectId, characterId)
+  const row = db
+    .prepare(`SELECT ${COLUMNS} FROM characters WHERE project_id = ? AND id = ?`)
+    .get(projectId, characterId)
   if (!row) throw new Error('当前项目角色不存在')
   return asRecord(row)
 }
@@ -41,16 +53,29 @@ const profileOf = (row: UnknownRecord) => asRecord(parseJson(row.character_profi
 const complianceOf = (row: UnknownRecord) => normalizeCharacterAssetCompliance(profileOf(row).assetCompliance)
 
 /** Only this image's entry, since another check of the character may be under way. */
-function persistCompliance(db: SqliteDatabase, check: Check, image: string, entry: CharacterAssetComplianceEntry): void {
+function persistCompliance(
+  db: SqliteDatabase,
+  check: Check,
+  image: string,
+  entry: CharacterAssetComplianceEntry,
+): void {
   const row = readRow(db, check)
   const profile = { ...profileOf(row), assetCompliance: { ...complianceOf(row), [image]: entry } }
-  db.prepare('UPDATE characters SET character_profile_json = ? WHERE project_id = ? AND id = ?').run(JSON.stringify(profile), check.projectId, check.characterId)
+  db.prepare('UPDATE characters SET character_profile_json = ? WHERE project_id = ? AND id = ?').run(
+    JSON.stringify(profile),
+    check.projectId,
+    check.characterId,
+  )
 }
 
 export function createCharacterAssetComplianceService({ workspace, checkImage, signal }: ComplianceOptions) {
   async function verdictOn(projectId: string, image: string, name: string): Promise<CharacterAssetComplianceEntry> {
     const verdict = await checkImage(projectId, image, name).catch(
-      (error): CharacterAssetComplianceEntry => ({ status: 'failed', checkedAt: nowIso(), errorMessage: errorMessage(error, 'Seedance 素材校验失败') }),
+      (error): CharacterAssetComplianceEntry => ({
+        status: 'failed',
+        checkedAt: nowIso(),
+        errorMessage: errorMessage(error, 'Seedance 素材校验失败'),
+      }),
     )
     signal.throwIfAborted()
     // The provider may quote the signed address.
@@ -80,11 +105,22 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, s
     return { ...complianceOf(readRow(db, check)), ...Object.fromEntries(verdicts) }
   }
 
-  async function validateAll(projectId: string, force: boolean, report: (progress: CharacterAssetValidationProgress) => void): Promise<ProjectValidationOutcome> {
+  async function validateAll(
+    projectId: string,
+    force: boolean,
+    report: (progress: CharacterAssetValidationProgress) => void,
+  ): Promise<ProjectValidationOutcome> {
     const db = await workspace.ensureWorkspaceDb()
-    const rows = recordList(db.prepare(`SELECT ${COLUMNS} FROM characters WHERE project_id = ? ORDER BY sort_order, id`).all(projectId))
+    const rows = recordList(
+      db.prepare(`SELECT ${COLUMNS} FROM characters WHERE project_id = ? ORDER BY sort_order, id`).all(projectId),
+    )
     const total = rows.flatMap(imagesOf).length
-    const outcome: ProjectValidationOutcome = { complianceByCharacter: {}, characterCount: rows.length, totalImages: total, errors: [] }
+    const outcome: ProjectValidationOutcome = {
+      complianceByCharacter: {},
+      characterCount: rows.length,
+      totalImages: total,
+      errors: [],
+    }
     let completed = 0
     for (const row of rows) {
       const character = { characterId: trimmedText(row.id), characterName: trimmedText(row.name) || '未命名角色' }
@@ -93,7 +129,12 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, s
         report({ projectId, ...character, imagePath, status, completed: ++completed, total, errorMessage })
       }
       try {
-        outcome.complianceByCharacter[character.characterId] = await validate({ projectId, ...character, force, onVerdict })
+        outcome.complianceByCharacter[character.characterId] = await validate({
+          projectId,
+          ...character,
+          force,
+          onVerdict,
+        })
       } catch (error) {
         outcome.errors.push({ ...character, error: errorMessage(error, '角色素材校验失败') })
       }

@@ -8,7 +8,16 @@ import { assetMimeFromExtension } from '@main/support/media-types'
 import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { delay } from '@shared/async/waits'
 import type { CharacterAssetComplianceEntry } from '@shared/characters/types'
-import { asRecord, errorMessage, isRecord, nowIso, parseJson, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
+import {
+  asRecord,
+  errorMessage,
+  isRecord,
+  nowIso,
+  parseJson,
+  trimmedList,
+  trimmedText,
+  type UnknownRecord,
+} from '@shared/values'
 
 const VERDICT_TIMEOUT_MS = 120_000
 const POLL_INTERVAL_MS = 2000
@@ -38,15 +47,21 @@ export async function validateSeedanceAssetWithRequest(input: {
     if (REFUSED_STATUSES.includes(status)) {
       return { status: 'failed', ...checked, errorMessage: trimmedText(record.errorMessage) || `素材状态为 ${status}` }
     }
-    if (Date.now() >= deadline) return { status: 'processing', ...checked, errorMessage: '素材仍在处理中，请稍后刷新详情' }
+    if (Date.now() >= deadline)
+      return { status: 'processing', ...checked, errorMessage: '素材仍在处理中，请稍后刷新详情' }
     await delay(POLL_INTERVAL_MS, input.signal)
     record = await input.request({ operation: 'detail', assetId })
   }
 }
 
-export function createSeedanceAssets(cloudFetch: CloudFetch, assets: Pick<AssetFiles, 'assetFilePathFromRelative'>, signal: AbortSignal) {
+export function createSeedanceAssets(
+  cloudFetch: CloudFetch,
+  assets: Pick<AssetFiles, 'assetFilePathFromRelative'>,
+  signal: AbortSignal,
+) {
   const options = { retryOnUnauthorized: true }
-  const inTime = <T>(work: (limited: AbortSignal) => Promise<T>) => withTimeoutSignal(REQUEST_TIMEOUT_MS, '云端素材接口请求超时', work, signal)
+  const inTime = <T>(work: (limited: AbortSignal) => Promise<T>) =>
+    withTimeoutSignal(REQUEST_TIMEOUT_MS, '云端素材接口请求超时', work, signal)
 
   async function requestAsset(body: UnknownRecord, signal: AbortSignal): Promise<UnknownRecord> {
     const init = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body), signal }
@@ -54,7 +69,10 @@ export function createSeedanceAssets(cloudFetch: CloudFetch, assets: Pick<AssetF
     const text = await response.text()
     const answer = asRecord(parseJson(text))
     if (response.ok) return [answer.data, answer.result].find(isRecord) ?? answer
-    throw new Error(firstText(answer.message, answer.errorMessage, complaintOf(answer), text) || `云端素材接口请求失败：${response.status}`)
+    throw new Error(
+      firstText(answer.message, answer.errorMessage, complaintOf(answer), text) ||
+        `云端素材接口请求失败：${response.status}`,
+    )
   }
 
   async function uploadLocalImageForPublicUrl(projectId: string, image: string, signal: AbortSignal): Promise<string> {
@@ -66,13 +84,21 @@ export function createSeedanceAssets(cloudFetch: CloudFetch, assets: Pick<AssetF
     body.append('file', new Blob([new Uint8Array(bytes)], { type: assetMimeFromExtension(extname(file)) }), fileName)
     const headers = { 'x-seedance-local-project-id': projectId }
 
-    const upload = await cloudFetch(`${CANVAS_API}/upload?filename=${encodeURIComponent(fileName)}`, { method: 'POST', headers, body, signal }, options)
+    const upload = await cloudFetch(
+      `${CANVAS_API}/upload?filename=${encodeURIComponent(fileName)}`,
+      { method: 'POST', headers, body, signal },
+      options,
+    )
     const uploaded = asRecord(await readJson(upload))
     if (!upload.ok) throw new Error(complaintOf(uploaded) || `云端图片上传失败：HTTP ${upload.status}`)
     const assetId = firstText(uploaded.assetId, uploaded.localPath, uploaded.path)
     if (!assetId) throw new Error('云端图片上传成功但未返回资产 ID')
 
-    const read = await cloudFetch(`${CANVAS_API}/v2/assets/${encodeURIComponent(assetId)}`, { headers, signal }, options)
+    const read = await cloudFetch(
+      `${CANVAS_API}/v2/assets/${encodeURIComponent(assetId)}`,
+      { headers, signal },
+      options,
+    )
     const asset = asRecord(await readJson(read))
     const url = firstText(asset.objectUrl, asset.fetchUrl)
     if (!read.ok || !/^https:\/\//i.test(url)) throw new Error(complaintOf(asset) || '云端图片上传后未返回公网签名 URL')

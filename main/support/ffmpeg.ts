@@ -16,7 +16,13 @@ export async function findFfmpegTools(env: NodeJS.ProcessEnv): Promise<FfmpegToo
   async function find(name: string): Promise<string> {
     for (const folder of (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean)) {
       const path = resolve(folder, process.platform === 'win32' ? `${name}.exe` : name)
-      if (await access(path, constants.X_OK).then(() => true, () => false)) return path
+      if (
+        await access(path, constants.X_OK).then(
+          () => true,
+          () => false,
+        )
+      )
+        return path
     }
     throw new Error('未找到 ffmpeg，请先安装后重试')
   }
@@ -29,7 +35,11 @@ export function userFacingFfmpegError(output: string, exitCode: number | null): 
 }
 
 /** Settles only when the process has ended, so that its folder can be removed. */
-export function runFfmpeg(ffmpeg: string, args: string[], options: { cwd: string; timeoutMs?: number; timeoutMessage: string }): Promise<void> {
+export function runFfmpeg(
+  ffmpeg: string,
+  args: string[],
+  options: { cwd: string; timeoutMs?: number; timeoutMessage: string },
+): Promise<void> {
   return new Promise((succeed, fail) => {
     const { cwd, timeoutMs: timeout, timeoutMessage } = options
     const child = spawn(ffmpeg, args, { cwd, windowsHide: true, stdio: ['ignore', 'ignore', 'pipe'] })

@@ -38,5 +38,5 @@ export function startVisualStyle({ channels, ...options }: Omit<VisionSources, '
     return { success: true, prompt: await extractPalettePrompt(sources, asRecord(request)) }
   })
 
-  return { abort: () => quitting.abort() }
+  return { stop: () => quitting.abort() }
 }

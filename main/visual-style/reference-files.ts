@@ -15,7 +15,11 @@ export interface ReferencePlace {
   referenceId: string
 }
 
-const folderOf = ({ projectId, referenceId }: ReferencePlace) => ({ projectId, kind: 'visual-style' as const, entityId: referenceId })
+const folderOf = ({ projectId, referenceId }: ReferencePlace) => ({
+  projectId,
+  kind: 'visual-style' as const,
+  entityId: referenceId,
+})
 
 export function isReferenceFile(path: string, place: ReferencePlace): boolean {
   return isPathWithinProjectAssetDirectory(path, projectAssetFolder(folderOf(place)))
@@ -37,24 +41,37 @@ async function cropPicture(bytes: Buffer, wanted: unknown) {
     const picture = sharp(bytes, { ...DECODING, autoOrient: true })
     const sourceSize = (await picture.metadata()).autoOrient
     const crop = fitCrop(wanted, sourceSize)
-    const png = await picture.extract({ left: crop.x, top: crop.y, width: crop.width, height: crop.height }).png().toBuffer()
+    const png = await picture
+      .extract({ left: crop.x, top: crop.y, width: crop.width, height: crop.height })
+      .png()
+      .toBuffer()
     return { png, crop, sourceSize }
   } catch (cause) {
     throw new Error('参考图数据无效', { cause })
   }
 }
 
-export async function saveReferenceImage(assets: AssetFiles, place: ReferencePlace, image: string, wantedCrop: unknown) {
+export async function saveReferenceImage(
+  assets: AssetFiles,
+  place: ReferencePlace,
+  image: string,
+  wantedCrop: unknown,
+) {
   const dataUrl = await resolveGeneratedImageValueToDataUrl(image)
   const bytes = bufferFromDataUrl(dataUrl)
   const { png, crop, sourceSize } = await cropPicture(bytes, wantedCrop)
-  const pathOf = (stem: string, ext: string) => buildProjectAssetRelativePath({ ...folderOf(place), fileName: `${stem}-${Date.now()}.${ext}` })
+  const pathOf = (stem: string, ext: string) =>
+    buildProjectAssetRelativePath({ ...folderOf(place), fileName: `${stem}-${Date.now()}.${ext}` })
   const sourcePath = await assets.saveBufferToAsset(bytes, pathOf('source', imageExtensionFromDataUrl(dataUrl)))
   const cleanPath = await assets.saveBufferToAsset(png, pathOf('clean', 'png'))
   return { sourcePath, cleanPath, crop, sourceSize }
 }
 
-export async function deleteReferenceImages(assets: AssetFiles, place: ReferencePlace, paths: readonly string[]): Promise<void> {
+export async function deleteReferenceImages(
+  assets: AssetFiles,
+  place: ReferencePlace,
+  paths: readonly string[],
+): Promise<void> {
   if (!paths.every((path) => isReferenceFile(path, place))) throw new Error('只能删除当前项目当前参考图目录中的图片')
   await Promise.allSettled(paths.map(async (path) => rm(assets.assetFilePathFromRelative(path), { force: true })))
 }

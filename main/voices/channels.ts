@@ -27,10 +27,16 @@ interface VoiceOptions {
   cloud: VoiceCloud
 }
 
-const stored = ({ current, history }: CharacterVoices): StoredVoices => ({ voiceReference: current, voiceReferenceHistory: history })
+const stored = ({ current, history }: CharacterVoices): StoredVoices => ({
+  voiceReference: current,
+  voiceReferenceHistory: history,
+})
 
 function ownerOf(request: unknown, missing: string) {
-  const owner = { projectId: trimmedText(asRecord(request).projectId), characterId: trimmedText(asRecord(request).characterId) }
+  const owner = {
+    projectId: trimmedText(asRecord(request).projectId),
+    characterId: trimmedText(asRecord(request).characterId),
+  }
   if (!owner.projectId || !owner.characterId) throw new Error(missing)
   return owner
 }
@@ -88,9 +94,20 @@ export function startVoices({ channels, dialogs, workspace, cloud }: VoiceOption
     if ([...line].length > MAX_SAMPLE_CODE_POINTS) return { success: false, error: '试听台词过长' }
     if (voiceDescription.length > MAX_DESCRIPTION_LENGTH) return { success: false, error: '声音设定过长' }
     const { character } = await library.characterVoiceContext(owner)
-    const { prompt, sampleText } = buildManagedCharacterVoicePrompt(character.name, character.role, voiceDescription, line)
+    const { prompt, sampleText } = buildManagedCharacterVoicePrompt(
+      character.name,
+      character.role,
+      voiceDescription,
+      line,
+    )
     const speech = await speak(cloud, owner.projectId, prompt, quitting.signal)
-    const { added, voices } = await library.add(owner, { ...speech, ext: 'wav', source: 'generated', sampleText, voiceDescription })
+    const { added, voices } = await library.add(owner, {
+      ...speech,
+      ext: 'wav',
+      source: 'generated',
+      sampleText,
+      voiceDescription,
+    })
     return { success: true, ...stored(voices), generatedVoiceReference: added }
   })
 
@@ -133,5 +150,5 @@ export function startVoices({ channels, dialogs, workspace, cloud }: VoiceOption
     return { success: true, ...stored(await library.remove(owner, voiceId)) }
   })
 
-  return { abort: () => quitting.abort(), stop: library.settled }
+  return { finish: library.settled, stop: () => quitting.abort() }
 }

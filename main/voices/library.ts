@@ -39,7 +39,11 @@ export function resolveCharacterVoiceById(voices: CharacterVoices, voiceId: stri
   return voice
 }
 
-function persistCharacterVoiceColumns(db: SqliteDatabase, owner: VoiceOwner, { current, history }: CharacterVoices): void {
+function persistCharacterVoiceColumns(
+  db: SqliteDatabase,
+  owner: VoiceOwner,
+  { current, history }: CharacterVoices,
+): void {
   const { changes } = db
     .prepare(`UPDATE characters SET voice_reference_json = ?, voice_reference_history_json = ? WHERE ${ROW}`)
     .run(JSON.stringify(current), JSON.stringify(history), owner.projectId, owner.characterId)
@@ -82,7 +86,10 @@ export function createVoiceLibrary(workspace: VoiceWorkspace) {
   }
 
   /** Reads, changes and writes as one step of the character. No request or dialog may be awaited inside. */
-  function inTurn<T>(owner: VoiceOwner, step: (voices: CharacterVoices, persist: (next: CharacterVoices) => CharacterVoices) => Promise<T>): Promise<T> {
+  function inTurn<T>(
+    owner: VoiceOwner,
+    step: (voices: CharacterVoices, persist: (next: CharacterVoices) => CharacterVoices) => Promise<T>,
+  ): Promise<T> {
     return queue.run(`${owner.projectId}\0${owner.characterId}`, async () => {
       const { db, voices } = await characterVoiceContext(owner)
       return step(voices, (next) => {
@@ -115,7 +122,9 @@ export function createVoiceLibrary(workspace: VoiceWorkspace) {
     add,
     makeCurrent: (owner: VoiceOwner, voiceId: string) =>
       inTurn(owner, async (voices, persist) =>
-        persist(replaceCharacterVoiceReference({ ...owner, ...voices, next: resolveCharacterVoiceById(voices, voiceId) })),
+        persist(
+          replaceCharacterVoiceReference({ ...owner, ...voices, next: resolveCharacterVoiceById(voices, voiceId) }),
+        ),
       ),
     /** No candidate moves up. */
     remove: (owner: VoiceOwner, voiceId: string) =>

@@ -3,7 +3,10 @@ import { trimmedText } from '@shared/values'
 
 export function trimVoiceSample(text: string): string {
   const characters = [...trimmedText(text, 200).replace(/^[，。！？!?；;：:、\s]+/, '')]
-  const line = characters.slice(0, CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS - 1).join('').replace(/[，、；;：:\s]+$/, '')
+  const line = characters
+    .slice(0, CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS - 1)
+    .join('')
+    .replace(/[，、；;：:\s]+$/, '')
   if (!line) return DEFAULT_VOICE_SAMPLE
   return /[。！？!?…]$/.test(line) ? line : `${line}。`
 }

@@ -35,5 +35,7 @@ export const charactersRequests = {
 
 export const charactersEvents = {
   /** Goes to the window that asked for the check of all characters. */
-  onCharacterAssetValidationProgress: hostEvent<CharacterAssetValidationProgress>('plotvane:character-asset-validation-progress'),
+  onCharacterAssetValidationProgress: hostEvent<CharacterAssetValidationProgress>(
+    'plotvane:character-asset-validation-progress',
+  ),
 }

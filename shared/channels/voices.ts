@@ -24,7 +24,10 @@ export const voicesRequests = {
     'plotvane:upload-character-voice',
     '角色声音上传失败',
   ),
-  readCharacterVoice: request<VoiceRequest, { dataUrl: string; mimeType: string }>('plotvane:read-character-voice', '读取角色声音失败'),
+  readCharacterVoice: request<VoiceRequest, { dataUrl: string; mimeType: string }>(
+    'plotvane:read-character-voice',
+    '读取角色声音失败',
+  ),
   /** Writes the voice to a file that the author names. */
   saveCharacterVoice: request<VoiceRequest, { filePath: string }>('plotvane:save-character-voice', '角色声音下载失败'),
   /** Makes a candidate current. */

@@ -30,7 +30,8 @@ function readPoint(value: unknown): MarkPoint | undefined {
 export function normalizeAnnotationMarks(value: unknown): AnnotationMark[] {
   return recordList(asList(value).slice(0, MAX_MARKS)).flatMap((mark) => {
     const points = asList(mark.points).map(readPoint)
-    if (!isOneOf(mark.tool, ANNOTATION_TOOLS) || !points.length || !points.every((point) => point !== undefined)) return []
+    if (!isOneOf(mark.tool, ANNOTATION_TOOLS) || !points.length || !points.every((point) => point !== undefined))
+      return []
     const color = /^#[0-9a-f]{6}$/i.exec(asText(mark.color))?.[0] ?? DEFAULT_MARK_COLOR
     return { tool: mark.tool, points, color, text: asText(mark.text) }
   })

@@ -1,7 +1,19 @@
 // Writes the text from which a scene's pictures are drawn: the place as an empty stage.
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
-import { block, blocks, field, JSON_ONLY, lines, optionalBlock, optionalField, replyFormat, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import {
+  block,
+  blocks,
+  field,
+  JSON_ONLY,
+  lines,
+  optionalBlock,
+  optionalField,
+  replyFormat,
+  requirements,
+  textOf,
+  withPreamble,
+} from '@shared/ai/prompt-layout'
 import { normalizeCharacterProfileEvidence } from '@shared/characters/profile-grounds'
 import { SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from '@shared/extraction/prompt-rules'
 import { asRecord, recordList, scalarTextList, trimmedText, type UnknownRecord } from '@shared/values'
@@ -13,9 +25,11 @@ import { hasSceneGraphAutoDescriptionFormat, SCENE_GRAPH_AUTO_SECTION_HEADERS } 
 type Input = PromptInput<'scene-visual-description'>
 
 const MAX_EVIDENCE = 12
-const [STRUCTURE, EYE_LEVEL, FROM_ABOVE, REVERSE, REVERSE_FROM_ABOVE, MATERIALS, LIGHTING, NEGATIVE] = SCENE_GRAPH_AUTO_SECTION_HEADERS
+const [STRUCTURE, EYE_LEVEL, FROM_ABOVE, REVERSE, REVERSE_FROM_ABOVE, MATERIALS, LIGHTING, NEGATIVE] =
+  SCENE_GRAPH_AUTO_SECTION_HEADERS
 
-const FORMAT_ERROR = 'visualDescription 未满足四宫格规格、固定八段标题、四视角每段三句、材质渲染和负面提示词要求，或长度不足 650 字'
+const FORMAT_ERROR =
+  'visualDescription 未满足四宫格规格、固定八段标题、四视角每段三句、材质渲染和负面提示词要求，或长度不足 650 字'
 
 const ROLE =
   '你是影视美术指导，为场景资产撰写可以直接生图的视觉描述。你写的是演员进场之前的空舞台：读的人没有看过剧本，也要能据此画出同一个空间，并知道人物从哪里进来、在哪里演戏。' +
@@ -91,7 +105,11 @@ function buildPrompt(input: Input) {
   const state = asRecord(context.sceneAssetState)
   const evidence = normalizeCharacterProfileEvidence(context.evidence, MAX_EVIDENCE)
   const facts = blocks(
-    lines(field('项目标题', context.projectTitle), field('项目题材', context.projectGenre), listField('世界观关键词', context.worldviewTitles)),
+    lines(
+      field('项目标题', context.projectTitle),
+      field('项目题材', context.projectGenre),
+      listField('世界观关键词', context.worldviewTitles),
+    ),
     buildCharacterProjectEraContext(context, '场景'),
     lines(
       field('场景名称', context.sceneName),
@@ -105,7 +123,9 @@ function buildPrompt(input: Input) {
     optionalBlock('所属场景族组', familyFacts(asRecord(context.sceneFamily))),
     block('正文证据', lines(...evidence.map(({ chapterTitle, snippet }) => `【${chapterTitle}】${snippet}`)), '无'),
   )
-  const design = buildSceneArtDirectionPrompt(context.sceneArtDirection, 'description') || buildSceneFacilityPrompt(context.sceneArtDirection, 'description')
+  const design =
+    buildSceneArtDirectionPrompt(context.sceneArtDirection, 'description') ||
+    buildSceneFacilityPrompt(context.sceneArtDirection, 'description')
 
   return withPreamble(input, {
     system: blocks(ROLE, JSON_ONLY),
@@ -115,7 +135,11 @@ function buildPrompt(input: Input) {
       optionalBlock('基础状态的视觉描述', textOf(context.sceneBaseVisualDescription)),
       optionalBlock('现有视觉描述（与事实相符的布局沿用，其余可以重写）', textOf(context.currentVisualDescription)),
       block('时代与材料', buildSceneEraMaterialGuard(facts)),
-      lines(design, optionalField('美术方向来源', context.sceneArtSource), optionalField('选择依据', context.sceneArtReason)),
+      lines(
+        design,
+        optionalField('美术方向来源', context.sceneArtSource),
+        optionalField('选择依据', context.sceneArtReason),
+      ),
       textOf(context.sceneVisualStyleContext),
       optionalField('项目要避免的画面', context.sceneNegativePrompt),
       optionalField('用户要求', context.userSceneVisualRequirement),

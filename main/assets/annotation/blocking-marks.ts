@@ -19,15 +19,25 @@ const toViewport = (value: number) => VIEWPORT_MIN + value * (VIEWPORT_MAX - VIE
 const placed = ({ x, y }: MarkPoint) => ({ x: toViewport(x), y: toViewport(y) })
 const inViewport = (value: number) => clamp(value, VIEWPORT_MIN, VIEWPORT_MAX)
 const labelWidth = (name: string) => Math.min(0.7, 0.06 + 0.029 * [...name].length)
-const labelBox = ({ x, y }: MarkPoint, width: number) => ({ min: { x, y: y - LABEL_ABOVE }, max: { x: x + width, y: y + LABEL_BELOW } })
+const labelBox = ({ x, y }: MarkPoint, width: number) => ({
+  min: { x, y: y - LABEL_ABOVE },
+  max: { x: x + width, y: y + LABEL_BELOW },
+})
 const overlaps = (a: Box, b: Box) => a.min.x < b.max.x && b.min.x < a.max.x && a.min.y < b.max.y && b.min.y < a.max.y
 
 function anchorInViewport({ x, y }: MarkPoint, width: number, headroom: number): MarkPoint {
-  return { x: clamp(x, VIEWPORT_MIN, VIEWPORT_MAX - width), y: clamp(y, VIEWPORT_MIN + headroom, VIEWPORT_MAX - LABEL_BELOW) }
+  return {
+    x: clamp(x, VIEWPORT_MIN, VIEWPORT_MAX - width),
+    y: clamp(y, VIEWPORT_MIN + headroom, VIEWPORT_MAX - LABEL_BELOW),
+  }
 }
 
 function gridMarks(): AnnotationMark[] {
-  const line = (from: MarkPoint, to: MarkPoint): AnnotationMark => ({ tool: 'pen', color: '#27374b', points: [placed(from), placed(to)] })
+  const line = (from: MarkPoint, to: MarkPoint): AnnotationMark => ({
+    tool: 'pen',
+    color: '#27374b',
+    points: [placed(from), placed(to)],
+  })
   const tenths = Array.from({ length: 9 }, (_, index) => (index + 1) / 10)
   return [
     ...tenths.flatMap((at) => [line({ x: at, y: 0 }, { x: at, y: 1 }), line({ x: 0, y: at }, { x: 1, y: at })]),
@@ -54,7 +64,10 @@ export function buildBlockingMapMarks(layout: BlockingMapLayout, withGrid: boole
   for (const { name, ...corners } of layout.furniture) {
     const [min, max] = [placed(corners.min), placed(corners.max)]
     const anchor = anchorInViewport({ x: min.x + 0.008, y: min.y + 0.04 }, labelWidth(name), 0.04)
-    marks.push({ tool: 'rectangle', color: '#94a3b8', points: [min, max] }, { tool: 'text', color: '#cbd5e1', points: [anchor], text: name })
+    marks.push(
+      { tool: 'rectangle', color: '#94a3b8', points: [min, max] },
+      { tool: 'text', color: '#cbd5e1', points: [anchor], text: name },
+    )
     occupied.push({ min, max })
   }
   for (const [index, person] of layout.characters.entries()) {
@@ -67,7 +80,10 @@ export function buildBlockingMapMarks(layout: BlockingMapLayout, withGrid: boole
     const anchor = freeAnchor(anchorInViewport(beside, width, LABEL_ABOVE), width, occupied)
     if (!anchor) throw new Error(`站位图空间不足，无法放置「${person.name}」标签`)
     occupied.push(labelBox(anchor, width))
-    marks.push({ tool: 'arrow', color, points: [origin, tip] }, { tool: 'text', color, points: [anchor], text: `C${index + 1} ${person.name}` })
+    marks.push(
+      { tool: 'arrow', color, points: [origin, tip] },
+      { tool: 'text', color, points: [anchor], text: `C${index + 1} ${person.name}` },
+    )
   }
   return marks
 }

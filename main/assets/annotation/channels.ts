@@ -17,7 +17,8 @@ function readBlockingMapRequest(request: unknown) {
   if (!isRecord(request)) throw new Error('站位图请求无效')
   const { text, sceneName, baseImageDataUrl: base } = request
   if (typeof text !== 'string') throw new Error('缺少站位图文本')
-  if (typeof sceneName !== 'string' || !sceneName.trim() || sceneName.length > MAX_SCENE_NAME_LENGTH) throw new Error('站位图场景名无效')
+  if (typeof sceneName !== 'string' || !sceneName.trim() || sceneName.length > MAX_SCENE_NAME_LENGTH)
+    throw new Error('站位图场景名无效')
   if (base !== undefined && !(typeof base === 'string' && /^data:image\/[a-z0-9.+-]+;base64,/i.test(base))) {
     throw new Error('站位图底图必须是有效的图片数据')
   }
@@ -25,12 +26,19 @@ function readBlockingMapRequest(request: unknown) {
   return { text, scenePart, base }
 }
 
-export function registerAnnotationChannels(options: { channels: HostChannels; assets: AssetFiles; env: NodeJS.ProcessEnv }): void {
+export function registerAnnotationChannels(options: {
+  channels: HostChannels
+  assets: AssetFiles
+  env: NodeJS.ProcessEnv
+}): void {
   const { channels, assets, env } = options
 
   async function render(source: string | undefined, marks: readonly unknown[]): Promise<Buffer> {
     const { rasterizeAnnotatedImageBytes } = await import('./rasterize')
-    return rasterizeAnnotatedImageBytes(source, marks, { ...(await findFfmpegTools(env)), timeoutMs: RENDER_TIMEOUT_MS })
+    return rasterizeAnnotatedImageBytes(source, marks, {
+      ...(await findFfmpegTools(env)),
+      timeoutMs: RENDER_TIMEOUT_MS,
+    })
   }
 
   channels.handle('renderAnnotatedAssetImage', async (request) => {

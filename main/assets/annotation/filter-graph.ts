@@ -29,7 +29,12 @@ export function lineFilters(from: MarkPoint, to: MarkPoint, color: string, strok
 }
 
 /** A label's text stands in a file of its own, and never in the graph. */
-export function buildFilterAnnotationGraph(width: number, height: number, marks: readonly unknown[], fontFile?: string) {
+export function buildFilterAnnotationGraph(
+  width: number,
+  height: number,
+  marks: readonly unknown[],
+  fontFile?: string,
+) {
   const stroke = Math.round(strokeWidthFor(width))
   const size = Math.round(fontSizeFor(width))
   const font = fontFile ? `fontfile=${escapeOption(fontFile)}` : 'font=sans-serif'
@@ -47,7 +52,12 @@ export function buildFilterAnnotationGraph(width: number, height: number, marks:
   function drawText(text: string, { x, y }: MarkPoint, color: string): void {
     const name = `label-${textFiles.length}.txt`
     const look = `fontcolor=${color}:fontsize=${size}:borderw=2:bordercolor=black@0.6:line_spacing=2:expansion=none`
-    if (text) textFiles.push({ name, text, filter: `drawtext=${font}:${look}:x=${x}:y=${y - size}:textfile=${escapeOption(name)}` })
+    if (text)
+      textFiles.push({
+        name,
+        text,
+        filter: `drawtext=${font}:${look}:x=${x}:y=${y - size}:textfile=${escapeOption(name)}`,
+      })
   }
 
   for (const mark of normalizeAnnotationMarks(marks)) {

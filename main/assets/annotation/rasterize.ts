@@ -71,7 +71,8 @@ async function probeImageSize(file: string, ffprobe: string) {
   const { width, height } = asRecord(asList(streams)[0])
   const [demuxer = ''] = asText(asRecord(format).format_name).split(',')
   const isLength = (value: unknown): value is number => Number.isInteger(value) && Number(value) > 0
-  if (!IMAGE_DEMUXERS.includes(demuxer) || !isLength(width) || !isLength(height)) throw new Error('无法读取站位图底图尺寸，请选择有效图片')
+  if (!IMAGE_DEMUXERS.includes(demuxer) || !isLength(width) || !isLength(height))
+    throw new Error('无法读取站位图底图尺寸，请选择有效图片')
   if (width * height > DECODING.limitInputPixels) throw new Error('图片尺寸超过标注处理上限')
   return { width, height, demuxer }
 }
@@ -95,7 +96,9 @@ async function supportsSvgDecoder(ffmpeg: string): Promise<boolean> {
 /** The filter draws with one font, and the system's usual one has no Chinese. */
 async function chineseFontFile(): Promise<string | undefined> {
   if (process.platform === 'win32') return `${process.env.WINDIR ?? 'C:\\Windows'}/Fonts/msyh.ttc`.replaceAll('\\', '/')
-  const match = await run('fc-match', ['-f', '%{file}', 'sans-serif:lang=zh-cn:charset=4e2d'], TOOL_RUN).catch(() => undefined)
+  const match = await run('fc-match', ['-f', '%{file}', 'sans-serif:lang=zh-cn:charset=4e2d'], TOOL_RUN).catch(
+    () => undefined,
+  )
   return match?.stdout.trim() || undefined
 }
 
@@ -118,13 +121,18 @@ async function readOutput(file: string): Promise<Buffer> {
   if (size > MAX_ANNOTATED_PNG_BYTES) throw new Error('标注图片输出超过安全处理上限')
   const bytes = await readFile(file)
   if (bytes.length !== size) throw new Error('标注图片输出不完整')
-  const isWhole = bytes.subarray(0, PNG_START.length).equals(PNG_START) && bytes.subarray(-PNG_END.length).equals(PNG_END)
+  const isWhole =
+    bytes.subarray(0, PNG_START.length).equals(PNG_START) && bytes.subarray(-PNG_END.length).equals(PNG_END)
   if (!isWhole) throw new Error('标注图片输出无效')
   return bytes
 }
 
 /** Answers a PNG. Without a source the marks stand on the dark ground of a blocking map. */
-export async function rasterizeAnnotatedImageBytes(source: string | undefined, marks: readonly unknown[], options: RasterizeOptions): Promise<Buffer> {
+export async function rasterizeAnnotatedImageBytes(
+  source: string | undefined,
+  marks: readonly unknown[],
+  options: RasterizeOptions,
+): Promise<Buffer> {
   const { ffmpeg, ffprobe, timeoutMs, renderer } = options
   if (source !== undefined) assertNativeImageEncodedInputSize(source)
   return inRenderSlot(async () => {
