@@ -5,12 +5,18 @@ import { createModelClient } from './ai/model/client'
 import { createAiService } from './ai/service'
 import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
+<<<<<<< HEAD
 import { registerAssetChannels } from './assets/channels'
 import { startChapterAssistant } from './assistant/chapter/start'
+=======
+import { registerAnnotationChannels } from './assets/annotation/channels'
+import { createAssetService } from './assets/service'
+>>>>>>> main
 import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
 import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
 import { createSkillToolGroup } from './assistant/tools/skill-tools'
 import { createBackups } from './backups/service'
+import { startCharacterChecks } from './characters/channels'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
 import { withBillingProject } from './cloud/headers'
@@ -27,6 +33,7 @@ import {
   createScreenplayArtifactVersion,
   getCanvasSession,
   getWorkspaceCloudProjectPreviews,
+  NO_TEAM_IMAGES,
   projectMediaCatalogModels,
   refuseReservedRequests,
 } from './not-yet'
@@ -38,6 +45,8 @@ import { APP_VERSION, resourcePath } from './support/installation'
 import { startTransfer } from './transfer/start'
 import { resolveFeedUrl } from './updates/feed'
 import { configureAutoUpdates } from './updates/service'
+import { startVisualStyle } from './visual-style/channels'
+import { startVoices } from './voices/channels'
 import { appendAiRun } from './workspace/ai-runs'
 import { awaitsSchemaUpgrade } from './workspace/database'
 import { readProjectTitle } from './workspace/project-title'
@@ -64,12 +73,6 @@ export function wireServices(host: Host): void {
     flush: workspace.writeHeldChanges,
     save: workspace.flushWorkspaceOnQuit,
     stop: workspace.close,
-  })
-  registerAssetChannels({
-    channels: host.channels,
-    dialogs: host.desktop.dialogs,
-    assets: workspace.assets,
-    readCharacters: async (projectId) => (await workspace.readProject(projectId))?.workspace.characters,
   })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
@@ -165,4 +168,11 @@ export function wireServices(host: Host): void {
     abort: ai.forceCloseAiBackgroundForQuit,
     stop: aiLog.settled,
   })
+
+  const assets = createAssetService({ ...host, ...ai, workspace, cloud, cloudImages, team: NO_TEAM_IMAGES })
+  host.lifecycle.add('assets', assets.lifecycle)
+  registerAnnotationChannels({ ...host, assets: workspace.assets })
+  host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))
+  host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))
+  host.lifecycle.add('characters', startCharacterChecks({ ...host, workspace, cloudFetch: cloud.duskmereCloudFetch }))
 }

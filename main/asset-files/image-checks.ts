@@ -5,8 +5,15 @@ import type sharp from 'sharp'
 
 const CHARACTER_IMAGE_ASPECT_RATIO = 16 / 9
 const RATIO_TOLERANCE = 0.01
-const MAX_GENERATED_BYTES = 50 * 1024 * 1024
+export const MAX_IMAGE_BYTES = 50 * 1024 * 1024
 export const DECODING = { limitInputPixels: 40_000_000, failOn: 'warning' } as const
+
+/** Before anything is decoded or queued. A data URL counts as the text that it is. */
+export function assertNativeImageEncodedInputSize(input: string | Uint8Array): void {
+  const size = Buffer.byteLength(input)
+  if (!size) throw new Error('图片数据无效，请选择其他图片')
+  if (size > MAX_IMAGE_BYTES) throw new Error('图片文件超过 50 MiB，无法安全处理')
+}
 
 // A decoded image takes hundreds of megabytes.
 const decoder = createGate(1)
@@ -15,7 +22,7 @@ const decoder = createGate(1)
 export function normalizeGeneratedImageFile(
   sourcePath: string,
   targetPath: string,
-  { imageLibrary, maxBytes = MAX_GENERATED_BYTES }: { imageLibrary?: typeof sharp; maxBytes?: number },
+  { imageLibrary, maxBytes = MAX_IMAGE_BYTES }: { imageLibrary?: typeof sharp; maxBytes?: number },
 ): Promise<{ mimeType: 'image/png'; byteLength: number }> {
   return decoder.run(async () => {
     if (!imageLibrary) throw new Error('GENERATED_IMAGE_BACKEND_UNAVAILABLE')

@@ -1,4 +1,6 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { assetHandlers } from './assets/handlers'
+import { bootstrapHandlers } from './bootstrap/handlers'
 import { openingHandlers } from './opening/handlers'
 import { outlineHandlers } from './outline/handlers'
 import { reviewHandlers } from './review/handlers'
@@ -27,7 +29,9 @@ export function createTaskRegistry(handlers: readonly AiTaskHandler[]): (task: s
 export const getTaskHandler = createTaskRegistry([
   ...writingHandlers,
   ...outlineHandlers,
+  ...assetHandlers,
   ...reviewHandlers,
   ...openingHandlers,
   ...storyHandlers,
+  ...bootstrapHandlers,
 ])
