@@ -48,7 +48,9 @@ export function buildStateLists(
   const nameOf = (key: string) => characters.find(({ id }) => id === key)?.name || key || '未知角色'
 
   function foreshadowing(entry: ForeshadowingState): StateItem {
-    const clues = recordList(entry.clues).map(({ chapter, clue }) => `${at(finiteNumber(chapter))}：${scalarText(clue)}`)
+    const clues = recordList(entry.clues).map(
+      ({ chapter, clue }) => `${at(finiteNumber(chapter))}：${scalarText(clue)}`,
+    )
     return {
       title: entry.description,
       tag: FORESHADOWING_STATUS.get(entry.status) ?? { text: entry.status, tone: 'warning' },

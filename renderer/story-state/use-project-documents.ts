@@ -10,7 +10,9 @@ const newestBy = (time: 'createdAt' | 'updatedAt') => (a: KnowledgeDocument, b: 
 export function useProjectDocuments() {
   const store = useAppStore()
   const own = computed(() =>
-    store.getProjectKnowledgeDocuments(store.selectedProjectId, []).filter(({ sourceType }) => isProjectKnowledgeSource(sourceType)),
+    store
+      .getProjectKnowledgeDocuments(store.selectedProjectId, [])
+      .filter(({ sourceType }) => isProjectKnowledgeSource(sourceType)),
   )
   return {
     auditReports: computed(() => own.value.filter(isAuditReport).sort(newestBy('createdAt'))),

@@ -82,8 +82,6 @@ export function useStateBackfill() {
       if (progress.projectId === projectId) backfills.set(projectId, progress)
     })
     try {
-      // The host reads the stored bodies.
-      await store.flushChapterMutations()
       const answer = await platformApi.backfillProjectState({ settings: store.appSettings, projectId })
       if (!answer.success) throw new Error(answer.error)
       const { processedChapters, totalChapters, skipped } = answer.result

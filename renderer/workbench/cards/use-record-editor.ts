@@ -1,6 +1,6 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useMessage } from 'naive-ui'
-import { type Ref, ref } from 'vue'
+import { ref } from 'vue'
 
 interface Saving<Form> {
   /** Why the form cannot be saved, if it cannot. */
@@ -12,7 +12,7 @@ interface Saving<Form> {
 }
 
 /** The dialog in which a record is made or changed. Nothing is stored before `submit`. */
-export function useRecordEditor<Form>(form: Ref<Form>, { refusal, create, update, created, updated }: Saving<Form>) {
+export function useRecordEditor<Form>(form: { value: Form }, { refusal, create, update, created, updated }: NoInfer<Saving<Form>>) {
   const message = useMessage()
   const show = ref(false)
   const editedId = ref('')

@@ -1,7 +1,7 @@
 import { buildReferenceContext } from '@renderer/ai/context/references'
 import { useAppStore } from '@renderer/store'
 import type { AiContextOf } from '@shared/ai/tasks/table'
-import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/required'
+import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'

@@ -52,27 +52,61 @@ export function searchProject(query: string, { workspace, words, chapterText }: 
 
   const { worldviewEntries, characters, sceneLocations, inspirationEntries, outlineItems, chapters } = workspace
   const groups = [
-    group('world', '世界观', worldviewEntries.map(({ id, type, title, content }) => ({ id, meta: type, title, texts: [content, type] }))),
-    group('characters', '角色', characters.map(({ id, role, name, description, appearanceDescription, tags }) => ({
-      id,
-      meta: role,
-      title: name,
-      texts: [description, appearanceDescription, role, ...tags.map(({ label }) => label)],
-    }))),
-    group('scenes', '场景', sceneLocations.map(({ id, type, name, description, visualDescription }) => ({
-      id,
-      meta: type,
-      title: name,
-      texts: [description, visualDescription, type],
-    }))),
-    group('inspiration', '灵感', inspirationEntries.map(({ id, type, title, content, tags }) => ({ id, meta: type, title, texts: [content, type, ...tags] }))),
-    group('outline', words.outline, outlineItems.map(({ id, volumeId, title, summary, conflict }) => ({ id, meta: volumeOf(volumeId), title, texts: [summary, conflict] }))),
-    group('chapters', words.unit, chapters.map((chapter) => ({
-      id: chapter.id,
-      meta: volumeOf(chapter.volumeId),
-      title: chapter.title,
-      texts: [chapterText(chapter), chapter.summary],
-    }))),
+    group(
+      'world',
+      '世界观',
+      worldviewEntries.map(({ id, type, title, content }) => ({ id, meta: type, title, texts: [content, type] })),
+    ),
+    group(
+      'characters',
+      '角色',
+      characters.map(({ id, role, name, description, appearanceDescription, tags }) => ({
+        id,
+        meta: role,
+        title: name,
+        texts: [description, appearanceDescription, role, ...tags.map(({ label }) => label)],
+      })),
+    ),
+    group(
+      'scenes',
+      '场景',
+      sceneLocations.map(({ id, type, name, description, visualDescription }) => ({
+        id,
+        meta: type,
+        title: name,
+        texts: [description, visualDescription, type],
+      })),
+    ),
+    group(
+      'inspiration',
+      '灵感',
+      inspirationEntries.map(({ id, type, title, content, tags }) => ({
+        id,
+        meta: type,
+        title,
+        texts: [content, type, ...tags],
+      })),
+    ),
+    group(
+      'outline',
+      words.outline,
+      outlineItems.map(({ id, volumeId, title, summary, conflict }) => ({
+        id,
+        meta: volumeOf(volumeId),
+        title,
+        texts: [summary, conflict],
+      })),
+    ),
+    group(
+      'chapters',
+      words.unit,
+      chapters.map((chapter) => ({
+        id: chapter.id,
+        meta: volumeOf(chapter.volumeId),
+        title: chapter.title,
+        texts: [chapterText(chapter), chapter.summary],
+      })),
+    ),
   ]
   return query ? groups.filter(({ items }) => items.length > 0) : []
 }

@@ -12,7 +12,7 @@ export function useWorkbenchSearch(shownPanel: Readonly<Ref<string>>) {
   const leaveResults = () => (showsResults.value = false)
 
   function openResult({ panel, entityId }: SearchResult): void {
-    if (panel === 'chapters') return store.selectChapter(entityId)
+    if (panel === 'chapters') return void store.selectChapter(entityId)
     leaveResults()
     store.setAssistantFocusTarget(panel, entityId)
     store.setPanel(panel)
@@ -24,5 +24,11 @@ export function useWorkbenchSearch(shownPanel: Readonly<Ref<string>>) {
     () => store.selectedProjectId,
     () => (searchQuery.value = ''),
   )
-  return { searchQuery, showsResults, showResults: () => (showsResults.value = hasText.value), leaveResults, openResult }
+  return {
+    searchQuery,
+    showsResults,
+    showResults: () => (showsResults.value = hasText.value),
+    leaveResults,
+    openResult,
+  }
 }
