@@ -1,4 +1,5 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { bootstrapHandlers } from './bootstrap/handlers'
 import { openingHandlers } from './opening/handlers'
 import { outlineHandlers } from './outline/handlers'
 import { reviewHandlers } from './review/handlers'
@@ -30,4 +31,5 @@ export const getTaskHandler = createTaskRegistry([
   ...reviewHandlers,
   ...openingHandlers,
   ...storyHandlers,
+  ...bootstrapHandlers,
 ])
