@@ -79,7 +79,13 @@ test('characters, relationships and organizations are made by hand and by the AI
 
 test('the graph is searched, thinned out and focused on a camp, in both themes', async () => {
   const people = ['林晚', '沈砚', '何鼎', '阿潮']
-  const tie = (from: string, to: string, type: string, intensity: number) => ({ id: type, fromCharacterId: from, toCharacterId: to, type, intensity })
+  const tie = (from: string, to: string, type: string, intensity: number) => ({
+    id: type,
+    fromCharacterId: from,
+    toCharacterId: to,
+    type,
+    intensity,
+  })
   const workspace = aPayload({
     characters: people.map((name) => aCharacter({ id: name, name })),
     characterRelationships: [tie('林晚', '沈砚', '师徒', 70), tie('沈砚', '何鼎', '宿敌', 69)],
@@ -106,7 +112,9 @@ test('the graph is searched, thinned out and focused on a camp, in both themes',
   await expect.poll(drawn(page, '.muted-node, .muted-edge')).toEqual(['何鼎', '阿潮', '宿敌'])
 
   await expect.poll(() => page.evaluate(`${GRAPH}.animated() || ${GRAPH}.nodes(':animated').length > 0`)).toBe(false)
-  const position = await page.evaluate<{ x: number; y: number }>(`${GRAPH}.nodes('[label = "何鼎"]').renderedPosition()`)
+  const position = await page.evaluate<{ x: number; y: number }>(
+    `${GRAPH}.nodes('[label = "何鼎"]').renderedPosition()`,
+  )
   await page.getByRole('img', { name: '关系图' }).dblclick({ position })
   expect(await field(page, '角色名称').inputValue()).toBe('何鼎')
   expect(studio.pageErrors).toEqual([])

@@ -73,7 +73,11 @@ test('ideas come in packs and by hand, and a thread opens again when its closing
   let { page } = studio
   await openPanel(studio, '雾港来信', '灵感')
 
-  const entries = ['假信', undefined, '内鬼', '旧债'].map((title) => ({ title, content: '守灯人早就死了。', tags: ['反转'] }))
+  const entries = ['假信', undefined, '内鬼', '旧债'].map((title) => ({
+    title,
+    content: '守灯人早就死了。',
+    tags: ['反转'],
+  }))
   studio.cloud.queueReply('inspiration-pack', { json: { entries } })
   await page.getByRole('radio', { name: '剧情转折' }).click()
   await button(page, 'AI 生成剧情转折').click()
@@ -103,7 +107,7 @@ test('ideas come in packs and by hand, and a thread opens again when its closing
   await choosePanel(page, '章节正文')
   await page.getByRole('treeitem', { name: '第2章：铃响' }).click({ button: 'right' })
   await page.getByText('删除章节').click()
-  await save(page, '删除')
+  await save(page, '删除 1 个章节')
   await button(page, '返回工作台').click()
   await page.getByRole('region', { name: '待收尾' }).getByText('铜铃').waitFor()
 
@@ -117,7 +121,11 @@ test('ideas come in packs and by hand, and a thread opens again when its closing
 
 test('the search finds a word in a chapter that has not been opened', async () => {
   const chapters = Array.from({ length: 60 }, (_, index) =>
-    aChapter({ id: `c${index + 1}`, title: `第${index + 1}章`, content: `<p>潮声不断。${index === 36 ? '他捡到鲛珠。' : ''}</p>` }),
+    aChapter({
+      id: `c${index + 1}`,
+      title: `第${index + 1}章`,
+      content: `<p>潮声不断。${index === 36 ? '他捡到鲛珠。' : ''}</p>`,
+    }),
   )
   const worldviewEntries = [{ id: 'w1', type: '法则', title: '灯禁', content: '入夜不得点灯。' }]
   const studio = await openStudio({ workspace: aPayload({ chapters, worldviewEntries }) })

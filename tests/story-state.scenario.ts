@@ -5,7 +5,6 @@ import { button } from './harness/home'
 import { card, choosePanel, openPanel, save, shows } from './harness/workbench'
 
 const WRITING = '/api/desktop/writing/llm'
-const EXTRACTION = 'TASKTYPE'
 
 const chapters = Array.from({ length: 12 }, (_, index) =>
   aChapter({ id: `c${index}`, title: `第${index + 1}章`, content: `<p>${'林晚沿着堤岸往前走。'.repeat(8)}</p>` }),
@@ -28,7 +27,7 @@ test('the state is filled from the written chapters, once, and is then audited',
   const { cloud } = studio
   let { page } = studio
   const held = cloud.fault({ path: WRITING, stall: 'headers' })
-  for (let pier = 1; pier <= 12; pier++) cloud.queueReply(EXTRACTION, pier === 3 ? { text: '恕难从命' } : arrivalAt(pier))
+  for (let pier = 1; pier <= 12; pier++) cloud.queueReply('*', pier === 3 ? { text: '恕难从命' } : arrivalAt(pier))
   await startBackfill(studio)
   await button(page, '补录中 1/12').waitFor()
   await choosePanel(page, '大纲')
@@ -43,7 +42,7 @@ test('the state is filled from the written chapters, once, and is then audited',
   cloud.queueReply('story-deep-audit', { text: '## 总评\n\n线索收得住。<script>alert(1)</script>' })
   await button(page, '开始审计').click()
   await shows(page, '一致性审计完成，报告已归档。')
-  expect((await cloud.waitForRequest(WRITING, 13)).prompt).toMatch(/## 当前世界状态（来自结构化状态库）[^]*林晚/)
+  expect((await cloud.waitForRequest(WRITING, 13)).prompt).toMatch(/## 当前世界状态（来自结构化状态库）.*林晚/s)
   cloud.queueReply('story-deep-audit', { text: '  ' })
   await button(page, '开始审计').click()
   await page.locator('.n-message--error-type').waitFor()
@@ -58,8 +57,8 @@ test('the state is filled from the written chapters, once, and is then audited',
 
 test('what a back-fill had found before the host was killed stays', async () => {
   const studio = await openStudio({ workspace: aPayload({ chapters }) })
-  for (const pier of [1, 2, 3, 4]) studio.cloud.queueReply(EXTRACTION, arrivalAt(pier))
-  studio.cloud.queueReply(EXTRACTION, { ...arrivalAt(5), stall: 'headers' })
+  for (const pier of [1, 2, 3, 4]) studio.cloud.queueReply('*', arrivalAt(pier))
+  studio.cloud.queueReply('*', { ...arrivalAt(5), stall: 'headers' })
   await startBackfill(studio)
   await studio.cloud.waitForRequest(WRITING, 5)
   await studio.killHost()

@@ -4,7 +4,8 @@ import type { Studio } from './studio'
 
 export const shows = (page: Page, text: string) => page.getByText(text).first().waitFor()
 export const card = (page: Page, title: string) => page.getByRole('article', { name: title, exact: true })
-export const choosePanel = (page: Page, panel: string) => page.getByRole('navigation').getByRole('button', { name: panel }).click()
+export const choosePanel = (page: Page, panel: string) =>
+  page.getByRole('navigation').getByRole('button', { name: panel }).click()
 
 /** From the shelf or from another work. */
 export async function openPanel({ page }: Studio, title: string, panel: string): Promise<void> {

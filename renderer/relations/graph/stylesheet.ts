@@ -21,7 +21,11 @@ export function buildStylesheet(container: Element): StylesheetStyle[] {
       'active-bg-opacity': 0.24,
       'active-bg-size': 20,
       'selection-box-opacity': 0,
-'selection-box-color': token('focus'), 'selection-box-border-color': token('focus'), 'selection-box-border-width': 0, 'outside-texture-bg-color': token('bg-body'), 'outside-texture-bg-opacity': 0,
+      'selection-box-color': token('focus'),
+      'selection-box-border-color': token('focus'),
+      'selection-box-border-width': 0,
+      'outside-texture-bg-color': token('bg-body'),
+      'outside-texture-bg-opacity': 0,
     },
     'node.character': {
       width: 'data(size)',

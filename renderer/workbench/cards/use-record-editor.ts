@@ -12,7 +12,10 @@ interface Saving<Form> {
 }
 
 /** The dialog in which a record is made or changed. Nothing is stored before `submit`. */
-export function useRecordEditor<Form>(form: { value: Form }, { refusal, create, update, created, updated }: NoInfer<Saving<Form>>) {
+export function useRecordEditor<Form>(
+  form: { value: Form },
+  { refusal, create, update, created, updated }: NoInfer<Saving<Form>>,
+) {
   const message = useMessage()
   const show = ref(false)
   const editedId = ref('')
