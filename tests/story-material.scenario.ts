@@ -107,7 +107,7 @@ test('ideas come in packs and by hand, and a thread opens again when its closing
   await choosePanel(page, '章节正文')
   await page.getByRole('treeitem', { name: '第2章：铃响' }).click({ button: 'right' })
   await page.getByText('删除章节').click()
-  await save(page, '删除 1 个章节')
+  await save(page, '确认删除')
   await button(page, '返回工作台').click()
   await page.getByRole('region', { name: '待收尾' }).getByText('铜铃').waitFor()
 
