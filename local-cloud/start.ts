@@ -10,11 +10,8 @@ import { createImageTaskStore } from './images/task-store'
 import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
 import { createRecorder } from './recorder'
 import { accountRoutes } from './routes/account'
-<<<<<<< HEAD
-import { humanizeRoutes } from './routes/humanize'
-=======
 import { audioRoutes } from './routes/audio'
->>>>>>> main
+import { humanizeRoutes } from './routes/humanize'
 import { imageRoutes } from './routes/images'
 import { defaultModelLists, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'

@@ -5,13 +5,9 @@ import { createModelClient } from './ai/model/client'
 import { createAiService } from './ai/service'
 import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
-<<<<<<< HEAD
-import { registerAssetChannels } from './assets/channels'
-import { startChapterAssistant } from './assistant/chapter/start'
-=======
 import { registerAnnotationChannels } from './assets/annotation/channels'
 import { createAssetService } from './assets/service'
->>>>>>> main
+import { startChapterAssistant } from './assistant/chapter/start'
 import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
 import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
 import { createSkillToolGroup } from './assistant/tools/skill-tools'

@@ -52,7 +52,8 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     const around = chapter && source && textsAround(source, chapter.content)
     if (!around) return refused('请先选择要处理的正文')
     const task = { key: TASK_KEY, kind: 'chapter-assistant', label: '去 AI', panel: 'chapters', timeoutMs: 0 }
-    const rewriting = () => rewriteInCloud(source.text, store.currentProject?.projectKind, '雾刃短剧去 AI 接口未返回可用结果')
+    const rewriting = () =>
+      rewriteInCloud(source.text, store.currentProject?.projectKind, '雾刃短剧去 AI 接口未返回可用结果')
     let stopped: AbortSignal | undefined
     try {
       const revisedText = await trackAi(task, ({ signal }) => abortable(rewriting(), (stopped = signal)))

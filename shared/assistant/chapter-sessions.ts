@@ -9,6 +9,10 @@ export interface ChapterAssistantMessage extends AssistantMessage {
   createdAt?: number
   chapterId?: string
   modelKey?: string
+  /** The quick action that the author's message stands for. */
+  templateId?: string
+  /** The reply ended at the model's output limit. */
+  isTruncated?: boolean
   /** Says where a document beside a chapter came from. The model never sees it. */
   isGeneratedContext?: boolean
 }

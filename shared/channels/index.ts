@@ -5,11 +5,8 @@ import { aiEvents, aiRequests } from './ai'
 import { annotationsRequests } from './annotations'
 import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
-<<<<<<< HEAD
 import { chapterAssistantRequests } from './chapter-assistant'
-=======
 import { charactersEvents, charactersRequests } from './characters'
->>>>>>> main
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { imagesEvents, imagesRequests } from './images'
 import { reservedRequests } from './reserved'
@@ -30,11 +27,8 @@ export const REQUEST_CHANNELS = {
   ...annotationsRequests,
   ...assetsRequests,
   ...backupsRequests,
-<<<<<<< HEAD
   ...chapterAssistantRequests,
-=======
   ...charactersRequests,
->>>>>>> main
   ...diagnosticsRequests,
   ...imagesRequests,
   ...reservedRequests,

@@ -37,7 +37,13 @@ export function buildWordDiff(
   const count = (counted: DiffSegment['kind']) =>
     segments.reduce((sum, { kind, value }) => sum + (kind === counted ? value.length : 0), 0)
   const [addedCharacters, removedCharacters] = [count('added'), count('removed')]
-  return { segments, addedCharacters, removedCharacters, changed: addedCharacters + removedCharacters > 0, simplified: !changes }
+  return {
+    segments,
+    addedCharacters,
+    removedCharacters,
+    changed: addedCharacters + removedCharacters > 0,
+    simplified: !changes,
+  }
 }
 
 /** Of the text that stayed, only what stands next to a change. */

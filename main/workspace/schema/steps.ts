@@ -21,11 +21,8 @@ import { ensureAssetHandoffSchema } from './18-asset-handoff'
 import { ensureStoryStateSchema } from './19-story-state'
 import { clearStoredApiKeys } from './20-api-keys'
 import { ensureProjectIndexes } from './21-project-indexes'
-<<<<<<< HEAD
 import { ensureAssistantSessionSchema } from './22-assistant-sessions'
-=======
 import { ensureRemovedImagesSchema } from './23-removed-images'
->>>>>>> main
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -62,11 +59,8 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   migrateProjectKnowledgeProjectIds,
   migrateInlineImagesToAssets,
   ensureProjectIndexes,
-<<<<<<< HEAD
   ensureAssistantSessionSchema,
-=======
   ensureRemovedImagesSchema,
->>>>>>> main
 ]
 
 /** Stored as `user_version`. It decides no step; it only tells beforehand that the next open will change the schema. */

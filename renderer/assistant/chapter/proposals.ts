@@ -17,7 +17,9 @@ export interface ChapterEditProposal extends ProposedEdit {
 export function createProposals(store: AppStore) {
   const all = shallowRef<ChapterEditProposal[]>([])
   const isAccepting = ref(false)
-  const pendingEditProposals = computed(() => all.value.filter(({ projectId }) => projectId === store.selectedProjectId))
+  const pendingEditProposals = computed(() =>
+    all.value.filter(({ projectId }) => projectId === store.selectedProjectId),
+  )
 
   function dismissEditProposal(id: string): void {
     all.value = all.value.filter(({ proposalId }) => proposalId !== id)
@@ -58,8 +60,10 @@ export function createProposals(store: AppStore) {
     isAccepting,
     receiveProposal,
     dismissEditProposal,
-    acceptEditProposal: (id: string) => accept(pendingEditProposals.value.filter(({ proposalId }) => proposalId === id)),
+    acceptEditProposal: (id: string) =>
+      accept(pendingEditProposals.value.filter(({ proposalId }) => proposalId === id)),
     /** The newest of each chapter: once that is in, no other fits its text any more. */
-    acceptAllEditProposals: () => accept(uniqueBy([...pendingEditProposals.value].reverse(), ({ chapterId }) => chapterId).reverse()),
+    acceptAllEditProposals: () =>
+      accept(uniqueBy([...pendingEditProposals.value].reverse(), ({ chapterId }) => chapterId).reverse()),
   }
 }

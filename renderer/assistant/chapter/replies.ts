@@ -18,7 +18,9 @@ export function newMessage(role: Message['role'], content: string, fields?: Part
 /** The notice is for the author's eyes; only the text may go into a chapter. */
 export function splitKnowledgeNotice(content: string): { text: string; notice: string } {
   const at = content.lastIndexOf(NOTICE_START)
-  return at < 0 ? { text: content.trim(), notice: '' } : { text: content.slice(0, at).trim(), notice: content.slice(at) }
+  return at < 0
+    ? { text: content.trim(), notice: '' }
+    : { text: content.slice(0, at).trim(), notice: content.slice(at) }
 }
 
 function formatUsedKnowledgeNotice(used: readonly AiRunKnowledge[]): string {
@@ -27,13 +29,20 @@ function formatUsedKnowledgeNotice(used: readonly AiRunKnowledge[]): string {
 }
 
 /** False when all that it says is that it failed or was stopped. */
-export const hasUsableText = ({ isError, isCanceled, content }: Message) => !isError && !(isCanceled && content === STOPPED)
+export const hasUsableText = ({ isError, isCanceled, content }: Message) =>
+  !isError && !(isCanceled && content === STOPPED)
 
 export function completeAssistantReply(reply: Message, finalText: string, used: readonly AiRunKnowledge[]): Message {
   const text = finalText.trim() || splitKnowledgeNotice(reply.content).text
   const shown = text || EMPTY_REPLY
   const streamed = reply.turns ?? []
-  const isAsStreamed = text && text === streamed.map((turn) => turn.text).join('').trim()
+  const isAsStreamed =
+    text &&
+    text ===
+      streamed
+        .map((turn) => turn.text)
+        .join('')
+        .trim()
   const actions = streamed
     .filter(({ toolCalls, editEvents }) => toolCalls.length + editEvents.length > 0)
     .map((turn) => ({ ...turn, text: '' }))
@@ -92,6 +101,8 @@ export function readStoredMessages(stored: readonly unknown[]): Message[] {
     const common = { ...fields, id: asText(fields.id) || nextMessageId(), content: asText(fields.content) }
     if (fields.role === 'user') return { ...common, role: 'user' }
     const turns = recordList(fields.turns).map((turn) => ({ text: asText(turn.text), ...readActions(turn) }))
-    return restoreAssistantReply(withBrokenOffCalls<Message>({ ...common, ...readActions(fields), role: 'assistant', turns }))
+    return restoreAssistantReply(
+      withBrokenOffCalls<Message>({ ...common, ...readActions(fields), role: 'assistant', turns }),
+    )
   })
 }

@@ -44,7 +44,11 @@ function humanizeRoute(hasSelection: boolean, { runShortDramaHumanize }: Diversi
   }
 }
 
-export function routeMessage({ prompt, templateId, hasSelection }: Sent, project: ProjectRecord, diversions: Diversions): Route {
+export function routeMessage(
+  { prompt, templateId, hasSelection }: Sent,
+  project: ProjectRecord,
+  diversions: Diversions,
+): Route {
   const alias = NOVEL_SLASH_COMMAND_ALIASES.get(withoutWhitespace(prompt.normalize('NFKC')).toLowerCase())
   if (project.projectKind === 'short-drama' && !templateId) {
     if (alias === HUMANIZE_TEMPLATE_ID) {
@@ -53,7 +57,8 @@ export function routeMessage({ prompt, templateId, hasSelection }: Sent, project
     if (SHORT_DRAMA_HUMANIZE_INTENT_RE.test(prompt)) return humanizeRoute(hasSelection, diversions)
     if (FINE_STORYBOARD_CONTINUATION_INTENT_RE.test(prompt)) {
       const run = async () =>
-        (await diversions.continueFineStoryboard?.(prompt))?.message ?? '当前分集没有可用的精细分镜续接入口，请先生成精细分镜稿。'
+        (await diversions.continueFineStoryboard?.(prompt))?.message ??
+        '当前分集没有可用的精细分镜续接入口，请先生成精细分镜稿。'
       return { kind: 'diversion', run }
     }
   }

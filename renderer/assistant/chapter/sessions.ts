@@ -35,7 +35,11 @@ export function createSessions(store: AppStore, endTurn: () => Promise<void>) {
   let stored = messages.value
 
   const wantedScope = computed(() =>
-    resolveChapterAssistantSessionScope(store.selectedProjectId, store.selectedChapterId, store.selectedChapterParallelDocument),
+    resolveChapterAssistantSessionScope(
+      store.selectedProjectId,
+      store.selectedChapterId,
+      store.selectedChapterParallelDocument,
+    ),
   )
 
   function show(id: string, shown: readonly Message[]): void {
@@ -58,8 +62,9 @@ export function createSessions(store: AppStore, endTurn: () => Promise<void>) {
 
   async function refreshSessions(): Promise<void> {
     const listed = scope
-    const answer = listed?.projectId && (await platformApi.listSessions(listed.projectId).catch(() => undefined))
-    if (answer && answer.success) sessions.value = answer.result.filter((row) => isListedInScope(row.scope, listed))
+    if (!listed?.projectId) return
+    const answer = await platformApi.listSessions(listed.projectId).catch(() => undefined)
+    if (answer?.success) sessions.value = answer.result.filter((row) => isListedInScope(row.scope, listed))
   }
 
   async function save(): Promise<void> {

@@ -44,5 +44,8 @@ export function getResolvedChapterAssistantTemplates(project: Project | undefine
     }
   })
   const own = stored.filter(({ id }) => !builtIn.some((template) => template.id === id))
-  return [...builtIn, ...own.map((template) => ({ ...template, icon: resolveTemplateIconKey(template), isBuiltIn: false }))]
+  return [
+    ...builtIn,
+    ...own.map((template) => ({ ...template, icon: resolveTemplateIconKey(template), isBuiltIn: false })),
+  ]
 }

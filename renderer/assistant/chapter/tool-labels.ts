@@ -4,7 +4,9 @@ import type { UnitWords } from '@shared/projects/unit-words'
 import { trimmedText } from '@shared/values'
 import type { Component } from 'vue'
 
-const ICONS = new Map<string, Component>(Object.entries({ read_chapter: BookOpen, edit_chapter: PenLine, list_chapters: List }))
+const ICONS = new Map<string, Component>(
+  Object.entries({ read_chapter: BookOpen, edit_chapter: PenLine, list_chapters: List }),
+)
 
 const DATA_NAMES = new Map(
   Object.entries({

@@ -44,7 +44,8 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
   function saveAfterSend(): void {
     conversation.saveCurrentSession().catch((error) => {
       const text = `会话保存失败：${errorMessage(error, '保存历史会话失败')}`
-      if (!messages.value.some(({ content }) => content === text)) push(newMessage('assistant', text, { isError: true }))
+      if (!messages.value.some(({ content }) => content === text))
+        push(newMessage('assistant', text, { isError: true }))
     })
   }
 
@@ -91,7 +92,13 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
     running =
       route.kind === 'diversion'
         ? route.run().then(say)
-        : answer(material, { prompt, template: route.template, selectedText, history, enabledContextModules: enabledContextModules.value })
+        : answer(material, {
+            prompt,
+            template: route.template,
+            selectedText,
+            history,
+            enabledContextModules: enabledContextModules.value,
+          })
     await running.finally(() => (running = undefined))
     saveAfterSend()
   }

@@ -24,6 +24,8 @@ export function useSelectionActions() {
 
     const ai = (await import('@renderer/assistant/chapter/use-chapter-ai')).useChapterAi()
     if (ai.isSending) return void message.info('创作助理正在回复，请稍候')
-    await ai.send(`[${action}] ${cutText(selected, SNIPPET_LENGTH, '...')}`).catch((error) => message.error(errorMessage(error)))
+    await ai
+      .send(`[${action}] ${cutText(selected, SNIPPET_LENGTH, '...')}`)
+      .catch((error) => message.error(errorMessage(error)))
   }
 }

@@ -60,6 +60,7 @@ export interface DraftContext extends ChapterContext {
 
 export interface ChapterAssistantContext extends ChapterContext {
   assistantSessionId?: string
+  chapterSortOrder?: number
   enabledContextModules?: readonly string[]
   chapterVolume?: string
   activeDocumentType?: 'main' | 'parallel'
