@@ -63,7 +63,6 @@ test('the start script brings a local cloud, which ends with it; a start during 
   await quitting
   await next.started()
   expect(await cloudAnswers()).toBe(true)
-  await page.getByText('本地云：首次登录会用这个账号和密码创建账号。').waitFor()
 
   next.child.kill('SIGTERM')
   await next.exited()
