@@ -6,6 +6,9 @@ import { createAiService } from './ai/service'
 import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
 import { registerAssetChannels } from './assets/channels'
+import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
+import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
+import { createSkillToolGroup } from './assistant/tools/skill-tools'
 import { createBackups } from './backups/service'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
@@ -98,7 +101,6 @@ export function wireServices(host: Host): void {
     projectTitle: (projectId) => readProjectTitle(workspace.getWorkspaceDbIfInitialized(), projectId),
   })
   host.lifecycle.add('cloud', { stop: cloud.stop })
-  registerAccountChannels(host.channels, cloud)
   host.channels.handle('getWorkspaceCloudProjectPreviews', getWorkspaceCloudProjectPreviews)
 
   const cloudTasks = createCloudTasks(cloud)
@@ -128,7 +130,8 @@ export function wireServices(host: Host): void {
     cleanupDeletedProjects: projects.cleanupDeletedProjects,
   })
 
-  const skills = startSkills(host, workspace.ensureWorkspaceDb)
+  const skills = startSkills(host, workspace.ensureWorkspaceDb, cloud)
+  registerAccountChannels(host.channels, cloud, [skills.accountFollower])
 
   const aiLog = createAiLog(host.userDataDir)
   const model = createModelClient({ cloud, log: aiLog, defaultBaseUrl })
@@ -138,7 +141,7 @@ export function wireServices(host: Host): void {
     skills,
     knowledge: createKnowledge({ workspace, model, channels: host.channels }),
     getTaskHandler: async (task) => (await import('./ai/tasks/registry')).getTaskHandler(task),
-    toolGroups: [],
+    toolGroups: [createSkillToolGroup(skills.registry), knowledgeToolGroup, settingProposalToolGroup],
     withBillingProject,
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),
