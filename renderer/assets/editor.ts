@@ -19,7 +19,10 @@ export interface EditorRules<Entity, Form> {
 /** What the kit needs of an editor, whatever its form. */
 export type AssetEditor = Omit<ReturnType<typeof useAssetEditor<AssetRecord, { name: string }>>, 'form'>
 
-export function useAssetEditor<Entity extends AssetRecord, Form extends { name: string }>(kit: AssetKit, rules: EditorRules<Entity, Form>) {
+export function useAssetEditor<Entity extends AssetRecord, Form extends { name: string }>(
+  kit: AssetKit,
+  rules: EditorRules<Entity, Form>,
+) {
   const { store, message, kind } = kit
   const visible = ref(false)
   const form = ref(rules.formOf()) as Ref<Form>
@@ -30,7 +33,8 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
   const record = computed(() => owner.value && rules.find(owner.value.entityId))
 
   function markSeen(): void {
-    if (owner.value && kit.wording.isSeenInEditor) store.clearWorkspaceImageUnread(owner.value.projectId, kind.entityType, owner.value.entityId)
+    if (owner.value && kit.wording.isSeenInEditor)
+      store.clearWorkspaceImageUnread(owner.value.projectId, kind.entityType, owner.value.entityId)
   }
 
   function show(shown?: Entity): void {

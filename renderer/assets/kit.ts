@@ -60,7 +60,11 @@ export function useAssetKit(kind: AssetKind) {
     records: () => recordsIn(store.selectedProjectId),
     recordOf: ({ projectId, entityId }: ImageOwner) => recordsIn(projectId).find(({ id }) => id === entityId),
     /** Work notes this at its start, and writes there whatever is open by then. */
-    ownerOf: (entityId: string, projectId = store.selectedProjectId): ImageOwner => ({ projectId, entityType: kind.entityType, entityId }),
+    ownerOf: (entityId: string, projectId = store.selectedProjectId): ImageOwner => ({
+      projectId,
+      entityType: kind.entityType,
+      entityId,
+    }),
   }
 }
 

@@ -18,7 +18,14 @@ interface AssetWording {
   keptBesideImages: string
   /** Absent for a kind whose descriptions cannot be cleared. */
   clearing?: { busy: string; scope: string }
-  retouch: { label: string; success: string; successElsewhere?: string; failure: string; saveFailure: string; started?: string }
+  retouch: {
+    label: string
+    success: string
+    successElsewhere?: string
+    failure: string
+    saveFailure: string
+    started?: string
+  }
   /** New images count as seen when one of them is previewed; for some kinds opening the editor is enough. */
   isSeenInEditor: boolean
   /** A redrawn image takes over the preview only from its own source, not from any image of the entity. */
@@ -33,15 +40,25 @@ export const ASSET_WORDING: Record<AssetEntityType, AssetWording> = {
     created: '已新增角色草稿',
     updated: '角色信息已更新',
     noImageFiles: '请选择图片文件',
-    deleteOne: { title: '确认删除角色', content: (name) => `确定要删除”${name}”吗？删除后角色资料将无法恢复。`, positiveText: '确认删除' },
+    deleteOne: {
+      title: '确认删除角色',
+      content: (name) => `确定要删除”${name}”吗？删除后角色资料将无法恢复。`,
+      positiveText: '确认删除',
+    },
     goesWithAll: '，以及关联的关系、组织归属和图鉴图片引用',
     goesWithSome: '同时会清理关联关系和组织归属；',
     keptBesideImages: '、形象版本、关系和声音',
     clearing: {
       busy: '角色外型正在生成，请等待生成完成后再清空描述',
-      scope: '基础外型描述、面部/发型/身材/气质锚点、常驻服装/鞋履/配饰，以及所有形象版本的稳定特征、状态差异和生成提示词。角色简介、图片、声音、关系和形象版本均保留',
+      scope:
+        '基础外型描述、面部/发型/身材/气质锚点、常驻服装/鞋履/配饰，以及所有形象版本的稳定特征、状态差异和生成提示词。角色简介、图片、声音、关系和形象版本均保留',
     },
-    retouch: { label: '角色图片修图', success: '角色图片已按意见修改并保存', failure: '角色图片修图失败', saveFailure: '角色修图结果保存失败' },
+    retouch: {
+      label: '角色图片修图',
+      success: '角色图片已按意见修改并保存',
+      failure: '角色图片修图失败',
+      saveFailure: '角色修图结果保存失败',
+    },
     isSeenInEditor: true,
     previewFollowsSourceOnly: false,
   },
@@ -82,11 +99,19 @@ export const ASSET_WORDING: Record<AssetEntityType, AssetWording> = {
     goesWithAll: '',
     goesWithSome: '',
     keptBesideImages: '及关联资料',
-    retouch: { label: '道具图片修图', success: '道具图片已按意见修改并保存', failure: '道具图片修图失败', saveFailure: '道具修图结果保存失败' },
+    retouch: {
+      label: '道具图片修图',
+      success: '道具图片已按意见修改并保存',
+      failure: '道具图片修图失败',
+      saveFailure: '道具修图结果保存失败',
+    },
     isSeenInEditor: true,
     previewFollowsSourceOnly: false,
   },
 }
 
 export const ASSET_IMPORTANCE_LABELS = { core: '核心', recurring: '常见', minor: '次要' } as const
-export const ASSET_IMPORTANCE_OPTIONS = Object.entries(ASSET_IMPORTANCE_LABELS).map(([value, label]) => ({ value, label }))
+export const ASSET_IMPORTANCE_OPTIONS = Object.entries(ASSET_IMPORTANCE_LABELS).map(([value, label]) => ({
+  value,
+  label,
+}))
