@@ -5,7 +5,7 @@ import { createModelClient } from './ai/model/client'
 import { createAiService } from './ai/service'
 import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
-import { registerAssetChannels } from './assets/channels'
+import { createAssetService } from './assets/service'
 import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
 import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
 import { createSkillToolGroup } from './assistant/tools/skill-tools'
@@ -24,6 +24,7 @@ import {
   createScreenplayArtifactVersion,
   getCanvasSession,
   getWorkspaceCloudProjectPreviews,
+  NO_TEAM_IMAGES,
   projectMediaCatalogModels,
   refuseReservedRequests,
 } from './not-yet'
@@ -61,12 +62,6 @@ export function wireServices(host: Host): void {
     flush: workspace.writeHeldChanges,
     save: workspace.flushWorkspaceOnQuit,
     stop: workspace.close,
-  })
-  registerAssetChannels({
-    channels: host.channels,
-    dialogs: host.desktop.dialogs,
-    assets: workspace.assets,
-    readCharacters: async (projectId) => (await workspace.readProject(projectId))?.workspace.characters,
   })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
@@ -154,4 +149,7 @@ export function wireServices(host: Host): void {
     abort: ai.forceCloseAiBackgroundForQuit,
     stop: aiLog.settled,
   })
+
+  const assets = createAssetService({ ...host, ...ai, workspace, cloud, cloudImages, team: NO_TEAM_IMAGES })
+  host.lifecycle.add('assets', assets.lifecycle)
 }
