@@ -1,9 +1,10 @@
 import { type Question, useConfirm } from '@renderer/design/confirm'
+import { useImageLine } from '@renderer/images/image-line'
 import { useAppStore } from '@renderer/store'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { type AssetKind, type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
 import { useMessage } from 'naive-ui'
-import { ASSET_WORDING } from './wording'
+import { ASSET_WORDING, IMAGE_LINE_OFF } from './wording'
 
 export type AssetKit = ReturnType<typeof useAssetKit>
 
@@ -24,6 +25,7 @@ export function allImagesOf(record: AssetRecord): string[] {
 export function useAssetKit(kind: AssetKind) {
   const store = useAppStore()
   const message = useMessage()
+  const imageLine = useImageLine()
   const ask = useConfirm()
 
   const recordsIn = (projectId: string): readonly AssetRecord[] => store.getProjectWorkspace(projectId)[kind.collection]
@@ -47,6 +49,12 @@ export function useAssetKit(kind: AssetKind) {
     if (!saved.success) throw new Error(saved.error)
   }
 
+  /** Warns while the image line is off, so that nothing is created or queued for a request that must fail. */
+  function requireImageLine(): boolean {
+    if (!imageLine.isReady.value) message.warning(IMAGE_LINE_OFF)
+    return imageLine.isReady.value
+  }
+
   return {
     kind,
     label: kind.label,
@@ -56,6 +64,7 @@ export function useAssetKit(kind: AssetKind) {
     message,
     confirm,
     ensureSaved,
+    requireImageLine,
     /** Of the open project. */
     records: () => recordsIn(store.selectedProjectId),
     recordOf: ({ projectId, entityId }: ImageOwner) => recordsIn(projectId).find(({ id }) => id === entityId),

@@ -115,3 +115,5 @@ export const ASSET_IMPORTANCE_OPTIONS = Object.entries(ASSET_IMPORTANCE_LABELS).
   value,
   label,
 }))
+
+export const IMAGE_LINE_OFF = '图片生成暂未接入当前云端线路，请先启用云端作图专线。'

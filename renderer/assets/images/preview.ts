@@ -114,7 +114,7 @@ export function useImagePreview(kit: AssetKit, editor: AssetEditor, ownImages: (
       work: 'edit',
       description: `正在按意见修改 ${from.name} 的${kit.label}图片`,
       prompt: rules.retouchPrompt(wish, from),
-      referenceImageDataUrls: resolveAssetImageReferenceInputs({ entityType: kit.kind.entityType, mode: 'reference-edit', references: references.value }),
+      referenceImageDataUrls: resolveAssetImageReferenceInputs({ mode: 'reference-edit', references: references.value }),
     })
     // A wish that was typed meanwhile is the next retouch.
     if (isStored && isSameOwner(editor.owner, from.owner) && instruction.value.trim() === wish) clearInput()

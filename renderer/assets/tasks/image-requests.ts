@@ -1,6 +1,8 @@
 import { platformApi } from '@renderer/platform/api'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import type { GenerateAssetImageRequest, GeneratedAssetImages, UpscaleSceneImageRequest } from '@shared/assets/requests'
+import { getImageProviderPreset } from '@shared/images/provider-presets'
+import { enabledVisualStyleReferencePaths } from '@shared/visual-style/references'
 import { HIGH_RES_LANDSCAPE_IMAGE_SIZE } from '@shared/images/sizes'
 import { mergeStoredImages, type StoredImages, storeImage, unpublishedWarning } from '../images/storing'
 import type { AssetKit } from '../kit'
@@ -17,6 +19,12 @@ export interface RedrawRequest extends Pick<UpscaleSceneImageRequest, 'size' | '
   /** The errors when the host gives none: of the redrawing, and of storing its result. */
   failure: string
   saveFailure?: string
+}
+
+/** The project's style references for the kind, as far as the image line takes any. */
+export function activeStyleReferencePaths({ store, kind }: AssetKit, projectId = store.selectedProjectId): string[] {
+  if (!getImageProviderPreset(store.appSettings.imageProvider).supportsImageReferences) return []
+  return enabledVisualStyleReferencePaths(store.getProjectWorkspace(projectId).visualStyleProfile, kind.kind)
 }
 
 function orderOf({ store }: AssetKit, { projectId }: ImageOwner) {
