@@ -26,7 +26,12 @@ export function propFormOf(prop?: PropItemRecord) {
 export function propSearchTexts(prop: PropItemRecord): string[] {
   const { name, type, description, visualDescription, storyFunction, currentState, firstSeenTitle } = prop
   const evidence = prop.evidence.map(({ snippet }) => snippet)
-  return [name, type, description, visualDescription, storyFunction, currentState, firstSeenTitle].concat(prop.aliases, prop.tags, prop.chapterTitles, evidence)
+  return [name, type, description, visualDescription, storyFunction, currentState, firstSeenTitle].concat(
+    prop.aliases,
+    prop.tags,
+    prop.chapterTitles,
+    evidence,
+  )
 }
 
 export function propListRow(prop: PropItemRecord): AssetLibraryRow {

@@ -37,13 +37,17 @@ function generatePropImageForItem(kit: AssetKit, prop: PropItemRecord, projectId
 export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
   const { store, message } = kit
   const batch = useAssetBatch(kit)
-  const batchTargets = computed(() => store.propItems.filter(({ propImages }) => batch.mode === 'all' || propImages.length === 0))
+  const batchTargets = computed(() =>
+    store.propItems.filter(({ propImages }) => batch.mode === 'all' || propImages.length === 0),
+  )
 
   /** The form is saved first, so the picture shows what the author sees. */
   async function handleGeneratePropImage(): Promise<void> {
     if (!editor.name) return void message.warning('请先填写道具名称')
     if (!kit.requireImageLine()) return
-    const { projectId, entityId } = editor.record ? editor.save() : editor.ensureRecord('已先创建道具草稿，图片会自动保存到这个道具')
+    const { projectId, entityId } = editor.record
+      ? editor.save()
+      : editor.ensureRecord('已先创建道具草稿，图片会自动保存到这个道具')
     const prop = store.propItems.find(({ id }) => id === entityId)
     if (!prop) return
     try {

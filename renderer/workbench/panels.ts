@@ -1,4 +1,4 @@
-import { FileText, Gauge, ListTree, PenLine } from '@lucide/vue'
+import { Box, FileText, Gauge, ListTree, PenLine } from '@lucide/vue'
 import type { AppStore } from '@renderer/store'
 import { type ActivePanel, isWorkbenchPanel } from '@renderer/store/places'
 import type { UnitWords } from '@shared/projects/unit-words'
@@ -53,6 +53,14 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     description: '流程文件与续建',
     icon: FileText,
     component: defineAsyncComponent(() => import('./workflow/WorkflowDocumentsPanel.vue')),
+  },
+  props: {
+    group: '资产',
+    label: '道具图谱',
+    description: '物件与线索',
+    icon: Box,
+    component: defineAsyncComponent(() => import('../props/PropGraphPanel.vue')),
+    showsFocus: true,
   },
 }
 

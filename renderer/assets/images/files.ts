@@ -5,7 +5,8 @@ import { assetImagesOf } from '@shared/assets/kinds'
 import { errorMessage } from '@shared/values'
 import type { AssetKit } from '../kit'
 
-export const sanitizeFileName = (name: string, fallback: string) => name.trim().replace(/[\\/:*?"<>|]|\s+/g, '_') || fallback
+export const sanitizeFileName = (name: string, fallback: string) =>
+  name.trim().replace(/[\\/:*?"<>|]|\s+/g, '_') || fallback
 
 export async function saveImageToFile({ label, message }: AssetKit, image: string, name: string): Promise<void> {
   if (!(await resolveAssetImage(image))) return void message.warning(`当前没有可保存的${label}图片`)
@@ -21,7 +22,9 @@ export async function saveImageToFile({ label, message }: AssetKit, image: strin
 }
 
 export async function exportAllImages({ label, message, records }: AssetKit): Promise<void> {
-  const images = records().flatMap((record) => assetImagesOf(record).map((image) => ({ name: record.name || label, image })))
+  const images = records().flatMap((record) =>
+    assetImagesOf(record).map((image) => ({ name: record.name || label, image })),
+  )
   if (images.length === 0) return void message.warning(`当前没有可导出的${label}图片`)
   try {
     const answer = await platformApi.exportImages({ title: `导出全部${label}图片`, fallbackName: label, images })

@@ -37,7 +37,15 @@ function useTidying(kit: AssetKit, editor: AssetEditor) {
   }
 
   const noun = computed(() => subject.value.noun)
-  return proxyRefs({ visible, busy, noun, images, hasOwnImages: computed(() => ownImages.images().length > 0), open, confirm })
+  return proxyRefs({
+    visible,
+    busy,
+    noun,
+    images,
+    hasOwnImages: computed(() => ownImages.images().length > 0),
+    open,
+    confirm,
+  })
 }
 
 async function moveToFront({ store, message, label }: AssetKit, owner: ImageOwner, image: string): Promise<void> {
@@ -50,7 +58,11 @@ async function moveToFront({ store, message, label }: AssetKit, owner: ImageOwne
     )
   lead([image])
   try {
-    const answer = await store.syncWorkspaceImageEntityOperation({ ...owner, imagePatchOperation: 'reorder', images: store.getWorkspaceImages(owner) })
+    const answer = await store.syncWorkspaceImageEntityOperation({
+      ...owner,
+      imagePatchOperation: 'reorder',
+      images: store.getWorkspaceImages(owner),
+    })
     if (!answer.success) throw new Error(answer.error)
     const warning = unpublishedWarning(answer, `${label}图片顺序已保留在本机`)
     if (warning) message.warning(warning)
@@ -76,7 +88,8 @@ export function useAssetImageList(kit: AssetKit, editor: AssetEditor, retouch: R
   async function remove(image: string): Promise<void> {
     const { owner, record } = editor
     if (!owner || !record) return
-    if (!images.value.includes(image)) return void (await confirmImageRemoval(kit, owner, image, { noun: `${kit.label}形象版本图片` }))
+    if (!images.value.includes(image))
+      return void (await confirmImageRemoval(kit, owner, image, { noun: `${kit.label}形象版本图片` }))
     const variants = 'characterImages' in record ? (record.appearanceVariants ?? []) : []
     const users = variants.filter((variant) => variant.images.includes(image)).map(({ name }) => name)
     const preface = users.length > 0 ? `这张图片正被 ${users.join('、')} 使用，删除后会同时移除这些版本中的引用。` : ''
@@ -88,7 +101,9 @@ export function useAssetImageList(kit: AssetKit, editor: AssetEditor, retouch: R
     images,
     /** The running and failed image tasks of the record. */
     runs: computed(() => (editor.owner ? imageRunsOf(kit, editor.owner.entityId) : [])),
-    hasUnread: computed(() => !!editor.owner && kit.store.hasWorkspaceImageUnread(editor.owner.projectId, kit.kind.entityType, editor.id)),
+    hasUnread: computed(
+      () => !!editor.owner && kit.store.hasWorkspaceImageUnread(editor.owner.projectId, kit.kind.entityType, editor.id),
+    ),
     isGalleryVisible,
     tidying,
     preview: useImagePreview(kit, editor, () => images.value, retouch),

@@ -32,7 +32,12 @@ export interface PreviewTask extends Omit<RedrawRequest, 'imagePath'> {
 }
 
 /** The large view of one image of the edited record. What is started in it goes on when it closes. */
-export function useImagePreview(kit: AssetKit, editor: AssetEditor, ownImages: () => readonly string[], rules: RetouchRules) {
+export function useImagePreview(
+  kit: AssetKit,
+  editor: AssetEditor,
+  ownImages: () => readonly string[],
+  rules: RetouchRules,
+) {
   const { store, message, wording } = kit
   /** Empty while the preview is closed. */
   const image = ref('')
@@ -89,7 +94,14 @@ export function useImagePreview(kit: AssetKit, editor: AssetEditor, ownImages: (
   async function run(from: PreviewSource, task: PreviewTask): Promise<boolean> {
     const { work, label, description, success, successElsewhere = success, started, ...request } = task
     const { owner } = from
-    const entry = { owner, key: createImageTaskKey(kit.kind, owner.entityId, work), label, description, failure: task.failure, isStoppable: false }
+    const entry = {
+      owner,
+      key: createImageTaskKey(kit.kind, owner.entityId, work),
+      label,
+      description,
+      failure: task.failure,
+      isStoppable: false,
+    }
     if (started) message.success(started)
     try {
       const redraw = () => redrawImage(kit, owner, { ...request, imagePath: from.image })
@@ -114,7 +126,10 @@ export function useImagePreview(kit: AssetKit, editor: AssetEditor, ownImages: (
       work: 'edit',
       description: `正在按意见修改 ${from.name} 的${kit.label}图片`,
       prompt: rules.retouchPrompt(wish, from),
-      referenceImageDataUrls: resolveAssetImageReferenceInputs({ mode: 'reference-edit', references: references.value }),
+      referenceImageDataUrls: resolveAssetImageReferenceInputs({
+        mode: 'reference-edit',
+        references: references.value,
+      }),
     })
     // A wish that was typed meanwhile is the next retouch.
     if (isStored && isSameOwner(editor.owner, from.owner) && instruction.value.trim() === wish) clearInput()

@@ -11,7 +11,8 @@ const RECOVERABLE = '删除后将从团队项目移除，30天内可恢复。'
 
 /** The images whose removal is under way, whichever panel began it. */
 const pending = new Set<string>()
-const keyOf = ({ projectId, entityType, entityId }: ImageOwner, image: string) => `${projectId}:${entityType}:${entityId}:${image}`
+const keyOf = ({ projectId, entityType, entityId }: ImageOwner, image: string) =>
+  `${projectId}:${entityType}:${entityId}:${image}`
 
 export interface ImageRemoval {
   /** What the texts call the image: 道具图片, 场景色卡. */
@@ -35,12 +36,20 @@ export function takeImagesOut(store: AppStore, owner: ImageOwner, images: readon
 }
 
 /** A removal that is sent twice does no harm, so a refused one is simply sent again. */
-async function commitRemoval(store: AppStore, { projectId, entityType, entityId }: ImageOwner, removedImages: readonly string[]) {
+async function commitRemoval(
+  store: AppStore,
+  { projectId, entityType, entityId }: ImageOwner,
+  removedImages: readonly string[],
+) {
   const ports = {
     noteGeneratedImageRemovals: store.noteGeneratedImageRemovals,
     queueWorkspaceImageEntityOperation: platformApi.queueWorkspaceImageEntityOperation,
   }
-  const send = () => commitWorkspaceImageDeletionOptimistically({ projectId, targetType: entityType, targetId: entityId, removedImages }, ports)
+  const send = () =>
+    commitWorkspaceImageDeletionOptimistically(
+      { projectId, targetType: entityType, targetId: entityId, removedImages },
+      ports,
+    )
   for (const pause of RETRY_PAUSES_MS) {
     try {
       return await send()
@@ -73,7 +82,12 @@ async function removeImages({ store, message }: AssetKit, owner: ImageOwner, ima
 }
 
 /** For any image of any owner: a picture, a variant's picture, a palette. Answers whether it is gone. */
-export async function confirmImageRemoval(kit: AssetKit, owner: ImageOwner, image: string, { noun, title, preface = '' }: ImageRemoval) {
+export async function confirmImageRemoval(
+  kit: AssetKit,
+  owner: ImageOwner,
+  image: string,
+  { noun, title, preface = '' }: ImageRemoval,
+) {
   if (pending.has(keyOf(owner, image))) {
     kit.message.info(`这张${noun}仍在后台处理`)
     return false
@@ -83,7 +97,13 @@ export async function confirmImageRemoval(kit: AssetKit, owner: ImageOwner, imag
 }
 
 /** `onConfirmed` is called when the work begins. */
-export async function confirmImagesRemoval(kit: AssetKit, owner: ImageOwner, images: readonly string[], noun: string, onConfirmed: () => void) {
+export async function confirmImagesRemoval(
+  kit: AssetKit,
+  owner: ImageOwner,
+  images: readonly string[],
+  noun: string,
+  onConfirmed: () => void,
+) {
   const count = ` ${images.length} 张${noun}`
   const question = { title: `批量删除${count}`, content: RECOVERABLE, positiveText: '确认批量删除' }
   if (images.length === 0 || !(await kit.confirm(question))) return false

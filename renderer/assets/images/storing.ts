@@ -13,7 +13,12 @@ export const unpublishedWarning = ({ teamPublished, warning }: TeamPublication, 
   teamPublished === false ? warning || `${what}，但团队云端发布未完成` : undefined
 
 /** Lays the host's list under the page's newest one. What the author deleted meanwhile stays deleted. */
-export function mergeStoredImages({ store, label }: AssetKit, owner: ImageOwner, answer: SavedImages, { markUnread = true } = {}): SavedImages {
+export function mergeStoredImages(
+  { store, label }: AssetKit,
+  owner: ImageOwner,
+  answer: SavedImages,
+  { markUnread = true } = {},
+): SavedImages {
   const merged = store.applyGeneratedWorkspaceImageCandidates(owner, answer.images, { markUnread })
   if (!merged) throw new Error(`${label}已不存在，图片未保存`)
   // Until the page has saved its list, it would hold it against every newer snapshot of the host.

@@ -16,7 +16,11 @@ const imagesOf = (targets: readonly DeleteTarget[]) => [...new Set(targets.flatM
 function collectAssetGraphImageDeleteTargets(kit: AssetKit, isChosen = (_image: string) => true): DeleteTarget[] {
   return kit
     .records()
-    .map((record) => ({ owner: kit.ownerOf(record.id), name: record.name, images: allImagesOf(record).filter(isChosen) }))
+    .map((record) => ({
+      owner: kit.ownerOf(record.id),
+      name: record.name,
+      images: allImagesOf(record).filter(isChosen),
+    }))
     .filter(({ images }) => images.length > 0)
 }
 
@@ -25,7 +29,11 @@ async function deleteAssetGraphImages({ store }: AssetKit, targets: readonly Del
   const failures: string[] = []
   for (const { owner, name, images } of targets) {
     try {
-      const answer = await store.syncWorkspaceImageEntityOperation({ ...owner, imagePatchOperation: 'remove', removedImages: images })
+      const answer = await store.syncWorkspaceImageEntityOperation({
+        ...owner,
+        imagePatchOperation: 'remove',
+        removedImages: images,
+      })
       if (!answer.success) throw new Error(answer.error)
       takeImagesOut(store, owner, images)
     } catch (error) {

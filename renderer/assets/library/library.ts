@@ -31,8 +31,12 @@ export function useAssetLibrary<Entity extends AssetRecord>(kit: AssetKit, rules
   }
 
   const search = computed(() => normalizeQuery(query.value))
-  const shown = computed(() => (search.value ? rules.records().filter((record) => searchTextOf(record).includes(search.value)) : rules.records()))
-  const areAllShownSelected = computed(() => shown.value.length > 0 && shown.value.every(({ id }) => selectedIds.value.has(id)))
+  const shown = computed(() =>
+    search.value ? rules.records().filter((record) => searchTextOf(record).includes(search.value)) : rules.records(),
+  )
+  const areAllShownSelected = computed(
+    () => shown.value.length > 0 && shown.value.every(({ id }) => selectedIds.value.has(id)),
+  )
 
   function select(ids: readonly string[], isSelected: boolean): void {
     const next = new Set(selectedIds.value)
@@ -59,7 +63,11 @@ export function useAssetLibrary<Entity extends AssetRecord>(kit: AssetKit, rules
     stopSelecting,
     toggle: (id: string) => select([id], !selectedIds.value.has(id)),
     /** What the search hides stays as it is. */
-    toggleShown: () => select(shown.value.map(({ id }) => id), !areAllShownSelected.value),
+    toggleShown: () =>
+      select(
+        shown.value.map(({ id }) => id),
+        !areAllShownSelected.value,
+      ),
     ...useRecordDeletion(kit, rules, stopSelecting),
   })
 }

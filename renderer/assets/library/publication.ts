@@ -14,8 +14,13 @@ const ISSUE_LABELS: Record<string, string> = {
 
 export const publicationIssueLabel = ({ issueCode }: ImagePublicationStatus) => ISSUE_LABELS[issueCode] ?? ''
 
-export function publicationsOf({ store, kind }: AssetKit, projectId = store.selectedProjectId): ImagePublicationStatus[] {
-  return store.workspaceImagePublicationStatuses.filter((status) => status.projectId === projectId && status.entityType === kind.entityType)
+export function publicationsOf(
+  { store, kind }: AssetKit,
+  projectId = store.selectedProjectId,
+): ImagePublicationStatus[] {
+  return store.workspaceImagePublicationStatuses.filter(
+    (status) => status.projectId === projectId && status.entityType === kind.entityType,
+  )
 }
 
 export async function retryPublication({ store, message, label, ownerOf }: AssetKit, entityId: string): Promise<void> {
@@ -25,7 +30,10 @@ export async function retryPublication({ store, message, label, ownerOf }: Asset
 }
 
 export async function retryAllPublications({ store, message, label, kind }: AssetKit): Promise<void> {
-  const { attempted, succeeded, failed, errors } = await store.retryAllWorkspaceImagePublications(store.selectedProjectId, kind.entityType)
+  const { attempted, succeeded, failed, errors } = await store.retryAllWorkspaceImagePublications(
+    store.selectedProjectId,
+    kind.entityType,
+  )
   if (attempted === 0) message.info(`没有待重新发布的${label}图片`)
   else if (failed > 0) message.warning(`已发布 ${succeeded} 项，${failed} 项仍需处理：${errors[0] || '请稍后重试'}`)
   else message.success(`已重新发布 ${succeeded} 项${label}图片`)

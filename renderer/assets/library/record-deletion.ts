@@ -15,7 +15,11 @@ export function useRecordDeletion(kit: AssetKit, rules: DeletionRules, onDone: (
   function existing(ids: Iterable<string>) {
     const asked = new Set(ids)
     const records = kit.records().filter(({ id }) => asked.has(id))
-    return { ids: records.map(({ id }) => id), names: records.map(({ name }) => name), count: `${records.length} 个${label}` }
+    return {
+      ids: records.map(({ id }) => id),
+      names: records.map(({ name }) => name),
+      count: `${records.length} 个${label}`,
+    }
   }
 
   async function confirmDelete(id: string): Promise<void> {
@@ -29,11 +33,22 @@ export function useRecordDeletion(kit: AssetKit, rules: DeletionRules, onDone: (
   async function confirmDeleteMany(asked: Iterable<string>, isAll = false): Promise<void> {
     const { ids, names, count } = existing(asked)
     if (ids.length === 0) return void message.info(`请先选择要删除的${label}`)
-    const preview = names.slice(0, NAMED_RECORDS).map((name) => `“${name}”`).join('、')
+    const preview = names
+      .slice(0, NAMED_RECORDS)
+      .map((name) => `“${name}”`)
+      .join('、')
     const remainder = names.length > NAMED_RECORDS ? `等 ${count}` : ''
     const question = isAll
-      ? { title: `确认清空${wording.title}`, content: `将删除全部 ${count}${wording.goesWithAll}；删除后无法恢复。`, positiveText: `确认清空 ${count}` }
-      : { title: `确认删除 ${count}`, content: `确定删除 ${preview}${remainder}吗？${wording.goesWithSome}删除后无法恢复。`, positiveText: `确认删除 ${count}` }
+      ? {
+          title: `确认清空${wording.title}`,
+          content: `将删除全部 ${count}${wording.goesWithAll}；删除后无法恢复。`,
+          positiveText: `确认清空 ${count}`,
+        }
+      : {
+          title: `确认删除 ${count}`,
+          content: `确定删除 ${preview}${remainder}吗？${wording.goesWithSome}删除后无法恢复。`,
+          positiveText: `确认删除 ${count}`,
+        }
     if (!(await kit.confirm(question))) return
     rules.remove(ids)
     onDone()
@@ -45,7 +60,8 @@ export function useRecordDeletion(kit: AssetKit, rules: DeletionRules, onDone: (
     if (!descriptions || !clearing) return
     const { ids, count } = existing(asked)
     if (ids.length === 0) return void message.info(`请先选择要清空描述的${label}`)
-    const isBusy = () => kit.store.isAiTaskRunningWithPrefix(batchTaskKeyPrefix(kit.kind)) || ids.some(descriptions.isBeingWritten)
+    const isBusy = () =>
+      kit.store.isAiTaskRunningWithPrefix(batchTaskKeyPrefix(kit.kind)) || ids.some(descriptions.isBeingWritten)
     if (isBusy()) return void message.warning(clearing.busy)
     const isConfirmed = await kit.confirm({
       title: isAll ? `确认清空全部${label}描述` : `确认清空 ${count}的描述`,
@@ -59,5 +75,10 @@ export function useRecordDeletion(kit: AssetKit, rules: DeletionRules, onDone: (
     message.success(`已清空 ${cleared} 个${label}的视觉描述`)
   }
 
-  return { canClearDescriptions: rules.descriptions !== undefined, confirmDelete, confirmDeleteMany, confirmClearDescriptions }
+  return {
+    canClearDescriptions: rules.descriptions !== undefined,
+    confirmDelete,
+    confirmDeleteMany,
+    confirmClearDescriptions,
+  }
 }

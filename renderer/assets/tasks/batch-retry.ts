@@ -5,7 +5,8 @@ import { errorMessage } from '@shared/values'
 export const CHARACTER_BATCH_MAX_RETRIES = 2
 const MAX_DELAY_MS = 4000
 
-const LASTING = /缺少(?:图片模型配置|提示词|项目 ID|角色 ID)|暂未接入|不支持|只能引用|角色已不存在|当前项目已切换|正在生成中|不能为空/
+const LASTING =
+  /缺少(?:图片模型配置|提示词|项目 ID|角色 ID)|暂未接入|不支持|只能引用|角色已不存在|当前项目已切换|正在生成中|不能为空/
 const PASSING = [
   /\b(?:408|409|425|429|500|502|503|504|524)\b/,
   /\b(?:generate|request|image)\s+failed\b|timeout|fetch\s+failed|econnreset|econnrefused|etimedout/i,
@@ -20,7 +21,12 @@ export function isRetryableCharacterBatchError(error: unknown): boolean {
 
 export async function withCharacterBatchRetry<Result>(
   operation: () => Promise<Result>,
-  { maxRetries = CHARACTER_BATCH_MAX_RETRIES, initialDelayMs = 800, retryable = isRetryableCharacterBatchError, wait = (ms: number) => delay(ms) } = {},
+  {
+    maxRetries = CHARACTER_BATCH_MAX_RETRIES,
+    initialDelayMs = 800,
+    retryable = isRetryableCharacterBatchError,
+    wait = (ms: number) => delay(ms),
+  } = {},
 ): Promise<Result> {
   for (let attempt = 0; ; attempt++) {
     try {

@@ -28,7 +28,10 @@ export interface BatchRun {
   /** One step of the progress. Its failure is noted, unless the run was stopped; answers whether it succeeded. */
   step(name: string, work: () => Promise<unknown>): Promise<boolean>
   /** One step per item, as many at a time as the author chose. */
-  forEach<Item extends { id: string; name: string }>(items: readonly Item[], work: (item: Item) => Promise<unknown>): Promise<void>
+  forEach<Item extends { id: string; name: string }>(
+    items: readonly Item[],
+    work: (item: Item) => Promise<unknown>,
+  ): Promise<void>
 }
 
 export type AssetBatch = ReturnType<typeof useAssetBatch>
@@ -40,7 +43,9 @@ export function useAssetBatch(kit: AssetKit) {
   const mode = ref('missing')
   const concurrency = ref(2)
   const running = computed(() =>
-    store.runningAiTasks.filter(({ key, projectId }) => key.startsWith(batchTaskKeyPrefix(kind)) && projectId === store.selectedProjectId),
+    store.runningAiTasks.filter(
+      ({ key, projectId }) => key.startsWith(batchTaskKeyPrefix(kind)) && projectId === store.selectedProjectId,
+    ),
   )
 
   function open(): void {
@@ -94,9 +99,25 @@ export function useAssetBatch(kit: AssetKit) {
       projectId,
       token,
       step,
-      forEach: (items, itemWork) => runConcurrent(items, limit, (item) => step(item.name || item.id, () => itemWork(item)), () => token.canceled),
+      forEach: (items, itemWork) =>
+        runConcurrent(
+          items,
+          limit,
+          (item) => step(item.name || item.id, () => itemWork(item)),
+          () => token.canceled,
+        ),
     }
-    store.registerManualTask({ key, kind: 'cover', label, description, panel, projectId, progress: { ...progress }, timeoutMs: 0, onCancel: token.cancel })
+    store.registerManualTask({
+      key,
+      kind: 'cover',
+      label,
+      description,
+      panel,
+      projectId,
+      progress: { ...progress },
+      timeoutMs: 0,
+      onCancel: token.cancel,
+    })
     await work(batchRun).catch((error) => failures.push(errorMessage(error, '批量生成失败')))
     end(key, plan, batchRun, failures)
   }

@@ -1,4 +1,4 @@
-export const TASK_STOPPED = '任务已停止'
+import { TASK_STOPPED } from '@shared/ai/task-stopped'
 
 /** Stops work that consists of several requests. Stopping a parent stops its children too. */
 export interface AiTaskCancellation {
@@ -9,7 +9,10 @@ export interface AiTaskCancellation {
   cancel(): void
 }
 
-export function createAiTaskCancellation(cancelRequest: (requestId: string) => Promise<unknown>, parent?: AiTaskCancellation): AiTaskCancellation {
+export function createAiTaskCancellation(
+  cancelRequest: (requestId: string) => Promise<unknown>,
+  parent?: AiTaskCancellation,
+): AiTaskCancellation {
   const requestIds = new Set<string>()
   let isCanceled = false
 
@@ -32,7 +35,8 @@ export function createAiTaskCancellation(cancelRequest: (requestId: string) => P
     cancel() {
       if (isCanceled) return
       isCanceled = true
-      for (const requestId of requestIds) cancelRequest(requestId).catch((error) => console.error('[aiTasks] cancel request failed:', error))
+      for (const requestId of requestIds)
+        cancelRequest(requestId).catch((error) => console.error('[aiTasks] cancel request failed:', error))
     },
   }
   return token

@@ -2,8 +2,8 @@ import { platformApi } from '@renderer/platform/api'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import type { GenerateAssetImageRequest, GeneratedAssetImages, UpscaleSceneImageRequest } from '@shared/assets/requests'
 import { getImageProviderPreset } from '@shared/images/provider-presets'
-import { enabledVisualStyleReferencePaths } from '@shared/visual-style/references'
 import { HIGH_RES_LANDSCAPE_IMAGE_SIZE } from '@shared/images/sizes'
+import { enabledVisualStyleReferencePaths } from '@shared/visual-style/references'
 import { mergeStoredImages, type StoredImages, storeImage, unpublishedWarning } from '../images/storing'
 import type { AssetKit } from '../kit'
 import { reviewImagePrompt } from '../preferences'
@@ -12,7 +12,8 @@ import type { ImageTask } from './image-task'
 export type GenerationRequest = Omit<GenerateAssetImageRequest, 'settings' | 'projectId' | 'requestId'> &
   Partial<Pick<GenerateAssetImageRequest, 'settings'>>
 
-export interface RedrawRequest extends Pick<UpscaleSceneImageRequest, 'size' | 'referenceImageDataUrls' | 'imagePaths' | 'nineGridShotNumber'> {
+export interface RedrawRequest
+  extends Pick<UpscaleSceneImageRequest, 'size' | 'referenceImageDataUrls' | 'imagePaths' | 'nineGridShotNumber'> {
   imagePath: string
   prompt: string
   splitFourView?: boolean
@@ -28,11 +29,21 @@ export function activeStyleReferencePaths({ store, kind }: AssetKit, projectId =
 }
 
 function orderOf({ store }: AssetKit, { projectId }: ImageOwner) {
-  return { settings: store.appSettings, projectId, size: HIGH_RES_LANDSCAPE_IMAGE_SIZE, quality: 'HIGH', aspectRatio: '16:9' }
+  return {
+    settings: store.appSettings,
+    projectId,
+    size: HIGH_RES_LANDSCAPE_IMAGE_SIZE,
+    quality: 'HIGH',
+    aspectRatio: '16:9',
+  }
 }
 
 /** Has the host generate and list one picture, and mirrors its list. The prompt passes the content review here. */
-export async function generateImage(kit: AssetKit, task: ImageTask, request: GenerationRequest): Promise<GeneratedAssetImages> {
+export async function generateImage(
+  kit: AssetKit,
+  task: ImageTask,
+  request: GenerationRequest,
+): Promise<GeneratedAssetImages> {
   const { owner, token } = task
   await kit.ensureSaved()
   token.throwIfCanceled()
@@ -51,7 +62,12 @@ export async function generateImage(kit: AssetKit, task: ImageTask, request: Gen
 }
 
 /** Has a stored picture of `owner` redrawn, and stores the result beside it, or with `target`. */
-export async function redrawImage(kit: AssetKit, owner: ImageOwner, request: RedrawRequest, target = owner): Promise<StoredImages> {
+export async function redrawImage(
+  kit: AssetKit,
+  owner: ImageOwner,
+  request: RedrawRequest,
+  target = owner,
+): Promise<StoredImages> {
   const { failure, saveFailure = kit.wording.retouch.saveFailure, splitFourView, ...fields } = request
   const { entityType } = kit.kind
   if (target !== owner) await kit.ensureSaved()

@@ -1,10 +1,11 @@
 import { platformApi } from '@renderer/platform/api'
 import type { AiTaskRun } from '@renderer/store/ai-tasks'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { createImageTaskKey, imageTaskKeyPrefix } from '@shared/assets/task-keys'
 import { errorMessage } from '@shared/values'
 import type { AssetKit } from '../kit'
-import { type AiTaskCancellation, createAiTaskCancellation, TASK_STOPPED } from './cancellation'
+import { type AiTaskCancellation, createAiTaskCancellation } from './cancellation'
 
 export interface ImageTaskEntry {
   owner: ImageOwner
@@ -44,7 +45,16 @@ export async function runImageTask<Result>(
   const token = createAiTaskCancellation(platformApi.cancelAiTask, entry.parent)
   const release = token.track(key)
   const onCancel = isStoppable ? token.cancel : undefined
-  store.registerManualTask({ key, kind: 'cover', label, description, panel, projectId: owner.projectId, timeoutMs, onCancel })
+  store.registerManualTask({
+    key,
+    kind: 'cover',
+    label,
+    description,
+    panel,
+    projectId: owner.projectId,
+    timeoutMs,
+    onCancel,
+  })
   try {
     const result = await work({ owner, key, token, failure })
     const flaw = flawOf?.(result)

@@ -2,7 +2,8 @@ import { formatSceneImageGenerationError } from '@renderer/images/scene-image-er
 import { getPlatformBridgeOrNull } from '@renderer/platform/api'
 import { assetKindOf } from '@shared/assets/kinds'
 import type { WorkspaceImageTaskEvent } from '@shared/assets/requests'
-import { imageTaskKeyPrefix } from '@shared/assets/task-keys'
+import { CHARACTER_MEDIA_VALIDATION_TASK_KEY, imageTaskKeyPrefix } from '@shared/assets/task-keys'
+import type { CharacterAssetValidationProgress } from '@shared/channels/characters'
 import { onScopeDispose, watch } from 'vue'
 import type { AiTasks } from '../ai-tasks'
 import type { StoreCore } from '../core'
@@ -45,8 +46,17 @@ export function createHostImageTasks({ state }: StoreCore, tasks: AiTasks, image
     }
   }
 
-  const unsubscribe = getPlatformBridgeOrNull()?.onCharacterImageTaskEvent?.(handleCharacterImageTaskEvent)
-  if (unsubscribe) onScopeDispose(unsubscribe)
+  function handleValidationProgress({ projectId, completed, total }: CharacterAssetValidationProgress): void {
+    const check = tasks.runningAiTasks.value.find(({ key }) => key === CHARACTER_MEDIA_VALIDATION_TASK_KEY)
+    if (check?.projectId === projectId) tasks.updateAiTaskProgress(check.key, { completed, total })
+  }
+
+  const bridge = getPlatformBridgeOrNull()
+  const subscriptions = [
+    bridge?.onCharacterImageTaskEvent?.(handleCharacterImageTaskEvent),
+    bridge?.onCharacterAssetValidationProgress?.(handleValidationProgress),
+  ]
+  for (const unsubscribe of subscriptions) if (unsubscribe) onScopeDispose(unsubscribe)
 
   let recoveryTimer: ReturnType<typeof setInterval> | undefined
   onScopeDispose(() => clearInterval(recoveryTimer))
