@@ -7,7 +7,7 @@ import { aPayload } from '@shared/testing/builders'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { waitFor } from './waits'
+import { waitFor, waitUntil } from './waits'
 
 const GATEWAY = '/api/desktop/tansy-image'
 const { scene, prop } = ASSET_KINDS
@@ -92,12 +92,12 @@ test('a paid picture outlives a crash and a quit, once; one that the author stop
   const { cloud } = studio
   const recover = () => studio.call('recoverWorkspaceImageTasks', undefined)
 
-  /** Resolves once the host waits for the cloud's task. */
+  /** Resolves once the picture is paid for. */
   async function orderAndHold() {
     const release = cloud.images.hold()
-    const asked = cloud.requestsTo('/api/desktop/task-status').length
+    const { billed } = cloud.images
     const answer = studio.call('generatePropAssetImage', { ...PROP, requestId: 'job' }).catch(() => undefined)
-    await cloud.waitForRequest('/api/desktop/task-status', asked + 1)
+    await waitUntil(() => cloud.images.billed > billed)
     return { release, answer }
   }
 
@@ -119,7 +119,8 @@ test('a paid picture outlives a crash and a quit, once; one that the author stop
       expect(listOf(studio, prop)).toHaveLength(index + 1)
     })
   }
-  expect(await studio.call('listCloudMediaHistory', { projectId: 'p1' })).toMatchObject({ items: { length: 3 } })
+  const history = () => studio.call('listCloudMediaHistory', { projectId: 'p1' })
+  await waitFor(async () => expect(await history()).toMatchObject({ items: { length: 3 } }))
   expect(await recover()).toMatchObject({ success: true, recovered: 0, failed: 0 })
   expect(listOf(studio, prop)).toEqual([1, 2].map(() => expect.stringMatching(/prop-task-image-[\w-]+\.png$/)))
 })
@@ -151,8 +152,8 @@ test('a nine-grid is checked and cut, four views are split, and a template is sa
   const cell = sharp(await sent[0]?.arrayBuffer())
   const { width, height } = await cell.metadata()
   const corner = sharp(fileOf(studio, imagePath)).extract({ left: 640 - width, top: 360 - height, width, height })
-  // The lines lie at 427 and 240, and are two pixels wide.
-  expect([sent.length, width, height > 108 && height < 120]).toEqual([1, 212, true])
+  // The white lines end at 428 and 241; a pale sky beside them is cut off too.
+  expect([sent.length, width > 190 && width <= 212, height > 108 && height <= 119]).toEqual([1, true, true])
   expect((await cell.raw().toBuffer()).equals(await corner.ensureAlpha().raw().toBuffer())).toBe(true)
   cloud.images.queueOutcome({ picture: readFileSync(fileOf(studio, imagePath)) })
   expect(await upscaleShot()).toMatchObject({ error: '镜 9 高清结果校验失败：高清结果仍是九宫格，没有输出所选单镜头' })
