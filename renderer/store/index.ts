@@ -3,6 +3,7 @@ import { createAiRunLog } from './ai-runs'
 import { createAiTasks } from './ai-tasks'
 import { createPropItems } from './assets/props'
 import { createSceneFamilies, createSceneLocations } from './assets/scenes'
+import { createAssistantSessions } from './assistant-sessions'
 import { createChapterBodies } from './chapters/bodies'
 import { createChapterEditing } from './chapters/editing'
 import { createChapterList } from './chapters/list'
@@ -49,6 +50,7 @@ export const useAppStore = defineStore('app', () => {
   const unread = createImageUnread(core)
   const runLog = createAiRunLog(core)
   const projects = createProjectLifecycle(core, navigation, runLog, unread)
+  const assistant = createAssistantSessions(core)
   const knowledge = createKnowledge(core, projects)
 
   return joinMembers([
@@ -88,7 +90,8 @@ export const useAppStore = defineStore('app', () => {
     createPropItems(core, unread),
     knowledge,
     createAiTasks(core),
-    createHostEvents(core, runLog, knowledge),
+    assistant,
+    createHostEvents(core, runLog, knowledge, assistant),
     unread,
     { appendAiRun: runLog.appendAiRun },
   ])

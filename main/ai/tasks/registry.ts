@@ -1,5 +1,6 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { bootstrapHandlers } from './bootstrap/handlers'
+import { globalAssistantHandlers } from './global-assistant/handlers'
 import { openingHandlers } from './opening/handlers'
 import { outlineHandlers } from './outline/handlers'
 import { reviewHandlers } from './review/handlers'
@@ -27,6 +28,7 @@ export function createTaskRegistry(handlers: readonly AiTaskHandler[]): (task: s
 
 export const getTaskHandler = createTaskRegistry([
   ...writingHandlers,
+  ...globalAssistantHandlers,
   ...outlineHandlers,
   ...reviewHandlers,
   ...openingHandlers,
