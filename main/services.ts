@@ -5,11 +5,13 @@ import { createModelClient } from './ai/model/client'
 import { createAiService } from './ai/service'
 import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
+import { registerAnnotationChannels } from './assets/annotation/channels'
 import { createAssetService } from './assets/service'
 import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
 import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
 import { createSkillToolGroup } from './assistant/tools/skill-tools'
 import { createBackups } from './backups/service'
+import { startCharacterChecks } from './characters/channels'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
 import { withBillingProject } from './cloud/headers'
@@ -36,6 +38,8 @@ import { APP_VERSION, resourcePath } from './support/installation'
 import { startTransfer } from './transfer/start'
 import { resolveFeedUrl } from './updates/feed'
 import { configureAutoUpdates } from './updates/service'
+import { startVisualStyle } from './visual-style/channels'
+import { startVoices } from './voices/channels'
 import { appendAiRun } from './workspace/ai-runs'
 import { awaitsSchemaUpgrade } from './workspace/database'
 import { readProjectTitle } from './workspace/project-title'
@@ -152,4 +156,8 @@ export function wireServices(host: Host): void {
 
   const assets = createAssetService({ ...host, ...ai, workspace, cloud, cloudImages, team: NO_TEAM_IMAGES })
   host.lifecycle.add('assets', assets.lifecycle)
+  registerAnnotationChannels({ ...host, assets: workspace.assets })
+  host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))
+  host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))
+  host.lifecycle.add('characters', startCharacterChecks({ ...host, workspace, cloudFetch: cloud.duskmereCloudFetch }))
 }

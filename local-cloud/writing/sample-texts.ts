@@ -1,5 +1,6 @@
 // The sample answers of tasks whose text has a form of its own.
 
+import { sampleAssetAnswer } from './sample-assets'
 import { sampleStoryAnswer } from './sample-story'
 import { SAMPLE_ENTRY } from './sample-tool-calls'
 
@@ -34,5 +35,7 @@ export function sampleTextOfTask(taskType: string, prompt: string): string | und
   if (taskType === 'global-assistant') return SAMPLE_ADVICE
   if (taskType === 'global-assistant-proposal') return SAMPLE_PROPOSAL
   if (taskType === 'short-drama-episode-draft' || taskType === 'short-drama-repair') return sampleScript(prompt)
-  return taskType === 'chapter-summarize' ? SAMPLE_SUMMARY : sampleStoryAnswer(taskType, prompt)
+  return taskType === 'chapter-summarize'
+    ? SAMPLE_SUMMARY
+    : (sampleStoryAnswer(taskType, prompt) ?? sampleAssetAnswer(taskType, prompt))
 }

@@ -1,8 +1,11 @@
 // The one table of what pages ask of the host and what the host tells pages. A key is the member of `platformApi`.
+
 import { accountEvents, accountRequests } from './account'
 import { aiEvents, aiRequests } from './ai'
+import { annotationsRequests } from './annotations'
 import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
+import { charactersEvents, charactersRequests } from './characters'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { imagesEvents, imagesRequests } from './images'
 import { reservedRequests } from './reserved'
@@ -11,6 +14,8 @@ import { skillsEvents, skillsRequests } from './skills'
 import { storageEvents, storageRequests } from './storage'
 import { storyStateEvents, storyStateRequests } from './story-state'
 import { transferEvents, transferRequests } from './transfer'
+import { visualStyleRequests } from './visual-style'
+import { voicesRequests } from './voices'
 import { workspaceEvents, workspaceRequests } from './workspace'
 
 export type { Envelope, Failure } from './define'
@@ -18,8 +23,10 @@ export type { Envelope, Failure } from './define'
 export const REQUEST_CHANNELS = {
   ...accountRequests,
   ...aiRequests,
+  ...annotationsRequests,
   ...assetsRequests,
   ...backupsRequests,
+  ...charactersRequests,
   ...diagnosticsRequests,
   ...imagesRequests,
   ...reservedRequests,
@@ -28,6 +35,8 @@ export const REQUEST_CHANNELS = {
   ...storageRequests,
   ...storyStateRequests,
   ...transferRequests,
+  ...visualStyleRequests,
+  ...voicesRequests,
   ...workspaceRequests,
 }
 
@@ -36,6 +45,7 @@ export const HOST_EVENTS = {
   ...aiEvents,
   ...assetsEvents,
   ...backupsEvents,
+  ...charactersEvents,
   ...diagnosticsEvents,
   ...imagesEvents,
   ...shellEvents,

@@ -1,4 +1,5 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { assetHandlers } from './assets/handlers'
 import { bootstrapHandlers } from './bootstrap/handlers'
 import { globalAssistantHandlers } from './global-assistant/handlers'
 import { openingHandlers } from './opening/handlers'
@@ -30,6 +31,7 @@ export const getTaskHandler = createTaskRegistry([
   ...writingHandlers,
   ...globalAssistantHandlers,
   ...outlineHandlers,
+  ...assetHandlers,
   ...reviewHandlers,
   ...openingHandlers,
   ...storyHandlers,

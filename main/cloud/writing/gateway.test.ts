@@ -153,7 +153,7 @@ test('only a run with media is archived', async () => {
 
 test('an inline picture is archived as a preview', async () => {
   const { client } = await startSignedIn()
-  const url = `data:image/png;base64,${(await drawSamplePicture(768, 1024, '雪夜')).toString('base64')}`
+  const url = `data:image/png;base64,${(await drawSamplePicture({ width: 768, height: 1024 }, '雪夜')).toString('base64')}`
   const { media } = await archiveDuskmereAiRunOutput(client.duskmereCloudFetch, { media: [{ kind: 'image', url }] })
   expect(media).toEqual([{ kind: 'image', url: expect.stringMatching(/^data:image\/webp;/) }])
   expect(media?.[0]?.url.length).toBeLessThan(url.length)

@@ -49,9 +49,5 @@ export function useReview(files: () => readonly ProposalDiffFile[]) {
     decide(chosen: readonly ProposalDiffFile[], decision: Decision): void {
       for (const file of chosen) if (decision === 'rejected' || canAccept(file)) decisions.set(file.id, decision)
     },
-    reset(): void {
-      decisions.clear()
-      edits.clear()
-    },
   }
 }
