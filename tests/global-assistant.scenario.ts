@@ -13,6 +13,7 @@ const PROPOSAL = 'global-assistant-proposal'
 
 const thread = (page: Page) => page.getByRole('log')
 const review = (page: Page) => page.getByRole('dialog', { name: '审阅写回提案' })
+const closeReview = (page: Page) => review(page).getByText('关闭', { exact: true }).click()
 const shows = (page: Page, text: string) => page.getByText(text).first().waitFor()
 const goTo = (page: Page, panel: string) =>
   page.getByRole('navigation').getByRole('button', { name: panel, exact: true }).click()
@@ -116,13 +117,13 @@ test('a proposal is written back item by item, and only as it was reviewed', asy
   await button(page, '全部确认').click()
   await button(page, '写回已确认项').click()
   await expect.poll(world).toBe('渡口,A 一条船 灯塔,B 不亮 旧宅,C <img src=x onerror=alert(1)>')
-  await button(page, '关闭').click()
+  await closeReview(page)
 
   const update = call('propose_worldview', { match_title: '灯楼', content: 'B 每夜都亮', reason: '改了设定' })
   cloud.queueReply(CHAT, { toolCalls: [update, entry('盐仓', 'D 着过火')] }, '两条待确认。')
   await ask(page, '灯楼是亮的')
   await file('灯楼').waitFor()
-  await button(page, '关闭').click()
+  await closeReview(page)
   await button(page, '写回世界观').click()
   await shows(page, '已写回世界观：盐仓')
   await shows(page, '未匹配')
@@ -132,7 +133,7 @@ test('a proposal is written back item by item, and only as it was reviewed', asy
   await button(page, '全部确认').click()
   await button(page, '写回已确认项').click()
   await expect.poll(world).toContain('灯塔,B 每夜都亮')
-  await button(page, '关闭').click()
+  await closeReview(page)
 
   // Without a model, the sample proposes too.
   await ask(page, '随便录点什么')
@@ -182,7 +183,7 @@ test('the audit files its report, and a saved document can be opened', async () 
   await button(page, '开始一致性审计').click()
   await shows(page, '审计完成，报告已归档并生成修正提案')
   await review(page).getByRole('listitem', { name: '林晚' }).waitFor()
-  await button(page, '关闭').click()
+  await closeReview(page)
   await thread(page).getByText('林晚的年龄前后不一。').waitFor()
   await button(page, '开始一致性审计').click()
   await page.getByText('审计完成，报告已归档', { exact: true }).waitFor()
