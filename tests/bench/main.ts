@@ -1,6 +1,7 @@
-// `npm run bench [-- records store pictures start writing]`: the program against what this machine can do, in one run.
+// `npm run bench [-- records store pictures start writing assistants]`: the program against what this machine can do, in one run.
 import { availableParallelism, loadavg } from 'node:os'
 import { measurePictures } from './pictures'
+import { measureAssistants } from './assistants'
 import { measureRecords } from './records'
 import { measureStart } from './start'
 import { measureStore } from './store'
@@ -13,6 +14,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   pictures: measurePictures,
   start: measureStart,
   writing: measureWriting,
+  assistants: measureAssistants,
 }
 
 // The program is measured as users run it.

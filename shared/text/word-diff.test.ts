@@ -1,0 +1,11 @@
+import { expect, it } from 'vitest'
+import { buildWordDiff } from './word-diff'
+
+const marked = (...args: Parameters<typeof buildWordDiff>) =>
+  buildWordDiff(...args).segments.map(({ kind, value }) => ({ added: '+', removed: '-', unchanged: '' })[kind] + value)
+
+it('compares Chinese by character and other text by word, and gives up at its limit', () => {
+  expect(marked('她说 hello 了', '他说 help 了')).toEqual(['-她', '+他', '说 ', '-hello', '+help', ' 了'])
+  expect(marked('甲乙丙', '甲丁戊', { maxEditLength: 1 })).toEqual(['-甲乙丙', '+甲丁戊'])
+  expect(buildWordDiff('同', '同').changed).toBe(false)
+})
