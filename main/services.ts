@@ -5,6 +5,7 @@ import { createModelClient } from './ai/model/client'
 import { createAiService } from './ai/service'
 import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
+import { startArchives } from './archives/start'
 import { registerAssetChannels } from './assets/channels'
 import { createBackups } from './backups/service'
 import { registerAccountChannels } from './cloud/channels'
@@ -66,6 +67,7 @@ export function wireServices(host: Host): void {
     readCharacters: async (projectId) => (await workspace.readProject(projectId))?.workspace.characters,
   })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
+  host.lifecycle.add('archives', startArchives({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 
   const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })

@@ -1,6 +1,7 @@
 // The one table of what pages ask of the host and what the host tells pages. A key is the member of `platformApi`.
 import { accountEvents, accountRequests } from './account'
 import { aiEvents, aiRequests } from './ai'
+import { archivesRequests } from './archives'
 import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
@@ -18,6 +19,7 @@ export type { Envelope, Failure } from './define'
 export const REQUEST_CHANNELS = {
   ...accountRequests,
   ...aiRequests,
+  ...archivesRequests,
   ...assetsRequests,
   ...backupsRequests,
   ...diagnosticsRequests,
