@@ -1,12 +1,21 @@
 import vue from '@vitejs/plugin-vue'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 import { alias } from './aliases.config.ts'
 import manifest from './package.json' with { type: 'json' }
+
+/** The kit names the close button of every dialog, drawer and tag in English, and has no setting for it. */
+const chineseCloseButton: Plugin = {
+  name: 'chinese-close-button',
+  transform: {
+    filter: { id: /naive-ui\/es\/_internal\/close\/src\/Close\.mjs/ },
+    handler: (code) => code.replace('"aria-label": "close"', '"aria-label": "关闭"'),
+  },
+}
 
 export default defineConfig({
   root: 'renderer',
   cacheDir: '../.cache/vite',
-  plugins: [vue()],
+  plugins: [vue(), chineseCloseButton],
   resolve: { alias },
   define: { 'import.meta.env.VITE_APP_VERSION': JSON.stringify(manifest.version) },
   build: {

@@ -80,6 +80,8 @@ export interface AppWindow extends Subscribable<WindowEvents> {
   /** Also brings a crashed page back. */
   reload(): Promise<void>
   openDevTools(): Promise<void>
+  /** Puts a PNG on the system's clipboard. Only a window that has the focus can. */
+  copyImage(png: Uint8Array): Promise<void>
   /** Closes without asking, a hung page too. */
   destroy(): Promise<void>
 }

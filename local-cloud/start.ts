@@ -13,7 +13,9 @@ import { imageRoutes } from './routes/images'
 import { defaultModelLists, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'
 import { runtimeConfigRoutes } from './routes/runtime-config'
+import { skillRoutes } from './routes/skills'
 import { writingRoutes } from './routes/writing'
+import { createSkillShelf } from './skills/shelf'
 import { openState } from './state'
 import { createTaskEvents } from './task-events'
 import { createReplyQueue } from './writing/replies'
@@ -50,6 +52,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const taskEvents = createTaskEvents()
   const imageTasks = createImageTaskStore(store, options.dataDir)
   const imageJobs = createImageJobs(imageTasks, painter, taskEvents)
+  const skills = createSkillShelf()
   const runtimeConfig: UnknownRecord = {}
 
   const dispatch: Dispatch = {
@@ -59,6 +62,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...modelRoutes(models),
       ...writingRoutes(replies, upstream),
       ...runOutputRoutes(),
+      ...skillRoutes(skills),
       ...imageRoutes(imageTasks, imageJobs, taskEvents),
       ...runtimeConfigRoutes(runtimeConfig, options.configToken),
     ],
@@ -93,6 +97,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     /** The `configs` of the runtime configuration: no lines, until a test adds some. */
     runtimeConfig,
     images: imageJobs.switches,
+    /** A test may publish, withdraw and disable skills. */
+    skills,
     fault: faults.add,
     queueReply: replies.add,
     expireAccessTokens: () => accounts.expireAccessTokens(),

@@ -6,7 +6,11 @@ import { createAiService } from './ai/service'
 import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
 import { startArchives } from './archives/start'
-import { registerAssetChannels } from './assets/channels'
+import { createAssetService } from './assets/service'
+import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
+import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
+import { createSkillToolGroup } from './assistant/tools/skill-tools'
+
 import { createBackups } from './backups/service'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
@@ -22,6 +26,7 @@ import {
   createScreenplayArtifactVersion,
   getCanvasSession,
   getWorkspaceCloudProjectPreviews,
+  NO_TEAM_IMAGES,
   projectMediaCatalogModels,
   refuseReservedRequests,
 } from './not-yet'
@@ -60,12 +65,6 @@ export function wireServices(host: Host): void {
     save: workspace.flushWorkspaceOnQuit,
     stop: workspace.close,
   })
-  registerAssetChannels({
-    channels: host.channels,
-    dialogs: host.desktop.dialogs,
-    assets: workspace.assets,
-    readCharacters: async (projectId) => (await workspace.readProject(projectId))?.workspace.characters,
-  })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   host.lifecycle.add('archives', startArchives({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
@@ -100,7 +99,6 @@ export function wireServices(host: Host): void {
     projectTitle: (projectId) => readProjectTitle(workspace.getWorkspaceDbIfInitialized(), projectId),
   })
   host.lifecycle.add('cloud', { stop: cloud.stop })
-  registerAccountChannels(host.channels, cloud)
   host.channels.handle('getWorkspaceCloudProjectPreviews', getWorkspaceCloudProjectPreviews)
 
   const cloudTasks = createCloudTasks(cloud)
@@ -130,7 +128,8 @@ export function wireServices(host: Host): void {
     cleanupDeletedProjects: projects.cleanupDeletedProjects,
   })
 
-  const skills = startSkills(host, workspace.ensureWorkspaceDb)
+  const skills = startSkills(host, workspace.ensureWorkspaceDb, cloud)
+  registerAccountChannels(host.channels, cloud, [skills.accountFollower])
 
   const aiLog = createAiLog(host.userDataDir)
   const model = createModelClient({ cloud, log: aiLog, defaultBaseUrl })
@@ -140,7 +139,7 @@ export function wireServices(host: Host): void {
     skills,
     knowledge: createKnowledge({ workspace, model, channels: host.channels }),
     getTaskHandler: async (task) => (await import('./ai/tasks/registry')).getTaskHandler(task),
-    toolGroups: [],
+    toolGroups: [createSkillToolGroup(skills.registry), knowledgeToolGroup, settingProposalToolGroup],
     withBillingProject,
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),
@@ -153,4 +152,7 @@ export function wireServices(host: Host): void {
     abort: ai.forceCloseAiBackgroundForQuit,
     stop: aiLog.settled,
   })
+
+  const assets = createAssetService({ ...host, ...ai, workspace, cloud, cloudImages, team: NO_TEAM_IMAGES })
+  host.lifecycle.add('assets', assets.lifecycle)
 }

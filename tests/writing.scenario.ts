@@ -92,12 +92,23 @@ test('an input method is not disturbed by saving, and its text stays in its chap
   await page.keyboard.insertText('你好')
   await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>甲，你好</p>')
 
-  await compose('吗')
+  await compose('ma')
   await page.evaluate(`location.hash = '#/projects/p1/chapters/c2'`)
   await expectText(studio, '乙')
-  await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>甲，你好吗</p>')
+
+  await clickChapter(studio, '第1章：开篇')
+  await expectText(studio, '甲，你好')
+  await page.keyboard.press('Control+A')
+  await compose('fugai')
+  await clickChapter(studio, '第2章：夜航')
+  await expectText(studio, '乙')
   await untilSaved(studio)
-  expect([storedBody(studio, 'c2'), studio.pageErrors]).toEqual(['<p>乙</p>', []])
+  expect(storedBody(studio, 'c1')).toBe('<p>甲，你好</p>')
+
+  await typeAtEnd(studio, '。')
+  await compose('guanbi')
+  await studio.quit()
+  expect([storedBody(studio, 'c2'), studio.pageErrors]).toEqual(['<p>乙。</p>', []])
 })
 
 test('typing survives a restart with incremental saving switched off', async () => {

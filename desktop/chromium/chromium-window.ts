@@ -9,6 +9,7 @@ import type {
   WindowOptions,
 } from '../types'
 import { type PageMessage, type PageSettings, SEND_BINDING } from '../wire'
+import { callInPage } from './call-in-page'
 import { linkPage, type Reply } from './page-link'
 import { endsWithin, ignoreGone } from './patience'
 import type { Connection, Session } from './protocol'
@@ -114,6 +115,10 @@ export class ChromiumWindow implements AppWindow {
 
   async openDevTools() {
     await this.around.connection.send('Target.openDevTools', { targetId: this.id })
+  }
+
+  async copyImage(png: Uint8Array) {
+    await callInPage(this, this.around.pageScript, 'copyImage', Buffer.from(png).toString('base64'), true)
   }
 
   async destroy() {

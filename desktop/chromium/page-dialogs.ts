@@ -1,28 +1,8 @@
-// Dialogs that the page side of the layer shows, in a world of its own that the page's scripts cannot reach.
+// Dialogs that the page side of the layer shows.
 import type { OpenFilesOptions } from '../types'
 import type { Box, BoxAnswer } from '../wire'
+import { callInPage } from './call-in-page'
 import type { ChromiumWindow } from './chromium-window'
-
-async function callInPage(
-  window: ChromiumWindow,
-  pageScript: string,
-  name: string,
-  argument: unknown,
-  byValue: boolean,
-) {
-  const { session, id: frameId } = window
-  const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId, worldName: 'desktop' })
-  const { result, exceptionDetails } = await session.send('Runtime.callFunctionOn', {
-    executionContextId,
-    functionDeclaration: `function (argument) {\n${pageScript}\nreturn desktopPage.${name}(argument)\n}`,
-    arguments: [{ value: argument }],
-    awaitPromise: true,
-    userGesture: true,
-    returnByValue: byValue,
-  })
-  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-  return result
-}
 
 export async function showBox(window: ChromiumWindow, pageScript: string, box: Box): Promise<BoxAnswer> {
   return (await callInPage(window, pageScript, 'showBox', box, true)).value

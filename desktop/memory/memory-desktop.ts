@@ -19,7 +19,7 @@ export interface MemoryWindow extends AppWindow {
   readonly options: WindowOptions
   /** What the host sent to the page, in order. */
   readonly received: { channel: string; payload: unknown }[]
-  readonly state: { zoom: number; focusCount: number; reloadCount: number }
+  readonly state: { zoom: number; focusCount: number; reloadCount: number; clipboard?: Uint8Array }
   /** Plays the page: calls a request channel, through JSON like the real bridge. */
   invoke(channel: string, payload?: unknown): Promise<unknown>
   /** Plays the user at the close button. */
@@ -114,7 +114,7 @@ function createMemoryWindow(
   onClosed: () => void,
 ): MemoryWindow {
   const { on, emit, hasListeners } = createEmitter<WindowEvents>()
-  const state = { zoom: 1, focusCount: 0, reloadCount: 0 }
+  const state: MemoryWindow['state'] = { zoom: 1, focusCount: 0, reloadCount: 0 }
   let closed = false
   let crashed = false
   on('crashed', () => {
@@ -138,6 +138,9 @@ function createMemoryWindow(
       state.reloadCount++
     },
     openDevTools: async () => {},
+    async copyImage(png) {
+      state.clipboard = png
+    },
     async setZoom(factor) {
       state.zoom = factor
     },

@@ -43,10 +43,14 @@ export async function askSystemChooser(question: PathQuestion): Promise<{ path?:
   const env = { ...process.env, CHOOSER_TITLE: question.title, CHOOSER_PATH: question.suggestion }
   for (const [program, ...args] of commandsFor(question)) {
     const answer = await new Promise<{ path?: string } | undefined>((resolve) => {
-      execFile(program, args, { env, windowsHide: true }, (error, output) => {
+      const chooser = execFile(program, args, { env, windowsHide: true }, (error, output) => {
+        process.off('exit', dismiss)
         if (error) resolve(error.code === 1 ? {} : undefined)
         else resolve({ path: output.replace(/\r?\n$/, '') || undefined })
       })
+      // It is a program of its own, and would stay on the screen after a quit.
+      const dismiss = () => chooser.kill()
+      process.once('exit', dismiss)
     })
     if (answer) return answer
   }

@@ -39,6 +39,7 @@ export function readImageOrder(request: RecordedRequest, { needsImage }: { needs
       targetType: field('targetType'),
       targetId: field('targetId'),
       requestKind: field('requestKind'),
+      clientTaskId: field('clientTaskId'),
     },
   }
 }

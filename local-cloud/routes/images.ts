@@ -1,4 +1,4 @@
-import { makeThumbnail } from '@main/assets/thumbnails'
+import { makeThumbnail, thumbnailDataUrl } from '@main/assets/worker/make-thumbnail'
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
 import { VIDEO_TASKS_PATH } from '@main/cloud/tasks/status-reads'
 import { asText, clampedNumber, finiteNumber, recordList } from '@shared/values'
@@ -46,7 +46,7 @@ export function imageRoutes(store: ImageTaskStore, jobs: ImageJobs, events: Task
   /** A data URL, since a page could not send the token that an address of this cloud needs. */
   async function describeWithPreview(task: ImageTask) {
     const bytes = await store.readPicture(task, 0)
-    const previewUrl = bytes && (await makeThumbnail(bytes).catch(() => undefined))
+    const previewUrl = bytes && (await makeThumbnail(bytes).then(thumbnailDataUrl, () => undefined))
     return { ...describeTask(task), result: { ...task.result, previewUrl } }
   }
 

@@ -1,4 +1,4 @@
-import { makeThumbnail } from '@main/assets/thumbnails'
+import { makeThumbnail, thumbnailDataUrl } from '@main/assets/worker/make-thumbnail'
 import { imageBase64FromDataUrl } from '@main/cloud/images/image-data'
 import { isImageDataUrl } from '@shared/images/references'
 import { asText, recordList, type UnknownRecord } from '@shared/values'
@@ -12,7 +12,7 @@ import type { Route } from '../route'
 async function archiveMedia(media: UnknownRecord): Promise<UnknownRecord> {
   if (!isImageDataUrl(media.url)) return media
   const bytes = Buffer.from(imageBase64FromDataUrl(asText(media.url)), 'base64')
-  return { ...media, url: await makeThumbnail(bytes) }
+  return { ...media, url: await makeThumbnail(bytes).then(thumbnailDataUrl) }
 }
 
 export function runOutputRoutes(): Route[] {

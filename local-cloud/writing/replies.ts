@@ -5,6 +5,7 @@ import type { RecordedRequest } from '../recorder'
 import type { Piece, Usage } from './completion'
 import { sampleAnswer } from './sample'
 import { sampleTextOfTask } from './sample-texts'
+import { sampleToolCalls } from './sample-tool-calls'
 
 const DEFAULT_CHUNK_SIZE = 12
 
@@ -49,7 +50,14 @@ function replyText({ text, json, reasoning, toolCalls }: Reply, request: Recorde
   return sampleTextOfTask(request.taskType, request.prompt) ?? sampleAnswer(asRecord(request.body.requestBody))
 }
 
-export function* replyPieces(reply: Reply, request: RecordedRequest): Generator<Piece> {
+function withSampleToolCalls(reply: Reply, request: RecordedRequest): Reply {
+  const { text, json, reasoning, toolCalls } = reply
+  const calls = [text, json, reasoning, toolCalls].every((part) => part === undefined) ? sampleToolCalls(request) : []
+  return calls.length > 0 ? { ...reply, toolCalls: calls } : reply
+}
+
+export function* replyPieces(asked: Reply, request: RecordedRequest): Generator<Piece> {
+  const reply = withSampleToolCalls(asked, request)
   const { reasoning = '', toolCalls = [], chunkSize = DEFAULT_CHUNK_SIZE } = reply
   const text = replyText(reply, request)
   const chunksOf = (whole: string) => whole.match(new RegExp(`.{1,${chunkSize}}`, 'gsu')) ?? []

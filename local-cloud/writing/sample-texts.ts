@@ -1,4 +1,5 @@
 // The sample answers of tasks whose text has a form of its own.
+import { sampleStoryAnswer } from './sample-story'
 
 function sampleScript(prompt: string): string {
   const episode = /第\s*(\d+)\s*集/.exec(/分集标题：.*/.exec(prompt)?.[0] ?? '')?.[1] ?? '1'
@@ -23,5 +24,5 @@ const SAMPLE_SUMMARY =
 
 export function sampleTextOfTask(taskType: string, prompt: string): string | undefined {
   if (taskType === 'short-drama-episode-draft' || taskType === 'short-drama-repair') return sampleScript(prompt)
-  return taskType === 'chapter-summarize' ? SAMPLE_SUMMARY : undefined
+  return taskType === 'chapter-summarize' ? SAMPLE_SUMMARY : sampleStoryAnswer(taskType, prompt)
 }

@@ -2,6 +2,7 @@ import type { HostChannels } from '@main/channels/types'
 import { registerAuxiliaryChannels } from './channels/auxiliary-channels'
 import { type ImageChannelOptions, registerImageChannel } from './channels/image-channel'
 import type { ScreenplayArtifactStore } from './channels/screenplay-artifacts'
+import { registerSpiralChannels } from './channels/spiral-channels'
 import { registerStreamChannels } from './channels/stream-channels'
 import { registerTaskChannels } from './channels/task-channels'
 import { createRunRelay, type RunRelayOptions } from './runner/run-relay'
@@ -29,6 +30,7 @@ export function createAiService(options: AiServiceOptions) {
   registerStreamChannels(shared)
   registerImageChannel(shared)
   registerAuxiliaryChannels(shared)
+  registerSpiralChannels(shared)
 
   return {
     /** The caller records the run, with `recordRun`. */

@@ -5,7 +5,7 @@ import type sharp from 'sharp'
 
 const CHARACTER_IMAGE_ASPECT_RATIO = 16 / 9
 const RATIO_TOLERANCE = 0.01
-const MAX_GENERATED_BYTES = 50 * 1024 * 1024
+export const MAX_IMAGE_BYTES = 50 * 1024 * 1024
 export const DECODING = { limitInputPixels: 40_000_000, failOn: 'warning' } as const
 
 // A decoded image takes hundreds of megabytes.
@@ -15,7 +15,7 @@ const decoder = createGate(1)
 export function normalizeGeneratedImageFile(
   sourcePath: string,
   targetPath: string,
-  { imageLibrary, maxBytes = MAX_GENERATED_BYTES }: { imageLibrary?: typeof sharp; maxBytes?: number },
+  { imageLibrary, maxBytes = MAX_IMAGE_BYTES }: { imageLibrary?: typeof sharp; maxBytes?: number },
 ): Promise<{ mimeType: 'image/png'; byteLength: number }> {
   return decoder.run(async () => {
     if (!imageLibrary) throw new Error('GENERATED_IMAGE_BACKEND_UNAVAILABLE')

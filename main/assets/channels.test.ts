@@ -12,6 +12,7 @@ import type { CharacterRecord } from '@shared/characters/types'
 import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { registerAssetChannels } from './channels'
+import { createImageWorker } from './worker/client'
 
 const picture = sharp({ create: { width: 600, height: 1200, channels: 3, background: 'teal' } })
 const PNG = await picture.clone().png().toBuffer()
@@ -24,7 +25,10 @@ async function start(characters?: CharacterRecord[]) {
   const channels = createMemoryChannels()
   const dialogs = createMemoryDialogs()
   const assets = createAssetFiles(directory)
-  registerAssetChannels({ channels, dialogs, assets, readCharacters: async () => characters })
+  const worker = createImageWorker(directory)
+  onTestFinished(worker.stop)
+  const lists = { putPaletteInFront: async () => {} }
+  registerAssetChannels({ channels, dialogs, assets, worker, lists, readCharacters: async () => characters })
   await assets.saveBufferToAsset(PNG, COVER)
   return { directory, dialogs, assets, invoke: channels.invoke }
 }

@@ -8,11 +8,13 @@ import type { HostChannels } from '@main/channels/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { assetMimeFromExtension } from '@main/support/media-types'
 import type { CharacterRecord } from '@shared/characters/types'
-import { asRecord, recordList, trimmedText } from '@shared/values'
+import { asRecord, isOneOf, recordList, trimmedText } from '@shared/values'
 import { exportCharacterAssets, planCharacterExport } from './export-characters'
 import { exportImages } from './export-images'
+import type { ImageLists } from './image-lists'
 import { resolveGeneratedImageValueToDataUrl, resolveWorkspaceImageValueToDataUrl } from './image-values'
 import { readAssetImage } from './read-image'
+import type { ImageWorker } from './worker/client'
 
 const IMAGE_FILTER_NAME = '图片文件'
 const COVER_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'gif']
@@ -22,6 +24,8 @@ export interface AssetChannelOptions {
   channels: HostChannels
   dialogs: Dialogs
   assets: AssetFiles
+  worker: Pick<ImageWorker, 'thumbnail'>
+  lists: Pick<ImageLists, 'putPaletteInFront'>
   /** Nothing when there is no such project. */
   readCharacters(projectId: string): Promise<CharacterRecord[] | undefined>
 }
@@ -38,7 +42,7 @@ function answerExport<Outcome extends { exportedCount: number; failures: { error
   return { success: false as const, ...facts, error: outcome.failures[0]?.error }
 }
 
-function registerWaysIn({ channels, dialogs, assets }: AssetChannelOptions): void {
+function registerWaysIn({ channels, dialogs, assets, lists }: AssetChannelOptions): void {
   channels.handle('pickCoverImage', async () => {
     const filters = [{ name: IMAGE_FILTER_NAME, extensions: COVER_EXTENSIONS }]
     const [filePath] = await dialogs.openFiles({ title: '选择项目封面', filters })
@@ -54,23 +58,29 @@ function registerWaysIn({ channels, dialogs, assets }: AssetChannelOptions): voi
     if (!value || !projectId) return { success: false, error: '缺少图片数据或项目 ID' }
     const dataUrl = await resolveGeneratedImageValueToDataUrl(value)
     const ext = imageExtensionFromDataUrl(dataUrl)
+    const entityId = trimmedText(fields.entityId)
     const path = buildProjectAssetRelativePath({
       projectId,
       kind: projectAssetKindOf(fields.kind),
-      entityId: trimmedText(fields.entityId),
+      entityId,
       fileName: trimmedText(fields.fileName).replace(/\.[^.]+$/, `.${ext}`),
       ext,
     })
-    return { success: true, relativePath: await assets.saveDataUrlToAsset(dataUrl, path) }
+    const relativePath = await assets.saveDataUrlToAsset(dataUrl, path)
+    // A page's save would drop a path that the row does not know.
+    if (isOneOf(fields.paletteOf, ['scene_location', 'scene_family'])) {
+      await lists.putPaletteInFront({ projectId, entityType: fields.paletteOf, entityId }, relativePath)
+    }
+    return { success: true, relativePath }
   })
 }
 
-function registerWaysOut({ channels, dialogs, assets }: AssetChannelOptions): void {
+function registerWaysOut({ channels, dialogs, assets, worker }: AssetChannelOptions): void {
   const resolveImage = (value: string) => resolveWorkspaceImageValueToDataUrl(assets, value)
 
   channels.handle('readAssetImage', (request) => {
     const { path, variant } = asRecord(request)
-    return readAssetImage(assets, trimmedText(path), variant === 'thumbnail' ? variant : 'full')
+    return readAssetImage({ assets, worker }, trimmedText(path), variant === 'thumbnail' ? variant : 'full')
   })
 
   channels.handle('saveCoverImage', async (request) => {

@@ -1,6 +1,8 @@
-import type { AgentTool, AgentToolContext } from '@shared/ai/tools'
+import type { AgentTool, AgentToolContext, AgentToolResult } from '@shared/ai/tools'
 import { getErrorMessage } from '@shared/logging/error-message'
 import type { UnknownRecord } from '@shared/values'
+
+type ToolAnswer = string | AgentToolResult
 
 export interface ToolSpec {
   name: string
@@ -9,7 +11,7 @@ export interface ToolSpec {
   properties?: Record<string, UnknownRecord>
   required?: string[]
   /** Answers the text for the model. What it throws becomes a failed call with that message. */
-  run(args: UnknownRecord, context: AgentToolContext): string | Promise<string>
+  run(args: UnknownRecord, context: AgentToolContext): ToolAnswer | Promise<ToolAnswer>
 }
 
 export function defineTool({ name, description, properties = {}, required, run }: ToolSpec): AgentTool {
@@ -17,7 +19,8 @@ export function defineTool({ name, description, properties = {}, required, run }
     definition: { name, description, inputSchema: { type: 'object', properties, ...(required && { required }) } },
     async handler(args, context) {
       try {
-        return { content: await run(args, context) }
+        const answer = await run(args, context)
+        return typeof answer === 'string' ? { content: answer } : answer
       } catch (error) {
         return { content: getErrorMessage(error), isError: true }
       }

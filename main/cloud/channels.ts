@@ -38,8 +38,27 @@ async function readModelCatalog(cloud: CloudClient): Promise<CloudModelCatalog> 
   }
 }
 
-export function registerAccountChannels(channels: HostChannels, cloud: CloudClient): void {
+/** What is kept per account or team. Its failure never fails the change. */
+export interface AccountFollower {
+  /** After a sign-in, and after a change of team. */
+  afterScopeChange(): Promise<unknown>
+  afterSignOut(): Promise<unknown>
+}
+
+export function registerAccountChannels(
+  channels: HostChannels,
+  cloud: CloudClient,
+  followers: AccountFollower[] = [],
+): void {
   const withScopeTransition = createScopeTransition()
+
+  function changeAccount<T>(change: () => Promise<T>, step: keyof AccountFollower): Promise<T> {
+    return withScopeTransition(async () => {
+      const result = await change()
+      await Promise.allSettled(followers.map((follower) => follower[step]()))
+      return result
+    })
+  }
 
   channels.handle('getDuskmereSession', async () => ({ success: true, result: await cloud.getDuskmerePublicSession() }))
   channels.handle('refreshDuskmereMe', async () => ({ success: true, result: await cloud.fetchDuskmereMe() }))
@@ -48,17 +67,17 @@ export function registerAccountChannels(channels: HostChannels, cloud: CloudClie
   channels.handle('loginDuskmere', async (request) => {
     const { username, password, cloudBaseUrl } = asRecord(request)
     const login = { username: asText(username), password: asText(password), cloudBaseUrl: asText(cloudBaseUrl) }
-    return { success: true, result: await withScopeTransition(() => cloud.loginDuskmere(login)) }
+    return { success: true, result: await changeAccount(() => cloud.loginDuskmere(login), 'afterScopeChange') }
   })
 
   channels.handle('logoutDuskmere', async () => {
-    await withScopeTransition(cloud.logoutDuskmere)
+    await changeAccount(cloud.logoutDuskmere, 'afterSignOut')
     return { success: true }
   })
 
   channels.handle('setDuskmereScope', async (request) => {
     const { activeOrganizationId, activeTeamId } = asRecord(request)
     const scope = { activeOrganizationId: asText(activeOrganizationId), activeTeamId: asText(activeTeamId) }
-    return { success: true, result: await withScopeTransition(() => cloud.setDuskmereActiveScope(scope)) }
+    return { success: true, result: await changeAccount(() => cloud.setDuskmereActiveScope(scope), 'afterScopeChange') }
   })
 }

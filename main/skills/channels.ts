@@ -3,6 +3,8 @@ import { stripSkillFrontmatter } from '@shared/skills/frontmatter'
 import type { SkillContextEntry, SkillDefinition, SkillScanEntry } from '@shared/skills/types'
 import { STORYBOARD_OPTIONS_CONTRACT } from '@shared/storyboard/catalog'
 import { dropUndefined, errorMessage, trimmedText } from '@shared/values'
+import { syncWithinLimit } from './cloud/limited-sync'
+import type { CloudSkillService } from './cloud/service'
 import type { SkillRegistry } from './registry'
 
 function toScanEntry(skill: SkillDefinition): SkillScanEntry {
@@ -35,7 +37,19 @@ function toContextEntry({ id, name, description, content }: SkillDefinition): Sk
   return { id, name, description, content: stripSkillFrontmatter(content).trim() }
 }
 
-export function registerSkillChannels(channels: HostChannels, registry: SkillRegistry): void {
+type CloudSkills = Pick<CloudSkillService, 'syncCloudSkills' | 'readCloudSkillState'>
+
+async function listCloudSkills(cloud: CloudSkills) {
+  try {
+    return { items: await syncWithinLimit(cloud) }
+  } catch (error) {
+    const stored = await cloud.readCloudSkillState().catch(() => [])
+    const warning = errorMessage(error, '云 Skill 同步失败，已使用本机缓存。')
+    return { items: stored.filter(({ status }) => status !== 'unauthorized'), warning }
+  }
+}
+
+export function registerSkillChannels(channels: HostChannels, registry: SkillRegistry, cloud: CloudSkills): void {
   async function freshSkills(projectId: string) {
     await registry.refreshRegistry(projectId)
     return registry.getAllSkills(projectId)
@@ -43,7 +57,9 @@ export function registerSkillChannels(channels: HostChannels, registry: SkillReg
 
   channels.handle('scanProjectSkills', async (request) => {
     const projectId = trimmedText(request)
-    let warning: string | undefined
+    const listed = await listCloudSkills(cloud)
+    const cloudSkills = listed.items.map((item) => ({ ...item, version: item.contentVersion }))
+    let { warning } = listed
     try {
       await registry.refreshRegistry(projectId)
     } catch (error) {
@@ -51,7 +67,7 @@ export function registerSkillChannels(channels: HostChannels, registry: SkillReg
       await registry.refreshRegistry(projectId).catch(() => undefined)
     }
     const skills = registry.getAllSkills(projectId).map(toScanEntry)
-    return { success: true, skills, storyboardOptionsContract: STORYBOARD_OPTIONS_CONTRACT, cloudSkills: [], warning }
+    return { success: true, skills, storyboardOptionsContract: STORYBOARD_OPTIONS_CONTRACT, cloudSkills, warning }
   })
 
   channels.handle('updateRemoteProjectSkills', async (request) => ({

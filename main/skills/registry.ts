@@ -1,15 +1,18 @@
-// The catalogue of each project: the built-in skills, and its own in their place or beside them.
+// The catalogue of each project: the built-in skills, then the cloud's, then its own; a later one replaces its namesake.
 
 import { join } from 'node:path'
 import { isProjectId } from '@shared/projects/id'
 import type { SkillDefinition } from '@shared/skills/types'
-import { scanSkillDefinitionsUnderRoot } from './loader'
+import type { CloudSkillRoot } from './cloud/service'
+import { resolveCloudSkillDisplayName } from './cloud/state'
+import { type SkillLoader, scanSkillDefinitionsUnderRoot } from './loader'
 import { createCachingSkillLoader } from './package-cache'
 
 export interface SkillFolders {
   builtinDir: string
   /** Holds one folder per project. */
   projectSkillsDir: string
+  getActiveCloudSkillRoots?(): Promise<CloudSkillRoot[]>
 }
 
 export interface SkillRegistry {
@@ -28,13 +31,29 @@ function folderNameOf(projectId = NO_PROJECT): string {
   return isProjectId(projectId) ? projectId : NO_PROJECT
 }
 
-export function createSkillRegistry({ builtinDir, projectSkillsDir }: SkillFolders): SkillRegistry {
+async function loadCloudSkill(root: CloudSkillRoot, load: SkillLoader): Promise<SkillDefinition[]> {
+  const { skillId, rootDir, channel, installStatus } = root
+  const skill = await load({ rootDir, id: skillId, scope: 'cloud' })
+  if (!skill) return []
+  const version = root.version || skill.version
+  const name = resolveCloudSkillDisplayName(root.name, skill.name)
+  return [{ ...skill, name, version, ...(version && { cloud: { version, channel, installStatus } }) }]
+}
+
+export function createSkillRegistry(folders: SkillFolders): SkillRegistry {
+  const { builtinDir, projectSkillsDir, getActiveCloudSkillRoots } = folders
   const load = createCachingSkillLoader()
   const catalogues = new Map<string, SkillDefinition[]>()
+
+  async function scanCloudSkills(): Promise<SkillDefinition[]> {
+    const roots = (await getActiveCloudSkillRoots?.().catch(() => [])) ?? []
+    return (await Promise.all(roots.map((root) => loadCloudSkill(root, load)))).flat()
+  }
 
   async function scanSkillsFromDisk(folderName: string): Promise<SkillDefinition[]> {
     const scopes = await Promise.all([
       scanSkillDefinitionsUnderRoot(builtinDir, 'builtin', load),
+      scanCloudSkills(),
       folderName ? scanSkillDefinitionsUnderRoot(join(projectSkillsDir, folderName), 'project', load) : [],
     ])
     const byId = new Map(scopes.flat().map((skill) => [skill.id, skill]))

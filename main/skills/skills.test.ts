@@ -36,7 +36,7 @@ function setUp(files: Record<string, string> = {}) {
   onTestFinished(() => void db.close())
   const skills = createSkills(registry, () => db)
   const channels = createMemoryChannels()
-  registerSkillChannels(channels, registry)
+  registerSkillChannels(channels, registry, { syncCloudSkills: async () => [], readCloudSkillState: async () => [] })
 
   async function prepare(task: AiTaskKind, context: AiTaskContext) {
     const request = { task, settings: {}, context: { projectId: 'p1', ...context } }

@@ -33,7 +33,11 @@ async function mount({ skill, breakdown }: ScoredSkill, request: SkillTask): Pro
   }
 }
 
-export function createSkills(registry: SkillRegistry, database: OpenWorkspaceDatabase): SkillsPort {
+export function createSkills(
+  registry: SkillRegistry,
+  database: OpenWorkspaceDatabase,
+  syncCloudSkills?: () => Promise<unknown>,
+): SkillsPort {
   const { recordSkillUsage, getRecentSkillUsage } = createSkillUsageLog(database)
   const skillsById = (projectId: string, ids: string[]) =>
     ids.flatMap((id) => registry.getSkillById(id, projectId) ?? [])
@@ -41,6 +45,8 @@ export function createSkills(registry: SkillRegistry, database: OpenWorkspaceDat
   return {
     async resolveTaskSkills(request, { maxSkills }) {
       const projectId = scalarText(request.context.projectId)
+      // Offline, the skills that were last authorized still serve.
+      if (requiredSkillIds(request).length > 0) await syncCloudSkills?.().catch(() => undefined)
       // The task goes on with the catalogue as it was.
       await registry.refreshRegistry(projectId).catch((error) => logError('[skills] refresh failed:', error))
       const catalogue = registry.getAllSkills(projectId)

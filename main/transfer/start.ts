@@ -6,8 +6,10 @@ import type { TransferDeps } from './types'
 
 /** Text in and out: the imports of manuscripts and outlines, the exports of a book and of a chapter. */
 export function startTransfer(deps: TransferDeps): { stop(): Promise<void> } {
-  const worker = createWorkerClient<TransferOperations>(() => startWorker('transfer/transfer-worker'))
-  registerImportChannels(deps, worker)
-  registerExportChannels(deps, worker)
-  return { stop: worker.stop }
+  const newWorker = () => createWorkerClient<TransferOperations>(() => startWorker('transfer/transfer-worker'))
+  // Apart, so that no file that is being read can hold up an export.
+  const [reader, writer] = [newWorker(), newWorker()]
+  registerImportChannels(deps, reader)
+  registerExportChannels(deps, writer)
+  return { stop: async () => void (await Promise.all([reader.stop(), writer.stop()])) }
 }

@@ -2,7 +2,7 @@
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import type { AiContextOf, AiResultOf, TypedTaskKind } from '@shared/ai/tasks/table'
-import type { AiSettingsInput, AiStreamEvent, AiTaskPayload } from '@shared/ai/types'
+import type { AiSettingsInput, AiStreamEvent, AiTaskPayload, CutMark } from '@shared/ai/types'
 import { deferred } from '@shared/async/waits'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { uniqueId } from '@shared/values'
@@ -31,14 +31,14 @@ export interface AiRequest<Kind extends TypedTaskKind>
 }
 
 export interface AiAnswer<Result> {
-  result: Result
+  result: Result & CutMark
   meta: AiRunRecord
 }
 
 export interface AiStreamOutcome<Result> {
   /** The final text, else what was streamed; trimmed. */
   text: string
-  result?: Result
+  result?: Result & CutMark
   meta: AiRunRecord
 }
 
@@ -52,7 +52,7 @@ export interface AiStreamOptions {
 }
 
 /** The kind's handler has read the model's reply into this shape. */
-const resultOf = <Kind extends TypedTaskKind>(result: object) => result as AiResultOf<Kind>
+const resultOf = <Kind extends TypedTaskKind>(result: object) => result as AiResultOf<Kind> & CutMark
 
 function payloadOf<Kind extends TypedTaskKind>(request: AiRequest<Kind>): AiTaskPayload {
   const { task, context, settings, clientKey, skillExecutionPolicy } = request

@@ -44,3 +44,28 @@ test('script and outline of a short drama find each other by episode number', as
   expect(store.chapters.slice(0, 3)).toMatchObject(bound)
   expect([store.outlineVolumes.length, store.outlineItems.length, store.chapters.length]).toEqual([4, 6, 6])
 })
+
+test('a number that the importer made up replaces no episode, and does not hinder the real one', async () => {
+  const chapters = [aChapter({ title: '第1集：重逢', content: '<p>原稿</p>' })]
+  const { store } = await startStore(aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }))
+  const overwrite = (text: string) => store.importModuleData('chapters', chaptersOf(text, 'short-drama'), 'overwrite')
+  const firstEpisode = async () => (await store.readChapterWithBody('c1'))?.content
+
+  for (const text of ['《逆袭》修订稿\n第11集\n甲', '没有标题', '楔子\n乙\n第12集\n丙']) await overwrite(text)
+  expect(await firstEpisode()).toBe('<p>原稿</p>')
+  await overwrite('《逆袭》二稿\n第1集 ： 再见\n改稿')
+  expect(await firstEpisode()).toBe('<p>改稿</p>')
+})
+
+test('an outline of bare titles leaves the summary and conflict that the author wrote', async () => {
+  const { store } = await startStore(aPayload({}, { projects: [aProject({ projectKind: 'short-drama' })] }))
+  const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'short-drama'), 'overwrite')
+  await overwrite('第1集 相见\n剧情\n第2集 告别\n旧剧情')
+  store.updateOutlineItem(store.outlineItems[0]!.id, { conflict: '师徒反目' })
+  await overwrite('第1集 重逢\n第2集\n新剧情')
+  await overwrite('没有标题')
+  expect(store.outlineItems.slice(0, 2)).toMatchObject([
+    { title: '第1集：重逢', summary: '剧情', conflict: '师徒反目' },
+    { title: '第2集：告别', summary: '新剧情', conflict: '新剧情' },
+  ])
+})

@@ -14,6 +14,7 @@ function build(patches: Record<string, Record<string, unknown>>) {
 }
 
 test.each([
+  ['第3集 ： 背叛', '第5集：背叛'],
   ['Episode 2 - The Deal', '第5集：The Deal'],
   ['第3集：背叛', '第3集：背叛'],
   ['第7集 背叛', '第5集：背叛'],

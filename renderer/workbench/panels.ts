@@ -1,4 +1,4 @@
-import { FileText, Gauge, ListTree, PenLine } from '@lucide/vue'
+import { FileText, Gauge, ListTree, PenLine, Settings } from '@lucide/vue'
 import type { AppStore } from '@renderer/store'
 import { type ActivePanel, isWorkbenchPanel } from '@renderer/store/places'
 import type { UnitWords } from '@shared/projects/unit-words'
@@ -53,6 +53,13 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     description: '流程文件与续建',
     icon: FileText,
     component: defineAsyncComponent(() => import('./workflow/WorkflowDocumentsPanel.vue')),
+  },
+  settings: {
+    group: '设置',
+    label: '项目设置',
+    description: '写作风格、归档与导入导出',
+    icon: Settings,
+    component: defineAsyncComponent(() => import('./settings/ProjectSettingsPanel.vue')),
   },
 }
 

@@ -40,6 +40,15 @@ export function extractJsonObjectWithMeta(
   throw new Error('AI 返回的 JSON 不完整或格式错误。')
 }
 
+/** Whether the reply's record could only be read by cutting it back. */
+export function needsSalvage(text: string): boolean {
+  try {
+    return extractJsonObjectWithMeta(text).salvaged
+  } catch {
+    return false
+  }
+}
+
 /** A strict parse; a list gives its first record. */
 export function tryParseJsonRecord(text: string): JsonRecord | undefined {
   const value = parseJson(text)

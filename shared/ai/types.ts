@@ -44,6 +44,11 @@ export type AiTaskContext<Kind extends AiTaskKind = AiTaskKind> = { [Field in Ai
 /** A handler's normalized result, such as `{ content }` or `{ memo }`. */
 export type AiTaskResult = UnknownRecord
 
+/** The runner's mark on any result: the reply broke off, and this is only what could be saved of it. */
+export interface CutMark {
+  truncated?: true
+}
+
 export interface AiTaskPayload {
   task: AiTaskKind
   settings: AiSettingsInput

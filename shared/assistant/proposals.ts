@@ -27,6 +27,14 @@ function readProposal(value: UnknownRecord): GlobalAssistantProposal {
   }
 }
 
+/** The lists of a proposal, as the tools of one run fill them. */
+export type SettingProposalDraft = Omit<GlobalAssistantProposal, 'summary'>
+
+export function createEmptySettingProposalDraft(): SettingProposalDraft {
+  const { summary: _, ...lists } = readProposal({})
+  return lists
+}
+
 export function normalizeGlobalAssistantProposal(value: unknown): GlobalAssistantProposal | null {
   return isRecord(value) ? readProposal(value) : null
 }

@@ -35,11 +35,13 @@ export interface AssistantMessage {
   isCanceled?: boolean
 }
 
+export const CONSTRAINT_WEIGHTS = ['core', 'important', 'supporting'] as const
+
 export interface ConstraintCreate {
   title: string
   content: string
   scope?: string
-  weight?: 'core' | 'important' | 'supporting'
+  weight?: (typeof CONSTRAINT_WEIGHTS)[number]
   locked?: boolean
   reason?: string
   keywords?: string[]

@@ -1,5 +1,6 @@
 import type { AcceptedImageTask, GeneratedImageResult, GenerateImageRequest } from '../ai/image-generation'
 import type { NewScreenplayArtifact, ScreenplayArtifact, ScreenplayArtifactVersion } from '../ai/screenplay-artifacts'
+import type { SpiralBootstrapInput, SpiralBootstrapResult, SpiralProgressEvent } from '../ai/spiral'
 import type {
   AiRunEvent,
   AiSettingsInput,
@@ -33,6 +34,12 @@ export const aiRequests = {
     'plotvane:ai-stream-stop',
     '停止生成失败',
   ),
+  spiralBootstrap: request<SpiralBootstrapInput, { result: SpiralBootstrapResult }>(
+    'plotvane:ai-spiral-bootstrap',
+    '螺旋生成失败',
+  ),
+  /** Reaches the spiral that was started last. */
+  cancelSpiralBootstrap: request('plotvane:ai-spiral-cancel', '取消螺旋生成失败'),
   testAiConnection: request<AiSettingsInput, { result: { provider: string; model: string } }>(
     'plotvane:ai-test-connection',
     '模型连接测试失败',
@@ -59,6 +66,8 @@ export const aiEvents = {
   onImageTaskAccepted: hostEvent<AcceptedImageTask>('plotvane:image-task-accepted'),
   /** Goes to the window that started the stream. */
   onAiStreamEvent: hostEvent<AiStreamEvent>('plotvane:ai-stream-event'),
+  /** Goes to the window that started the spiral. */
+  onSpiralProgress: hostEvent<SpiralProgressEvent>('plotvane:ai-spiral-progress'),
   /** Goes to every window. A run with media comes a second time, under the same id, once they are archived. */
   onAiRunEvent: hostEvent<AiRunEvent>('plotvane:ai-run-event'),
 }

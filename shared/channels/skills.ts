@@ -1,4 +1,4 @@
-import type { SkillContextEntry, SkillScanEntry } from '@shared/skills/types'
+import type { CloudSkillScanEntry, SkillContextEntry, SkillScanEntry } from '@shared/skills/types'
 import { request } from './define'
 
 /** Without a project, the built-in skills are meant. */
@@ -8,8 +8,8 @@ export interface SkillScan {
   skills: SkillScanEntry[]
   /** A page refuses storyboard work when its own contract differs. */
   storyboardOptionsContract: string
-  cloudSkills: never[]
-  /** The folders could not be read, and `skills` is the last list known. */
+  cloudSkills: CloudSkillScanEntry[]
+  /** The cloud or the folders could not be read, and the lists are the last ones known. */
   warning?: string
 }
 

@@ -38,3 +38,10 @@ export function resolveChapterOutlineSummaryFromItems(
 ): string {
   return resolveChapterOutlineSummary(chapter, resolveChapterOutlineItem(chapter, outlineItems))
 }
+
+/** Prompts print six items; in a long volume these must be the ones around the chapter. */
+export function outlineWindow(items: OutlineItem[], current: OutlineItem | null): OutlineItem[] {
+  if (!current) return items.slice(0, 6)
+  const position = items.indexOf(current)
+  return items.slice(Math.max(0, position - 3), position + 3)
+}

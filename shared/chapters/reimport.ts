@@ -134,14 +134,14 @@ function holdsNothing(chapter: ChapterRecord, existing: ExistingChapters, contex
  * imported chapters are added, and of the remaining chapters only those go that hold nothing.
  *
  * The imported records must be normalized, with ids and volumes valid in this project. The bodies of the chapters
- * that `matchStableChapterImportIds` names must be loaded; otherwise this throws rather than lose their text.
+ * that `matches` names must be loaded; otherwise this throws rather than lose their text.
  */
 export function overwriteChaptersFromImport(
   existing: ExistingChapters,
   imported: ChapterCollections,
   context: ChapterContext,
+  matches = matchStableChapterImportIds(existing.chapters, imported.chapters, context.projectKind),
 ): ChapterOverwrite {
-  const matches = matchStableChapterImportIds(existing.chapters, imported.chapters, context.projectKind)
   const finalId = (id: string) => matches.get(id) ?? id
   const rebound = <T extends { chapterId: string }>(record: T): T => ({
     ...record,

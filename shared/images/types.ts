@@ -75,7 +75,8 @@ export interface WorkspaceAssetLibrarySnapshot {
   refs: UnknownRecord[]
 }
 
-export type ImageEntityType = 'character' | 'scene_location' | 'scene_family' | 'prop_item'
+export const IMAGE_ENTITY_TYPES = ['character', 'scene_location', 'scene_family', 'prop_item'] as const
+export type ImageEntityType = (typeof IMAGE_ENTITY_TYPES)[number]
 
 export type AssetImageVariant = 'thumbnail' | 'full'
 

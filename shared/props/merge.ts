@@ -71,7 +71,7 @@ function catalogEntry(id: string, prop: ExtractedProp, previous: Partial<PropIde
     aliases: aliasesBeside(prop.name, [...(previous.aliases ?? []), previous.name, ...prop.aliases]),
     type: prop.type || (previous.type ?? ''),
     description: prop.description || (previous.description ?? ''),
-    importance: prop.importance,
+    importance: prop.importance || (previous.importance ?? prop.importance),
     currentState: prop.currentState || previous.currentState,
     holderName: prop.holderName || previous.holderName,
     chapterTitles: uniqueTrimmedList([...(previous.chapterTitles ?? []), ...prop.chapterTitles]),

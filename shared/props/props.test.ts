@@ -100,6 +100,12 @@ describe('identities of a step', () => {
       { id: 'n' },
     ])
   })
+
+  it('keeps the importance of a known prop when a stored candidate has none', () => {
+    const known = catalog.map((entry) => ({ ...entry, importance: 'core' as const }))
+    const unrated: ExtractedProp = Object.assign(prop('青铜剑', { identityId: 'sword' }), { importance: '' })
+    expect(buildPropIdentityCatalog(known, [unrated])[0]?.importance).toBe('core')
+  })
 })
 
 it('merges the candidates of one identity', () => {

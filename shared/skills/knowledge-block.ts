@@ -1,21 +1,8 @@
 // The retrieved knowledge of a task as its prompt shows it.
 import type { RetrievedKnowledgeItem } from '@shared/ai/types'
+import { resolveKnowledgeSourceTypeLabel } from '@shared/knowledge/labels'
 
 const MAX_SHOWN_ITEMS = 5
-
-const SOURCE_TYPE_LABELS: Readonly<Record<string, string>> = {
-  'canon-fact': '项目 canon',
-  'chapter-summary': '章节摘要',
-  'workflow-document': '流程文档',
-  'reference-summary': '拆书总纲',
-  'reference-contract': '完整拆解契约',
-  'reference-style-profile': '文风/格式画像',
-  'reference-rhythm-index': '节奏索引',
-  'reference-emotion-module': '情绪模块',
-  'reference-character-system': '角色/阻力系统',
-  'reference-setting-system': '设定系统',
-  'reference-beat-unit': '桥段/分集单元',
-}
 
 const PROJECT_MEMORY_TYPES = ['canon-fact', 'chapter-summary', 'workflow-document']
 
@@ -30,7 +17,7 @@ const isBeatPoolKnowledge = (item: RetrievedKnowledgeItem) => item.sourceLabel.s
 function formatItem(label: string, item: RetrievedKnowledgeItem, index: number): string {
   const lines = [
     `【${label} ${index + 1}】${item.title}`,
-    `· 类型：${SOURCE_TYPE_LABELS[item.sourceType] ?? '拆书分块/原文'}`,
+    `· 类型：${resolveKnowledgeSourceTypeLabel(item.sourceType)}`,
     `· 来源：${item.sourceLabel}`,
   ]
   if (item.keywords.length) lines.push(`· 关键词：${item.keywords.join('、')}`)

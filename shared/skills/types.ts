@@ -55,6 +55,28 @@ export interface SkillDefinition {
   cloud?: { version: string; channel: string; installStatus: string }
 }
 
+/** A skill of the cloud as this machine last installed it, or failed to. */
+export interface CloudSkillStateItem {
+  skillId: string
+  name: string
+  summary: string
+  channel: string
+  /** Of the release; it names the archive and the folder. */
+  version: string
+  checksum: string
+  status: 'ready' | 'error' | 'unauthorized' | 'disabled'
+  compatibility: 'compatible' | 'incompatible'
+  updatedAt: string
+  error?: string
+  /** What the package itself declares: the version that is shown and compared. */
+  contentVersion?: string
+  materializedDir?: string
+  referencesCount?: number
+}
+
+/** For pages, `version` is the content version. */
+export type CloudSkillScanEntry = Omit<CloudSkillStateItem, 'version'> & { version?: string }
+
 /** A skill as it is listed to pages. */
 export interface SkillScanEntry
   extends Pick<

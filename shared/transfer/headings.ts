@@ -24,7 +24,13 @@ const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
   'short-drama': new RegExp(`^(?:第\\s*${NUMBER}\\s*组|组\\s*${NUMBER}|(?:Act|Block)\\s+\\d+)`, 'i'),
 }
 
+const SET_APART = /^(?:$|[：:、.\-—–\s（(【[《])/
+/** What no volume's name holds. */
+const PROSE_MARK = /[。！？!?；;…～~“”]/
+
 const MAX_VOLUME_HEADING_LENGTH = 80
+const MAX_RUN_ON_TITLE_LENGTH = 30
+const MAX_RUN_ON_EXCLAMATION_LENGTH = 8
 const LAST_INLINE_MARK_POSITION = 36
 
 /** The line without Markdown heading, list and bold marks. */
@@ -34,31 +40,48 @@ export function stripImportedLinePrefix(line: string): string {
   return isBold ? text.replace('**', '').trimEnd() : text
 }
 
-function splitUnitHeading(line: string, kind: ProjectKind): { prefix: string; rest: string } | undefined {
+/** Whether words that follow a number directly are a sentence (第三回，他赢了。) rather than a title (第12章重逢). */
+function runsOnAsSentence(words: string): boolean {
+  if (SET_APART.test(words)) return false
+  if (words.length > MAX_RUN_ON_TITLE_LENGTH || /^[，,]|[。；;]|[！？!?][^！？!?]|[：:，,]$/.test(words)) return true
+  return PROSE_MARK.test(words.slice(-1)) && (words.length > MAX_RUN_ON_EXCLAMATION_LENGTH || /[，,]/.test(words))
+}
+
+interface HeadingParts {
+  prefix: string
+  rest: string
+  isSentence: boolean
+}
+
+function splitUnitHeading(line: string, kind: ProjectKind): HeadingParts | undefined {
   const text = stripImportedLinePrefix(line)
   const episode = kind === 'short-drama' ? ENGLISH_EPISODE.exec(text) : null
   const match = episode ?? UNIT_PREFIX.exec(text)
   if (!match) return undefined
+  const words = text.slice(match[0].length)
   return {
     prefix: episode ? `第${Number(episode[1]) || 1}集` : match[0].replace(/\s+/g, ''),
-    rest: text.slice(match[0].length).replace(LEADING_SEPARATORS, ''),
+    rest: words.replace(LEADING_SEPARATORS, ''),
+    isSentence: !line.trimStart().startsWith('#') && runsOnAsSentence(words),
   }
 }
 
-export function extractUnitHeading(line: string, kind: ProjectKind): UnitHeading | undefined {
-  const parts = splitUnitHeading(line, kind)
-  if (!parts) return undefined
-  const { prefix, rest } = parts
+function headingOf({ prefix, rest }: HeadingParts): UnitHeading {
   const mark = rest.search(SENTENCE_MARK)
   const runsIntoText = mark >= 0 && mark <= LAST_INLINE_MARK_POSITION && mark < rest.length - 1
   if (!rest || runsIntoText) return { title: prefix, inlineContent: rest }
   return { title: `${prefix}：${rest}`, inlineContent: '' }
 }
 
+export function extractUnitHeading(line: string, kind: ProjectKind): UnitHeading | undefined {
+  const parts = splitUnitHeading(line, kind)
+  return parts && !parts.isSentence ? headingOf(parts) : undefined
+}
+
 /** An outline often tells a unit's whole plot on its heading line; its first clause then serves as the title. */
 export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind): UnitHeading | undefined {
-  const heading = extractUnitHeading(line, kind)
   const parts = splitUnitHeading(line, kind)
+  const heading = parts && headingOf(parts)
   if (!heading || !parts?.rest) return heading
   const { prefix, rest } = parts
   const mark = rest.search(CLAUSE_MARK)
@@ -67,21 +90,25 @@ export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind
   return { title: `${prefix}：${shortTitle.slice(0, 22)}`, inlineContent: rest }
 }
 
-function opensWithVolumeName(text: string, kind: ProjectKind): boolean {
+/** A "doubtful" line may as well be a scene's heading or a speaker's words: it counts only right before a heading. */
+type VolumeHeading = 'named' | 'doubtful'
+
+function classifyVolumeName(text: string, kind: ProjectKind): VolumeHeading | undefined {
   const prefix = VOLUME_PREFIXES[kind].exec(text)?.[0]
-  if (!prefix) return false
-  // 卷一床铺盖就走了。 is a sentence, and would be lost as a heading.
-  const rest = text.slice(prefix.length)
-  return LEADING_SEPARATORS.test(rest) || !SENTENCE_MARK.test(rest)
+  if (!prefix) return undefined
+  const name = text.slice(prefix.length)
+  // A volume's heading is dropped, so whatever reads like a sentence stays text.
+  if (PROSE_MARK.test(name)) return undefined
+  if (!SET_APART.test(name)) return CLAUSE_MARK.test(name) ? undefined : 'doubtful'
+  return prefix.includes('组') && /^\s*[：:]/.test(name) ? 'doubtful' : 'named'
 }
 
-/** "named" says that it is a volume; "markdown" is any other heading of level 2 to 6, which may as well be a scene's. */
-export function classifyVolumeHeading(line: string, kind: ProjectKind): 'named' | 'markdown' | undefined {
+export function classifyVolumeHeading(line: string, kind: ProjectKind): VolumeHeading | undefined {
   const text = stripImportedLinePrefix(line)
   if (!text || text.length > MAX_VOLUME_HEADING_LENGTH) return undefined
-  if (!MARKDOWN_SUBHEADING.test(line.trimStart())) return opensWithVolumeName(text, kind) ? 'named' : undefined
+  if (!MARKDOWN_SUBHEADING.test(line.trimStart())) return classifyVolumeName(text, kind)
   if (splitUnitHeading(line, kind)) return undefined
-  return Object.values(VOLUME_PREFIXES).some((prefix) => prefix.test(text)) ? 'named' : 'markdown'
+  return Object.values(VOLUME_PREFIXES).some((prefix) => prefix.test(text)) ? 'named' : 'doubtful'
 }
 
 export function isPreludeHeading(line: string): boolean {

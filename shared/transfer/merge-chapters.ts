@@ -1,5 +1,10 @@
 // How the chapters of a text file join a project.
-import { cleanEpisodeTitleBody, normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
+
+import {
+  cleanEpisodeTitleBody,
+  extractShortDramaEpisodeNumber,
+  normalizeShortDramaUnitTitle,
+} from '@shared/chapters/episode-titles'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import type { ChapterContext } from '@shared/chapters/outline-sync'
 import {
@@ -14,24 +19,51 @@ import type { ProjectKind } from '@shared/projects/types'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { isPreludeHeading } from './headings'
 import { isImportNote } from './payloads'
 import type { ImportedChapter, ImportMode } from './types'
 
 type Book = ChapterCollections & Pick<ProjectWorkspace, 'outlineVolumes'>
 
 const NAMELESS_EPISODE = '导入正文'
+const NAMELESS_PRELUDE = '导入前置正文'
 
 /** An episode is titled at once as every load would title it. */
 function titleOf({ title }: ImportedChapter, position: number, kind: ProjectKind): string {
   return kind === 'short-drama' ? normalizeShortDramaUnitTitle(title, position, NAMELESS_EPISODE) : title
 }
 
-/** Imported id → the chapter that an overwriting import replaces with it. */
+/** A prelude is stored as 第1集, like every title that has no number of its own. */
+function isPrelude({ title }: { title: string }): boolean {
+  const name = cleanEpisodeTitleBody(title)
+  return name === NAMELESS_PRELUDE || isPreludeHeading(name)
+}
+
+/** The episodes that stand for their number: one that an import has numbered gives way to another of that number. */
+function numberedEpisodes(chapters: readonly ChapterRecord[]): ChapterRecord[] {
+  const numberOf = ({ title }: ChapterRecord) => extractShortDramaEpisodeNumber(title)
+  const isNameless = ({ title }: ChapterRecord) => cleanEpisodeTitleBody(title) === NAMELESS_EPISODE
+  const episodes = chapters.filter((chapter) => !isPrelude(chapter))
+  const named = new Set(episodes.filter((chapter) => !isNameless(chapter)).map(numberOf))
+  return episodes.filter((chapter) => !isNameless(chapter) || !named.has(numberOf(chapter)))
+}
+
+/** Imported id → the chapter that an overwriting import replaces with it. A made-up number matches nothing. */
 export function findReplacedChapters(book: Book, imported: readonly ImportedChapter[], kind: ProjectKind) {
-  const titled = imported.map((chapter, position) => ({ ...chapter, title: titleOf(chapter, position, kind) }))
+  const titled = imported.flatMap((chapter, position) => {
+    const isNumbered = !isPrelude(chapter) && extractShortDramaEpisodeNumber(chapter.title) !== undefined
+    return chapter.isHeadless ? [] : { ...chapter, title: titleOf(chapter, position, kind), isNumbered }
+  })
+  const numbered = kind === 'short-drama' ? titled.filter(({ isNumbered }) => isNumbered) : []
+  const byNumber = matchStableChapterImportIds(numberedEpisodes(book.chapters), numbered, kind)
+  const taken = new Set(byNumber.values())
+  const byTitle = matchStableChapterImportIds(
+    book.chapters.filter(({ id }) => !taken.has(id)),
+    titled.filter(({ id }) => !byNumber.has(id)),
+    'novel',
+  )
   const byId = new Map(book.chapters.map((chapter) => [chapter.id, chapter]))
-  const matches = [...matchStableChapterImportIds(book.chapters, titled, kind)]
-  return new Map(matches.map(([importedId, id]) => [importedId, byId.get(id)]))
+  return new Map([...byNumber, ...byTitle].map(([importedId, id]) => [importedId, byId.get(id)]))
 }
 
 /** The volume in which the book ends so far. */
@@ -61,14 +93,19 @@ export function mergeImportedChapters(
   const kind = context.projectKind
   const volumeId = lastWrittenVolumeId(book)
   const replaced = mode === 'overwrite' ? findReplacedChapters(book, imported, kind) : undefined
-  const chapters = imported.map((chapter, position) => {
+  const matches = new Map<string, string>()
+  const chapters = imported.map(({ isHeadless: _, ...chapter }, position) => {
     const title = titleOf(chapter, position, kind)
     const content = chapter.content && serializePlainTextToHtml(chapter.content)
     const record = normalizeChapterDraft({ ...chapter, id: uniqueId('chapter'), volumeId, title, content }, kind)
-    return keepingOwnWords(record, replaced?.get(chapter.id))
+    const match = replaced?.get(chapter.id)
+    if (match) matches.set(record.id, match.id)
+    return keepingOwnWords(record, match)
   })
-  if (mode === 'overwrite')
-    return overwriteChaptersFromImport(book, { chapters, chapterVersions: [], chapterParallelDocuments: [] }, context)
+  if (mode === 'overwrite') {
+    const collections = { chapters, chapterVersions: [], chapterParallelDocuments: [] }
+    return overwriteChaptersFromImport(book, collections, context, matches)
+  }
 
   const end = book.chapters.findLastIndex((chapter) => chapter.volumeId === volumeId) + 1
   return {

@@ -1,5 +1,6 @@
 // How the volumes and items of an outline file join a project.
-import { normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
+
+import { cleanEpisodeTitleBody, normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
 import { fitToProjectKind } from '@shared/chapters/normalize'
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { matchStableChapterImportIds } from '@shared/chapters/reimport'
@@ -17,6 +18,7 @@ import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
 import { uniqueId } from '@shared/values'
 import type { ImportedVolume, ImportMode, OutlineTextImportPayload } from './types'
+import { extractOutlineConflict, findLabelledConflict, isHeadlessOutlineTitle } from './units'
 
 type Outline = VolumeCollections<OutlineItem, ChapterRecord>
 type Titled = { id: string; title: string }
@@ -77,6 +79,19 @@ function bindEpisodes({ chapters, outlineItems }: Outline, added: readonly Outli
   })
 }
 
+/** Only what the file says replaces the author's words; what the importer filled in leaves them. `read` is as parsed. */
+function replaceItem(held: OutlineItem, next: OutlineItem, read: OutlineItem, kind: ProjectKind): OutlineItem {
+  const hasSummary = read.summary !== read.title
+  const hasOwnConflict = held.conflict.trim() && held.conflict !== extractOutlineConflict(held.summary, kind)
+  const takesConflict = findLabelledConflict(read.summary) || (hasSummary && !hasOwnConflict)
+  return {
+    ...held,
+    title: cleanEpisodeTitleBody(read.title) ? next.title : held.title,
+    summary: hasSummary ? next.summary : held.summary,
+    conflict: takesConflict ? next.conflict : held.conflict,
+  }
+}
+
 /** Nothing is ever removed. A replaced item keeps its id, place, status and word target. */
 export function mergeImportedOutline(
   outline: Outline,
@@ -89,8 +104,10 @@ export function mergeImportedOutline(
     const title = isDrama ? normalizeShortDramaUnitTitle(item.title, position, '剧情节点') : item.title
     return fitToProjectKind({ ...item, id: uniqueId('outline'), title }, kind)
   })
-  const matches = matchByTitle(mode === 'overwrite' ? outline.outlineItems : [], imported, kind)
-  const replacements = new Map(imported.map((item) => [matches.get(item.id), item]))
+  const headed = imported.filter(({ title }) => !isHeadlessOutlineTitle(title, kind))
+  const replaceable = outline.outlineItems.filter(({ title }) => !isHeadlessOutlineTitle(title, kind))
+  const matches = matchByTitle(mode === 'overwrite' ? replaceable : [], headed, kind)
+  const positions = new Map(imported.map(({ id }, position) => [matches.get(id), position]))
   const unmatched = imported.filter(({ id }) => !matches.has(id))
 
   const neededVolumes = payload.outlineVolumes.filter(({ id }) => unmatched.some((item) => item.volumeId === id))
@@ -98,8 +115,9 @@ export function mergeImportedOutline(
   const added = unmatched.map((item) => ({ ...item, volumeId: ids.get(item.volumeId) ?? volumes[0]?.id ?? '' }))
 
   const held = outline.outlineItems.map((item) => {
-    const next = replacements.get(item.id)
-    return next ? { ...item, title: next.title, conflict: next.conflict, summary: next.summary } : item
+    const position = positions.get(item.id) ?? -1
+    const [next, read] = [imported[position], payload.outlineItems[position]]
+    return next && read ? replaceItem(item, next, read, kind) : item
   })
   return {
     outlineVolumes: volumes,

@@ -21,7 +21,7 @@ export function buildChapterTextImportPayload(
   fileName: string,
   units: readonly TextUnit[],
 ): ChapterTextImportPayload {
-  const chapters = units.map(({ title, content }, index) => {
+  const chapters = units.map(({ title, content, isHeadless }, index) => {
     const count = countTextCharacters(content)
     return {
       id: `import-chapter-${index + 1}`,
@@ -32,6 +32,7 @@ export function buildChapterTextImportPayload(
       status: 'draft',
       wordTarget: String(Math.max(count, projectKind === 'short-drama' ? 1000 : 3000)),
       content,
+      ...(isHeadless && { isHeadless }),
     }
   })
   return { project: projectOf(projectTitle.trim() || '导入正文', projectKind), chapters, chapterVersions: [] }
@@ -45,13 +46,15 @@ export function buildOutlineTextImportPayload(
   const isDrama = projectKind === 'short-drama'
   const volumeTitles = [...new Set(units.map(({ volumeTitle }) => volumeTitle))]
   const volumeIdOf = (title: string) => `import-volume-${volumeTitles.indexOf(title) + 1}`
+  const introductionOf = (title: string) =>
+    units.flatMap(({ volumeTitle, introduction }) => (volumeTitle === title && introduction) || []).join('\n')
   return {
     project: projectOf(projectTitle.trim() || '导入集纲', projectKind),
     outlineVolumes: volumeTitles.map((title, sortOrder) => ({
       id: volumeIdOf(title),
       title,
       wordTarget: isDrama ? `${units.length}集` : `约 ${units.length} 章`,
-      summary: `从《${fileName}》导入的大纲分组。`,
+      summary: introductionOf(title) || `从《${fileName}》导入的大纲分组。`,
       sortOrder,
     })),
     outlineItems: units.map(({ title, content, conflict, volumeTitle }, sortOrder) => ({

@@ -18,7 +18,10 @@ export interface ImportedProject {
 }
 
 /** Its `content` is plain text, and its id means nothing outside its payload. */
-export type ImportedChapter = Omit<ChapterRecord, 'humanizedContent' | 'assetAssociationOverrides'>
+export type ImportedChapter = Omit<ChapterRecord, 'humanizedContent' | 'assetAssociationOverrides'> & {
+  /** The file had no heading, so this replaces no chapter. */
+  isHeadless?: true
+}
 export type ImportedVolume = Omit<OutlineVolume, 'workflowDocuments'> & { sortOrder: number }
 
 export interface ChapterTextImportPayload {

@@ -22,7 +22,7 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     'a synopsis and English episodes',
     'short-drama',
     '# 剧名\n梗概\nEpisode 0 Pilot\n甲',
-    { '第1集：导入前置正文': '梗概', '第1集：Pilot': '甲' },
+    { '第1集：导入前置正文': '# 剧名\n梗概', '第1集：Pilot': '甲' },
   ],
   [
     'a named prelude and a table of contents',
@@ -54,10 +54,57 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     '第1章\r\n\r\n　　甲\r\n\r\n　　乙\r\n\r\n***\r\n\r\n丙',
     { 第1章: '甲\n乙\n\n丙' },
   ],
+  [
+    'titles of every build',
+    'novel',
+    '# 书名\n第3章 你是谁？\n甲\n第一回　甄士隐梦幻识通灵　贾雨村风尘怀闺秀\n乙\n第12章重逢\n丙\n第13章你是谁？\n第二卷 潮落 第6章 铜铃\n丁',
+    {
+      '第3章：你是谁？': '甲',
+      '第一回：甄士隐梦幻识通灵　贾雨村风尘怀闺秀': '乙',
+      '第12章：重逢': '丙',
+      '第13章：你是谁？': '',
+      '第6章：铜铃': '丁',
+    },
+  ],
+  [
+    'the same words before every heading',
+    'novel',
+    '正文 第一回 起\n他翻到第三回\n正文 第二回 承\n乙',
+    { '第一回：起': '他翻到第三回', '第二回：承': '乙' },
+  ],
+  [
+    'contents with page numbers',
+    'novel',
+    '第1章 起 …… 1\n第2章 承 12\n第1章 起\n甲\n第2章 承\n乙',
+    { '第1章：起': '甲', '第2章：承': '乙' },
+  ],
   ['no heading', 'novel', 'Episode 1\n第一卷\n甲', { '第1章：导入正文': 'Episode 1\n第一卷\n甲' }],
   ['a blank file', 'novel', '\ufeff \n', {}],
 ])('a manuscript with %s', (_, kind, text, expected) => {
   expect(parseTextUnits(text, kind).map(({ title, content }) => [title, content])).toEqual(Object.entries(expected))
+})
+
+const PROSE_LIKE_HEADINGS = [
+  '第四回中既将薛家母子……',
+  '第四回中既将薛家母子在荣府内寄居等事略已表明，此回则暂不能写矣。',
+  '第三回，他终于赢了。',
+  '第一回见到她，是在雨里。她没有打伞。',
+  '卷三尺白布裹住伤口，……',
+  '第一卷写完了，谢谢大家～',
+  '第二组：我们赢了！',
+  '第一卷第三章写得不好。',
+]
+
+test.each(['novel', 'short-drama'] as const)('prose that opens like a heading stays where it is, in a %s', (kind) => {
+  let seed = 20261226
+  const below = (bound: number) => (seed = (seed * 48271) % 2147483647) % bound
+  const chapters = Array.from({ length: 60 }, (_, index) => {
+    const lines = Array.from({ length: 1 + below(4) }, () => PROSE_LIKE_HEADINGS[below(9)] ?? '灯船没有来。')
+    return { title: `第${index + 1}回：夜航`, content: lines.join('\n') }
+  })
+  expect(parseTextUnits(chapters.map(({ title, content }) => `${title}\n${content}`).join('\n'), kind)).toEqual(
+    chapters,
+  )
 })
 
 test('an exported book is read back as it was, whatever its titles and first words', () => {
@@ -92,7 +139,7 @@ test('an outline becomes volumes and items with a conflict each', () => {
   )
   const payload = buildOutlineTextImportPayload({ projectKind: 'short-drama', projectTitle: ' ' }, '纲.txt', units)
   expect(payload.outlineVolumes).toMatchObject([
-    { id: 'import-volume-1', title: '导入分集集纲', wordTarget: '3集' },
+    { id: 'import-volume-1', title: '导入分集集纲', wordTarget: '3集', summary: '前言' },
     { id: 'import-volume-2', title: '第二组 反击', wordTarget: '3集' },
   ])
   expect(payload.outlineItems).toMatchObject([

@@ -1,7 +1,9 @@
 // Cuts a manuscript into chapters or episodes, and an outline into its items.
+
 import type { ProjectKind } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { readBookExportText } from './book-text'
+import { separateVolumeFromUnit, withoutRepeatedHeadingPrefix } from './heading-lines'
 import {
   classifyVolumeHeading,
   extractUnitHeading,
@@ -17,11 +19,15 @@ import { normalizeImportedUnitContent, normalizeNovelText } from './imported-tex
 export interface TextUnit {
   title: string
   content: string
+  /** The text had no heading at all: the title is the importer's, and says nothing of which unit this is. */
+  isHeadless?: true
 }
 
 export interface OutlineUnit extends TextUnit {
   conflict: string
   volumeTitle: string
+  /** What stands between the unit before, or the volume's heading, and this unit's heading. */
+  introduction: string
 }
 
 /** A heading with the lines under it. The first section of a text has no heading. */
@@ -53,32 +59,32 @@ const WORDS = {
 const CONFLICT_LINE = /^(?:核心冲突|冲突|本集主事件|主事件|本章主事件|主线事件|conflict)\s*[：:]\s*(.+)$/i
 
 /** For each line, whether the next line with text opens a unit or a volume. */
-function findLinesBeforeHeadings(lines: readonly string[], kind: ProjectKind): boolean[] {
+function findLinesBeforeHeadings(lines: readonly string[], kind: ProjectKind, headingOf: HeadingRule): boolean[] {
   let headingFollows = false
   const marks = lines.toReversed().map((line) => {
     const mark = headingFollows
     if (!line.trim()) return mark
     const volume = classifyVolumeHeading(line, kind)
-    headingFollows = volume === 'markdown' ? mark : volume === 'named' || !!extractUnitHeading(line, kind)
+    headingFollows = volume === 'doubtful' ? mark : volume === 'named' || !!headingOf(line, kind)
     return mark
   })
   return marks.reverse()
 }
 
 function splitSections(text: string, kind: ProjectKind, headingOf: HeadingRule): Section[] {
-  const lines = text.split('\n').map((line) => (IMPORT_SEPARATOR_PATTERN.test(line) ? '' : line))
-  const beforeHeading = findLinesBeforeHeadings(lines, kind)
+  const lines = text
+    .split('\n')
+    .flatMap((line) => (IMPORT_SEPARATOR_PATTERN.test(line) ? '' : separateVolumeFromUnit(line, kind)))
+  const beforeHeading = findLinesBeforeHeadings(lines, kind, headingOf)
   let open: Section = { type: 'start', title: '', lines: [] }
   const sections = [open]
-  let hasUnit = false
   for (const [index, line] of lines.entries()) {
     const volume = classifyVolumeHeading(line, kind)
     const heading = headingOf(line, kind)
-    if (volume === 'named' || (volume && (!hasUnit || beforeHeading[index]))) {
+    if (volume === 'named' || (volume && beforeHeading[index])) {
       open = { type: 'volume', title: collapseWhitespace(stripImportedLinePrefix(line)), lines: [] }
     } else if (heading) {
       open = { type: 'unit', title: heading.title, lines: [heading.inlineContent] }
-      hasUnit = true
     } else {
       open.lines.push(line)
       continue
@@ -88,12 +94,32 @@ function splitSections(text: string, kind: ProjectKind, headingOf: HeadingRule):
   return sections
 }
 
-function buildPreludeUnit(lines: readonly string[], kind: ProjectKind): TextUnit {
-  const kept = lines.map((line) => line.trim()).filter((line) => line && !/^#\s/.test(line))
-  const [first = '', ...others] = kept
+function buildPreludeUnits(lines: readonly string[], kind: ProjectKind): TextUnit[] {
+  const kept = lines.map((line) => line.trim()).filter(Boolean)
+  const start = /^#\s/.test(kept[0] ?? '') && !isPreludeHeading(kept[0] ?? '') ? 1 : 0
+  const first = kept[start]
+  // A Markdown file's title alone makes no chapter.
+  if (!first) return []
   return isPreludeHeading(first)
-    ? { title: stripImportedLinePrefix(first), content: others.join('\n') }
-    : { title: WORDS[kind].prelude, content: kept.join('\n') }
+    ? [{ title: stripImportedLinePrefix(first), content: kept.toSpliced(start, 1).join('\n') }]
+    : [{ title: WORDS[kind].prelude, content: kept.join('\n') }]
+}
+
+/** Without the leader and page number that a table of contents adds. */
+const headingKey = (title: string) => title.replace(/[\s.·…]+\d{1,5}$/, '').replace(/[\s：]/g, '')
+
+/** A heading without a body goes only where it stands again, as in a table of contents. */
+function withoutRepeatedHeadings(units: readonly TextUnit[]): TextUnit[] {
+  const keysOf = ({ title }: TextUnit) => [headingKey(title), title.split('：', 1)[0] ?? '']
+  const standing = new Set(units.filter(({ content }) => content).flatMap(keysOf))
+  return units
+    .toReversed()
+    .filter((unit) => {
+      const isRepeated = !unit.content && standing.has(headingKey(unit.title))
+      standing.add(headingKey(unit.title))
+      return !isRepeated
+    })
+    .reverse()
 }
 
 const joinTexts = (...texts: string[]) => texts.filter(Boolean).join('\n')
@@ -103,7 +129,7 @@ function cutAtHeadings(text: string, kind: ProjectKind): TextUnit[] {
   const firstUnit = sections.findIndex(({ type }) => type === 'unit')
   if (firstUnit < 0) return []
   const preludeLines = sections.slice(0, firstUnit).flatMap(({ lines }) => lines)
-  const units = [buildPreludeUnit(preludeLines, kind)]
+  const units = buildPreludeUnits(preludeLines, kind)
   // What stands under a volume's heading opens the next unit, or ends the last one.
   let carried = ''
   for (const { type, title, lines } of sections.slice(firstUnit)) {
@@ -113,7 +139,7 @@ function cutAtHeadings(text: string, kind: ProjectKind): TextUnit[] {
   }
   const last = units.at(-1)
   if (last) last.content = joinTexts(last.content, carried)
-  return units.filter(({ content }) => content)
+  return withoutRepeatedHeadings(units)
 }
 
 /** No unit only for a blank text. */
@@ -121,16 +147,26 @@ export function parseTextUnits(rawText: string, kind: ProjectKind): TextUnit[] {
   const normalized = normalizeNovelText(rawText)
   const { chapters, rest } = readBookExportText(normalized) ?? { chapters: [], rest: normalized }
   if (!rest) return chapters
-  const units = cutAtHeadings(rest, kind)
+  let units = cutAtHeadings(rest, kind)
+  if (units.length === 0) units = cutAtHeadings(withoutRepeatedHeadingPrefix(rest, kind), kind)
   if (units.length > 0) return [...chapters, ...units]
-  return [...chapters, { title: WORDS[kind].wholeText, content: normalizeImportedUnitContent(rest.split('\n')) }]
+  const content = normalizeImportedUnitContent(rest.split('\n'))
+  return [...chapters, { title: WORDS[kind].wholeText, content, isHeadless: true }]
 }
 
+/** The conflict that a text names as such. */
+export function findLabelledConflict(content: string): string | undefined {
+  return content
+    .split('\n')
+    .map((line) => CONFLICT_LINE.exec(line.trim())?.[1])
+    .find(Boolean)
+}
+
+export const isHeadlessOutlineTitle = (title: string, kind: ProjectKind) => title === WORDS[kind].wholeOutline
+
 export function extractOutlineConflict(content: string, kind: ProjectKind): string {
-  for (const line of content.split('\n')) {
-    const labelled = CONFLICT_LINE.exec(line.trim())?.[1]
-    if (labelled) return labelled
-  }
+  const labelled = findLabelledConflict(content)
+  if (labelled) return labelled
   const [firstSentence = ''] = collapseWhitespace(content).split(SENTENCE_MARK, 1)
   return firstSentence.trim().slice(0, 90) || WORDS[kind].conflict
 }
@@ -139,17 +175,24 @@ export function extractOutlineConflict(content: string, kind: ProjectKind): stri
 export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUnit[] {
   const text = normalizeNovelText(rawText)
   if (!text) return []
-  const unitOf = (title: string, content: string, volumeTitle: string): OutlineUnit => ({
-    title,
-    content,
-    conflict: extractOutlineConflict(content, kind),
-    volumeTitle,
-  })
   const units: OutlineUnit[] = []
   let volumeTitle = WORDS[kind].outlineVolume
-  for (const { type, title, lines } of splitSections(text, kind, normalizeOutlineHeadingForImport)) {
-    if (type === 'volume') volumeTitle = title
-    if (type === 'unit') units.push(unitOf(title, normalizeImportedUnitContent(lines) || title, volumeTitle))
+  let introduction = ''
+  const add = (title: string, content: string) =>
+    units.push({ title, content, conflict: extractOutlineConflict(content, kind), volumeTitle, introduction })
+
+  const sections = splitSections(text, kind, normalizeOutlineHeadingForImport)
+  if (!sections.some(({ type }) => type === 'unit')) {
+    add(WORDS[kind].wholeOutline, text)
+    return units
   }
-  return units.length > 0 ? units : [unitOf(WORDS[kind].wholeOutline, text, WORDS[kind].outlineVolume)]
+  for (const { type, title, lines } of sections) {
+    const content = normalizeImportedUnitContent(lines)
+    if (type === 'volume') volumeTitle = title
+    if (type === 'unit') add(title, content || title)
+    introduction = type === 'unit' ? '' : joinTexts(introduction, content)
+  }
+  const last = units.at(-1)
+  if (last) last.content = joinTexts(last.content, introduction)
+  return units
 }

@@ -7,3 +7,19 @@ export function joinLines(lines: readonly string[]): string {
 export function negativeList(...groups: string[]): string {
   return `${groups.join('、')}。`
 }
+
+export type PromptText = string | readonly string[] | undefined
+
+/** The non-empty lines of a text, or of every text of a list. */
+export function linesOf(...texts: PromptText[]): string[] {
+  return texts
+    .flat()
+    .flatMap((text) => text?.split(/\r?\n/) ?? [])
+    .map((line) => line.trim())
+    .filter(Boolean)
+}
+
+/** Nothing for an empty text. */
+export function labelled(label: string, text: string | undefined): string {
+  return text?.trim() ? `${label}：${text.trim()}` : ''
+}

@@ -1,6 +1,11 @@
 import { asRecord, choice, isRecord, trimmedText } from '@shared/values'
 import { cleanText, storedCount } from './stored-values'
-import { VISUAL_STYLE_REFERENCE_ROLES, type VisualStyleReference } from './types'
+import {
+  VISUAL_STYLE_REFERENCE_ROLES,
+  type VisualStyleProfile,
+  type VisualStyleReference,
+  type VisualStyleScope,
+} from './types'
 
 export function normalizeReference(value: unknown): VisualStyleReference | null {
   if (!isRecord(value)) return null
@@ -36,4 +41,18 @@ export function isPathWithinProjectAssetDirectory(path: unknown, directory: unkn
   const file = withForwardSlashes(path)
   const folder = withForwardSlashes(directory).replace(/(?<!\/)\/+$/, '')
   return isPlainAssetPath(file) && isPlainAssetPath(folder) && file.startsWith(`${folder}/`)
+}
+
+export const servesScope = ({ role }: VisualStyleReference, scope: VisualStyleScope) =>
+  role === scope || role === 'shared'
+
+export const referenceImagePath = (reference: VisualStyleReference) => reference.cleanPath || reference.sourcePath
+
+/** The pictures that go with the image requests of one kind of asset. */
+export function enabledVisualStyleReferencePaths(
+  profile: VisualStyleProfile | null | undefined,
+  scope: VisualStyleScope,
+): string[] {
+  const references = profile?.references.filter((reference) => reference.enabled && servesScope(reference, scope))
+  return [...new Set(references?.map(referenceImagePath))]
 }

@@ -5,7 +5,7 @@ import {
   createMaleXianxiaXuanhuanVisualStyleProfile,
   XIANXIA_GENRE_BANS,
 } from './presets/male-xianxia'
-import { joinLines, negativeList } from './prompt-text'
+import { joinLines, labelled, negativeList } from './prompt-text'
 import { resolveSceneArtDirection } from './scene-art-direction'
 import { sceneArtDesignText } from './scene-art-prompts'
 import type { VisualStyleProfile, VisualStyleRenderMode } from './types'
@@ -92,12 +92,11 @@ export function buildVisualStyleNegativePrompt(
 /** For prompts that write a scene's description. Takes the profile as adapted to that scene. */
 export function buildSceneVisualStyleContext(profile: VisualStyleProfile | null | undefined): string {
   if (!profile) return ''
-  const line = (label: string, text: string) => text.trim() && `${label}：${text.trim()}`
   return joinLines([
-    line('项目视觉风格', profile.name),
-    line('场景美术参考', profile.scene.prompt),
-    line('光线参考', profile.scene.lighting),
-    line('整体配色参考', profile.scene.palette),
-    line('空气感参考', profile.scene.atmosphere),
+    labelled('项目视觉风格', profile.name),
+    labelled('场景美术参考', profile.scene.prompt),
+    labelled('光线参考', profile.scene.lighting),
+    labelled('整体配色参考', profile.scene.palette),
+    labelled('空气感参考', profile.scene.atmosphere),
   ])
 }

@@ -66,6 +66,9 @@ export type VisualStyleRenderMode = (typeof VISUAL_STYLE_RENDER_MODES)[number]
 export const VISUAL_STYLE_REFERENCE_ROLES = ['shared', 'character', 'scene', 'prop'] as const
 export type VisualStyleReferenceRole = (typeof VISUAL_STYLE_REFERENCE_ROLES)[number]
 
+/** The kind of asset that a prompt or a panel is about. */
+export type VisualStyleScope = Exclude<VisualStyleReferenceRole, 'shared'>
+
 /** In whole pixels of the source image. */
 export interface VisualStyleReferenceCrop {
   x: number
@@ -151,4 +154,12 @@ export interface VisualStyleProfile {
   projectPalette?: VisualStyleProjectPalette
   references: VisualStyleReference[]
   downstream: VisualStyleDownstream
+}
+
+/** What a vision model read from the reference images. Every text is filled. */
+export interface VisualStyleAnalysis
+  extends Pick<VisualStyleProfile, 'name' | 'renderMode' | 'sharedPrompt' | 'negativePrompt' | 'propPrompt'> {
+  scene: Omit<VisualStyleSceneRules, 'artDirection' | 'surfaceAging'>
+  character: Pick<VisualStyleCharacterRules, 'prompt' | 'skin' | 'hair' | 'costume'>
+  palettePrompt: string
 }

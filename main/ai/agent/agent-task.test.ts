@@ -53,7 +53,7 @@ it.each<[AiTaskKind, Partial<AiTaskPayload>, number, string, string]>([
   ['chapter-first-draft', {}, 4, ALL, '[preload] | Agent 行为规则 | 章节初稿 Agent 行为约束'],
   ['chapter-assistant', {}, 20, ALL, CHAT],
   ['global-assistant', {}, 12, `${ALL} propose`, `${CHAT} | 全局助手规则 | 设定提案规则`],
-  ['global-assistant', { context: { userPrompt: '第1集 甲\n第2集 乙\n第三集 丙' } }, 12, ALL, `${CHAT} | 全局助手规则`],
+  ['global-assistant', { context: { episodeOutlineImport: true } }, 12, ALL, `${CHAT} | 全局助手规则`],
   ['chapter-assistant', required, 20, 'skill_load read', '[index] | Agent 行为规则 | [load-rules]'],
   ['short-drama-script-split', required, 20, 'skill_load', '[index] | [load-rules]'],
   ['short-drama-script-split', staged('unknown', 'unknown'), 20, '', '[authority] | 工具调用边界'],

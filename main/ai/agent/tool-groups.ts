@@ -3,7 +3,6 @@ import { isScriptSplitTask } from '@shared/ai/task-kinds'
 import type { AgentTool, AgentToolCall, TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiTaskPayload, RetrievedKnowledgeItem } from '@shared/ai/types'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
-import { asText } from '@shared/values'
 
 /** In the order in which the model is offered them. */
 const TOOL_GROUP_IDS = ['skills', 'knowledge', 'chapter', 'project-data', 'setting-proposal'] as const
@@ -29,14 +28,6 @@ export interface AgentToolGroup {
   extendUsedKnowledge?(used: RetrievedKnowledgeItem[], toolCalls: AgentToolCall[]): RetrievedKnowledgeItem[]
 }
 
-const EPISODE_HEADING = /^[#\s*]*第\s*[\d一二三四五六七八九十百零〇两]+\s*集/gm
-const MIN_PASTED_EPISODES = 3
-
-/** Such a list is imported word for word by the page; proposals would only paraphrase it. */
-function isPastedEpisodeOutline(prompt: string): boolean {
-  return (prompt.match(EPISODE_HEADING)?.length ?? 0) >= MIN_PASTED_EPISODES
-}
-
 function wantedGroups(
   { task, context }: AiTaskPayload,
   hasRequiredSkills: boolean,
@@ -46,7 +37,8 @@ function wantedGroups(
   // Without a stream there is nobody to review an edit or a proposal.
   if (!isStreamed) return ['skills', 'knowledge']
   if (hasRequiredSkills) return ['skills', 'project-data']
-  const proposes = task === 'global-assistant' && !isPastedEpisodeOutline(asText(context.userPrompt))
+  // The page imports a pasted outline word for word; proposals would only paraphrase it.
+  const proposes = task === 'global-assistant' && context.episodeOutlineImport !== true
   return TOOL_GROUP_IDS.filter((id) => proposes || id !== 'setting-proposal')
 }
 

@@ -1,10 +1,10 @@
 import type { AiLog } from '@main/ports/model'
+import { abortError } from '@main/support/stop-reasons'
 import { isDraftTask, isScriptSplitTask } from '@shared/ai/task-kinds'
 import { type AiTaskPayload, SOFT_CHECK_TIMEOUT_STOP } from '@shared/ai/types'
 import { deferred } from '@shared/async/waits'
 import { isStoryboardSoftCheckTask } from '@shared/storyboard/soft-check-report'
 import { asText, errorMessage, finiteNumber, type UnknownRecord, uniqueId } from '@shared/values'
-import { abortError } from '../runner/running-work'
 
 export type StreamOutcome = 'done' | 'error' | 'canceled'
 type DeltaKind = 'text' | 'reasoning'

@@ -2,11 +2,10 @@ import type { HostChannels } from '@main/channels/types'
 import type { KnowledgePort } from '@main/ports/knowledge'
 import type { ModelPort } from '@main/ports/model'
 import type { AiSettingsInput } from '@shared/ai/types'
-import { REQUEST_CHANNELS, type RequestMember } from '@shared/channels'
-import { getErrorMessage } from '@shared/logging/error-message'
-import { isRecord, trimmedText } from '@shared/values'
+import { trimmedText } from '@shared/values'
 import type { RunningWork } from '../runner/running-work'
 import type { TaskRunnerOptions } from '../runner/task-runner'
+import { answer, requireSettings } from './answer'
 import { type ScreenplayArtifactStore, saveScreenplayArtifact } from './screenplay-artifacts'
 
 export interface AuxiliaryChannelOptions
@@ -18,24 +17,10 @@ export interface AuxiliaryChannelOptions
   work: Pick<RunningWork, 'run'>
 }
 
-/** A provider's error may echo a secret, so its message is redacted before a page sees it. */
-async function answer<Result>(member: RequestMember, produce: () => Promise<Result>) {
-  try {
-    return { success: true as const, result: await produce() }
-  } catch (error) {
-    return { success: false as const, error: getErrorMessage(error, REQUEST_CHANNELS[member].fallback) }
-  }
-}
-
 function requireProjectId(value: unknown): string {
   const projectId = trimmedText(value)
   if (!projectId) throw new Error('缺少 projectId。')
   return projectId
-}
-
-function requireSettings(settings: AiSettingsInput): AiSettingsInput {
-  if (!isRecord(settings)) throw new Error('缺少 AI 设置。')
-  return settings
 }
 
 export function registerAuxiliaryChannels(options: AuxiliaryChannelOptions): void {

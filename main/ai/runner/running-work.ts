@@ -1,10 +1,5 @@
+import { abortError, quitError, TASK_STOPPED } from '@main/support/stop-reasons'
 import { errorMessage } from '@shared/values'
-
-export const TASK_STOPPED = '任务已停止'
-
-export function abortError(message: string): Error {
-  return Object.assign(new Error(message), { name: 'AbortError' })
-}
 
 export type RunningWork = ReturnType<typeof createRunningWork>
 
@@ -27,7 +22,7 @@ export function createRunningWork() {
   }
 
   function abortAll(): void {
-    for (const controller of running.keys()) controller.abort(abortError('应用正在退出，任务已停止。'))
+    for (const controller of running.keys()) controller.abort(quitError())
   }
 
   return {

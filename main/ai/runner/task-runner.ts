@@ -1,8 +1,9 @@
 import { logError } from '@main/support/log-error'
+import { needsSalvage } from '@shared/ai/extract-json'
 import type { StreamHandlers } from '@shared/ai/generation'
 import { isDraftTask, ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
 import type { TaskStreamHandlers } from '@shared/ai/tools'
-import type { AiTaskPayload, KnowledgeContext } from '@shared/ai/types'
+import type { AiTaskPayload, AiTaskResult, KnowledgeContext } from '@shared/ai/types'
 import { asRecord, finiteNumber, isOneOf } from '@shared/values'
 import { runAgentTask } from '../agent/agent-task'
 import type { AgentToolGroup } from '../agent/tool-groups'
@@ -19,6 +20,11 @@ export interface TaskRunnerOptions extends RunnerPorts {
   work: Pick<RunningWork, 'run'>
   /** Bills every cloud request made inside `action` to the project. */
   withBillingProject<T>(projectId: string, action: () => Promise<T>): Promise<T>
+}
+
+function withCutMark({ details, replyText }: TaskRun, { handler }: PreparedTask, result: AiTaskResult): AiTaskResult {
+  const isCut = details.finishReason === 'length' || (handler.outputType === 'json' && needsSalvage(replyText))
+  return isCut ? { ...result, truncated: true } : result
 }
 
 export type TaskRunner = ReturnType<typeof createTaskRunner>
@@ -49,7 +55,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       let prepared: PreparedTask | undefined
       try {
         prepared = await prepareTask(options, getTaskHandler, run)
-        const result = asRecord(await produce(prepared))
+        const result = withCutMark(run, prepared, asRecord(await produce(prepared)))
         const outcome = run.succeed(result)
         // A text handler may have tidied the reply, and pages read the text rather than the result.
         if (prepared.handler.outputType === 'text' && outcome.text.trim() && typeof result.content === 'string') {

@@ -1,7 +1,9 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { bootstrapHandlers } from './bootstrap/handlers'
 import { openingHandlers } from './opening/handlers'
 import { outlineHandlers } from './outline/handlers'
 import { reviewHandlers } from './review/handlers'
+import { storyHandlers } from './story/handlers'
 import { writingHandlers } from './writing/handlers'
 
 export type GetTaskHandler = (task: string) => AiTaskHandler | Promise<AiTaskHandler>
@@ -28,4 +30,6 @@ export const getTaskHandler = createTaskRegistry([
   ...outlineHandlers,
   ...reviewHandlers,
   ...openingHandlers,
+  ...storyHandlers,
+  ...bootstrapHandlers,
 ])

@@ -10,12 +10,16 @@ import {
   resolveImageBase64,
   toDataUrl,
 } from './image-data'
-import { CLOUD_IMAGE_SOURCE, type CloudImageRequestBody, type SingleImageResult } from './types'
+import {
+  CLOUD_IMAGE_SOURCE,
+  CLOUD_OUTPUT_TYPES,
+  type CloudImageRequestBody,
+  MAX_CLOUD_OUTPUTS,
+  type SingleImageResult,
+} from './types'
 
 const MAX_SEARCH_DEPTH = 8
 const LIKELY_CHILDREN = ['result', 'payload', 'data', 'images', 'results', 'output']
-const MAX_OUTPUTS = 16
-const OUTPUT_TYPES = ['image/png', 'image/jpeg', 'image/jpg', 'image/webp', 'image/gif']
 
 export const NO_IMAGE_IN_WRAPPER = '云端GPT 作图专线 V2 返回了生成结果包装文本，但没有解析到真实图片数据。'
 
@@ -105,10 +109,10 @@ export async function normalizeCloudGatewayGenerateResponse(
 
 export function recoverableDesktopImageOutputs(result: UnknownRecord): CloudImageOutput[] {
   const outputs = asList(result.outputs).map(asRecord)
-  if (outputs.length > MAX_OUTPUTS) throw new Error('云端图片任务返回的图片数量超过限制')
+  if (outputs.length > MAX_CLOUD_OUTPUTS) throw new Error('云端图片任务返回的图片数量超过限制')
   return outputs.map(({ mimeType: declared, sizeBytes }, index) => {
     const mimeType = asText(declared).split(';')[0]!.trim().toLowerCase()
-    if (!OUTPUT_TYPES.includes(mimeType)) throw new Error('云端图片任务返回的图片类型无效')
+    if (!CLOUD_OUTPUT_TYPES.includes(mimeType)) throw new Error('云端图片任务返回的图片类型无效')
     const hasSize = typeof sizeBytes === 'number' && Number.isSafeInteger(sizeBytes) && sizeBytes > 0
     return { index, mimeType, ...(hasSize && { sizeBytes }) }
   })

@@ -1,13 +1,12 @@
 import { withTimeoutSignal } from '@main/support/timeout-signal'
+import { isMwImageModel, isMwMidjourneyImageModel, upstreamBaseModel } from '@shared/images/models'
 import { isResolutionLabel, resolveLandscapeImagePixelSize } from '@shared/images/sizes'
 import { isOneOf, trimmedList, trimmedText } from '@shared/values'
 import { discardBody, readJson } from '../answers'
 import type { CloudFetch } from '../fetch'
-import { upstreamBaseModel } from './policy'
 import type { CloudImageRequestBody } from './types'
 
 const CATALOG_TIMEOUT_MS = 30_000
-const MW_LINE = /(?:^|[:/])mw(?:[-_]\w+)*(?:::|\/)/i
 const KINDS_WITH_CAPABILITY_CHECK = ['character', 'scene-single', 'prop']
 
 export interface CloudImageDimensions {
@@ -71,12 +70,11 @@ export async function resolveGraphCloudImageDimensions(
   { model, defaultSize, signal }: { model: string; defaultSize?: string; signal?: AbortSignal },
 ): Promise<CloudImageDimensions> {
   const dimensions = normalizeCloudImageDimensions(request, defaultSize)
-  if (!MW_LINE.test(model)) return dimensions
-  const base = upstreamBaseModel(model)
-  if (base.startsWith('gpt-image-2.5')) {
+  if (!isMwImageModel(model)) return dimensions
+  if (upstreamBaseModel(model).startsWith('gpt-image-2.5')) {
     return { ...dimensions, resolution: '2K', size: resolveLandscapeImagePixelSize('2K', dimensions.aspectRatio) }
   }
-  if (!/^(?:midjourney|mj)/.test(base) || !isOneOf(request.requestKind, KINDS_WITH_CAPABILITY_CHECK)) return dimensions
+  if (!isMwMidjourneyImageModel(model) || !isOneOf(request.requestKind, KINDS_WITH_CAPABILITY_CHECK)) return dimensions
   const read = (limited: AbortSignal) => readImageCatalog(catalog, limited)
   const models = await withTimeoutSignal(CATALOG_TIMEOUT_MS, '读取 MW MJ 模型图片能力超时', read, signal)
   const capabilities = models.find(({ value }) => value === model)

@@ -1,4 +1,5 @@
 // What the GPT Image 2 family needs of a request.
+import { upstreamBaseModel } from '@shared/images/models'
 import { parsePixelSize, resolveLandscapeImagePixelSize } from '@shared/images/sizes'
 import type { CloudImageRequestBody } from './types'
 
@@ -26,14 +27,6 @@ export interface GptImage2RequestPolicy {
   quality?: string
   outputFormat?: 'png'
   explicitHighQuality: boolean
-}
-
-/** The model that the provider runs: the id without its line and provider prefixes, in lower case. */
-export function upstreamBaseModel(model = ''): string {
-  return model
-    .trim()
-    .toLowerCase()
-    .replace(/^.*(?:::|\/)/, '')
 }
 
 export function resolveGptImage2Quality(model: string | undefined, quality = ''): string | undefined {

@@ -4,6 +4,8 @@ export const IMAGE_GATEWAY_PATH = '/api/desktop/tansy-image'
 export const CLOUD_IMAGE_SOURCE = 'duskmere-cloud-image'
 export const RECOVERABLE_DESKTOP_IMAGE_DELIVERY = 'recoverable-task-v1'
 export const IMAGE_TARGET_TYPES = ['character', 'scene_location', 'prop_item'] as const
+export const MAX_CLOUD_OUTPUTS = 16
+export const CLOUD_OUTPUT_TYPES = ['image/png', 'image/jpeg', 'image/jpg', 'image/webp', 'image/gif']
 
 export const DEFAULT_IMAGE_SIZE = '1024x1536'
 export const DEFAULT_IMAGE_QUALITY = 'HIGH'

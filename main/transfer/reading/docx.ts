@@ -3,13 +3,15 @@ import { escapeHtml } from '@shared/text/editor-html'
 import { errorMessage } from '@shared/values'
 import { createUnitLabeler } from './docx-numbering'
 import { decodeXmlReferences } from './html-text'
+import { elements, replaceSpans, type SpanKind, withoutSpans } from './spans'
 import { attributeOf, elementsOf, settingOf, tagsOf } from './xml'
 import { openZip, type ZipArchive } from './zip'
 
 /** Text that was deleted or moved away, earlier formatting, readings above characters, a text box's second copy. */
-const UNREAD = /<(\w+:(?:del|moveFrom|pPrChange|rt|Fallback))(?:\s[^>]*)?(?<!\/)>[\s\S]*?<\/\1>/g
+const UNREAD = elements('del|moveFrom|pPrChange|rt|Fallback')
+const CDATA: SpanKind = { open: /<!\[CDATA\[/g, close: () => '\\]\\]>' }
 const PIECE =
-  /<(?:\w+:)?(?:t(?:\s[^>]*)?(?<!\/)>(?<text>[^<]*)|pPr>(?<properties>[\s\S]*?)<\/(?:\w+:)?pPr>|(?<mark>tab|br|cr|noBreakHyphen|p)(?:\s[^>]*)?\/?>)|<\/(?:\w+:)?p>/g
+  /<(?:\w+:)?(?:t(?:\s[^<>]*)?(?<!\/)>(?<text>[^<]*)|pPr>(?<properties>(?:[^<]|<(?!(?:\w+:)?pPr>))*?)<\/(?:\w+:)?pPr>|(?<mark>tab|br|cr|noBreakHyphen|p)(?:\s[^<>]*)?\/?>)|<\/(?:\w+:)?p>/g
 /** A generated table of contents repeats every heading, and its last entry would take the preface as its text. */
 const CONTENTS_STYLE = /^(?:toc|contents|目录) ?\d$/i
 const MARKS: Record<string, string> = { tab: '\t', br: '\n', cr: '\n', noBreakHyphen: '-' }
@@ -20,7 +22,7 @@ async function readParts(zip: ZipArchive) {
     attributeOf(tag, 'Type').endsWith('/officeDocument'),
   )
   const path = relation ? attributeOf(relation, 'Target').replace(/^\//, '') : 'word/document.xml'
-  const document = (await read(path)).replace(/<!\[CDATA\[([\s\S]*?)\]\]>/g, (_, text: string) => escapeHtml(text))
+  const document = replaceSpans(await read(path), CDATA, (_, text) => escapeHtml(text))
   if (!/<(?:\w+:)?body[\s/>]/.test(document)) throw new Error('找不到正文')
   const beside = (name: string) => read(posix.join(posix.dirname(path), name))
   return { document, styles: await beside('styles.xml'), numbering: await beside('numbering.xml') }
@@ -37,7 +39,7 @@ export async function extractDocxText(bytes: Buffer): Promise<string> {
   const labelOf = createUnitLabeler(parts.numbering)
   const pieces: string[] = []
   let isContents = false
-  for (const { 0: tag, groups = {} } of parts.document.replace(UNREAD, '').matchAll(PIECE)) {
+  for (const { 0: tag, groups = {} } of withoutSpans(parts.document, UNREAD).matchAll(PIECE)) {
     const { text, properties, mark } = groups
     if (properties !== undefined) {
       const style = styles.get(settingOf(properties, 'pStyle')) ?? ''

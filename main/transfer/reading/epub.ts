@@ -1,9 +1,10 @@
 import { posix } from 'node:path'
-import { errorMessage } from '@shared/values'
+import { errorMessage, uniqueBy } from '@shared/values'
 import { decodeText } from './decode-text'
 import { htmlToText } from './html-text'
+import { elements, spansOf } from './spans'
 import { attributeOf, tagsOf } from './xml'
-import { openZip, type ZipArchive } from './zip'
+import { openZip, UnpackLimitError, type ZipArchive } from './zip'
 
 export interface EpubExtraction {
   totalDocuments: number
@@ -16,8 +17,10 @@ export interface EpubExtraction {
 /** The text that one document adds to the book; empty when it has none. */
 export type SectionRule = (html: string) => string
 
-export const firstElement = (html: string, names: string) =>
-  new RegExp(`<(${names})(?:\\s[^>]*)?(?<!/)>([\\s\\S]*?)</\\1\\s*>`, 'i').exec(html)?.[2]
+export function firstElement(html: string, names: string): string | undefined {
+  const [first] = spansOf(html, elements(names))
+  return first?.inner
+}
 
 /** All of the document under its first heading. */
 export const headedSection: SectionRule = (html) => {
@@ -47,7 +50,8 @@ async function readDocument(zip: ZipArchive, directory: string, href: string): P
   const path = posix.join(directory, href.replace(/#.*/s, ''))
   try {
     return await readText(zip, zip.has(path) ? path : decodeURIComponent(path))
-  } catch {
+  } catch (error) {
+    if (error instanceof UnpackLimitError) throw error
     return undefined
   }
 }
@@ -69,7 +73,8 @@ export async function extractEpubText(bytes: Buffer, sectionOf = headedSection) 
     throw new Error(`EPUB 文件无法打开：${errorMessage(error)}`)
   })
   const { opf, directory } = await readPackage(zip)
-  const { hrefs, hasSpine } = readingOrder(opf)
+  const { hrefs: named, hasSpine } = readingOrder(opf)
+  const hrefs = uniqueBy(named, (href) => posix.normalize(href.replace(/#.*/s, '')))
   const sections: string[] = []
   const failedDocuments: string[] = []
   for (const href of hrefs) {

@@ -1,3 +1,5 @@
+import { elements, withoutSpans } from './spans'
+
 const NAMED_REFERENCES: Record<string, string> = { nbsp: ' ', amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
 const REFERENCE = /&(?:(nbsp|amp|lt|gt|quot|apos)|#(\d+)|#x([\da-f]+));/gi
 const LAST_CODE_POINT = 0x10ffff
@@ -12,12 +14,10 @@ export function decodeXmlReferences(text: string): string {
 }
 
 export function htmlToText(html: string): string {
-  const text = html
-    // XHTML may close these in their opening tag; such a one holds nothing, least of all the text up to the next.
-    .replace(/<(script|style|svg)\b[^>]*(?<!\/)>[\s\S]*?<\/\1\s*>/gi, '')
-    .replace(/<[bh]r\b[^>]*>/gi, '\n')
+  const text = withoutSpans(html, elements('script|style|svg'))
+    .replace(/<[bh]r\b[^<>]*>/gi, '\n')
     .replace(/<\/(?:p|div|section|article|h[1-6]|li|blockquote|title)\s*>/gi, '\n')
-    .replace(/<[^>]*>/g, '')
+    .replace(/<[^<>]*>/g, '')
     .replace(/[ \t]+/g, ' ')
   return decodeXmlReferences(text)
     .replace(/\n[ \t]+/g, '\n')

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { readInTime } from '../import-channels'
 import { aZip, encodeGbk, epubFiles } from '../testing'
 import { decodeText } from './decode-text'
 import { extractDocxText } from './docx'
@@ -110,4 +111,34 @@ test.each([
 ])('a DOCX with %s', async (_, paragraphs, text) => {
   const body = `<w:body>${paragraphs.map((xml) => `<w:p>${xml}</w:p>`).join('')}</w:body>`
   expect(await extractDocxText(await aZip({ ...DOCX_PARTS, 'word/document.xml': body }))).toBe(text)
+})
+
+// Read again for every opening, each of these would outlast the test's time limit many times over.
+test.each(['<w:del>', '<w:pPr>', '<![CDATA[', '<w:t '])('a DOCX with 400,000 unclosed %s is read', async (opening) => {
+  const body = `<w:body><w:p>${run('甲')}</w:p>${opening.repeat(400_000)}</w:body>`
+  expect(await extractDocxText(await aZip({ 'word/document.xml': body }))).toBe('甲\n')
+})
+
+test('a file that would unpack to gigabytes is refused before it is unpacked', async () => {
+  const bytes = await aZip({ 'word/document.xml': '<w:body/>' })
+  const directory = bytes.indexOf('PK\x01\x02')
+  bytes.writeUInt16LE(8, directory + 10)
+  bytes.writeUInt32LE(1_500_000_000, directory + 24)
+  await expect(extractDocxText(bytes)).rejects.toThrow('解压后超过 256 MB')
+})
+
+test('a page that an EPUB names again and again is read once', async () => {
+  const files = epubFiles(['<p>甲</p>'], '')
+  const opf = files['OEBPS/book.opf']!.replace(/<itemref[^>]*>/, (page) => page.repeat(3000))
+  expect((await extractEpubText(await aZip({ ...files, 'OEBPS/book.opf': opf }))).text).toBe('甲')
+})
+
+test('a worker that does not finish a file is ended', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const worker = { stop: vi.fn(async () => {}) }
+  const refused = expect(readInTime(worker, 4096, new Promise(() => {}))).rejects.toThrow('用时过长')
+  await vi.runAllTimersAsync()
+  await refused
+  expect(worker.stop).toHaveBeenCalled()
 })

@@ -1,19 +1,21 @@
 // A page of an EPUB as its reader sees it, which is what an import makes chapters of.
+
 import MarkdownIt from 'markdown-it'
 import { firstElement, type SectionRule } from './epub'
 import { htmlToText } from './html-text'
+import { COMMENTS, elements, replaceSpans, wholeSpans, withoutSpans } from './spans'
 
 const { unescapeAll } = new MarkdownIt().utils
 
-/** Comments, the head, navigation, and the readings printed above characters. */
-const UNREAD = /<!--[\s\S]*?-->|<(head|nav|r[tp])(?:\s[^>]*)?(?<!\/)>[\s\S]*?<\/\1\s*>/gi
-const HEADING = /<(h[1-6])\b[^>]*(?<!\/)>[\s\S]*?<\/\1\s*>/gi
-const PARAGRAPH = /<p(?:\s[^>]*)?(?<!\/)>(?:(?!<p[\s>])[\s\S])*?<\/p\s*>/gi
-const LINK = /<a\s[^>]*\bhref\s*=[^>]*(?<!\/)>[\s\S]*?<\/a\s*>/gi
+/** The head, navigation, and the readings printed above characters. */
+const UNREAD = elements('head|nav|rt|rp')
+const HEADING = elements('h[1-6]')
+const PARAGRAPH = /<p(?:\s[^<>]*)?(?<!\/)>(?:(?!<p[\s>])[\s\S])*?<\/p\s*>/gi
+const LINK = { ...elements('a'), open: /<(a)\s[^<>]*\bhref\s*=[^<>]*(?<!\/)>/gi }
 const WRAP_IN_WESTERN_TEXT = /(?<=[!-~]) *\n[ \t]*(?=[!-~])/g
 // Some converters put a whole chapter into one paragraph, line by line.
 const WRAP_IN_SENTENCE = /(?<![\s。！？…”」]) *\n[ \t]*(?!\s)/g
-const LINE_BREAK = /<br\b[^>]*>/gi
+const LINE_BREAK = /<br\b[^<>]*>/gi
 
 /** `&ldquo;`, `&hellip;` and all other names of HTML, as the numbers that `htmlToText` reads. */
 function numberNamedReferences(html: string): string {
@@ -30,18 +32,17 @@ function unwrap(paragraph: string): string {
 
 function visibleText(html: string): string {
   return htmlToText(
-    html
-      // Many books set a chapter's number above its name.
-      .replace(HEADING, (heading) => `\n${heading.replace(LINE_BREAK, ' ').replaceAll('\n', ' ')}`)
+    // Many books set a chapter's number above its name.
+    replaceSpans(html, HEADING, (heading) => `\n${heading.replace(LINE_BREAK, ' ').replaceAll('\n', ' ')}`)
       .replace(PARAGRAPH, unwrap)
       .replace(/<\/t[dh]\s*>/gi, ' ')
-      .replace(/<\/(?:tr|d[dt]|pre|header|aside|figcaption)\s*>|<[ou]l\b[^>]*>/gi, '\n'),
+      .replace(/<\/(?:tr|d[dt]|pre|header|aside|figcaption)\s*>|<[ou]l\b[^<>]*>/gi, '\n'),
   )
 }
 
 /** Its last entry would pass for a chapter's heading, and take the preface as its text. */
 function isTableOfContents(body: string, text: string, isHeading: (line: string) => boolean): boolean {
-  const entries = (body.match(LINK) ?? []).map(htmlToText)
+  const entries = wholeSpans(body, LINK).map(htmlToText)
   return entries.filter(isHeading).length > 1 && entries.join('').length > text.replace(/\s/g, '').length / 2
 }
 
@@ -52,7 +53,7 @@ function isTableOfContents(body: string, text: string, isHeading: (line: string)
 export function visibleSection(isHeading: (line: string) => boolean): SectionRule {
   return (source) => {
     const html = numberNamedReferences(source)
-    const body = html.replace(UNREAD, '')
+    const body = withoutSpans(withoutSpans(html, COMMENTS), UNREAD)
     const text = visibleText(body)
     if (!text || isTableOfContents(body, text, isHeading)) return ''
     const title = htmlToText(firstElement(html, 'title') ?? '')

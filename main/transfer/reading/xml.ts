@@ -1,16 +1,16 @@
 // As much of XML as the parts of an EPUB or a DOCX need. Names are matched under any prefix.
-import { decodeXmlReferences } from './html-text'
 
-const withoutComments = (xml: string) => xml.replace(/<!--[\s\S]*?-->/g, '')
+import { decodeXmlReferences } from './html-text'
+import { COMMENTS, elements, wholeSpans, withoutSpans } from './spans'
 
 /** The opening tags that have attributes. */
 export function tagsOf(xml: string, name: string): string[] {
-  return withoutComments(xml).match(new RegExp(`<(?:\\w+:)?${name}\\s[^>]*>`, 'gi')) ?? []
+  return withoutSpans(xml, COMMENTS).match(new RegExp(`<(?:\\w+:)?${name}\\s[^<>]*>`, 'gi')) ?? []
 }
 
 /** Whole elements with content. None may hold another of its name. */
 export function elementsOf(xml: string, name: string): string[] {
-  return xml.match(new RegExp(`<((?:\\w+:)?${name})\\s[^>]*(?<!/)>[\\s\\S]*?</\\1\\s*>`, 'g')) ?? []
+  return wholeSpans(xml, elements(name))
 }
 
 /** The first value of that name in `xml`; empty without one. */

@@ -2,6 +2,15 @@ import { buffer } from 'node:stream/consumers'
 import { crc32 } from 'node:zlib'
 import { type Entry, fromBufferPromise } from 'yauzl'
 
+/** Of all that is read from one file. The longest novels have a tenth of it. */
+const MAX_UNPACKED_BYTES = 256 * 1024 * 1024
+
+export class UnpackLimitError extends Error {
+  constructor() {
+    super(`文件解压后超过 ${MAX_UNPACKED_BYTES / 1024 / 1024} MB，可能已损坏；请另存为 TXT 后再导入。`)
+  }
+}
+
 export interface ZipArchive {
   has(name: string): boolean
   /** Nothing for a name that the archive lacks. Rejects when the entry is damaged. */
@@ -15,11 +24,15 @@ export async function openZip(bytes: Buffer): Promise<ZipArchive> {
     // Many writers store Chinese names as UTF-8 without saying so.
     entries.set(entry.fileName, entry).set(entry.fileNameRaw.toString('utf8'), entry)
   }
+  let unpackedBytes = 0
   return {
     has: (name) => entries.has(name),
     async read(name) {
       const entry = entries.get(name)
       if (!entry) return undefined
+      // The reader fails an entry that outgrows the size it declares.
+      unpackedBytes += entry.uncompressedSize
+      if (unpackedBytes > MAX_UNPACKED_BYTES) throw new UnpackLimitError()
       const content = await buffer(await zip.openReadStreamPromise(entry))
       if (crc32(content) !== entry.crc32) throw new Error(`压缩包内的文件已损坏：${name}`)
       return content

@@ -102,3 +102,13 @@ describe('search', () => {
     expect([searchStateOf(editor.state).matches.length, editor.commands.replaceAllMatches('')]).toEqual([1, false])
   })
 })
+
+it('takes neither a huge span nor more than the address of a link from what is pasted', () => {
+  const { editor, html } = openEditor('<p>甲</p>')
+  const pasted =
+    '<p><a href="https://example.com/" class="n-modal-mask" title="x">链</a></p><table><td colspan=100000000>格'
+  editor.view.pasteHTML(pasted, new Event('paste') as ClipboardEvent)
+  expect(html()).toContain('colspan="50"')
+  expect(html()).toContain('href="https://example.com/"')
+  expect(html()).not.toMatch(/n-modal-mask|title=/)
+})

@@ -1,13 +1,14 @@
 import { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { EditorState } from '@tiptap/pm/state'
+import { watchComposition } from './composition'
 import { createContentReports } from './content-reports'
 import { type DocumentKey, mainDocumentKey } from './document-key'
 import { LongTextExtension } from './long-text'
 import { createReview } from './review'
 import type { ReviewStatusUpdate } from './review-anchors'
 import { ChapterReviewExtension } from './review-marks'
-import { manuscriptExtensions, parseHtml, toHtml } from './schema'
+import { manuscriptExtensions, parseHtml, tamePastedHtml, toHtml } from './schema'
 import { EditorSearchExtension, refreshSearch, searchStateOf } from './search'
 import {
   describeSelection,
@@ -72,13 +73,14 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     injectCSS: false,
     editorProps: {
       attributes: TEXT_ATTRIBUTES,
+      transformPastedHTML: tamePastedHtml,
       scrollThreshold: { top: 34, bottom: 68, left: 0, right: 0 },
       scrollMargin: { top: 68, bottom: 102, left: 0, right: 0 },
     },
     onUpdate: noteEdit,
     onSelectionUpdate: reportSelection,
   })
-  editor.view.dom.addEventListener('compositionend', reportComposedText)
+  const composition = watchComposition(editor.view, { onSettled: reportComposedText, onAbandoned: reportComposedText })
 
   const review = createReview({
     editor,
@@ -89,8 +91,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
   function noteEdit(): void {
     if (!shown) return
     events.onUnreportedChange?.(true)
-    // The letters that an input method is still working on are not yet the author's text.
-    hasComposedText = editor.view.composing
+    hasComposedText = composition.isComposing()
     if (!hasComposedText) reports.schedule(shown.key, editor.state.doc)
   }
 
@@ -115,15 +116,8 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     if (report || editor.view.hasFocus()) events.onSelectionChange?.(report)
   }
 
-  function flushEditorContent(): void {
-    reportComposedText()
-    reports.flush()
-  }
-
-  /** Leaving the field makes the input method settle its letters, in the document that they were typed into. */
-  function endComposition(): void {
-    if (editor.view.composing) editor.view.dom.blur()
-  }
+  /** During a composition this reports the text from before it. */
+  const flushEditorContent = reports.flush
 
   function park(): void {
     flushEditorContent()
@@ -144,7 +138,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
 
   function replaceDocument(next: EditorDocument | undefined): void {
     const { term, caseSensitive } = searchStateOf(editor.state)
-    endComposition()
+    composition.abandon()
     if (next?.key !== shown?.key) park()
     // A text that arrives from outside for the open document replaces what was still to be reported.
     reports.drop()
@@ -161,7 +155,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     if (next?.key !== shown?.key || next?.html !== shown?.html) replaceDocument(next)
     const editable = !!next && !next.readOnly
     if (editable === editor.isEditable) return
-    endComposition()
+    composition.abandon()
     editor.setEditable(editable, false)
     flushEditorContent()
   }
@@ -170,6 +164,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
   function insert(request: InsertionRequest): void {
     if (request.chapterId !== shown?.chapterId) return
     if (editor.isEditable) {
+      composition.abandon()
       flushEditorContent()
       editor.view.dispatch(insertionStep(editor.state, request))
       flushEditorContent()
@@ -178,6 +173,8 @@ export function createChapterEditor(events: ChapterEditorEvents) {
   }
 
   function destroy(): void {
+    composition.abandon()
+    composition.stop()
     flushEditorContent()
     editor.destroy()
   }

@@ -15,9 +15,33 @@ export const manuscriptExtensions = [
   TableKit,
 ]
 
-export function parseHtml(schema: Schema, html: string): Node {
+/** The table's layout keeps one entry per spanned cell, so a huge span would hang the window. */
+const MAX_CELL_SPAN = 50
+
+function parseForeignHtml(html: string): Document {
   // A parsed document is inert: it runs no script and loads no picture.
-  const { body } = new DOMParser().parseFromString(`<body>${ensureEditorHtmlContent(html)}`, 'text/html')
+  const parsed = new DOMParser().parseFromString(html, 'text/html')
+  for (const name of ['colspan', 'rowspan']) {
+    for (const cell of parsed.querySelectorAll(`[${name}]`)) {
+      const span = Math.trunc(Number(cell.getAttribute(name))) || 1
+      cell.setAttribute(name, String(Math.min(Math.max(span, 1), MAX_CELL_SPAN)))
+    }
+  }
+  // A link's classes would dress it in the studio's own styles.
+  for (const link of parsed.querySelectorAll('a')) {
+    for (const name of link.getAttributeNames()) if (name !== 'href') link.removeAttribute(name)
+  }
+  return parsed
+}
+
+export function tamePastedHtml(html: string): string {
+  // Cells that were copied without their table would be parsed as bare text.
+  const isPartOfTable = /^(?:\s*<meta [^>]*>)*\s*<t(?:[dhr]|body|head)\b/i.test(html)
+  return parseForeignHtml(isPartOfTable ? `<table>${html}</table>` : html).body.innerHTML
+}
+
+export function parseHtml(schema: Schema, html: string): Node {
+  const { body } = parseForeignHtml(`<body>${ensureEditorHtmlContent(html)}`)
   return DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace: true })
 }
 

@@ -1,3 +1,4 @@
+import { foldCase } from '@shared/text/search'
 import { clamp } from '@shared/values'
 import { type Command, Extension } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
@@ -42,14 +43,6 @@ const NO_SEARCH: SearchState = {
 }
 
 export const searchStateOf = (state: EditorState): SearchState => SEARCH_KEY.getState(state) ?? NO_SEARCH
-
-/** Lower case that moves no position: a letter whose small form is longer (İ) stays as it is. */
-function foldCase(text: string): string {
-  return text.replace(/\p{Changes_When_Lowercased}/gu, (letter) => {
-    const small = letter.toLowerCase()
-    return small.length === letter.length ? small : letter
-  })
-}
 
 /** Each run of uniform formatting is searched on its own. */
 export function findMatches(doc: Node, term: string, caseSensitive: boolean): TextRange[] {

@@ -1,8 +1,11 @@
 // What a draft must know of the chapters around it.
 import type { ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
-import { resolveChapterOutlineItem, resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import {
+  outlineWindow,
+  resolveChapterOutlineItem,
+  resolveChapterOutlineSummaryFromItems,
+} from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
-import type { OutlineItem } from '@shared/outline/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
@@ -17,13 +20,6 @@ type Book = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes
 export type ReadTexts = (chapterIds: string[]) => Promise<Map<string, string>>
 
 export type Neighbourhood = Awaited<ReturnType<typeof readNeighbourhood>>
-
-/** Prompts print six items; in a long volume these must be the ones around the chapter. */
-function outlineWindow(items: OutlineItem[], current: OutlineItem | null): OutlineItem[] {
-  if (!current) return items.slice(0, 6)
-  const position = items.indexOf(current)
-  return items.slice(Math.max(0, position - 3), position + 3)
-}
 
 function lastLine(text: string): string {
   return text.slice(text.lastIndexOf('\n') + 1).slice(-ENDING_LINE_LENGTH)

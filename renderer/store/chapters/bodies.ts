@@ -50,6 +50,12 @@ export function createChapterBodies({ state, ledger, workspaces, bodies, persist
     }
   }
 
+  /** The body alone, for reading through a whole book: it stays out of the store. Nothing when the read fails. */
+  async function peekChapterBody(chapter: ChapterRecord, projectId = selectedProjectId.value) {
+    if (!ledger.cold.has(chapterKey(projectId, chapter.id))) return chapter.content
+    return (await bodies.readStoredChapter(projectId, chapter.id))?.content
+  }
+
   /** Reads one after the other. Use the copies: in the store, later reads push the earlier bodies out. */
   async function ensureChapterBodiesLoaded(chapterIds: readonly string[], projectId = selectedProjectId.value) {
     const copies: ChapterRecord[] = []
@@ -81,6 +87,7 @@ export function createChapterBodies({ state, ledger, workspaces, bodies, persist
     getChapterWordCounts,
     ensureChapterBodyLoaded,
     readChapterWithBody,
+    peekChapterBody,
     ensureChapterBodiesLoaded,
     reloadChapterFromDb,
   }

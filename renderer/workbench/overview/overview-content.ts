@@ -1,11 +1,11 @@
 import type { ActivePanel } from '@renderer/store/places'
+import type { ChapterRecord } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { type UnitWords, unitWordsOf } from '@shared/projects/unit-words'
+import { excerptAround, matchesQuery } from '@shared/text/search'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 const MAX_QUICK_ENTRIES = 6
-const EXCERPT_LENGTH = 200
-const EXCERPT_LEAD = 20
 
 export interface Counter {
   label: string
@@ -20,7 +20,7 @@ export interface QuickEntry {
   title: string
   description: string
   panel: ActivePanel
-  chapterId?: string
+  chapter?: ChapterRecord
 }
 
 export function buildCounters(project: ProjectRecord, workspace: ProjectWorkspace): Counter[] {
@@ -51,7 +51,7 @@ interface QuickEntrySource {
   words: UnitWords
   /** Trimmed and in lower case; empty without a search. */
   query: string
-  chapterText(chapterId: string): string
+  chapterText(chapter: ChapterRecord): string
 }
 
 function* allEntries({ workspace, words, query, chapterText }: QuickEntrySource): Generator<QuickEntry> {
@@ -70,28 +70,24 @@ function* allEntries({ workspace, words, query, chapterText }: QuickEntrySource)
     yield { id: `inspiration-${id}`, type: '灵感', title, description: content, panel: 'inspiration' }
   for (const { id, title, summary } of workspace.outlineItems)
     yield { id: `outline-${id}`, type: '大纲', title, description: summary, panel: 'outline' }
-  for (const { id, title } of workspace.chapters)
+  for (const chapter of workspace.chapters) {
+    const { id, title } = chapter
     yield {
       id: `chapter-${id}`,
       type: words.unit,
       title,
-      description: chapterText(id),
+      description: chapterText(chapter),
       panel: 'chapters',
-      chapterId: id,
+      chapter,
     }
-}
-
-/** Begins shortly before the hit, which may lie deep in a chapter. */
-function excerpt(text: string, query: string): string {
-  const start = Math.max(0, text.toLowerCase().indexOf(query) - EXCERPT_LEAD)
-  return (start > 0 ? '…' : '') + text.slice(start, start + EXCERPT_LENGTH)
+  }
 }
 
 export function pickQuickEntries(source: QuickEntrySource): QuickEntry[] {
   const picked: QuickEntry[] = []
   for (const entry of allEntries(source)) {
-    if (!`${entry.type} ${entry.title} ${entry.description}`.toLowerCase().includes(source.query)) continue
-    picked.push({ ...entry, description: excerpt(entry.description, source.query) })
+    if (!matchesQuery(source.query, entry.type, entry.title, entry.description)) continue
+    picked.push({ ...entry, description: excerptAround(entry.description, source.query) })
     if (picked.length === MAX_QUICK_ENTRIES) break
   }
   return picked

@@ -1,16 +1,24 @@
 // What each kind of task is told and what it answers. Pages and handlers take their types from here.
 // A subject keeps its rows in a file beside this one, and joins with one line.
 import type { AiTaskKind } from '../task-kinds'
+import type { BootstrapTasks } from './bootstrap'
+import type { CharacterTasks } from './characters'
 import type { HostField } from './common'
+import type { GlobalAssistantTasks } from './global-assistant'
 import type { OpeningTasks } from './opening'
 import type { OutlineTasks } from './outline'
+import type { StoryTasks } from './story'
 import type { UnclaimedField } from './unclaimed'
 import type { WritingTasks } from './writing'
 
 // biome-ignore format: one subject a line
 type AiTaskTable =
+  & BootstrapTasks
+  & CharacterTasks
+  & GlobalAssistantTasks
   & OpeningTasks
   & OutlineTasks
+  & StoryTasks
   & WritingTasks
 
 /** The kinds that have a row: only these can a page ask for. */

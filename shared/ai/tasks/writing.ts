@@ -7,7 +7,7 @@ import type {
   ScenePlanResult,
   TextResult,
 } from '../writing-results'
-import type { ChapterFields, ProjectContext, StoryContext, Task, VolumeFields } from './common'
+import type { CastContext, ChapterFields, ProjectContext, StoryContext, Task, VolumeFields } from './common'
 
 export interface ChapterSummary {
   title: string
@@ -83,7 +83,7 @@ export interface WritingTasks {
   'short-drama-audit': Task<DraftContext, AuditTaskResult>
   'short-drama-repair': Task<DraftContext, TextResult>
   'chapter-assistant': Task<ChapterAssistantContext, TextResult>
-  'chapter-summarize': Task<ProjectContext & ChapterFields, TextResult>
+  'chapter-summarize': Task<ProjectContext & CastContext & ChapterFields, TextResult>
   'plot-thread-detect': Task<
     ProjectContext & ChapterFields & { existingThreads: readonly string[] },
     DetectedPlotThreads

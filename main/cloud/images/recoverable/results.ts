@@ -1,5 +1,6 @@
 // From a submission that the cloud has accepted to its image.
 import { contentTypeOf, readLimitedBody } from '@main/support/download'
+import { isStoppedByAuthor } from '@main/support/stop-reasons'
 import { delay } from '@shared/async/waits'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { sanitizeLog } from '@shared/logging/redact'
@@ -143,7 +144,7 @@ export function createImageTaskResults({ cloudFetch, tasks, ledger }: Dependenci
     return { ...singleImage(bytes.toString('base64'), mimeType), ...facts }
   }
 
-  /** `signal` bounds the whole wait. `cancellation` is the author's own: it also bars a later recovery. */
+  /** `signal` bounds the whole wait. `cancellation` is the caller's: a stop by the author also bars a later recovery. */
   async function resolveRecoverableDesktopImageResponse(
     answer: unknown,
     { requestKind, recoveryContext, onAccepted }: CloudImageRequestBody,
@@ -156,7 +157,7 @@ export function createImageTaskResults({ cloudFetch, tasks, ledger }: Dependenci
     try {
       return await collect(taskId, requestKind, signal)
     } catch (error) {
-      if (cancellation?.aborted && recoveryContext) {
+      if (isStoppedByAuthor(cancellation) && recoveryContext) {
         await ledger
           .markRecoverableDesktopImageTaskClaimed({ ...recoveryContext, taskId, suppressed: true })
           .catch((cause) => console.warn('[image-recovery] canceled task not recorded:', getErrorMessage(cause)))

@@ -1,0 +1,34 @@
+// What the prompts about a story's material share.
+import { block, blocks, field, lines } from '@shared/ai/prompt-layout'
+import type { AiTaskContext } from '@shared/ai/types'
+import { asList, scalarText, type UnknownRecord } from '@shared/values'
+import { formatCharacterRelationships, formatOrganizationMemberships, formatOrganizations } from '../prompt/cast'
+
+export const jsonListField = (label: string, list: unknown): string => field(label, JSON.stringify(asList(list)))
+
+export function titleAndGenre({ projectTitle, projectGenre }: AiTaskContext): string {
+  return lines(field('项目标题', projectTitle), field('项目题材', projectGenre))
+}
+
+/** The form that the author has open, one line for each label and value. */
+export function formBlock(fields: [label: string, value: unknown][], fallback = ''): string {
+  return block('当前表单状态', lines(...fields.map(([label, value]) => field(`- ${label}`, value, fallback))))
+}
+
+export function castTieBlocks(
+  { organizations, characterRelationships, organizationMemberships, characters }: AiTaskContext,
+  labels = { organizations: '已有组织', relationships: '已有角色关系', memberships: '已有成员归属' },
+): string {
+  return blocks(
+    block(labels.organizations, formatOrganizations(organizations)),
+    block(labels.relationships, formatCharacterRelationships(characterRelationships, characters)),
+    block(labels.memberships, formatOrganizationMemberships(organizationMemberships, organizations, characters)),
+  )
+}
+
+/** Blank texts are left out, so that each caller can fill the gap in its own words. */
+export function givenTexts<Key extends string>(record: UnknownRecord, ...keys: Key[]): Partial<Record<Key, string>> {
+  const texts: Partial<Record<Key, string>> = {}
+  for (const key of keys) if (scalarText(record[key])) texts[key] = scalarText(record[key])
+  return texts
+}

@@ -1,0 +1,137 @@
+// Writes the files of a new picture into its entity's folder, and answers the list that then results.
+import { createHash } from 'node:crypto'
+import { readFile, stat } from 'node:fs/promises'
+import { imageExtensionFromDataUrl } from '@main/asset-files/data-urls'
+import type { AssetFiles } from '@main/asset-files/files'
+import { buildProjectAssetRelativePath } from '@main/asset-files/paths'
+import type { CloudClient } from '@main/cloud/client'
+import { CLOUD_OUTPUT_TYPES } from '@main/cloud/images/types'
+import { logError } from '@main/support/log-error'
+import type { CloudImageOutput } from '@shared/ai/image-generation'
+import type { AssetKind } from '@shared/assets/kinds'
+import { isAssetRelativePath, isCloudAssetMediaReference } from '@shared/images/references'
+import { CHARACTER_IMAGE_ASPECT_RATIO_LABEL } from '@shared/images/sizes'
+import { groupBy, uniqueBy } from '@shared/values'
+import { splitFourViewDataUrlIntoParts } from './boards/four-view'
+import { resolveGeneratedImageValueToDataUrl, resolveWorkspaceImageValueToDataUrl } from './image-values'
+import type { ImageWorker } from './worker/client'
+
+export interface AssetTarget {
+  kind: AssetKind
+  projectId: string
+  entityId: string
+}
+
+export interface NewImage extends AssetTarget {
+  /** Names the files, so that saving a task twice adds nothing. */
+  taskId: string
+  /** A data URL or a web address; not read when there are outputs. */
+  dataUrl: string
+  /** The pictures of a cloud task that made several. They are fetched by its id. */
+  cloudImageOutputs?: CloudImageOutput[]
+  aspectRatio?: string
+  splitFourView?: boolean
+}
+
+export interface ImageSetOptions {
+  assets: AssetFiles
+  worker: Pick<ImageWorker, 'saveGeneratedGraphDataUrl' | 'saveGeneratedGraphImageSet'>
+  cloud: Pick<CloudClient, 'ensureDuskmereSession' | 'authHeaders'>
+}
+
+export const sha256Hex = (content: string | Uint8Array) => createHash('sha256').update(content).digest('hex')
+
+export const isStoredImageReference = (image: string) => isAssetRelativePath(image) || isCloudAssetMediaReference(image)
+
+export function taskToken(taskId: string): string {
+  const token = taskId.trim().replace(/[^\w-]+/g, '-')
+  return token.slice(0, 96) || sha256Hex(taskId).slice(0, 32)
+}
+
+export function holdsTaskImage(images: Iterable<string>, taskId: string): boolean {
+  const pattern = new RegExp(`-task-${taskToken(taskId)}(?:-[0-3])?\\.(?:png|jpe?g|webp|gif)$`)
+  return [...images].some((image) => pattern.test(image))
+}
+
+/** Of two files with the same bytes the first stays. Only files that are equal in size are read. */
+export async function dedupeProjectImagePaths(assets: AssetFiles, images: string[]): Promise<string[]> {
+  const sizeOf = async (image: string) => (await stat(assets.assetFilePathFromRelative(image))).size
+  const files = await Promise.all(
+    [...new Set(images)].map(async (image) => ({ image, size: await sizeOf(image).catch(() => undefined) })),
+  )
+  const hashes = new Map<string, string>()
+  for (const [size, alike] of groupBy(files, (file) => file.size)) {
+    if (size === undefined || alike.length < 2) continue
+    for (const { image } of alike) {
+      const bytes = await readFile(assets.assetFilePathFromRelative(image)).catch(() => undefined)
+      if (bytes) hashes.set(image, sha256Hex(bytes))
+    }
+  }
+  return uniqueBy(images, (image) => hashes.get(image) ?? image)
+}
+
+function pathOf({ kind, projectId, entityId }: AssetTarget, name: string): string {
+  return buildProjectAssetRelativePath({ projectId, kind: kind.kind, entityId, fileName: `${kind.kind}-${name}` })
+}
+
+const taskPathOf = (image: NewImage, ending: string) => pathOf(image, `task-${taskToken(image.taskId)}${ending}`)
+
+/** Makes a file of every entry that is none. One that fails stays as it is: it may be the only copy. */
+async function preserveProjectEntityImages(assets: AssetFiles, image: NewImage, existing: string[]) {
+  async function preserve(entry: string, position: number): Promise<string> {
+    try {
+      const dataUrl = await resolveWorkspaceImageValueToDataUrl(assets, entry)
+      const name = `preserved-${Date.now()}-${position}-${image.taskId.slice(0, 8)}`
+      return await assets.saveDataUrlToAsset(dataUrl, pathOf(image, `${name}.${imageExtensionFromDataUrl(dataUrl)}`))
+    } catch (error) {
+      logError(`[image-save] entry ${position} of ${image.entityId} stays as it is:`, error)
+      return entry
+    }
+  }
+  const preserved: string[] = []
+  for (const [position, entry] of existing.entries()) {
+    preserved.push(isStoredImageReference(entry) ? entry : await preserve(entry, position))
+  }
+  return preserved
+}
+
+async function writeFourViews(assets: AssetFiles, image: NewImage, dataUrl: string): Promise<string[]> {
+  const parts = await splitFourViewDataUrlIntoParts(dataUrl)
+  const stem = `four-view-${Date.now()}-${image.taskId.slice(0, 8)}`
+  return Promise.all(
+    parts.map((part) => assets.saveDataUrlToAsset(part.dataUrl, pathOf(image, `${stem}-${part.suffix}.png`))),
+  )
+}
+
+async function saveCloudOutputs(
+  { assets, worker, cloud }: ImageSetOptions,
+  image: NewImage,
+  outputs: CloudImageOutput[],
+  existing: string[],
+): Promise<string[]> {
+  if (outputs.some(({ mimeType }) => !CLOUD_OUTPUT_TYPES.includes(mimeType))) throw new Error('云端图片类型无效')
+  const session = await cloud.ensureDuskmereSession()
+  const isCharacter = image.kind.kind === 'character'
+  const { paths } = await worker.saveGeneratedGraphImageSet({
+    cloudBaseUrl: session.cloudBaseUrl,
+    headers: cloud.authHeaders(session),
+    taskId: image.taskId,
+    expectedAspectRatio: isCharacter ? image.aspectRatio || CHARACTER_IMAGE_ASPECT_RATIO_LABEL : undefined,
+    outputs: outputs.map((output) => ({ ...output, relativePath: taskPathOf(image, `-${output.index}.png`) })),
+  })
+  const preserved = await preserveProjectEntityImages(assets, image, existing)
+  // A task that was once saved as a single file has its first output there.
+  const firstType = outputs[0]?.mimeType.replace('image/', '').replace('jpeg', 'jpg')
+  const hasFirst = ['png', firstType].some((ext) => preserved.includes(taskPathOf(image, `.${ext}`)))
+  return [...new Set([...preserved, ...paths.slice(hasFirst ? 1 : 0)])]
+}
+
+export async function saveProjectEntityImageAssetSet(options: ImageSetOptions, image: NewImage, existing: string[]) {
+  if (image.cloudImageOutputs?.length) return saveCloudOutputs(options, image, image.cloudImageOutputs, existing)
+  const { assets, worker } = options
+  const dataUrl = await resolveGeneratedImageValueToDataUrl(image.dataUrl)
+  const written = image.splitFourView
+    ? await writeFourViews(assets, image, dataUrl)
+    : [(await worker.saveGeneratedGraphDataUrl(dataUrl, taskPathOf(image, '.png'))).path]
+  return dedupeProjectImagePaths(assets, [...(await preserveProjectEntityImages(assets, image, existing)), ...written])
+}

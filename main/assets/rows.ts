@@ -1,0 +1,95 @@
+// The row is the truth about an entity's pictures: they enter and leave a list here, and nowhere else.
+import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import type { Row } from '@main/workspace/rows/codec'
+import { selectRow, statement, updateRow } from '@main/workspace/rows/statements'
+import { assetKindOf } from '@shared/assets/kinds'
+import { applyWorkspaceImageListOperation, type ImageListOperation } from '@shared/images/list-operations'
+import { normalizeWorkspaceImagePaths } from '@shared/images/references'
+import type { ImageEntityType } from '@shared/images/types'
+import { asList, isRecord, nowIso, parseJson, uniqueTrimmedList } from '@shared/values'
+
+export const PALETTE_COLUMN = 'color_palette_images_json'
+
+export interface ImageEntity {
+  projectId: string
+  entityType: ImageEntityType
+  entityId: string
+}
+
+export interface ImageListChange extends ImageEntity {
+  operation: ImageListOperation
+  images: string[]
+  removedImages: string[]
+}
+
+/** Where the main list of an entity stands. That of a scene family is its palettes. */
+function placeOf({ entityType }: ImageEntity): { table: string; column: string } {
+  return entityType === 'scene_family' ? { table: 'scene_families', column: PALETTE_COLUMN } : assetKindOf(entityType)
+}
+
+const tableOf = (entity: ImageEntity) => ({ name: placeOf(entity).table, key: ['project_id', 'id'] })
+const keyOf = ({ projectId, entityId }: ImageEntity): Row => ({ project_id: projectId, id: entityId })
+
+export const mainColumnOf = (entity: ImageEntity) => placeOf(entity).column
+
+export const parseStoredImageList = (cell: unknown): string[] => uniqueTrimmedList(parseJson(cell))
+
+export function readEntityRow(db: SqliteDatabase, entity: ImageEntity): Row | undefined {
+  return selectRow(db, tableOf(entity), keyOf(entity))
+}
+
+/** Empty when there is no such row. */
+export function readImageList(db: SqliteDatabase, entity: ImageEntity, column = mainColumnOf(entity)): string[] {
+  return parseStoredImageList(readEntityRow(db, entity)?.[column])
+}
+
+/** Sets JSON columns of the row; false when there is none. Characters have no time of change. */
+export function writeEntityColumns(db: SqliteDatabase, entity: ImageEntity, values: Record<string, unknown>): boolean {
+  const cells = Object.fromEntries(Object.entries(values).map(([column, value]) => [column, JSON.stringify(value)]))
+  const time = entity.entityType === 'character' ? {} : { updated_at: nowIso() }
+  return updateRow(db, tableOf(entity), { ...keyOf(entity), ...cells, ...time })
+}
+
+/** What the author has deleted from the lists of a project. The files stay, so nothing else could tell. */
+export function readRemovedImages(db: SqliteDatabase, projectId: string): Set<string> {
+  const rows = statement(db, 'SELECT path FROM removed_images WHERE project_id = ?').all(projectId)
+  return new Set(rows.map(({ path }) => String(path)))
+}
+
+/** A list that a page sent, without what has been deleted since the page read it. */
+export function withoutDeletedImages(db: SqliteDatabase, projectId: string, images: string[], stored: string[]) {
+  const deletion = statement(db, 'SELECT 1 FROM removed_images WHERE project_id = ? AND path = ?')
+  const listed = new Set(stored)
+  return images.filter((image) => listed.has(image) || !deletion.get(projectId, image))
+}
+
+/** The other lists of the row that hold one of the images, without them. */
+function sideListsWithout(row: Row, entityType: ImageEntityType, images: string[]): Record<string, unknown> {
+  const rest = (list: unknown) => normalizeWorkspaceImagePaths(list).filter((image) => !images.includes(image))
+  if (entityType === 'scene_location') return { [PALETTE_COLUMN]: rest(parseJson(row[PALETTE_COLUMN])) }
+  if (entityType !== 'character') return {}
+  const variants = asList(parseJson(row.appearance_variants_json)).map((variant) =>
+    isRecord(variant) ? { ...variant, images: rest(variant.images) } : variant,
+  )
+  return { appearance_variants_json: variants }
+}
+
+/** Answers the new main list, also when there is no row to hold it. */
+export function applyImageListChange(db: SqliteDatabase, change: ImageListChange): string[] {
+  const { projectId, entityType, operation, removedImages } = change
+  return inTransaction(db, () => {
+    const row = readEntityRow(db, change) ?? {}
+    const currentImages = normalizeWorkspaceImagePaths(parseJson(row[mainColumnOf(change)]))
+    const images =
+      operation === 'reorder' ? withoutDeletedImages(db, projectId, change.images, currentImages) : change.images
+    const next = applyWorkspaceImageListOperation({ currentImages, operation, images, removedImages })
+    const removed = operation === 'remove' ? removedImages : []
+    const sideLists = removed.length ? sideListsWithout(row, entityType, removed) : {}
+    if (!writeEntityColumns(db, change, { [mainColumnOf(change)]: next, ...sideLists })) return next
+
+    const note = statement(db, 'INSERT OR IGNORE INTO removed_images (project_id, path) VALUES (?, ?)')
+    const gone = [...removed, ...currentImages.filter((image) => !next.includes(image))]
+    for (const path of gone) if (!path.startsWith('data:')) note.run(projectId, path)
+    return next
+  })
+}

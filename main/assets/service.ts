@@ -1,0 +1,62 @@
+import { folderRoute, type PageRoutes } from '@main/app/page-routes'
+import type { CloudImages } from '@main/cloud/images/service'
+import { createImageGenerator } from '@main/images/generate'
+import { CHARACTER_TEMPLATES_ROUTE } from '@shared/characters/templates'
+import { registerAssetChannels } from './channels'
+import type { AssetContext } from './context'
+import { registerGenerationChannels } from './generation-channels'
+import { createImageLists, type ImageListOptions } from './image-lists'
+import { createImageTasks } from './image-tasks'
+import { registerLocalRecovery } from './local-recovery'
+import { registerRedrawChannels } from './redraw-channels'
+import { registerSaveChannels } from './save-channels'
+import { storedImagesOf } from './stored-images'
+import { registerTaskRecovery } from './task-recovery'
+import { registerTemplateChannels, type TemplateDesktop } from './template-channels'
+import { CHARACTER_TEMPLATES_FOLDER, createImageWorker } from './worker/client'
+
+export interface AssetServiceOptions
+  extends Pick<AssetContext, 'channels' | 'workspace' | 'team' | 'withCancellableAiTask'>,
+    Pick<ImageListOptions, 'cloud'> {
+  desktop: TemplateDesktop
+  pageRoutes: PageRoutes
+  cloudImages: CloudImages
+}
+
+export type AssetService = ReturnType<typeof createAssetService>
+
+/** Registers the channels of a project's pictures, and answers what other subjects may use of them. */
+export function createAssetService(options: AssetServiceOptions) {
+  const { channels, desktop, workspace, cloud, cloudImages } = options
+  const { assets } = workspace
+  const worker = createImageWorker(workspace.dataDirectory)
+  const lists = createImageLists({ workspace, assets, worker, cloud })
+  const tasks = createImageTasks({ generateImage: createImageGenerator(cloudImages), lists, ledger: cloudImages })
+  const readProject = async (projectId: string) => (await workspace.readProject(projectId))?.workspace
+  const readStoredImages = async (projectId: string) => storedImagesOf(projectId, await readProject(projectId))
+  const context: AssetContext = { ...options, assets, lists, readProject, readStoredImages }
+
+  registerAssetChannels({
+    channels,
+    dialogs: desktop.dialogs,
+    assets,
+    worker,
+    lists,
+    readCharacters: async (projectId) => (await readProject(projectId))?.characters,
+  })
+  registerSaveChannels(context)
+  registerGenerationChannels(context, tasks)
+  registerRedrawChannels(context, cloudImages.duskmereImageUpscaleGatewayFetch)
+  registerTaskRecovery(context, cloudImages, tasks)
+  registerLocalRecovery(context)
+  registerTemplateChannels(channels, desktop, worker)
+  options.pageRoutes.add(CHARACTER_TEMPLATES_ROUTE, folderRoute(CHARACTER_TEMPLATES_FOLDER))
+
+  workspace.steps.add('assets', {
+    refuseDeletion({ projectId }) {
+      if (tasks.hasRunningTask(projectId)) throw new Error('该项目仍有素材任务运行，请完成或取消任务后重试删除')
+    },
+  })
+
+  return { lists, readStoredImages, lifecycle: { finish: lists.settled, stop: worker.stop } }
+}

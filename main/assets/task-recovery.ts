@@ -1,0 +1,151 @@
+// Brings in the pictures that the cloud finished while nobody waited for them: after a crash, a quit or a time-out.
+import { recoverableDesktopImageOutputs } from '@main/cloud/images/answer'
+import { TansyImageRequestError } from '@main/cloud/images/errors'
+import { toDataUrl } from '@main/cloud/images/image-data'
+import type { CloudImages } from '@main/cloud/images/service'
+import { singleFlight } from '@main/cloud/session/single-flight'
+import { isTaskStatus } from '@main/cloud/tasks/status'
+import { logError } from '@main/support/log-error'
+import { assetKindOf } from '@shared/assets/kinds'
+import type { ImageRecoveryCounts } from '@shared/assets/requests'
+import { abortable } from '@shared/async/waits'
+import { REQUEST_CHANNELS } from '@shared/channels'
+import { isMwMidjourneyImageModel } from '@shared/images/models'
+import { getErrorMessage } from '@shared/logging/error-message'
+import { asRecord, asText, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
+import type { AssetContext } from './context'
+import { entityOf } from './image-lists'
+import { holdsTaskImage } from './image-sets'
+import type { ImageTasks } from './image-tasks'
+import { parseStoredImageList, readEntityRow, readRemovedImages } from './rows'
+
+/** `left`: a request still waits for the task, and may yet lose it. */
+type Outcome = 'recovered' | 'skipped' | 'left' | 'failed'
+
+interface Recovery extends AssetContext {
+  cloud: CloudImages
+  tasks: Pick<ImageTasks, 'isFollowed'>
+  signal: AbortSignal
+}
+
+async function fetchPictures({ cloud, signal }: Recovery, taskId: string, projectId: string, result: UnknownRecord) {
+  let outputs = recoverableDesktopImageOutputs(result)
+  // These models always make four. Should the other three be lost for good, one is better than none.
+  if (outputs.length < 2 && isMwMidjourneyImageModel(asText(asRecord(result.providerTrace).model))) {
+    const repair = cloud.repairRecoverableDesktopImageTask(taskId, projectId).catch(() => ({ outputs }))
+    outputs = (await abortable(repair, signal)).outputs
+  }
+  if (outputs.length > 1) return { dataUrl: '', cloudImageOutputs: outputs }
+  const { bytes, mimeType } = await cloud.downloadRecoverableDesktopImageTaskBytes(taskId, signal)
+  return { dataUrl: toDataUrl(mimeType, bytes.toString('base64')) }
+}
+
+async function recoverTask(recovery: Recovery, projectId: string, task: UnknownRecord): Promise<Outcome> {
+  const { cloud, tasks, lists, team } = recovery
+  const taskId = trimmedText(task.id)
+  const ids = trimmedList([taskId, task.clientTaskId])
+  // In this order: a request enters its claim before it ends.
+  if (ids.some(tasks.isFollowed) || isTaskStatus(task.status, 'running')) return 'left'
+  const { claimed } = await cloud.loadLedger()
+  if (!taskId || ids.some((id) => Object.hasOwn(claimed, id)) || isTaskStatus(task.status, 'failed')) return 'skipped'
+
+  const target = { kind: assetKindOf(asText(task.targetType)), projectId, entityId: trimmedText(task.targetId) }
+  const entity = entityOf(target)
+  const known = await lists.runQueued(entity, (db) => {
+    const row = readEntityRow(db, entity)
+    return row && [...parseStoredImageList(row[target.kind.column]), ...readRemovedImages(db, projectId)]
+  })
+  if (!known) return 'skipped'
+
+  const claim = { taskId, projectId, targetType: entity.entityType, targetId: entity.entityId }
+  if (holdsTaskImage(known, taskId)) {
+    await cloud.markRecoverableDesktopImageTaskClaimed(claim)
+    return 'skipped'
+  }
+  const pictures = await fetchPictures(recovery, taskId, projectId, asRecord(task.result))
+  const { addedImages } = await lists.saveImage({ ...target, taskId, ...pictures })
+  // The picture is in: without its claim the next pass finds it in the list.
+  await cloud
+    .markRecoverableDesktopImageTaskClaimed({ ...claim, outputCount: pictures.cloudImageOutputs?.length })
+    .catch((error) => logError('[image-recovery] failed to mark recovered image claimed:', error))
+  await team.publishAddedImages(entity, addedImages)
+  return 'recovered'
+}
+
+async function recoverProject(recovery: Recovery, projectId: string, counts: ImageRecoveryCounts): Promise<void> {
+  const { cloud, signal } = recovery
+  let cursor = (await cloud.loadLedger()).scanCursors[projectId] ?? ''
+  /** The stored cursor never passes a task that must be looked at again. */
+  let isSettled = true
+  for (const seen = new Set<string>(); !seen.has(cursor); ) {
+    seen.add(cursor)
+    const page = await abortable(cloud.listNewRecoverableDesktopImageTasks(projectId, cursor), signal)
+    for (const task of page.tasks) {
+      const outcome = await recoverTask(recovery, projectId, task).catch((error): Outcome => {
+        signal.throwIfAborted()
+        logError(`[image-recovery] task ${asText(task.id)} not recovered:`, error)
+        return 'failed'
+      })
+      counts.scanned++
+      counts[outcome === 'left' ? 'skipped' : outcome]++
+      if (outcome === 'left' || outcome === 'failed') isSettled = false
+    }
+    if (isSettled && page.nextCursor !== cursor) {
+      await cloud.setRecoverableDesktopImageScanCursor(projectId, page.nextCursor)
+    }
+    cursor = page.nextCursor
+  }
+}
+
+async function recoverWorkspaceImageTasks(recovery: Recovery): Promise<ImageRecoveryCounts> {
+  const { workspace } = recovery
+  const counts = { scanned: 0, recovered: 0, skipped: 0, failed: 0 }
+  const db = await workspace.ensureWorkspaceDb()
+  // A project without characters, scenes or props has nobody to give a picture to.
+  const projects = db.prepare<[], string>(
+    'SELECT project_id FROM characters UNION SELECT project_id FROM scene_locations UNION SELECT project_id FROM prop_items',
+  )
+  try {
+    for (const projectId of projects.pluck().all()) {
+      await recoverProject(recovery, projectId, counts).catch((error) => {
+        // The cloud may refuse one project; without a login or a connection the others would fail alike.
+        if (!(error instanceof TansyImageRequestError)) throw error
+        logError(`[image-recovery] tasks of ${projectId} not listed:`, error)
+        counts.failed++
+      })
+    }
+    return counts
+  } finally {
+    if (counts.recovered > 0) await workspace.announceLatestSnapshot()
+  }
+}
+
+export function registerTaskRecovery(context: AssetContext, cloud: CloudImages, tasks: Recovery['tasks']): void {
+  const { channels, withCancellableAiTask } = context
+
+  const recover = singleFlight(() =>
+    withCancellableAiTask(undefined, async (signal) => {
+      try {
+        return { success: true as const, ...(await recoverWorkspaceImageTasks({ ...context, cloud, tasks, signal })) }
+      } catch (cause) {
+        const error = getErrorMessage(cause, REQUEST_CHANNELS.recoverWorkspaceImageTasks.fallback)
+        return { success: false as const, scanned: 0, recovered: 0, skipped: 0, failed: 1, error }
+      }
+    }),
+  )
+  channels.handle('recoverWorkspaceImageTasks', () => recover())
+
+  channels.handle('listCloudMediaHistory', async (request) => {
+    const projectId = trimmedText(asRecord(request).projectId)
+    try {
+      if (!projectId) throw new Error('缺少项目 ID')
+      return { success: true, items: await cloud.listDesktopCloudMediaHistory(projectId) }
+    } catch (cause) {
+      return {
+        success: false,
+        items: [],
+        error: getErrorMessage(cause, REQUEST_CHANNELS.listCloudMediaHistory.fallback),
+      }
+    }
+  })
+}

@@ -1,0 +1,117 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { mkdir, readdir, readFile, realpath, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { DECODING, MAX_IMAGE_BYTES } from '@main/asset-files/image-checks'
+import { relativeManagedPath } from '@main/support/managed-path'
+import { errorMessage } from '@shared/values'
+import sharp from 'sharp'
+import { ASSET_THUMBNAIL_EDGE, makeThumbnail, type Thumbnail, thumbnailDataUrl, WEBP_QUALITY } from './make-thumbnail'
+
+const MAX_THUMBNAIL_BYTES = 2 * 1024 * 1024
+const MAX_CACHE_BYTES = 256 * 1024 * 1024
+const WRITES_PER_PRUNE = 64
+const ENTRY_NAME = /^[0-9a-f]{64}\.webp$/
+const SOURCE_REFUSED = '图片文件为空或超过 50 MB 限制'
+
+export type ThumbnailSource = { filePath: string } | { bytes: Uint8Array }
+
+export interface ThumbnailResult {
+  dataUrl: string
+  width: number
+  height: number
+  cacheHit: boolean
+}
+
+const sha256 = (content: string | Uint8Array) => createHash('sha256').update(content).digest('hex')
+
+/** Changes whenever the file does, so that an entry is never stale. */
+async function signatureOf(file: string): Promise<string> {
+  const stats = await stat(file, { bigint: true })
+  if (!stats.isFile() || stats.size < 1 || stats.size > MAX_IMAGE_BYTES) throw new Error(SOURCE_REFUSED)
+  return [stats.dev, stats.ino, stats.size, stats.mtimeNs, stats.ctimeNs].join(':')
+}
+
+/** Decoded in full, so that a damaged entry is replaced rather than shown. */
+async function readEntry(entry: string): Promise<Thumbnail | undefined> {
+  const bytes = await readFile(entry)
+  if (bytes.length > MAX_THUMBNAIL_BYTES || bytes.toString('latin1', 8, 12) !== 'WEBP') return undefined
+  const { width, height } = (await sharp(bytes, DECODING).raw().toBuffer({ resolveWithObject: true })).info
+  if (Math.max(width, height) > ASSET_THUMBNAIL_EDGE) return undefined
+  const now = new Date()
+  await utimes(entry, now, now).catch(() => {})
+  return { bytes, width, height }
+}
+
+/** An entry's modification time is that of its last use. */
+async function prune(cacheRoot: string, maxBytes: number, isInUse: (entry: string) => boolean): Promise<void> {
+  const entries: { path: string; size: number; usedAt: number }[] = []
+  for (const name of (await readdir(cacheRoot)).filter((name) => ENTRY_NAME.test(name))) {
+    const path = join(cacheRoot, name)
+    const stats = await stat(path).catch(() => undefined)
+    if (stats?.isFile()) entries.push({ path, size: stats.size, usedAt: stats.mtimeMs })
+  }
+  let total = entries.reduce((sum, { size }) => sum + size, 0)
+  for (const { path, size } of entries.sort((a, b) => a.usedAt - b.usedAt)) {
+    if (total <= maxBytes) return
+    if (isInUse(path)) continue
+    await rm(path, { force: true })
+    total -= size
+  }
+}
+
+/** Serves one request at a time: its caller sees to that. */
+export function createThumbnailCache(options: { assetRoot: string; cacheRoot: string; maxCacheBytes?: number }) {
+  const { assetRoot, cacheRoot, maxCacheBytes = MAX_CACHE_BYTES } = options
+  let writes = 0
+  let pruning: Promise<void> | undefined
+  let entryInUse = ''
+
+  async function open(source: ThumbnailSource) {
+    if ('bytes' in source) {
+      if (source.bytes.length < 1 || source.bytes.length > MAX_IMAGE_BYTES) throw new Error(SOURCE_REFUSED)
+      return { input: source.bytes, identity: sha256(source.bytes), hasChanged: async () => false }
+    }
+    const [root, file] = await Promise.all([realpath(assetRoot), realpath(source.filePath)])
+    if (!relativeManagedPath(root, file)) {
+      throw Object.assign(new Error('图片路径不在本机受管资产范围内'), { code: 'asset-outside-managed-folder' })
+    }
+    const signature = await signatureOf(file)
+    const hasChanged = async () => (await signatureOf(file)) !== signature
+    return { input: file, identity: `${file}\0${signature}`, hasChanged }
+  }
+
+  // Not flushed to the disk: an entry that a power cut has damaged is made again.
+  async function writeEntry(entry: string, bytes: Buffer): Promise<void> {
+    const temporary = `${entry}.tmp-${randomUUID()}`
+    try {
+      await mkdir(cacheRoot, { recursive: true })
+      await writeFile(temporary, bytes, { flag: 'wx' })
+      await rename(temporary, entry)
+    } catch (error) {
+      await rm(temporary, { force: true }).catch(() => {})
+      const message = `图片预览缓存无法写入，请检查磁盘空间和权限：${errorMessage(error)}`
+      throw Object.assign(new Error(message), { code: 'asset-thumbnail-cache-write-failed' })
+    }
+    if (writes++ % WRITES_PER_PRUNE !== 0) return
+    pruning ??= prune(cacheRoot, maxCacheBytes, (path) => path === entryInUse)
+      .catch(() => {})
+      .finally(() => (pruning = undefined))
+  }
+
+  async function thumbnail(source: ThumbnailSource): Promise<ThumbnailResult> {
+    const { input, identity, hasChanged } = await open(source)
+    const key = sha256(`thumbnail-v1-webp-${WEBP_QUALITY}-${ASSET_THUMBNAIL_EDGE}\0${identity}`)
+    const entry = join(cacheRoot, `${key}.webp`)
+    entryInUse = entry
+    const cached = await readEntry(entry).catch(() => undefined)
+    const preview = cached ?? (await makeThumbnail(input))
+    if (!cached) {
+      if (await hasChanged()) throw new Error('图片正在更新，请重试')
+      if (preview.bytes.length > MAX_THUMBNAIL_BYTES) throw new Error('缩略图缓存大小无效')
+      await writeEntry(entry, preview.bytes)
+    }
+    return { dataUrl: thumbnailDataUrl(preview), width: preview.width, height: preview.height, cacheHit: !!cached }
+  }
+
+  return { thumbnail, pruned: async () => pruning }
+}

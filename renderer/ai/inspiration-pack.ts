@@ -1,0 +1,53 @@
+// A pack of inspiration cards, as the workbench and the chapter studio both ask for it.
+import type { AppStore } from '@renderer/store'
+import type { InspirationContext, InspirationDraft } from '@shared/ai/tasks/story'
+import type { ProjectRecord } from '@shared/projects/types'
+import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
+import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
+import { buildReferenceContext } from './context/references'
+
+/** Everything but the chapter. */
+export function buildInspirationContext(
+  store: AppStore,
+  project: ProjectRecord,
+  focusType: string,
+): InspirationContext {
+  const workspace = store.projectWorkspaces[project.id]
+  const style = buildProjectWritingStyleContext(project)
+  const workIds = project.selectedReferenceWorkIds
+  return {
+    ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(project.id, workIds)),
+    projectId: project.id,
+    projectTitle: project.title,
+    projectGenre: project.genre,
+    projectKind: project.projectKind,
+    writingStyleLabel: style.label,
+    writingStylePrompt: style.prompt,
+    forcedSkillIds: project.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
+    focusType,
+    existingInspirationTitles: workspace?.inspirationEntries.map(({ title }) => title),
+    worldviewEntries: workspace?.worldviewEntries,
+    characters: workspace?.characters,
+    organizations: workspace?.organizations,
+    characterRelationships: workspace?.characterRelationships,
+    organizationMemberships: workspace?.organizationMemberships,
+    outlineItems: workspace?.outlineItems,
+  }
+}
+
+/** Answers the report of success. */
+export function addInspirationCards(
+  store: AppStore,
+  projectId: string,
+  focus: string,
+  cards: InspirationDraft[],
+): string {
+  if (cards.length === 0) throw new Error('AI 没有返回有效灵感卡片')
+  cards.forEach(({ type = focus, title, content = 'AI 未返回有效灵感内容', tags }, index) => {
+    store.createInspirationEntry(
+      { type, title: title ?? `${focus} ${index + 1}`, content, tags, source: 'ai' },
+      projectId,
+    )
+  })
+  return `已生成 ${cards.length} 张${focus}灵感卡片`
+}

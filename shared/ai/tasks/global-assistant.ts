@@ -1,0 +1,23 @@
+import type { GlobalAssistantMode } from '@shared/assistant/modes'
+import type { AssistantMessage, GlobalAssistantProposal } from '@shared/assistant/types'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import type { TextResult } from '../writing-results'
+import type { Excerpts, ProjectContext, StoryContext, Task } from './common'
+
+export interface GlobalAssistantContext extends ProjectContext, StoryContext {
+  assistantMode: GlobalAssistantMode
+  projectConstraints: Excerpts<KnowledgeDocument>
+}
+
+interface TurnFields {
+  assistantSessionId: string
+  projectWordCount: string
+  recentMessages: Excerpts<AssistantMessage>
+  /** The page keeps a pasted outline word for word, so the model gets no tools to propose its own. */
+  episodeOutlineImport: boolean
+}
+
+export interface GlobalAssistantTasks {
+  'global-assistant': Task<GlobalAssistantContext & TurnFields, TextResult>
+  'global-assistant-proposal': Task<GlobalAssistantContext & { assistantReply: string }, GlobalAssistantProposal>
+}

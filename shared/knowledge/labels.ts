@@ -1,0 +1,31 @@
+const SOURCE_TYPE_LABELS: Readonly<Record<string, string>> = {
+  'canon-fact': '项目 canon',
+  'chapter-summary': '章节摘要',
+  'workflow-document': '流程文档',
+  'reference-summary': '拆书总纲',
+  'reference-contract': '完整拆解契约',
+  'reference-style-profile': '文风/格式画像',
+  'reference-rhythm-index': '节奏索引',
+  'reference-emotion-module': '情绪模块',
+  'reference-character-system': '角色/阻力系统',
+  'reference-setting-system': '设定系统',
+  'reference-beat-unit': '桥段/分集单元',
+}
+
+export function resolveKnowledgeSourceTypeLabel(sourceType: string): string {
+  return SOURCE_TYPE_LABELS[sourceType] ?? '拆书分块/原文'
+}
+
+/** Local time, as in 2026/01/05 09:07. */
+export function formatKnowledgeDateTime(value?: string | null): string {
+  const time = new Date(value ?? '')
+  if (Number.isNaN(time.getTime())) return value?.trim() || '未知时间'
+  return time.toLocaleString('zh-CN', {
+    year: 'numeric',
+    month: '2-digit',
+    day: '2-digit',
+    hour: '2-digit',
+    minute: '2-digit',
+    hourCycle: 'h23',
+  })
+}

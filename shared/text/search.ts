@@ -1,0 +1,21 @@
+/** Lower case that moves no position: a letter whose small form is longer (İ) stays as it is. */
+export function foldCase(text: string): string {
+  return text.replace(/\p{Changes_When_Lowercased}/gu, (letter) => {
+    const small = letter.toLowerCase()
+    return small.length === letter.length ? small : letter
+  })
+}
+
+/** What was typed into a search box, as the two functions below take it. */
+export const normalizeQuery = (typed: string) => foldCase(typed.trim())
+
+/** The empty query matches everything. */
+export function matchesQuery(query: string, ...texts: string[]): boolean {
+  return !query || foldCase(texts.join(' ')).includes(query)
+}
+
+/** A piece of the text that begins shortly before the hit, which may lie deep in a chapter. */
+export function excerptAround(text: string, query: string, length = 200, lead = 20): string {
+  const start = Math.max(0, foldCase(text).indexOf(query) - lead)
+  return (start > 0 ? '…' : '') + text.slice(start, start + length)
+}

@@ -1,0 +1,31 @@
+// Manuscripts from the web put more than the heading on a heading's line. These steps give it a line of its own.
+import type { ProjectKind } from '@shared/projects/types'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { classifyVolumeHeading, extractUnitHeading } from './headings'
+
+const BEFORE_UNIT = new RegExp(`^([^，,。！？!?；;]{2,40}?)(第\\s*${NUMBER}\\s*[集章回节话].*)$`)
+const BEFORE_NUMBER = new RegExp(`^([^，,。！？!?；;“”「」]{1,24}?)(第\\s*${NUMBER}\\s*[卷集章回节话].*)$`)
+const LEAST_REPEATS = 2
+
+/** 第二卷 潮落 第6章 铜铃 as two lines; any other line as it is. */
+export function separateVolumeFromUnit(line: string, kind: ProjectKind): string[] {
+  const [, volume, unit] = (/[卷组]/.test(line.slice(0, 24)) && BEFORE_UNIT.exec(line.trim())) || []
+  if (!volume || !unit || extractUnitHeading(line, kind)) return [line]
+  return classifyVolumeHeading(volume, kind) && extractUnitHeading(unit, kind) ? [volume, unit] : [line]
+}
+
+/** Takes away the words, such as 正文, that stand most often before the number of a heading. */
+export function withoutRepeatedHeadingPrefix(text: string, kind: ProjectKind): string {
+  const lines = text.split('\n')
+  const byPrefix = new Map<string, Map<number, string>>()
+  for (const [index, line] of lines.entries()) {
+    const [, words, heading] = BEFORE_NUMBER.exec(line.trim()) ?? []
+    if (!words || !heading) continue
+    if (!separateVolumeFromUnit(heading, kind).some((part) => extractUnitHeading(part, kind))) continue
+    const prefix = words.trim()
+    byPrefix.set(prefix, (byPrefix.get(prefix) ?? new Map()).set(index, heading))
+  }
+  const [headings] = [...byPrefix.values()].sort((a, b) => b.size - a.size)
+  if (!headings || headings.size < LEAST_REPEATS) return text
+  return lines.map((line, index) => headings.get(index) ?? line).join('\n')
+}
