@@ -38,9 +38,11 @@ export class Accounts {
     return this.store.state
   }
 
-  /** The first sign-in with a name makes the account. */
-  async signIn(name: string, password: string, deviceId: string) {
-    const account = this.state.accounts.find((entry) => entry.name === name) ?? (await this.register(name, password))
+  /** The first sign-in with a name makes the account, for those who may. */
+  async signIn(name: string, password: string, deviceId: string, mayRegister: boolean) {
+    const known = this.state.accounts.find((entry) => entry.name === name)
+    if (!known && !mayRegister) throw new Refusal(403, '只有启动本地云的系统用户可以创建账号')
+    const account = known ?? (await this.register(name, password))
     const hash = await hashPassword(password, account.salt)
     if (!timingSafeEqual(hash, Buffer.from(account.passwordHash, 'hex'))) throw new Refusal(401, '账号或密码不正确')
     const session: DeviceSession = {

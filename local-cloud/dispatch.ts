@@ -19,13 +19,17 @@ async function receive(incoming: IncomingMessage, ended: RecordedRequest['ended'
   const { method = 'GET', headers } = incoming
   // The studio's host sends no origin. A web page does, and must not spend the author's model key.
   if (headers.origin) throw new Refusal(403, '本地云不接受来自网页的请求')
+  const port = incoming.socket.localPort ?? 0
+  // Another name for this address is a web page's, pointed here.
+  if (![`127.0.0.1:${port}`, `localhost:${port}`].includes(headers.host ?? ''))
+    throw new Refusal(403, '本地云只接受本机地址')
   const { pathname: path, searchParams: query } = new URL(incoming.url ?? '/', 'http://127.0.0.1')
   const bytes = await readBody(incoming)
   const text = bytes.toString()
   const form = await readForm(bytes, headers['content-type'])
   const body = asRecord(parseJson(text))
   const prompt = promptOf(asRecord(body.requestBody))
-  return { method, path, query, headers, text, body, form, prompt, taskType: taskTypeOf(prompt), ended }
+  return { method, port, path, query, headers, text, body, form, prompt, taskType: taskTypeOf(prompt), ended }
 }
 
 async function serve(dispatch: Dispatch, request: RecordedRequest, answer: Answer): Promise<void> {

@@ -1,6 +1,7 @@
-import { randomInt } from 'node:crypto'
+import { randomInt, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type { Server } from 'node:http'
+import { isLocalProof, proveLocally } from '@main/support/local-cloud-key'
 import { asRecord, errorCode } from '@shared/values'
 import type { Route } from './route'
 import type { CloudState } from './state'
@@ -19,7 +20,13 @@ export class AlreadyRunningError extends Error {
 export const loopbackUrl = (port: number) => `http://127.0.0.1:${port}`
 
 export function identityRoute({ instanceId }: CloudState): Route {
-  return { method: 'GET', path: IDENTITY_PATH, open: true, handle: ({ answer }) => answer.json({ instanceId }) }
+  return {
+    method: 'GET',
+    path: IDENTITY_PATH,
+    open: true,
+    handle: ({ request: { port, query }, answer }) =>
+      answer.json({ proof: proveLocally('identity', port, instanceId, query.get('challenge') ?? '') }),
+  }
 }
 
 export async function listen(server: Server, port: number): Promise<number> {
@@ -28,12 +35,14 @@ export async function listen(server: Server, port: number): Promise<number> {
   return Number(asRecord(server.address()).port)
 }
 
-async function instanceAt(port: number): Promise<unknown> {
+async function isInstanceAt(port: number, instanceId: string): Promise<boolean> {
+  const challenge = randomUUID()
   try {
-    const response = await fetch(loopbackUrl(port) + IDENTITY_PATH, { signal: AbortSignal.timeout(3000) })
-    return asRecord(await response.json()).instanceId
+    const url = `${loopbackUrl(port)}${IDENTITY_PATH}?challenge=${challenge}`
+    const response = await fetch(url, { signal: AbortSignal.timeout(3000), redirect: 'manual' })
+    return isLocalProof(asRecord(await response.json()).proof, 'identity', port, instanceId, challenge)
   } catch {
-    return undefined
+    return false
   }
 }
 
@@ -48,7 +57,7 @@ export async function listenOnKeptPort(server: Server, { port: keptPort, instanc
     } catch (error) {
       if (attempt === 20 || !['EADDRINUSE', 'EACCES'].includes(errorCode(error))) throw error
       if (port !== keptPort) continue
-      if ((await instanceAt(port)) === instanceId) throw new AlreadyRunningError(loopbackUrl(port))
+      if (await isInstanceAt(port, instanceId)) throw new AlreadyRunningError(loopbackUrl(port))
       console.warn(`[local-cloud] 端口 ${port} 已被其他程序占用，改用新端口。`)
     }
   }

@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
+import { createServer, get } from 'node:http'
 import { join } from 'node:path'
 import { createOpenAI } from '@ai-sdk/openai'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
@@ -9,6 +10,7 @@ import { recordList } from '@shared/values'
 import { generateText, type LanguageModel, stepCountIs, streamText, tool } from 'ai'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import { z } from 'zod'
+import { listen } from './listen'
 import { type LocalCloudOptions, startLocalCloud } from './start'
 import { sampleAnswer } from './writing/sample'
 import { refusal, startModelServer } from './writing/testing'
@@ -161,4 +163,40 @@ describe.each([
     const broken = await start({ upstream: { url, key: 'key', model: 'breaks-off' } })
     await expect(broken.ask()).rejects.toThrow()
   })
+})
+
+test('a stranger on the kept port who repeats what the cloud once answered is not taken for it', async () => {
+  const dataDir = temporaryDirectory()
+  const first = await startLocalCloud({ dataDir })
+  const heard = await (await fetch(`${first.url}/api/local-cloud/identity?challenge=1`)).text()
+  await first.stop()
+  const stranger = createServer((_, response) => response.setHeader('connection', 'close').end(heard))
+  await listen(stranger, Number(new URL(first.url).port))
+  const second = await startLocalCloud({ dataDir }).finally(() => stranger.close())
+  await second.stop()
+  expect(second.url).not.toBe(first.url)
+})
+
+test('another user of the machine can make no account, store no huge name, and use no other host name', async () => {
+  const { cloud } = await startSignedIn()
+  const signIn = (username: string) =>
+    fetch(`${cloud.url}/api/desktop/auth/login`, {
+      method: 'POST',
+      body: JSON.stringify({ username, password: 'x', deviceId: 'd' }),
+    })
+  const rebound = await new Promise((resolve) =>
+    get(`${cloud.url}/api/local-cloud/identity`, { headers: { host: 'example.com' } }, (answer) =>
+      resolve(answer.resume().statusCode),
+    ),
+  )
+  expect([(await signIn('外人')).status, (await signIn('长'.repeat(1000))).status, rebound]).toEqual([403, 400, 403])
+})
+
+test('a start on the kept port writes nothing, and so works on a full disk', async () => {
+  const dataDir = temporaryDirectory()
+  const startAndStop = async () => {
+    await (await startLocalCloud({ dataDir })).stop()
+    return statSync(join(dataDir, 'state.json')).ino
+  }
+  expect(await startAndStop()).toBe(await startAndStop())
 })

@@ -3,6 +3,8 @@ import type { UnknownRecord } from '@shared/values'
 
 export interface RecordedRequest {
   method: string
+  /** The port at which it arrived. */
+  port: number
   /** Without the query. */
   path: string
   query: URLSearchParams

@@ -1,5 +1,5 @@
 import { createServer } from 'node:http'
-import type { UnknownRecord } from '@shared/values'
+import { errorMessage, type UnknownRecord } from '@shared/values'
 import { Accounts } from './accounts'
 import { type Dispatch, handleRequest } from './dispatch'
 import { createFaults } from './faults'
@@ -83,11 +83,11 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     await Promise.all([closed, store.settled(), upstream?.close()])
   }
 
-  store.state.port = port
-  await store.save().catch(async (error) => {
-    await stop()
-    throw error
-  })
+  if (store.state.port !== port) {
+    store.state.port = port
+    // On a full disk the books must still open; the next sign-in writes the state, or tells why not.
+    await store.save().catch((error) => console.warn(`[local-cloud] 端口没有记下：${errorMessage(error)}`))
+  }
 
   return {
     url: loopbackUrl(port),

@@ -4,6 +4,7 @@ import { acquireInstanceLock } from '@desktop/system/single-instance'
 import { errorMessage, FREEZE_RECORDS_SWITCH, freezeRecordsFromNowOn } from '@shared/values'
 import { type Application, createApplication } from './app/application'
 import { createAppCrashEventLogger, type RecordCrashEvent } from './app/crash-log'
+import { prepareDataFolder } from './app/data-folder'
 import type { Host } from './app/host'
 import { createLifecycle } from './app/lifecycle'
 import { createPageRoutes } from './app/page-routes'
@@ -13,6 +14,7 @@ import { writeStartupLog } from './app/startup-log'
 import { chooseUserDataPlace } from './app/user-data'
 import { createHostChannels } from './channels/host-channels'
 import { APP_VERSION, builtPath, PRODUCT_NAME } from './support/installation'
+import { systemUserFolder } from './support/private-folder'
 import { serveInterface } from './windows/interface-files'
 import { createWindowManager } from './windows/window-manager'
 
@@ -57,7 +59,8 @@ type Preparation = (userDataDir: string) => Promise<void>
 async function start(prepare?: Preparation) {
   writeStartupLog(appDataDir, `selected userData: ${userDataDir}`)
   let application: Application | undefined
-  const lock = await acquireInstanceLock(userDataDir, {
+  prepareDataFolder(userDataDir)
+  const lock = await acquireInstanceLock(userDataDir, systemUserFolder(), {
     isQuitting: () => application?.isQuitting() ?? false,
     onSecondStart: () => void application?.wake(),
     onWaiting: () => console.log(`上一次运行的${PRODUCT_NAME}正在退出，等它结束后启动……`),

@@ -27,6 +27,7 @@ it('keeps its key in the system store, and does not replace it while the store i
   store.locked = true
   await expect(next.keyStorage()).rejects.toThrow()
   await expect(next.decrypt(sealed[0])).rejects.toThrow()
+  await expect(next.encrypt('令牌')).rejects.toThrow('系统钥匙串已锁定')
   store.locked = false
   expect(await Promise.all(sealed.map(next.decrypt))).toEqual(['令牌', '令牌'])
   expect(existsSync(keyFile)).toBe(false)
@@ -34,7 +35,8 @@ it('keeps its key in the system store, and does not replace it while the store i
 
 it('falls back to a private key file, and refuses a changed text', async () => {
   const keyFile = join(temporaryDirectory(), 'key')
-  const sealed = await createCredentialCipher(keyFile, createStore(true)).encrypt('令牌')
+  const absent = { ...createStore(false), read: () => Promise.reject(new Error('Platform failure: DBus error')) }
+  const sealed = await createCredentialCipher(keyFile, absent).encrypt('令牌')
   if (process.platform !== 'win32') expect(statSync(keyFile).mode & 0o777).toBe(0o600)
 
   const next = createCredentialCipher(keyFile, createStore(false))

@@ -22,6 +22,9 @@ export function systemSecret(service: string, account: string): StoredSecret {
   }
 }
 
+/** The library has no codes. A store that is not there fails with "Platform failure". */
+const LOCKED_STORE = /Couldn't access platform|\blocked\b|prompt (?:was )?dismissed/i
+
 interface Key {
   bytes: Buffer
   storage: 'system-store' | 'key-file'
@@ -47,7 +50,9 @@ export function createCredentialCipher(keyFile: string, secret?: StoredSecret): 
       if (found) return found
       await secret?.write(bytes.toString('base64'))
       if (secret) return (known = { bytes, storage: 'system-store' })
-    } catch {
+    } catch (error) {
+      // A key file would stay in use for good, although the store is only waiting for its password.
+      if (LOCKED_STORE.test(String(error))) throw new Error('系统钥匙串已锁定，请解锁后重试。', { cause: error })
       // No store on this machine: the key file serves.
     }
     await writeKeyFile(keyFile, bytes)

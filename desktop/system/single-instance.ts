@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdir, realpath, rm } from 'node:fs/promises'
 import { connect, createServer, type Server } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
@@ -24,10 +23,17 @@ const KNOCK_AGAIN_MS = 100
 const ANSWER_WITHIN_MS = 20_000
 const MAX_UNANSWERED_KNOCKS = 5
 
-/** Answers nothing when another process holds the directory; that one has then been woken through `onSecondStart`. */
-export async function acquireInstanceLock(directory: string, hooks: InstanceHooks): Promise<InstanceLock | undefined> {
+/**
+ * Answers nothing when another process holds the directory; that one has then been woken through `onSecondStart`.
+ * The lock lies in `lockFolder`, where no other user may write.
+ */
+export async function acquireInstanceLock(
+  directory: string,
+  lockFolder: string,
+  hooks: InstanceHooks,
+): Promise<InstanceLock | undefined> {
   await mkdir(directory, { recursive: true, mode: 0o700 })
-  const { address, isFile } = socketOf(await realpath(directory))
+  const { address, isFile } = socketOf(await realpath(directory), lockFolder)
   const server = createServer((visitor) => {
     const holder: Holder = hooks.isQuitting() ? 'quitting' : 'running'
     visitor.on('error', () => {}).end(holder)
@@ -51,12 +57,11 @@ export async function acquireInstanceLock(directory: string, hooks: InstanceHook
 }
 
 // Named after a hash, since a path inside the directory can be too long for a socket.
-// An abstract socket and a named pipe vanish with their process; a socket file can stay behind.
-function socketOf(directory: string) {
+// A named pipe vanishes with its process; a socket file can stay behind.
+function socketOf(directory: string, lockFolder: string) {
   const name = `desktop-${createHash('sha256').update(directory).digest('hex').slice(0, 24)}`
-  if (process.platform === 'linux') return { address: `\0${name}`, isFile: false }
   if (process.platform === 'win32') return { address: `\\\\.\\pipe\\${name}`, isFile: false }
-  return { address: join(tmpdir(), `${name}.sock`), isFile: true }
+  return { address: join(lockFolder, `${name}.sock`), isFile: true }
 }
 
 function listen(server: Server, address: string): Promise<boolean> {

@@ -1,3 +1,4 @@
+import { isLocalProof, LOCAL_PROOF_HEADER } from '@main/support/local-cloud-key'
 import type { CloudBalanceSnapshot } from '@shared/cloud/types'
 import { asText, trimmedText } from '@shared/values'
 import { type Accounts, describeAccount } from '../accounts'
@@ -7,18 +8,27 @@ import type { Route } from '../route'
 /** The local cloud bills nothing. */
 const BALANCE: CloudBalanceSnapshot = { currency: 'CNY', balance: 0, frozenAmount: 0, totalSpent: 0, mode: 'OFF' }
 
+const MAX_FIELD_LENGTH = 256
+
+function assertBounded(...fields: string[]): void {
+  if (fields.some(({ length }) => length > MAX_FIELD_LENGTH))
+    throw new Refusal(400, `账号或密码不能超过 ${MAX_FIELD_LENGTH} 个字符`)
+}
+
 export function accountRoutes(accounts: Accounts): Route[] {
   return [
     {
       method: 'POST',
       path: '/api/desktop/auth/login',
       open: true,
-      async handle({ request: { body }, answer }) {
+      async handle({ request: { body, headers, port }, answer }) {
         const name = trimmedText(body.username)
         const password = asText(body.password)
         const deviceId = trimmedText(body.deviceId)
         if (!name || !password || !deviceId) throw new Refusal(400, '缺少账号、密码或设备标识')
-        await answer.json(await accounts.signIn(name, password, deviceId))
+        assertBounded(name, password, deviceId)
+        const mayRegister = isLocalProof(headers[LOCAL_PROOF_HEADER], 'account', port, name, password)
+        await answer.json(await accounts.signIn(name, password, deviceId, mayRegister))
       },
     },
     {
@@ -28,6 +38,7 @@ export function accountRoutes(accounts: Accounts): Route[] {
       async handle({ request: { body }, answer }) {
         const operationId = trimmedText(body.operationId)
         if (!operationId) throw new Refusal(400, '缺少 operationId')
+        assertBounded(operationId)
         await answer.json(await accounts.refresh(asText(body.refreshToken), asText(body.deviceId), operationId))
       },
     },

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import { LOCAL_PROOF_HEADER, proveLocally } from '@main/support/local-cloud-key'
 import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { parseCanvasBalance } from '@shared/cloud/balance'
 import { findValidTeamMembership, isSameAccount, normalizeScopeId } from '@shared/cloud/scope'
+import { isLoopbackUrl } from '@shared/cloud/service-url'
 import type { ActiveScope, CloudBalanceSnapshot, LoginRequest, PublicSession } from '@shared/cloud/types'
 import { withoutSecret } from '@shared/logging/redact'
 import { asRecord, errorMessage } from '@shared/values'
@@ -37,16 +39,25 @@ function postJson(url: string, body: unknown, signal: AbortSignal, headers?: Rec
   })
 }
 
+/** Lets a local cloud of this system user make the account. */
+function localProofHeader(baseUrl: string, username: string, password: string): Record<string, string> {
+  if (!isLoopbackUrl(baseUrl)) return {}
+  return { [LOCAL_PROOF_HEADER]: proveLocally('account', Number(new URL(baseUrl).port), username, password) }
+}
+
 function requestLogin(
   baseUrl: string,
   credentials: { username: string; password: string; deviceId: string },
 ): Promise<CloudLogin> {
   return withTimeoutSignal(LOGIN_TIMEOUT_MS, '登录请求超时，请检查网络后重试。', async (signal) => {
-    const response = await postJson(`${baseUrl}/api/desktop/auth/login`, credentials, signal).catch((error) => {
-      signal.throwIfAborted()
-      const detail = errorMessage(asRecord(error).cause) || errorMessage(error)
-      throw new Error(`无法连接云服务（${baseUrl}）：${detail}`, { cause: error })
-    })
+    const headers = localProofHeader(baseUrl, credentials.username, credentials.password)
+    const response = await postJson(`${baseUrl}/api/desktop/auth/login`, credentials, signal, headers).catch(
+      (error) => {
+        signal.throwIfAborted()
+        const detail = errorMessage(asRecord(error).cause) || errorMessage(error)
+        throw new Error(`无法连接云服务（${baseUrl}）：${detail}`, { cause: error })
+      },
+    )
     if (!response.ok) {
       throw cloudError(withoutSecret(await readErrorText(response), credentials.password), { status: response.status })
     }

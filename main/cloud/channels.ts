@@ -60,6 +60,7 @@ export function registerAccountChannels(
     })
   }
 
+  channels.handle('hasOwnCloud', () => ({ success: true, result: cloud.hasOwnCloud }))
   channels.handle('getDuskmereSession', async () => ({ success: true, result: await cloud.getDuskmerePublicSession() }))
   channels.handle('refreshDuskmereMe', async () => ({ success: true, result: await cloud.fetchDuskmereMe() }))
   channels.handle('fetchDuskmereModels', async () => ({ success: true, result: await readModelCatalog(cloud) }))

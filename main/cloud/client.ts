@@ -28,6 +28,7 @@ export function createCloudClient(options: CloudClientOptions) {
     ...createAccount({ store, ensureSession, cloudFetch }),
     ...createCloudModels({ cloudFetch, ensureSession }),
     ...createSignedUrlTransports(pools.workspace.fetch),
+    hasOwnCloud: options.hasOwnCloud === true,
     duskmereCloudFetch: cloudFetch,
     onAccountChange: (listener: AccountListener) => store.onAccountChange(listener),
     async stop(): Promise<void> {

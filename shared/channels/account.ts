@@ -5,6 +5,8 @@ import { request } from './define'
 export const accountRequests = {
   /** The stored session, null when signed out. It never asks the cloud. */
   getDuskmereSession: request<void, { result: PublicSession | null }>('plotvane:duskmere-session', '读取云账号失败'),
+  /** Whether sign-ins go to the cloud that the studio has brought along. */
+  hasOwnCloud: request<void, { result: boolean }>('plotvane:has-own-cloud', '读取云账号失败'),
   /** Reads user and memberships from the cloud again. */
   refreshDuskmereMe: request<void, { result: PublicSession }>('plotvane:duskmere-me', '读取云账号失败'),
   loginDuskmere: request<LoginRequest, { result: PublicSession }>('plotvane:duskmere-login', '砚舟写作登录失败'),

@@ -1,0 +1,21 @@
+import { chmodSync, mkdirSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { temporaryDirectory } from '@main/support/testing'
+import { expect, it } from 'vitest'
+import { prepareDataFolder } from './data-folder'
+
+it.skipIf(process.platform === 'win32')('closes the books to other users, in a folder that the author made', () => {
+  const folder = temporaryDirectory()
+  chmodSync(folder, 0o755)
+  mkdirSync(join(folder, 'data'), { mode: 0o755 })
+  prepareDataFolder(folder)
+  expect(['.', 'data', 'backups'].map((name) => statSync(join(folder, name)).mode & 0o777)).toEqual([
+    0o755, 0o700, 0o700,
+  ])
+})
+
+it('tells in Chinese of a folder that cannot be written', () => {
+  const file = join(temporaryDirectory(), 'file')
+  writeFileSync(file, '')
+  expect(() => prepareDataFolder(join(file, 'books'))).toThrow('数据目录是只读的，或无法写入')
+})

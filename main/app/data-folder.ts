@@ -1,0 +1,20 @@
+import { accessSync, constants, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { ensurePrivateFolder } from '@main/support/private-folder'
+import { errorCode } from '@shared/values'
+
+/** They hold the author's text. The folder around them may be the author's own, and keeps its mode. */
+const PRIVATE_FOLDERS = ['data', 'backups', 'logs']
+
+/** Throws a sentence for the author where the studio could not work. A full disk is no such place. */
+export function prepareDataFolder(userDataDir: string): void {
+  try {
+    mkdirSync(userDataDir, { recursive: true, mode: 0o700 })
+    accessSync(userDataDir, constants.W_OK)
+    for (const name of PRIVATE_FOLDERS) ensurePrivateFolder(join(userDataDir, name))
+  } catch (error) {
+    if (errorCode(error) === 'ENOSPC') return
+    const advice = '请开放写入权限，或把它复制到可写的位置并用 PLOTVANE_USER_DATA_DIR 指定。'
+    throw new Error(`数据目录是只读的，或无法写入：${userDataDir}。${advice}`, { cause: error })
+  }
+}

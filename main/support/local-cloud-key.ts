@@ -1,0 +1,40 @@
+// A loopback port is open to every user of the machine. This key tells the author's programs from theirs.
+import { createHmac, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
+import { linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { errorCode } from '@shared/values'
+import { systemUserFolder } from './private-folder'
+
+export const LOCAL_PROOF_HEADER = 'x-vq-local-proof'
+
+/** A statement names what it is good for and the port, so that a stranger who hears it can use it nowhere else. */
+type Statement = readonly [purpose: string, port: number, ...facts: string[]]
+
+function readOrMakeKey(): Buffer {
+  const file = join(systemUserFolder(), 'local-cloud.key')
+  try {
+    return readFileSync(file)
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error
+  }
+  const temporary = `${file}.${randomUUID()}.tmp`
+  try {
+    writeFileSync(temporary, randomBytes(32), { mode: 0o600, flush: true })
+    // Unlike a rename, this leaves the key of a program that was quicker.
+    linkSync(temporary, file)
+  } catch (error) {
+    if (errorCode(error) !== 'EEXIST') throw error
+  } finally {
+    rmSync(temporary, { force: true })
+  }
+  return readFileSync(file)
+}
+
+export function proveLocally(...statement: Statement): string {
+  return createHmac('sha256', readOrMakeKey()).update(JSON.stringify(statement)).digest('hex')
+}
+
+export function isLocalProof(proof: unknown, ...statement: Statement): boolean {
+  const [given, expected] = [Buffer.from(String(proof)), Buffer.from(proveLocally(...statement))]
+  return given.length === expected.length && timingSafeEqual(given, expected)
+}
