@@ -1,8 +1,8 @@
 // The local cloud by itself: [--data-dir <directory>] [--port <number>]. Its first line of output ends with its address.
 import { parseArgs } from 'node:util'
 import { errorMessage, finiteNumber } from '@shared/values'
-import { imageUpstreamFromEnvironment } from './images/painter'
 import { AlreadyRunningError } from './listen'
+import { mediaUpstreamFromEnvironment } from './media-model'
 import { startLocalCloud } from './start'
 import { upstreamFromEnvironment } from './writing/upstream'
 
@@ -12,7 +12,8 @@ async function main(): Promise<void> {
     dataDir: values['data-dir'],
     port: finiteNumber(values.port),
     upstream: upstreamFromEnvironment(process.env),
-    imageUpstream: imageUpstreamFromEnvironment(process.env),
+    imageUpstream: mediaUpstreamFromEnvironment(process.env, 'IMAGE'),
+    speechUpstream: mediaUpstreamFromEnvironment(process.env, 'SPEECH'),
     configToken: process.env.PLOTVANE_DESKTOP_CONFIG_TOKEN?.trim(),
     record: false,
   })

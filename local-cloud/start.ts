@@ -1,6 +1,7 @@
 import { createServer } from 'node:http'
 import { errorMessage, type UnknownRecord } from '@shared/values'
 import { Accounts } from './accounts'
+import { createSpeaker } from './audio/speaker'
 import { type Dispatch, handleRequest } from './dispatch'
 import { createFaults } from './faults'
 import { createImageJobs } from './images/jobs'
@@ -9,11 +10,13 @@ import { createImageTaskStore } from './images/task-store'
 import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
 import { createRecorder } from './recorder'
 import { accountRoutes } from './routes/account'
+import { audioRoutes } from './routes/audio'
 import { imageRoutes } from './routes/images'
 import { defaultModelLists, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'
 import { runtimeConfigRoutes } from './routes/runtime-config'
 import { skillRoutes } from './routes/skills'
+import { type AssetVerdict, videoAssetRoutes } from './routes/video-assets'
 import { writingRoutes } from './routes/writing'
 import { createSkillShelf } from './skills/shelf'
 import { openState } from './state'
@@ -30,6 +33,8 @@ export interface LocalCloudOptions {
   upstream?: UpstreamOptions
   /** The model that draws pictures. Without one the cloud draws sample pictures. */
   imageUpstream?: UpstreamOptions
+  /** The model that speaks. Without one a voice is a few tones. */
+  speechUpstream?: UpstreamOptions
   /** Opens the runtime configuration. Without it nobody can read that. */
   configToken?: string
   accessTokenSeconds?: number
@@ -43,16 +48,22 @@ export type LocalCloud = Awaited<ReturnType<typeof startLocalCloud>>
 export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const upstream = options.upstream && createUpstream(options.upstream)
   const painter = createPainter(options.imageUpstream)
+  const speaker = createSpeaker(options.speechUpstream)
   const store = await openState(options.dataDir)
   const accounts = new Accounts(store, options.accessTokenSeconds ?? 3600)
   const { record, ...recording } = createRecorder()
   const faults = createFaults()
-  const models = defaultModelLists(upstream ? options.upstream?.model || '自备模型' : '示例', painter.name)
+  const models = defaultModelLists(
+    upstream ? options.upstream?.model || '自备模型' : '示例',
+    painter.name,
+    speaker.name,
+  )
   const replies = createReplyQueue()
   const taskEvents = createTaskEvents()
   const imageTasks = createImageTaskStore(store, options.dataDir)
   const imageJobs = createImageJobs(imageTasks, painter, taskEvents)
   const skills = createSkillShelf()
+  const assetVerdicts: AssetVerdict[] = []
   const runtimeConfig: UnknownRecord = {}
 
   const dispatch: Dispatch = {
@@ -64,6 +75,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...runOutputRoutes(),
       ...skillRoutes(skills),
       ...imageRoutes(imageTasks, imageJobs, taskEvents),
+      ...audioRoutes(speaker),
+      ...videoAssetRoutes(assetVerdicts),
       ...runtimeConfigRoutes(runtimeConfig, options.configToken),
     ],
     authenticate: (authorization) => accounts.authenticate(authorization),
@@ -80,7 +93,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     const closed = new Promise((resolve) => server.close(resolve))
     server.closeAllConnections()
     await imageJobs.stop()
-    await Promise.all([closed, store.settled(), upstream?.close()])
+    await Promise.all([closed, store.settled(), upstream?.close(), speaker.close?.()])
   }
 
   if (store.state.port !== port) {
@@ -101,6 +114,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     skills,
     fault: faults.add,
     queueReply: replies.add,
+    queueAssetVerdict: (...verdicts: AssetVerdict[]) => void assetVerdicts.push(...verdicts),
     expireAccessTokens: () => accounts.expireAccessTokens(),
     revokeSessions: () => accounts.revokeSessions(),
     stop,

@@ -3,15 +3,27 @@ import { createKnowledge } from './ai/knowledge/service'
 import { createAiLog } from './ai/model/ai-log'
 import { createModelClient } from './ai/model/client'
 import { createAiService } from './ai/service'
+import { createDataWarnings } from './app/data-warnings'
 import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
+
+<<<<<<< HEAD
+
 import { startArchives } from './archives/start'
+
+=======
+
+import { registerAnnotationChannels } from './assets/annotation/channels'
+
+>>>>>>> main
+
 import { createAssetService } from './assets/service'
 import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
 import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
 import { createSkillToolGroup } from './assistant/tools/skill-tools'
 
 import { createBackups } from './backups/service'
+import { startCharacterChecks } from './characters/channels'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
 import { withBillingProject } from './cloud/headers'
@@ -33,13 +45,15 @@ import {
 import { createProjectFiles } from './projects/service'
 import { startSkills } from './skills/start'
 import { registerStorageIpc } from './storage/channels'
+import { createDataWatch } from './storage/data-watch'
 import { createStorageWork } from './storage/work'
 import { APP_VERSION, resourcePath } from './support/installation'
 import { startTransfer } from './transfer/start'
 import { resolveFeedUrl } from './updates/feed'
 import { configureAutoUpdates } from './updates/service'
+import { startVisualStyle } from './visual-style/channels'
+import { startVoices } from './voices/channels'
 import { appendAiRun } from './workspace/ai-runs'
-import { awaitsSchemaUpgrade } from './workspace/database'
 import { readProjectTitle } from './workspace/project-title'
 import { createWorkspaceStore } from './workspace/store'
 
@@ -53,7 +67,14 @@ export function wireServices(host: Host): void {
   registerShellChannels(host)
   refuseReservedRequests(host.channels)
 
+  const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })
+  const warn = createDataWarnings(host.channels)
+  const dataWatch = createDataWatch({ userDataDir: host.userDataDir, warn, backups })
   const workspace = createWorkspaceStore({
+    onDamage: dataWatch.noteDamage,
+    onUnwritable: (text) => warn('unwritable', text),
+    // The start-up backup comes after the upgrade, too late to undo one that went wrong.
+    beforeUpgrade: () => backups.createWorkspaceDatabaseSafetyBackup('startup'),
     dataDirectory: host.dataDir,
     channels: host.channels,
     env: host.env,
@@ -69,14 +90,7 @@ export function wireServices(host: Host): void {
   host.lifecycle.add('archives', startArchives({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 
-  const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })
-  host.lifecycle.add('backup', {
-    // The start-up backup comes after the upgrade, too late to undo one that went wrong.
-    prepare: () => awaitsSchemaUpgrade(host.dataDir) && backups.createWorkspaceDatabaseSafetyBackup('startup'),
-    // At a first start there is nothing to copy until the database has been made.
-    start: () => workspace.ensureWorkspaceDb().then(backups.createStartupBackup, backups.createStartupBackup),
-    stop: backups.stop,
-  })
+  host.lifecycle.add('backup', { start: () => dataWatch.checkAndBackUp(workspace), stop: backups.stop })
   configureAutoUpdates({
     desktop: host.desktop,
     channels: host.channels,
@@ -155,4 +169,8 @@ export function wireServices(host: Host): void {
 
   const assets = createAssetService({ ...host, ...ai, workspace, cloud, cloudImages, team: NO_TEAM_IMAGES })
   host.lifecycle.add('assets', assets.lifecycle)
+  registerAnnotationChannels({ ...host, assets: workspace.assets })
+  host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))
+  host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))
+  host.lifecycle.add('characters', startCharacterChecks({ ...host, workspace, cloudFetch: cloud.duskmereCloudFetch }))
 }

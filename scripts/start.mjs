@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { ensureBrowser, ensureChineseFont } from './browser.mjs'
 import { ensureBuild } from './ensure-build.mjs'
+import { ensureFfmpeg } from './ffmpeg.mjs'
 import { ensurePackages } from './packages.mjs'
 import { ROOT, runScript } from './project.mjs'
 import { applySettingsFile } from './settings-file.mjs'
@@ -29,6 +30,7 @@ await runScript(async () => {
   await ensurePackages()
   env.PLOTVANE_BROWSER = await ensureBrowser()
   await ensureChineseFont()
+  await ensureFfmpeg()
   await ensureBuild()
   if (platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
     console.log('没有找到显示器（未设置 DISPLAY），将以无界面方式运行；按 Ctrl+C 退出。')

@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { availableParallelism, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ensureBrowser, ensureChineseFont, findOnPath } from './browser.mjs'
+import { ensureFfmpeg } from './ffmpeg.mjs'
 import { ensurePackages } from './packages.mjs'
 import { readText, run } from './project.mjs'
 import { installOnDebian } from './system-packages.mjs'
@@ -33,6 +34,7 @@ async function setUp() {
   await ensurePackages()
   process.env.PLOTVANE_BROWSER = await ensureBrowser()
   await ensureChineseFont()
+  await ensureFfmpeg()
   await ensureVirtualDisplay()
   return true
 }

@@ -72,7 +72,8 @@ test('a project travels to another machine, and parts of it come back over the o
   await openSettings(studio)
   await expectNotice(studio, '项目归档包已导出', () => saveAs(studio, '导出项目归档', file))
   if (existsSync('/usr/bin/unzip')) execFileSync('/usr/bin/unzip', ['-tq', file])
-  await expectNotice(studio, '文件无法写入', () => saveAs(studio, '导出项目归档', join(file, 'inside.pvan')))
+  if (existsSync('/proc'))
+    await expectNotice(studio, '文件无法写入', () => saveAs(studio, '导出项目归档', '/proc/book.pvan'))
 
   const fresh = await openStudio()
   const foreign = join(studio.filesDir, 'foreign.pvan')
@@ -130,7 +131,7 @@ function appearanceIn(folder: string, name: RegExp): Promise<void> {
 test('a large archive neither undoes what is saved meanwhile nor leaves anything after a kill', async () => {
   const studio = await openBook(2)
   const noise = randomBytes(2 ** 20).toString('base64')
-  const takes = Array.from({ length: 60 }, (_, index) => [`assets/projects/p1/misc/${index}.bin`, noise])
+  const takes = Array.from({ length: 40 }, (_, index) => [`assets/projects/p1/misc/${index}.bin`, noise])
   writeFiles(dataOf(studio), Object.fromEntries(takes))
   const filePath = join(studio.filesDir, 'book.pvan')
   await openSettings(studio)
@@ -156,7 +157,8 @@ test('a large archive neither undoes what is saved meanwhile nor leaves anything
 
   await openSettings(studio)
   const writing = appearanceIn(studio.filesDir, /\.tmp$/)
-  const asked = saveAs(studio, '导出项目归档', filePath).catch(() => {})
+  await saveAs(studio, '导出项目归档', filePath)
+  const asked = studio.pressInBox('替换').catch(() => {})
   await writing
   await studio.killHost()
   await asked

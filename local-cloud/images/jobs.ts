@@ -6,7 +6,7 @@ import { errorMessage, nowIso } from '@shared/values'
 import { Refusal } from '../http'
 import type { TaskEvents } from '../task-events'
 import type { ImageOrder } from './order'
-import type { Painter } from './painter'
+import type { Painter, Painting } from './painter'
 import type { ImageTask } from './task'
 import type { ImageTaskStore } from './task-store'
 
@@ -15,6 +15,8 @@ export interface ImageOutcome {
   error?: string
   /** How many pictures it makes; one by default. */
   outputs?: number
+  /** Stands in for what the painter would draw. */
+  picture?: Buffer
   revisedPrompt?: string
 }
 
@@ -55,7 +57,9 @@ export function createImageJobs(store: ImageTaskStore, painter: Painter, events:
     const outputs: CloudImageOutput[] = []
     let { revisedPrompt } = outcome
     for (let index = 0; index < (outcome.outputs ?? 1); index++) {
-      const picture = await painter.paint(order, stopping.signal)
+      const picture: Painting = outcome.picture
+        ? { bytes: outcome.picture }
+        : await painter.paint(order, stopping.signal)
       await store.writePicture(task, index, picture.bytes)
       outputs.push({ index, mimeType: sniffImageMime(picture.bytes) ?? 'image/png', sizeBytes: picture.bytes.length })
       revisedPrompt ??= picture.revisedPrompt

@@ -1,81 +1,114 @@
-// What the local cloud draws without an image model: hills over water, with a seal that says 示例.
-import { fnv1a } from '@shared/text/fingerprint'
+// What the local cloud draws without an image model: a sketch in the layout that was ordered, sealed as a sample.
+import { drawFigure, drawObject, FIGURE_BOX, type Figure, THING_BOX } from './figures'
+import { drawLandscape, randomSequence, seal } from './landscape'
+import type { ImageOrder } from './order'
 
-const PALETTES = [
-  { sky: '#1c2b4a', horizon: '#e9b88a', far: '#8a7f96', near: '#16203a', disc: '#fff3d6' },
-  { sky: '#dfe8e4', horizon: '#f7f1e1', far: '#9db8b0', near: '#24484a', disc: '#e3a36b' },
-  { sky: '#0f1c2e', horizon: '#4f7d96', far: '#41657e', near: '#0a1522', disc: '#f1f0e4' },
-  { sky: '#5a3350', horizon: '#f4c9a0', far: '#b9808a', near: '#33203a', disc: '#fff0dc' },
-  { sky: '#7fa6c0', horizon: '#f3ecdc', far: '#8fa9b8', near: '#27405a', disc: '#fffaf0' },
-]
-const RIDGES = 4
-const PEAKS = 6
+const SWATCHES = 11
+const CLOTHS = ['#e9edf0', '#9c2f2f', '#3f6b5c', '#39455c', '#d9b36a', '#5b4470', '#8aa5b8']
+const TRIMS = ['#7d9bb3', '#b98a3e', '#5a3d2b', '#7a2a2e']
+const HAIRDOS = ['long', 'bun', 'ponytail'] as const
 
-/** The two characters as strokes on a square of 100, so that no font is needed. */
-const SEAL_STROKES = [
-  'M24 16H76M10 41H90M50 41V82Q50 90 38 88M30 56Q24 72 11 82M69 56Q80 68 88 82',
-  'M24 9Q18 32 6 47M18 33V91M31 17H64M45 17Q41 42 30 56M42 37H60Q56 72 31 90M38 54L50 65M74 21V68M90 9V82Q90 91 77 89',
-]
+type Order = Pick<ImageOrder, 'width' | 'height'> & Partial<ImageOrder>
+type Sketch = (order: Order, seed: string) => string
 
-/** Numbers from 0 to 1, the same for the same seed. */
-function randomSequence(seed: string): () => number {
-  let state = fnv1a(seed)
-  return () => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0
-    return state / 2 ** 32
-  }
-}
-
-function ridgePath(width: number, foot: number, rise: number, random: () => number): string {
-  const step = width / (PEAKS - 1)
-  const shift = random() * step
-  const heights = Array.from({ length: PEAKS + 3 }, (_, index) => foot - rise * (random() * 0.6 + (index % 2) * 0.4))
-  const curves = heights.slice(1).map((y, index) => {
-    const x = (index - 1) * step - shift
-    return `Q${x} ${heights[index]} ${x + step / 2} ${(heights[index]! + y) / 2}`
-  })
-  return `M${-3 * step} ${foot}${curves.join('')}V${foot + rise}H${-3 * step}Z`
-}
-
-function seal(x: number, y: number, size: number): string {
-  const strokes = SEAL_STROKES.map((path, index) => `<path d="${path}" transform="translate(20 ${20 + index * 112})"/>`)
-  return `<g transform="translate(${x} ${y}) scale(${size / 140})">
-    <rect width="140" height="252" rx="14" fill="#b23a2e"/>
-    <g fill="none" stroke="#fbf3e4" stroke-width="8" stroke-linecap="round" stroke-linejoin="round">${strokes.join('')}</g>
-  </g>`
-}
-
-function drawScene(width: number, height: number, seed: string): string {
+function picker(seed: string) {
   const random = randomSequence(seed)
-  const { sky, horizon, far, near, disc } = PALETTES[Math.floor(random() * PALETTES.length)]!
-  const unit = Math.min(width, height)
-  const shore = height * 0.78
-  const discX = width * (0.2 + random() * 0.35)
-  const ridges = Array.from({ length: RIDGES }, (_, index) => {
-    const nearness = index / (RIDGES - 1)
-    const path = ridgePath(width, shore - height * 0.13 * (1 - nearness), height * (0.26 - nearness * 0.13), random)
-    return `<path d="${path}" fill="${far}"/><path d="${path}" fill="${near}" opacity="${nearness * 0.9}"/>
-      <path d="${path}" fill="url(#mist)"/>`
-  })
-  return `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">
-    <linearGradient id="sky" x2="0" y2="1"><stop stop-color="${sky}"/><stop offset=".62" stop-color="${horizon}"/></linearGradient>
-    <linearGradient id="water" x2="0" y2="1"><stop stop-color="${horizon}"/><stop offset="1" stop-color="${far}"/></linearGradient>
-    <linearGradient id="mist" x2="0" y2="1"><stop stop-color="${horizon}" stop-opacity="0"/><stop offset="1" stop-color="${horizon}" stop-opacity=".7"/></linearGradient>
-    <rect width="100%" height="100%" fill="url(#sky)"/>
-    <circle cx="${discX}" cy="${height * 0.27}" r="${unit * 0.11}" fill="${disc}"/>
-    ${ridges.join('')}
-    <rect y="${shore}" width="100%" height="100%" fill="${horizon}"/>
-    <rect y="${shore}" width="100%" height="${height - shore}" fill="url(#water)"/>
-    <path transform="translate(${discX} ${height * 0.89}) scale(${unit / 900})" fill="${near}"
-      d="M-90 -12Q0 10 90 -16Q60 18 0 18T-90 -12M-34 0Q-30 -34 0 -34T34 0Z"/>
-    ${seal(width - unit * 0.22, unit * 0.08, unit * 0.14)}
-  </svg>`
+  return <T>(choices: readonly T[]) => choices[Math.floor(random() * choices.length)]!
 }
 
-export async function drawSamplePicture(width: number, height: number, seed: string): Promise<Buffer> {
+const ground = (colour: string) => `<rect width="100%" height="100%" fill="${colour}"/>`
+
+/** Fits a drawing into a box given in fractions of the picture. */
+function placed(svg: string, viewBox: string, [x, y, width, height]: number[]): string {
+  const percent = (fraction = 0) => `${fraction * 100}%`
+  return `<svg x="${percent(x)}" y="${percent(y)}" width="${percent(width)}" height="${percent(height)}" viewBox="${viewBox}">${svg}</svg>`
+}
+
+/** `side` × `side` views of one place, between lines of a colour. */
+const board =
+  (side: number, lines: string): Sketch =>
+  ({ width, height }, seed) => {
+    const gap = Math.max(2, Math.round(height / 288) * 2)
+    const span = (length: number, index: number) => {
+      const from = Math.round((length * index) / side) + (index > 0 ? gap / 2 : 0)
+      return [from, Math.round((length * (index + 1)) / side) - (index < side - 1 ? gap / 2 : 0) - from] as const
+    }
+    const cells = Array.from({ length: side * side }, (_, cell) => {
+      const [[x, across], [y, down]] = [span(width, cell % side), span(height, Math.floor(cell / side))]
+      return `<g transform="translate(${x} ${y})">${drawLandscape(across, down, `${cell}:${seed}`, seed)}</g>`
+    })
+    return ground(lines) + cells.join('')
+  }
+
+const palette: Sketch = ({ width, height }, seed) => {
+  const hue = randomSequence(seed)() * 360
+  const step = (width * 0.9) / SWATCHES
+  const swatches = Array.from({ length: SWATCHES }, (_, index) => {
+    const fill = `hsl(${Math.round(hue + index * 14) % 360},${22 + (index % 4) * 7}%,${16 + index * 7}%)`
+    return `<rect x="${width * 0.05 + index * step}" y="40%" width="${step * 0.9}" height="50%" fill="${fill}"/>`
+  })
+  return ground('#fff') + swatches.join('') + seal(width, height)
+}
+
+const character: Sketch = ({ width, height }, seed) => {
+  const pick = picker(seed)
+  const figure: Figure = {
+    ...{ dress: pick(['robe', 'robe', 'tunic'] as const), hairdo: pick(HAIRDOS) },
+    ...{ cloth: pick(CLOTHS), trim: pick(TRIMS), lining: '#f7f2e8', hair: '#26222a', trousers: '#3a3633' },
+  }
+  const whole = `0 0 ${FIGURE_BOX.width} ${FIGURE_BOX.height}`
+  return [
+    ground('#fff'),
+    placed(drawFigure(figure), '80 0 240 370', [0.02, 0.06, 0.33, 0.94]),
+    placed(drawFigure(figure), whole, [0.37, 0.04, 0.25, 0.92]),
+    placed(drawFigure(figure, 'back'), whole, [0.62, 0.04, 0.25, 0.92]),
+    seal(width, height),
+  ].join('')
+}
+
+const prop: Sketch = ({ width, height }, seed) => {
+  const pick = picker(seed)
+  const object = drawObject(pick([0, 1, 2]), pick(CLOTHS), pick(TRIMS))
+  return (
+    ground('#fff') +
+    placed(object, `0 0 ${THING_BOX.width} ${THING_BOX.height}`, [0, 0.04, 1, 0.92]) +
+    seal(width, height)
+  )
+}
+
+const SKETCHES = new Map(Object.entries({ scene_nine_grid: board(3, '#fff'), palette, character, prop }))
+const fourViews = board(2, '#111')
+
+/** One pixel of the seed's own colour, so that no two pictures have the same bytes. */
+function signature(seed: string): string {
+  const colour = Math.floor(randomSequence(seed)() * 0xffffff)
+  return `<rect width="1" height="1" fill="#${colour.toString(16).padStart(6, '0')}"/>`
+}
+
+export async function drawSamplePicture(order: Order, seed: string): Promise<Buffer> {
   // Loaded on first use: it is heavy, and most runs draw nothing.
   const { default: sharp } = await import('sharp')
-  return sharp(Buffer.from(drawScene(width, height, seed)))
+  const { width, height, prompt = '', references = [] } = order
+  const kind = order.target?.requestKind ?? ''
+  const svg = (content: string) =>
+    Buffer.from(
+      `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${content}${signature(seed)}</svg>`,
+    )
+  const render = (content: string) => sharp(svg(content)).png().toBuffer()
+  const landscape = () => render(drawLandscape(width, height, seed))
+
+  const sketch = SKETCHES.get(kind) ?? (!kind && prompt.includes('四面图') && fourViews)
+  if (sketch) return render(sketch(order, seed))
+  // A palette that goes along stands before the picture that is to follow it.
+  const source = kind ? undefined : references[Number(references.length > 1 && prompt.includes('色卡'))]
+  if (!source) return landscape()
+
+  // A retouch or an upscale is its source in another tint.
+  return sharp(await source.blob.arrayBuffer())
+    .resize(width, height, { fit: 'contain', background: '#fff' })
+    .modulate({ hue: picker(seed)([-50, -25, 25, 50]) })
+    .composite([{ input: svg(seal(width, height)) }])
     .png()
     .toBuffer()
+    .catch(landscape)
 }

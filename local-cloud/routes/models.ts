@@ -1,3 +1,4 @@
+import { VOLCENGINE_DEFAULT_MODEL_KEY } from '@shared/cloud/model-choice'
 import type { CloudModelEntry, CloudModelLists, WritingMetadata } from '@shared/cloud/types'
 import { CLOUD_IMAGE_MODEL } from '@shared/settings/cloud-lines'
 import type { Route } from '../route'
@@ -11,7 +12,7 @@ export const WRITING_LINES = {
 } as const
 
 /** The lines differ in how the studio speaks to them. Their labels say who really answers. */
-export function defaultModelLists(answeredBy: string, paintedBy: string): CloudModelLists {
+export function defaultModelLists(answeredBy: string, paintedBy: string, spokenBy: string): CloudModelLists {
   const line = (value: string, name: string, writing: WritingMetadata): CloudModelEntry => ({
     value,
     label: `${name}（${answeredBy}）`,
@@ -36,7 +37,14 @@ export function defaultModelLists(answeredBy: string, paintedBy: string): CloudM
       },
     ],
     video: [],
-    audio: [],
+    audio: [
+      {
+        value: VOLCENGINE_DEFAULT_MODEL_KEY,
+        label: `角色声音（${spokenBy}）`,
+        providerName: '本地云',
+        audio: { isDefault: true },
+      },
+    ],
     lipsync: [],
   }
 }

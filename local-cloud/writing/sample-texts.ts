@@ -1,4 +1,5 @@
 // The sample answers of tasks whose text has a form of its own.
+import { sampleAssetAnswer } from './sample-assets'
 import { sampleStoryAnswer } from './sample-story'
 
 function sampleScript(prompt: string): string {
@@ -24,5 +25,7 @@ const SAMPLE_SUMMARY =
 
 export function sampleTextOfTask(taskType: string, prompt: string): string | undefined {
   if (taskType === 'short-drama-episode-draft' || taskType === 'short-drama-repair') return sampleScript(prompt)
-  return taskType === 'chapter-summarize' ? SAMPLE_SUMMARY : sampleStoryAnswer(taskType, prompt)
+  return taskType === 'chapter-summarize'
+    ? SAMPLE_SUMMARY
+    : (sampleStoryAnswer(taskType, prompt) ?? sampleAssetAnswer(taskType, prompt))
 }

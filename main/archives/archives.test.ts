@@ -68,9 +68,10 @@ test('another machine gets the same project, with every file', async () => {
   const target = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
   const copy = await target.importBook({ filePath: source.file })
   const original = (await source.store.readProject('p1', { bodies: true, documents: true }))!
-  expect(withNumberedIds([copy.project, copy.workspace, copy.knowledgeDocuments[0]])).toEqual(
-    withNumberedIds([original.project, original.workspace, original.knowledgeDocuments[0]]),
-  )
+  // The project's own list of workflow documents is not stored, but made anew by every read.
+  const contentOf = ({ project, workspace, knowledgeDocuments }: typeof copy) =>
+    withNumberedIds([project, { ...workspace, workflowDocuments: [] }, knowledgeDocuments[0]])
+  expect(contentOf(copy)).toEqual(contentOf(original))
   const files = target.files()
   expect(Object.values(files).sort()).toEqual(Object.values(BOOK_FILES).sort())
   expect(files[copy.workspace.characters[0]!.voiceReference!.audioPath]).toBe('voice')

@@ -8,6 +8,13 @@ const RATIO_TOLERANCE = 0.01
 export const MAX_IMAGE_BYTES = 50 * 1024 * 1024
 export const DECODING = { limitInputPixels: 40_000_000, failOn: 'warning' } as const
 
+/** Before anything is decoded or queued. A data URL counts as the text that it is. */
+export function assertNativeImageEncodedInputSize(input: string | Uint8Array): void {
+  const size = Buffer.byteLength(input)
+  if (!size) throw new Error('图片数据无效，请选择其他图片')
+  if (size > MAX_IMAGE_BYTES) throw new Error('图片文件超过 50 MiB，无法安全处理')
+}
+
 // A decoded image takes hundreds of megabytes.
 const decoder = createGate(1)
 

@@ -26,10 +26,15 @@ const EXTENSION_BY_MIME: [RegExp, string][] = [
   [/aac/i, 'aac'],
 ]
 
-function characterVoiceExportExtension({ audioPath, mimeType }: CharacterVoiceReference): string {
+export function characterVoiceExportExtension({ audioPath, mimeType }: CharacterVoiceReference): string {
   const ext = extname(audioPath).slice(1).toLowerCase()
   if (VOICE_EXTENSIONS.includes(ext)) return ext
   return EXTENSION_BY_MIME.find(([pattern]) => pattern.test(mimeType))?.[1] ?? 'wav'
+}
+
+/** Place 0 is the current voice; the candidates follow. */
+export function voiceExportName(characterName: string, place: number): string {
+  return `${characterName}-${place === 0 ? '当前音色' : `音色候选-${place}`}`
 }
 
 function imageJobs(assets: Assets, { name, characterImages, appearanceVariants }: CharacterRecord): AssetJob[] {
@@ -44,7 +49,7 @@ function imageJobs(assets: Assets, { name, characterImages, appearanceVariants }
 
 function planVoices(assets: Assets, projectId: string, character: CharacterRecord): CharacterExportPlan {
   const voices = [character.voiceReference, ...character.voiceReferenceHistory].flatMap((voice, place) =>
-    voice?.id ? { voice, name: `${character.name}-${place === 0 ? '当前音色' : `音色候选-${place}`}` } : [],
+    voice?.id ? { voice, name: voiceExportName(character.name, place) } : [],
   )
   const own = voices.filter(({ voice }) =>
     normalizeCharacterVoiceReference(voice, { projectId, characterId: character.id }),

@@ -54,7 +54,7 @@ function createReservations(directory: string): (stem: string) => string {
   }
 }
 
-async function writeFile({ bytes, ext }: ExportContent, stem: string): Promise<string> {
+export async function writeUnderFreeName({ bytes, ext }: ExportContent, stem: string): Promise<string> {
   const filePath = `${firstFree(stem, (path) => existsSync(`${path}.${ext}`))}.${ext}`
   await writeFileAtomic(filePath, bytes)
   return filePath
@@ -72,7 +72,7 @@ export function runExport<Job extends ExportJob>(jobs: Job[], directoryPath: str
     jobs.map((job): Promise<Job & { filePath?: string; error?: string }> => {
       const stem = reserve(sanitizeExportImageName(job.name, job.fallbackName))
       return writers
-        .run(async () => ({ ...job, filePath: await writeFile(await job.read(), stem) }))
+        .run(async () => ({ ...job, filePath: await writeUnderFreeName(await job.read(), stem) }))
         .catch((error) => ({ ...job, error: getErrorMessage(error, '导出失败') }))
     }),
   )

@@ -59,6 +59,8 @@ export const TABLES_LEFT_BEHIND: Readonly<Record<string, string>> = {
   chapter_asset_associations: 'Its rows travel inside their chapters.',
   decomposition_asset_writes: 'Receipts of jobs on this machine.',
   decomposition_pending_assets: 'A hand-over between a job and a window of this machine.',
+  assistant_sessions: "The chapter assistant's conversations are no part of the format.",
+  removed_images: 'Keeps the recovery on this machine from bringing deleted pictures back.',
   performance_events: 'Timings of this machine.',
   skill_usage_log: 'Statistics of this machine.',
   story_character_state: STORY_STATE,

@@ -1,9 +1,21 @@
 // The one table of what pages ask of the host and what the host tells pages. A key is the member of `platformApi`.
+
 import { accountEvents, accountRequests } from './account'
 import { aiEvents, aiRequests } from './ai'
+
+<<<<<<< HEAD
+
 import { archivesRequests } from './archives'
+
+=======
+
+import { annotationsRequests } from './annotations'
+
+>>>>>>> main
+
 import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
+import { charactersEvents, charactersRequests } from './characters'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { imagesEvents, imagesRequests } from './images'
 import { reservedRequests } from './reserved'
@@ -12,6 +24,8 @@ import { skillsEvents, skillsRequests } from './skills'
 import { storageEvents, storageRequests } from './storage'
 import { storyStateEvents, storyStateRequests } from './story-state'
 import { transferEvents, transferRequests } from './transfer'
+import { visualStyleRequests } from './visual-style'
+import { voicesRequests } from './voices'
 import { workspaceEvents, workspaceRequests } from './workspace'
 
 export type { Envelope, Failure } from './define'
@@ -19,9 +33,14 @@ export type { Envelope, Failure } from './define'
 export const REQUEST_CHANNELS = {
   ...accountRequests,
   ...aiRequests,
+<<<<<<< HEAD
   ...archivesRequests,
+=======
+  ...annotationsRequests,
+>>>>>>> main
   ...assetsRequests,
   ...backupsRequests,
+  ...charactersRequests,
   ...diagnosticsRequests,
   ...imagesRequests,
   ...reservedRequests,
@@ -30,6 +49,8 @@ export const REQUEST_CHANNELS = {
   ...storageRequests,
   ...storyStateRequests,
   ...transferRequests,
+  ...visualStyleRequests,
+  ...voicesRequests,
   ...workspaceRequests,
 }
 
@@ -38,6 +59,7 @@ export const HOST_EVENTS = {
   ...aiEvents,
   ...assetsEvents,
   ...backupsEvents,
+  ...charactersEvents,
   ...diagnosticsEvents,
   ...imagesEvents,
   ...shellEvents,

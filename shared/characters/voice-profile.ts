@@ -4,8 +4,11 @@ import type { CharacterProfileGrounds, CharacterVoiceProfile } from './types'
 
 type VoiceTraits = Omit<CharacterVoiceProfile, keyof CharacterProfileGrounds>
 
+/** In code points, the closing mark included. */
+export const CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS = 21
+export const DEFAULT_VOICE_SAMPLE = '你好，我已经准备好了，接下来我会保持冷静。'
+
 const MAX_DESCRIPTION_LENGTH = 600
-const MAX_SAMPLE_CHARACTERS = 21
 const MAX_MERGED_TEXT_LENGTH = 240
 
 /** The fields that describe the sound, each with the words that lead it in a sentence. */
@@ -36,7 +39,10 @@ function readTraits(value: unknown): VoiceTraits {
     resonance: trimmedText(stored.resonance, 160),
     baselineTone: trimmedText(stored.baselineTone, 240),
     speechHabits: uniqueTrimmedList(stored.speechHabits, { maxItems: 8, maxLength: 120 }),
-    sampleText: [...trimmedText(stored.sampleText, 200)].slice(0, MAX_SAMPLE_CHARACTERS).join('').trimEnd(),
+    sampleText: [...trimmedText(stored.sampleText, 200)]
+      .slice(0, CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS)
+      .join('')
+      .trimEnd(),
   }
 }
 

@@ -48,9 +48,11 @@ export function selectPreferredDuskmereImageModel(entries: CloudModelEntry[]): s
   return best?.value || preferredKey(entries, 'image') || DUSKMERE_FALLBACK_IMAGE_MODEL
 }
 
+export const VOLCENGINE_DEFAULT_MODEL_KEY = 'volcengine-speech::seed-audio-1.0'
+
 export function selectPreferredDuskmereVolcengineAudioModel(entries: CloudModelEntry[]): CloudModelEntry | undefined {
   const lines = entries.filter(({ value, provider, providerName }) =>
     /volcengine|doubao|火山|豆包/i.test([value, provider, providerName].join(' ')),
   )
-  return lines.find(({ value }) => value === 'volcengine-speech::seed-audio-1.0') ?? preferredEntry(lines, 'audio')
+  return lines.find(({ value }) => value === VOLCENGINE_DEFAULT_MODEL_KEY) ?? preferredEntry(lines, 'audio')
 }

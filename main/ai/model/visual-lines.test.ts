@@ -3,7 +3,7 @@ import type { AiSettingsInput } from '@shared/ai/types'
 import { expect, it } from 'vitest'
 import { createVisualLines } from './visual-lines'
 
-const { llm } = defaultModelLists('', '')
+const { llm } = defaultModelLists('', '', '')
 const linesWithout = (pattern: RegExp) =>
   createVisualLines({ fetchDuskmereWritingModels: async () => llm.filter(({ value }) => !pattern.test(value)) })
 

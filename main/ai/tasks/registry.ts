@@ -1,4 +1,5 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { assetHandlers } from './assets/handlers'
 import { bootstrapHandlers } from './bootstrap/handlers'
 import { openingHandlers } from './opening/handlers'
 import { outlineHandlers } from './outline/handlers'
@@ -28,6 +29,7 @@ export function createTaskRegistry(handlers: readonly AiTaskHandler[]): (task: s
 export const getTaskHandler = createTaskRegistry([
   ...writingHandlers,
   ...outlineHandlers,
+  ...assetHandlers,
   ...reviewHandlers,
   ...openingHandlers,
   ...storyHandlers,

@@ -1,5 +1,5 @@
 // A nine-grid is a 16:9 board of 3 × 3 equal shots between white lines. Shots count row by row, from 1.
-import { MAX_IMAGE_BYTES } from '@main/asset-files/image-checks'
+import { assertNativeImageEncodedInputSize } from '@main/asset-files/image-checks'
 import {
   type Bitmap,
   BYTES_PER_PIXEL,
@@ -109,8 +109,7 @@ export function validateSceneShotUpscaleBitmap(image: Bitmap): Verdict {
 }
 
 export async function cropSceneNineGridShotDataUrl(dataUrl: string, shot: number): Promise<string> {
-  if (!dataUrl) throw new Error('图片数据无效，请选择其他图片')
-  if (dataUrl.length > MAX_IMAGE_BYTES) throw new Error('图片文件超过 50 MiB，无法安全处理')
+  assertNativeImageEncodedInputSize(dataUrl)
   const board = await decodeBitmap(dataUrl)
   if (!board) throw new Error('九宫格图片数据无效，无法提取所选镜头')
   const crop = resolveSceneNineGridShotCrop(board, shot)

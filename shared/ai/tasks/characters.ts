@@ -3,7 +3,7 @@ import type {
   CharacterIdentityAnchors,
   CharacterProfileEvidence,
 } from '@shared/characters/types'
-import type { ProjectContext, Task } from './common'
+import type { CastContext, ProjectContext, Task } from './common'
 
 export interface CharacterAppearanceContext extends ProjectContext {
   projectEraContext?: string
@@ -25,6 +25,23 @@ export interface CharacterAppearanceContext extends ProjectContext {
   userAppearanceRequirement?: string
 }
 
+export interface CharacterCardTexts {
+  name: string
+  role: string
+  description: string
+  tags: string[]
+}
+
+export interface CharacterEnhanceContext extends ProjectContext, CastContext {
+  currentForm: Partial<CharacterCardTexts>
+  /** With any, the model only arranges what the text says. */
+  characterSourceEvidence?: readonly CharacterProfileEvidence[]
+  characterFirstSeenTitle?: string
+  characterNames?: readonly string[]
+  worldviewTitles?: readonly string[]
+}
+
 export interface CharacterTasks {
+  'character-enhance': Task<CharacterEnhanceContext, CharacterCardTexts>
   'character-appearance': Task<CharacterAppearanceContext, { appearanceDescription: string }>
 }

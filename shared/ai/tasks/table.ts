@@ -1,5 +1,6 @@
 // What each kind of task is told and what it answers. Pages and handlers take their types from here.
 // A subject keeps its rows in a file beside this one, and joins with one line.
+
 import type { AiTaskKind } from '../task-kinds'
 import type { BootstrapTasks } from './bootstrap'
 import type { CharacterTasks } from './characters'
@@ -7,6 +8,7 @@ import type { HostField } from './common'
 import type { GlobalAssistantTasks } from './global-assistant'
 import type { OpeningTasks } from './opening'
 import type { OutlineTasks } from './outline'
+import type { SceneTasks } from './scenes'
 import type { StoryTasks } from './story'
 import type { UnclaimedField } from './unclaimed'
 import type { WritingTasks } from './writing'
@@ -18,6 +20,7 @@ type AiTaskTable =
   & GlobalAssistantTasks
   & OpeningTasks
   & OutlineTasks
+  & SceneTasks
   & StoryTasks
   & WritingTasks
 

@@ -1,0 +1,79 @@
+import { randomInt } from 'node:crypto'
+import { readErrorText } from '@main/cloud/answers'
+import { createConnectionPool } from '@main/cloud/transport/clients'
+import { readLimitedBody } from '@main/support/download'
+import { mediaEndpoint, mediaModelFailure } from '../media-model'
+import type { UpstreamOptions } from '../writing/upstream'
+
+const SPEECH_MODEL_TIMEOUT_MS = 300_000
+const SAMPLE_RATE = 24_000
+const TONE_SECONDS = 0.3
+const TONE_COUNT = 5
+const PENTATONIC_HZ = [262, 294, 330, 392, 440, 523]
+/** The endpoint demands a voice, and every compatible one knows this name. */
+const DEFAULT_VOICE = 'alloy'
+
+export interface Speaker {
+  /** Who speaks, as the model list tells it. */
+  name: string
+  /** Answers a WAV file. */
+  speak(prompt: string, signal: AbortSignal): Promise<Buffer>
+  close?(): Promise<void>
+}
+
+/** Mono, 16 bits. */
+function wavFile(samples: Int16Array): Buffer {
+  const header = Buffer.alloc(44)
+  header.write('RIFF')
+  header.writeUInt32LE(36 + samples.byteLength, 4)
+  header.write('WAVEfmt ', 8)
+  header.writeUInt32LE(16, 16)
+  header.writeUInt16LE(1, 20)
+  header.writeUInt16LE(1, 22)
+  header.writeUInt32LE(SAMPLE_RATE, 24)
+  header.writeUInt32LE(SAMPLE_RATE * 2, 28)
+  header.writeUInt16LE(2, 32)
+  header.writeUInt16LE(16, 34)
+  header.write('data', 36)
+  header.writeUInt32LE(samples.byteLength, 40)
+  return Buffer.concat([header, Buffer.from(samples.buffer)])
+}
+
+/** Each tone is a little out of tune, so that no two samples are the same file. */
+function sampleTones(): Buffer {
+  const length = SAMPLE_RATE * TONE_SECONDS
+  const samples = new Int16Array(length * TONE_COUNT)
+  for (let tone = 0; tone < TONE_COUNT; tone++) {
+    const hz = PENTATONIC_HZ[randomInt(PENTATONIC_HZ.length)]! + Math.random()
+    for (let at = 0; at < length; at++) {
+      const loudness = Math.min(1, at / 200) * (1 - at / length)
+      samples[tone * length + at] = 9000 * loudness * Math.sin((2 * Math.PI * hz * at) / SAMPLE_RATE)
+    }
+  }
+  return wavFile(samples)
+}
+
+/** Passes requests on to an OpenAI-compatible speech endpoint. */
+function createModelSpeaker({ url, key, model }: UpstreamOptions): Speaker {
+  const endpoint = mediaEndpoint(url, 'audio/speech', '语音模型服务')
+  const headers = { ...(key && { Authorization: `Bearer ${key}` }), 'Content-Type': 'application/json' }
+  const pool = createConnectionPool({ headersTimeout: SPEECH_MODEL_TIMEOUT_MS })
+
+  async function speak(prompt: string, signal: AbortSignal) {
+    const [, instructions = '', input = prompt] = /^(.*)\n台词[^“\n]*“(.*)”$/s.exec(prompt) ?? []
+    const body = JSON.stringify({ model, voice: DEFAULT_VOICE, input, instructions, response_format: 'wav' })
+    try {
+      const response = await pool.fetch(endpoint, { method: 'POST', headers, body, signal })
+      if (!response.ok) throw new Error(`HTTP ${response.status} ${await readErrorText(response)}`)
+      return await readLimitedBody(response)
+    } catch (error) {
+      throw mediaModelFailure(error, '语音模型服务', key)
+    }
+  }
+
+  return { name: model || '自备模型', speak, close: pool.close }
+}
+
+export function createSpeaker(upstream?: UpstreamOptions): Speaker {
+  return upstream ? createModelSpeaker(upstream) : { name: '示例', speak: async () => sampleTones() }
+}

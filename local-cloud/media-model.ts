@@ -1,0 +1,31 @@
+// What the author's image model and speech model have in common.
+import { secureServiceUrl } from '@shared/cloud/service-url'
+import { REDACTED, sanitizeLog } from '@shared/logging/redact'
+import { asRecord, errorMessage, trimmedText } from '@shared/values'
+import { Refusal } from './http'
+import type { UpstreamOptions } from './writing/upstream'
+
+/** Such a model is named by itself. Without an address of its own it is asked where the writing model is. */
+export function mediaUpstreamFromEnvironment(
+  env: NodeJS.ProcessEnv,
+  kind: 'IMAGE' | 'SPEECH',
+): UpstreamOptions | undefined {
+  const setting = (name: string) => trimmedText(env[`PLOTVANE_${name}`])
+  const model = setting(`${kind}_MODEL`)
+  const owner = setting(`${kind}_URL`) ? kind : 'MODEL'
+  const url = setting(`${owner}_URL`)
+  return model && url ? { url, key: setting(`${owner}_KEY`), model } : undefined
+}
+
+export function mediaEndpoint(address: string, path: string, service: string): string {
+  const base = secureServiceUrl(address, service).replace(
+    /\/(?:chat\/completions|images\/generations|audio\/speech)$/,
+    '',
+  )
+  return `${base}${new URL(address).pathname === '/' ? '/v1' : ''}/${path}`
+}
+
+export function mediaModelFailure(error: unknown, service: string, key: string | undefined): Refusal {
+  const reason = errorMessage(asRecord(error).cause) || errorMessage(error)
+  return new Refusal(502, sanitizeLog(`${service}调用失败：${key ? reason.replaceAll(key, REDACTED) : reason}`))
+}

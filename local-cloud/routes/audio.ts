@@ -1,0 +1,20 @@
+import { wavDurationSeconds } from '@main/voices/audio'
+import { asRecord, errorMessage, trimmedText } from '@shared/values'
+import type { Speaker } from '../audio/speaker'
+import type { Exchange, Route } from '../route'
+
+const CODES = { badRequest: 1001, modelFailed: 2001 }
+
+export function audioRoutes(speaker: Speaker): Route[] {
+  async function generate({ request, answer }: Exchange) {
+    const prompt = trimmedText(asRecord(request.body.requestBody).text_prompt)
+    if (!prompt) return answer.json({ code: CODES.badRequest, message: '缺少 text_prompt' }, 400)
+    const outcome = await speaker.speak(prompt, answer.signal).then(
+      (wav) => ({ code: 0, audio: wav.toString('base64'), duration: wavDurationSeconds(wav) }),
+      (error) => ({ code: CODES.modelFailed, message: errorMessage(error) }),
+    )
+    return answer.json(outcome, outcome.code ? 502 : 200)
+  }
+
+  return [{ method: 'POST', path: '/api/desktop/audio/generate', handle: generate }]
+}

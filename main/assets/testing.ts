@@ -1,0 +1,71 @@
+import { createMemoryDesktop } from '@desktop/memory/memory-desktop'
+import { createRunningWork } from '@main/ai/runner/running-work'
+import { createPageRoutes } from '@main/app/page-routes'
+import { startTestImages } from '@main/images/testing'
+import { NO_TEAM_IMAGES } from '@main/not-yet'
+import { openSeededWorkspace } from '@main/workspace/testing'
+import type { AssetKind } from '@shared/assets/kinds'
+import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
+import { aPayload } from '@shared/testing/builders'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import sharp from 'sharp'
+import { onTestFinished } from 'vitest'
+import { readImageList } from './rows'
+import { createAssetService } from './service'
+
+/** What every small generation for the project `p1` names. */
+export const AN_ORDER = {
+  settings: { imageProvider: CLOUD_IMAGE_PROVIDER },
+  prompt: '雾港',
+  projectId: 'p1',
+  size: '640x360',
+}
+
+export const pngDataUrl = (bytes: Buffer) => `data:image/png;base64,${bytes.toString('base64')}`
+
+export function aPicture(background: string, width = 640, height = 360): Promise<Buffer> {
+  return sharp({ create: { width, height, channels: 3, background } })
+    .png()
+    .toBuffer()
+}
+
+/** A character, a scene and a prop of `p1`. Each has its kind as its id. */
+export const ONE_OF_EACH = {
+  characters: [{ id: 'character', name: '林晚' }],
+  sceneLocations: [{ id: 'scene', name: '客栈' }],
+  propItems: [{ id: 'prop', name: '铜铃' }],
+}
+
+/** The picture channels over a real store, a real worker and a local cloud. All end with the running test. */
+export async function startTestAssets(payload: WorkspacePayload = aPayload(ONE_OF_EACH)) {
+  const [{ cloud, client, images }, workspace] = await Promise.all([startTestImages(), openSeededWorkspace(payload)])
+  const { channels, store } = workspace
+  const desktop = createMemoryDesktop()
+  const work = createRunningWork()
+  const service = createAssetService({
+    channels,
+    desktop,
+    pageRoutes: createPageRoutes(),
+    workspace: store,
+    cloud: client,
+    cloudImages: images,
+    team: NO_TEAM_IMAGES,
+    withCancellableAiTask: work.withCancellableAiTask,
+  })
+  channels.handle('cancelAiTask', (id) => (work.cancel(id) ? { success: true } : { success: false }))
+  onTestFinished(() => work.stopAll().then(service.lifecycle.stop))
+  const db = await store.ensureWorkspaceDb()
+
+  return {
+    ...workspace,
+    cloud,
+    cloudImages: images,
+    desktop,
+    service,
+    invoke: channels.invoke,
+    /** Ends what runs, as a quit does. */
+    quit: work.stopAll,
+    listOf: ({ kind, entityType }: AssetKind, entityId: string = kind) =>
+      readImageList(db, { projectId: 'p1', entityType, entityId }),
+  }
+}

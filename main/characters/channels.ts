@@ -1,0 +1,40 @@
+import type { HostChannels } from '@main/channels/types'
+import type { CloudFetch } from '@main/cloud/fetch'
+import type { WorkspaceStore } from '@main/workspace/store'
+import { asRecord, trimmedList, trimmedText } from '@shared/values'
+import { type ComplianceWorkspace, createCharacterAssetComplianceService } from './compliance'
+import { createSeedanceAssets } from './seedance-assets'
+
+interface CharacterCheckOptions {
+  channels: HostChannels
+  workspace: ComplianceWorkspace & Pick<WorkspaceStore, 'assets'>
+  cloudFetch: CloudFetch
+}
+
+export function startCharacterChecks({ channels, workspace, cloudFetch }: CharacterCheckOptions) {
+  const quitting = new AbortController()
+  const { signal } = quitting
+  const checkImage = createSeedanceAssets(cloudFetch, workspace.assets, signal)
+  const service = createCharacterAssetComplianceService({ workspace, checkImage, signal })
+
+  channels.handle('validateCharacterAssets', async (request) => {
+    const fields = asRecord(request)
+    const projectId = trimmedText(fields.projectId)
+    const characterId = trimmedText(fields.characterId)
+    if (!projectId || !characterId) return { success: false, error: '缺少项目 ID 或角色 ID' }
+    const check = { projectId, characterId, imagePaths: trimmedList(fields.imagePaths), force: fields.force === true }
+    return { success: true, compliance: await service.validate(check) }
+  })
+
+  channels.handle('validateAllCharacterAssets', async (request, { windowId }) => {
+    const fields = asRecord(request)
+    const projectId = trimmedText(fields.projectId)
+    if (!projectId) return { success: false, error: '缺少项目 ID' }
+    const outcome = await service.validateAll(projectId, fields.force !== false, (progress) =>
+      channels.send(windowId, 'onCharacterAssetValidationProgress', progress),
+    )
+    return { success: true, ...outcome }
+  })
+
+  return { stop: () => quitting.abort() }
+}

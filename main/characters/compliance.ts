@@ -1,0 +1,146 @@
+// Checks the pictures of characters one after the other, and keeps each verdict in the character's profile.
+import type { SqliteDatabase } from '@main/support/sqlite'
+import type { WorkspaceStore } from '@main/workspace/store'
+import type { CharacterAssetValidationProgress, ProjectValidationOutcome } from '@shared/channels/characters'
+import { normalizeCharacterAssetCompliance } from '@shared/characters/compliance'
+import type { CharacterAssetCompliance, CharacterAssetComplianceEntry } from '@shared/characters/types'
+import { sanitizeLog } from '@shared/logging/redact'
+import {
+  asList,
+  asRecord,
+  errorMessage,
+  nowIso,
+  parseJson,
+  recordList,
+  trimmedText,
+  type UnknownRecord,
+  uniqueTrimmedList,
+} from '@shared/values'
+
+export type ComplianceWorkspace = Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'announceLatestSnapshot'>
+
+interface ComplianceOptions {
+  workspace: ComplianceWorkspace
+  checkImage(projectId: string, image: string, name: string): Promise<CharacterAssetComplianceEntry>
+  /** Ends a run where it stands; its image stays "processing". */
+  signal: AbortSignal
+}
+
+interface Check {
+  projectId: string
+  characterId: string
+  imagePaths?: readonly string[]
+  force: boolean
+  onVerdict?(imagePath: string, verdict: CharacterAssetComplianceEntry): void
+}
+
+const COLUMNS = 'id, name, character_images_json, appearance_variants_json, character_profile_json'
+
+function readRow(db: SqliteDatabase, { projectId, characterId }: Check): UnknownRecord {
+  const row = db
+    .prepare(`SELECT ${COLUMNS} FROM characters WHERE project_id = ? AND id = ?`)
+    .get(projectId, characterId)
+  if (!row) throw new Error('当前项目角色不存在')
+  return asRecord(row)
+}
+
+function imagesOf(row: UnknownRecord): string[] {
+  const variantImages = recordList(parseJson(row.appearance_variants_json)).flatMap(({ images }) => asList(images))
+  return uniqueTrimmedList([...asList(parseJson(row.character_images_json)), ...variantImages])
+}
+
+const profileOf = (row: UnknownRecord) => asRecord(parseJson(row.character_profile_json))
+const complianceOf = (row: UnknownRecord) => normalizeCharacterAssetCompliance(profileOf(row).assetCompliance)
+
+/** Only this image's entry, since another check of the character may be under way. */
+function persistCompliance(
+  db: SqliteDatabase,
+  check: Check,
+  image: string,
+  entry: CharacterAssetComplianceEntry,
+): void {
+  const row = readRow(db, check)
+  const profile = { ...profileOf(row), assetCompliance: { ...complianceOf(row), [image]: entry } }
+  db.prepare('UPDATE characters SET character_profile_json = ? WHERE project_id = ? AND id = ?').run(
+    JSON.stringify(profile),
+    check.projectId,
+    check.characterId,
+  )
+}
+
+export function createCharacterAssetComplianceService({ workspace, checkImage, signal }: ComplianceOptions) {
+  async function verdictOn(projectId: string, image: string, name: string): Promise<CharacterAssetComplianceEntry> {
+    const verdict = await checkImage(projectId, image, name).catch(
+      (error): CharacterAssetComplianceEntry => ({
+        status: 'failed',
+        checkedAt: nowIso(),
+        errorMessage: errorMessage(error, 'Seedance 素材校验失败'),
+      }),
+    )
+    signal.throwIfAborted()
+    // The provider may quote the signed address.
+    return verdict.errorMessage ? { ...verdict, errorMessage: sanitizeLog(verdict.errorMessage) } : verdict
+  }
+
+  async function validate(check: Check): Promise<CharacterAssetCompliance> {
+    signal.throwIfAborted()
+    const db = await workspace.ensureWorkspaceDb()
+    const row = readRow(db, check)
+    const name = `${trimmedText(row.name) || '角色'}参考图`
+    const before = complianceOf(row)
+    const targets = imagesOf(row)
+      .filter((image) => !check.imagePaths?.length || check.imagePaths.includes(image))
+      .filter((image) => check.force || before[image]?.status !== 'active')
+
+    const verdicts = new Map<string, CharacterAssetComplianceEntry>()
+    for (const image of targets) {
+      persistCompliance(db, check, image, { status: 'processing' })
+      const verdict = await verdictOn(check.projectId, image, name)
+      persistCompliance(db, check, image, verdict)
+      verdicts.set(image, verdict)
+      // The map shares its column with the profile: a page that saved another field would write its old map back.
+      await workspace.announceLatestSnapshot()
+      check.onVerdict?.(image, verdict)
+    }
+    return { ...complianceOf(readRow(db, check)), ...Object.fromEntries(verdicts) }
+  }
+
+  async function validateAll(
+    projectId: string,
+    force: boolean,
+    report: (progress: CharacterAssetValidationProgress) => void,
+  ): Promise<ProjectValidationOutcome> {
+    const db = await workspace.ensureWorkspaceDb()
+    const rows = recordList(
+      db.prepare(`SELECT ${COLUMNS} FROM characters WHERE project_id = ? ORDER BY sort_order, id`).all(projectId),
+    )
+    const total = rows.flatMap(imagesOf).length
+    const outcome: ProjectValidationOutcome = {
+      complianceByCharacter: {},
+      characterCount: rows.length,
+      totalImages: total,
+      errors: [],
+    }
+    let completed = 0
+    for (const row of rows) {
+      const character = { characterId: trimmedText(row.id), characterName: trimmedText(row.name) || '未命名角色' }
+      const onVerdict: Check['onVerdict'] = (imagePath, { status, errorMessage }) => {
+        if (status !== 'active' && status !== 'failed') return
+        report({ projectId, ...character, imagePath, status, completed: ++completed, total, errorMessage })
+      }
+      try {
+        outcome.complianceByCharacter[character.characterId] = await validate({
+          projectId,
+          ...character,
+          force,
+          onVerdict,
+        })
+      } catch (error) {
+        outcome.errors.push({ ...character, error: errorMessage(error, '角色素材校验失败') })
+      }
+    }
+    return outcome
+  }
+
+  return { validate, validateAll }
+}

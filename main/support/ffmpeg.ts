@@ -1,0 +1,57 @@
+import { spawn } from 'node:child_process'
+import { constants } from 'node:fs'
+import { access } from 'node:fs/promises'
+import { delimiter, resolve } from 'node:path'
+
+const KEPT_ERROR_CHARACTERS = 16_000
+const SHOWN_ERROR_CHARACTERS = 300
+
+export interface FfmpegTools {
+  ffmpeg: string
+  ffprobe: string
+}
+
+/** Looks anew each time, so that an installation needs no restart. */
+export async function findFfmpegTools(env: NodeJS.ProcessEnv): Promise<FfmpegTools> {
+  async function find(name: string): Promise<string> {
+    for (const folder of (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean)) {
+      const path = resolve(folder, process.platform === 'win32' ? `${name}.exe` : name)
+      if (
+        await access(path, constants.X_OK).then(
+          () => true,
+          () => false,
+        )
+      )
+        return path
+    }
+    throw new Error('未找到 ffmpeg，请先安装后重试')
+  }
+  return { ffmpeg: await find('ffmpeg'), ffprobe: await find('ffprobe') }
+}
+
+export function userFacingFfmpegError(output: string, exitCode: number | null): Error {
+  const cause = output.trim().split(/\r?\n/).at(-1)?.slice(0, SHOWN_ERROR_CHARACTERS)
+  return new Error(`ffmpeg 处理失败（退出码 ${exitCode ?? '未知'}）${cause ? `：${cause}` : ''}`)
+}
+
+/** Settles only when the process has ended, so that its folder can be removed. */
+export function runFfmpeg(
+  ffmpeg: string,
+  args: string[],
+  options: { cwd: string; timeoutMs?: number; timeoutMessage: string },
+): Promise<void> {
+  return new Promise((succeed, fail) => {
+    const { cwd, timeoutMs: timeout, timeoutMessage } = options
+    const child = spawn(ffmpeg, args, { cwd, windowsHide: true, stdio: ['ignore', 'ignore', 'pipe'] })
+    const timer = timeout ? setTimeout(() => child.kill('SIGKILL'), timeout) : undefined
+    let output = ''
+    child.stderr.setEncoding('utf8').on('data', (chunk: string) => {
+      output = (output + chunk).slice(-KEPT_ERROR_CHARACTERS)
+    })
+    child.once('error', fail).once('close', (code) => {
+      clearTimeout(timer)
+      if (code === 0) succeed()
+      else fail(child.killed ? new Error(timeoutMessage) : userFacingFfmpegError(output, code))
+    })
+  })
+}

@@ -1,0 +1,26 @@
+import type { SceneArtContext } from '@shared/scenes/art-context'
+import type { EvidenceSnippet, SceneAssetState, SceneFamilyRecord } from '@shared/scenes/types'
+import type { ProjectContext, StoryContext, Task } from './common'
+
+export interface SceneVisualDescriptionContext
+  extends ProjectContext,
+    Pick<StoryContext, 'worldviewTitles' | 'worldviewEntries'>,
+    Partial<SceneArtContext> {
+  /** Asks for the four-panel format; force its skill too. */
+  sceneGraphAutoMode?: boolean
+  sceneName: string
+  sceneType?: string
+  sceneDescription?: string
+  sceneFamily?: SceneFamilyRecord
+  sceneFamilyRole?: string
+  sceneAssetState?: Partial<SceneAssetState>
+  sceneTags?: readonly string[]
+  chapterTitles?: readonly string[]
+  currentVisualDescription?: string
+  userSceneVisualRequirement?: string
+  evidence?: readonly EvidenceSnippet[]
+}
+
+export interface SceneTasks {
+  'scene-visual-description': Task<SceneVisualDescriptionContext, { visualDescription: string }>
+}

@@ -1,0 +1,15 @@
+import type { AnnotationMark } from '../images/annotations'
+import { request } from './define'
+
+/** Both answer a PNG and store nothing. */
+export const annotationsRequests = {
+  /** `source` takes any image value. */
+  renderAnnotatedAssetImage: request<{ source: string; annotations: AnnotationMark[] }, { dataUrl: string }>(
+    'plotvane:render-annotated-asset-image',
+    '合成标注图片失败',
+  ),
+  renderBlockingMapImage: request<
+    { text: string; sceneName: string; baseImageDataUrl?: string },
+    { dataUrl: string; fileName: string; metadata: { kind: 'generic' } }
+  >('plotvane:render-blocking-map-image', '生成站位图失败'),
+}

@@ -1,0 +1,38 @@
+import { asList, asRecord, asText, clamp, isOneOf, recordList } from '@shared/values'
+
+export const ANNOTATION_TOOLS = ['pen', 'arrow', 'rectangle', 'text'] as const
+export const DEFAULT_MARK_COLOR = '#ff3b30'
+export const MAX_MARKS = 500
+
+/** Fractions of the image, from its top left corner. */
+export interface MarkPoint {
+  x: number
+  y: number
+}
+
+export interface AnnotationMark {
+  tool: (typeof ANNOTATION_TOOLS)[number]
+  /** A pen's path; an arrow's tail and tip; a rectangle's opposite corners; the left end of a text's first baseline. */
+  points: MarkPoint[]
+  /** "#" and six hexadecimal digits. */
+  color: string
+  text?: string
+}
+
+const isCoordinate = (value: unknown): value is number => Number.isFinite(value)
+
+function readPoint(value: unknown): MarkPoint | undefined {
+  const { x, y } = asRecord(value)
+  return isCoordinate(x) && isCoordinate(y) ? { x: clamp(x, 0, 1), y: clamp(y, 0, 1) } : undefined
+}
+
+/** Colours and coordinates end up in a filter text, and a filter can read files: only plain ones pass. */
+export function normalizeAnnotationMarks(value: unknown): AnnotationMark[] {
+  return recordList(asList(value).slice(0, MAX_MARKS)).flatMap((mark) => {
+    const points = asList(mark.points).map(readPoint)
+    if (!isOneOf(mark.tool, ANNOTATION_TOOLS) || !points.length || !points.every((point) => point !== undefined))
+      return []
+    const color = /^#[0-9a-f]{6}$/i.exec(asText(mark.color))?.[0] ?? DEFAULT_MARK_COLOR
+    return { tool: mark.tool, points, color, text: asText(mark.text) }
+  })
+}
