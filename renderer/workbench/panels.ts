@@ -1,13 +1,16 @@
-<<<<<<< HEAD
-
-import { FileText, Gauge, ListTree, PenLine, Settings } from '@lucide/vue'
-
-=======
-
-import { Activity, Box, FileText, Gauge, Globe, Lightbulb, ListTree, PenLine, Spline, Waypoints } from '@lucide/vue'
-
->>>>>>> main
-
+import {
+  Activity,
+  Box,
+  FileText,
+  Gauge,
+  Globe,
+  Lightbulb,
+  ListTree,
+  MessageSquareText,
+  PenLine,
+  Spline,
+  Waypoints,
+} from '@lucide/vue'
 import type { AppStore } from '@renderer/store'
 import { type ActivePanel, isWorkbenchPanel } from '@renderer/store/places'
 import type { UnitWords } from '@shared/projects/unit-words'
@@ -47,6 +50,13 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     component: defineAsyncComponent(() => import('./overview/OverviewPanel.vue')),
     filters: true,
   },
+  'global-assistant': {
+    group: '助手与工具',
+    label: '全局助手',
+    description: '录入、修正与审计',
+    icon: MessageSquareText,
+    component: defineAsyncComponent(() => import('@renderer/assistant/global/GlobalAssistantPage.vue')),
+  },
   chapters: { group: '写作', label: ({ unit }) => `${unit}正文`, description: '进入写作', icon: PenLine },
   outline: {
     group: '写作',
@@ -63,57 +73,54 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     icon: FileText,
     component: defineAsyncComponent(() => import('./workflow/WorkflowDocumentsPanel.vue')),
   },
-<<<<<<< HEAD
-  settings: {
-    group: '设置',
-    label: '项目设置',
-    description: '写作风格与归档',
-    icon: Settings,
-    component: defineAsyncComponent(() => import('./settings/ProjectSettingsPanel.vue')),
-=======
-  world: 
+  world: {
     group: '故事资料',
     label: '世界观',
     description: '地理、法则与势力',
     icon: Globe,
     component: defineAsyncComponent(() => import('./world/WorldviewPanel.vue')),
     filters: true,
-    showsFocus: true,,
-  relations: 
+    showsFocus: true,
+  },
+  relations: {
     group: '故事资料',
     label: '关系',
     description: '人物、组织与阵营',
     icon: Waypoints,
-    component: defineAsyncComponent(() => import('../relations/RelationsPanel.vue')),,
-  threads: 
+    component: defineAsyncComponent(() => import('../relations/RelationsPanel.vue')),
+  },
+  threads: {
     group: '故事资料',
     label: '剧情线索',
     description: '伏笔与回收',
     icon: Spline,
     component: defineAsyncComponent(() => import('./threads/PlotThreadsPanel.vue')),
-    filters: true,,
-  inspiration: 
+    filters: true,
+  },
+  inspiration: {
     group: '故事资料',
     label: '灵感',
     description: '随手记下的素材',
     icon: Lightbulb,
     component: defineAsyncComponent(() => import('./inspiration/InspirationPanel.vue')),
-    filters: true,,
-  'project-knowledge': 
+    filters: true,
+  },
+  'project-knowledge': {
     group: '故事资料',
     label: '故事状态',
     description: '时间线与一致性',
     icon: Activity,
     component: defineAsyncComponent(() => import('../story-state/ProjectKnowledgePanel.vue')),
-    showsFocus: true,,
-  props: 
+    showsFocus: true,
+  },
+  props: {
     group: '资产',
     label: '道具图谱',
     description: '物件与线索',
     icon: Box,
     component: defineAsyncComponent(() => import('../props/PropGraphPanel.vue')),
     showsFocus: true,
->>>>>>> main,
+  },
 }
 
 export function sidebarGroups(words: UnitWords): { name: string; entries: SidebarEntry[] }[] {

@@ -2,19 +2,10 @@
 
 import { accountEvents, accountRequests } from './account'
 import { aiEvents, aiRequests } from './ai'
-
-<<<<<<< HEAD
-
-import { archivesRequests } from './archives'
-
-=======
-
 import { annotationsRequests } from './annotations'
-
->>>>>>> main
-
 import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
+import { chapterAssistantRequests } from './chapter-assistant'
 import { charactersEvents, charactersRequests } from './characters'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { imagesEvents, imagesRequests } from './images'
@@ -33,13 +24,10 @@ export type { Envelope, Failure } from './define'
 export const REQUEST_CHANNELS = {
   ...accountRequests,
   ...aiRequests,
-<<<<<<< HEAD
-  ...archivesRequests,
-=======
   ...annotationsRequests,
->>>>>>> main
   ...assetsRequests,
   ...backupsRequests,
+  ...chapterAssistantRequests,
   ...charactersRequests,
   ...diagnosticsRequests,
   ...imagesRequests,

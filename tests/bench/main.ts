@@ -1,6 +1,6 @@
-// `npm run bench [-- records store start writing archives]`: the program against what this machine can do, in one run.
+// `npm run bench [-- records store pictures start writing]`: the program against what this machine can do, in one run.
 import { availableParallelism, loadavg } from 'node:os'
-import { measureArchives } from './archives'
+import { measurePictures } from './pictures'
 import { measureRecords } from './records'
 import { measureStart } from './start'
 import { measureStore } from './store'
@@ -10,9 +10,9 @@ import { measureWriting } from './writing'
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
   records: measureRecords,
   store: measureStore,
+  pictures: measurePictures,
   start: measureStart,
   writing: measureWriting,
-  archives: measureArchives,
 }
 
 // The program is measured as users run it.
