@@ -16,7 +16,7 @@ const loadRequiredSkills: Rule = ({ prompt }) => {
   return [...new Set(ids)].map((id) => ({ name: 'skill_load', arguments: { skill_id: id } }))
 }
 
-const SAMPLE_ENTRY = {
+export const SAMPLE_ENTRY = {
   type: '示例',
   title: '示例设定：渡口的规矩',
   content: '【示例】入夜后渡口只留一条船，过江的人不得报真名。（本地云给出的示例提案，不是模型的创作。）',
