@@ -8,6 +8,7 @@ import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
 import { registerAnnotationChannels } from './assets/annotation/channels'
 import { createAssetService } from './assets/service'
+import { startChapterAssistant } from './assistant/chapter/start'
 import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
 import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
 import { createSkillToolGroup } from './assistant/tools/skill-tools'
@@ -21,8 +22,10 @@ import { createCloudImages } from './cloud/images/service'
 import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
 import { registerDiagnosticsChannels } from './diagnostics/channels'
+import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
 import {
+  assertTeamTextWritable,
   createScreenplayArtifact,
   createScreenplayArtifactVersion,
   getCanvasSession,
@@ -133,6 +136,9 @@ export function wireServices(host: Host): void {
   const skills = startSkills(host, workspace.ensureWorkspaceDb, cloud)
   registerAccountChannels(host.channels, cloud, [skills.accountFollower])
 
+  const chapterToolGroups = startChapterAssistant({ channels: host.channels, workspace, assertTeamTextWritable })
+  registerHumanizeChannel(host.channels, cloud.duskmereCloudFetch)
+
   const aiLog = createAiLog(host.userDataDir)
   const model = createModelClient({ cloud, log: aiLog, defaultBaseUrl })
   const ai = createAiService({
@@ -141,7 +147,12 @@ export function wireServices(host: Host): void {
     skills,
     knowledge: createKnowledge({ workspace, model, channels: host.channels }),
     getTaskHandler: async (task) => (await import('./ai/tasks/registry')).getTaskHandler(task),
-    toolGroups: [createSkillToolGroup(skills.registry), knowledgeToolGroup, settingProposalToolGroup],
+    toolGroups: [
+      createSkillToolGroup(skills.registry),
+      knowledgeToolGroup,
+      settingProposalToolGroup,
+      ...chapterToolGroups,
+    ],
     withBillingProject,
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),

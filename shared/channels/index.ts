@@ -5,6 +5,7 @@ import { aiEvents, aiRequests } from './ai'
 import { annotationsRequests } from './annotations'
 import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
+import { chapterAssistantRequests } from './chapter-assistant'
 import { charactersEvents, charactersRequests } from './characters'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { imagesEvents, imagesRequests } from './images'
@@ -26,6 +27,7 @@ export const REQUEST_CHANNELS = {
   ...annotationsRequests,
   ...assetsRequests,
   ...backupsRequests,
+  ...chapterAssistantRequests,
   ...charactersRequests,
   ...diagnosticsRequests,
   ...imagesRequests,
