@@ -6,6 +6,7 @@ import { createAiService } from './ai/service'
 import { createDataWarnings } from './app/data-warnings'
 import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
+import { startArchives } from './archives/start'
 import { registerAnnotationChannels } from './assets/annotation/channels'
 import { createAssetService } from './assets/service'
 import { startChapterAssistant } from './assistant/chapter/start'
@@ -79,6 +80,7 @@ export function wireServices(host: Host): void {
     stop: workspace.close,
   })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
+  host.lifecycle.add('archives', startArchives({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 
   host.lifecycle.add('backup', { start: () => dataWatch.checkAndBackUp(workspace), stop: backups.stop })

@@ -81,15 +81,24 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
       chapters: [aChapter({ content: '<p>渡口。</p>' })],
       chapterParallelDocuments: [aParallelDocument({ id: 'd1', skillName: '分镜表' })],
     },
-    { knowledgeDocuments: [aKnowledgeDocument({ title: '渡口规矩', content: '渡口入夜只留一条船。', keywords: ['渡口'] })] },
+    {
+      knowledgeDocuments: [
+        aKnowledgeDocument({ title: '渡口规矩', content: '渡口入夜只留一条船。', keywords: ['渡口'] }),
+      ],
+    },
   )
   const studio = await openStudio({ workspace })
   const { page, cloud } = studio
   await openChapter(studio, 'c1')
   await page.keyboard.press('Control+End')
-  cloud.queueReply(TASK, '第一段。\n第二段。', { stall: 'headers' }, { status: 400, body: { error: { message: '内容被拒绝' } } })
+  cloud.queueReply(
+    TASK,
+    '第一段。\n第二段。',
+    { stall: 'headers' },
+    { status: 400, body: { error: { message: '内容被拒绝' } } },
+  )
   await ask(studio, '渡口有什么规矩')
-  await page.getByText('本次使用知识来源：《渡口规矩》').waitFor()
+  await page.getByText(/^本次使用知识来源：.*《渡口规矩》/).waitFor()
   await button(page, '插入光标').click()
   await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>渡口。第一段。</p><p>第二段。</p>')
 

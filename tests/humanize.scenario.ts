@@ -61,7 +61,9 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
 
 test('a batch skips and refuses what it must, and what it has counted is stored', async () => {
   const texts = Array.from({ length: 12 }, (_, index) => ({ 3: '', 7: '长'.repeat(10_001) })[index] ?? `台词${index}`)
-  const chapters = texts.map((text, index) => aChapter({ id: `c${index}`, title: `第${index + 1}集`, content: `<p>${text}</p>` }))
+  const chapters = texts.map((text, index) =>
+    aChapter({ id: `c${index}`, title: `第${index + 1}集`, content: `<p>${text}</p>` }),
+  )
   const workspace = aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] })
   const studio = await openStudio({ workspace })
   const { page, cloud } = studio

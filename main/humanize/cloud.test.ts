@@ -9,7 +9,11 @@ async function open(start: typeof startCloudAndClient = startSignedIn) {
   const { cloud, client } = await start()
   const channels = createMemoryChannels()
   registerHumanizeChannel(channels, client.duskmereCloudFetch)
-  return { cloud, client, rewrite: (text: string, level?: number) => channels.invoke('humanizeTextCloud', { text, level }) }
+  return {
+    cloud,
+    client,
+    rewrite: (text: string, level?: number) => channels.invoke('humanizeTextCloud', { text, level }),
+  }
 }
 
 it('refuses before any request, and counts code points of the trimmed text', async () => {
@@ -34,5 +38,8 @@ it('tells each failure of the cloud by its code', async () => {
   }
   cloud.fault({ path, stall: 'body' })
   await expect(humanizeTextViaCloud(client.duskmereCloudFetch, { text: '字' }, 200)).rejects.toThrow('雾刃接口响应超时')
-  expect(await (await open(startCloudAndClient)).rewrite('字')).toMatchObject({ code: 'CLOUD_SESSION_REQUIRED', status: 0 })
+  expect(await (await open(startCloudAndClient)).rewrite('字')).toMatchObject({
+    code: 'CLOUD_SESSION_REQUIRED',
+    status: 0,
+  })
 })

@@ -8,6 +8,7 @@ import {
   ListTree,
   MessageSquareText,
   PenLine,
+  Settings,
   Spline,
   Waypoints,
 } from '@lucide/vue'
@@ -120,6 +121,13 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     icon: Box,
     component: defineAsyncComponent(() => import('../props/PropGraphPanel.vue')),
     showsFocus: true,
+  },
+  settings: {
+    group: '设置',
+    label: '项目设置',
+    description: '写作风格与归档',
+    icon: Settings,
+    component: defineAsyncComponent(() => import('./settings/ProjectSettingsPanel.vue')),
   },
 }
 

@@ -3,6 +3,7 @@
 import { accountEvents, accountRequests } from './account'
 import { aiEvents, aiRequests } from './ai'
 import { annotationsRequests } from './annotations'
+import { archivesRequests } from './archives'
 import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
 import { chapterAssistantRequests } from './chapter-assistant'
@@ -25,6 +26,7 @@ export const REQUEST_CHANNELS = {
   ...accountRequests,
   ...aiRequests,
   ...annotationsRequests,
+  ...archivesRequests,
   ...assetsRequests,
   ...backupsRequests,
   ...chapterAssistantRequests,

@@ -1,7 +1,8 @@
-// `npm run bench [-- records store pictures start writing assistants]`: the program against what this machine can do, in one run.
+// `npm run bench [-- <group> …]`: the program against what this machine can do, in one run.
 import { availableParallelism, loadavg } from 'node:os'
-import { measurePictures } from './pictures'
+import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
+import { measurePictures } from './pictures'
 import { measureRecords } from './records'
 import { measureStart } from './start'
 import { measureStore } from './store'
@@ -15,6 +16,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   start: measureStart,
   writing: measureWriting,
   assistants: measureAssistants,
+  archives: measureArchives,
 }
 
 // The program is measured as users run it.

@@ -7,7 +7,14 @@ import { startChapterAssistant } from './start'
 
 const BODY = '<p>雨停了。</p><p>船夫拿出青霜剑。</p>'
 const reference = (id: string, projectId: string, metadata: object) =>
-  aKnowledgeDocument({ id, projectId, title: id, content: '剑', sourceType: 'reference-summary', metadata: { ...metadata } })
+  aKnowledgeDocument({
+    id,
+    projectId,
+    title: id,
+    content: '剑',
+    sourceType: 'reference-summary',
+    metadata: { ...metadata },
+  })
 
 async function open(scope: Partial<AgentToolScope> = {}) {
   const workspace = await openSeededWorkspace(
@@ -34,8 +41,8 @@ async function open(scope: Partial<AgentToolScope> = {}) {
     }),
   )
   const { channels, store } = workspace
-  const tools = startChapterAssistant({ channels, workspace: store, assertTeamTextWritable: async () => {} }).flatMap((group) =>
-    group.createTools({ chapterId: 'c1', projectKind: 'novel', ...scope } as AgentToolScope),
+  const tools = startChapterAssistant({ channels, workspace: store, assertTeamTextWritable: async () => {} }).flatMap(
+    (group) => group.createTools({ chapterId: 'c1', projectKind: 'novel', ...scope } as AgentToolScope),
   )
   const call = (name: string, args = {}) =>
     tools.find(({ definition }) => definition.name === name)!.handler(args, { projectId: 'p1' })
@@ -55,7 +62,10 @@ it('shows only the documents of the project and of the works that it has selecte
   }
   const asked = await call('read_project_data', { entity_type: 'knowledge', entity_id: 'doc-foreign' })
   expect(asked.content).toBe('No knowledge found for doc-foreign.')
-  expect(await call('read_chapter', { chapter_id: 'other' })).toEqual({ content: '章节 not found: other', isError: true })
+  expect(await call('read_chapter', { chapter_id: 'other' })).toEqual({
+    content: '章节 not found: other',
+    isError: true,
+  })
 })
 
 it('finds records and chapters, and lists chapters with their length', async () => {
@@ -69,7 +79,8 @@ it('finds records and chapters, and lists chapters with their length', async () 
 it('builds each proposal on the last good one, and commits one only once and never to nothing', async () => {
   const proposals: ProposedEdit[] = []
   const { call, channels, stored } = await open({ onEditProposed: (edit) => proposals.push(edit) })
-  for (const search of ['雨', '没有的字', '船夫']) await call('edit_chapter', { operation: 'replace', search, content: '新' })
+  for (const search of ['雨', '没有的字', '船夫'])
+    await call('edit_chapter', { operation: 'replace', search, content: '新' })
   expect(proposals.map(({ oldContent }) => oldContent)).toEqual([BODY, BODY])
 
   const commit = (change = {}) => channels.invoke('commitChapterEdit', { projectId: 'p1', ...proposals[1]!, ...change })
@@ -95,7 +106,8 @@ it('writes at once, with a version, when nobody reviews', async () => {
 it('keeps a conversation in the project of its first save, and reads the older form', async () => {
   const { channels, store } = await open()
   const scope = { kind: 'chapter', chapterId: 'c1' } as const
-  for (const projectId of ['p1', 'p2']) await channels.invoke('saveSession', { id: 's', projectId, title: projectId, messages: [], scope })
+  for (const projectId of ['p1', 'p2'])
+    await channels.invoke('saveSession', { id: 's', projectId, title: projectId, messages: [], scope })
   expect(await channels.invoke('listSessions', 'p1')).toMatchObject({ result: [{ id: 's', title: 'p2', scope }] })
 
   ;(await store.ensureWorkspaceDb()).exec(`UPDATE assistant_sessions SET messages_json = '[{"id":"m"}]'`)

@@ -9,16 +9,34 @@ import { routeMessage } from './routing'
 import { getResolvedChapterAssistantTemplates } from './templates'
 
 const says = (delta: string): AiStreamEventBody => ({ type: 'chunk', delta, charCount: 0 })
-const calls = (toolName: string): AiStreamEventBody => ({ type: 'tool_use_start', toolUseId: toolName, toolName, args: {} })
-const streamed = (...events: AiStreamEventBody[]) => events.reduce(withReplyProgress, newMessage('assistant', '', { turns: [] }))
+const calls = (toolName: string): AiStreamEventBody => ({
+  type: 'tool_use_start',
+  toolUseId: toolName,
+  toolName,
+  args: {},
+})
+const streamed = (...events: AiStreamEventBody[]) =>
+  events.reduce(withReplyProgress, newMessage('assistant', '', { turns: [] }))
 
 it.each([
-  ['as it was streamed', completeAssistantReply(streamed(says('先读'), calls('a'), says('好了')), '先读好了', []), ['先读', '好了']],
-  ['with another final text', completeAssistantReply(streamed(says('先读'), calls('a'), says('好')), '好了', []), ['', '好了']],
+  [
+    'as it was streamed',
+    completeAssistantReply(streamed(says('先读'), calls('a'), says('好了')), '先读好了', []),
+    ['先读', '好了'],
+  ],
+  [
+    'with another final text',
+    completeAssistantReply(streamed(says('先读'), calls('a'), says('好')), '好了', []),
+    ['', '好了'],
+  ],
   ['empty', completeAssistantReply(streamed(), '', []), ['模型没有返回内容，请重试或更换线路。']],
   ['stopped after a call', breakOffReply(streamed(calls('a'))), ['', '已停止生成']],
   ['failed after some words', breakOffReply(streamed(says('半句')), '断线'), ['半句']],
-  ['stored with calls only', readStoredMessages([{ ...streamed(calls('a')), content: '答\n\n本次使用知识来源：甲' }])[0]!, ['答', '']],
+  [
+    'stored with calls only',
+    readStoredMessages([{ ...streamed(calls('a')), content: '答\n\n本次使用知识来源：甲' }])[0]!,
+    ['答', ''],
+  ],
 ])('a reply ends %s', (_name, reply, texts) => {
   expect(reply.turns?.map(({ text }) => text)).toEqual(texts)
 })
