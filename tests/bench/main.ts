@@ -1,6 +1,7 @@
-// `npm run bench [-- records store start writing]`: the program against what this machine can do, in one run.
+// `npm run bench [-- records store start writing search]`: the program against what this machine can do, in one run.
 import { availableParallelism, loadavg } from 'node:os'
 import { measureRecords } from './records'
+import { measureSearch } from './search'
 import { measureStart } from './start'
 import { measureStore } from './store'
 import { type Figure, formatTable, isMissed } from './table'
@@ -11,6 +12,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   store: measureStore,
   start: measureStart,
   writing: measureWriting,
+  search: measureSearch,
 }
 
 // The program is measured as users run it.
