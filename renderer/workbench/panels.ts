@@ -1,4 +1,4 @@
-import { Activity, FileText, Gauge, Globe, Lightbulb, ListTree, PenLine, Spline, Waypoints } from '@lucide/vue'
+import { Activity, Box, FileText, Gauge, Globe, Lightbulb, ListTree, PenLine, Spline, Waypoints } from '@lucide/vue'
 import type { AppStore } from '@renderer/store'
 import { type ActivePanel, isWorkbenchPanel } from '@renderer/store/places'
 import type { UnitWords } from '@shared/projects/unit-words'
@@ -92,6 +92,14 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     description: '时间线与一致性',
     icon: Activity,
     component: defineAsyncComponent(() => import('../story-state/ProjectKnowledgePanel.vue')),
+    showsFocus: true,
+  },
+  props: {
+    group: '资产',
+    label: '道具图谱',
+    description: '物件与线索',
+    icon: Box,
+    component: defineAsyncComponent(() => import('../props/PropGraphPanel.vue')),
     showsFocus: true,
   },
 }
