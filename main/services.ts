@@ -3,10 +3,13 @@ import { createKnowledge } from './ai/knowledge/service'
 import { createAiLog } from './ai/model/ai-log'
 import { createModelClient } from './ai/model/client'
 import { createAiService } from './ai/service'
+import { createDataWarnings } from './app/data-warnings'
 import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
+import { startArchives } from './archives/start'
 import { registerAnnotationChannels } from './assets/annotation/channels'
 import { createAssetService } from './assets/service'
+import { startChapterAssistant } from './assistant/chapter/start'
 import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
 import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
 import { createSkillToolGroup } from './assistant/tools/skill-tools'
@@ -20,8 +23,10 @@ import { createCloudImages } from './cloud/images/service'
 import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
 import { registerDiagnosticsChannels } from './diagnostics/channels'
+import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
 import {
+  assertTeamTextWritable,
   createScreenplayArtifact,
   createScreenplayArtifactVersion,
   getCanvasSession,
@@ -33,6 +38,7 @@ import {
 import { createProjectFiles } from './projects/service'
 import { startSkills } from './skills/start'
 import { registerStorageIpc } from './storage/channels'
+import { createDataWatch } from './storage/data-watch'
 import { createStorageWork } from './storage/work'
 import { APP_VERSION, resourcePath } from './support/installation'
 import { startTransfer } from './transfer/start'
@@ -41,7 +47,6 @@ import { configureAutoUpdates } from './updates/service'
 import { startVisualStyle } from './visual-style/channels'
 import { startVoices } from './voices/channels'
 import { appendAiRun } from './workspace/ai-runs'
-import { awaitsSchemaUpgrade } from './workspace/database'
 import { readProjectTitle } from './workspace/project-title'
 import { createWorkspaceStore } from './workspace/store'
 
@@ -55,7 +60,14 @@ export function wireServices(host: Host): void {
   registerShellChannels(host)
   refuseReservedRequests(host.channels)
 
+  const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })
+  const warn = createDataWarnings(host.channels)
+  const dataWatch = createDataWatch({ userDataDir: host.userDataDir, warn, backups })
   const workspace = createWorkspaceStore({
+    onDamage: dataWatch.noteDamage,
+    onUnwritable: (text) => warn('unwritable', text),
+    // The start-up backup comes after the upgrade, too late to undo one that went wrong.
+    beforeUpgrade: () => backups.createWorkspaceDatabaseSafetyBackup('startup'),
     dataDirectory: host.dataDir,
     channels: host.channels,
     env: host.env,
@@ -68,16 +80,10 @@ export function wireServices(host: Host): void {
     stop: workspace.close,
   })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
+  host.lifecycle.add('archives', startArchives({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 
-  const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })
-  host.lifecycle.add('backup', {
-    // The start-up backup comes after the upgrade, too late to undo one that went wrong.
-    prepare: () => awaitsSchemaUpgrade(host.dataDir) && backups.createWorkspaceDatabaseSafetyBackup('startup'),
-    // At a first start there is nothing to copy until the database has been made.
-    start: () => workspace.ensureWorkspaceDb().then(backups.createStartupBackup, backups.createStartupBackup),
-    stop: backups.stop,
-  })
+  host.lifecycle.add('backup', { start: () => dataWatch.checkAndBackUp(workspace), stop: backups.stop })
   configureAutoUpdates({
     desktop: host.desktop,
     channels: host.channels,
@@ -132,6 +138,9 @@ export function wireServices(host: Host): void {
   const skills = startSkills(host, workspace.ensureWorkspaceDb, cloud)
   registerAccountChannels(host.channels, cloud, [skills.accountFollower])
 
+  const chapterToolGroups = startChapterAssistant({ channels: host.channels, workspace, assertTeamTextWritable })
+  registerHumanizeChannel(host.channels, cloud.duskmereCloudFetch)
+
   const aiLog = createAiLog(host.userDataDir)
   const model = createModelClient({ cloud, log: aiLog, defaultBaseUrl })
   const ai = createAiService({
@@ -140,7 +149,12 @@ export function wireServices(host: Host): void {
     skills,
     knowledge: createKnowledge({ workspace, model, channels: host.channels }),
     getTaskHandler: async (task) => (await import('./ai/tasks/registry')).getTaskHandler(task),
-    toolGroups: [createSkillToolGroup(skills.registry), knowledgeToolGroup, settingProposalToolGroup],
+    toolGroups: [
+      createSkillToolGroup(skills.registry),
+      knowledgeToolGroup,
+      settingProposalToolGroup,
+      ...chapterToolGroups,
+    ],
     withBillingProject,
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),

@@ -1,5 +1,7 @@
-// `npm run bench [-- records store start writing search]`: the program against what this machine can do, in one run.
+// `npm run bench [-- records store pictures start writing archives search]`: the program against what this machine can do, in one run.
 import { availableParallelism, loadavg } from 'node:os'
+import { measureArchives } from './archives'
+import { measurePictures } from './pictures'
 import { measureRecords } from './records'
 import { measureSearch } from './search'
 import { measureStart } from './start'
@@ -10,9 +12,11 @@ import { measureWriting } from './writing'
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
   records: measureRecords,
   store: measureStore,
+  pictures: measurePictures,
   start: measureStart,
   writing: measureWriting,
   search: measureSearch,
+  archives: measureArchives,
 }
 
 // The program is measured as users run it.
