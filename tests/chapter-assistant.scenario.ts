@@ -43,6 +43,7 @@ test('edits wait for the author, are stored with a version, and never go over ne
   const before = '<p>雨停了。</p><p>船夫没有抬头。灯亮</p>'
   expect(storedBody(studio, 'c1')).toBe(before)
 
+  await expect.poll(() => sessionsOf(studio)).toHaveLength(1)
   await button(studio.page, '右栏').click()
   await button(studio.page, '右栏').click()
   await button(studio.page, '全部采纳').click()

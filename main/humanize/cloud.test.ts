@@ -1,3 +1,4 @@
+import { startModelServer } from '@local-cloud/writing/testing'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { startCloudAndClient, startSignedIn } from '@main/cloud/testing'
 import { expect, it } from 'vitest'
@@ -42,4 +43,13 @@ it('tells each failure of the cloud by its code', async () => {
     code: 'CLOUD_SESSION_REQUIRED',
     status: 0,
   })
+})
+
+it('rewrites through a connected model, and never answers half a text', async () => {
+  const endings = ['stop', 'length']
+  const { url, bodies } = await startModelServer(() => ({ deltas: ['改好', '了'], finishReason: endings.shift() }))
+  const { rewrite } = await open(() => startSignedIn({ upstream: { url, model: 'own' } }))
+  expect(await rewrite('原文', 5)).toMatchObject({ result: { text: '改好了' } })
+  expect(bodies[0]?.messages).toMatchObject([{ content: expect.stringContaining('（5/5）') }, { content: '原文' }])
+  expect(await rewrite('原文')).toMatchObject({ success: false, code: 'OUTPUT_INCOMPLETE', status: 502 })
 })

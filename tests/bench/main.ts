@@ -4,6 +4,7 @@ import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
 import { measurePictures } from './pictures'
 import { measureRecords } from './records'
+import { measureSearch } from './search'
 import { measureStart } from './start'
 import { measureStore } from './store'
 import { type Figure, formatTable, isMissed } from './table'
@@ -16,6 +17,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   start: measureStart,
   writing: measureWriting,
   assistants: measureAssistants,
+  search: measureSearch,
   archives: measureArchives,
 }
 
