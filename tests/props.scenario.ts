@@ -5,7 +5,15 @@ import { ASSET_KINDS } from '@shared/assets/kinds'
 import { aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { answerQuestion, IMAGE_LINE_ON, imageTiles, openRecord, storedImages, uploadImages, writePicture } from './harness/assets'
+import {
+  answerQuestion,
+  IMAGE_LINE_ON,
+  imageTiles,
+  openRecord,
+  storedImages,
+  uploadImages,
+  writePicture,
+} from './harness/assets'
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { card, openPanel, save, shows } from './harness/workbench'
@@ -70,10 +78,17 @@ test('a picture that was paid for outlives a crash and a quit; one that was stop
 })
 
 test('a library is filled by a batch, searched, exported and emptied', async () => {
-  const propItems = [...'甲乙丙丁戊'].map((name) => ({ id: `prop-${name.charCodeAt(0)}`, name, tags: name < '乙' ? ['信物'] : [] }))
+  const propItems = [...'甲乙丙丁戊'].map((name) => ({
+    id: `prop-${name.charCodeAt(0)}`,
+    name,
+    tags: name < '乙' ? ['信物'] : [],
+  }))
   const projects = [aProject(), aProject({ id: 'p2', title: '另一本' })]
   const studio = await openStudio({
-    workspace: aPayload({}, { ...IMAGE_LINE_ON, projects, workspaces: { p1: aWorkspace({ propItems }), p2: aWorkspace() } }),
+    workspace: aPayload(
+      {},
+      { ...IMAGE_LINE_ON, projects, workspaces: { p1: aWorkspace({ propItems }), p2: aWorkspace() } },
+    ),
   })
   const { page } = studio
   const counts = () => [...'甲乙丙丁戊'].map((name) => storedImages(studio, PROP, name).length)

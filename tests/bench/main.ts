@@ -1,5 +1,6 @@
 // `npm run bench [-- records store start writing]`: the program against what this machine can do, in one run.
 import { availableParallelism, loadavg } from 'node:os'
+import { measureProps } from './props'
 import { measureRecords } from './records'
 import { measureStart } from './start'
 import { measureStore } from './store'
@@ -11,6 +12,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   store: measureStore,
   start: measureStart,
   writing: measureWriting,
+  props: measureProps,
 }
 
 // The program is measured as users run it.

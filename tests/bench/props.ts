@@ -24,7 +24,11 @@ const COUNT_READS = `{
 
 async function openProps(count: number, picture: Buffer) {
   const indexes = Array.from({ length: count }, (_, index) => index)
-  const propItems = indexes.map((index) => ({ id: `prop-${index}`, name: `道具 ${index}`, propImages: [imageOf(index)] }))
+  const propItems = indexes.map((index) => ({
+    id: `prop-${index}`,
+    name: `道具 ${index}`,
+    propImages: [imageOf(index)],
+  }))
   async function prepare(userDataDir: string) {
     const original = join(userDataDir, 'picture.png')
     await writeFile(original, picture)
@@ -53,7 +57,12 @@ export async function measureProps(): Promise<Figure[]> {
   const picture = await drawSamplePicture({ width: 2048, height: 1152 }, 'prop')
   const [few, many] = [await openProps(50, picture), await openProps(500, picture)]
   return [
-    { name: `Opening 500 props reads thumbnails (50 props: ${few.reads})`, value: many.reads, unit: 'reads', atMost: few.reads },
+    {
+      name: `Opening 500 props reads thumbnails (50 props: ${few.reads})`,
+      value: many.reads,
+      unit: 'reads',
+      atMost: few.reads,
+    },
     { name: '  opening them again', value: many.time, reference: few.time, against: 'for 50 props' },
   ]
 }

@@ -13,7 +13,12 @@ export const IMAGE_LINE_ON = { appSettings: { imageProvider: CLOUD_IMAGE_PROVIDE
 
 export async function writePicture(path: string, background: string): Promise<string> {
   await mkdir(dirname(path), { recursive: true })
-  await writeFile(path, await sharp({ create: { width: 640, height: 360, channels: 3, background } }).png().toBuffer())
+  await writeFile(
+    path,
+    await sharp({ create: { width: 640, height: 360, channels: 3, background } })
+      .png()
+      .toBuffer(),
+  )
   return path
 }
 
@@ -25,11 +30,14 @@ export function storedImages(studio: Studio, { table, column }: AssetKind, name:
   return JSON.parse(row?.images ?? '[]')
 }
 
-export const openRecord = (page: Page, name: string) => card(page, name).getByRole('button', { name, exact: true }).click()
+export const openRecord = (page: Page, name: string) =>
+  card(page, name).getByRole('button', { name, exact: true }).click()
 
-export const imageTiles = (page: Page, { label }: AssetKind) => page.getByRole('region', { name: `${label}图片`, exact: true }).getByRole('figure')
+export const imageTiles = (page: Page, { label }: AssetKind) =>
+  page.getByRole('region', { name: `${label}图片`, exact: true }).getByRole('figure')
 
-export const uploadImages = (studio: Studio, files: string[]) => studio.chooseFiles(files, () => button(studio.page, '上传图片').click())
+export const uploadImages = (studio: Studio, files: string[]) =>
+  studio.chooseFiles(files, () => button(studio.page, '上传图片').click())
 
 /** Presses a button of the question on show, and waits until that has gone. */
 export async function answerQuestion(page: Page, name: string): Promise<void> {
