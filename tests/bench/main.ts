@@ -1,6 +1,7 @@
-// `npm run bench [-- records store start writing]`: the program against what this machine can do, in one run.
+// `npm run bench [-- records store pictures start writing]`: the program against what this machine can do, in one run.
 import { availableParallelism, loadavg } from 'node:os'
 import { measureProps } from './props'
+import { measurePictures } from './pictures'
 import { measureRecords } from './records'
 import { measureStart } from './start'
 import { measureStore } from './store'
@@ -10,6 +11,7 @@ import { measureWriting } from './writing'
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
   records: measureRecords,
   store: measureStore,
+  pictures: measurePictures,
   start: measureStart,
   writing: measureWriting,
   props: measureProps,
