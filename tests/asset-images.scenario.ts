@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
 import { ASSET_KINDS, type AssetKind } from '@shared/assets/kinds'
 import { aPayload } from '@shared/testing/builders'
 import type { Locator } from 'playwright-core'
@@ -79,7 +80,7 @@ test.each(PANELS)(
     await tiles().first().getByRole('button', { name: '预览', exact: true }).click()
     await field(page, '修图意见').fill('加一道裂纹')
     await button(page, '按意见修图').click()
-    await expect.poll(() => studio.cloud.requestsTo('/api/desktop/task-events')).not.toEqual([])
+    await studio.cloud.waitForRequest(`${IMAGE_GATEWAY_PATH}/upscale`)
     await closeDialog(page, `${label}图片预览`)
     await tiles().nth(1).getByRole('button', { name: '删除', exact: true }).click()
     await answerQuestion(page, '删除')

@@ -1,4 +1,4 @@
-import { readdir } from 'node:fs/promises'
+import { mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
 import { ASSET_KINDS } from '@shared/assets/kinds'
@@ -131,6 +131,7 @@ test('a library is filled by a batch, searched, exported and emptied', async () 
   expect(storedImages(studio, PROP, '青铜剑.旧版')).toHaveLength(1)
 
   const folder = join(studio.filesDir, '导出')
+  await mkdir(folder)
   await button(page, '导出图片').click()
   await studio.choosePath(folder)
   await shows(page, '已导出 6 张道具图片到：')

@@ -1,7 +1,8 @@
-// `npm run bench [-- records store pictures start writing]`: the program against what this machine can do, in one run.
+// `npm run bench [-- records store pictures props start writing archives]`: the program against what this machine can do, in one run.
 import { availableParallelism, loadavg } from 'node:os'
-import { measureProps } from './props'
+import { measureArchives } from './archives'
 import { measurePictures } from './pictures'
+import { measureProps } from './props'
 import { measureRecords } from './records'
 import { measureStart } from './start'
 import { measureStore } from './store'
@@ -12,9 +13,10 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   records: measureRecords,
   store: measureStore,
   pictures: measurePictures,
+  props: measureProps,
   start: measureStart,
   writing: measureWriting,
-  props: measureProps,
+  archives: measureArchives,
 }
 
 // The program is measured as users run it.

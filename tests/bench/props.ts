@@ -1,4 +1,4 @@
-import { link, mkdir, writeFile } from 'node:fs/promises'
+import { link, mkdir, readdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { drawSamplePicture } from '@local-cloud/images/sample-picture'
 import { aPayload } from '@shared/testing/builders'
@@ -15,12 +15,6 @@ const PICTURES_SHOWN = `(async () => {
   const isBusy = () => !document.querySelector('article img') || document.querySelector('article [role=status]')
   for (let quiet = 0; quiet < 5; quiet = isBusy() ? 0 : quiet + 1) await new Promise(requestAnimationFrame)
 })()`
-
-const COUNT_READS = `{
-  const bridge = plotVane
-  const readAssetImage = (request) => (window.reads++, bridge.readAssetImage(request))
-  Object.assign(window, { reads: 0, plotVane: { ...bridge, readAssetImage } })
-}`
 
 async function openProps(count: number, picture: Buffer) {
   const indexes = Array.from({ length: count }, (_, index) => index)
@@ -39,10 +33,10 @@ async function openProps(count: number, picture: Buffer) {
   }
   return withStudio({ workspace: aPayload({ propItems }), prepare }, async (studio) => {
     const { page } = studio
-    await page.evaluate(COUNT_READS)
     await openPanel(studio, '雾港来信', '道具图谱')
     await page.evaluate(PICTURES_SHOWN)
-    const reads = await page.evaluate<number>('reads')
+    // The cache is new, so the host has put every thumbnail into it that the page asked for.
+    const { length: reads } = await readdir(storedFile(studio.userDataDir, 'asset-thumbnails-v1'))
     if (!reads) throw new Error('No read was counted')
     const times: number[] = []
     for (let round = 0; round < 5; round++) {
