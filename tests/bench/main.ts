@@ -1,9 +1,15 @@
+<<<<<<< HEAD
 // `npm run bench [-- records store pictures props start writing archives]`: the program against what this machine can do, in one run.
+=======
+// `npm run bench [-- records store pictures start writing archives search]`: the program against what this machine can do, in one run.
+>>>>>>> main
+
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
 import { measureRecords } from './records'
+import { measureSearch } from './search'
 import { measureStart } from './start'
 import { measureStore } from './store'
 import { type Figure, formatTable, isMissed } from './table'
@@ -16,6 +22,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   props: measureProps,
   start: measureStart,
   writing: measureWriting,
+  search: measureSearch,
   archives: measureArchives,
 }
 
