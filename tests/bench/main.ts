@@ -1,8 +1,4 @@
-<<<<<<< HEAD
-// `npm run bench [-- records store pictures props start writing archives]`: the program against what this machine can do, in one run.
-=======
-// `npm run bench [-- records store pictures start writing archives search]`: the program against what this machine can do, in one run.
->>>>>>> main
+// `npm run bench [-- records store pictures props start writing archives search]`: the program against what this machine can do, in one run.
 
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
