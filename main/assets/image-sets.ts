@@ -63,11 +63,13 @@ function sizeOf(assets: AssetFiles, image: string): number | undefined {
   }
 }
 
-/** Of two files with the same bytes the first stays. Only files that are equal in size are read. */
-export async function dedupeProjectImagePaths(assets: AssetFiles, images: string[]): Promise<string[]> {
+/** The list and then the new files, but for those whose bytes it has. Only files of a new one's size are read. */
+async function dedupeProjectImagePaths(assets: AssetFiles, listed: string[], written: string[]): Promise<string[]> {
+  const images = [...new Set([...listed, ...written])]
+  const bySize = groupBy(images, (image) => sizeOf(assets, image))
   const hashes = new Map<string, string>()
-  for (const [size, alike] of groupBy(images, (image) => sizeOf(assets, image))) {
-    if (size === undefined || alike.length < 2) continue
+  for (const alike of bySize.values()) {
+    if (alike.length < 2 || !alike.some((image) => written.includes(image))) continue
     for (const image of alike) {
       const bytes = await readFile(assets.assetFilePathFromRelative(image)).catch(() => undefined)
       if (bytes) hashes.set(image, sha256Hex(bytes))
@@ -139,5 +141,5 @@ export async function saveProjectEntityImageAssetSet(options: ImageSetOptions, i
   const written = image.splitFourView
     ? await writeFourViews(assets, image, dataUrl)
     : [(await worker.saveGeneratedGraphDataUrl(dataUrl, taskPathOf(image, '.png'))).path]
-  return dedupeProjectImagePaths(assets, [...(await preserveProjectEntityImages(assets, image, existing)), ...written])
+  return dedupeProjectImagePaths(assets, await preserveProjectEntityImages(assets, image, existing), written)
 }
