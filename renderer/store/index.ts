@@ -1,3 +1,4 @@
+import { createVisualStyle } from './assets/visual-style'
 import { defineStore } from 'pinia'
 import { createAiRunLog } from './ai-runs'
 import { createAiTasks } from './ai-tasks'
@@ -83,6 +84,7 @@ export const useAppStore = defineStore('app', () => {
     createRelationships(core),
     createInspiration(core),
     createPlotThreads(core),
+    createVisualStyle(core),
     createSceneFamilies(core, unread),
     createSceneLocations(core, unread),
     createPropItems(core, unread),

@@ -1,4 +1,5 @@
 // The prompt of a scene's picture: place, state, style, palette and layout.
+import { paletteHexValues } from '@shared/visual-style/palette-prompts'
 import { isMwMidjourneyImageModel } from '@shared/images/models'
 import type { SceneImageFacts } from '@shared/visual-style/asset-prompts/assembly'
 import { compileSceneAssetPrompt } from '@shared/visual-style/asset-prompts/scene'
@@ -156,7 +157,7 @@ function shortPrompt({ description, scene, art, input }: Request): string {
   const direction = art.sceneArtDirection
   const profile = input.profile && sceneSafeProfile(resolveSceneVisualStyleProfile(input.profile, direction))
   const { isBaseState, stateLabel, timeState } = scene.assetState
-  const colours = [...new Set(input.palette.prompt.match(/#[0-9a-f]{6}\b/gi))].join(' ')
+  const colours = paletteHexValues(input.palette.prompt).join(' ')
   const place = sceneDescriptionForImageMode(description, 'nine-grid').replace(/【负面提示词】[\s\S]*/, '')
   return buildMidjourneyScenePrompt({
     scenePrompt: `${listed(scene.name, isBaseState ? '' : stateLabel, timeState)}。${place}`,
