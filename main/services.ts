@@ -3,6 +3,7 @@ import { createKnowledge } from './ai/knowledge/service'
 import { createAiLog } from './ai/model/ai-log'
 import { createModelClient } from './ai/model/client'
 import { createAiService } from './ai/service'
+import { createDataWarnings } from './app/data-warnings'
 import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
 import { registerAnnotationChannels } from './assets/annotation/channels'
@@ -33,6 +34,7 @@ import {
 import { createProjectFiles } from './projects/service'
 import { startSkills } from './skills/start'
 import { registerStorageIpc } from './storage/channels'
+import { createDataWatch } from './storage/data-watch'
 import { createStorageWork } from './storage/work'
 import { APP_VERSION, resourcePath } from './support/installation'
 import { startTransfer } from './transfer/start'
@@ -41,7 +43,6 @@ import { configureAutoUpdates } from './updates/service'
 import { startVisualStyle } from './visual-style/channels'
 import { startVoices } from './voices/channels'
 import { appendAiRun } from './workspace/ai-runs'
-import { awaitsSchemaUpgrade } from './workspace/database'
 import { readProjectTitle } from './workspace/project-title'
 import { createWorkspaceStore } from './workspace/store'
 
@@ -55,7 +56,14 @@ export function wireServices(host: Host): void {
   registerShellChannels(host)
   refuseReservedRequests(host.channels)
 
+  const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })
+  const warn = createDataWarnings(host.channels)
+  const dataWatch = createDataWatch({ userDataDir: host.userDataDir, warn, backups })
   const workspace = createWorkspaceStore({
+    onDamage: dataWatch.noteDamage,
+    onUnwritable: (text) => warn('unwritable', text),
+    // The start-up backup comes after the upgrade, too late to undo one that went wrong.
+    beforeUpgrade: () => backups.createWorkspaceDatabaseSafetyBackup('startup'),
     dataDirectory: host.dataDir,
     channels: host.channels,
     env: host.env,
@@ -70,14 +78,7 @@ export function wireServices(host: Host): void {
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 
-  const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })
-  host.lifecycle.add('backup', {
-    // The start-up backup comes after the upgrade, too late to undo one that went wrong.
-    prepare: () => awaitsSchemaUpgrade(host.dataDir) && backups.createWorkspaceDatabaseSafetyBackup('startup'),
-    // At a first start there is nothing to copy until the database has been made.
-    start: () => workspace.ensureWorkspaceDb().then(backups.createStartupBackup, backups.createStartupBackup),
-    stop: backups.stop,
-  })
+  host.lifecycle.add('backup', { start: () => dataWatch.checkAndBackUp(workspace), stop: backups.stop })
   configureAutoUpdates({
     desktop: host.desktop,
     channels: host.channels,

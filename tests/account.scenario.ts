@@ -1,8 +1,10 @@
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { SESSION_FILES } from '@main/cloud/session/files'
+import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
+import { openChapter, storedBody, typeAtEnd } from './harness/chapter-studio'
 import { TEST_ACCOUNT } from './harness/studio'
 
 test('a sign-in survives a hard stop and the loss of its primary file, and leaves no secret in the clear', async () => {
@@ -31,4 +33,16 @@ test('a sign-in survives a hard stop and the loss of its primary file, and leave
   for (const entry of await readdir(userDataDir, { recursive: true, withFileTypes: true })) {
     if (entry.isFile()) expect(holdsSecret(await readFile(join(entry.parentPath, entry.name))), entry.name).toBe(false)
   }
+})
+
+test('the first refusal of an ended session brings the gate, once the page has saved', async () => {
+  const studio = await openStudio({
+    workspace: aPayload({ chapters: [aChapter({ id: 'c1', content: '<p>雨停了。</p>' })] }),
+  })
+  await openChapter(studio, 'c1')
+  await studio.cloud.revokeSessions()
+  await typeAtEnd(studio, '她上了船。')
+  expect(await studio.call('fetchDuskmereModels', undefined)).toMatchObject({ success: false })
+  await studio.page.locator('input[type="password"]').waitFor()
+  expect(storedBody(studio, 'c1')).toBe('<p>雨停了。她上了船。</p>')
 })

@@ -213,3 +213,39 @@ test('a blank short drama is given its opening later, from the workbench', async
     .toMatchObject([{ id: blank.chapters[0]?.id, title: '第1集：示例标题' }])
   expect(studio.pageErrors).toEqual([])
 })
+
+test('an opening that was cut says so and keeps its stages, and filling it in has no time limit', async () => {
+  const studio = await openStudio()
+  const { page, cloud } = studio
+  const received = {
+    workflowDocuments: DOCUMENTS,
+    outlineItems: [{ title: '第1章：灯灭' }],
+    chapters: [{ title: '第1章：灯灭' }],
+  }
+  const cut = { text: `${JSON.stringify(received).slice(0, -2)},{"title":"第2`, cutOff: true }
+  cloud.queueReply('story-opening-finalize', cut)
+  await fillWizard(page, '灯船')
+  await button(page, '下一步').click()
+  await confirmStages(page, '核心设定', '人物关系', '卷纲', '前十章细纲', '流程文件')
+  await button(page, '创建项目').click()
+  await shown(page, 'AI 的回答没有写完，项目只包含已收到的部分')
+  expect((await storedWork(studio, '灯船')).chapters).toMatchObject([{ title: '第1章：灯灭' }])
+
+  const stall = cloud.fault({ taskType: 'story-opening', stall: 'answer' })
+  cloud.queueReply('story-opening', cut)
+  await page.evaluate(`${APP_STORE}.setPanel('workflow')`)
+  await button(page, '补齐开书资料').click()
+  const { body } = await cloud.waitForRequest(({ taskType }) => taskType === 'story-opening')
+  expect(body.deadlineMode).toBe('client-controlled')
+  expect(await page.evaluate(`${APP_STORE}.runningAiTasks.map((task) => task.expiresAt)`)).toEqual([undefined])
+  stall.release()
+  await shown(page, 'AI 的回答没有写完，可以再补齐一次')
+
+  await page.evaluate(`location.hash = '#/projects'`)
+  await button(page, '新建作品').click()
+  await page.getByRole('button', { name: /^继续/ }).click()
+  await button(page, '创建项目').click()
+  await shown(page, /^协同开书完成/)
+  await expect.poll(() => studio.query('SELECT id FROM projects')).toHaveLength(2)
+  expect(studio.pageErrors).toEqual([])
+})

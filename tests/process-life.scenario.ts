@@ -50,6 +50,7 @@ test('the start script brings a local cloud, which ends with it; a start during 
     )
   expect(await studio.spawnAnother(script).exited()).toBe(0)
   expect(await cloudAnswers()).toBe(true)
+  await page.getByText('本地云：首次登录会用这个账号和密码创建账号。').waitFor()
 
   // A save that fails keeps the quit waiting for the author's answer.
   await page.evaluate(`void Object.assign(${APP_STORE}, { flushBeforeClose: async () => ({ success: false }) })`)

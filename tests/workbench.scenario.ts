@@ -12,28 +12,15 @@ import {
 } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openStudio, type Studio } from './harness'
+import { openStudio } from './harness'
 import { expectText, readyToWrite } from './harness/chapter-studio'
 import { button, createBlankProject, field } from './harness/home'
+import { openPanel, save, shows } from './harness/workbench'
 
 const WRITING = '/api/desktop/writing/llm'
 
 const row = (page: Page, name: string) => page.getByRole('option', { name })
-const shows = (page: Page, text: string) => page.getByText(text).first().waitFor()
 const outlineTitles = (page: Page) => page.getByRole('option').locator('strong').allTextContents()
-
-async function openPanel({ page }: Studio, title: string, panel: string): Promise<void> {
-  const work = page.getByRole('article', { name: title })
-  await work.or(button(page, '返回我的作品')).first().waitFor()
-  if (!(await work.isVisible())) await button(page, '返回我的作品').click()
-  await work.getByText(title).first().click()
-  await page.getByRole('navigation').getByRole('button', { name: panel }).click()
-}
-
-async function save(page: Page): Promise<void> {
-  await button(page, '保存').click()
-  await page.getByRole('dialog').waitFor({ state: 'hidden' })
-}
 
 test('an outline item leads to its chapter, and a dialog stays with its page', async () => {
   const outlineItems = [anOutlineItem({ title: '第2章：来信', summary: '港口起雾。', wordTarget: '2400' })]

@@ -4,7 +4,7 @@ import { openDatabase } from '@main/support/sqlite'
 import { aMutation, openTestWorkspace } from '@main/workspace/testing'
 import { aChapter } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { hashFile } from './file-snapshot'
 import { mirrorOf } from './layout'
 import { readBackupManifest } from './manifest'
@@ -59,12 +59,12 @@ test('every database is taken with its unmerged log; keys, caches and fleeting f
     expect(fileIndex[key]).toMatchObject({ sha256: await hashFile(join(mirror, key)), mode: 0o600 })
 })
 
-test('a backup is skipped only when it is not due, or too large', async () => {
+test('a backup is skipped only when it is not due; of too much, the database alone is kept', async () => {
   const { backUpAt, workspace } = await aUserDataDirectory()
   const isSkipped = async (...args: Parameters<typeof backUpAt>) => (await backUpAt(...args)).skipped
-  const warn = vi.spyOn(console, 'warn')
-  onTestFinished(() => warn.mockRestore())
-  expect(await isSkipped(10, { reason: 'startup', maxBackupBytes: 10 })).toBe(true)
+  const tooLarge = { reason: 'startup', maxBackupBytes: 10 } as const
+  expect((await backUpAt(8, tooLarge)).path).toMatch(/-startup-workspace\.db$/)
+  expect(await isSkipped(9, tooLarge)).toBe(true)
   expect(await isSkipped(10, { reason: 'startup' })).toBe(false)
   expect(await isSkipped(15, { reason: 'startup' })).toBe(true)
   expect(await isSkipped(9, { reason: 'startup' }), 'the clock was set back').toBe(false)
@@ -72,7 +72,6 @@ test('a backup is skipped only when it is not due, or too large', async () => {
   await workspace.store.writeChapter('p1', 'c1', { content: '<p>二稿</p>' })
   expect(await isSkipped(10.2, { reason: 'before-cloud-sync' })).toBe(false)
   expect(await isSkipped(10.3)).toBe(false)
-  expect(warn.mock.calls).toEqual([[expect.stringMatching(/startup .* skipped: .* limit of 10$/)]])
 })
 
 test('retention spares the newest of each reason longest and the newest of all always', async () => {
@@ -85,7 +84,11 @@ test('retention spares the newest of each reason longest and the newest of all a
 
   put('backups/mine/notes.txt')
   await backUpAt(4, { maxBackupBytes: 1 })
-  expect(readdirSync(backupRoot)).toEqual(['2025-03-04T03-00-00-000Z-before-update-install', 'mine'])
+  expect(readdirSync(backupRoot)).toEqual([
+    '2025-03-04T03-00-00-000Z-before-update-install',
+    'mine',
+    'workspace-db-safety',
+  ])
 })
 
 test('backups dated by a clock that ran ahead do not push out the one just made', async () => {

@@ -1,10 +1,12 @@
 // Which backups exist, and which of them go.
+
 import { readdir, rm, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { fileKey } from '@main/support/file-identity'
 import { unlessMissing } from '@main/support/missing'
 import { GENERATED_BACKUP_DIR_PATTERN, MANIFEST_FILE_NAME, PARTIAL_MARK } from './layout'
 import { type BackupManifest, readBackupManifest } from './manifest'
+import { findBackupOfLostLibrary } from './rescue'
 import { walk } from './sources'
 
 export interface ListedBackup {
@@ -80,7 +82,8 @@ export async function cleanupOldBackups(root: string, limits: RetentionLimits): 
   if (backups.length < 2) return
   const kept = new Map(await Promise.all(backups.map(async ({ name }) => [name, await fileSizes(root, name)] as const)))
   const uniqueFileBytes = () => [...new Map([...kept.values()].flat()).values()].reduce((sum, size) => sum + size, 0)
-  for (const { name, path } of removalOrder(backups, now)) {
+  const rescue = findBackupOfLostLibrary(dirname(root))
+  for (const { name, path } of removalOrder(backups, now).filter(({ path }) => path !== rescue?.path)) {
     if (kept.size <= maxBackups && uniqueFileBytes() <= maxBackupBytes) return
     // The manifest first: what an interrupted removal leaves must not pass for a backup.
     await rm(join(path, MANIFEST_FILE_NAME), { force: true })

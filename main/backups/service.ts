@@ -15,8 +15,8 @@ export interface Backups {
   createWorkspaceDatabaseSafetyBackup(reason: BackupReason): Promise<string>
   /** Backups, and whatever must not run beside one, take their turns here. */
   withUserDataBackupLock<T>(operation: () => Promise<T>): Promise<T>
-  /** Never fails; a failure is logged. */
-  createStartupBackup(): Promise<void>
+  /** Never fails; answers why no backup was made, if one was due. */
+  createStartupBackup(): Promise<string | undefined>
   /** Cancels the running backup, which removes what it has written, and refuses further ones. */
   stop(): Promise<void>
 }
@@ -56,9 +56,15 @@ export function createBackups({ userDataDir, appVersion }: { userDataDir: string
       return (await inWorker((worker) => worker.call('backUpDatabase', { sourcePath, backupRoot, reason }))).path
     },
     async createStartupBackup() {
-      await createUserDataBackup('startup').catch((error) => {
-        if (!isStopped) console.warn('[backup] startup user data backup failed:', sanitizeLog(errorMessage(error)))
-      })
+      try {
+        await createUserDataBackup('startup')
+        return undefined
+      } catch (error) {
+        if (isStopped) return undefined
+        const reason = sanitizeLog(errorMessage(error))
+        console.warn('[backup] startup user data backup failed:', reason)
+        return reason
+      }
     },
     async stop() {
       isStopped = true

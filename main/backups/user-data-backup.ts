@@ -1,4 +1,4 @@
-import { rename } from 'node:fs/promises'
+import { readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { syncDirectory, writePrivateFile } from '@main/support/atomic-file'
 import { errorMessage } from '@shared/values'
@@ -11,10 +11,14 @@ import {
   MANIFEST_FILE_NAME,
   mirrorOf,
   partialPathOf,
+  SAFETY_BACKUP_PATTERN,
+  SAFETY_DIR_NAME,
+  WORKSPACE_DATABASE_KEY,
 } from './layout'
 import { type BackupManifest, MANIFEST_FORMAT_VERSION } from './manifest'
 import { cleanupOldBackups, cleanupPartialBackups, type ListedBackup, listBackupDirs, removeTree } from './retention'
 import { surveySources } from './sources'
+import { createWorkspaceDatabaseBackupAtPath } from './sqlite-snapshot'
 
 const MINUTE_MS = 60_000
 
@@ -45,6 +49,22 @@ function shouldSkipBackup(options: Required<UserDataBackupOptions>, newest: List
   if (options.reason === 'startup') return age < options.startupMinIntervalMs
   const isUnchanged = newest.manifest.sourceSignature === signature
   return options.reason === 'before-cloud-sync' && isUnchanged && age < options.cloudBackupMinIntervalMs
+}
+
+/** The text is what cannot be made again, and it is small beside the pictures. Nothing when none is due. */
+async function backUpDatabaseAlone(
+  options: Required<UserDataBackupOptions>,
+): Promise<UserDataBackupResult | undefined> {
+  const { userDataPath, backupRoot, reason, now } = options
+  const [since, until] = [options.startupMinIntervalMs, -1].map((age) =>
+    backupName('startup', new Date(now.getTime() - age)),
+  )
+  const earlier = await readdir(join(backupRoot, SAFETY_DIR_NAME)).catch(() => [])
+  const isRecent = (name: string) => SAFETY_BACKUP_PATTERN.test(name) && name > since! && name < until!
+  if (reason === 'startup' && earlier.some(isRecent)) return undefined
+  const sourcePath = join(userDataPath, WORKSPACE_DATABASE_KEY)
+  const { path } = await createWorkspaceDatabaseBackupAtPath({ sourcePath, backupRoot, reason, now })
+  return { path, copiedEntries: [WORKSPACE_DATABASE_KEY], failedEntries: [], skipped: false }
 }
 
 /** Tries every entry, so that the error names all that failed. */
@@ -78,12 +98,7 @@ export async function createUserDataBackupAtPath(
   const { signature, estimatedBytes } = await surveySources(userDataPath, signal)
   const skipped = { path: backupRoot, copiedEntries: [], failedEntries: [], skipped: true }
   if (previous && shouldSkipBackup(options, previous, signature)) return skipped
-  if (estimatedBytes > options.maxBackupBytes) {
-    console.warn(
-      `[backup] ${reason} user data backup skipped: ${estimatedBytes} bytes exceed the limit of ${options.maxBackupBytes}`,
-    )
-    return skipped
-  }
+  if (estimatedBytes > options.maxBackupBytes) return (await backUpDatabaseAlone(options)) ?? skipped
 
   const path = join(backupRoot, backupName(reason, now))
   const partial = partialPathOf(path)

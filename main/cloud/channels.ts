@@ -60,6 +60,10 @@ export function registerAccountChannels(
     })
   }
 
+  cloud.onAccountChange((session) => {
+    if (!session) channels.broadcast('onSignedOut', null)
+  })
+
   channels.handle('hasOwnCloud', () => ({ success: true, result: cloud.hasOwnCloud }))
   channels.handle('getDuskmereSession', async () => ({ success: true, result: await cloud.getDuskmerePublicSession() }))
   channels.handle('refreshDuskmereMe', async () => ({ success: true, result: await cloud.fetchDuskmereMe() }))

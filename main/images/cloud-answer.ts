@@ -33,7 +33,7 @@ export function normalizeImageUsage(usage: unknown): AiRunUsage | undefined {
   }
 }
 
-async function remoteImageToDataUrl(url: string, signal?: AbortSignal): Promise<string> {
+export async function remoteImageToDataUrl(url: string, signal?: AbortSignal): Promise<string> {
   const host = URL.canParse(url) ? `（${new URL(url).host}）` : ''
   const { bytes, contentType } = await download(url, {
     timeoutMs: IMAGE_DOWNLOAD_TIMEOUT_MS,

@@ -15,6 +15,9 @@ import { CHARACTER_IMAGE_ASPECT_RATIO_LABEL, isResolutionLabel } from '@shared/i
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { isOneOf, trimmedList, trimmedText } from '@shared/values'
 import { parseTansyImageResponse } from './cloud-answer'
+import { generateCompatibleImage } from './compatible-line'
+import { generateGrsaiImage, isGrsaiImageModel } from './grsai-line'
+import { normalizeImageSettings } from './outside-line'
 
 /** The pictures of characters, scenes and props, which are wide and fine unless asked otherwise. */
 const GRAPH_KINDS = ['character', 'scene-single', 'scene-nine-grid', 'prop']
@@ -38,6 +41,12 @@ export type GenerateImage = (
   options?: ImageGenerationOptions,
 ) => Promise<GeneratedImageResult>
 
+function withGraphDefaults(options: ImageGenerationOptions): ImageGenerationOptions {
+  if (!isOneOf(options.requestKind, GRAPH_KINDS)) return options
+  const aspectRatio = trimmedText(options.aspectRatio) || CHARACTER_IMAGE_ASPECT_RATIO_LABEL
+  return { ...options, aspectRatio, quality: trimmedText(options.quality) || DEFAULT_IMAGE_QUALITY }
+}
+
 function buildCloudRequest(
   model: string,
   prompt: string,
@@ -48,14 +57,13 @@ function buildCloudRequest(
   const assumeGptImage2 = model === DUSKMERE_FALLBACK_IMAGE_MODEL
   const policyInput = { model, assumeGptImage2, prompt, purePrompt, size, negativePrompt, qualityIntent }
   const policy = applyGptImage2RequestPolicy(policyInput)
-  const isGraph = isOneOf(requestKind, GRAPH_KINDS)
   return {
     prompt: policy.prompt,
     purePrompt,
     size,
     resolution: isResolutionLabel(size) ? size : undefined,
-    aspectRatio: trimmedText(options.aspectRatio) || (isGraph ? CHARACTER_IMAGE_ASPECT_RATIO_LABEL : undefined),
-    quality: trimmedText(options.quality) || (!isGraph && policy.quality) || DEFAULT_IMAGE_QUALITY,
+    aspectRatio: trimmedText(options.aspectRatio) || undefined,
+    quality: trimmedText(options.quality) || policy.quality || DEFAULT_IMAGE_QUALITY,
     outputFormat: policy.outputFormat ?? DEFAULT_IMAGE_FORMAT,
     qualityIntent: policy.explicitHighQuality ? 'high' : qualityIntent,
     negativePrompt: trimmedText(policy.negativePrompt) || undefined,
@@ -68,21 +76,20 @@ function buildCloudRequest(
   }
 }
 
-/** The host's one way from a prompt to an image. The cloud's line is the only one that settings can name. */
+/** The host's one way from a prompt to an image. Stored settings name the cloud's line or none. */
 export function createImageGenerator(
   gateway: Pick<ImageGateway, 'duskmereImageGatewayFetch' | 'duskmereImageEditGatewayFetch'>,
 ): GenerateImage {
-  return async (settings, prompt, size = DEFAULT_IMAGE_SIZE, options = {}) => {
-    const { signal } = options
+  return async (settings, prompt, size = DEFAULT_IMAGE_SIZE, given = {}) => {
+    const { signal } = given
     signal?.throwIfAborted()
-    const imageModel = trimmedText(settings.imageModel)
+    const options = withGraphDefaults(given)
     if (settings.imageProvider !== CLOUD_IMAGE_PROVIDER) {
-      throw new Error(
-        imageModel
-          ? '图片生成暂未接入当前云端线路。'
-          : '请先在设置中填写专用的图片生成模型（不会自动回退到文本模型）。',
-      )
+      const line = normalizeImageSettings(settings)
+      const generate = isGrsaiImageModel(line, settings.imageProvider) ? generateGrsaiImage : generateCompatibleImage
+      return generate(line, { ...options, prompt, size })
     }
+    const imageModel = trimmedText(settings.imageModel)
     const request = buildCloudRequest(imageModel || DUSKMERE_FALLBACK_IMAGE_MODEL, prompt, size, options)
     const referenceCount = request.imageDataUrls?.length ?? 0
     if (options.referenceOnlyStyle) validateReferenceOnlySceneRequest({ ...request, referenceCount })

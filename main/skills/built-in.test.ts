@@ -1,14 +1,17 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { WORN_WORDS } from '@main/ai/tasks/writing/prose-craft'
 import { resourcePath } from '@main/support/installation'
 import { type AiTaskKind, isAiTaskKind, RANGE_REVIEW_CACHE_TASKS } from '@shared/ai/task-kinds'
 import type { AiTaskContext } from '@shared/ai/types'
 import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
 import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
+import { computeScore } from '@shared/skills/score'
 import { selectSkills } from '@shared/skills/selection'
 import { expect, it } from 'vitest'
 import { scanSkillDefinitionsUnderRoot } from './loader'
 import { loadSkillReferenceFile, loadSkillReferences } from './package-files'
+import { buildPromptInput } from './prompt-input'
 
 const DRAMA = 'short-drama-main'
 const LONG = 'story-long-write'
@@ -78,7 +81,7 @@ it.each<[AiTaskKind, AiTaskContext, Record<string, string[]>]>([
 it('gives all range specialties the same files, as they share a cached prompt prefix', async () => {
   for (const task of RANGE_REVIEW_CACHE_TASKS) {
     expect(await mounted(task, drama)).toEqual({
-      [DRAMA]: ['review-standards', 'episode-quality-gate', 'villain-design'],
+      [DRAMA]: ['review-standards', 'review-scope', 'episode-quality-gate', 'villain-design'],
     })
   }
 })
@@ -87,4 +90,31 @@ it('shows the model a sample episode that passes our own checks', async () => {
   const text = await loadSkillReferenceFile(builtIn(DRAMA), 'references/sample-episode.md')
   const script = /```text\n([^`]+)```/.exec(text)?.[1] ?? ''
   expect(resolveDeterministicReport({}, script, resolveGenreQualityProfile()).issues).toEqual([])
+})
+
+it('has no reference that a task would get cut short', async () => {
+  for (const skill of catalogue) {
+    for (const task of skill.manifest.tasks.filter(isAiTaskKind)) {
+      const request = { task, context: { chapterIndex: 1 } }
+      const referenceContents = await loadSkillReferences(skill, request)
+      const picked = {
+        ...skill,
+        referenceContents,
+        score: 1,
+        scoreBreakdown: computeScore(skill, request),
+        availableReferenceCount: 0,
+        linkedReferenceCount: 0,
+      }
+      const { skillsBlock } = buildPromptInput(request, [picked], undefined, { defaultCapabilities: [] })
+      const cut = referenceContents.filter(({ content }) => !skillsBlock.includes(content))
+      expect(
+        cut.map(({ file }) => file),
+        task,
+      ).toEqual([])
+    }
+  }
+})
+
+it('forbids the same worn words as the prompts', () => {
+  expect(builtIn(LONG).content).toContain(WORN_WORDS)
 })

@@ -1,4 +1,5 @@
 // Which files a clean-up may remove. The overview shows the size of the very same selections.
+
 import { lstatSync, readFileSync } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
 import {
@@ -13,6 +14,7 @@ import {
 } from '@main/backups/layout'
 import { normalizeBackupManifest } from '@main/backups/manifest'
 import { REGENERABLE_STORAGE_PATHS } from '@main/backups/regenerable'
+import { findBackupOfLostLibrary } from '@main/backups/rescue'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { assertParents, readCheckedDatabase } from './checks'
 import { filesAt, foldersIn, type Inventory, type StorageInventoryFile } from './inventory'
@@ -91,7 +93,11 @@ function allButNewest(paths: string[]): string[] {
 /** All verified backups but the newest of each kind. */
 export function oldBackupFiles(inventory: Inventory): StorageInventoryFile[] {
   const old = [verifiedBackups, verifiedSafetyBackups].flatMap((list) => allButNewest(list(inventory, () => true)))
-  return filesAt(inventory, old)
+  const rescue = findBackupOfLostLibrary(inventory.root)
+  return filesAt(
+    inventory,
+    old.filter((path) => path !== rescue?.path),
+  )
 }
 
 /** The verified backups that hold projects, and only deleted ones. */

@@ -1,6 +1,6 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { Row } from '@main/workspace/rows/codec'
-import { deleteRow, insertRow, selectRow, updateRow } from '@main/workspace/rows/statements'
+import { deleteRow, insertRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { NORMAL_PHYSICAL_STATE } from '@shared/story-state/characters'
 import type {
   CharacterChanges,
@@ -10,7 +10,7 @@ import type {
   StoryStateDelta,
 } from '@shared/story-state/delta'
 import type { CharacterState } from '@shared/story-state/types'
-import { nowIso, uniqueId } from '@shared/values'
+import { asRecord, nowIso, uniqueId } from '@shared/values'
 import { getLatestCharacterStates, storedList } from './read'
 
 const CHARACTERS = { name: 'story_character_state', key: ['project_id', 'character_id', 'chapter_index'] }
@@ -40,6 +40,7 @@ function projectRows(db: SqliteDatabase, projectId: string) {
   return {
     insert,
     find: (table: Table, key: Row) => selectRow(db, table, { ...stamp, ...key }),
+    all: (table: Table) => statement(db, `SELECT * FROM ${table.name} WHERE project_id = ?`).all(projectId),
     update: (table: Table, row: Row) => updateRow(db, table, { ...stamp, ...row }),
     replace(table: Table, row: Row) {
       deleteRow(db, table, { ...stamp, ...row })
@@ -53,7 +54,7 @@ const exchanged = (list: string[], removed: string[] = [], added: string[] = [])
   ...added,
 ]
 
-const appended = (cell: unknown, more: unknown[]) => JSON.stringify([...storedList(cell), ...more])
+const appended = (cell: unknown, more: unknown[]) => JSON.stringify([...new Set([...storedList(cell), ...more])])
 
 function changed(before: Standing, changes: CharacterChanges): Standing {
   return {
@@ -105,6 +106,17 @@ function applyRelationship(rows: Rows, chapter: number, update: RelationshipUpda
   }
 }
 
+/** The clues of the chapter's earlier draft are no longer in the book. */
+function withdrawClues(rows: Rows, chapter: number): void {
+  for (const { foreshadowing_id, status, clues_json } of rows.all(THREADS)) {
+    const clues = storedList(clues_json)
+    const kept = clues.filter((clue) => asRecord(clue).chapter !== chapter)
+    if (kept.length === clues.length) continue
+    const standing = status === 'advanced' && kept.length === 0 ? 'active' : status
+    rows.update(THREADS, { foreshadowing_id, status: standing, clues_json: JSON.stringify(kept) })
+  }
+}
+
 function applyForeshadowing(rows: Rows, chapter: number, { planted, advanced, resolved }: ForeshadowingDelta): void {
   for (const { id: foreshadowing_id, method, ...thread } of planted) {
     if (rows.find(THREADS, { foreshadowing_id })) continue
@@ -130,6 +142,7 @@ export function applyStateDelta(
   inTransaction(db, () => {
     applyCharacters(rows, chapterIndex, delta.characters_updated, getLatestCharacterStates(db, projectId, chapterIndex))
     for (const update of delta.relationships_delta) applyRelationship(rows, chapterIndex, update)
+    withdrawClues(rows, chapterIndex)
     applyForeshadowing(rows, chapterIndex, delta.foreshadowing_delta)
     rows.replace(TIMELINE, {
       chapter_index: chapterIndex,

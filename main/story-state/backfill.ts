@@ -52,11 +52,12 @@ export function createStateBackfill({
         // Bodies are read one at a time, so a chapter may have gone since the start.
         const text = getPlainTextFromEditorContent(readStoredChapterBody(db, projectId, id))
         if (!text) continue
-        const { delta } = await extractStateDelta(
+        const { delta, isPartial } = await extractStateDelta(
           model,
           { settings, text, signal },
           buildStoryStateContext(db, projectId, [], position),
         )
+        if (isPartial) throw new Error('模型的回答不完整。')
         label = 'POST_GENERATION_APPLY_STATE'
         report('applying')
         await saveLateResult(openDatabase, projectId, (open) => applyStateDelta(open, projectId, position, delta))

@@ -40,5 +40,5 @@ export async function extractStateDelta(
 ): Promise<ExtractedDelta> {
   const reply = await model.aiGenerateTextWithUsage(settings, buildPrompt(text, before), MAX_DELTA_TOKENS, signal)
   const { data, salvaged } = extractJsonObjectWithMeta(reply.text)
-  return { delta: readStateDelta(data), isPartial: salvaged }
+  return { delta: readStateDelta(data), isPartial: salvaged || reply.finishReason === 'length' }
 }

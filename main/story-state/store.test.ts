@@ -80,6 +80,19 @@ describe('the story state', () => {
     expect(read(['路人']).relationships).toEqual([])
   })
 
+  it("lets a chapter's second draft replace its clues", () => {
+    const { apply, read } = openState()
+    const advance = (...advanced: UnknownRecord[]) => ({ foreshadowing_delta: { advanced } })
+    apply(1, { foreshadowing_delta: { planted: [aThread('刻字'), aThread('旧信')] } })
+    apply(2, advance({ id: '刻字', clue: '有字' }))
+    apply(3, advance({ id: '刻字', clue: '是林字' }, { id: '旧信', clue: '有血' }))
+    apply(3, advance({ id: '刻字', clue: '是沈字' }))
+    expect(read().activeForeshadowing).toMatchObject([
+      { status: 'advanced', clues: [{ clue: '有字' }, { clue: '是沈字' }] },
+      { status: 'active', clues: [] },
+    ])
+  })
+
   it('builds a chapter on those before it, however often it is applied', () => {
     const { apply, read } = openState()
     const finds = (item: string) => change({ inventory_delta: { added: item } }).characters_updated

@@ -1,6 +1,6 @@
 import { errorCode } from '@shared/values'
 
-export const TASK_STOPPED = '任务已停止'
+export { TASK_STOPPED } from '@shared/ai/task-stopped'
 
 const QUITTING = 'APP_QUITTING'
 

@@ -38,9 +38,9 @@ export function registerExportChannels({ channels, dialogs, workspace }: Transfe
   /** The text to write, or the book to make it from. */
   async function readSource({ projectId, version, rawText, data }: UnknownRecord) {
     if (trimmedText(projectId)) {
-      await workspace.flushMutations()
-      const db = await workspace.ensureWorkspaceDb()
-      return readStoredBook(db, trimmedText(projectId), version === 'original' ? 'original' : 'humanized')
+      return workspace.readEvenIfDamaged((db) =>
+        readStoredBook(db, trimmedText(projectId), version === 'original' ? 'original' : 'humanized'),
+      )
     }
     if (asText(rawText)) return asText(rawText)
     if (isRecord(data)) return readSentBook(data)

@@ -7,7 +7,7 @@ import type { TransferOperations } from './transfer-worker'
 export interface TransferDeps {
   channels: HostChannels
   dialogs: Pick<Dialogs, 'openFiles' | 'saveFile'>
-  workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'flushMutations'>
+  workspace: Pick<WorkspaceStore, 'readEvenIfDamaged'>
 }
 
 export type TransferWorker = WorkerClient<TransferOperations>

@@ -55,11 +55,11 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
     async (request: unknown, { windowId }: ChannelSender): Promise<AnswerOf<'loadWorkspace'>> => {
       const page = core.pageOf(windowId)
       try {
-        return await core.inTurn((db): AnswerOf<'loadWorkspace'> => {
-          core.writePublications(db)
-          const stored = readWorkspaceSnapshot(db, { coldChapterBodies })
+        return await core.readInTurn((db): AnswerOf<'loadWorkspace'> => {
+          if (!db.readonly) core.writePublications(db)
+          const stored = readWorkspaceSnapshot(db, { coldChapterBodies, skipsDamage: db.readonly })
           const payload = core.steps.filterLoaded(db, stored)
-          if (core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db, stored)
+          if (!db.readonly && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db, stored)
           if (asRecord(request).partial !== true) {
             page.base = coldChapterBodies ? { payload, bodies: new Map() } : baseOf(payload)
             page.lastPassed = payload
@@ -108,7 +108,7 @@ function registerChapterChannels(core: WorkspaceCore, { channels, env = process.
     const chapterId = trimmedText(asRecord(request).chapterId)
     if (!projectId || !chapterId) throw new Error('缺少 projectId 或 chapterId。')
     // In turn: a page that has just saved a chapter and let go of its body must not get the older text back.
-    return core.inTurn((db) => {
+    return core.readInTurn((db) => {
       const result = readStoredChapter(db, projectId, chapterId)
       if (!result) throw new Error('章节不存在')
       noteBodyRead(core.pageOf(windowId), projectId, chapterId, result.content)
@@ -120,7 +120,7 @@ function registerChapterChannels(core: WorkspaceCore, { channels, env = process.
     const projectId = trimmedText(asRecord(request).projectId)
     const versionId = trimmedText(asRecord(request).versionId)
     if (!projectId || !versionId) throw new Error('缺少 projectId 或 versionId。')
-    const result = await core.inTurn((db) => readStoredChapterVersion(db, projectId, versionId))
+    const result = await core.readInTurn((db) => readStoredChapterVersion(db, projectId, versionId))
     if (!result) throw new Error('版本不存在')
     return { success: true, result }
   })

@@ -14,6 +14,7 @@ import { getWorkspaceDbPath } from './paths'
 import { baseOf, normalizeReceivedPayload } from './snapshot/base'
 import { readAppSettingsRow, type SnapshotWrite, writeWorkspaceSnapshotAttempt } from './snapshot/write'
 import { createWorkspaceSteps, type SavedSnapshot } from './steps'
+import { writeProjectByProject } from './unwritable'
 
 export interface WorkspaceStoreOptions {
   dataDirectory: string
@@ -21,6 +22,11 @@ export interface WorkspaceStoreOptions {
   /** Keeps the native parts of the windows in step with the stored setting. */
   setDarkMode(dark: boolean): void
   isWindowOpen?(windowId: string): boolean
+  /** Told when the database proves damaged, and when it is sound again. */
+  onDamage?(isDamaged: boolean): void
+  /** Told of changes that had to be put into a file, in a sentence for the author. */
+  onUnwritable?(text: string): void
+  beforeUpgrade?(): Promise<unknown>
   env?: NodeJS.ProcessEnv
   startWorker?(dbPath: string): Worker
 }
@@ -43,7 +49,12 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
       migrateLegacyWorkspaceFile(db, dataDirectory, (payload) =>
         writeWorkspaceSnapshotAttempt(db, { payload }, { steps, assets }),
       ),
-    onDamaged: stopWorker,
+    onDamaged() {
+      options.onDamage?.(true)
+      return stopWorker()
+    },
+    onRecovered: () => options.onDamage?.(false),
+    beforeUpgrade: options.beforeUpgrade,
   })
 
   async function stopWorker(): Promise<void> {
@@ -63,6 +74,14 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     return turns.run(async () => {
       await settleBatches()
       return database.use(work)
+    })
+  }
+
+  /** For work that can do without writing: on a damaged file it gets a connection that is `readonly`. */
+  function readInTurn<T>(work: (db: SqliteDatabase) => T): Promise<T> {
+    return turns.run(async () => {
+      await settleBatches()
+      return database.read(work)
     })
   }
 
@@ -117,6 +136,16 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     return saved
   }
 
+  function writeWhatCanBeWritten(db: SqliteDatabase, { base }: PageState, received: unknown): void {
+    const complaint = writeProjectByProject(
+      normalizeReceivedPayload(received, base),
+      new Set(base?.payload.projects.map(({ id }) => id)),
+      (payload) => announceSaved(writeSnapshot(db, { payload, base })),
+      dataDirectory,
+    )
+    if (complaint) options.onUnwritable?.(complaint)
+  }
+
   /** Comes before every new base, in which unsaved changes would pass for saved and never be written. */
   function writePublications(db: SqliteDatabase): void {
     for (const page of [...pages.values()].flatMap(statesOf)) {
@@ -126,7 +155,8 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
       } catch (error) {
         // No later try could write it, and keeping it would fail every load.
         if (sqliteErrorKind(error) !== 'constraint') throw error
-        logError('[workspace] unsaved changes of a window cannot be written:', error)
+        logError('[workspace] unsaved changes of a window cannot be written as a whole:', error)
+        writeWhatCanBeWritten(db, page, page.publication.payload)
         page.publication = undefined
       }
     }
@@ -149,6 +179,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     steps,
     pageOf,
     inTurn,
+    readInTurn,
     mutate,
     stopWorker,
     writeSnapshot,

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import {
   openDatabase,
   runWithSqliteBusyRetry,
@@ -40,6 +40,10 @@ export interface WorkspaceDatabase {
   current(): SqliteDatabase | undefined
   /** Runs `work`, again while the database is busy. When it meets damage, the file is let go until it is sound. */
   use<T>(work: (db: SqliteDatabase) => T | Promise<T>): Promise<T>
+  /** Like `use`, but a damaged file is still read as far as that goes, through a connection that cannot write. */
+  read<T>(work: (db: SqliteDatabase) => T): Promise<T>
+  /** Reads every page. Damage is then treated as if `use` had met it. */
+  isSound(): Promise<boolean>
   /** Passes on the error of another connection to the file, as `use` would. */
   fail(error: unknown): Promise<never>
   close(): void
@@ -51,6 +55,10 @@ interface DatabaseOptions {
   onOpened(db: SqliteDatabase): Promise<void>
   /** Lets go of every other connection to the file. */
   onDamaged(): Promise<void>
+  /** A file that was damaged has been replaced by a sound one. */
+  onRecovered(): void
+  /** Before a file of another version is changed. Its failure leaves the file as it is. */
+  beforeUpgrade?(): Promise<unknown>
 }
 
 function assertSound(db: SqliteDatabase): void {
@@ -58,21 +66,16 @@ function assertSound(db: SqliteDatabase): void {
   if (finding !== 'ok') throw Object.assign(new Error(finding), { code: 'SQLITE_CORRUPT' })
 }
 
-const isCurrent = (db: SqliteDatabase) => db.pragma('user_version', { simple: true }) === SCHEMA_VERSION
-
-/** Whether the database was last opened by a version with another schema. Changes nothing. */
-export function awaitsSchemaUpgrade(dataDirectory: string): boolean {
-  const file = getWorkspaceDbPath(dataDirectory)
-  if (!existsSync(file)) return false
-  const db = openDatabase(file, { readonly: true })
-  try {
-    return !isCurrent(db)
-  } finally {
-    db.close()
-  }
+function refuseUpgrade(cause: unknown): never {
+  throw new Error(`升级前的备份没有完成，数据库未作改动：${errorMessage(cause)}`, { cause })
 }
 
-export function createWorkspaceDatabase({ dataDirectory, onOpened, onDamaged }: DatabaseOptions): WorkspaceDatabase {
+const isCurrent = (db: SqliteDatabase) => db.pragma('user_version', { simple: true }) === SCHEMA_VERSION
+
+const isEmpty = (db: SqliteDatabase) => !db.prepare('SELECT 1 FROM sqlite_schema LIMIT 1').get()
+
+export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceDatabase {
+  const { dataDirectory, onOpened, onDamaged } = options
   let connection: SqliteDatabase | undefined
   let opening: Promise<SqliteDatabase> | undefined
   let wasDamaged = false
@@ -81,9 +84,13 @@ export function createWorkspaceDatabase({ dataDirectory, onOpened, onDamaged }: 
     mkdirSync(dataDirectory, { recursive: true })
     const db = openDatabase(getWorkspaceDbPath(dataDirectory), { busyTimeoutMs: BUSY_TIMEOUT_MS })
     try {
-      await runWithSqliteBusyRetry(() => {
+      const awaitsUpgrade = await runWithSqliteBusyRetry(() => {
         // Damage deep in a file shows only when it is read, and a write could spread it.
         if (wasDamaged) assertSound(db)
+        return !isCurrent(db) && !isEmpty(db)
+      })
+      if (awaitsUpgrade) await options.beforeUpgrade?.().catch(refuseUpgrade)
+      await runWithSqliteBusyRetry(() => {
         db.pragma('journal_mode = WAL')
         for (const step of SCHEMA_STEPS) step(db, { dataDirectory })
         if (!isCurrent(db)) db.pragma(`user_version = ${SCHEMA_VERSION}`)
@@ -93,6 +100,7 @@ export function createWorkspaceDatabase({ dataDirectory, onOpened, onDamaged }: 
       db.close()
       throw error
     }
+    if (wasDamaged) options.onRecovered()
     wasDamaged = false
     connection = db
     return db
@@ -120,13 +128,34 @@ export function createWorkspaceDatabase({ dataDirectory, onOpened, onDamaged }: 
     )
   }
 
+  async function use<T>(work: (db: SqliteDatabase) => T | Promise<T>): Promise<T> {
+    const db = await ensure()
+    return runWithSqliteBusyRetry(() => work(db)).catch(fail)
+  }
+
+  function readDamaged<T>(work: (db: SqliteDatabase) => T): T {
+    let db: SqliteDatabase | undefined
+    try {
+      db = openDatabase(getWorkspaceDbPath(dataDirectory), { readonly: true })
+      return work(db)
+    } catch (error) {
+      throw sqliteErrorKind(error) === 'damaged' ? new WorkspaceDamagedError(error) : error
+    } finally {
+      db?.close()
+    }
+  }
+
   return {
     ensure,
     current: () => connection,
-    async use(work) {
-      const db = await ensure()
-      return runWithSqliteBusyRetry(() => work(db)).catch(fail)
-    },
+    use,
+    read: (work) =>
+      use(work).catch((error) => (error instanceof WorkspaceDamagedError ? readDamaged(work) : Promise.reject(error))),
+    isSound: () =>
+      use(assertSound).then(
+        () => true,
+        (error) => !(error instanceof WorkspaceDamagedError),
+      ),
     fail,
     close,
   }

@@ -143,6 +143,21 @@ describe('a whole save', () => {
     expect((await load()).projects).toHaveLength(1)
   })
 
+  it('that is only published keeps what the database refuses in a file, and writes the rest', async () => {
+    silenceErrors()
+    const onUnwritable = vi.fn()
+    const { channels, load, stored, store } = await openSeededWorkspace(book(), { onUnwritable })
+    const page = await load()
+    editChapter(page, 'c1', { content: '<p>改过</p>' })
+    page.projects.unshift(aProject({ id: 'p2', title: '别的书' }))
+    page.workspaces.p2 = aWorkspace({ chapters: [aChapter({ content: '<p>撞了编号</p>' })] })
+    await channels.invoke('publishWorkspaceSync', page)
+    await store.flushWorkspace()
+    expect(bodiesOf(await stored())[0]).toBe('<p>改过</p>')
+    const [, file = ''] = /^《别的书》.*另存到 (.*\.json)/.exec(onUnwritable.mock.lastCall?.[0]) ?? []
+    expect(readFileSync(file, 'utf8')).toContain('撞了编号')
+  })
+
   it('that meets a full disk says so, changes nothing and succeeds once there is room', async () => {
     silenceErrors()
     const { store, channels, load, save, stored } = await openSeededWorkspace(book())
@@ -358,6 +373,22 @@ describe('opening', () => {
     copyFileSync(`${file}.copy`, file)
     expect(await channels.invoke('saveAppSettings', defaults)).toMatchObject({ error: '本机工作区尚未加载' })
     expect(await channels.invoke('loadWorkspace', undefined)).toEqual(before)
+  })
+
+  it('upgrades no file whose backup failed', async () => {
+    silenceErrors()
+    const dataDirectory = temporaryDirectory()
+    const file = getWorkspaceDbPath(dataDirectory)
+    openDatabase(file).exec('CREATE TABLE projects (id TEXT PRIMARY KEY)').close()
+    const before = readFileSync(file)
+    const { channels } = openTestWorkspace({
+      dataDirectory,
+      beforeUpgrade: () => Promise.reject(new Error('磁盘已满')),
+    })
+    expect(await channels.invoke('loadWorkspace', undefined)).toMatchObject({
+      error: expect.stringContaining('磁盘已满'),
+    })
+    expect(readFileSync(file).equals(before)).toBe(true)
   })
 
   it('imports the legacy file once, and passes over a malformed one', async () => {

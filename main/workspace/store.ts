@@ -53,6 +53,10 @@ export interface WorkspaceStore {
   getLatestKnowledgeDocuments(): KnowledgeDocument[] | undefined
   /** One project of it, normalized, after every change that has arrived. Nothing when there is no such project. */
   readProject(projectId: string, parts?: ProjectParts): Promise<ProjectSnapshot | undefined>
+  /** For exports: what can be read of a damaged database is read. */
+  readEvenIfDamaged<T>(read: (db: SqliteDatabase) => T): Promise<T>
+  /** Checks every page. Once damage is found, nothing is written any more. */
+  isSound(): Promise<boolean>
   getCloudSyncGeneration(): number
   /** Resolves when every chapter change sent so far is answered. */
   flushMutations(): Promise<void>
@@ -173,6 +177,8 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     },
     readProject: (projectId, parts) =>
       core.inTurn((db) => projectOf(latest.read(db, projectReadOptions(projectId, parts)), projectId)),
+    readEvenIfDamaged: core.readInTurn,
+    isSound: database.isSound,
     getCloudSyncGeneration: () => core.generation,
     flushMutations: core.flushMutations,
     async writeChapter(projectId, entityId, payload) {

@@ -1,10 +1,10 @@
+import { useImageLine } from '@renderer/images/image-line'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { AnswerOf, PlatformApi } from '@shared/channels'
 import { expect, test, vi } from 'vitest'
 import { buildCoverPromptWorkbenchResult, resolvePlatformStyle } from './cover-prompt'
 import { collectAcceptedCovers } from './generate-cover'
 import { createHistoryItem } from './history'
-import { useImageLine } from './image-line'
 import { useCoverWorkbench } from './use-cover-workbench'
 
 const INPUTS = { bookTitle: '潮下盐', genre: '悬疑', targetPlatform: '番茄', authorName: '', extraNotes: '' }

@@ -1,4 +1,5 @@
 import { resolveAssetImage } from '@renderer/images/asset-image-cache'
+import { useImageLine } from '@renderer/images/image-line'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import type { CoverWorkbenchHistoryItem } from '@shared/projects/types'
@@ -15,7 +16,6 @@ import {
 } from './cover-prompt'
 import { AI_COVER_TASK_PREFIX, type CoverMessages, generateCover, stopCoverGeneration } from './generate-cover'
 import { createHistoryItem } from './history'
-import { useImageLine } from './image-line'
 
 /** The inputs and the prompt that was last built from them, or taken from the history. */
 function useCoverPrompt(message: CoverMessages) {

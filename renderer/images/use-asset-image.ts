@@ -1,8 +1,9 @@
 import { useAppStore } from '@renderer/store'
 import type { AssetImageVariant } from '@shared/images/types'
 import { isImageCover } from '@shared/projects/cover-display'
-import { onScopeDispose, onWatcherCleanup, ref, watch } from 'vue'
+import { computed, onScopeDispose, onWatcherCleanup, ref, shallowRef, watch } from 'vue'
 import {
+  type AssetImageResolution,
   clearAssetImageCache,
   getAssetImageResolution,
   getCachedAssetImage,
@@ -11,29 +12,34 @@ import {
   resolveAssetImage,
 } from './asset-image-cache'
 
-/** One stored image for one view. The view keeps what it shows, also when the cache lets it go. */
-export function useAssetImage(reference: () => string, variant: AssetImageVariant) {
+/**
+ * One stored image for one view. The view keeps what it shows, also when the cache lets it go.
+ * It is read only while `isWanted`, and a failure is not tried again by itself.
+ */
+export function useAssetImage(reference: () => string, variant: AssetImageVariant, isWanted = () => true) {
   /** Empty while it loads, after a failure, and for a value that is no picture. */
   const source = ref('')
-  const loading = ref(false)
-  const error = ref('')
+  const resolution = shallowRef<AssetImageResolution>({ status: 'idle' })
+  const loading = computed(() => resolution.value.status === 'loading')
+  const error = computed(() => (resolution.value.status === 'error' ? resolution.value.error : ''))
   const attempt = ref(0)
 
   function show(value: string): void {
-    const resolution = getAssetImageResolution(reference(), { variant })
+    resolution.value = getAssetImageResolution(reference(), { variant })
     source.value = isImageCover(value) ? value : ''
-    loading.value = resolution.status === 'loading'
-    error.value = resolution.status === 'error' ? resolution.error : ''
   }
 
   watch(
-    [reference, attempt],
-    ([path]) => {
+    [reference, attempt, isWanted],
+    ([path, tried, wanted], [pathBefore, triedBefore]) => {
+      if (path === pathBefore && tried === triedBefore && (source.value || error.value)) return
       const leaving = new AbortController()
       onWatcherCleanup(() => leaving.abort())
-      void resolveAssetImage(path, { variant, signal: leaving.signal }).then((value) => {
-        if (!leaving.signal.aborted) show(value)
-      })
+      if (wanted) {
+        void resolveAssetImage(path, { variant, signal: leaving.signal }).then((value) => {
+          if (!leaving.signal.aborted) show(value)
+        })
+      }
       show(getCachedAssetImage(path, { variant }))
     },
     { immediate: true },
@@ -58,5 +64,5 @@ export function useAssetImage(reference: () => string, variant: AssetImageVarian
     }),
   )
 
-  return { source, loading, error, retry, markFailed }
+  return { source, resolution, loading, error, retry, markFailed }
 }

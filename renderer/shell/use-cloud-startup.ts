@@ -1,8 +1,9 @@
+import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { sharedCloudSyncOverview } from '@renderer/store/cloud-projects'
 import { loadSharedCloudSession, setSharedCloudSession, sharedCloudSession } from '@renderer/store/cloud-session'
 import { isProjectVisibleForActiveTeam } from '@shared/cloud/project-sync'
-import { ref, watch } from 'vue'
+import { onScopeDispose, ref, watch } from 'vue'
 
 /** Reads the cloud session at start, and keeps the open project inside the active team's scope. */
 export function useCloudStartup() {
@@ -24,6 +25,15 @@ export function useCloudStartup() {
     authChecked.value = true
   }
 
+  /** The gate takes the page's place, so what was written is saved first. A save that fails has its banner. */
+  async function handleSignedOut() {
+    store.flushEditorContent()
+    await store.flushChapterMutations().catch(() => undefined)
+    await store.persistWorkspace()
+    await loadSharedCloudSession({ silent: true })
+  }
+
+  onScopeDispose(platformApi.onSignedOut(handleSignedOut))
   watch(sharedCloudSyncOverview, enforceActiveTeamProjectScope)
   void loadCloudSession()
 

@@ -40,6 +40,8 @@ export interface AiTaskRun extends AiTaskInput {
   cancelRequested?: boolean
 }
 
+export type AiTasks = ReturnType<typeof createAiTasks>
+
 const seconds = (ms: number) => Math.round(ms / 1000)
 const wholeCount = (value: number) => Math.max(0, Math.trunc(value) || 0)
 

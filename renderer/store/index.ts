@@ -14,6 +14,9 @@ import { joinMembers } from './core/join-members'
 import { createHandOffs } from './hand-offs'
 import { createHostEvents } from './host-events'
 import { createHydration } from './hydration'
+import { createEntityImages } from './images/entity-images'
+import { createHostImageTasks } from './images/host-tasks'
+import { createImagePublication } from './images/publication'
 import { createImageUnread } from './images/unread'
 import { createKnowledge } from './knowledge'
 import { createModuleImport } from './module-import'
@@ -48,6 +51,8 @@ export const useAppStore = defineStore('app', () => {
   const bodies = createChapterBodies(core)
   const editing = createChapterEditing(core)
   const unread = createImageUnread(core)
+  const entityImages = createEntityImages(core, unread)
+  const aiTasks = createAiTasks(core)
   const runLog = createAiRunLog(core)
   const projects = createProjectLifecycle(core, navigation, runLog, unread)
   const knowledge = createKnowledge(core, projects)
@@ -89,9 +94,12 @@ export const useAppStore = defineStore('app', () => {
     createSceneLocations(core, unread),
     createPropItems(core, unread),
     knowledge,
-    createAiTasks(core),
+    aiTasks,
     createHostEvents(core, runLog, knowledge),
     unread,
+    entityImages,
+    createImagePublication(core),
+    createHostImageTasks(core, aiTasks, entityImages),
     { appendAiRun: runLog.appendAiRun },
   ])
 })

@@ -68,12 +68,25 @@ describe('typing', () => {
     const { store, host } = await startStore()
     host.api.mutateWorkspaceBatch.mockRejectedValueOnce(new Error('连接中断'))
     store.updateChapterContent('<p>新</p>')
-    await settle()
+    await pass(1000)
     expect(store.persistenceError).toBe('连接中断')
 
     await store.flushChapterMutations()
     expect(batches(host)[1]).toEqual(batches(host)[0])
     expect(store.persistenceError).toBeNull()
+  })
+
+  it('tries a failed save again by itself, with growing pauses, until the disk has room', async () => {
+    const { store, host } = await startStore()
+    const save = host.api.mutateWorkspaceBatch.getMockImplementation()!
+    host.api.mutateWorkspaceBatch.mockResolvedValue({ success: false, error: '磁盘已满' })
+    store.updateChapterContent('<p>新</p>')
+    await pass(120_000)
+    expect(batches(host).length).toBeLessThan(10)
+
+    host.api.mutateWorkspaceBatch.mockImplementation(save)
+    await pass(30_000)
+    expect([body(host, 'p1-c1'), store.persistenceError]).toEqual(['<p>新</p>', null])
   })
 
   it('cuts batches at 500 and by project', async () => {
@@ -241,7 +254,7 @@ describe('snapshots', () => {
     store.updateChapterContent('<p>新</p>')
     await settle()
     expect([body(host, 'p1-c1'), store.persistenceError]).toEqual(['<p>新</p>', '写入失败'])
-    expect(vi.getTimerCount()).toBe(0)
+    expect(vi.getTimerCount(), 'only the next try is planned').toBe(1)
 
     host.api.saveWorkspace.mockImplementation(save)
     store.updateChapterContent('<p>更新</p>')

@@ -101,6 +101,13 @@ export function createFakeWorkspaceHost(library: WorkspacePayload) {
     }),
     flushWorkspaceMutations: vi.fn<PlatformApi['flushWorkspaceMutations']>(async () => ({ success: true })),
     saveAppSettings: vi.fn<PlatformApi['saveAppSettings']>(async () => ({ success: true })),
+    recoverWorkspaceImageTasks: vi.fn<PlatformApi['recoverWorkspaceImageTasks']>(async () => ({
+      success: true,
+      scanned: 0,
+      recovered: 0,
+      skipped: 0,
+      failed: 0,
+    })),
     publishWorkspaceSync: vi.fn<PlatformApi['publishWorkspaceSync']>(async () => ({ success: true })),
   }
 

@@ -77,6 +77,7 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
         if (draft.draftMarkdown.endsWith(INCOMPLETE_DRAFT_NOTICE)) throw new Error(INCOMPLETE_DRAFT_NOTICE)
         applyStageResult(stage, draft)
         feedback.value = ''
+        if (result.truncated) message.warning('AI 的回答没有写完，这份草案可能不完整，请检查后再确认。')
       } finally {
         awaitAuthor(stage)
       }
@@ -140,6 +141,10 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
         failureText: FINALIZE_FAILED,
       })
       creation.createFromAnswer(projectId.value, answer, '协同开书完成，项目已创建')
+      if (!answer.result.truncated) return
+      // The project lacks much of what was confirmed, so the stages go on as an opening of their own.
+      projectId.value = uniqueId('project')
+      message.info('已确认的各阶段草案仍然保留，下次新建作品时可以继续。', { duration: 10_000 })
     })
   }
 

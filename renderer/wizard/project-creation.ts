@@ -14,6 +14,8 @@ import type { WizardMessages } from './use-wizard-ai'
 
 const NO_KNOWLEDGE_USED = '本次未使用拆书参考资产'
 
+const CUT_OPENING = 'AI 的回答没有写完，项目只包含已收到的部分；可以在流程文件里补齐开书资料。'
+
 export type ProjectCreation = ReturnType<typeof createProjectCreation>
 
 export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, message: WizardMessages) {
@@ -24,10 +26,12 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
     return sources === NO_REFERENCES ? NO_KNOWLEDGE_USED : `本次使用知识来源：${sources}`
   }
 
-  function create(seed: ProjectWorkspaceSeed, notice: string): void {
+  function create(seed: ProjectWorkspaceSeed, notice: string, isWhole = true): void {
     store.createProjectWorkspace(seed)
-    if (store.hasLoadedWorkspace) message.success(notice)
-    else message.warning('项目已打开，但本地数据读取失败，其中的内容不会保存', { duration: 6000 })
+    if (!store.hasLoadedWorkspace)
+      message.warning('项目已打开，但本地数据读取失败，其中的内容不会保存', { duration: 6000 })
+    else if (isWhole) message.success(notice)
+    else message.warning(notice, { duration: 10_000 })
   }
 
   function seedOf(id: string, result: StoryOpeningResult): ProjectWorkspaceSeed {
@@ -41,7 +45,8 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
     },
     createFromAnswer(projectId: string, { result, meta }: AiAnswer<StoryOpeningResult>, headline: string): void {
       const seed = { ...seedOf(projectId, result), aiRuns: [meta] }
-      create(seed, `${headline}；${formatOpeningKnowledgeNotice(meta)}`)
+      if (result.truncated) create(seed, CUT_OPENING, false)
+      else create(seed, `${headline}；${formatOpeningKnowledgeNotice(meta)}`)
     },
     createFromDramaStages(projectId: string, stages: readonly ConfirmedStage[]): void {
       const result = buildLocalShortDramaOpeningResult(stages, form.value, referenceLabel())

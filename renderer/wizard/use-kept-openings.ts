@@ -48,5 +48,5 @@ export function useKeptOpenings({ form, opening, message }: OpenWizard) {
 
   watch(opening.progress, keep, { deep: true })
   const unfinished = computed((): KeptOpening[] => stored.value.filter(({ id }) => !isCreated(id)))
-  return { unfinished, hasDrafts, discard, forgetOnceStored }
+  return { unfinished, hasDrafts, keep, discard, forgetOnceStored }
 }

@@ -63,10 +63,13 @@ export function useWizard() {
 
   async function createProject(): Promise<void> {
     const create = form.value.generationMode === 'quick' ? openQuickly : creation.createBlank
+    const { id } = opening.progress.value
     isCreating.value = true
     await (isAtStages.value ? opening.finalize() : ai.runExclusively('创建项目失败，请稍后重试', create))
     isCreating.value = false
-    await kept.forgetOnceStored(opening.progress.value.id)
+    // The page is gone by now, and with it the watcher that keeps the stages.
+    if (opening.progress.value.id !== id) kept.keep()
+    await kept.forgetOnceStored(id)
   }
 
   async function goNext(): Promise<void> {

@@ -6,6 +6,7 @@ import type { TypedTaskKind } from '@shared/ai/tasks/table'
 import { asRecord, errorMessage, trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, onScopeDispose, type Ref, shallowReactive, watch } from 'vue'
+import { ANSWER_CUT } from './ai-action'
 
 const ENHANCE_FAILED = 'AI 补充失败，请检查模型配置'
 
@@ -24,19 +25,23 @@ export interface AiEnhanceField {
 
 export interface EnhancedField<Key> extends Pick<AiEnhanceField, 'label' | 'type'> {
   key: Key
+  /** For a field that holds a number: it is offered rounded, and adopted through this. */
+  toNumber?(text: string): number
 }
 
 interface Enhancement<Key extends string, Kind extends TypedTaskKind> {
   taskKey: string
   /** Whether the editor is open. Closing it stops the request, whose answer would meet another record. */
   isOpen: Ref<boolean>
-  form: Ref<Record<Key, string>>
+  form: Ref<Record<Key, string | number>>
   fields(): EnhancedField<Key>[]
   task(): Omit<AiTaskInput, 'key'>
   request(): AiRequest<Kind>
 }
 
-/** The "AI 补充" of an editor with text fields. It changes the form only; nothing is stored. */
+export type AiEnhance = ReturnType<typeof useAiEnhance>
+
+/** The "AI 补充" of an editor. It changes the form only; nothing is stored. */
 export function useAiEnhance<Key extends string, Kind extends TypedTaskKind = TypedTaskKind>({
   taskKey,
   isOpen,
@@ -58,9 +63,11 @@ export function useAiEnhance<Key extends string, Kind extends TypedTaskKind = Ty
         { ...task(), key: taskKey },
         { ...request(), failureText: ENHANCE_FAILED },
       )
-      preview.fields = fields().map((field) => {
-        const original = form.value[field.key]
-        const suggested = trimmedText(asRecord(result)[field.key])
+      if (result.truncated) message.warning(ANSWER_CUT)
+      preview.fields = fields().map(({ toNumber, ...field }) => {
+        const original = String(form.value[field.key])
+        const answer = asRecord(result)[field.key]
+        const suggested = toNumber && typeof answer === 'number' ? String(Math.round(answer)) : trimmedText(answer)
         return { ...field, original, suggested, changed: suggested !== '' && suggested !== original }
       })
       preview.show = true
@@ -70,7 +77,10 @@ export function useAiEnhance<Key extends string, Kind extends TypedTaskKind = Ty
   }
 
   function apply(values: Record<string, AiEnhanceValue>): void {
-    Object.assign(form.value, values)
+    for (const { key, toNumber } of fields()) {
+      const value = values[key]
+      if (typeof value === 'string') form.value[key] = toNumber ? toNumber(value) : value
+    }
     preview.show = false
   }
 

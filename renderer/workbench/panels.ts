@@ -1,4 +1,4 @@
-import { FileText, Gauge, ListTree, PenLine } from '@lucide/vue'
+import { Activity, Box, FileText, Gauge, Globe, Lightbulb, ListTree, PenLine, Spline, Waypoints } from '@lucide/vue'
 import type { AppStore } from '@renderer/store'
 import { type ActivePanel, isWorkbenchPanel } from '@renderer/store/places'
 import type { UnitWords } from '@shared/projects/unit-words'
@@ -53,6 +53,54 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     description: '流程文件与续建',
     icon: FileText,
     component: defineAsyncComponent(() => import('./workflow/WorkflowDocumentsPanel.vue')),
+  },
+  world: {
+    group: '故事资料',
+    label: '世界观',
+    description: '地理、法则与势力',
+    icon: Globe,
+    component: defineAsyncComponent(() => import('./world/WorldviewPanel.vue')),
+    filters: true,
+    showsFocus: true,
+  },
+  relations: {
+    group: '故事资料',
+    label: '关系',
+    description: '人物、组织与阵营',
+    icon: Waypoints,
+    component: defineAsyncComponent(() => import('../relations/RelationsPanel.vue')),
+  },
+  threads: {
+    group: '故事资料',
+    label: '剧情线索',
+    description: '伏笔与回收',
+    icon: Spline,
+    component: defineAsyncComponent(() => import('./threads/PlotThreadsPanel.vue')),
+    filters: true,
+  },
+  inspiration: {
+    group: '故事资料',
+    label: '灵感',
+    description: '随手记下的素材',
+    icon: Lightbulb,
+    component: defineAsyncComponent(() => import('./inspiration/InspirationPanel.vue')),
+    filters: true,
+  },
+  'project-knowledge': {
+    group: '故事资料',
+    label: '故事状态',
+    description: '时间线与一致性',
+    icon: Activity,
+    component: defineAsyncComponent(() => import('../story-state/ProjectKnowledgePanel.vue')),
+    showsFocus: true,
+  },
+  props: {
+    group: '资产',
+    label: '道具图谱',
+    description: '物件与线索',
+    icon: Box,
+    component: defineAsyncComponent(() => import('../props/PropGraphPanel.vue')),
+    showsFocus: true,
   },
 }
 

@@ -1,6 +1,6 @@
 import type { CloudOwnerType, CloudProjectPreview } from '../cloud/project-sync'
 import type { ActiveScope, CloudModelCatalog, LoginRequest, PublicSession } from '../cloud/types'
-import { request } from './define'
+import { hostEvent, request } from './define'
 
 export const accountRequests = {
   /** The stored session, null when signed out. It never asks the cloud. */
@@ -22,4 +22,7 @@ export const accountRequests = {
   >('plotvane:workspace-cloud-projects-preview', '读取云端作品失败'),
 }
 
-export const accountEvents = {}
+export const accountEvents = {
+  /** Goes to every window, whether the author has signed out or the cloud has ended the session. */
+  onSignedOut: hostEvent<null>('plotvane:duskmere-signed-out'),
+}

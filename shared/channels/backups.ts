@@ -1,7 +1,13 @@
 import type { UpdateCheckResult, UpdateEventPayload } from '../updates/types'
 import { hostEvent, request } from './define'
 
+export interface DataWarning {
+  kind: 'lost' | 'damaged' | 'backup-failed' | 'unwritable'
+  text: string
+}
+
 export const backupsRequests = {
+  getDataWarnings: request<void, { result: DataWarning[] }>('plotvane:get-data-warnings', '读取数据状态失败'),
   checkUpdate: request<void, { result: UpdateCheckResult }>('plotvane:check-update', '检查更新失败，请稍后重试'),
   getUpdateStatus: request<void, { result: UpdateEventPayload }>('plotvane:get-update-status', '读取更新状态失败'),
   /** Saves, backs up, then quits and installs. */
@@ -9,5 +15,6 @@ export const backupsRequests = {
 }
 
 export const backupsEvents = {
+  onDataWarnings: hostEvent<DataWarning[]>('plotvane:data-warnings-event'),
   onUpdateEvent: hostEvent<UpdateEventPayload>('plotvane:update-event'),
 }

@@ -8,9 +8,16 @@ type Summarized = { summary?: string } | null | undefined
 
 const PLACEHOLDER_SUMMARY_RE = /^(?:$|待\s*(?:AI\s*)?生成|待补充|暂无|无(?:内容|摘要|集纲|章纲|章节摘要|分集集纲)?$)/
 
+const IMPORT_NOTE = /^从《.*》导入，约 [\d,]+ 字。$/
+
+/** Whether a chapter's summary only says which file it came from. */
+export function isImportNote(summary: string): boolean {
+  return IMPORT_NOTE.test(summary)
+}
+
 /** Whether a summary gives a writer nothing to work from. It may be the author's: only `isDefaultSummary` may be replaced. */
 export function isPlaceholderSummary(summary: unknown): boolean {
-  return PLACEHOLDER_SUMMARY_RE.test(trimmedText(summary))
+  return PLACEHOLDER_SUMMARY_RE.test(trimmedText(summary)) || isImportNote(trimmedText(summary))
 }
 
 /** The item that the chapter is bound to, else the first one of its volume with its title. */
@@ -37,6 +44,12 @@ export function resolveChapterOutlineSummaryFromItems(
   outlineItems: readonly (ItemPlace & Pick<OutlineItem, 'summary'>)[],
 ): string {
   return resolveChapterOutlineSummary(chapter, resolveChapterOutlineItem(chapter, outlineItems))
+}
+
+/** The summary as a prompt may tell it: a model would take an import's note for what happens. */
+export function resolveChapterPlot(...place: Parameters<typeof resolveChapterOutlineSummaryFromItems>): string {
+  const summary = resolveChapterOutlineSummaryFromItems(...place)
+  return isImportNote(summary) ? '' : summary
 }
 
 /** Prompts print six items; in a long volume these must be the ones around the chapter. */

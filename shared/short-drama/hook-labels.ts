@@ -25,10 +25,18 @@ export function stripShortDramaNextEpisodePreview(text: string): string {
   return kept.join('\n')
 }
 
+/** A labelled action line is the episode's last beat, and stays. Any other labelled line only comments on it. */
+function withoutHookLabel(line: string): string[] {
+  const label = HOOK_PREVIEW_LABEL_PREFIX_RE.exec(line)?.[0]
+  if (label === undefined) return [line]
+  const action = line.slice(label.length).replace(/^[*：:\s]+/, '')
+  return label.includes('△') && action ? [`△ ${action}`] : []
+}
+
 export function stripShortDramaHookPreviewLabels(text: string): string {
   return stripShortDramaNextEpisodePreview(text)
     .split('\n')
-    .filter((line) => !HOOK_PREVIEW_LABEL_PREFIX_RE.test(line))
+    .flatMap(withoutHookLabel)
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim()

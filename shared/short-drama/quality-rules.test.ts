@@ -24,6 +24,11 @@ test.each([
 test.each([
   ['a closing preview goes whole', '△ 门开了\n\n【下集预告】\n甲（笑）：是我', '△ 门开了'],
   ['a hook line goes alone', '△ 一\n\n【本集钩子】是谁？\n\n△ 二', '△ 一\n\n△ 二'],
+  [
+    'an action line loses only its label',
+    '△ 结尾钩子：门后站着他\n△**【集尾钩子】**：灯灭了\n△ 本集钩子',
+    '△ 门后站着他\n△ 灯灭了',
+  ],
   ['decorated labels', '△ 一\r\n**End Hook:** 是谁\r\n## Next\r\n他来了', '△ 一'],
   ['a preview that starts within a line', '△ 门开了。【下集预告】他来了', '△ 门开了。'],
   ['scenes after a stray preview stay', '【下集预告】他来了\n1-2 夜 内 家\n△ 二', '1-2 夜 内 家\n△ 二'],

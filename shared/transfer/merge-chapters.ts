@@ -6,6 +6,7 @@ import {
   normalizeShortDramaUnitTitle,
 } from '@shared/chapters/episode-titles'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
+import { isImportNote } from '@shared/chapters/outline-summary'
 import type { ChapterContext } from '@shared/chapters/outline-sync'
 import {
   type ChapterCollections,
@@ -20,7 +21,6 @@ import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { isPreludeHeading } from './headings'
-import { isImportNote } from './payloads'
 import type { ImportedChapter, ImportMode } from './types'
 
 type Book = ChapterCollections & Pick<ProjectWorkspace, 'outlineVolumes'>

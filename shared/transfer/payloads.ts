@@ -5,13 +5,6 @@ import type { OutlineUnit, TextUnit } from './units'
 
 type Request = Required<TextImportRequest>
 
-const IMPORT_NOTE = /^从《.*》导入，约 [\d,]+ 字。$/
-
-/** Whether a chapter's summary only says which file it came from. */
-export function isImportNote(summary: string): boolean {
-  return IMPORT_NOTE.test(summary)
-}
-
 function projectOf(title: string, projectKind: ProjectKind): ImportedProject {
   return { title, genre: '', projectKind, novelLength: projectKind === 'short-drama' ? 'short' : 'long' }
 }

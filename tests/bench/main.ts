@@ -1,5 +1,6 @@
-// `npm run bench [-- records store start writing]`: the program against what this machine can do, in one run.
+// `npm run bench [-- records store pictures start writing]`: the program against what this machine can do, in one run.
 import { availableParallelism, loadavg } from 'node:os'
+import { measurePictures } from './pictures'
 import { measureRecords } from './records'
 import { measureStart } from './start'
 import { measureStore } from './store'
@@ -9,6 +10,7 @@ import { measureWriting } from './writing'
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
   records: measureRecords,
   store: measureStore,
+  pictures: measurePictures,
   start: measureStart,
   writing: measureWriting,
 }

@@ -102,7 +102,9 @@ function bestDocuments(work: UnknownRecord, role: Role, documents: KnowledgeDocu
   const title = trimmedText(work.title)
   const isTied = ({ metadata }: KnowledgeDocument) => workId !== '' && scalarText(metadata.referenceWorkId) === workId
   return documents
-    .filter((document) => isTied(document) || namesTitle(document, title))
+    .filter((document) =>
+      scalarText(document.metadata.referenceWorkId) ? isTied(document) : namesTitle(document, title),
+    )
     .map((document) => ({
       document,
       tied: Number(isTied(document)),

@@ -112,6 +112,16 @@ describe('reference works', () => {
     expect(retrieve([], { projectKind, selectedReferenceWorks: [{ ...work, ...more }] })[0]?.snippet).toMatch(snippet)
   })
 
+  it('lend nothing of a work with a like title', () => {
+    const metadata = { referenceWorkId: 'w2', sourceTitle: '长夜行之都市仙尊' }
+    const other = ofWork('other', 'reference-style-profile', {
+      title: '长夜行之都市仙尊',
+      content: '别家文风',
+      metadata,
+    })
+    expect(retrieve([other], { selectedReferenceWorks: [work] })[0]?.snippet).not.toContain('别家文风')
+  })
+
   it('are the first four that have a title', () => {
     const selectedReferenceWorks = [{ id: 'untitled' }, ...[...'甲乙丙丁戊'].map((title) => ({ title }))]
     expect(retrieve([], { selectedReferenceWorks }).map(({ title }) => title)).toEqual([...'甲乙丙丁'])

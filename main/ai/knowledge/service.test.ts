@@ -225,6 +225,14 @@ describe('the back-fill', () => {
     })
   })
 
+  it('counts a chapter whose answer was cut as skipped', async () => {
+    const { channels, cloud } = await start(book())
+    cloud.queueReply('*', { text: JSON.stringify(FOUND_SWORD.json).slice(0, -6), cutOff: true })
+    expect(await channels.invoke('backfillProjectState', { projectId: 'p1', settings })).toMatchObject({
+      result: { processedChapters: 2, skipped: 1 },
+    })
+  })
+
   it('ends when the studio quits, and claims no success', async () => {
     const { channels, cloud, service, requests } = await start(book())
     cloud.fault({ path: WRITING_PATH, stall: 'body' })

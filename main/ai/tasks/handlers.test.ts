@@ -11,6 +11,7 @@ import { describe, expect, test } from 'vitest'
 import { outlineHandlers } from './outline/handlers'
 import { getTaskHandler } from './registry'
 import { writingHandlers } from './writing/handlers'
+import { WORN_WORDS } from './writing/prose-craft'
 
 const HANDLERS = [...writingHandlers, ...outlineHandlers]
 const DRAMA = { projectKind: 'short-drama' }
@@ -45,6 +46,14 @@ describe('prompts', () => {
       ['参考资产输入：[{"id":"r"}]', '信息差', '450 到 700'],
       ['约1集'],
     ],
+    [
+      'chapter-memo',
+      { previousChapterHandoff: { title: '夜渡', endingText: '灯亮了。' } },
+      ['《夜渡》结尾原文', '灯亮了。'],
+      [],
+    ],
+    ['chapter-first-draft', {}, [WORN_WORDS], ['最多出现一次']],
+    ['chapter-audit', {}, [WORN_WORDS], []],
     ['outline-chain', {}, ['2 到 4', '当前关联大纲节点：{}', '\n7. '], ['预估 xxxx字', '\n8. ']],
     ['outline-enhance', { mode: 'volume', currentForm: { title: '卷一' } }, ['{"title":"卷一"}'], ['conflict']],
     [

@@ -107,8 +107,10 @@ test('the observer follows events byte by byte, and fails a silent stream', asyn
   }
   const events =
     'data: {"delta":"[DONE]"}\r\n\r\ndata: {"type":"response.failed","response":{"error":{"message":"坏了"}}}'
-  expect(await observe(`${events}never read`)).toBe(events)
+  expect(await observe(`${events}never read`)).toBe(`${events}\n\n`)
   expect(log).toMatchObject([{ terminalEvent: 'response.failed', failureMessage: '坏了', receivedDone: false }])
+  const named = 'event: response.completed\ndata: {"type":"response.completed"}'
+  expect(await observe(named)).toBe(`${named}\n\n`)
   await expect(observe('data: {', 10)).rejects.toThrow('写作流超过 0 秒未收到数据')
 })
 

@@ -6,6 +6,7 @@ import { asRecord, asText, isOneOf, parseJson, type UnknownRecord } from '@share
 const WRITING_STREAM_IDLE_TIMEOUT_MS = 300_000
 
 const TERMINAL_EVENTS = ['response.completed', 'response.incomplete', 'response.failed']
+const DATA_LINE = /^data:/m
 const EMPTY_LINE = /\r?\n\r?\n/
 
 export type LogLifecycle = (event: string, details: UnknownRecord) => void
@@ -23,6 +24,11 @@ class EndDetector {
     return this.receivedDone || Boolean(this.terminal)
   }
 
+  /** A reader of event streams drops a last event that no empty line closes. */
+  get lacksClosingLine(): boolean {
+    return this.terminal !== undefined && this.unfinishedEvent.trimEnd().endsWith('}')
+  }
+
   /** A large event is looked at only when this chunk can have ended it, or it would cost quadratic time. */
   push(bytes: Uint8Array): void {
     const text = this.decoder.decode(bytes, { stream: true })
@@ -35,7 +41,7 @@ class EndDetector {
       for (const event of events) this.inspect(event)
     }
     // Some lines send no empty line after the last event, and keep the connection open.
-    if (!this.terminal && text.trimEnd().endsWith('}') && this.unfinishedEvent.startsWith('data:'))
+    if (!this.terminal && text.trimEnd().endsWith('}') && DATA_LINE.test(this.unfinishedEvent))
       this.inspect(this.unfinishedEvent)
   }
 
@@ -74,7 +80,7 @@ export interface ObservedCall {
   idleTimeoutMs?: number
 }
 
-/** The same bytes, ended at the answer's last event and failed when the cloud falls silent. */
+/** The same events, ended at the answer's last event and failed when the cloud falls silent. */
 export function observeWritingStream(response: Response, call: ObservedCall): Response {
   if (!response.body) return response
   const { requestId, model, startedAt, idleTimeoutMs = WRITING_STREAM_IDLE_TIMEOUT_MS } = call
@@ -96,6 +102,7 @@ export function observeWritingStream(response: Response, call: ObservedCall): Re
         controller.enqueue(value)
         if (!detector.hasEnded) return
       }
+      if (detector.lacksClosingLine) controller.enqueue(new TextEncoder().encode('\n\n'))
       log('cloud-stream-terminal', detector.describe())
       void release()
       controller.close()

@@ -1,4 +1,4 @@
-import { inReadTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { inReadTransaction, type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import type { Row } from '../rows/codec'
 import { payloadFromRows } from '../rows/from-rows'
@@ -10,6 +10,8 @@ export interface ReadOptions {
   coldChapterBodies?: boolean
   /** Only the rows of this project; every table must then be one that has projects. */
   projectId?: string
+  /** Leaves out the rows that lie on damaged pages. Without its list of projects there is still no library. */
+  skipsDamage?: boolean
   /** All, unless they are named. */
   tables?: readonly Table[]
 }
@@ -22,6 +24,23 @@ function chapterQuery(withBodies: boolean): string {
       ON association.project_id = chapter.project_id AND association.chapter_id = chapter.id`
 }
 
+function unlessDamaged<T>(read: () => T): T | undefined {
+  try {
+    return read()
+  } catch (error) {
+    if (sqliteErrorKind(error) !== 'damaged') throw error
+    return undefined
+  }
+}
+
+function readSoundRows(db: SqliteDatabase, table: Table, source: string, name: string): Row[] {
+  const last = unlessDamaged(() => statement(db, `SELECT max(rowid) AS last FROM ${table.name}`).get()?.last)
+  const row = statement(db, `${source} WHERE ${name}.rowid = ?`)
+  const rows: Row[] = []
+  for (let rowid = 1; rowid <= Number(last); rowid++) rows.push(...(unlessDamaged(() => row.all(rowid)) ?? []))
+  return rows
+}
+
 export function readTableRows(db: SqliteDatabase, options: ReadOptions = {}): TableRows {
   const { coldChapterBodies, projectId, tables = Object.values(TABLES) } = options
   const parameters = projectId === undefined ? [] : [projectId]
@@ -31,8 +50,12 @@ export function readTableRows(db: SqliteDatabase, options: ReadOptions = {}): Ta
         ? [chapterQuery(!coldChapterBodies), 'chapter']
         : [`SELECT * FROM ${table.name}`, table.name]
     const filter = projectId === undefined ? '' : `WHERE ${name}.${ownerColumn(table)} = ?`
-    return statement(db, `${source} ${filter} ORDER BY ${name}.rowid`).all(parameters)
+    const readAll = () => statement(db, `${source} ${filter} ORDER BY ${name}.rowid`).all(parameters)
+    if (!options.skipsDamage || table === TABLES.projects) return readAll()
+    return unlessDamaged(readAll) ?? readSoundRows(db, table, source, name)
   }
+  // A transaction that has met damage cannot be ended in order, and nobody writes to such a file.
+  if (options.skipsDamage) return new Map(tables.map((table) => [table, read(table)]))
   return inReadTransaction(db, () => new Map(tables.map((table) => [table, read(table)])))
 }
 

@@ -116,3 +116,9 @@ test.each([
   expect(SHORT_DRAMA_HUMANIZE_INTENT_RE.test(message)).toBe(humanizes)
   expect(FINE_STORYBOARD_CONTINUATION_INTENT_RE.test(message)).toBe(continues)
 })
+
+test('a document that names its work by id serves no other work of that title', () => {
+  const document = documentOf('甲', { summary: '别家文风', metadata: { sourceTitle: '甲', referenceWorkId: 'id-乙' } })
+  expect(buildReferenceContext(['id-甲'], works, [document]).referenceStyleContext).toBe('')
+  expect(buildReferenceContext(['id-乙'], works, [document]).referenceStyleContext).toContain('别家文风')
+})

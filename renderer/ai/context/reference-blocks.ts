@@ -35,16 +35,16 @@ export function dedupeReferenceDocs(documents: Documents): KnowledgeDocument[] {
   )
 }
 
-/** The reference documents by the title and by the id of the work they came from. */
+/** The reference documents by the id of the work they came from, and by its title where they name no id. */
 export function buildReferenceDocumentIndex(documents: Documents): Map<string, KnowledgeDocument[]> {
   const index = new Map<string, KnowledgeDocument[]>()
   for (const document of documents.filter(isReferenceDocument)) {
     const { sourceTitle, referenceWorkId } = document.metadata
-    for (const key of [trimmedText(sourceTitle), trimmedText(referenceWorkId)].filter(Boolean)) {
-      const listed = index.get(key) ?? []
-      listed.push(document)
-      index.set(key, listed)
-    }
+    const key = trimmedText(referenceWorkId) || trimmedText(sourceTitle)
+    if (!key) continue
+    const listed = index.get(key) ?? []
+    listed.push(document)
+    index.set(key, listed)
   }
   return index
 }

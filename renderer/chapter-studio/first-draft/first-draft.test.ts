@@ -130,7 +130,31 @@ test.each([
   const book = await openBook('novel', [{ content: '<p>旧稿</p>' }], [MEMO, done('完整的初稿'), FAILED_AUDIT, repair])
   await book.start('c1', { enableQualityCheck: true }).catch(() => undefined)
   expect([book.stored('c1'), book.draft.outcome]).toEqual([content, outcome])
-  expect(book.store.getChapterVersions('c1')).toMatchObject([{ content: '<p>旧稿</p>' }])
+  const kept = book.store.getChapterVersions('c1').map((version) => version.content)
+  expect(new Set([...kept, content])).toEqual(new Set(['<p>旧稿</p>', '<p>完整的初稿</p>', content]))
+})
+
+test.each<[ProjectKind, Reply[]]>([
+  ['novel', [MEMO]],
+  ['short-drama', []],
+])('a cut audit in a %s gives no verdict, and no repair is paid for', async (kind, before) => {
+  const cut = done('', { audit: { pass: false, issues: [] }, truncated: true })
+  const book = await openBook(kind, [{}], [...before, done(SCRIPT), cut])
+  await book.start('c1', { enableQualityCheck: true })
+  expect(book.draft.run).toMatchObject({ auditResult: null, executionLabel: expect.stringContaining('没有得出结论') })
+})
+
+test('deep in a long book a draft is told the nearest summaries, and no import note', async () => {
+  const chapters = Array.from({ length: 60 }, (_, index) => ({
+    title: `第${index + 1}章`,
+    summary: index % 2 ? '从《旧稿.txt》导入，约 3,000 字。' : '有纲',
+  }))
+  const book = await openBook('novel', chapters, [MEMO, done('初稿')])
+  await book.start('c60')
+  for (const { context } of book.requests) {
+    expect(context.volumeChapterSummaries).toMatchObject(chapters.slice(43, 55).map(({ title }) => ({ title })))
+    expect(JSON.stringify(context)).not.toContain('导入，约')
+  }
 })
 
 test('an episode that is nothing but a preview leaves the old text', async () => {

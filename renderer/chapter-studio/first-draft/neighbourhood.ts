@@ -1,15 +1,13 @@
 // What a draft must know of the chapters around it.
 import type { ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
-import {
-  outlineWindow,
-  resolveChapterOutlineItem,
-  resolveChapterOutlineSummaryFromItems,
-} from '@shared/chapters/outline-summary'
+import { outlineWindow, resolveChapterOutlineItem, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 const RELATED_CHAPTER_COUNT = 4
+/** Before the related ones. A whole volume's summaries would outgrow what a model takes. */
+const SUMMARIZED_CHAPTER_COUNT = 12
 const PREVIEW_LENGTH = 800
 const ENDING_LENGTH = 800
 const ENDING_LINE_LENGTH = 120
@@ -47,7 +45,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const textOf = ({ id }: ChapterRecord) => texts.get(id) ?? ''
   const summarize = (each: ChapterRecord): ChapterSummary => ({
     title: each.title,
-    summary: resolveChapterOutlineSummaryFromItems(each, outlineItems),
+    summary: resolveChapterPlot(each, outlineItems),
   })
   const preview = (each: ChapterRecord): RelatedChapter => ({
     ...summarize(each),
@@ -67,7 +65,10 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     outlineItems: outlineWindow(volumeItems, currentOutlineItem),
     outlineChapterSplit: parts.length > 1 ? split : null,
     relatedChapters: related.map(preview),
-    volumeChapterSummaries: distant.filter(({ volumeId }) => volumeId === chapter.volumeId).map(summarize),
+    volumeChapterSummaries: distant
+      .filter(({ volumeId }) => volumeId === chapter.volumeId)
+      .slice(-SUMMARIZED_CHAPTER_COUNT)
+      .map(summarize),
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
     recentEndingsTrail: related

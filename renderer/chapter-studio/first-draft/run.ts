@@ -66,11 +66,14 @@ async function writeDraft({ run, stream, write, notes }: Session): Promise<AiRun
   return draft.meta
 }
 
-async function audit({ run, stream, projectConstraints }: Session, fields: DraftContext = {}) {
+/** Nothing for an audit that broke off: what it had not said yet cannot be told from what it did not find. */
+async function audit({ run, stream, notes, projectConstraints }: Session, fields: DraftContext = {}) {
   const texts = { draftText: run.writtenText, chapterContent: run.writtenText, projectConstraints }
   const { result } = await stream('audit', { ...texts, ...fields })
   if (!result?.audit) throw stageFailure(run)
-  return result.audit
+  if (!result.truncated) return result.audit
+  notes.push('审计的输出达到上限，没有得出结论，请自行检查正文')
+  return undefined
 }
 
 /** A refusal, or only the changed passages. A draft that is far too long may rightly shrink towards its target. */
@@ -93,8 +96,8 @@ async function repair(session: Session, issues: AuditIssue[], fields: DraftConte
 async function checkChapter(session: Session): Promise<void> {
   const { run, context } = session
   const result = await audit(session)
-  run.auditResult = result
-  if (result.pass) return
+  run.auditResult = result ?? null
+  if (!result || result.pass) return
   // Without findings the repair takes the prompt for the author's feedback, and the draft's asks for a rewrite.
   const fields = {
     chapterMemoText: run.memo && formatMemoForRepair(run.memo),
@@ -111,6 +114,7 @@ async function checkEpisode(session: Session): Promise<void> {
   const fields = { deterministicReport, genreQualityProfileId: profile.genreId } satisfies DraftContext
 
   const result = await audit(session, fields)
+  if (!result && deterministicReport.qualityStatus === 'pass') return
   run.auditResult = mergeShortDramaAuditResult(result, deterministicReport)
   const findings = run.auditResult.issues.filter(({ category }) => category !== AUDIT_FAILURE_CATEGORY)
   const hasVerdict = findings.length === run.auditResult.issues.length

@@ -14,19 +14,18 @@ function withoutParagraphGaps(text: string): string {
 /** Writes the texts of one run into its chapter. A write is done when the database gives the same text back. */
 export function createDraftWriter(store: AppStore, target: DraftTarget): (text: string) => Promise<void> {
   const { projectId, chapterId } = target
-  let lastWritten = ''
 
   function assertSaved(): void {
     if (store.persistenceError) throw new Error(store.persistenceError)
   }
 
-  /** Text that this run did not write itself stays in the version history. */
+  /** What is replaced stays in the version history, also the draft that a repair replaces. */
   async function keepExistingText(): Promise<void> {
     store.flushEditorContent()
     await store.flushChapterMutations()
     const chapter = await store.readChapterWithBody(chapterId, projectId)
     if (!chapter) throw missingTargetError(target)
-    const needsVersion = chapter.content !== lastWritten && getChapterCharacterCount(chapter.content) > 0
+    const needsVersion = getChapterCharacterCount(chapter.content) > 0
     const saved = await (needsVersion ? store.saveChapterVersion(chapterId, projectId) : store.persistWorkspace())
     if (!saved.success) throw new Error(saved.error)
     assertSaved()
@@ -47,6 +46,5 @@ export function createDraftWriter(store: AppStore, target: DraftTarget): (text: 
       await store.reloadChapterFromDb(chapterId, projectId)
       throw new Error(`${unitLabel(target)}已生成，但正式正文写回校验失败，原正文未覆盖。`)
     }
-    lastWritten = html
   }
 }

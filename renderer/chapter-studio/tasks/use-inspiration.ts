@@ -1,10 +1,6 @@
 import { addInspirationCards, buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { useAppStore } from '@renderer/store'
-import {
-  outlineWindow,
-  resolveChapterOutlineItem,
-  resolveChapterOutlineSummary,
-} from '@shared/chapters/outline-summary'
+import { outlineWindow, resolveChapterOutlineItem, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import { useChapterTask } from './chapter-task'
 
 export function useChapterInspiration() {
@@ -29,7 +25,7 @@ export function useChapterInspiration() {
           context: {
             ...buildInspirationContext(store, project, focus),
             chapterTitle: chapter.title,
-            chapterSummary: resolveChapterOutlineSummary(chapter, current),
+            chapterSummary: resolveChapterPlot(chapter, items),
             chapterContent: text,
             outlineItems: outlineWindow(items, current).map((item) => ({ ...item, isCurrent: item === current })),
           },

@@ -13,6 +13,8 @@ export const WORKSPACE_MUTATION_DELAY_MS = 800
 export const FAST_PERSIST_DELAY_MS = 1000
 export const WORKSPACE_SYNC_DELAY_MS = 400
 export const SETTINGS_PERSIST_DELAY_MS = 500
+/** The pauses after which a failed save is tried again; the last one repeats. */
+const RETRY_DELAYS_MS = [5000, 10_000, 20_000, 30_000]
 
 const NOT_LOADED = '工作区尚未加载，无法保存'
 
@@ -27,6 +29,8 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
   const mutationTimer = createTimer(flushChapterMutations)
   const settingsTimer = createTimer(persistAppSettings)
   const syncTimer = createTimer(flushWorkspaceSync)
+  const retryTimer = createTimer(retryFailedSave)
+  const timers = [saveTimer, mutationTimer, settingsTimer, syncTimer, retryTimer]
   const runner = createSaveRunner(deps, {
     beforeSave: saveTimer.cancel,
     beforeFlush: mutationTimer.cancel,
@@ -36,6 +40,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
   let loadError: string | null = null
   let applyingRemote = false
   let snapshotHoldsWork = false
+  let retries = 0
 
   const isSaveDue = () => saveTimer.dueAt !== null || runner.runningSave() !== null
   const isPending = () =>
@@ -43,7 +48,27 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
   const currentError = () =>
     loadError ?? runner.snapshotFailure()?.error ?? sender.currentError() ?? runner.settingsError()
 
+  /** A disk that has room again tells nobody, and the author may have stopped typing. */
+  function planRetry(): void {
+    // Until a save under way is answered, the last failure is not known to be over.
+    if (!currentError() && (runner.runningSave() || runner.runningFlush())) return
+    if (!currentError() || !deps.canSave()) {
+      retries = 0
+      retryTimer.cancel()
+    } else if (retryTimer.dueAt === null) {
+      retryTimer.restart(RETRY_DELAYS_MS[Math.min(retries++, RETRY_DELAYS_MS.length - 1)]!)
+    }
+  }
+
+  async function retryFailedSave(): Promise<void> {
+    if (runner.settingsError()) await persistAppSettings()
+    await flushChapterMutations()
+    if (runner.snapshotFailure() && !isSaveDue()) await persistWorkspace()
+    planRetry()
+  }
+
   function reportStatus(): void {
+    planRetry()
     const dueTimes = [saveTimer.dueAt, mutationTimer.dueAt].filter((time) => time !== null)
     const scheduledPersistAt = dueTimes.length > 0 ? Math.min(...dueTimes) : null
     snapshotHoldsWork &&= isSaveDue()
@@ -209,7 +234,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
   }
 
   function resetWorkspacePersistence(): void {
-    for (const timer of [saveTimer, mutationTimer, settingsTimer, syncTimer]) timer.cancel()
+    for (const timer of timers) timer.cancel()
     runner.reset()
     setLoadError(null)
   }
@@ -217,7 +242,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
   return {
     /** Nothing that is planned runs any more. */
     stop() {
-      for (const timer of [saveTimer, mutationTimer, settingsTimer, syncTimer]) timer.cancel()
+      for (const timer of timers) timer.cancel()
     },
     schedulePersist,
     scheduleSettingsPersist,

@@ -95,6 +95,6 @@ export async function expandVolume(store: AppStore, project: ProjectRecord, volu
   noteInWorkflow(store, project, volume, entries)
   return {
     firstItemId,
-    notice: `已为 ${volume.title} 补充 ${entries.length} 个大纲节点；${referenceNote(store, project)}`,
+    notice: `已为 ${volume.title} 补充 ${entries.length} 个大纲节点${result.truncated ? '（AI 的回答没有写完，请检查最后一个）' : ''}；${referenceNote(store, project)}`,
   }
 }

@@ -4,7 +4,7 @@ import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/a
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
 import type { OutlineContext } from '@shared/ai/tasks/outline'
-import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
@@ -74,7 +74,7 @@ export async function buildItemRequest(store: AppStore, volume: OutlineVolume): 
       ...context,
       chapterTitle: chapter?.title ?? '',
       chapterWordTarget: chapter?.wordTarget ?? '',
-      chapterSummary: chapter ? resolveChapterOutlineSummaryFromItems(chapter, outlineItems) : '',
+      chapterSummary: chapter ? resolveChapterPlot(chapter, outlineItems) : '',
       chapterContent: getPlainTextFromEditorContent(chapter?.content).slice(0, CHAPTER_TEXT_LIMIT),
     },
   }

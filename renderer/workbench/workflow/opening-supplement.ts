@@ -96,7 +96,7 @@ export async function supplementOpening(
   project: ProjectRecord,
   volume: OutlineVolume | undefined,
   userPrompt: string,
-): Promise<string | undefined> {
+): Promise<{ notice: string; isCut: boolean } | undefined> {
   const isDrama = project.projectKind === 'short-drama'
   const { skillId, quickTask: task } = OPENING_FLOWS[openingFlowTypeOf(project)]
   const key = supplementKey(project.id)
@@ -109,13 +109,23 @@ export async function supplementOpening(
   } satisfies OpeningContext
   const label = isDrama ? '补齐短剧资料' : '补齐开书资料'
   const description = `正在基于当前项目资料补齐 ${WORKFLOW_DOCUMENT_KEYS.length} 份流程文件和结构化设定`
-  const { result } = await trackAi({ key, kind: 'workflow', panel: 'workflow', label, description }, async (run) => {
+  // A slow model needs many minutes for this much, and the author can stop it.
+  const tracked = { key, kind: 'workflow', panel: 'workflow', label, description, timeoutMs: 0 }
+  const { result } = await trackAi(tracked, async (run) => {
     const projectSkills = await loadEnabledProjectSkillsContext(project)
     return requestAi(
-      { task, context: { ...context, projectSkills }, clientKey: key, failureText: '全流程开书续建失败' },
+      {
+        task,
+        context: { ...context, projectSkills },
+        settings: { aiDeadlineMode: 'client-controlled' },
+        clientKey: key,
+        failureText: '全流程开书续建失败',
+      },
       run,
     )
   })
   const counts = store.applyStoryOpeningResult(result, project.id, volume?.id)
-  return counts && describeSupplement(counts, unitWordsOf(project.projectKind))
+  return (
+    counts && { notice: describeSupplement(counts, unitWordsOf(project.projectKind)), isCut: result.truncated === true }
+  )
 }

@@ -15,6 +15,7 @@ import {
 import { choice, finiteNumber, isRecord, recordList } from '@shared/values'
 import { authorWishesBlock } from '../prompt/references'
 import { memoList } from './chapter-blocks'
+import { WORN_WORDS } from './prose-craft'
 
 const AUDIT_SYSTEM = blocks(
   `你是小说章节审计员。请检查写手刚写完的初稿，是否在正文里真正履行了写作备忘的硬契约。只报告能在正文或备忘里找到依据的问题，不凭个人口味挑剔。${JSON_ONLY}`,
@@ -28,7 +29,7 @@ const AUDIT_SYSTEM = blocks(
       '开头钩子：前 100 字里有具体的动作、对白、反差、信息冲击或未完成的动作。',
       '结尾钩子：有未完成的动作或新信息把读者带进下一章，而不是总结式收尾、道理升华或廉价预告。',
       '字数：实际字数在目标字数的 ±20% 以内。',
-      '硬规则：没有破折号“——”，没有高疲劳词（如“冷笑”“瞳孔骤缩”“轰然炸裂”“倒吸一口凉气”“蝼蚁”），没有章内分隔符（“---”“#”）。',
+      `硬规则：没有破折号“——”，没有高疲劳词（${WORN_WORDS}），没有章内分隔符（“---”“#”）。`,
       '主文风：提供了主文风参考时，正文遵循它的句式、对白和节奏倾向，没有混入桥段池作品的文风。',
       '桥段池：提供了桥段池参考时，正文只借用冲突功能、反转铺垫、爽点释放或章末钩子，没有照搬人物、设定、台词或具体事件。',
       '项目约束：提供了项目硬约束时，正文没有违反任何 locked 或 core 的设定。',

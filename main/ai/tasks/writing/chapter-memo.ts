@@ -22,6 +22,7 @@ import {
   formatOpenPlotThreads,
   formatOutlineChapterSplit,
   formatOutlineItems,
+  formatPreviousChapterHandoff,
   formatRelatedChapters,
   formatVolumeChapterSummaries,
   formatWorldviewEntries,
@@ -104,6 +105,7 @@ function memoRequest(context: AiTaskContext): string {
     block('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
     castBlocks(context),
     block('相关大纲', formatOutlineItems(context.outlineItems)) + formatWritingJournals(context.recentWritingJournals),
+    formatPreviousChapterHandoff(context.previousChapterHandoff),
     optionalBlock(
       '作者对本章的要求（备忘不得与之冲突，其中的禁令写进 holds 或 doNotDo）',
       textOf(context.authorWishes),

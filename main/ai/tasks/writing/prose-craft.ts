@@ -38,10 +38,13 @@ export const REWRITE_BOUNDS = section('改写边界', [
   '用户有明确指示时，以用户的指示为准。',
 ])
 
+/** What the draft avoids is what the audit faults. The built-in skill for long novels names the same words. */
+export const WORN_WORDS = '“冷笑”“蝼蚁”“轰然炸裂”“倒吸一口凉气”“瞳孔骤缩”“满场死寂”“眼中闪过”“嘴角勾起”“空气凝固”'
+
 export const NATURAL_PROSE_RULES = section('去AI味约束', [
   '句式长短错落，相邻的句子和段落不用同一种开头。',
   '多用动词和名词，少用形容词。',
-  '克制高疲劳词：“冷笑”“蝼蚁”“轰然炸裂”“倒吸一口凉气”“瞳孔骤缩”“满场死寂”之类，默认每章每个最多出现一次。',
+  `不用这些高疲劳词：${WORN_WORDS}。`,
   '不写全场一齐震惊，改写一两个有名有姓的人的具体反应。',
   '反派和配角的狠话要贴合各自的身份、地域和处境。',
   '一个段落只写一个核心点。',

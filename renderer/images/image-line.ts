@@ -1,4 +1,5 @@
 import { useAppStore } from '@renderer/store'
+import { getImageProviderPreset } from '@shared/images/provider-presets'
 import { CLOUD_IMAGE_MODEL, CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { computed } from 'vue'
 
@@ -6,12 +7,14 @@ import { computed } from 'vue'
 export function useImageLine() {
   const store = useAppStore()
   const isReady = computed(() => store.appSettings.imageProvider === CLOUD_IMAGE_PROVIDER)
-  const summary = computed(() => (isReady.value ? '云端GPT 作图专线 V2' : '封面生成暂未接入当前云端线路。'))
+  const preset = computed(() => getImageProviderPreset(store.appSettings.imageProvider))
+  const takesReferences = computed(() => preset.value.supportsImageReferences)
+  const summary = computed(() => (isReady.value ? preset.value.label : '封面生成暂未接入当前云端线路。'))
 
   function enable(): void {
     store.updateAppSetting('imageProvider', CLOUD_IMAGE_PROVIDER)
     store.updateAppSetting('imageModel', CLOUD_IMAGE_MODEL)
   }
 
-  return { isReady, summary, enable }
+  return { isReady, takesReferences, summary, enable }
 }

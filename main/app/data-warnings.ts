@@ -1,0 +1,17 @@
+import type { HostChannels } from '@main/channels/types'
+import type { DataWarning } from '@shared/channels/backups'
+
+export type WarnOfData = (kind: DataWarning['kind'], text: string | undefined) => void
+
+/** What the banner says of the data besides a failed save: one text per kind, withdrawn by giving none. */
+export function createDataWarnings(channels: HostChannels): WarnOfData {
+  const texts = new Map<DataWarning['kind'], string>()
+  const all = () => [...texts].map(([kind, text]) => ({ kind, text }))
+  channels.handle('getDataWarnings', () => ({ success: true, result: all() }))
+  return (kind, text) => {
+    if (texts.get(kind) === text) return
+    if (text) texts.set(kind, text)
+    else texts.delete(kind)
+    channels.broadcast('onDataWarnings', all())
+  }
+}

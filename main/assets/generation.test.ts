@@ -1,0 +1,100 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { ASSET_KINDS } from '@shared/assets/kinds'
+import { aPayload } from '@shared/testing/builders'
+import { CHARACTER_ASSET_SHEET_PROMPT } from '@shared/visual-style/character-prompts'
+import { waitFor } from '@tests/waits'
+import { expect, test } from 'vitest'
+import { AN_ORDER, aPicture, startTestAssets } from './testing'
+
+const { character, prop } = ASSET_KINDS
+const GATEWAY = '/api/desktop/tansy-image'
+const STATUS = '/api/desktop/task-status'
+const PROP_ORDER = { ...AN_ORDER, propId: 'prop', requestId: 'job' }
+
+type Setup = Awaited<ReturnType<typeof startTestAssets>>
+
+const cloudHasFinished = ({ cloudImages }: Setup, count = 1) =>
+  waitFor(async () => expect(await cloudImages.listRecoverableDesktopImageTasks('p1')).toHaveLength(count))
+
+test('a repeated request joins the first, and a recovery leaves the task to them', async () => {
+  const setup = await startTestAssets()
+  const { invoke, cloud, channels, listOf } = setup
+  const download = cloud.fault({ path: `${GATEWAY}/tasks/`, stall: 'headers' })
+  const requests = Promise.all([1, 2].map(() => invoke('generatePropAssetImage', PROP_ORDER)))
+  await cloud.waitForRequest(`${GATEWAY}/tasks/`)
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, skipped: 1 })
+  download.release()
+
+  const images = [expect.stringMatching(/prop-task-image-[\w-]+\.png$/)]
+  expect(await requests).toMatchObject([{ images }, { images }])
+  expect([cloud.images.billed, listOf(prop)]).toEqual([1, images])
+  expect(channels.events('onCharacterImageTaskEvent')).toMatchObject(
+    [1, 2].map(() => ({ status: 'success', propId: 'prop' })),
+  )
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, recovered: 0 })
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 0 })
+})
+
+test('a stop before the cloud has named its task still bars the picture', async () => {
+  const setup = await startTestAssets()
+  const { invoke, cloud, listOf } = setup
+  cloud.fault({ path: `${GATEWAY}/generate`, stall: 'answer' })
+  const request = invoke('generatePropAssetImage', PROP_ORDER)
+  await cloudHasFinished(setup)
+  await invoke('cancelAiTask', 'job')
+  expect(await request).toEqual({ success: false, error: '任务已停止' })
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ skipped: 1 })
+  expect(listOf(prop)).toEqual([])
+})
+
+test('a set of pictures that fails half-way leaves nothing, and comes whole with the next recovery', async () => {
+  const setup = await startTestAssets()
+  const { invoke, cloud, listOf, quit, dataDirectory } = setup
+  cloud.images.queueOutcome({ outputs: 4 })
+  const release = cloud.images.hold()
+  const request = invoke('generatePropAssetImage', PROP_ORDER)
+  await cloud.waitForRequest(STATUS)
+  await Promise.all([quit(), request])
+  release()
+  await cloudHasFinished(setup)
+
+  cloud.fault({ path: `${GATEWAY}/tasks/` })
+  cloud.fault({ path: `${GATEWAY}/tasks/`, status: 500 })
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ success: true, failed: 1 })
+  expect(readdirSync(join(dataDirectory, 'assets/projects/p1/props/prop'))).toEqual([])
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ recovered: 1, failed: 0 })
+  expect(listOf(prop).map((path) => path.slice(-6))).toEqual(['-0.png', '-1.png', '-2.png', '-3.png'])
+})
+
+test('a background request answers first and reports by events; what cannot be decoded is never saved', async () => {
+  const { invoke, cloud, channels, listOf } = await startTestAssets()
+  const statuses = () => channels.events('onCharacterImageTaskEvent').map(({ status, error }) => error ?? status)
+  const request = { ...AN_ORDER, characterId: 'character' }
+  cloud.images.queueOutcome({ picture: (await aPicture('red')).subarray(0, 300) })
+  for (const count of [2, 4]) {
+    expect(await invoke('generateCharacterImageBackground', request)).toMatchObject({ success: true, deduped: false })
+    await waitFor(() => expect(statuses()).toHaveLength(count))
+  }
+  expect(statuses()).toEqual(['started', '角色图片生成成功，但返回了空图片或无法解码的图片', 'started', 'success'])
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 2, skipped: 2, failed: 0 })
+  expect(listOf(character)).toHaveLength(1)
+})
+
+test.each([
+  [{ prompt: ' ' }, '缺少图片模型配置、提示词、项目 ID 或角色 ID'],
+  [{ prompt: CHARACTER_ASSET_SHEET_PROMPT }, /非人/],
+  [{ referenceOnlyStyle: true }, '人物纯风格参考模式至少需要一张已启用的人物风格参考图'],
+  [{ settings: {}, imagePaths: ['a'] }, '当前图片提供商不支持项目参考图'],
+  [{ imagePaths: ['assets/projects/p1/characters/other/a.png'] }, '只能引用当前角色图片'],
+])('a request is refused before anything is sent: %#', async (fields, message) => {
+  const characterImages = ['assets/projects/p1/characters/other/a.png']
+  const characters = [{ id: 'dog', name: '大黄', tags: ['动物'], description: '一只黄狗', characterImages }]
+  const { invoke, cloud } = await startTestAssets(aPayload({ characters }))
+  const request = { ...AN_ORDER, characterId: 'dog', ...fields }
+  expect(await invoke('generateCharacterAssetImage', request)).toEqual({
+    success: false,
+    error: expect.stringMatching(message),
+  })
+  expect(cloud.requestsTo(GATEWAY)).toEqual([])
+})

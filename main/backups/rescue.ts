@@ -1,0 +1,70 @@
+// The backup that an author needs when the library is gone or damaged.
+import { readdirSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { openDatabase } from '@main/support/sqlite'
+import {
+  GENERATED_BACKUP_DIR_PATTERN,
+  getBackupRootPath,
+  mirrorOf,
+  SAFETY_BACKUP_PATTERN,
+  SAFETY_DIR_NAME,
+  WORKSPACE_DATABASE_KEY,
+} from './layout'
+
+export interface BackupWithBooks {
+  /** Its folder, or the file of a backup that is the database alone. */
+  path: string
+  isDatabaseAlone: boolean
+}
+
+/** None where the file or the table cannot be read. */
+function readIds(file: string, table: 'projects' | 'deleted_local_projects'): string[] {
+  try {
+    const db = openDatabase(file, { readonly: true })
+    try {
+      return db.prepare<[], string>(`SELECT id FROM ${table}`).pluck().all()
+    } finally {
+      db.close()
+    }
+  } catch {
+    return []
+  }
+}
+
+function pathsIn(folder: string, pattern: RegExp): string[] {
+  try {
+    return readdirSync(folder).flatMap((name) => (pattern.test(name) ? join(folder, name) : []))
+  } catch {
+    return []
+  }
+}
+
+/** The newest backup with a book that the author has not deleted. */
+export function findNewestBackupWithBooks(userDataDir: string): BackupWithBooks | undefined {
+  const root = getBackupRootPath(userDataDir)
+  const deleted = new Set(readIds(join(userDataDir, WORKSPACE_DATABASE_KEY), 'deleted_local_projects'))
+  const whole = pathsIn(root, GENERATED_BACKUP_DIR_PATTERN)
+  const databases = pathsIn(join(root, SAFETY_DIR_NAME), SAFETY_BACKUP_PATTERN)
+  return [...whole, ...databases]
+    .sort((a, b) => (basename(a) < basename(b) ? 1 : -1))
+    .map((path) => ({ path, isDatabaseAlone: databases.includes(path) }))
+    .find(({ path, isDatabaseAlone }) => {
+      const file = isDatabaseAlone ? path : join(mirrorOf(path), WORKSPACE_DATABASE_KEY)
+      return readIds(file, 'projects').some((id) => !deleted.has(id))
+    })
+}
+
+/** That backup, while the library shows no book although nobody deleted them. Nothing may remove it. */
+export function findBackupOfLostLibrary(userDataDir: string): BackupWithBooks | undefined {
+  const isEmpty = readIds(join(userDataDir, WORKSPACE_DATABASE_KEY), 'projects').length === 0
+  return isEmpty ? findNewestBackupWithBooks(userDataDir) : undefined
+}
+
+export function describeWayBack(userDataDir: string, backup: BackupWithBooks | undefined): string {
+  if (!backup) return '没有找到可用的备份，请先导出还能打开的作品。'
+  const data = join(userDataDir, 'data')
+  const copy = backup.isDatabaseAlone
+    ? '把该文件复制为新的 data/workspace.db，并放回 assets 文件夹'
+    : '把备份中的 userData/data 复制到原处'
+  return `最近一份含有作品的备份：${backup.path}。恢复步骤：退出应用，把 ${data} 改名留存，${copy}，再重新启动。`
+}

@@ -1,0 +1,89 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { createBackups } from '@main/backups/service'
+import { aUserDataDirectory } from '@main/backups/testing'
+import { openDatabase } from '@main/support/sqlite'
+import { readStoredBook } from '@main/transfer/book-sources'
+import { aMutation, openTestWorkspace } from '@main/workspace/testing'
+import { aChapter } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { createDataWatch } from './data-watch'
+
+function startOn(userDataDir: string) {
+  const warnings = new Map<string, string | undefined>()
+  const backups = createBackups({ userDataDir, appVersion: '1.0.0' })
+  const watch = createDataWatch({ userDataDir, backups, warn: (kind, text) => void warnings.set(kind, text) })
+  const workspace = openTestWorkspace({ dataDirectory: join(userDataDir, 'data'), onDamage: watch.noteDamage })
+  return { ...workspace, warnings, backUp: () => watch.checkAndBackUp(workspace.store) }
+}
+
+function damage(file: string, offsetOf: (bytes: Buffer) => number): Buffer {
+  const bytes = readFileSync(file)
+  const start = offsetOf(bytes) & ~4095
+  writeFileSync(file, bytes.fill(0x5a, start, start + 4096))
+  return bytes
+}
+
+test('a lost database names the last backup with books, which no number of starts rotates away', async () => {
+  const { root, workspace, backUpAt } = await aUserDataDirectory()
+  const { path } = await backUpAt(0, { reason: 'startup' })
+  await workspace.store.close()
+  rmSync(join(root, 'data', 'workspace.db'))
+
+  const { warnings, backUp } = startOn(root)
+  await backUp()
+  expect(warnings.get('lost')).toContain(path)
+  for (const hour of [7, 14, 21]) await backUpAt(hour, { reason: 'startup', maxBackups: 2 })
+  expect(existsSync(path)).toBe(true)
+})
+
+test('damage that only the backup meets stops all writing, and leaves the sound chapters readable', async () => {
+  const chapters = [
+    aChapter({ content: '<p>完好</p>' }),
+    aChapter({ id: 'c2', content: `<p>${'x'.repeat(40_000)}</p>` }),
+  ]
+  const { root, workspace, backUpAt } = await aUserDataDirectory(chapters)
+  const { path } = await backUpAt(0)
+  await workspace.store.close()
+  const file = join(root, 'data', 'workspace.db')
+  const damaged = damage(file, (bytes) => bytes.indexOf('x'.repeat(4000)) + 8192)
+
+  const { warnings, backUp, channels, load } = startOn(root)
+  await backUp()
+  expect(warnings.get('damaged')).toContain(path)
+  const typed = await channels.invoke('mutateWorkspaceBatch', { mutations: [aMutation('c1', { title: '一' })] })
+  expect(typed).toMatchObject({ success: false, code: 'WORKSPACE_DB_DAMAGED' })
+  expect((await load()).workspaces.p1?.chapters[0]?.id).toBe('c1')
+  const read = (chapterId: string) => channels.invoke('readChapterFromDb', { projectId: 'p1', chapterId })
+  expect([await read('c2'), await read('c1')]).toMatchObject([
+    { success: false },
+    { result: { content: '<p>完好</p>' } },
+  ])
+  expect(readFileSync(file).equals(damaged)).toBe(true)
+})
+
+test('a damaged log hides no book and stops no export', async () => {
+  const { root, workspace } = await aUserDataDirectory()
+  await workspace.store.close()
+  const file = join(root, 'data', 'workspace.db')
+  const db = openDatabase(file)
+  const page = Number(db.prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'ai_runs'").pluck().get())
+  db.close()
+  damage(file, () => (page - 1) * 4096)
+
+  const { load, store, warnings } = startOn(root)
+  expect((await load()).projects).toHaveLength(1)
+  const book = await store.readEvenIfDamaged((db) => readStoredBook(db, 'p1', 'original'))
+  expect([book.chapters[0]?.content, warnings.get('damaged')]).toEqual([
+    '<p>初稿</p>',
+    expect.stringContaining('已损坏'),
+  ])
+})
+
+test('a backup that fails is told', async () => {
+  const { root, put } = await aUserDataDirectory()
+  put('backups')
+  const { warnings, backUp } = startOn(root)
+  await backUp()
+  expect(warnings.get('backup-failed')).toContain('自动备份没有完成')
+})

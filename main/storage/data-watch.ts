@@ -1,0 +1,34 @@
+import type { WarnOfData } from '@main/app/data-warnings'
+import { describeWayBack, findBackupOfLostLibrary, findNewestBackupWithBooks } from '@main/backups/rescue'
+import type { Backups } from '@main/backups/service'
+import type { WorkspaceStore } from '@main/workspace/store'
+
+interface DataWatchOptions {
+  userDataDir: string
+  warn: WarnOfData
+  backups: Pick<Backups, 'createStartupBackup'>
+}
+
+/** Tells the author of a library that is gone or damaged and of a backup that failed, with the way back. */
+export function createDataWatch({ userDataDir, warn, backups }: DataWatchOptions) {
+  function noteDamage(isDamaged: boolean): void {
+    const wayBack = () => describeWayBack(userDataDir, findNewestBackupWithBooks(userDataDir))
+    const text = '本地数据库 workspace.db 已损坏，已停止写入；还能读取的作品可以查看和导出。'
+    warn('damaged', isDamaged ? text + wayBack() : undefined)
+  }
+
+  async function checkAndBackUp(workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'isSound'>): Promise<void> {
+    // At a first start there is nothing to copy until the database has been made.
+    const db = await workspace.ensureWorkspaceDb().catch(() => undefined)
+    const rescue = db && findBackupOfLostLibrary(userDataDir)
+    if (rescue) {
+      const wayBack = describeWayBack(userDataDir, rescue)
+      warn('lost', `本地数据库 workspace.db 是空的或已丢失，但备份里还有作品。${wayBack}也可以直接新建作品，从头开始。`)
+    }
+    const failure = await backups.createStartupBackup()
+    // The backup reads every page, and so is often the first to meet damage.
+    if (failure && (await workspace.isSound())) warn('backup-failed', `启动时的自动备份没有完成：${failure}`)
+  }
+
+  return { noteDamage, checkAndBackUp }
+}

@@ -1,0 +1,110 @@
+import type { ImageOwner } from '@renderer/store/images/image-lists'
+import type { AssetRecord } from '@shared/assets/kinds'
+import { computed, onScopeDispose, proxyRefs, type Ref, ref, shallowRef, watch } from 'vue'
+import { type AssetKit, isSameOwner } from './kit'
+
+export interface EditorRules<Entity, Form> {
+  find(id: string): Entity | undefined
+  /** A form of its own lists, for the record or a new one. It holds no image list: that is read from the store. */
+  formOf(record?: Entity): Form
+  /** Answers the id, which for a scene may be that of one that exists. */
+  create(form: Form): string
+  update(id: string, form: Form): void
+  /** Why the form cannot be saved yet. */
+  problem?(form: Form): string | undefined
+  /** Fills what a record needs besides its name, when an upload creates it. */
+  completeDraft?(form: Form): void
+}
+
+/** What the kit needs of an editor, whatever its form. */
+export type AssetEditor = Omit<ReturnType<typeof useAssetEditor<AssetRecord, { name: string }>>, 'form'>
+
+export function useAssetEditor<Entity extends AssetRecord, Form extends { name: string }>(
+  kit: AssetKit,
+  rules: EditorRules<Entity, Form>,
+) {
+  const { store, message, kind } = kit
+  const visible = ref(false)
+  const form = ref(rules.formOf()) as Ref<Form>
+  /** Absent while the form holds a record that does not exist yet. */
+  const owner = shallowRef<ImageOwner>()
+  /** Rises whenever the editor opens, so that a late answer can tell that it was meant for another form. */
+  const session = ref(0)
+  const record = computed(() => owner.value && rules.find(owner.value.entityId))
+
+  function markSeen(): void {
+    if (owner.value && kit.wording.isSeenInEditor)
+      store.clearWorkspaceImageUnread(owner.value.projectId, kind.entityType, owner.value.entityId)
+  }
+
+  function show(shown?: Entity): void {
+    form.value = rules.formOf(shown)
+    owner.value = shown && kit.ownerOf(shown.id)
+    session.value++
+    visible.value = true
+  }
+
+  function open(id: string): void {
+    const found = rules.find(id)
+    if (found) show(found)
+  }
+
+  const close = () => void (visible.value = false)
+  onScopeDispose(close)
+  watch(() => store.selectedProjectId, close, { flush: 'sync' })
+  watch(visible, markSeen)
+
+  /** Writes the form without a word, and creates its record when there is none. */
+  function save(): ImageOwner {
+    // A record that went while its form was open is made again: what was typed must not be lost.
+    if (record.value) rules.update(record.value.id, form.value)
+    else owner.value = kit.ownerOf(rules.create(form.value))
+    return kit.ownerOf(record.value?.id ?? '')
+  }
+
+  /** The record that images and voices go to. A new one is created first, and the author is told. */
+  function ensureRecord(draftMessage: string): ImageOwner {
+    if (record.value) return kit.ownerOf(record.value.id)
+    const created = save()
+    message.success(draftMessage)
+    return created
+  }
+
+  function ensureRecordForUpload(fileName: string): ImageOwner {
+    if (!record.value) {
+      if (!form.value.name.trim()) form.value.name = fileName.replace(/\.[^.]*$/, '').trim() || `新${kit.label}`
+      rules.completeDraft?.(form.value)
+    }
+    return ensureRecord(`已先创建${kit.label}草稿，图片会上传后自动保存`)
+  }
+
+  /** Running uploads need not be waited for: they go to the record, not to the form. */
+  function submit(): void {
+    if (!visible.value) return
+    const problem = rules.problem?.(form.value)
+    if (problem) return void message.warning(problem)
+    const text = record.value ? kit.wording.updated : kit.wording.created
+    save()
+    message.success(text)
+    close()
+  }
+
+  return proxyRefs({
+    visible,
+    form,
+    owner,
+    session,
+    record,
+    id: computed(() => record.value?.id ?? ''),
+    name: computed(() => form.value.name.trim()),
+    /** Whether the form may be touched for this entity. */
+    shows: (entity: ImageOwner) => visible.value && isSameOwner(owner.value, entity),
+    open,
+    create: () => show(),
+    close,
+    save,
+    submit,
+    ensureRecord,
+    ensureRecordForUpload,
+  })
+}

@@ -1,0 +1,115 @@
+import { type ImageOwner, MAIN_LIST } from '@renderer/store/images/image-lists'
+import { assetImagesOf } from '@shared/assets/kinds'
+import { errorMessage } from '@shared/values'
+import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
+import type { AssetEditor } from '../editor'
+import { type AssetKit, allImagesOf } from '../kit'
+import { imageRunsOf } from '../tasks/image-task'
+import { saveImageToFile } from './files'
+import { type RetouchRules, useImagePreview } from './preview'
+import { confirmImageRemoval, confirmImagesRemoval } from './removal'
+import { unpublishedWarning } from './storing'
+import { useImageUploads } from './uploads'
+
+export type AssetImageList = ReturnType<typeof useAssetImageList>
+
+/** The dialog in which several images of the edited record are deleted at once. */
+function useTidying(kit: AssetKit, editor: AssetEditor) {
+  const visible = ref(false)
+  const busy = ref(false)
+  const ownImages = { noun: `${kit.label}图片`, images: () => (editor.record ? allImagesOf(editor.record) : []) }
+  const subject = shallowRef<{ noun: string; images(): readonly string[] }>(ownImages)
+  const images = computed(() => subject.value.images())
+
+  /** By default the record's pictures; a scene may pass its palettes. */
+  function open(offered: typeof subject.value = ownImages): void {
+    subject.value = offered
+    visible.value = images.value.length > 0
+    if (!visible.value) kit.message.info(`当前没有可整理的${offered.noun}`)
+  }
+
+  async function confirm(chosen: readonly string[]): Promise<void> {
+    if (!editor.owner || busy.value) return
+    const offered = chosen.filter((image) => images.value.includes(image))
+    const isGone = await confirmImagesRemoval(kit, editor.owner, offered, subject.value.noun, () => (busy.value = true))
+    busy.value = false
+    visible.value &&= !isGone
+  }
+
+  const noun = computed(() => subject.value.noun)
+  return proxyRefs({
+    visible,
+    busy,
+    noun,
+    images,
+    hasOwnImages: computed(() => ownImages.images().length > 0),
+    open,
+    confirm,
+  })
+}
+
+async function moveToFront({ store, message, label }: AssetKit, owner: ImageOwner, image: string): Promise<void> {
+  const before = store.getWorkspaceImages(owner) ?? []
+  if (!before.includes(image)) return
+  /** What was added or removed meanwhile stays so. */
+  const lead = (first: string[]) =>
+    store.updateWorkspaceImageLists(owner, (held, list) =>
+      list === MAIN_LIST ? [...new Set([...first.filter((entry) => held.includes(entry)), ...held])] : held,
+    )
+  lead([image])
+  try {
+    const answer = await store.syncWorkspaceImageEntityOperation({
+      ...owner,
+      imagePatchOperation: 'reorder',
+      images: store.getWorkspaceImages(owner),
+    })
+    if (!answer.success) throw new Error(answer.error)
+    const warning = unpublishedWarning(answer, `${label}图片顺序已保留在本机`)
+    if (warning) message.warning(warning)
+  } catch (error) {
+    lead(before)
+    message.error(errorMessage(error, `${label}图片排序失败`))
+  }
+  store.schedulePersist('fast', { isWork: false })
+}
+
+/** The images of the record in the editor, as the store holds them, and all that the author does with them. */
+export function useAssetImageList(kit: AssetKit, editor: AssetEditor, retouch: RetouchRules) {
+  const images = computed(() => (editor.record ? assetImagesOf(editor.record) : []))
+  const isGalleryVisible = ref(false)
+  const tidying = useTidying(kit, editor)
+
+  watch(
+    () => [editor.visible, editor.session],
+    () => (isGalleryVisible.value = tidying.visible = false),
+  )
+
+  /** Also for an image that only a character's variant holds. */
+  async function remove(image: string): Promise<void> {
+    const { owner, record } = editor
+    if (!owner || !record) return
+    if (!images.value.includes(image))
+      return void (await confirmImageRemoval(kit, owner, image, { noun: `${kit.label}形象版本图片` }))
+    const variants = 'characterImages' in record ? (record.appearanceVariants ?? []) : []
+    const users = variants.filter((variant) => variant.images.includes(image)).map(({ name }) => name)
+    const preface = users.length > 0 ? `这张图片正被 ${users.join('、')} 使用，删除后会同时移除这些版本中的引用。` : ''
+    await confirmImageRemoval(kit, owner, image, { noun: `${kit.label}图片`, preface })
+  }
+
+  return proxyRefs({
+    kit,
+    images,
+    /** The running and failed image tasks of the record. */
+    runs: computed(() => (editor.owner ? imageRunsOf(kit, editor.owner.entityId) : [])),
+    hasUnread: computed(
+      () => !!editor.owner && kit.store.hasWorkspaceImageUnread(editor.owner.projectId, kit.kind.entityType, editor.id),
+    ),
+    isGalleryVisible,
+    tidying,
+    preview: useImagePreview(kit, editor, () => images.value, retouch),
+    ...useImageUploads(kit, editor),
+    selectCover: async (image: string) => editor.owner && moveToFront(kit, editor.owner, image),
+    remove,
+    saveToFile: (image: string) => saveImageToFile(kit, image, editor.name),
+  })
+}

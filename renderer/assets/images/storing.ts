@@ -1,0 +1,44 @@
+// How a picture gets into an entity's list: the host stores and lists it, and the page mirrors the answer.
+import { platformApi } from '@renderer/platform/api'
+import type { ImageOwner } from '@renderer/store/images/image-lists'
+import type { SavedImages, SaveEntityImageRequest, TeamPublication } from '@shared/assets/requests'
+import type { AssetKit } from '../kit'
+
+export interface StoredImages extends SavedImages {
+  /** Set while the team has not got them yet. */
+  warning?: string
+}
+
+export const unpublishedWarning = ({ teamPublished, warning }: TeamPublication, what: string) =>
+  teamPublished === false ? warning || `${what}，但团队云端发布未完成` : undefined
+
+/** Lays the host's list under the page's newest one. What the author deleted meanwhile stays deleted. */
+export function mergeStoredImages(
+  { store, label }: AssetKit,
+  owner: ImageOwner,
+  answer: SavedImages,
+  { markUnread = true } = {},
+): SavedImages {
+  const merged = store.applyGeneratedWorkspaceImageCandidates(owner, answer.images, { markUnread })
+  if (!merged) throw new Error(`${label}已不存在，图片未保存`)
+  // Until the page has saved its list, it would hold it against every newer snapshot of the host.
+  store.schedulePersist('fast', { isWork: false })
+  return { images: merged.images, addedImages: answer.addedImages.filter((image) => merged.images.includes(image)) }
+}
+
+export async function storeImage(
+  kit: AssetKit,
+  owner: ImageOwner,
+  picture: Pick<SaveEntityImageRequest, 'dataUrl' | 'splitFourView'>,
+  { failure = '', markUnread = true } = {},
+): Promise<StoredImages> {
+  const { store, kind } = kit
+  const { projectId, entityId } = owner
+  const existingImages = store.getWorkspaceImages(owner) ?? []
+  const answer = await platformApi[kind.saveMember]({ ...picture, projectId, [kind.idField]: entityId, existingImages })
+  if (!answer.success || answer.images.length === 0) throw new Error((!answer.success && answer.error) || failure)
+  // A picture that the author deleted and now adds again may get its old name back.
+  store.forgetGeneratedImageRemovals(projectId, answer.addedImages)
+  const warning = unpublishedWarning(answer, `${kit.label}图片已保存到本机候选`)
+  return { ...mergeStoredImages(kit, owner, answer, { markUnread }), warning }
+}

@@ -1,0 +1,67 @@
+import { imageFilesOf, readImageFileAsDataUrl } from '@renderer/images/read-image-file'
+import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { createKeyedSerialQueue } from '@shared/async/serial-queue'
+import { errorMessage } from '@shared/values'
+import { computed, shallowRef } from 'vue'
+import type { AssetEditor } from '../editor'
+import { type AssetKit, isSameOwner } from '../kit'
+import { storeImage } from './storing'
+
+export interface Upload {
+  key: symbol
+  owner: ImageOwner
+  file: File
+  /** Only while it is this file's turn. It never enters a form or the store. */
+  preview?: string
+}
+
+export function useImageUploads(kit: AssetKit, editor: AssetEditor) {
+  const { label, message } = kit
+  const queue = createKeyedSerialQueue()
+  const uploads = shallowRef<readonly Upload[]>([])
+
+  function forget(ended: readonly Upload[]): void {
+    uploads.value = uploads.value.filter((held) => !ended.some(({ key }) => key === held.key))
+  }
+
+  async function storeFile({ key, owner, file }: Upload) {
+    const dataUrl = await readImageFileAsDataUrl(file)
+    uploads.value = uploads.value.map((held) => (held.key === key ? { ...held, preview: dataUrl } : held))
+    return storeImage(kit, owner, { dataUrl }, { failure: `上传 ${file.name || '图片'} 失败`, markUnread: false })
+  }
+
+  /** In the order chosen, since the first may become the cover. */
+  async function storeSet(set: readonly Upload[]): Promise<void> {
+    await kit.ensureSaved()
+    let failed = 0
+    let warning: string | undefined
+    for (const upload of set) {
+      try {
+        warning = (await storeFile(upload)).warning ?? warning
+      } catch (error) {
+        failed++
+        console.warn(`[workspace-image-upload] ${kit.kind.kind} image failed:`, errorMessage(error))
+      }
+      forget([upload])
+    }
+    if (failed > 0) message.warning(`${set.length - failed} 张${label}图片已保存，${failed} 张上传失败，请重新选择`)
+    if (warning) message.warning(warning)
+    else if (failed === 0) message.success(`已上传 ${set.length} 张${label}图片`)
+  }
+
+  /** The files go to the record that the editor shows now, after those that were chosen earlier. */
+  async function upload(chosen: readonly File[]): Promise<void> {
+    if (chosen.length === 0) return
+    const files = imageFilesOf(chosen)
+    if (!files[0]) return void message.warning(kit.wording.noImageFiles)
+    const owner = editor.ensureRecordForUpload(files[0].name)
+    const set = files.map((file) => ({ key: Symbol(), owner, file }))
+    uploads.value = [...uploads.value, ...set]
+    await queue
+      .run('', () => storeSet(set))
+      .catch((error) => message.error(errorMessage(error, `${label}图片上传失败`)))
+    forget(set)
+  }
+
+  return { upload, uploads: computed(() => uploads.value.filter(({ owner }) => isSameOwner(owner, editor.owner))) }
+}

@@ -1,0 +1,82 @@
+import { type Question, useConfirm } from '@renderer/design/confirm'
+import { useImageLine } from '@renderer/images/image-line'
+import { useAppStore } from '@renderer/store'
+import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { type AssetKind, type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
+import { useMessage } from 'naive-ui'
+import { ASSET_WORDING, IMAGE_LINE_OFF } from './wording'
+
+export type AssetKit = ReturnType<typeof useAssetKit>
+
+interface ProjectQuestion extends Omit<Question, 'accept'> {
+  /** A warning that keeps the question open, or nothing. */
+  refusal?: () => string | undefined
+  switched?: string
+  accept?: () => unknown
+}
+
+/** The record's own images, then those of a character's variants. */
+export function allImagesOf(record: AssetRecord): string[] {
+  const variants = 'characterImages' in record ? (record.appearanceVariants ?? []) : []
+  return [...new Set([...assetImagesOf(record), ...variants.flatMap(({ images }) => images)])]
+}
+
+/** What every part of an asset panel is built on. Work that outlives the panel may go on using it. */
+export function useAssetKit(kind: AssetKind) {
+  const store = useAppStore()
+  const message = useMessage()
+  const imageLine = useImageLine()
+  const ask = useConfirm()
+
+  const recordsIn = (projectId: string): readonly AssetRecord[] => store.getProjectWorkspace(projectId)[kind.collection]
+
+  /** A destructive question that counts only in the project in which it was asked. */
+  function confirm({ refusal, accept, switched = '当前项目已切换，请在原项目重新操作', ...question }: ProjectQuestion) {
+    const projectId = store.selectedProjectId
+    async function acceptInProject(): Promise<boolean> {
+      const warning = store.selectedProjectId === projectId ? refusal?.() : switched
+      if (warning) message.warning(warning)
+      else await accept?.()
+      return !warning
+    }
+    return ask({ danger: true, ...question, accept: acceptInProject })
+  }
+
+  /** The host lists an image only in a row that exists, and a later save drops what the row does not know. */
+  async function ensureSaved(): Promise<void> {
+    if (!store.hasUnsavedWork && !store.persistenceError) return
+    const saved = await store.persistWorkspace()
+    if (!saved.success) throw new Error(saved.error)
+  }
+
+  /** Warns while the image line is off, so that nothing is created or queued for a request that must fail. */
+  function requireImageLine(): boolean {
+    if (!imageLine.isReady.value) message.warning(IMAGE_LINE_OFF)
+    return imageLine.isReady.value
+  }
+
+  return {
+    kind,
+    label: kind.label,
+    wording: ASSET_WORDING[kind.kind],
+    panel: kind.folder,
+    store,
+    message,
+    confirm,
+    ensureSaved,
+    requireImageLine,
+    /** Of the open project. */
+    records: () => recordsIn(store.selectedProjectId),
+    recordOf: ({ projectId, entityId }: ImageOwner) => recordsIn(projectId).find(({ id }) => id === entityId),
+    /** Work notes this at its start, and writes there whatever is open by then. */
+    ownerOf: (entityId: string, projectId = store.selectedProjectId): ImageOwner => ({
+      projectId,
+      entityType: kind.entityType,
+      entityId,
+    }),
+  }
+}
+
+export function isSameOwner(one: ImageOwner | undefined, other: ImageOwner | undefined): boolean {
+  return !!one && !!other && one.entityId === other.entityId && one.projectId === other.projectId
+}

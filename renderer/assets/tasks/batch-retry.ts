@@ -1,0 +1,39 @@
+import { delay } from '@shared/async/waits'
+import { errorMessage } from '@shared/values'
+
+/** Each retry costs money. */
+export const CHARACTER_BATCH_MAX_RETRIES = 2
+const MAX_DELAY_MS = 4000
+
+const LASTING =
+  /缺少(?:图片模型配置|提示词|项目 ID|角色 ID)|暂未接入|不支持|只能引用|角色已不存在|当前项目已切换|正在生成中|不能为空/
+const PASSING = [
+  /\b(?:408|409|425|429|500|502|503|504|524)\b/,
+  /\b(?:generate|request|image)\s+failed\b|timeout|fetch\s+failed|econnreset|econnrefused|etimedout/i,
+  /超时|网络|连接|限流|服务繁忙|暂时失败|上游|请求失败|生成失败|修复仍不完整|无法被下载保存|没有解析到真实图片/,
+  /图片.*失败|外型.*失败|结构化结果.*不完整/,
+]
+
+export function isRetryableCharacterBatchError(error: unknown): boolean {
+  const text = errorMessage(error)
+  return !LASTING.test(text) && PASSING.some((pattern) => pattern.test(text))
+}
+
+export async function withCharacterBatchRetry<Result>(
+  operation: () => Promise<Result>,
+  {
+    maxRetries = CHARACTER_BATCH_MAX_RETRIES,
+    initialDelayMs = 800,
+    retryable = isRetryableCharacterBatchError,
+    wait = (ms: number) => delay(ms),
+  } = {},
+): Promise<Result> {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      return await operation()
+    } catch (error) {
+      if (attempt + 1 > maxRetries || !retryable(error)) throw error
+      await wait(Math.min(MAX_DELAY_MS, initialDelayMs * 2 ** attempt))
+    }
+  }
+}

@@ -1,0 +1,126 @@
+import { platformApi } from '@renderer/platform/api'
+import { batchTaskKeyPrefix, createBatchTaskKey } from '@shared/assets/task-keys'
+import { runConcurrent } from '@shared/async/run-concurrent'
+import { errorMessage } from '@shared/values'
+import { computed, proxyRefs, ref } from 'vue'
+import type { AssetKit } from '../kit'
+import { publicationsOf } from '../library/publication'
+import { type AiTaskCancellation, createAiTaskCancellation } from './cancellation'
+
+export const BATCH_CONCURRENCIES = [1, 2, 3, 4, 5]
+
+export interface BatchPlan {
+  label: string
+  description: string
+  /** One per step of the progress. */
+  entityIds: readonly string[]
+  success: string
+  /** The error of the task's entry and the closing warning. A failure reads "<name>：<reason>". */
+  failed(failures: readonly string[]): { entry: string; warning: string }
+  /** Opens "…图片已生成，<n> 个等待团队同步"; by default the kind's label. */
+  subject?: string
+}
+
+export interface BatchRun {
+  projectId: string
+  /** The parent of every task of the run. */
+  token: AiTaskCancellation
+  /** One step of the progress. Its failure is noted, unless the run was stopped; answers whether it succeeded. */
+  step(name: string, work: () => Promise<unknown>): Promise<boolean>
+  /** One step per item, as many at a time as the author chose. */
+  forEach<Item extends { id: string; name: string }>(
+    items: readonly Item[],
+    work: (item: Item) => Promise<unknown>,
+  ): Promise<void>
+}
+
+export type AssetBatch = ReturnType<typeof useAssetBatch>
+
+/** The batch dialog's state, and the run as one task that can be stopped. */
+export function useAssetBatch(kit: AssetKit) {
+  const { store, message, kind, panel } = kit
+  const visible = ref(false)
+  const mode = ref('missing')
+  const concurrency = ref(2)
+  const running = computed(() =>
+    store.runningAiTasks.filter(
+      ({ key, projectId }) => key.startsWith(batchTaskKeyPrefix(kind)) && projectId === store.selectedProjectId,
+    ),
+  )
+
+  function open(): void {
+    if (kit.records().length === 0) return void message.warning(`当前没有可生成的${kit.label}`)
+    // The costly choice is never there by default.
+    mode.value = 'missing'
+    visible.value = true
+  }
+
+  function end(key: string, plan: BatchPlan, { projectId, token }: BatchRun, failures: readonly string[]): void {
+    if (token.canceled) {
+      store.updateAiTaskDescription(key, '任务已停止，已完成的图片已保留')
+      store.finalizeManualTask(key, 'canceled')
+      message.info('批量生成已停止，已完成的图片已保留')
+    } else if (failures.length > 0) {
+      const { entry, warning } = plan.failed(failures)
+      console.warn(`[${panel}] batch media generation failed:`, failures)
+      store.finalizeManualTask(key, 'error', entry)
+      message.warning(warning, { duration: 8000 })
+    } else {
+      const waiting = publicationsOf(kit, projectId).filter(({ entityId }) => plan.entityIds.includes(entityId)).length
+      store.finalizeManualTask(key, 'done')
+      if (waiting > 0) message.warning(`${plan.subject ?? kit.label}图片已生成，${waiting} 个等待团队同步`)
+      else message.success(plan.success)
+    }
+  }
+
+  /** Closes the dialog, runs `work` and ends with one message. */
+  async function run(plan: BatchPlan, work: (run: BatchRun) => Promise<unknown>): Promise<void> {
+    visible.value = false
+    const { label, description } = plan
+    const [key, projectId, limit] = [createBatchTaskKey(kind), store.selectedProjectId, concurrency.value]
+    const token = createAiTaskCancellation(platformApi.cancelAiTask)
+    const progress = { completed: 0, total: plan.entityIds.length }
+    const failures: string[] = []
+
+    async function step(name: string, stepWork: () => Promise<unknown>): Promise<boolean> {
+      try {
+        await stepWork()
+        return true
+      } catch (error) {
+        if (!token.canceled) failures.push(`${name}：${errorMessage(error, '批量生成失败')}`)
+        return false
+      } finally {
+        progress.completed++
+        store.updateAiTaskProgress(key, progress)
+      }
+    }
+
+    const batchRun: BatchRun = {
+      projectId,
+      token,
+      step,
+      forEach: (items, itemWork) =>
+        runConcurrent(
+          items,
+          limit,
+          (item) => step(item.name || item.id, () => itemWork(item)),
+          () => token.canceled,
+        ),
+    }
+    store.registerManualTask({
+      key,
+      kind: 'cover',
+      label,
+      description,
+      panel,
+      projectId,
+      progress: { ...progress },
+      timeoutMs: 0,
+      onCancel: token.cancel,
+    })
+    await work(batchRun).catch((error) => failures.push(errorMessage(error, '批量生成失败')))
+    end(key, plan, batchRun, failures)
+  }
+
+  return proxyRefs({ kit, visible, mode, concurrency, running, open, run })
+}

@@ -1,0 +1,43 @@
+import { TASK_STOPPED } from '@shared/ai/task-stopped'
+
+/** Stops work that consists of several requests. Stopping a parent stops its children too. */
+export interface AiTaskCancellation {
+  readonly canceled: boolean
+  throwIfCanceled(): void
+  /** Answers the function that releases the request again. */
+  track(requestId: string): () => void
+  cancel(): void
+}
+
+export function createAiTaskCancellation(
+  cancelRequest: (requestId: string) => Promise<unknown>,
+  parent?: AiTaskCancellation,
+): AiTaskCancellation {
+  const requestIds = new Set<string>()
+  let isCanceled = false
+
+  const token: AiTaskCancellation = {
+    get canceled() {
+      return isCanceled || parent?.canceled === true
+    },
+    throwIfCanceled() {
+      if (token.canceled) throw new Error(TASK_STOPPED)
+    },
+    track(requestId) {
+      token.throwIfCanceled()
+      const releaseInParent = parent?.track(requestId)
+      requestIds.add(requestId)
+      return () => {
+        requestIds.delete(requestId)
+        releaseInParent?.()
+      }
+    },
+    cancel() {
+      if (isCanceled) return
+      isCanceled = true
+      for (const requestId of requestIds)
+        cancelRequest(requestId).catch((error) => console.error('[aiTasks] cancel request failed:', error))
+    },
+  }
+  return token
+}

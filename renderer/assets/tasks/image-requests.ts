@@ -1,0 +1,80 @@
+import { platformApi } from '@renderer/platform/api'
+import type { ImageOwner } from '@renderer/store/images/image-lists'
+import type { GenerateAssetImageRequest, GeneratedAssetImages, UpscaleSceneImageRequest } from '@shared/assets/requests'
+import { getImageProviderPreset } from '@shared/images/provider-presets'
+import { HIGH_RES_LANDSCAPE_IMAGE_SIZE } from '@shared/images/sizes'
+import { enabledVisualStyleReferencePaths } from '@shared/visual-style/references'
+import { mergeStoredImages, type StoredImages, storeImage, unpublishedWarning } from '../images/storing'
+import type { AssetKit } from '../kit'
+import { reviewImagePrompt } from '../preferences'
+import type { ImageTask } from './image-task'
+
+export type GenerationRequest = Omit<GenerateAssetImageRequest, 'settings' | 'projectId' | 'requestId'> &
+  Partial<Pick<GenerateAssetImageRequest, 'settings'>>
+
+export interface RedrawRequest
+  extends Pick<UpscaleSceneImageRequest, 'size' | 'referenceImageDataUrls' | 'imagePaths' | 'nineGridShotNumber'> {
+  imagePath: string
+  prompt: string
+  splitFourView?: boolean
+  /** The errors when the host gives none: of the redrawing, and of storing its result. */
+  failure: string
+  saveFailure?: string
+}
+
+/** The project's style references for the kind, as far as the image line takes any. */
+export function activeStyleReferencePaths({ store, kind }: AssetKit, projectId = store.selectedProjectId): string[] {
+  if (!getImageProviderPreset(store.appSettings.imageProvider).supportsImageReferences) return []
+  return enabledVisualStyleReferencePaths(store.getProjectWorkspace(projectId).visualStyleProfile, kind.kind)
+}
+
+function orderOf({ store }: AssetKit, { projectId }: ImageOwner) {
+  return {
+    settings: store.appSettings,
+    projectId,
+    size: HIGH_RES_LANDSCAPE_IMAGE_SIZE,
+    quality: 'HIGH',
+    aspectRatio: '16:9',
+  }
+}
+
+/** Has the host generate and list one picture, and mirrors its list. The prompt passes the content review here. */
+export async function generateImage(
+  kit: AssetKit,
+  task: ImageTask,
+  request: GenerationRequest,
+): Promise<GeneratedAssetImages> {
+  const { owner, token } = task
+  await kit.ensureSaved()
+  token.throwIfCanceled()
+  if (!kit.recordOf(owner)) throw new Error(`${kit.label}已不存在`)
+  const answer = await platformApi[kit.kind.generateMember]({
+    ...orderOf(kit, owner),
+    ...request,
+    prompt: reviewImagePrompt(request.prompt),
+    [kit.kind.idField]: owner.entityId,
+    requestId: task.key,
+  })
+  token.throwIfCanceled()
+  if (!answer.success || answer.images.length === 0) throw new Error((!answer.success && answer.error) || task.failure)
+  const warning = unpublishedWarning(answer, `${kit.label}图片已生成到本机候选`)
+  return { ...answer, ...mergeStoredImages(kit, owner, answer), warning }
+}
+
+/** Has a stored picture of `owner` redrawn, and stores the result beside it, or with `target`. */
+export async function redrawImage(
+  kit: AssetKit,
+  owner: ImageOwner,
+  request: RedrawRequest,
+  target = owner,
+): Promise<StoredImages> {
+  const { failure, saveFailure = kit.wording.retouch.saveFailure, splitFourView, ...fields } = request
+  const { entityType } = kit.kind
+  if (target !== owner) await kit.ensureSaved()
+  const order = { ...orderOf(kit, owner), outputFormat: 'png', ...fields, prompt: reviewImagePrompt(fields.prompt) }
+  const answer = await (entityType === 'scene_location'
+    ? platformApi.upscaleSceneAssetImage({ ...order, sceneId: owner.entityId })
+    : platformApi.editGraphAssetImage({ ...order, entityType, entityId: owner.entityId }))
+  if (!answer.success || !answer.result.dataUrl) throw new Error((!answer.success && answer.error) || failure)
+  return storeImage(kit, target, { dataUrl: answer.result.dataUrl, splitFourView }, { failure: saveFailure })
+}

@@ -1,0 +1,81 @@
+import { platformApi } from '@renderer/platform/api'
+import type { AiTaskRun } from '@renderer/store/ai-tasks'
+import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { TASK_STOPPED } from '@shared/ai/task-stopped'
+import { createImageTaskKey, imageTaskKeyPrefix } from '@shared/assets/task-keys'
+import { errorMessage } from '@shared/values'
+import type { AssetKit } from '../kit'
+import { type AiTaskCancellation, createAiTaskCancellation } from './cancellation'
+
+export interface ImageTaskEntry {
+  owner: ImageOwner
+  label: string
+  description: string
+  /** The error when the cause has no text. */
+  failure: string
+  /** By default a new image task key of the entity. */
+  key?: string
+  /** The token of the batch that the task belongs to. */
+  parent?: AiTaskCancellation
+  /** When the entry gives up, by default as set; 0 is never. The request itself goes on. */
+  timeoutMs?: number
+  isStoppable?: boolean
+}
+
+export interface ImageTask {
+  owner: ImageOwner
+  /** Also the id of its requests. */
+  key: string
+  token: AiTaskCancellation
+  failure: string
+}
+
+/**
+ * Runs `work` as an entry of the task list. A task that was stopped fails with `TASK_STOPPED`, whatever else went wrong.
+ * A text from `flawOf` ends the entry as an error although there is a result.
+ */
+export async function runImageTask<Result>(
+  { store, kind, panel }: AssetKit,
+  entry: ImageTaskEntry,
+  work: (task: ImageTask) => Promise<Result>,
+  flawOf?: (result: Result) => string | undefined,
+): Promise<Result> {
+  const { owner, label, description, failure, timeoutMs, isStoppable = true } = entry
+  const key = entry.key ?? createImageTaskKey(kind, owner.entityId)
+  const token = createAiTaskCancellation(platformApi.cancelAiTask, entry.parent)
+  const release = token.track(key)
+  const onCancel = isStoppable ? token.cancel : undefined
+  store.registerManualTask({
+    key,
+    kind: 'cover',
+    label,
+    description,
+    panel,
+    projectId: owner.projectId,
+    timeoutMs,
+    onCancel,
+  })
+  try {
+    const result = await work({ owner, key, token, failure })
+    const flaw = flawOf?.(result)
+    store.finalizeManualTask(key, flaw ? 'error' : 'done', flaw)
+    return result
+  } catch (error) {
+    const text = token.canceled ? TASK_STOPPED : errorMessage(error, failure)
+    if (text === TASK_STOPPED) store.finalizeManualTask(key, 'canceled')
+    else store.finalizeManualTask(key, 'error', text)
+    throw new Error(text, { cause: error })
+  } finally {
+    release()
+  }
+}
+
+export const isStopped = (error: unknown) => errorMessage(error) === TASK_STOPPED
+
+/** The entity's image tasks that run or have just failed, the oldest first. */
+export function imageRunsOf({ store, kind }: AssetKit, entityId: string): AiTaskRun[] {
+  const prefix = imageTaskKeyPrefix(kind, entityId)
+  return [...store.runningAiTasks, ...store.recentAiTasks.filter(({ stage }) => stage === 'error')]
+    .filter(({ key }) => key.startsWith(prefix))
+    .sort((a, b) => a.startedAt - b.startedAt)
+}

@@ -1,0 +1,81 @@
+import type { AssetEditor } from '@renderer/assets/editor'
+import type { AssetKit } from '@renderer/assets/kit'
+import { useAssetBatch } from '@renderer/assets/tasks/batch'
+import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
+import { activeStyleReferencePaths, generateImage } from '@renderer/assets/tasks/image-requests'
+import { isStopped, runImageTask } from '@renderer/assets/tasks/image-task'
+import { buildPropImagePromptFromProp } from '@shared/props/image-prompt'
+import type { PropItemRecord } from '@shared/props/types'
+import { errorMessage } from '@shared/values'
+import { buildVisualStyleNegativePrompt } from '@shared/visual-style/style-prompts'
+import { computed } from 'vue'
+
+/** Everything but the prop comes from its own project as that is now, whichever is open. */
+function propImageRequest(kit: AssetKit, prop: PropItemRecord, projectId: string) {
+  const workspace = kit.store.getProjectWorkspace(projectId)
+  const project = kit.store.projects.find(({ id }) => id === projectId)
+  const profile = workspace.visualStyleProfile
+  const imagePaths = activeStyleReferencePaths(kit, projectId)
+  return {
+    prompt: buildPropImagePromptFromProp(prop, { ...workspace, project, profile, referenceCount: imagePaths.length }),
+    negativePrompt: buildVisualStyleNegativePrompt(profile, 'prop'),
+    imagePaths,
+  }
+}
+
+function generatePropImageForItem(kit: AssetKit, prop: PropItemRecord, projectId: string, parent?: AiTaskCancellation) {
+  const entry = {
+    owner: kit.ownerOf(prop.id, projectId),
+    label: 'AI 生成道具图',
+    description: `正在为 ${prop.name} 生成图鉴图片`,
+    failure: '道具图片生成失败',
+    parent,
+  }
+  return runImageTask(kit, entry, (task) => generateImage(kit, task, propImageRequest(kit, prop, projectId)))
+}
+
+export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
+  const { store, message } = kit
+  const batch = useAssetBatch(kit)
+  const batchTargets = computed(() =>
+    store.propItems.filter(({ propImages }) => batch.mode === 'all' || propImages.length === 0),
+  )
+
+  /** The form is saved first, so the picture shows what the author sees. */
+  async function handleGeneratePropImage(): Promise<void> {
+    if (!editor.name) return void message.warning('请先填写道具名称')
+    if (!kit.requireImageLine()) return
+    const { projectId, entityId } = editor.record
+      ? editor.save()
+      : editor.ensureRecord('已先创建道具草稿，图片会自动保存到这个道具')
+    const prop = store.propItems.find(({ id }) => id === entityId)
+    if (!prop) return
+    try {
+      await generatePropImageForItem(kit, prop, projectId)
+      message.success('道具图片已生成')
+    } catch (error) {
+      if (isStopped(error)) message.info('道具图片生成已停止')
+      else message.error(errorMessage(error))
+    }
+  }
+
+  async function startBatchGenerateProps(): Promise<void> {
+    const [targets, isAll] = [batchTargets.value, batch.mode === 'all']
+    if (targets.length === 0) {
+      batch.visible = false
+      return void message.info(isAll ? '当前没有可生成的道具' : '所有道具都已有道具图片')
+    }
+    await batch.run(
+      {
+        label: '批量生成道具图',
+        description: `正在按 ${batch.concurrency} 个并发${isAll ? '生成全部' : '补齐'}道具图片`,
+        entityIds: targets.map(({ id }) => id),
+        success: isAll ? '全部道具图片已批量生成完成' : '道具图片已批量补齐',
+        failed: ({ length }) => ({ entry: `${length} 个道具生成失败`, warning: `批量生成完成，${length} 个道具失败` }),
+      },
+      (run) => run.forEach(targets, (prop) => generatePropImageForItem(kit, prop, run.projectId, run.token)),
+    )
+  }
+
+  return { batch, batchTargets, handleGeneratePropImage, startBatchGenerateProps }
+}

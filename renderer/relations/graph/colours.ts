@@ -1,0 +1,42 @@
+export const ACCENT_PALETTE = ['#4f7cac', '#3f8f83', '#b5763a', '#a9566b', '#7668ad', '#6b8a3f', '#b25d45', '#4a8ba3']
+const INK = '#0f172a'
+/** Above this luminance ink has the better contrast, below it white. */
+const LIGHT_GROUND = 0.2
+
+type Rgb = [red: number, green: number, blue: number]
+
+function hashString(text: string): number {
+  let hash = 0
+  for (let index = 0; index < text.length; index++) hash = (Math.imul(hash, 31) + text.charCodeAt(index)) | 0
+  return hash
+}
+
+/** The first colour of a colour or gradient; without one, a colour that the seed always gets. */
+export function resolveAccentColor(source: string, seed: string): string {
+  const hex = /#(?:[0-9a-f]{6}|[0-9a-f]{3})/i.exec(source)?.[0]
+  if (hex) return hex
+  const parts = /rgba?\(([^)]+)\)/i.exec(source)?.[1]
+  if (parts) return `rgb(${parts.split(',').slice(0, 3).join(',')})`
+  return ACCENT_PALETTE[Math.abs(hashString(seed)) % ACCENT_PALETTE.length]!
+}
+
+export function parseColorToRgb(color: string): Rgb | undefined {
+  const hex = /^#([0-9a-f]{3}|[0-9a-f]{6})$/i.exec(color)?.[1]
+  const [red = Number.NaN, green = Number.NaN, blue = Number.NaN] = hex
+    ? (hex.length === 3 ? hex.replace(/./g, '$&$&') : hex).match(/../g)!.map((pair) => Number.parseInt(pair, 16))
+    : (/^rgb\(([^)]+)\)$/i.exec(color)?.[1]?.split(',') ?? []).map((part) => Number.parseInt(part, 10))
+  return Number.isNaN(red + green + blue) ? undefined : [red, green, blue]
+}
+
+export function resolveReadableTextColor(accent: string): string {
+  const rgb = parseColorToRgb(accent)
+  if (!rgb) return INK
+  const linear = (channel: number) => (channel / 255) ** 2.2
+  return 0.2126 * linear(rgb[0]) + 0.7152 * linear(rgb[1]) + 0.0722 * linear(rgb[2]) > LIGHT_GROUND ? INK : '#ffffff'
+}
+
+/** A darker shade, so that a pale accent still has an edge. */
+export function resolveBorderColor(accent: string): string {
+  const rgb = parseColorToRgb(accent)
+  return rgb ? `rgb(${rgb.map((channel) => Math.round(channel * 0.78)).join(',')})` : '#64748b'
+}

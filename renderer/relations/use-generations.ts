@@ -1,0 +1,77 @@
+import { useAppStore } from '@renderer/store'
+import { useAiAction } from '@renderer/workbench/ai-action'
+import { membershipRequest, organizationRequest, RELATIONS_TASK, readIntensity, relationshipRequest } from './requests'
+
+const drawFrom = <Entry>(entries: readonly Entry[]): Entry | undefined =>
+  entries[Math.floor(Math.random() * entries.length)]
+
+function useGeneration(key: string, label: string) {
+  const { running, run } = useAiAction({ ...RELATIONS_TASK, key, label, fallback: `${label}失败，请检查模型配置` })
+  return { label, running, run, failureText: `${label}失败` }
+}
+
+/** The AI makes a new record; who it is about is drawn by lot. */
+export function useGenerations() {
+  const store = useAppStore()
+  const organization = useGeneration('organization-generate', 'AI 生成组织')
+  const relationship = useGeneration('relationship-generate', 'AI 生成关系')
+  const membership = useGeneration('membership-generate', 'AI 生成归属')
+
+  function handleGenerateOrganization(): void {
+    void organization.run(
+      '正在根据项目上下文生成新组织',
+      { ...organizationRequest(store), failureText: organization.failureText },
+      ({ name = '新组织', type, description, motto }, projectId) => {
+        store.createOrganization({ name, type, description, motto }, projectId)
+        return 'AI 已生成新的组织草稿'
+      },
+    )
+  }
+
+  function handleGenerateRelationship(): void {
+    const from = drawFrom(store.characters)
+    const to = drawFrom(store.characters.filter((character) => character !== from))
+    if (!from || !to) return
+    const pair = { fromCharacterId: from.id, toCharacterId: to.id }
+    void relationship.run(
+      `正在为 ${from.name} 和 ${to.name} 生成关系`,
+      { ...relationshipRequest(store, pair), failureText: relationship.failureText },
+      ({ type = '待设定', description, intensity }, projectId) => {
+        store.createCharacterRelationship(
+          { ...pair, type, description, intensity: readIntensity(intensity) },
+          projectId,
+        )
+        return `AI 已生成 ${from.name} 与 ${to.name} 的关系`
+      },
+    )
+  }
+
+  function handleGenerateMembership(): void {
+    const character = drawFrom(store.characters)
+    const camp = drawFrom(store.organizations)
+    if (!character || !camp) return
+    const pair = { characterId: character.id, organizationId: camp.id }
+    void membership.run(
+      `正在为 ${character.name} 生成在 ${camp.name} 的归属`,
+      { ...membershipRequest(store, pair), failureText: membership.failureText },
+      ({ role = '成员', notes }, projectId) => {
+        store.createOrganizationMembership({ ...pair, role, notes }, projectId)
+        return `AI 已生成 ${character.name} 在 ${camp.name} 的归属`
+      },
+    )
+  }
+
+  return {
+    organizations: { ...organization, start: handleGenerateOrganization, isPossible: () => true },
+    relationships: {
+      ...relationship,
+      start: handleGenerateRelationship,
+      isPossible: () => store.characters.length > 1,
+    },
+    memberships: {
+      ...membership,
+      start: handleGenerateMembership,
+      isPossible: () => store.characters.length > 0 && store.organizations.length > 0,
+    },
+  }
+}

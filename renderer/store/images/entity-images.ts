@@ -1,0 +1,88 @@
+import { platformApi } from '@renderer/platform/api'
+import type { WorkspaceImageOperationRequest } from '@shared/images/list-operations'
+import { isCloudAssetMediaReference, normalizeWorkspaceImagePaths } from '@shared/images/references'
+import type { StoreCore } from '../core'
+import { type ImageListUpdate, type ImageOwner, MAIN_LIST, mainImagesOf, withImageLists } from './image-lists'
+import { mergePatchImageList } from './patch-image-list'
+import type { ImageUnread } from './unread'
+
+export type EntityImages = ReturnType<typeof createEntityImages>
+
+type ImageOperation = Omit<WorkspaceImageOperationRequest, 'projectId'> & { projectId?: string }
+
+/** Managed paths and cloud references, in the given order. */
+function storedReferences(images: unknown): string[] {
+  const given = normalizeWorkspaceImagePaths(images)
+  const files = new Set(mergePatchImageList(given.filter((image) => !isCloudAssetMediaReference(image))))
+  return given.filter((image) => files.has(image) || isCloudAssetMediaReference(image))
+}
+
+/** The page's mirror of the image lists. The rows are the truth: images enter and leave them only through the host. */
+export function createEntityImages({ state, workspaces, resets }: StoreCore, unread: ImageUnread) {
+  /** What the author deleted, by project. An answer that set out before the deletion still names it. */
+  const removals = new Map<string, Set<string>>()
+  resets.add(() => removals.clear())
+
+  function noteGeneratedImageRemovals(projectId: string, images: readonly string[]): void {
+    removals.set(projectId, new Set([...(removals.get(projectId) ?? []), ...normalizeWorkspaceImagePaths(images)]))
+  }
+
+  function forgetGeneratedImageRemovals(projectId: string, images: readonly string[]): void {
+    for (const image of images) removals.get(projectId)?.delete(image)
+  }
+
+  function filterGeneratedImageAdditions(projectId: string, images: readonly string[]): string[] {
+    return normalizeWorkspaceImagePaths(images).filter((image) => !removals.get(projectId)?.has(image))
+  }
+
+  const getWorkspaceImages = (owner: ImageOwner) => mainImagesOf(workspaces.getProjectWorkspace(owner.projectId), owner)
+
+  /** In memory only. */
+  function updateWorkspaceImageLists(owner: ImageOwner, update: ImageListUpdate): void {
+    workspaces.updateProjectWorkspace(owner.projectId, (held) => withImageLists(held, owner, update))
+  }
+
+  /** Appends what the entity lacks and the author has not deleted. Null when the entity is gone. */
+  function applyGeneratedWorkspaceImageCandidates(
+    owner: ImageOwner,
+    paths: readonly string[],
+    { markUnread = true } = {},
+  ) {
+    const current = getWorkspaceImages(owner)
+    if (!current) return null
+    const candidates = filterGeneratedImageAdditions(owner.projectId, paths)
+    const additions = candidates.filter((image) => !current.includes(image))
+    if (additions.length === 0) return { images: current, candidates }
+    const images = [...current, ...additions]
+    updateWorkspaceImageLists(owner, (held, list) => (list === MAIN_LIST ? images : held))
+    if (markUnread) unread.markWorkspaceImageUnread(owner.projectId, owner.entityType, owner.entityId, additions)
+    return { images, candidates }
+  }
+
+  /** Fails when the host refuses. */
+  async function syncWorkspaceImageEntityOperation(operation: ImageOperation) {
+    const projectId = (operation.projectId ?? state.selectedProjectId.value).trim()
+    const entityId = operation.entityId.trim()
+    if (!projectId || !entityId) return { success: false as const, error: '缺少项目或资产 ID' }
+    const answer = await platformApi.queueWorkspaceImageEntityOperation({
+      ...operation,
+      projectId,
+      entityId,
+      images: storedReferences(operation.images),
+      removedImages: storedReferences(operation.removedImages),
+    })
+    if (!answer.success) throw new Error(answer.error || '图片集合变更被拒绝')
+    if (operation.imagePatchOperation === 'remove') noteGeneratedImageRemovals(projectId, operation.removedImages ?? [])
+    return answer
+  }
+
+  return {
+    noteGeneratedImageRemovals,
+    forgetGeneratedImageRemovals,
+    filterGeneratedImageAdditions,
+    getWorkspaceImages,
+    updateWorkspaceImageLists,
+    applyGeneratedWorkspaceImageCandidates,
+    syncWorkspaceImageEntityOperation,
+  }
+}

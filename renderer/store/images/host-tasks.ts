@@ -1,0 +1,70 @@
+import { formatSceneImageGenerationError } from '@renderer/images/scene-image-error'
+import { getPlatformBridgeOrNull } from '@renderer/platform/api'
+import { assetKindOf } from '@shared/assets/kinds'
+import type { WorkspaceImageTaskEvent } from '@shared/assets/requests'
+import { CHARACTER_MEDIA_VALIDATION_TASK_KEY, imageTaskKeyPrefix } from '@shared/assets/task-keys'
+import type { CharacterAssetValidationProgress } from '@shared/channels/characters'
+import { onScopeDispose, watch } from 'vue'
+import type { AiTasks } from '../ai-tasks'
+import type { StoreCore } from '../core'
+import type { EntityImages } from './entity-images'
+import { mergePatchImageList } from './patch-image-list'
+
+const RECOVERY_INTERVAL_MS = 5 * 60_000
+
+/** Recovered images reach the store with the host's next snapshot. */
+async function recoverCompletedWorkspaceImages(): Promise<void> {
+  try {
+    const answer = await getPlatformBridgeOrNull()?.recoverWorkspaceImageTasks?.(undefined)
+    if (answer?.recovered) console.info('[image-recovery] 已自动补领云端成功图片：', answer.recovered)
+    if (answer && !answer.success && answer.error) console.warn('[image-recovery] 自动补领暂未完成：', answer.error)
+  } catch (error) {
+    console.warn('[image-recovery] 自动补领调用失败：', error)
+  }
+}
+
+/** Follows the image work that the host reports, and has it fetch what the cloud finished while nobody waited. */
+export function createHostImageTasks({ state }: StoreCore, tasks: AiTasks, images: EntityImages) {
+  function handleCharacterImageTaskEvent(event: WorkspaceImageTaskEvent): void {
+    const { projectId, entityType, entityId, status, error } = event
+    const kind = assetKindOf(entityType)
+    const key = imageTaskKeyPrefix(kind, entityId) + (event.taskId || 'remote')
+    if (status === 'started') {
+      if (tasks.isAiTaskRunning(key)) return
+      const texts = { label: `${kind.label}图生成中`, description: '正在本机生成图片' }
+      tasks.registerManualTask({ key, kind: 'cover', ...texts, projectId, panel: kind.folder })
+    } else if (status === 'success') {
+      images.applyGeneratedWorkspaceImageCandidates(
+        { projectId, entityType, entityId },
+        mergePatchImageList(event.addedImages),
+      )
+      tasks.finalizeManualTask(key, 'done')
+    } else if (status === 'error') {
+      const isScene = kind.kind === 'scene'
+      if (isScene) console.warn('[image-generation] scene task failed:', error || '场景图片生成失败')
+      tasks.finalizeManualTask(key, 'error', isScene ? formatSceneImageGenerationError(error) : error || '图片生成失败')
+    }
+  }
+
+  function handleValidationProgress({ projectId, completed, total }: CharacterAssetValidationProgress): void {
+    const check = tasks.runningAiTasks.value.find(({ key }) => key === CHARACTER_MEDIA_VALIDATION_TASK_KEY)
+    if (check?.projectId === projectId) tasks.updateAiTaskProgress(check.key, { completed, total })
+  }
+
+  const bridge = getPlatformBridgeOrNull()
+  const subscriptions = [
+    bridge?.onCharacterImageTaskEvent?.(handleCharacterImageTaskEvent),
+    bridge?.onCharacterAssetValidationProgress?.(handleValidationProgress),
+  ]
+  for (const unsubscribe of subscriptions) if (unsubscribe) onScopeDispose(unsubscribe)
+
+  let recoveryTimer: ReturnType<typeof setInterval> | undefined
+  onScopeDispose(() => clearInterval(recoveryTimer))
+  watch(state.hasLoadedWorkspace, (isLoaded) => {
+    if (!isLoaded) return
+    void recoverCompletedWorkspaceImages()
+    recoveryTimer ??= setInterval(recoverCompletedWorkspaceImages, RECOVERY_INTERVAL_MS)
+  })
+
+  return { recoverCompletedWorkspaceImages }
+}

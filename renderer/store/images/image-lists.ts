@@ -1,0 +1,72 @@
+// The image lists of one entity, read and replaced without touching anything else of its record.
+import { type AssetRecord, assetImagesOf, assetKindOf } from '@shared/assets/kinds'
+import type { ImageEntityType } from '@shared/images/types'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { updateById } from '../core/lists'
+
+export interface ImageOwner {
+  projectId: string
+  entityType: ImageEntityType
+  entityId: string
+}
+
+/** The pictures of a character, scene or prop, or the palettes of a family. */
+export const MAIN_LIST = 'main'
+
+/** `list` is `MAIN_LIST`, or names a scene's palettes or one variant of a character. */
+export type ImageListUpdate = (images: string[], list: string) => string[]
+
+/** Nothing when there is no such entity. */
+export function mainImagesOf(workspace: ProjectWorkspace, { entityType, entityId }: ImageOwner): string[] | undefined {
+  if (entityType === 'scene_family')
+    return workspace.sceneFamilies.find(({ id }) => id === entityId)?.colorPaletteImages
+  const records: readonly AssetRecord[] = workspace[assetKindOf(entityType).collection]
+  const record = records.find(({ id }) => id === entityId)
+  return record && assetImagesOf(record)
+}
+
+export function withImageLists(
+  held: ProjectWorkspace,
+  { entityType, entityId }: ImageOwner,
+  update: ImageListUpdate,
+): ProjectWorkspace {
+  switch (entityType) {
+    case 'character':
+      return {
+        ...held,
+        characters: updateById(held.characters, entityId, (character) => ({
+          ...character,
+          characterImages: update(character.characterImages, MAIN_LIST),
+          appearanceVariants: character.appearanceVariants?.map((variant) => ({
+            ...variant,
+            images: update(variant.images, `variant:${variant.id}`),
+          })),
+        })),
+      }
+    case 'scene_location':
+      return {
+        ...held,
+        sceneLocations: updateById(held.sceneLocations, entityId, (scene) => ({
+          ...scene,
+          sceneImages: update(scene.sceneImages, MAIN_LIST),
+          colorPaletteImages: update(scene.colorPaletteImages, 'palettes'),
+        })),
+      }
+    case 'scene_family':
+      return {
+        ...held,
+        sceneFamilies: updateById(held.sceneFamilies, entityId, (family) => ({
+          ...family,
+          colorPaletteImages: update(family.colorPaletteImages, MAIN_LIST),
+        })),
+      }
+    case 'prop_item':
+      return {
+        ...held,
+        propItems: updateById(held.propItems, entityId, (prop) => ({
+          ...prop,
+          propImages: update(prop.propImages, MAIN_LIST),
+        })),
+      }
+  }
+}

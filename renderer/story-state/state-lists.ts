@@ -1,0 +1,125 @@
+// The story state as the panel lists it.
+import type { ForeshadowingState, StoryStateContext } from '@shared/story-state/types'
+import { finiteNumber, recordList, scalarText, scalarTextList } from '@shared/values'
+
+export interface StateTag {
+  text: string
+  tone: 'default' | 'info' | 'success' | 'warning' | 'error'
+}
+
+export interface StateItem {
+  title: string
+  tag?: StateTag
+  place?: string
+  lines?: string[]
+  bullets?: string[]
+  tags?: StateTag[]
+}
+
+export interface StateList {
+  name: string
+  items: StateItem[]
+}
+
+const FORESHADOWING_STATUS = new Map<string, StateTag>([
+  ['active', { text: '埋设中', tone: 'warning' }],
+  ['advanced', { text: '已推进', tone: 'info' }],
+  ['resolved', { text: '已回收', tone: 'success' }],
+  ['abandoned', { text: '已废弃', tone: 'default' }],
+])
+
+export function formatChapterRef(index: number | null | undefined, counter: string): string {
+  if (index === null || index === undefined || index < 0) return '—'
+  return index === 0 ? '起始' : `第 ${index} ${counter}`
+}
+
+const line = (label: string, value: string) => (value ? [`${label}${value}`] : [])
+const tagsOf = (texts: string[], tone: StateTag['tone'], label = '') =>
+  texts.filter(Boolean).map((text) => ({ text: label + text, tone }))
+
+/** The lists that have something to show. */
+export function buildStateLists(
+  state: StoryStateContext,
+  counter: string,
+  characters: readonly { id: string; name: string }[],
+): StateList[] {
+  const at = (index?: number | null) => formatChapterRef(index, counter)
+  const chapterTag = (index: number | null): StateTag => ({ text: at(index), tone: 'info' })
+  const nameOf = (key: string) => characters.find(({ id }) => id === key)?.name || key || '未知角色'
+
+  function foreshadowing(entry: ForeshadowingState): StateItem {
+    const clues = recordList(entry.clues).map(
+      ({ chapter, clue }) => `${at(finiteNumber(chapter))}：${scalarText(clue)}`,
+    )
+    return {
+      title: entry.description,
+      tag: FORESHADOWING_STATUS.get(entry.status) ?? { text: entry.status, tone: 'warning' },
+      lines: [
+        `类型：${entry.type || '未分类'}`,
+        `埋设：${at(entry.plantedChapter)}`,
+        ...line('预计回收：', entry.payoffChapter ? at(entry.payoffChapter) : ''),
+        ...line('已回收：', entry.resolvedChapter ? at(entry.resolvedChapter) : ''),
+      ],
+      tags: [...tagsOf(clues, 'info'), ...tagsOf(scalarTextList(entry.connections), 'default')],
+    }
+  }
+
+  const lists: StateList[] = [
+    {
+      name: '角色状态',
+      items: state.characterStates.map((entry) => ({
+        title: nameOf(entry.characterId),
+        tag: chapterTag(entry.chapterIndex),
+        place: entry.location,
+        lines: [
+          ...line('身体：', entry.physicalState),
+          ...line('心理：', entry.mentalState),
+          ...line('成长阶段：', entry.arcStage),
+          ...line('能力：', entry.powerLevel),
+        ],
+        tags: [
+          ...tagsOf(entry.goals, 'warning', '目标：'),
+          ...tagsOf(entry.inventory, 'default', '物品：'),
+          ...tagsOf(entry.knowledge, 'success', '已知：'),
+        ],
+      })),
+    },
+    { name: '伏笔', items: state.activeForeshadowing.map(foreshadowing) },
+    {
+      name: '人物关系',
+      items: state.relationships.map((entry) => ({
+        title: `${nameOf(entry.participantA)} - ${nameOf(entry.participantB)}`,
+        tag: chapterTag(entry.lastInteractionChapter),
+        lines: line('', entry.currentStatus),
+        tags: [...tagsOf([entry.trajectory], 'success', '走向：'), ...tagsOf(entry.tensionPoints, 'warning')],
+      })),
+    },
+    {
+      name: '近期时间线',
+      items: state.recentTimeline.map((entry) => ({
+        title: at(entry.chapterIndex),
+        tag: tagsOf([entry.storyDate], 'default')[0],
+        bullets: entry.events,
+        tags: tagsOf(entry.worldStateChanges, 'warning'),
+      })),
+    },
+    {
+      name: '世界规则',
+      items: state.worldRules.map((entry) => ({
+        title: entry.ruleContent,
+        tag: entry.mustComply ? { text: '必须遵守', tone: 'error' } : { text: '参考规则', tone: 'default' },
+        lines: [`确立：${at(entry.establishedChapter)}`],
+        tags: tagsOf(entry.exceptions, 'default'),
+      })),
+    },
+    {
+      name: '倒计时',
+      items: state.activeClocks.map((entry) => ({
+        title: entry.eventDescription,
+        tag: { text: entry.urgency || entry.status, tone: 'warning' },
+        lines: [`截止：${at(entry.deadlineChapter)}`, `状态：${entry.status}`],
+      })),
+    },
+  ]
+  return lists.filter(({ items }) => items.length > 0)
+}

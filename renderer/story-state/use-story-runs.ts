@@ -1,0 +1,112 @@
+import { isAiCanceled, requestAi } from '@renderer/ai/client'
+import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
+import { useConfirm } from '@renderer/design/confirm'
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
+import type { StateBackfillProgress } from '@shared/story-state/types'
+import { errorMessage } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { computed, shallowReactive } from 'vue'
+
+const AUDIT_FAILED = '一致性审计失败'
+const BACKFILL_FAILED = '状态补录失败'
+const CUT_REPORT_NOTE = '\n\n> 报告在此处中断，其后的内容没有写完。'
+const MIN_BACKFILL_CHARACTERS = 50
+
+// By project, and outside the panel: it is destroyed while its work goes on, and a second start would pay twice.
+const audits = shallowReactive(new Map<string, AbortController>())
+const backfills = shallowReactive(new Map<string, StateBackfillProgress | undefined>())
+
+export function useStoryAudit() {
+  const store = useAppStore()
+  const message = useMessage()
+
+  async function runStoryDeepAudit(): Promise<void> {
+    const project = store.currentProject
+    if (!project) return void message.warning('请先选择一个项目再执行一致性审计。')
+    if (audits.has(project.id)) return void message.info('上一次一致性审计还在进行中，请稍候。')
+    const chapterCount = store.chapters.length
+    const controller = new AbortController()
+    audits.set(project.id, controller)
+    const waiting = message.loading('AI 正在对全局状态进行一致性审计，可能需要 1-2 分钟…', { duration: 0 })
+    try {
+      const context = {
+        projectId: project.id,
+        projectTitle: project.title,
+        projectGenre: project.genre,
+        projectKind: project.projectKind,
+        currentChapterIndex: chapterCount,
+        projectSkills: await loadEnabledProjectSkillsContext(project, 'draft'),
+      }
+      const { result } = await requestAi({ task: 'story-deep-audit', context, failureText: AUDIT_FAILED }, controller)
+      if (!result.content.trim()) throw new Error('AI 未返回可读的审计报告内容。')
+      if (!store.projects.some(({ id }) => id === project.id)) throw new Error('项目已不存在，本次结果未保存')
+      const report = result.content + (result.truncated ? CUT_REPORT_NOTE : '')
+      store.mergeKnowledgeDocuments([buildAuditReportDocument({ askedIn: 'panel', project, chapterCount, report })])
+      if (result.truncated) message.warning('审计报告没有写完，已归档写出的部分。')
+      else message.success('一致性审计完成，报告已归档。')
+    } catch (error) {
+      if (!isAiCanceled(error)) message.error(errorMessage(error, AUDIT_FAILED))
+    } finally {
+      waiting.destroy()
+      audits.delete(project.id)
+    }
+  }
+
+  return {
+    isRunningStoryAudit: computed(() => audits.has(store.selectedProjectId)),
+    runStoryDeepAudit,
+    stopStoryAudit: () => audits.get(store.selectedProjectId)?.abort(),
+  }
+}
+
+export function useStateBackfill() {
+  const store = useAppStore()
+  const message = useMessage()
+  const confirm = useConfirm()
+  const isBackfillingState = computed(() => backfills.has(store.selectedProjectId))
+  const backfillProgress = computed(() => backfills.get(store.selectedProjectId))
+  const validChapterCount = computed(
+    () => [...store.getChapterWordCounts().values()].filter((count) => count >= MIN_BACKFILL_CHARACTERS).length,
+  )
+  const backfillButtonLabel = computed(() => {
+    const progress = backfillProgress.value
+    if (progress) return `补录中 ${progress.current}/${progress.total}`
+    return isBackfillingState.value ? '补录中...' : '从已有章节补录状态'
+  })
+
+  async function backfill(projectId: string): Promise<void> {
+    backfills.set(projectId, undefined)
+    const unsubscribe = platformApi.onBackfillStateProgress((progress) => {
+      if (progress.projectId === projectId) backfills.set(projectId, progress)
+    })
+    try {
+      const answer = await platformApi.backfillProjectState({ settings: store.appSettings, projectId })
+      if (!answer.success) throw new Error(answer.error)
+      const { processedChapters, totalChapters, skipped } = answer.result
+      message.success(`状态补录完成：${processedChapters} / ${totalChapters} 章成功，${skipped} 章跳过。`)
+    } catch (error) {
+      message.error(errorMessage(error, BACKFILL_FAILED))
+    } finally {
+      unsubscribe()
+      backfills.delete(projectId)
+    }
+  }
+
+  async function runStateBackfill(): Promise<void> {
+    const projectId = store.currentProject?.id
+    const count = validChapterCount.value
+    if (!projectId) return void message.warning('请先选择一个项目再执行状态补录。')
+    if (backfills.has(projectId)) return void message.info('上一次状态补录还在进行中，请稍候。')
+    if (count === 0) return void message.warning('当前项目还没有正文可以补录状态。')
+    const agreed = await confirm({
+      title: '从已有章节补录状态库',
+      content: `将对 ${count} 个已有章节逐章调用 AI 提取状态变更并写入状态库。这会消耗较多 token（约 ${count} 次 AI 调用）。确认继续？`,
+      positiveText: '开始补录',
+    })
+    if (agreed && !backfills.has(projectId)) await backfill(projectId)
+  }
+
+  return { isBackfillingState, backfillProgress, backfillButtonLabel, validChapterCount, runStateBackfill }
+}

@@ -1,0 +1,61 @@
+import { type AiRequest, isAiCanceled } from '@renderer/ai/client'
+import { requestTrackedAi } from '@renderer/ai/tracked'
+import { useAppStore } from '@renderer/store'
+import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import type { AiResultOf, TypedTaskKind } from '@shared/ai/tasks/table'
+import type { ProjectRecord } from '@shared/projects/types'
+import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
+import { errorMessage } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { computed } from 'vue'
+
+export const ANSWER_CUT = 'AI 的回答没有写完，内容可能不完整，请检查后再用'
+
+/** What every request for story material says of its project. */
+export function projectBasics(project: ProjectRecord | undefined) {
+  const { label, prompt } = buildProjectWritingStyleContext(project)
+  return {
+    projectId: project?.id,
+    projectTitle: project?.title,
+    projectGenre: project?.genre,
+    writingStyleLabel: label,
+    writingStylePrompt: prompt,
+  }
+}
+
+interface Action extends Pick<AiTaskInput, 'key' | 'kind' | 'label' | 'panel'> {
+  /** The error text when nobody gives one. */
+  fallback: string
+}
+
+/** A request of a panel that belongs to the project which asked, whichever is open when the answer comes. */
+export function useAiAction({ fallback, ...task }: Action) {
+  const store = useAppStore()
+  const message = useMessage()
+  const projectId = store.selectedProjectId
+  const key = `${task.key}:${projectId}`
+  const running = computed(() => store.isAiTaskRunning(key))
+
+  /** `use` takes the result in and answers the report of success. */
+  async function run<Kind extends TypedTaskKind>(
+    description: string,
+    request: AiRequest<Kind>,
+    use: (result: AiResultOf<Kind>, projectId: string) => string,
+  ): Promise<void> {
+    if (running.value) return
+    try {
+      const { result } = await requestTrackedAi(
+        { ...task, key, description, projectId },
+        { failureText: fallback, ...request },
+      )
+      if (!store.projects.some(({ id }) => id === projectId)) throw new Error('项目已不存在，本次结果未保存')
+      const report = use(result, projectId)
+      if (result.truncated) message.warning(ANSWER_CUT)
+      else message.success(report)
+    } catch (error) {
+      if (!isAiCanceled(error)) message.error(errorMessage(error, fallback))
+    }
+  }
+
+  return { running, run, stop: () => store.cancelAiTask(key) }
+}

@@ -1,0 +1,125 @@
+import type { ActivePanel } from '@renderer/store/places'
+import type { ChapterRecord } from '@shared/chapters/types'
+import type { UnitWords } from '@shared/projects/unit-words'
+import { excerptAround, foldCase, matchesQuery } from '@shared/text/search'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+
+const SUMMARY_LENGTH = 140
+
+export interface SearchHit {
+  id: string
+  meta: string
+  title: string
+  summary: string
+}
+
+export interface SearchGroup {
+  panel: ActivePanel
+  label: string
+  items: SearchHit[]
+}
+
+/** Where a hit leads. */
+export interface SearchResult {
+  panel: ActivePanel
+  entityId: string
+}
+
+interface Searched extends Omit<SearchHit, 'summary'> {
+  /** The first is shown when only the title matches. */
+  texts: string[]
+}
+
+interface SearchSource {
+  workspace: ProjectWorkspace
+  words: UnitWords
+  chapterText(chapter: ChapterRecord): string
+}
+
+/** `query` is normalized. Groups without a hit are left out. */
+export function searchProject(query: string, { workspace, words, chapterText }: SearchSource): SearchGroup[] {
+  const volumeTitles = new Map(workspace.outlineVolumes.map(({ id, title }) => [id, title]))
+  const volumeOf = (volumeId: string) => volumeTitles.get(volumeId) ?? ''
+
+  function group(panel: ActivePanel, label: string, records: Searched[]): SearchGroup {
+    const items = records.flatMap(({ texts, ...hit }) => {
+      const text = texts.find((candidate) => matchesQuery(query, candidate))
+      if (text === undefined && !matchesQuery(query, hit.title)) return []
+      return { ...hit, summary: excerptAround(text ?? texts.find(Boolean) ?? '', query, SUMMARY_LENGTH) }
+    })
+    return { panel, label, items }
+  }
+
+  const { worldviewEntries, characters, sceneLocations, inspirationEntries, outlineItems, chapters } = workspace
+  const groups = [
+    group(
+      'world',
+      '世界观',
+      worldviewEntries.map(({ id, type, title, content }) => ({ id, meta: type, title, texts: [content, type] })),
+    ),
+    group(
+      'characters',
+      '角色',
+      characters.map(({ id, role, name, description, appearanceDescription, tags }) => ({
+        id,
+        meta: role,
+        title: name,
+        texts: [description, appearanceDescription, role, ...tags.map(({ label }) => label)],
+      })),
+    ),
+    group(
+      'scenes',
+      '场景',
+      sceneLocations.map(({ id, type, name, description, visualDescription }) => ({
+        id,
+        meta: type,
+        title: name,
+        texts: [description, visualDescription, type],
+      })),
+    ),
+    group(
+      'inspiration',
+      '灵感',
+      inspirationEntries.map(({ id, type, title, content, tags }) => ({
+        id,
+        meta: type,
+        title,
+        texts: [content, type, ...tags],
+      })),
+    ),
+    group(
+      'outline',
+      words.outline,
+      outlineItems.map(({ id, volumeId, title, summary, conflict }) => ({
+        id,
+        meta: volumeOf(volumeId),
+        title,
+        texts: [summary, conflict],
+      })),
+    ),
+    group(
+      'chapters',
+      words.unit,
+      chapters.map((chapter) => ({
+        id: chapter.id,
+        meta: volumeOf(chapter.volumeId),
+        title: chapter.title,
+        texts: [chapterText(chapter), chapter.summary],
+      })),
+    ),
+  ]
+  return query ? groups.filter(({ items }) => items.length > 0) : []
+}
+
+/** The text in pieces; those at odd places are what was searched for. */
+export function splitAtHits(text: string, query: string): string[] {
+  if (!query) return [text]
+  let position = 0
+  return foldCase(text)
+    .split(query)
+    .flatMap((between, index) => (index === 0 ? [between.length] : [query.length, between.length]))
+    .map((length) => {
+      position += length
+      return text.slice(position - length, position)
+    })
+}

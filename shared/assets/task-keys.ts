@@ -1,0 +1,24 @@
+// The keys under which work on characters, scenes and props stands in the task list. An image task's is its request id.
+import type { AssetKind } from './kinds'
+
+export const CHARACTER_MEDIA_VALIDATION_TASK_KEY = 'character-media-validation'
+
+const stamp = () => `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`
+
+/** Opens the key of every image task of one entity, whether a page or the host began it. */
+export function imageTaskKeyPrefix({ kind }: AssetKind, entityId = ''): string {
+  return `${kind}-image-generate:${entityId || 'draft'}:`
+}
+
+/** New at every call. `work` tells a retouch or the like from a generation. */
+export function createImageTaskKey(kind: AssetKind, entityId: string, work = ''): string {
+  return imageTaskKeyPrefix(kind, entityId) + (work && `${work}:`) + stamp()
+}
+
+export function batchTaskKeyPrefix({ kind }: AssetKind): string {
+  return `${kind}-batch-generate:`
+}
+
+export function createBatchTaskKey(kind: AssetKind): string {
+  return batchTaskKeyPrefix(kind) + stamp()
+}

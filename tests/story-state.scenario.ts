@@ -1,0 +1,69 @@
+import { aChapter, aPayload } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { openStudio, type Studio } from './harness'
+import { button } from './harness/home'
+import { card, choosePanel, openPanel, save, shows } from './harness/workbench'
+
+const WRITING = '/api/desktop/writing/llm'
+
+const chapters = Array.from({ length: 12 }, (_, index) =>
+  aChapter({ id: `c${index}`, title: `第${index + 1}章`, content: `<p>${'林晚沿着堤岸往前走。'.repeat(8)}</p>` }),
+)
+
+/** In each chapter she gets to the pier of its number. */
+const arrivalAt = (pier: number) => ({
+  json: { characters_updated: [{ character_id: '林晚', changes: { location: { to: `${pier}号码头` } } }] },
+})
+
+async function startBackfill(studio: Studio): Promise<void> {
+  await openPanel(studio, '雾港来信', '故事状态')
+  await button(studio.page, '从已有章节补录状态').click()
+  await shows(studio.page, '将对 12 个已有章节逐章调用 AI 提取状态变更并写入状态库。')
+  await save(studio.page, '开始补录')
+}
+
+test('the state is filled from the written chapters, once, and is then audited', async () => {
+  const studio = await openStudio({ workspace: aPayload({ chapters }) })
+  const { cloud } = studio
+  let { page } = studio
+  const held = cloud.fault({ path: WRITING, stall: 'headers' })
+  for (let pier = 1; pier <= 12; pier++) cloud.queueReply('*', pier === 3 ? { text: '恕难从命' } : arrivalAt(pier))
+  await startBackfill(studio)
+  await button(page, '补录中 1/12').waitFor()
+  await choosePanel(page, '大纲')
+  await choosePanel(page, '故事状态')
+  await button(page, '补录中 1/12').click()
+  await shows(page, '上一次状态补录还在进行中，请稍候。')
+  held.release()
+  await shows(page, '状态补录完成：11 / 12 章成功，1 章跳过。')
+  await page.getByRole('region', { name: '角色状态' }).getByText('12号码头').waitFor()
+  expect(cloud.requestsTo(WRITING)).toHaveLength(12)
+
+  cloud.queueReply('story-deep-audit', { text: '## 总评\n\n线索收得住。<script>alert(1)</script>' })
+  await button(page, '开始审计').click()
+  await shows(page, '一致性审计完成，报告已归档。')
+  expect((await cloud.waitForRequest(WRITING, 13)).prompt).toMatch(/## 当前世界状态（来自结构化状态库）.*林晚/s)
+  cloud.queueReply('story-deep-audit', { text: '  ' })
+  await button(page, '开始审计').click()
+  await page.locator('.n-message--error-type').waitFor()
+
+  await studio.restart()
+  page = studio.page
+  await openPanel(studio, '雾港来信', '故事状态')
+  await card(page, '一致性审计报告·第 12 章节点').click()
+  await page.getByRole('dialog').getByText('<script>alert(1)</script>').waitFor()
+  expect([studio.query('SELECT id FROM knowledge_documents').length, studio.pageErrors]).toEqual([1, []])
+})
+
+test('what a back-fill had found before the host was killed stays', async () => {
+  const studio = await openStudio({ workspace: aPayload({ chapters }) })
+  for (const pier of [1, 2, 3, 4]) studio.cloud.queueReply('*', arrivalAt(pier))
+  studio.cloud.queueReply('*', { ...arrivalAt(5), stall: 'headers' })
+  await startBackfill(studio)
+  await studio.cloud.waitForRequest(WRITING, 5)
+  await studio.killHost()
+  await studio.start()
+  await openPanel(studio, '雾港来信', '故事状态')
+  await shows(studio.page, '4号码头')
+  await button(studio.page, '从已有章节补录状态').waitFor()
+})
