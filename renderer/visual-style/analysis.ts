@@ -4,7 +4,11 @@ import { errorMessage, trimmedText } from '@shared/values'
 import { applyVisualStyleAnalysis } from '@shared/visual-style/analysis'
 import { adoptAnalyzedVisualStyle, MAX_STYLE_CONSTRAINT_LENGTH } from '@shared/visual-style/profile-changes'
 import { enabledVisualStyleReferencePaths } from '@shared/visual-style/references'
-import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleProfile, type VisualStyleScope } from '@shared/visual-style/types'
+import {
+  CUSTOM_VISUAL_STYLE_PRESET_ID,
+  type VisualStyleProfile,
+  type VisualStyleScope,
+} from '@shared/visual-style/types'
 import { useMessage } from 'naive-ui'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { NO_PROJECT } from './wording'
@@ -40,13 +44,18 @@ export function useStyleAnalysis(scope: () => VisualStyleScope) {
   function saveConstraintDraft(): void {
     const profile = customProfile.value
     const styleConstraint = writtenConstraint()
-    if (profile && profile.styleConstraint !== styleConstraint) store.updateVisualStyleProfile({ ...profile, styleConstraint })
+    if (profile && profile.styleConstraint !== styleConstraint)
+      store.updateVisualStyleProfile({ ...profile, styleConstraint })
   }
 
   async function analyze(projectId: string, styleConstraint: string): Promise<AnalysisDraft> {
     const saved = await store.persistWorkspace()
     if (!saved.success) throw new Error(saved.error || '视觉档案保存失败，无法开始分析')
-    const answer = await platformApi.analyzeVisualStyleReferences({ settings: store.appSettings, projectId, styleConstraint })
+    const answer = await platformApi.analyzeVisualStyleReferences({
+      settings: store.appSettings,
+      projectId,
+      styleConstraint,
+    })
     if (!answer.success) throw new Error(answer.error || '视觉圣经分析失败')
     const current = store.visualStyleProfile
     if (store.selectedProjectId !== projectId || current?.presetId !== CUSTOM_VISUAL_STYLE_PRESET_ID) {
@@ -60,7 +69,8 @@ export function useStyleAnalysis(scope: () => VisualStyleScope) {
     const projectId = store.selectedProjectId
     if (!customProfile.value || isAnalyzing.value) return
     if (!projectId) return void message.warning(NO_PROJECT)
-    if (!enabledVisualStyleReferencePaths(customProfile.value, scope()).length) return void message.warning('请先上传并启用至少一张参考图')
+    if (!enabledVisualStyleReferencePaths(customProfile.value, scope()).length)
+      return void message.warning('请先上传并启用至少一张参考图')
     saveConstraintDraft()
     try {
       const task = { key: taskKeyOf(projectId), kind: 'other', label: '分析视觉风格', timeoutMs: 0 }
@@ -83,5 +93,14 @@ export function useStyleAnalysis(scope: () => VisualStyleScope) {
     message.success(`已保存由 ${modelLabel} 分析生成的视觉圣经`)
   }
 
-  return { customProfile, constraint, isAnalyzing, draft, isDraftShown, saveConstraintDraft, analyzeCustomVisualStyle, saveAnalysisDraft }
+  return {
+    customProfile,
+    constraint,
+    isAnalyzing,
+    draft,
+    isDraftShown,
+    saveConstraintDraft,
+    analyzeCustomVisualStyle,
+    saveAnalysisDraft,
+  }
 }

@@ -37,7 +37,8 @@ export function usePresetChoice() {
   async function switchOff(): Promise<void> {
     const projectId = store.selectedProjectId
     const content = '将恢复旧版三前缀生成方式；已有图片和本地参考图文件不会删除。'
-    if (await confirm({ title: '停用项目视觉风格', content, positiveText: '停用' })) store.updateVisualStyleProfile(null, projectId)
+    if (await confirm({ title: '停用项目视觉风格', content, positiveText: '停用' }))
+      store.updateVisualStyleProfile(null, projectId)
   }
 
   function switchToCustom(): void {
@@ -48,7 +49,9 @@ export function usePresetChoice() {
   function switchToPreset(presetId: string): void {
     const profile = applyVisualStylePreset(store.visualStyleProfile, presetId)
     store.updateVisualStyleProfile(profile)
-    message.success(`已启用“${profile.name}”${profile.references.length ? '；原参考图已保留但停用，请按新题材重新选择' : ''}`)
+    message.success(
+      `已启用“${profile.name}”${profile.references.length ? '；原参考图已保留但停用，请按新题材重新选择' : ''}`,
+    )
   }
 
   const selectedPreset = computed({

@@ -16,19 +16,46 @@ export function useProjectPalette() {
   const palette = computed(() => store.visualStyleProfile?.projectPalette)
   const isGenerating = computed(() => store.isAiTaskRunning(taskKeyOf(store.selectedProjectId)))
 
-  async function paint(projectId: string, prompt: string, renderMode: VisualStyleRenderMode, { clientTaskId, signal }: TrackedRun) {
+  async function paint(
+    projectId: string,
+    prompt: string,
+    renderMode: VisualStyleRenderMode,
+    { clientTaskId, signal }: TrackedRun,
+  ) {
     signal.addEventListener('abort', () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined))
-    const order = { projectId, prompt, renderMode, clientTaskId, size: HIGH_RES_LANDSCAPE_IMAGE_SIZE, requestKind: 'palette' }
+    const order = {
+      projectId,
+      prompt,
+      renderMode,
+      clientTaskId,
+      size: HIGH_RES_LANDSCAPE_IMAGE_SIZE,
+      requestKind: 'palette',
+    }
     const drawn = await platformApi.generateImage({ settings: store.appSettings, ...order })
     if (signal.aborted) throw new AiCanceledError()
-    if (!drawn.success || !drawn.result.dataUrl) throw new Error((!drawn.success && drawn.error) || '图片模型没有返回色卡图片')
+    if (!drawn.success || !drawn.result.dataUrl)
+      throw new Error((!drawn.success && drawn.error) || '图片模型没有返回色卡图片')
 
-    const place = { projectId, kind: 'visual-style', entityId: 'project-palette', fileName: `project-palette-${Date.now()}.png` }
+    const place = {
+      projectId,
+      kind: 'visual-style',
+      entityId: 'project-palette',
+      fileName: `project-palette-${Date.now()}.png`,
+    }
     const saved = await platformApi.saveAssetImage({ dataUrl: drawn.result.dataUrl, ...place })
     if (!saved.success) throw new Error(saved.error || '项目通用色卡保存失败')
     const isKept = store.updateVisualStyleProfileInProject(projectId, (profile) => {
       const sourceReferenceCount = profile.references.filter(({ enabled }) => enabled).length
-      return { ...profile, projectPalette: { prompt, imagePath: saved.relativePath, enabled: false, sourceReferenceCount, updatedAt: nowIso() } }
+      return {
+        ...profile,
+        projectPalette: {
+          prompt,
+          imagePath: saved.relativePath,
+          enabled: false,
+          sourceReferenceCount,
+          updatedAt: nowIso(),
+        },
+      }
     })
     if (!isKept) throw new Error('项目或其视觉风格已不存在，色卡未加入')
   }

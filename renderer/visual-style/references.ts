@@ -5,7 +5,12 @@ import { platformApi } from '@renderer/platform'
 import { useAppStore } from '@renderer/store'
 import { errorMessage, uniqueId, uniqueTrimmedList } from '@shared/values'
 import { servesScope } from '@shared/visual-style/references'
-import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleReference, type VisualStyleReferenceRole, type VisualStyleScope } from '@shared/visual-style/types'
+import {
+  CUSTOM_VISUAL_STYLE_PRESET_ID,
+  type VisualStyleReference,
+  type VisualStyleReferenceRole,
+  type VisualStyleScope,
+} from '@shared/visual-style/types'
 import { useMessage } from 'naive-ui'
 import { computed, ref, shallowRef } from 'vue'
 import { NO_PROJECT, ROLE_LABELS } from './wording'
@@ -50,11 +55,19 @@ export function useStyleReferences(scope: () => VisualStyleScope) {
   /** An analysis reads the references of every role, so a custom style shows them all. */
   const references = computed(() => {
     const { references = [], presetId } = store.visualStyleProfile ?? {}
-    return references.filter((reference) => presetId === CUSTOM_VISUAL_STYLE_PRESET_ID || servesScope(reference, scope()))
+    return references.filter(
+      (reference) => presetId === CUSTOM_VISUAL_STYLE_PRESET_ID || servesScope(reference, scope()),
+    )
   })
 
-  const changeReferences = (projectId: string, change: (references: VisualStyleReference[]) => VisualStyleReference[]) =>
-    store.updateVisualStyleProfileInProject(projectId, (profile) => ({ ...profile, references: change(profile.references) }))
+  const changeReferences = (
+    projectId: string,
+    change: (references: VisualStyleReference[]) => VisualStyleReference[],
+  ) =>
+    store.updateVisualStyleProfileInProject(projectId, (profile) => ({
+      ...profile,
+      references: change(profile.references),
+    }))
 
   async function openNextPending(projectId: string): Promise<void> {
     const [file, ...rest] = queue.value
@@ -89,10 +102,23 @@ export function useStyleReferences(scope: () => VisualStyleScope) {
     const id = uniqueId('style-reference')
     isUploading.value = true
     try {
-      const saved = await platformApi.saveVisualStyleReferenceImage({ dataUrl, projectId, referenceId: id, crop: cropInPixels(picture, margins) })
+      const saved = await platformApi.saveVisualStyleReferenceImage({
+        dataUrl,
+        projectId,
+        referenceId: id,
+        crop: cropInPixels(picture, margins),
+      })
       if (!saved.success) throw new Error(saved.error)
-      const reference = { id, sourcePath: saved.sourcePath, cleanPath: saved.cleanPath, role, enabled: true, crop: saved.crop }
-      if (!changeReferences(projectId, (held) => [...held, reference])) throw new Error('项目或其视觉风格已不存在，参考图未加入')
+      const reference = {
+        id,
+        sourcePath: saved.sourcePath,
+        cleanPath: saved.cleanPath,
+        role,
+        enabled: true,
+        crop: saved.crop,
+      }
+      if (!changeReferences(projectId, (held) => [...held, reference]))
+        throw new Error('项目或其视觉风格已不存在，参考图未加入')
       message.success(`已保存 ${ROLE_LABELS[scope()]}风格参考图`)
       await openNextPending(projectId)
     } catch (error) {
@@ -103,7 +129,9 @@ export function useStyleReferences(scope: () => VisualStyleScope) {
   }
 
   function toggleReference(id: string, enabled: boolean): void {
-    changeReferences(store.selectedProjectId, (held) => held.map((entry) => (entry.id === id ? { ...entry, enabled } : entry)))
+    changeReferences(store.selectedProjectId, (held) =>
+      held.map((entry) => (entry.id === id ? { ...entry, enabled } : entry)),
+    )
   }
 
   async function removeReference({ id, sourcePath, cleanPath }: VisualStyleReference): Promise<void> {
@@ -117,5 +145,15 @@ export function useStyleReferences(scope: () => VisualStyleScope) {
     message.success('参考图已删除')
   }
 
-  return { references, queue, pending, isUploading, openUpload, cancelUpload, savePendingReference, toggleReference, removeReference }
+  return {
+    references,
+    queue,
+    pending,
+    isUploading,
+    openUpload,
+    cancelUpload,
+    savePendingReference,
+    toggleReference,
+    removeReference,
+  }
 }

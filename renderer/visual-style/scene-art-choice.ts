@@ -1,6 +1,10 @@
 // How the choices of the environment design change a direction. What the author set beside the preset stays.
 import { normalizeSceneArtDirection } from '@shared/visual-style/scene-art-direction'
-import { findSceneArtPreset, SCENE_FACILITY_LABELS, SCENE_RICHNESS_LABELS } from '@shared/visual-style/scene-art-presets'
+import {
+  findSceneArtPreset,
+  SCENE_FACILITY_LABELS,
+  SCENE_RICHNESS_LABELS,
+} from '@shared/visual-style/scene-art-presets'
 import type { SceneArtDirection } from '@shared/visual-style/types'
 import { optionsOf } from './wording'
 
@@ -31,6 +35,9 @@ export function withPreset(direction: SceneArtDirection | undefined, presetId: s
   return normalizeSceneArtDirection({ presetId, customPrompt, facilityComplexity })
 }
 
-export function withChanges(direction: SceneArtDirection | undefined, changes: Partial<Record<keyof SceneArtDirection, string>>) {
+export function withChanges(
+  direction: SceneArtDirection | undefined,
+  changes: Partial<Record<keyof SceneArtDirection, string>>,
+) {
   return normalizeSceneArtDirection({ presetId: 'auto', ...direction, ...changes })
 }

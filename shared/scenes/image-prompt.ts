@@ -1,10 +1,11 @@
 // The prompt of a scene's picture: place, state, style, palette and layout.
-import { paletteHexValues } from '@shared/visual-style/palette-prompts'
+
 import { isMwMidjourneyImageModel } from '@shared/images/models'
 import type { SceneImageFacts } from '@shared/visual-style/asset-prompts/assembly'
 import { compileSceneAssetPrompt } from '@shared/visual-style/asset-prompts/scene'
 import { SCENE_CLEAN_PLATE_RULE } from '@shared/visual-style/asset-prompts/surfaces'
 import { buildSceneEraMaterialGuard } from '@shared/visual-style/material-guards'
+import { paletteHexValues } from '@shared/visual-style/palette-prompts'
 import { joinLines, labelled, linesOf } from '@shared/visual-style/prompt-text'
 import { sceneSafeProfile } from '@shared/visual-style/sanitizers'
 import { buildSceneArtDirectionPrompt, sceneArtDesignText } from '@shared/visual-style/scene-art-prompts'
