@@ -1,4 +1,4 @@
-import { platformApi } from '@renderer/platform'
+import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { errorMessage, trimmedText } from '@shared/values'
 import { applyVisualStyleAnalysis } from '@shared/visual-style/analysis'

@@ -1,6 +1,6 @@
 import { AiCanceledError, isAiCanceled } from '@renderer/ai/client'
 import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
-import { platformApi } from '@renderer/platform'
+import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { HIGH_RES_LANDSCAPE_IMAGE_SIZE } from '@shared/images/sizes'
 import { errorMessage, nowIso } from '@shared/values'

@@ -1,7 +1,7 @@
 // Reference pictures: picked files wait in a queue, and each is cropped and saved in turn.
 import { useConfirm } from '@renderer/design/confirm'
 import { pickImageFiles, readImageFileAsDataUrl } from '@renderer/images/read-image-file'
-import { platformApi } from '@renderer/platform'
+import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { errorMessage, uniqueId, uniqueTrimmedList } from '@shared/values'
 import { servesScope } from '@shared/visual-style/references'

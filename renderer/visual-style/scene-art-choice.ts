@@ -6,7 +6,7 @@ import {
   SCENE_RICHNESS_LABELS,
 } from '@shared/visual-style/scene-art-presets'
 import type { SceneArtDirection } from '@shared/visual-style/types'
-import { optionsOf } from './wording'
+import { labelledOptions } from './wording'
 
 /** A family without a direction of its own follows the project. */
 export const INHERITED = 'inherited'
@@ -20,8 +20,8 @@ export const SCENE_ART_MODE_LABELS = {
   custom: '自定义',
   facts: '仅按已有资料',
 }
-export const RICHNESS_OPTIONS = optionsOf({ [AUTOMATIC]: '按场景自动确定', ...SCENE_RICHNESS_LABELS })
-export const FACILITY_OPTIONS = optionsOf({ [AUTOMATIC]: '按场景用途与阶层自动确定', ...SCENE_FACILITY_LABELS })
+export const RICHNESS_OPTIONS = labelledOptions({ [AUTOMATIC]: '按场景自动确定', ...SCENE_RICHNESS_LABELS })
+export const FACILITY_OPTIONS = labelledOptions({ [AUTOMATIC]: '按场景用途与阶层自动确定', ...SCENE_FACILITY_LABELS })
 
 export function modeOf(direction: SceneArtDirection | undefined, inherits: boolean): string {
   if (!direction) return inherits ? INHERITED : 'auto'
