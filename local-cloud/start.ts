@@ -11,6 +11,7 @@ import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
 import { createRecorder } from './recorder'
 import { accountRoutes } from './routes/account'
 import { audioRoutes } from './routes/audio'
+import { humanizeRoutes } from './routes/humanize'
 import { imageRoutes } from './routes/images'
 import { defaultModelLists, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'
@@ -72,6 +73,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...accountRoutes(accounts),
       ...modelRoutes(models),
       ...writingRoutes(replies, upstream),
+      ...humanizeRoutes(upstream),
       ...runOutputRoutes(),
       ...skillRoutes(skills),
       ...imageRoutes(imageTasks, imageJobs, taskEvents),

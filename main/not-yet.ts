@@ -19,6 +19,9 @@ export const getCanvasSession = () => undefined
 
 export const getWorkspaceCloudProjectPreviews = () => ({ success: false as const, error: '当前版本暂不支持云端作品' })
 
+/** No project has a team's text, so every write is allowed. */
+export const assertTeamTextWritable = async (_projectId: string) => {}
+
 const notAvailable = (subject: string) => () => Promise.reject(new Error(`当前版本暂不支持${subject}`))
 
 export const createScreenplayArtifact = notAvailable('保存剧本产物')

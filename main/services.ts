@@ -6,8 +6,10 @@ import { createAiService } from './ai/service'
 import { createDataWarnings } from './app/data-warnings'
 import type { Host } from './app/host'
 import { registerShellChannels } from './app/shell-channels'
+import { startArchives } from './archives/start'
 import { registerAnnotationChannels } from './assets/annotation/channels'
 import { createAssetService } from './assets/service'
+import { startChapterAssistant } from './assistant/chapter/start'
 import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
 import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
 import { createSkillToolGroup } from './assistant/tools/skill-tools'
@@ -21,8 +23,10 @@ import { createCloudImages } from './cloud/images/service'
 import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
 import { registerDiagnosticsChannels } from './diagnostics/channels'
+import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
 import {
+  assertTeamTextWritable,
   createScreenplayArtifact,
   createScreenplayArtifactVersion,
   getCanvasSession,
@@ -76,6 +80,7 @@ export function wireServices(host: Host): void {
     stop: workspace.close,
   })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
+  host.lifecycle.add('archives', startArchives({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 
   host.lifecycle.add('backup', { start: () => dataWatch.checkAndBackUp(workspace), stop: backups.stop })
@@ -133,6 +138,9 @@ export function wireServices(host: Host): void {
   const skills = startSkills(host, workspace.ensureWorkspaceDb, cloud)
   registerAccountChannels(host.channels, cloud, [skills.accountFollower])
 
+  const chapterToolGroups = startChapterAssistant({ channels: host.channels, workspace, assertTeamTextWritable })
+  registerHumanizeChannel(host.channels, cloud.duskmereCloudFetch)
+
   const aiLog = createAiLog(host.userDataDir)
   const model = createModelClient({ cloud, log: aiLog, defaultBaseUrl })
   const ai = createAiService({
@@ -141,7 +149,12 @@ export function wireServices(host: Host): void {
     skills,
     knowledge: createKnowledge({ workspace, model, channels: host.channels }),
     getTaskHandler: async (task) => (await import('./ai/tasks/registry')).getTaskHandler(task),
-    toolGroups: [createSkillToolGroup(skills.registry), knowledgeToolGroup, settingProposalToolGroup],
+    toolGroups: [
+      createSkillToolGroup(skills.registry),
+      knowledgeToolGroup,
+      settingProposalToolGroup,
+      ...chapterToolGroups,
+    ],
     withBillingProject,
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),

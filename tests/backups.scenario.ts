@@ -108,7 +108,7 @@ test('the storage dialog clears old backups and removes a project; an unpackaged
   await page.getByText('已是最新版本').waitFor()
   await page.keyboard.press('Escape')
 
-  for (const name of ['设置', '存储空间', '清理备份', '确认清理']) await button(page, name).click()
+  for (const name of ['存储空间', '清理备份', '确认清理']) await button(page, name).click()
   await page.getByText('已保留最近的完整自动备份和数据库安全备份。').waitFor()
   expect(readdirSync(backupRoot).map((name) => join(backupRoot, name))).toEqual(newest)
   const freed = before - bytesOnDisk(backupRoot)

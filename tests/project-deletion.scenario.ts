@@ -128,7 +128,8 @@ test('a copy is complete and outlives its original; the timings of that session 
   expect(shownWidth).toBeGreaterThan(0)
 
   const file = join(studio.filesDir, 'timings.json')
-  await button(studio.page, '设置').click()
+  await card(studio, '原作副本').click()
+  await button(studio.page, '项目设置').click()
   await button(studio.page, '导出性能诊断').click()
   expect(await studio.choosePath(file)).toMatch(/砚舟写作-性能诊断-\d{4}-\d\d-\d\d\.json$/)
   await studio.page.getByText(/已导出 \d+ 条匿名本机性能指标/).waitFor()

@@ -27,6 +27,21 @@ export interface Browser {
 const OLDEST_VERSION = 137
 const START_LIMIT_MS = 60_000
 
+const DISABLED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'AvoidCorsURLLoaderRestartOnRedirect',
+  // Pages of the browser's own toolbar, which no window here has. Loading them is a third of the start's work.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+  'PreloadTopChromeWebUI',
+  'InitialWebUI',
+  'WebUIReloadButton',
+  'SpareRendererForSitePerProcess',
+]
+
 const FLAGS = [
   '--remote-debugging-pipe',
   '--no-startup-window',
@@ -47,7 +62,7 @@ const FLAGS = [
   '--js-flags=--no-memory-reducer',
   '--password-store=basic',
   '--use-mock-keychain',
-  '--disable-features=Translate,MediaRouter,OptimizationHints,AvoidCorsURLLoaderRestartOnRedirect',
+  `--disable-features=${DISABLED_FEATURES.join(',')}`,
   // A relaunch would lose the pipe.
   ...(process.platform === 'win32' ? ['--edge-skip-compat-layer-relaunch', '--do-not-de-elevate'] : []),
 ]

@@ -1,6 +1,8 @@
 // The sample answers of tasks whose text has a form of its own.
+
 import { sampleAssetAnswer } from './sample-assets'
 import { sampleStoryAnswer } from './sample-story'
+import { SAMPLE_ENTRY } from './sample-tool-calls'
 
 function sampleScript(prompt: string): string {
   const episode = /第\s*(\d+)\s*集/.exec(/分集标题：.*/.exec(prompt)?.[0] ?? '')?.[1] ?? '1'
@@ -23,7 +25,15 @@ function sampleScript(prompt: string): string {
 const SAMPLE_SUMMARY =
   '核心事件：【示例】林晚带着一封匿名信连夜过江。信息增量：对岸的空宅里有人。状态变化：她从躲避转为追查。留存悬念：点灯的人是谁。（本地云的示例，不是模型的创作。）'
 
+const SAMPLE_ADVICE =
+  '【示例】这是本地云的示例回复，没有真正阅读你的项目。在“录入”模式下它会附上一条示例提案，可以借此试用审阅和写回。\n\n设置 `PLOTVANE_MODEL_URL`，连接一个能调用工具的模型后，这里就是针对这部作品的回答。'
+
+/** Not the filled-in template, which would propose a deletion. */
+const SAMPLE_PROPOSAL = JSON.stringify({ summary: '【示例】新增一条世界观设定。', worldviewCreates: [SAMPLE_ENTRY] })
+
 export function sampleTextOfTask(taskType: string, prompt: string): string | undefined {
+  if (taskType === 'global-assistant') return SAMPLE_ADVICE
+  if (taskType === 'global-assistant-proposal') return SAMPLE_PROPOSAL
   if (taskType === 'short-drama-episode-draft' || taskType === 'short-drama-repair') return sampleScript(prompt)
   return taskType === 'chapter-summarize'
     ? SAMPLE_SUMMARY

@@ -16,7 +16,7 @@ const loadRequiredSkills: Rule = ({ prompt }) => {
   return [...new Set(ids)].map((id) => ({ name: 'skill_load', arguments: { skill_id: id } }))
 }
 
-const SAMPLE_ENTRY = {
+export const SAMPLE_ENTRY = {
   type: '示例',
   title: '示例设定：渡口的规矩',
   content: '【示例】入夜后渡口只留一条船，过江的人不得报真名。（本地云给出的示例提案，不是模型的创作。）',
@@ -27,7 +27,21 @@ const proposeEntry: Rule = ({ taskType, prompt }) =>
     ? [{ name: 'propose_worldview', arguments: SAMPLE_ENTRY }]
     : []
 
-const RULES: Rule[] = [loadRequiredSkills, proposeEntry]
+const SAMPLE_PASSAGE = '【示例】风从江面上压过来，灯焰矮了一矮，又直起身。（本地云给出的示例，不是模型的创作。）'
+
+/** A rewrite marks the first line of the selection; without a selection, and for a continuation, a passage is added. */
+const editChapter: Rule = ({ taskType, prompt }) => {
+  const wish = prompt.match(/^(?:快捷动作|作者的请求)：.*/gm)?.join('') ?? ''
+  if (taskType !== 'chapter-assistant' || !/改写|续写|润色|扩写/.test(wish) || /^正在编辑的文档《/m.test(prompt))
+    return []
+  const search = wish.includes('续写') ? undefined : /^当前选中的文本：\n(.+)/m.exec(prompt)?.[1]
+  const edit = search
+    ? { operation: 'replace', search, content: `【示例】${search}` }
+    : { operation: 'append', content: SAMPLE_PASSAGE }
+  return [{ name: 'edit_chapter', arguments: edit }]
+}
+
+const RULES: Rule[] = [loadRequiredSkills, editChapter, proposeEntry]
 
 /** Of a tool or of a call, in either form of request. */
 const toolName = (entry: UnknownRecord) => asText(entry.name ?? asRecord(entry.function).name)

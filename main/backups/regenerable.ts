@@ -4,3 +4,6 @@ export const REGENERABLE_STORAGE_PATHS: readonly string[] = [
   'data/fanqie-trends-cache',
   'data/tidewren-canvas/vq-media-thumbnail-cache',
 ]
+
+/** Below the data folder: where an archive is unpacked. It is in no backup, and no clean-up of caches may touch it. */
+export const ARCHIVE_STAGING_FOLDER = 'archive-import-v1'

@@ -5,7 +5,7 @@ import { lstat, readdir, readlink, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { unlessMissing } from '@main/support/missing'
 import { BACKUP_ENTRY_NAMES } from './layout'
-import { REGENERABLE_STORAGE_PATHS } from './regenerable'
+import { ARCHIVE_STAGING_FOLDER, REGENERABLE_STORAGE_PATHS } from './regenerable'
 
 export interface Position {
   /** The path below the root with "/" between its segments, on every system. */
@@ -23,7 +23,7 @@ const FLEETING_FILE = /\.(?:tmp|log|lock|partial-\d+)$|\.tmp-[^/]*$/
 export const isDatabaseName = (key: string): boolean => DATABASE.test(key)
 
 export function shouldExcludeFromSnapshot({ key, status }: Position): boolean {
-  if (status.isDirectory()) return REGENERABLE_STORAGE_PATHS.includes(key)
+  if (status.isDirectory()) return REGENERABLE_STORAGE_PATHS.includes(key) || key === `data/${ARCHIVE_STAGING_FOLDER}`
   return FLEETING_FILE.test(key) || DATABASE_COMPANION.test(key)
 }
 

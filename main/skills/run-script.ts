@@ -73,8 +73,7 @@ function runChild(scriptPath: string, options: RunScriptOptions): Promise<SkillS
       lastResort = setTimeout(() => {
         child.kill('SIGKILL')
         // A process that the script left behind may hold the pipes open for ever.
-        child.stdout.destroy()
-        child.stderr.destroy()
+        lastResort = setTimeout(() => child.stdio.map((pipe) => pipe?.destroy()), KILL_GRACE_MS)
       }, KILL_GRACE_MS)
     }
 

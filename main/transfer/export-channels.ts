@@ -1,9 +1,8 @@
 import type { SaveFileOptions } from '@desktop/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
-import { REQUEST_CHANNELS, type RequestMember } from '@shared/channels'
-import { getErrorMessage } from '@shared/logging/error-message'
-import { asRecord, asText, errorMessage, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { readSentBook, readStoredBook } from './book-sources'
+import { CANCELED, cannotWrite, failureOf } from './file-answers'
 import type { TransferDeps, TransferWorker } from './types'
 
 type FileContent = string | Uint8Array
@@ -19,19 +18,11 @@ function readTextRequest(value: unknown): UnknownRecord {
   return isRecord(value) && ['data', 'projectId', 'rawText'].some((name) => name in value) ? value : { data: value }
 }
 
-/** Tells a failure apart from a closed dialog. */
-function failureOf(member: RequestMember) {
-  return (error: unknown) =>
-    ({ success: false, canceled: false, error: getErrorMessage(error, REQUEST_CHANNELS[member].fallback) }) as const
-}
-
 export function registerExportChannels({ channels, dialogs, workspace }: TransferDeps, worker: TransferWorker): void {
   async function saveAs(options: SaveFileOptions, build: () => FileContent | Promise<FileContent>) {
     const filePath = await dialogs.saveFile(options)
-    if (!filePath) return { success: false, canceled: true } as const
-    await writeFileAtomic(filePath, await build()).catch((error) => {
-      throw new Error(`文件无法写入，请换一个位置或关闭正在使用它的程序：${errorMessage(error)}`)
-    })
+    if (!filePath) return CANCELED
+    await writeFileAtomic(filePath, await build()).catch(cannotWrite)
     return { success: true, canceled: false, filePath } as const
   }
 

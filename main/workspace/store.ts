@@ -1,22 +1,16 @@
-import { randomUUID } from 'node:crypto'
 import type { AssetFiles } from '@main/asset-files/files'
 import { logError } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { withTimeLimit } from '@shared/async/waits'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
-import {
-  type ChapterMutationPayload,
-  WORKSPACE_MUTATION_SCHEMA_VERSION,
-  type WorkspaceMutationReceipt,
-} from '@shared/mutations/types'
-import { nowIso } from '@shared/values'
+import type { ChapterMutationPayload, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { registerWorkspaceChannels } from './channels'
 import { createWorkspaceCore, type WorkspaceStoreOptions } from './core'
 import { createWorkspaceImageMutationLock, type WorkspaceImageMutationLock } from './image-lock'
 import { createLatestSnapshot } from './latest-snapshot'
 import { statesOf } from './page-state'
+import { chapterMutations, replaceBodyKeepingVersion } from './replace-body'
 import { baseOf } from './snapshot/base'
 import {
   type ProjectContent,
@@ -62,6 +56,11 @@ export interface WorkspaceStore {
   flushMutations(): Promise<void>
   /** Changes a chapter as a page would, guards and event included. */
   writeChapter(projectId: string, chapterId: string, fields: ChapterMutationPayload): Promise<WorkspaceMutationReceipt>
+  /**
+   * Writes what `change` makes of the stored body, and answers the id of the version that keeps that body. Nothing
+   * comes between the read and the write; when `change` throws, nothing is written.
+   */
+  replaceChapterBody(projectId: string, chapterId: string, change: (stored: string) => string): Promise<string>
   /**
    * Writes what `change` makes of one project, then replaces the workspace of the pages. Nothing comes between the read
    * and the write, so images are written as given. When `change` throws, nothing is written.
@@ -181,11 +180,15 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     isSound: database.isSound,
     getCloudSyncGeneration: () => core.generation,
     flushMutations: core.flushMutations,
-    async writeChapter(projectId, entityId, payload) {
-      const envelope = { schemaVersion: WORKSPACE_MUTATION_SCHEMA_VERSION, entityType: 'chapter', op: 'upsert' }
-      const mutation = { ...envelope, mutationId: randomUUID(), projectId, entityId, payload, createdAt: nowIso() }
-      return core.mutate(parseWorkspaceMutationBatch([mutation]))
-    },
+    writeChapter: async (projectId, chapterId, fields) => core.mutate(chapterMutations(projectId, chapterId, fields)),
+    replaceChapterBody: (projectId, chapterId, change) =>
+      core.inTurn((db) => {
+        core.writePublications(db)
+        const { versionId, mutations, receipt } = replaceBodyKeepingVersion(db, projectId, chapterId, change)
+        steps.afterMutations(db, mutations)
+        channels.broadcast('onWorkspaceMutation', { mutations, receipt })
+        return versionId
+      }),
     rewriteProject,
     rewriteWorkspace: (change, { bodiesOf = [] } = {}) => rewrite((db) => readLibrary(db, bodiesOf), change),
     announceReplacedWorkspace: () =>

@@ -9,6 +9,9 @@ import { uniqueId } from '@shared/values'
 
 const AI_CALL_FAILED = 'AI 调用失败'
 
+/** The warning for a result that is used although it is `truncated`. */
+export const ANSWER_CUT = 'AI 的回答没有写完，内容可能不完整，请检查后再用'
+
 export class AiCanceledError extends Error {
   override readonly name = 'AiCanceledError'
 

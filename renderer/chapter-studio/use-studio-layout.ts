@@ -1,17 +1,21 @@
 import { computed, ref } from 'vue'
 import { listenWhileShown, whileShown } from './while-shown'
 
-const NARROW_BELOW = 1200
+export const NARROW_BELOW = 1200
+const LIST_WIDTH = 256
 
 /** Whether the chapter list stands beside the page, slides over it, or is gone with everything else. */
 export function useStudioLayout() {
-  const narrow = ref(window.innerWidth < NARROW_BELOW)
+  const windowWidth = ref(window.innerWidth)
+  const narrow = computed(() => windowWidth.value < NARROW_BELOW)
+  /** What the manuscript and the right rail share. */
+  const deskWidth = computed(() => windowWidth.value - (narrow.value ? 0 : LIST_WIDTH))
   const focusMode = ref(false)
   const listSlidIn = ref(false)
   const listShown = computed(() => !focusMode.value && (!narrow.value || listSlidIn.value))
 
   function syncViewport(): void {
-    narrow.value = window.innerWidth < NARROW_BELOW
+    windowWidth.value = window.innerWidth
     if (!narrow.value) listSlidIn.value = false
   }
 
@@ -28,5 +32,5 @@ export function useStudioLayout() {
     focusMode.value = false
   })
 
-  return { narrow, focusMode, listSlidIn, listShown }
+  return { narrow, deskWidth, focusMode, listSlidIn, listShown }
 }

@@ -86,7 +86,7 @@ export function removalQuestion({ title, reclaimableBytes }: StorageProjectUsage
       `预计释放约 ${formatSize(reclaimableBytes)}。` +
       '将永久删除本机正文、项目资料、图片、音视频、画布、任务记录、审核草稿及项目专属 Skill，' +
       '并清理仅包含已删除项目的自动备份，无法撤销。团队云副本及包含未删除项目的共用备份保留。' +
-      '建议先在项目中用“全本导出”把正文保存到其他磁盘。共享数据库的空闲页会复用，不计入预计释放量。',
+      '建议先在项目设置中导出 .pvan 归档到其他磁盘。共享数据库的空闲页会复用，不计入预计释放量。',
     positiveText: '永久移除本机项目',
   }
 }

@@ -6,6 +6,7 @@ import type { ChapterStateWarningsReport, PostGenerationIssuesReport } from '@sh
 import { asRecord, isOneOf, nowIso, scalarTextList, trimmedText, uniqueId } from '@shared/values'
 import { onScopeDispose, shallowRef, watch } from 'vue'
 import type { AiRunLog } from './ai-runs'
+import type { AssistantSessions } from './assistant-sessions'
 import type { StoreCore } from './core'
 import type { IncomingKnowledgeDocument, Knowledge } from './knowledge'
 
@@ -59,7 +60,12 @@ function createChapterReports<Report extends { projectId: string; chapterId: str
 }
 
 /** Turns what the host reports of its work into state. */
-export function createHostEvents(core: StoreCore, runLog: AiRunLog, knowledge: Knowledge) {
+export function createHostEvents(
+  core: StoreCore,
+  runLog: AiRunLog,
+  knowledge: Knowledge,
+  assistant: AssistantSessions,
+) {
   const issues = createChapterReports<PostGenerationIssuesReport>(core)
   const warnings = createChapterReports<ChapterStateWarningsReport>(core)
 
@@ -69,6 +75,7 @@ export function createHostEvents(core: StoreCore, runLog: AiRunLog, knowledge: K
     runLog.appendAiRun(runProjectId, meta)
     const documents = producedDocuments(meta, runProjectId)
     if (documents.length > 0) knowledge.mergeKnowledgeDocuments(documents)
+    assistant.mergeProducedGlobalAssistantProposal(meta, runProjectId)
   }
 
   const bridge = getPlatformBridgeOrNull()

@@ -3,7 +3,11 @@ import { createAiRunLog } from './ai-runs'
 import { createAiTasks } from './ai-tasks'
 import { createPropItems } from './assets/props'
 import { createSceneFamilies, createSceneLocations } from './assets/scenes'
+
 import { createVisualStyle } from './assets/visual-style'
+
+import { createAssistantSessions } from './assistant-sessions'
+
 import { createChapterBodies } from './chapters/bodies'
 import { createChapterEditing } from './chapters/editing'
 import { createChapterList } from './chapters/list'
@@ -55,6 +59,7 @@ export const useAppStore = defineStore('app', () => {
   const aiTasks = createAiTasks(core)
   const runLog = createAiRunLog(core)
   const projects = createProjectLifecycle(core, navigation, runLog, unread)
+  const assistant = createAssistantSessions(core)
   const knowledge = createKnowledge(core, projects)
 
   return joinMembers([
@@ -95,7 +100,8 @@ export const useAppStore = defineStore('app', () => {
     createPropItems(core, unread),
     knowledge,
     aiTasks,
-    createHostEvents(core, runLog, knowledge),
+    assistant,
+    createHostEvents(core, runLog, knowledge, assistant),
     unread,
     entityImages,
     createImagePublication(core),

@@ -1,3 +1,4 @@
+import { CONSTRAINT_MARK, isProjectConstraint } from '@shared/knowledge/constraints'
 import { isReferenceDocument, referenceDocumentMatchesWork } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { asRecord, nowIso, trimmedList, trimmedText, uniqueId } from '@shared/values'
@@ -20,8 +21,6 @@ export interface ProjectConstraintFields {
   weight?: string
   locked?: boolean
 }
-
-const CONSTRAINT_MARK = { sourceType: 'canon-fact', sourceLabel: 'global-constraint' } as const
 
 function completed(document: IncomingKnowledgeDocument): KnowledgeDocument {
   const metadata = asRecord(document.metadata)
@@ -103,9 +102,7 @@ export function createKnowledge(core: StoreCore, { updateProject }: ProjectLifec
   /** The most recently changed first. */
   function getProjectConstraints(projectId: string): KnowledgeDocument[] {
     return documentsOf(projectId)
-      .filter(
-        (entry) => entry.sourceType === CONSTRAINT_MARK.sourceType && entry.sourceLabel === CONSTRAINT_MARK.sourceLabel,
-      )
+      .filter(isProjectConstraint)
       .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt))
   }
 

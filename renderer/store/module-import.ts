@@ -1,8 +1,11 @@
+import type { MaterialModule } from '@shared/archives/json-envelope'
 import { chapterKey } from '@shared/chapters/chapter-key'
+import type { ChapterOverwrite } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { findReplacedChapters, mergeImportedChapters } from '@shared/transfer/merge-chapters'
 import { mergeImportedOutline } from '@shared/transfer/merge-outline'
-import type { ImportedChapter, ImportMode, ImportModule, ImportPayloads } from '@shared/transfer/types'
+import type { ImportMode, ImportModule, ImportPayloads } from '@shared/transfer/types'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from './core'
 import { renumbered } from './core/lists'
 
@@ -11,6 +14,12 @@ type Importer<Module extends ImportModule> = (
   mode: ImportMode,
   projectId: string,
 ) => Promise<string[]>
+
+interface ChapterImport {
+  /** The chapters whose text it may replace. */
+  replacedIds: string[]
+  merge(held: ProjectWorkspace): ChapterOverwrite
+}
 
 const READS_AT_ONCE = 100
 const PROJECT_GONE = '项目已不存在，未执行导入'
@@ -27,10 +36,7 @@ export function createModuleImport(core: StoreCore) {
   }
 
   /** The text that an overwriting import is about to replace, by chapter id. */
-  async function readReplacedBodies(projectId: string, imported: readonly ImportedChapter[]) {
-    const kind = workspaces.getProjectKind(projectId)
-    const replaced = findReplacedChapters(workspaces.getProjectWorkspace(projectId), imported, kind)
-    const ids = [...replaced.values()].flatMap((chapter) => chapter?.id ?? [])
+  async function readReplacedBodies(projectId: string, ids: readonly string[]) {
     const bodies: [string, string][] = []
     for (let start = 0; start < ids.length; start += READS_AT_ONCE) {
       const batch = ids.slice(start, start + READS_AT_ONCE).flatMap((id) => workspaces.findChapter(projectId, id) ?? [])
@@ -39,25 +45,24 @@ export function createModuleImport(core: StoreCore) {
     return new Map(bodies)
   }
 
-  const importChapters: Importer<'chapters'> = async ({ chapters: imported }, mode, projectId) => {
+  async function runChapterImport(projectId: string, plan: (held: ProjectWorkspace) => ChapterImport) {
     const keyOf = (chapterId: string) => chapterKey(projectId, chapterId)
     core.editorFlushes.call()
     await persistence.flushChapterMutations()
-    const bodies = mode === 'overwrite' ? await readReplacedBodies(projectId, imported) : undefined
+    const { replacedIds, merge } = plan(workspaces.getProjectWorkspace(projectId))
+    const bodies = await readReplacedBodies(projectId, replacedIds)
     core.editorFlushes.call()
     if (!workspaces.findProject(projectId)) throw new Error(PROJECT_GONE)
 
     const withBody = (chapter: ChapterRecord) => {
-      const content = ledger.cold.has(keyOf(chapter.id)) ? bodies?.get(chapter.id) : undefined
+      const content = ledger.cold.has(keyOf(chapter.id)) ? bodies.get(chapter.id) : undefined
       return content === undefined ? chapter : { ...chapter, content }
     }
     const held = workspaces.getProjectWorkspace(projectId)
-    const { importedChapterIds, removedChapterIds, ...collections } = mergeImportedChapters(
-      { ...held, chapters: held.chapters.map(withBody) },
-      imported,
-      mode,
-      workspaces.getChapterContext(projectId),
-    )
+    const { importedChapterIds, removedChapterIds, ...collections } = merge({
+      ...held,
+      chapters: held.chapters.map(withBody),
+    })
     for (const key of importedChapterIds.map(keyOf)) {
       // No save writes the body of a cold chapter, and a read that is under way would bring the old one back.
       ledger.cold.delete(key)
@@ -74,6 +79,46 @@ export function createModuleImport(core: StoreCore) {
     return importedChapterIds
   }
 
+  const importChapters: Importer<'chapters'> = ({ chapters: imported }, mode, projectId) =>
+    runChapterImport(projectId, (book) => {
+      const kind = workspaces.getProjectKind(projectId)
+      const replaced = mode === 'overwrite' ? [...findReplacedChapters(book, imported, kind).values()] : []
+      return {
+        replacedIds: replaced.flatMap((chapter) => chapter?.id ?? []),
+        merge: (held) => mergeImportedChapters(held, imported, mode, workspaces.getChapterContext(projectId)),
+      }
+    })
+
+  const importChapterRecords: Importer<'chapterRecords'> = async (data, mode, projectId) => {
+    const { prepareModuleImport, mergeModule } = await import('@shared/archives/module-merge')
+    return runChapterImport(projectId, (book) => {
+      const imported = prepareModuleImport('chapters', data, book, mode, workspaces.getProjectKind(projectId))
+      const importedChapterIds = imported.chapters.map(({ id }) => id)
+      return {
+        replacedIds: importedChapterIds,
+        merge: (held) => ({
+          ...mergeModule('chapters', held, imported, workspaces.getChapterContext(projectId)),
+          importedChapterIds,
+          removedChapterIds: [],
+        }),
+      }
+    })
+  }
+
+  const importRecords =
+    (module: Exclude<MaterialModule, 'chapters'>) => async (data: unknown, mode: ImportMode, projectId: string) => {
+      const { prepareModuleImport, mergeModule } = await import('@shared/archives/module-merge')
+      if (!workspaces.findProject(projectId)) throw new Error(PROJECT_GONE)
+      core.editorFlushes.call()
+      core.changeProject(projectId, (held) => {
+        const context = workspaces.getChapterContext(projectId)
+        const imported = prepareModuleImport(module, data, held, mode, context.projectKind)
+        const merged = mergeModule(module, held, imported, context)
+        return module === 'outline' ? workspaces.withEpisodesOf(projectId, merged) : merged
+      })
+      return []
+    }
+
   const importOutline: Importer<'outline'> = async (payload, mode, projectId) => {
     if (!workspaces.findProject(projectId)) throw new Error(PROJECT_GONE)
     core.editorFlushes.call()
@@ -85,7 +130,17 @@ export function createModuleImport(core: StoreCore) {
     return []
   }
 
-  const importers: { [Module in ImportModule]: Importer<Module> } = { chapters: importChapters, outline: importOutline }
+  const importers: { [Module in ImportModule]: Importer<Module> } = {
+    chapters: importChapters,
+    outline: importOutline,
+    chapterRecords: importChapterRecords,
+    outlineRecords: importRecords('outline'),
+    characters: importRecords('characters'),
+    relations: importRecords('relations'),
+    scenes: importRecords('scenes'),
+    props: importRecords('props'),
+    inspiration: importRecords('inspiration'),
+  }
 
   /**
    * Merges an imported payload into a project and answers the ids of its chapters there, in the payload's order.

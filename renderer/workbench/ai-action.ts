@@ -1,4 +1,4 @@
-import { type AiRequest, isAiCanceled } from '@renderer/ai/client'
+import { type AiRequest, ANSWER_CUT, isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
@@ -8,8 +8,6 @@ import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed } from 'vue'
-
-export const ANSWER_CUT = 'AI 的回答没有写完，内容可能不完整，请检查后再用'
 
 /** What every request for story material says of its project. */
 export function projectBasics(project: ProjectRecord | undefined) {

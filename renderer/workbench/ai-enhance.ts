@@ -1,4 +1,4 @@
-import { type AiRequest, isAiCanceled } from '@renderer/ai/client'
+import { type AiRequest, ANSWER_CUT, isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
@@ -6,7 +6,6 @@ import type { TypedTaskKind } from '@shared/ai/tasks/table'
 import { asRecord, errorMessage, trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, onScopeDispose, type Ref, shallowReactive, watch } from 'vue'
-import { ANSWER_CUT } from './ai-action'
 
 const ENHANCE_FAILED = 'AI 补充失败，请检查模型配置'
 

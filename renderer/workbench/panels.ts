@@ -1,4 +1,17 @@
-import { Activity, Box, FileText, Gauge, Globe, Lightbulb, ListTree, PenLine, Spline, Waypoints } from '@lucide/vue'
+import {
+  Activity,
+  Box,
+  FileText,
+  Gauge,
+  Globe,
+  Lightbulb,
+  ListTree,
+  MessageSquareText,
+  PenLine,
+  Settings,
+  Spline,
+  Waypoints,
+} from '@lucide/vue'
 import type { AppStore } from '@renderer/store'
 import { type ActivePanel, isWorkbenchPanel } from '@renderer/store/places'
 import type { UnitWords } from '@shared/projects/unit-words'
@@ -37,6 +50,13 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     icon: Gauge,
     component: defineAsyncComponent(() => import('./overview/OverviewPanel.vue')),
     filters: true,
+  },
+  'global-assistant': {
+    group: '助手与工具',
+    label: '全局助手',
+    description: '录入、修正与审计',
+    icon: MessageSquareText,
+    component: defineAsyncComponent(() => import('@renderer/assistant/global/GlobalAssistantPage.vue')),
   },
   chapters: { group: '写作', label: ({ unit }) => `${unit}正文`, description: '进入写作', icon: PenLine },
   outline: {
@@ -101,6 +121,13 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     icon: Box,
     component: defineAsyncComponent(() => import('../props/PropGraphPanel.vue')),
     showsFocus: true,
+  },
+  settings: {
+    group: '设置',
+    label: '项目设置',
+    description: '写作风格与归档',
+    icon: Settings,
+    component: defineAsyncComponent(() => import('./settings/ProjectSettingsPanel.vue')),
   },
 }
 

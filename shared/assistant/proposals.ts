@@ -1,7 +1,18 @@
-import { asList, asRecord, isRecord, trimmedText, type UnknownRecord, uniqueBy } from '@shared/values'
+import {
+  asList,
+  asRecord,
+  choice,
+  isRecord,
+  scalarText,
+  scalarTextList,
+  trimmedText,
+  type UnknownRecord,
+  uniqueBy,
+} from '@shared/values'
 import { extractEpisodeKey } from './episode-key'
-import type { GlobalAssistantProposal, MatchByName, MatchByTitle } from './types'
+import { CONSTRAINT_WEIGHTS, type GlobalAssistantProposal, type MatchByName, type MatchByTitle } from './types'
 
+const MAX_CONSTRAINT_KEYWORDS = 12
 const RAW_OUTLINE_NOTE = /完整保留用户粘贴的(?:每集)?集纲原文|已按用户原文保留/
 const RAW_OUTLINE_SUMMARY = /已按用户原文保留\s*\d+\s*条分集集纲/
 
@@ -33,6 +44,30 @@ export type SettingProposalDraft = Omit<GlobalAssistantProposal, 'summary'>
 export function createEmptySettingProposalDraft(): SettingProposalDraft {
   const { summary: _, ...lists } = readProposal({})
   return lists
+}
+
+export function hasProposalContent({ summary: _, notes, ...lists }: GlobalAssistantProposal): boolean {
+  return Object.values(lists).some((list) => list.length > 0) || notes.some((note) => note.trim())
+}
+
+/** An update changes only the fields that it has. */
+export function withoutEmptyFields<Fields extends Record<string, string | string[] | undefined>>(fields: Fields) {
+  const kept: Partial<Fields> = { ...fields }
+  for (const name in fields) if (!fields[name]?.length) delete kept[name]
+  return kept
+}
+
+/** A constraint as a model gave it: locked and core, unless it plainly says otherwise. */
+export function readConstraintCreate(given: UnknownRecord) {
+  return {
+    title: scalarText(given.title),
+    content: scalarText(given.content),
+    scope: scalarText(given.scope) || 'project',
+    weight: choice(given.weight, CONSTRAINT_WEIGHTS, 'core'),
+    locked: given.locked !== false,
+    reason: scalarText(given.reason),
+    keywords: scalarTextList(given.keywords, MAX_CONSTRAINT_KEYWORDS),
+  }
 }
 
 export function normalizeGlobalAssistantProposal(value: unknown): GlobalAssistantProposal | null {

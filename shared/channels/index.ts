@@ -3,8 +3,10 @@
 import { accountEvents, accountRequests } from './account'
 import { aiEvents, aiRequests } from './ai'
 import { annotationsRequests } from './annotations'
+import { archivesRequests } from './archives'
 import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
+import { chapterAssistantRequests } from './chapter-assistant'
 import { charactersEvents, charactersRequests } from './characters'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { imagesEvents, imagesRequests } from './images'
@@ -24,8 +26,10 @@ export const REQUEST_CHANNELS = {
   ...accountRequests,
   ...aiRequests,
   ...annotationsRequests,
+  ...archivesRequests,
   ...assetsRequests,
   ...backupsRequests,
+  ...chapterAssistantRequests,
   ...charactersRequests,
   ...diagnosticsRequests,
   ...imagesRequests,

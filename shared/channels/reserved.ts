@@ -6,7 +6,6 @@ const of = (subject: string) => (name: ChannelName) => request<unknown, never>(n
 const cloudSync = of('团队云同步')
 const teamProduction = of('团队制作')
 const videoAnalysis = of('视频分析')
-const assistant = of('章节助理')
 const review = of('章节审阅')
 
 export const reservedRequests = {
@@ -45,11 +44,6 @@ export const reservedRequests = {
   videoAnalysisSubmitJobs: videoAnalysis('plotvane:video-analysis-submit-jobs'),
   videoAnalysisListJobs: videoAnalysis('plotvane:video-analysis-list-jobs'),
   videoAnalysisCancelJob: videoAnalysis('plotvane:video-analysis-cancel-job'),
-  commitChapterEdit: assistant('plotvane:commit-chapter-edit'),
-  sessionList: assistant('plotvane:session-list'),
-  sessionLoad: assistant('plotvane:session-load'),
-  sessionSave: assistant('plotvane:session-save'),
-  sessionDelete: assistant('plotvane:session-delete'),
   chapterReviewCheckpointDelete: review('plotvane:chapter-review-checkpoint-delete'),
   chapterReviewDiagnosticUpdate: review('plotvane:chapter-review-diagnostic-update'),
 }

@@ -92,7 +92,19 @@ function overwrite(chapter: ChapterRecord, imported: ChapterRecord): ChapterReco
   }
 }
 
-function losesText(before: ChapterRecord, after: ChapterRecord, context: ChapterContext): boolean {
+/** A whole record in place of another. One that has no text does not empty a chapter. */
+export function withoutEmptying(chapter: ChapterRecord, imported: ChapterRecord): ChapterRecord {
+  if (getChapterCharacterCount(imported.content) > 0 || getChapterCharacterCount(chapter.content) === 0) return imported
+  return {
+    ...imported,
+    content: chapter.content,
+    humanizedContent: imported.humanizedContent || chapter.humanizedContent,
+  }
+}
+
+type StoredCounts = Pick<ChapterContext, 'storedCharacterCount'>
+
+function losesText(before: ChapterRecord, after: ChapterRecord, context: StoredCounts): boolean {
   if (before.content === after.content) return false
   if (getChapterCharacterCount(before.content) > 0) return true
   if (context.storedCharacterCount(before.id) > 0) throw new Error(`正文尚未读取，无法覆盖：${before.title}`)
@@ -100,7 +112,7 @@ function losesText(before: ChapterRecord, after: ChapterRecord, context: Chapter
 }
 
 /** What an overwrite takes from a chapter, as versions: its text, then its de-AI text. */
-function versionsOfLostTexts(before: ChapterRecord, after: ChapterRecord, context: ChapterContext) {
+export function versionsOfLostTexts(before: ChapterRecord, after: ChapterRecord, context: StoredCounts) {
   const versions = losesText(before, after, context) ? [createChapterVersion(before)] : []
   if (before.humanizedContent === after.humanizedContent || !wordsOf(before.humanizedContent)) return versions
   return [...versions, createChapterVersion({ ...before, content: ensureEditorHtmlContent(before.humanizedContent) })]

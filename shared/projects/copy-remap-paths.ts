@@ -3,6 +3,8 @@ import type { CharacterRecord, CharacterVoiceReference } from '@shared/character
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { MovePath } from './copy-remap'
+import { normalizeProjectSummary } from './normalize'
+import type { ProjectRecord } from './types'
 
 function moveStyle(style: VisualStyleProfile, move: MovePath): VisualStyleProfile {
   const palette = style.projectPalette
@@ -73,4 +75,23 @@ export function remapWorkspaceAssetPaths(
     chapters: workspace.chapters.map((chapter) => moveChapter(chapter, move)),
     aiRuns: workspace.aiRuns.map((run) => ({ ...run, projectId: targetProjectId })),
   }
+}
+
+/** Points the covers that lie in the source's folder at the project's own. */
+export function remapProjectAssetPathsInSummary(project: ProjectRecord, move: MovePath): ProjectRecord {
+  const summary = normalizeProjectSummary(project)
+  const coverHistory = summary.coverHistory.map((item) => ({ ...item, cover: move(item.cover) }))
+  return { ...summary, cover: move(summary.cover), coverHistory }
+}
+
+/** Every value that stands where a path belongs, whatever it holds. */
+export function listAssetPaths(project: ProjectRecord, workspace: ProjectWorkspace): string[] {
+  const paths: string[] = []
+  const note: MovePath = (path) => {
+    paths.push(path)
+    return path
+  }
+  remapProjectAssetPathsInSummary(project, note)
+  remapWorkspaceAssetPaths(workspace, project.id, note)
+  return paths
 }

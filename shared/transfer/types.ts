@@ -39,6 +39,14 @@ export interface OutlineTextImportPayload {
 export interface ImportPayloads {
   chapters: ChapterTextImportPayload
   outline: OutlineTextImportPayload
+  // The others are whole records, as a JSON file holds them.
+  chapterRecords: unknown
+  outlineRecords: unknown
+  characters: unknown
+  relations: unknown
+  scenes: unknown
+  props: unknown
+  inspiration: unknown
 }
 
 export type ImportModule = keyof ImportPayloads

@@ -1,5 +1,6 @@
-// `npm run bench [-- records store pictures start writing]`: the program against what this machine can do, in one run.
+// `npm run bench [-- records store pictures start writing archives]`: the program against what this machine can do, in one run.
 import { availableParallelism, loadavg } from 'node:os'
+import { measureArchives } from './archives'
 import { measurePictures } from './pictures'
 import { measureRecords } from './records'
 import { measureStart } from './start'
@@ -13,6 +14,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   pictures: measurePictures,
   start: measureStart,
   writing: measureWriting,
+  archives: measureArchives,
 }
 
 // The program is measured as users run it.

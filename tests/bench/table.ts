@@ -22,7 +22,7 @@ function cellsOf(figure: Figure): string[] {
   return [
     name,
     amount(value, unit),
-    reference === undefined ? '' : `${amount(reference)} ${against}`,
+    reference === undefined ? '' : `${amount(reference, unit)} ${against}`,
     reference === undefined ? '' : `${(value / reference).toFixed(2)}×`,
     atMost === undefined ? '' : `≤ ${limit}`,
     atMost === undefined ? '' : isMissed(figure) ? 'MISSED' : 'met',

@@ -78,6 +78,10 @@ export class Studio {
     return this.#attached().page
   }
 
+  get hostPid(): number | undefined {
+    return this.#host?.child.pid
+  }
+
   /** Calls a channel as the page would. */
   call<M extends RequestMember>(member: M, request: RequestOf<M>): Promise<AnswerOf<M>> {
     return this.page.evaluate<AnswerOf<M>>(

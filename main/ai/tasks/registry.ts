@@ -1,6 +1,7 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { assetHandlers } from './assets/handlers'
 import { bootstrapHandlers } from './bootstrap/handlers'
+import { globalAssistantHandlers } from './global-assistant/handlers'
 import { openingHandlers } from './opening/handlers'
 import { outlineHandlers } from './outline/handlers'
 import { reviewHandlers } from './review/handlers'
@@ -28,6 +29,7 @@ export function createTaskRegistry(handlers: readonly AiTaskHandler[]): (task: s
 
 export const getTaskHandler = createTaskRegistry([
   ...writingHandlers,
+  ...globalAssistantHandlers,
   ...outlineHandlers,
   ...assetHandlers,
   ...reviewHandlers,

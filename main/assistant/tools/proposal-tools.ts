@@ -2,9 +2,14 @@
 
 import type { AgentToolGroup } from '@main/ai/agent/tool-groups'
 import type { AgentTool } from '@shared/ai/tools'
-import { createEmptySettingProposalDraft, type SettingProposalDraft } from '@shared/assistant/proposals'
+import {
+  createEmptySettingProposalDraft,
+  readConstraintCreate,
+  type SettingProposalDraft,
+  withoutEmptyFields,
+} from '@shared/assistant/proposals'
 import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
-import { choice, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
+import { scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
 import { defineTool } from '../tool'
 import { requiredText, textListParameter, textParameter } from './arguments'
 
@@ -13,19 +18,11 @@ const CAPS = { constraint: 12, worldview: 20, character: 20, outline: 40, organi
 const MAX_CONTENT_LENGTH = 6000
 const MAX_OUTLINE_SUMMARY_LENGTH = 8000
 const MAX_TAGS = 8
-const MAX_KEYWORDS = 12
 
 const REASON = textParameter('修改已有条目时必填：为什么要改，一句话，作者审阅时会看到。')
 const matchParameter = (target: string) =>
   textParameter(`修改已有条目时填写：${target}，须与项目中完全一致。新增时留空。`)
 const REPLACES = '修改时只传要改的字段；传入的字段会整体替换原值，所以要写出保留部分在内的完整内容。'
-
-/** Without the members that are empty. */
-function given<Fields extends Record<string, string | string[]>>(fields: Fields): Partial<Fields> {
-  const kept: Partial<Fields> = { ...fields }
-  for (const key in fields) if (fields[key]?.length === 0) delete kept[key]
-  return kept
-}
 
 /** What an update says: its reason, and at least one of the fields. */
 function changeOf<Fields extends Record<string, string | string[]>>(
@@ -35,7 +32,7 @@ function changeOf<Fields extends Record<string, string | string[]>>(
 ) {
   const reason = scalarText(args.reason)
   if (!reason) throw new Error(`更新${subject}需要提供 reason`)
-  const changed = given(fields)
+  const changed = withoutEmptyFields(fields)
   if (Object.keys(changed).length === 0) {
     const names = Object.keys(fields).join(' / ').replace('wordTarget', 'word_target')
     throw new Error(`更新${subject}需至少提供 ${names} 之一`)
@@ -72,13 +69,9 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
     required: ['title', 'content'],
     run(args) {
       const item = {
+        ...readConstraintCreate(args),
         title: requiredText(args, 'title'),
         content: requiredText(args, 'content').slice(0, MAX_CONTENT_LENGTH),
-        scope: scalarText(args.scope) || 'project',
-        weight: choice(args.weight, CONSTRAINT_WEIGHTS, 'core'),
-        locked: args.locked !== false,
-        reason: scalarText(args.reason),
-        keywords: scalarTextList(args.keywords, MAX_KEYWORDS),
       }
       return record(draft.constraintCreates, CAPS.constraint, item, `约束「${item.title}」`)
     },
@@ -207,7 +200,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
         return record(draft.organizationUpdates, CAPS.organization, item, `更新组织「${matchName}」`)
       }
       if (!Object.values(core).every(Boolean)) throw new Error('新增组织需要 name、type 和 description')
-      const item = { ...core, ...given({ motto }) }
+      const item = { ...core, ...withoutEmptyFields({ motto }) }
       return record(draft.organizationCreates, CAPS.organization, item, `新增组织「${core.name}」`)
     },
   })

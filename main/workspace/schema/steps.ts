@@ -21,6 +21,7 @@ import { ensureAssetHandoffSchema } from './18-asset-handoff'
 import { ensureStoryStateSchema } from './19-story-state'
 import { clearStoredApiKeys } from './20-api-keys'
 import { ensureProjectIndexes } from './21-project-indexes'
+import { ensureAssistantSessionSchema } from './22-assistant-sessions'
 import { ensureRemovedImagesSchema } from './23-removed-images'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
@@ -58,6 +59,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   migrateProjectKnowledgeProjectIds,
   migrateInlineImagesToAssets,
   ensureProjectIndexes,
+  ensureAssistantSessionSchema,
   ensureRemovedImagesSchema,
 ]
 

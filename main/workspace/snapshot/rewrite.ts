@@ -1,5 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { frozenInTests } from '@shared/values'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { payloadFromRows } from '../rows/from-rows'
@@ -40,5 +41,9 @@ export function rewriteOf(
 ): SnapshotWrite {
   const before = normalizeWorkspacePayload(stored)
   const base = baseOf(before)
-  return { payload: withGivenBodies(normalizeReceivedPayload(change(before), base)), base, isCurrent: true }
+  return {
+    payload: withGivenBodies(normalizeReceivedPayload(change(frozenInTests(before)), base)),
+    base,
+    isCurrent: true,
+  }
 }

@@ -1,4 +1,5 @@
 // The names under which the chapter assistant keeps its conversations, and the messages that are no chat turns.
+import type { SessionScopeMetadata } from '@shared/assistant/chapter-sessions'
 import { uniqueId } from '@shared/values'
 
 export const CHAPTER_CHAT_TASK_KEY = 'chapter-workspace-chat'
@@ -33,11 +34,32 @@ export const FINE_STORYBOARD_CONTINUATION_INTENT_RE = new RegExp(
   'i',
 )
 
-/** Stored with a session: whether it is about main texts or about one document beside a chapter. */
-export interface SessionScopeMetadata {
-  kind: 'chapter' | 'parallel'
-  chapterId: string
-  documentId?: string
+/** The main texts of a project share one conversation; each document beside a chapter has its own. */
+export interface SessionScope extends SessionScopeMetadata {
+  key: string
+  projectId: string
+  title: string
+  /** The fixed id of a document's session. */
+  sessionId?: string
+}
+
+export function resolveChapterAssistantSessionScope(
+  projectId: string,
+  chapterId: string,
+  document?: { id: string; title: string },
+): SessionScope {
+  if (!document) return { kind: 'chapter', key: `chapter:${projectId}`, projectId, chapterId, title: '正文' }
+  const key = `parallel:${projectId}:${document.id}`
+  const title = document.title.trim() || '拆分稿'
+  return {
+    kind: 'parallel',
+    key,
+    projectId,
+    chapterId,
+    title,
+    documentId: document.id,
+    sessionId: `chapter-assistant:${key}`,
+  }
 }
 
 export function toChapterAssistantSessionScopeMetadata(scope: SessionScopeMetadata): SessionScopeMetadata {
@@ -45,12 +67,21 @@ export function toChapterAssistantSessionScopeMetadata(scope: SessionScopeMetada
   return kind === 'parallel' && documentId ? { kind, chapterId, documentId } : { kind, chapterId }
 }
 
+type StoredScope = Partial<Record<keyof SessionScopeMetadata, unknown>>
+
 export function matchesChapterAssistantSessionScope(
-  scope: SessionScopeMetadata | null | undefined,
+  scope: StoredScope | null | undefined,
   target: SessionScopeMetadata,
 ): boolean {
   if (scope?.kind !== target.kind || scope.chapterId !== target.chapterId) return false
   return target.kind === 'chapter' || scope.documentId === target.documentId
+}
+
+/** Beside a main text, the conversations about every main text are listed. */
+export function isListedInScope(scope: StoredScope | undefined, target: SessionScopeMetadata): boolean {
+  return target.kind === 'chapter'
+    ? !scope || scope.kind === 'chapter'
+    : matchesChapterAssistantSessionScope(scope, target)
 }
 
 export function nextMessageId(): string {

@@ -1,5 +1,6 @@
 // Everything that the stages of one run tell the model, gathered once at its start.
 import { buildChapterFirstDraftContext } from '@renderer/ai/context/chapter-context'
+import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildReferenceContext, buildReferenceUsageLabel } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
@@ -11,7 +12,6 @@ import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { orderCastByMention } from './cast'
 import type { DraftConfig } from './config'
-import { readNeighbourhood } from './neighbourhood'
 import { type DraftTarget, missingTargetError } from './target'
 
 const EXISTING_TEXT_LIMIT = 12_000

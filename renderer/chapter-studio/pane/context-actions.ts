@@ -2,7 +2,10 @@ import type { Editor } from '@tiptap/core'
 import { replaceSelectionByText } from '../editor/schema'
 import { selectedText } from '../editor/selection'
 
-export type ContextAction = 'copy' | 'cut' | 'paste' | 'paste-plain' | 'select-all' | 'find'
+export type ContextAction = 'copy' | 'cut' | 'paste' | 'paste-plain' | 'humanize' | 'select-all' | 'find'
+
+/** Of the actions on a selection, the one that is no prompt for the assistant. */
+export const HUMANIZE_ACTION = '去 AI'
 
 /** The clipboard may answer late, after a question to the user; by then another text may be open. */
 function isStillTarget(editor: Editor, { doc, selection }: Editor['state']): boolean {

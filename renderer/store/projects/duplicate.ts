@@ -8,15 +8,12 @@ import {
   type MovePath,
   remapWorkspaceEntityIds,
 } from '@shared/projects/copy-remap'
+import { remapProjectAssetPathsInSummary } from '@shared/projects/copy-remap-paths'
 import { nowIso, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
 import { updateById } from '../core/lists'
-import {
-  collectForeignProjectAssetIds,
-  remapProjectAssetPathsInSummary,
-  remapProjectAssetPathsInWorkspace,
-} from './duplicate-paths'
+import { collectForeignProjectAssetIds, remapProjectAssetPathsInWorkspace } from './duplicate-paths'
 import type { ProjectLifecycle } from './lifecycle'
 
 export interface DuplicateOptions {

@@ -60,6 +60,7 @@ export interface DraftContext extends ChapterContext {
 
 export interface ChapterAssistantContext extends ChapterContext {
   assistantSessionId?: string
+  chapterSortOrder?: number
   enabledContextModules?: readonly string[]
   chapterVolume?: string
   activeDocumentType?: 'main' | 'parallel'
@@ -73,7 +74,35 @@ export interface ChapterAssistantContext extends ChapterContext {
   quickAction?: string
 }
 
+export const ASSISTANT_COMMANDS = [
+  'insert-into-chapter',
+  'update-chapter-title',
+  'update-chapter-summary',
+  'create-outline-item',
+  'append-workflow-document-entry',
+  'update-workflow-document',
+  'save-knowledge-document',
+] as const
+
+export interface AssistantActionProposal {
+  /** One of `ASSISTANT_COMMANDS`, once the proposal has been accepted as valid. */
+  commandType: string
+  target: string
+  reason: string
+  title: string
+  summary: string
+  destructive: boolean
+  requiresConfirmation: boolean
+  payload: Record<string, unknown>
+}
+
 export interface WritingTasks {
+  'assistant-intent': Task<ChapterAssistantContext, { intent: 'chat' | 'proposal'; reason: string }>
+  'assistant-action-proposal': Task<ChapterAssistantContext, AssistantActionProposal>
+  'chapter-session-note': Task<
+    ProjectContext & ChapterFields & { emotionArc?: string; endingSnippet?: string; auditSummary?: string },
+    { sessionNote: { craftDecisions: string; effectiveReferences: string; nextChapterAdvice: string } }
+  >
   'chapter-memo': Task<DraftContext, ChapterMemoResult>
   'chapter-first-draft': Task<DraftContext, TextResult>
   'chapter-audit': Task<DraftContext, AuditTaskResult>

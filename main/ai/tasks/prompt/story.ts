@@ -116,3 +116,7 @@ export function formatAuditIssues(issues: unknown): string {
     })
     .join('\n')
 }
+
+export function formatRecentMessages(messages: unknown): string {
+  return lines(...recordList(messages).map(({ role, content }) => field(role === 'user' ? '作者' : '助理', content)))
+}

@@ -11,9 +11,8 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
-import { recordList } from '@shared/values'
 import { enabledSkillsBlock, resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
-import { formatCurrentOutlineItem } from '../prompt/story'
+import { formatCurrentOutlineItem, formatRecentMessages } from '../prompt/story'
 import { TEXT_REPLY } from '../text-reply'
 import { castBlocks, projectLines, settingBlocks, storySoFarBlocks } from './chapter-blocks'
 import {
@@ -44,10 +43,6 @@ export const CHAPTER_ASSISTANT_SYSTEM = blocks(
     '每次写出超过 500 字的创作内容（续写、改写、生成片段）后，不等作者开口就自查：字数是否符合明确的预期，与前文是否接得上，是否落入禁止的失败模式，是否用了高疲劳词。发现问题时，在正文之后补一条简短说明：“⚠ 自检发现：[问题]，已修正如下：[修正片段]”；没有问题就什么也不加。',
   ),
 )
-
-function formatRecentMessages(messages: unknown): string {
-  return lines(...recordList(messages).map(({ role, content }) => field(role === 'user' ? '作者' : '助理', content)))
-}
 
 export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
   ...TEXT_REPLY,

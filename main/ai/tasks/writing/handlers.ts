@@ -1,4 +1,5 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { assistantActionProposalHandler, assistantIntentHandler } from './assistant-actions'
 import { chapterAssistantHandler } from './chapter-assistant'
 import { chapterAuditHandler } from './chapter-audit'
 import { chapterFirstDraftHandler } from './chapter-draft'
@@ -8,6 +9,7 @@ import { chapterSummarizeHandler } from './chapter-summary'
 import { episodeDraftHandler } from './episode-draft'
 import { plotThreadDetectHandler } from './plot-threads'
 import { chapterScenePlanHandler } from './scene-plan'
+import { chapterSessionNoteHandler } from './session-note'
 import { workflowDocumentsHandler } from './workflow-documents'
 
 export const writingHandlers: AiTaskHandler[] = [
@@ -17,6 +19,9 @@ export const writingHandlers: AiTaskHandler[] = [
   chapterRepairHandler,
   episodeDraftHandler,
   chapterAssistantHandler,
+  assistantIntentHandler,
+  assistantActionProposalHandler,
+  chapterSessionNoteHandler,
   chapterSummarizeHandler,
   chapterScenePlanHandler,
   plotThreadDetectHandler,

@@ -1,4 +1,4 @@
-// What a draft must know of the chapters around it.
+// What a draft or the assistant must know of the chapters around it.
 import type { ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
 import { outlineWindow, resolveChapterOutlineItem, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { globalAssistantProposalHandler as handler } from './proposal'
+
+const INPUT = {
+  context: {},
+  skills: [],
+  capabilityPreamble: { system: '', user: '' },
+  skillsBlock: '',
+  knowledgeBlock: '',
+}
+const read = (reply: object) => handler.normalize(JSON.stringify(reply), INPUT)
+
+test('incomplete items are dropped before the caps apply, and blank fields change nothing', () => {
+  const eleven = Array.from({ length: 11 }, (_, index) => ({
+    name: `${index}`,
+    description: '人',
+    title: `${index}`,
+    summary: '事',
+  }))
+  const proposal = read({
+    characterCreates: [{ name: '无简介' }, ...eleven],
+    outlineCreates: eleven,
+    characterUpdates: [
+      { matchName: '甲', reason: '因', role: ' ', tags: [] },
+      { matchName: '乙', reason: '因', role: '', tags: ['狠'] },
+      { matchName: '丙', role: '反派' },
+    ],
+  })
+  expect(proposal.characterCreates.map(({ name }) => name).join('')).toBe('012345')
+  expect(proposal.outlineCreates).toHaveLength(11)
+  expect(proposal.characterUpdates).toEqual([{ matchName: '乙', reason: '因', tags: ['狠'] }])
+  expect(handler.validate(proposal)).toBe(true)
+})
+
+test('a proposal of blank notes is sent to repair', () => {
+  const proposal = read({ notes: [' '] })
+  expect([handler.validate(proposal), handler.describeValidationErrors?.(proposal)]).toEqual([
+    false,
+    ['写回提案为空。必须至少返回 1 条可落库提案或 notes。'],
+  ])
+})

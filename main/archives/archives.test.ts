@@ -1,0 +1,259 @@
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { buffer } from 'node:stream/consumers'
+import { readTableCatalog } from '@main/projects/table-catalog'
+import { dumpRows, filesUnder } from '@main/projects/testing'
+import { writeFiles } from '@main/skills/testing'
+import { temporaryDirectory } from '@main/support/testing'
+import { TABLES } from '@main/workspace/rows/tables'
+import { openSeededWorkspace } from '@main/workspace/testing'
+import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
+import type { ProjectArchiveModule } from '@shared/archives/modules'
+import type { ArchiveImportRequest } from '@shared/archives/types'
+import { aChapter, aPayload } from '@shared/testing/builders'
+import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
+import { expect, test, vi } from 'vitest'
+import { ZipFile } from 'yazl'
+import { startArchives } from './start'
+import { aFullBook, BOOK_FILES, PORTRAIT, withNumberedIds } from './testing'
+
+async function openLibrary(payload: WorkspacePayload = aFullBook(3), files: Record<string, string> = BOOK_FILES) {
+  const root = temporaryDirectory()
+  const workspace = await openSeededWorkspace(payload, { dataDirectory: join(root, 'data') })
+  const { store, channels, dataDirectory } = workspace
+  writeFiles(dataDirectory, files)
+  const file = join(temporaryDirectory(), 'book.pvan')
+  const dialogs = { openFiles: async () => [file], saveFile: async () => file }
+  const db = await store.ensureWorkspaceDb()
+  const importFrom = (request: Partial<ArchiveImportRequest> = {}) =>
+    channels.invoke('importProjectArchive', { filePath: file, ...request })
+  return {
+    ...workspace,
+    db,
+    file,
+    steps: startArchives({ channels, dialogs, workspace: store }),
+    exportBook: () => channels.invoke('exportProjectArchive', { projectId: 'p1' }),
+    importFrom,
+    async importBook(request?: Partial<ArchiveImportRequest>) {
+      const answer = await importFrom(request)
+      if (!answer.success) throw new Error(answer.error)
+      return (await store.readProject(answer.selectedProjectId, { bodies: true, documents: true }))!
+    },
+    edit: (change: (held: ProjectWorkspace) => Partial<ProjectWorkspace>) =>
+      store.rewriteProject('p1', (held) => ({ ...held, workspace: { ...held.workspace, ...change(held.workspace) } })),
+    files: () => filesUnder(dataDirectory),
+    everything: () => [
+      dumpRows((sql) => db.prepare(sql).all()),
+      readdirSync(root, { recursive: true }),
+      filesUnder(root),
+    ],
+  }
+}
+
+const overwriting = (...modules: ProjectArchiveModule[]) => ({ mode: 'overwrite-project' as const, modules })
+
+test('every table with rows of a project is either archived or left behind on purpose', async () => {
+  const { db } = await openLibrary()
+  const decided = [...Object.values(TABLES).map(({ name }) => name), ...Object.keys(TABLES_LEFT_BEHIND)]
+  const ofProjects = readTableCatalog(db).filter(({ ownerColumns }) => ownerColumns.length > 0)
+  expect(ofProjects.map(({ name }) => name).filter((name) => !decided.includes(name))).toEqual([])
+})
+
+test('another machine gets the same project, with every file', async () => {
+  const source = await openLibrary()
+  await source.exportBook()
+  expect(await source.channels.invoke('inspectProjectArchive', undefined)).toMatchObject({
+    preview: { modules: { chapters: { count: 3 }, characters: { count: 3 }, referenceNovelAssets: { count: 6 } } },
+  })
+  const target = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
+  const copy = await target.importBook({ filePath: source.file })
+  const original = (await source.store.readProject('p1', { bodies: true, documents: true }))!
+  // The project's own list of workflow documents is not stored, but made anew by every read.
+  const contentOf = ({ project, workspace, knowledgeDocuments }: typeof copy) =>
+    withNumberedIds([project, { ...workspace, workflowDocuments: [] }, knowledgeDocuments[0]])
+  expect(contentOf(copy)).toEqual(contentOf(original))
+  const files = target.files()
+  expect(Object.values(files).sort()).toEqual(Object.values(BOOK_FILES).sort())
+  expect(files[copy.workspace.characters[0]!.voiceReference!.audioPath]).toBe('voice')
+})
+
+test('on its own machine a copy takes nothing from the original, and doubles nothing of the library', async () => {
+  const { exportBook, importBook, stored, files } = await openLibrary()
+  const before = await stored()
+  await exportBook()
+  const copy = await importBook()
+  const bare = await importBook({ modules: ['props'] })
+  const after = await stored()
+  expect(after.workspaces.p1).toEqual(before.workspaces.p1)
+  expect(after.referenceWorks).toEqual(before.referenceWorks)
+  expect(after.knowledgeDocuments).toEqual(expect.arrayContaining(before.knowledgeDocuments))
+  expect([after.knowledgeDocuments.length, copy.knowledgeDocuments.length]).toEqual([3, 1])
+  expect(bare).toMatchObject({
+    project: { title: '雾港来信', genre: '未分类' },
+    workspace: { chapters: [], propItems: [{}] },
+  })
+  expect(Object.keys(files()).filter((path) => path.includes(bare.project.id))).toEqual([])
+})
+
+test('an overwrite restores the chosen modules, keeps replaced texts, and leaves the rest', async () => {
+  const { dataDirectory, store, exportBook, importBook, edit, files } = await openLibrary()
+  await store.rewriteProject('p1', (held) => {
+    const chapters = [...held.workspace.chapters, aChapter({ id: 'blank' })]
+    return { ...held, workspace: { ...held.workspace, chapters } }
+  })
+  await exportBook()
+  await store.writeChapter('p1', 'c1', { content: '<p>改过</p>' })
+  await store.writeChapter('p1', 'blank', { content: '<p>后来写的</p>' })
+  await edit(({ characters }) => ({
+    characters: characters.with(0, { ...characters[0]!, name: '改名', characterImages: [] }),
+  }))
+  rmSync(join(dataDirectory, PORTRAIT))
+
+  const { workspace } = await importBook(overwriting('chapters'))
+  expect([workspace.chapters[0]?.content, workspace.chapters[3]?.content]).toEqual([
+    '<p>正文<strong>1</strong></p>',
+    '<p>后来写的</p>',
+  ])
+  expect(workspace).toMatchObject({
+    chapterVersions: [
+      { chapterId: 'c1', content: '<p>改过</p>' },
+      { chapterId: 'c1', id: 'version' },
+    ],
+    chapterParallelDocuments: [{ chapterId: 'c1' }],
+    characters: [{ name: '改名', characterImages: [] }, {}],
+  })
+  expect(files()[PORTRAIT]).toBeUndefined()
+
+  expect((await importBook(overwriting('characters'))).workspace.characters[0]?.characterImages).toEqual([PORTRAIT])
+  writeFiles(dataDirectory, { [PORTRAIT]: 'repainted' })
+  await store.writeChapter('p1', 'c1', { content: '<p>又改过</p>' })
+  const whole = await importBook({ mode: 'overwrite-project' })
+  expect(whole.workspace.chapterVersions.map(({ content }) => content)).toEqual(['<p>又改过</p>', '<p>旧稿</p>'])
+  expect(whole.knowledgeDocuments.map(({ id }) => id)).toContain('fact')
+  expect(files()).toEqual(BOOK_FILES)
+})
+
+const MANIFEST = { app: '砚舟写作', projectId: 'p', projectTitle: '来客' }
+const LINK = 'assets/projects/p/misc/link'
+
+/** The writer refuses bad names, so "~" stands for a dot and "^" for a slash until the archive is complete. */
+async function anArchive(entries: Record<string, unknown>): Promise<Buffer> {
+  const zip = new ZipFile()
+  const all = { 'manifest.json': MANIFEST, 'project.json': { id: 'p', title: '来客' }, ...entries }
+  for (const [name, value] of Object.entries(all)) {
+    const content = Buffer.from(typeof value === 'string' ? value : JSON.stringify(value))
+    zip.addBuffer(content, name, { mode: name === LINK ? 0o120777 : 0o100644 })
+  }
+  zip.end()
+  let bytes = (await buffer(zip.outputStream)).toString('latin1')
+  for (const name of Object.keys(all)) bytes = bytes.replaceAll(name, name.replaceAll('~', '.').replaceAll('^', '/'))
+  return Buffer.from(bytes, 'latin1')
+}
+
+/** With a field of the last entry's directory record changed. */
+async function withListed(offset: number, value: number): Promise<Buffer> {
+  const bytes = await anArchive({
+    'assets/projects/p/misc/a': 'sound',
+    'assets/projects/p/misc/b': 'x'.repeat(2 ** 22),
+  })
+  bytes.writeUInt32LE(value, bytes.lastIndexOf('PK\x01\x02') + offset)
+  return bytes
+}
+
+test.each<[string, () => Promise<Buffer | string>, string]>([
+  ['is no zip', async () => 'plain text, and long enough for a directory', '不是 zip'],
+  ['is cut in half', async () => (await anArchive({})).subarray(0, 150), '不是 zip'],
+  ['is of another program', () => anArchive({ 'manifest.json': { ...MANIFEST, app: 'x' } }), '缺少 manifest.json'],
+  ['holds broken JSON', () => anArchive({ 'workspace/chapters.json': '[{' }), '已损坏：workspace/chapters.json'],
+  ['holds no list where one belongs', () => anArchive({ 'workspace/outline.json': { outlineItems: 1 } }), '已损坏'],
+  ['has a wrong checksum', () => withListed(16, 1), '已损坏：assets/projects/p/misc/b'],
+  ['inflates beyond its listed size', () => withListed(24, 10), '已损坏：assets/projects/p/misc/b'],
+])('an archive that %s changes nothing', async (_, build, error) => {
+  const { file, importFrom, everything } = await openLibrary()
+  writeFileSync(file, await build())
+  const before = everything()
+  for (const mode of ['new-project', 'overwrite-project'] as const) {
+    expect(await importFrom({ mode })).toEqual({
+      success: false,
+      canceled: false,
+      error: expect.stringContaining(error),
+    })
+  }
+  expect(everything()).toEqual(before)
+})
+
+test('a hostile archive writes only into its own folder, and replaces no file of others', async () => {
+  const { file, importBook, stored, dataDirectory } = await openLibrary()
+  const outside = join(temporaryDirectory(), 'x')
+  const archive = await anArchive({
+    'assets/projects/p/~~/~~/~~/~~/x': 'climbs',
+    [outside.replaceAll('/', '^')]: 'absolute',
+    [LINK]: '/etc/passwd',
+    'workspace/referenceWorks.json': [
+      { id: '../y', title: '越界' },
+      { id: 'w1', title: '冒名' },
+    ],
+    'assets/reference-novels/~~/y.txt': 'climbs',
+    'assets/reference-novels/w1.txt': 'replaces',
+    [PORTRAIT]: 'replaces',
+    'assets/projects/p/misc/own': 'own',
+    'workspace/scenes.json': [{ id: 's', name: '旧式场景' }],
+  })
+  writeFileSync(file, archive)
+  const { project, workspace } = await importBook()
+  const expected = Object.entries({ ...BOOK_FILES, [`assets/projects/${project.id}/misc/own`]: 'own' })
+  expect(filesUnder(join(dataDirectory, '..'))).toEqual(
+    Object.fromEntries(expected.map(([path, content]) => [`data/${path}`, content])),
+  )
+  expect(existsSync(outside)).toBe(false)
+  expect((await stored()).referenceWorks).toMatchObject([{ id: 'w1', title: '参考书' }])
+  expect(workspace.sceneLocations).toMatchObject([{ name: '旧式场景' }])
+})
+
+test('when the records cannot be written, new files are taken out again and old ones are not replaced', async () => {
+  const { dataDirectory, store, exportBook, importFrom, everything } = await openLibrary()
+  await exportBook()
+  writeFiles(dataDirectory, { [PORTRAIT]: 'repainted' })
+  const before = everything()
+  vi.spyOn(store, 'rewriteWorkspace').mockRejectedValue(new Error('磁盘已满'))
+  expect(await importFrom()).toMatchObject({ error: '磁盘已满' })
+  expect(await importFrom({ mode: 'overwrite-project' })).toMatchObject({ error: '磁盘已满' })
+  expect(everything()).toEqual(before)
+})
+
+test('a quit ends an export and leaves the older archive; a start removes what a kill left of an import', async () => {
+  const { file, dataDirectory, store, steps, exportBook, files } = await openLibrary()
+  writeFileSync(file, 'older')
+  vi.spyOn(store, 'flushWorkspace').mockImplementationOnce(async () => void steps.finish())
+  expect(await exportBook()).toMatchObject({ success: false, error: expect.stringContaining('已中止') })
+  expect([readdirSync(join(file, '..')), readFileSync(file, 'utf8')]).toEqual([['book.pvan'], 'older'])
+
+  writeFiles(dataDirectory, {
+    'archive-import-v1/half/0': 'waiting',
+    'assets/projects/half/covers/1.png': 'moved in',
+    'archive-import-v1/p1/0': 'of a project that was written',
+  })
+  await steps.start()
+  expect(files()).toEqual(BOOK_FILES)
+})
+
+const ENVELOPE = {
+  app: 'vessa',
+  schemaVersion: '9.0',
+  moduleType: 'props',
+  compatibilityNote: ' ',
+  data: { propItems: [] },
+}
+
+test.each<[unknown, object]>([
+  [ENVELOPE, { payload: ENVELOPE.data, meta: { isLegacy: false, compatibilityNote: expect.stringContaining('2.x') } }],
+  [{ ...ENVELOPE, app: 'x', project: { title: '书' } }, { meta: { isLegacy: true, moduleType: 'project' } }],
+  [{ ...ENVELOPE, data: { propItems: {} } }, { error: '导入文件的 propItems 不是列表。' }],
+  [[], { error: '导入文件缺少项目信息或项目标题。' }],
+  [null, { error: '导入文件不是有效的 JSON 对象。' }],
+  [undefined, { error: '文件不是有效的 JSON 格式。' }],
+])('reads the JSON file %j', async (value, answer) => {
+  const { file, channels } = await openLibrary(aPayload(), {})
+  writeFileSync(file, `\uFEFF${JSON.stringify(value) ?? '{'}`)
+  expect(await channels.invoke('importJson', undefined)).toMatchObject({ canceled: false, ...answer })
+})

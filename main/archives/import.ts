@@ -1,0 +1,87 @@
+import { assetFilePathFromRelative } from '@main/asset-files/paths'
+import { referenceNovelPath } from '@main/asset-files/reference-texts'
+import type { WorkspaceStore } from '@main/workspace/store'
+import { MANIFEST_ENTRY, PROJECT_ENTRY, RECORD_ENTRIES, recordsOf } from '@shared/archives/entries'
+import { referenceTextEntry } from '@shared/archives/files'
+import { NO_SUCH_TARGET, withArchive } from '@shared/archives/merge'
+import { expandModules, type ModuleSelection } from '@shared/archives/modules'
+import { type RemappedArchive, remapArchiveContent } from '@shared/archives/remap'
+import type { ArchiveImportMode, ArchiveRecords } from '@shared/archives/types'
+import { assetFolderOwner } from '@shared/projects/copy-remap'
+import { asRecord, trimmedText, uniqueBy, uniqueId } from '@shared/values'
+import { isOwnAppName } from './app-names'
+import { type ArchiveFile, withArchiveFile } from './archive-file'
+import { type Delivery, importFiles } from './staging'
+
+type Workspace = Pick<
+  WorkspaceStore,
+  'dataDirectory' | 'ensureWorkspaceDb' | 'getLatestWorkspaceSnapshot' | 'readProject' | 'rewriteWorkspace'
+>
+
+export interface ArchiveImport {
+  filePath: string
+  mode: ArchiveImportMode
+  targetProjectId: string
+  modules?: readonly unknown[]
+}
+
+async function readRecords(archive: ArchiveFile): Promise<ArchiveRecords> {
+  const manifest = asRecord(await archive.readJson(MANIFEST_ENTRY))
+  if (!isOwnAppName(manifest.app) || !archive.sizes.has(PROJECT_ENTRY)) {
+    throw new Error('归档包缺少 manifest.json 或 project.json。')
+  }
+  const entries = new Map<string, unknown>()
+  for (const name of RECORD_ENTRIES) entries.set(name, await archive.readJson(name))
+  return recordsOf(entries)
+}
+
+async function readTarget(workspace: Workspace, requestedId: string) {
+  await workspace.ensureWorkspaceDb()
+  const library = requestedId ? undefined : workspace.getLatestWorkspaceSnapshot()
+  const projectId = requestedId || trimmedText(library?.selectedProjectId) || library?.projects[0]?.id
+  if (!projectId) throw new Error('没有可覆盖的目标项目。')
+  const target = await workspace.readProject(projectId, { documents: true })
+  if (!target) throw new Error(NO_SUCH_TARGET)
+  return target
+}
+
+/** Outside the target's own folder, no file is ever replaced. */
+function planDeliveries(
+  dataDirectory: string,
+  archive: ArchiveFile,
+  content: RemappedArchive,
+  selected: ModuleSelection,
+) {
+  const deliveries: Delivery[] = []
+  for (const { id } of selected.has('referenceNovelAssets') ? content.referenceWorks : []) {
+    const entry = referenceTextEntry(id)
+    if (!archive.sizes.has(entry)) continue
+    deliveries.push({ entry, destination: referenceNovelPath(dataDirectory, id), replaces: false })
+  }
+  for (const entry of archive.sizes.keys()) {
+    const path = content.placeOf(entry)
+    if (!path) continue
+    const replaces = assetFolderOwner(path) === content.project.id
+    deliveries.push({ entry, destination: assetFilePathFromRelative(dataDirectory, path), replaces })
+  }
+  return uniqueBy(deliveries, ({ destination }) => destination)
+}
+
+/** Answers the id of the project that received it. Whatever was saved while it unpacked stays. */
+export function importProjectArchive(workspace: Workspace, request: ArchiveImport, signal: AbortSignal) {
+  const { dataDirectory } = workspace
+  const { filePath, mode } = request
+  const selected = expandModules(request.modules)
+  return withArchiveFile(filePath, async (archive) => {
+    const records = await readRecords(archive)
+    const held = mode === 'overwrite-project' ? await readTarget(workspace, request.targetProjectId) : undefined
+    const projectId = held?.project.id ?? uniqueId('project')
+    const content = remapArchiveContent(records, projectId, selected, held)
+    const deliveries = planDeliveries(dataDirectory, archive, content, selected)
+    const place = { dataDirectory, newProjectId: held ? undefined : projectId }
+    await importFiles(place, { archive, deliveries, signal }, () =>
+      workspace.rewriteWorkspace((library) => withArchive(library, content, mode, selected), { bodiesOf: [projectId] }),
+    )
+    return projectId
+  })
+}

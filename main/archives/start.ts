@@ -1,0 +1,115 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Dialogs } from '@desktop/types'
+import type { LifecycleSteps } from '@main/app/lifecycle'
+import { ARCHIVE_STAGING_FOLDER } from '@main/backups/regenerable'
+import type { HostChannels } from '@main/channels/types'
+import { writeFileAtomic } from '@main/support/atomic-file'
+import { CANCELED, cannotWrite, failureOf } from '@main/transfer/file-answers'
+import type { WorkspaceStore } from '@main/workspace/store'
+import { createGate } from '@shared/async/gate'
+import { toFileStem } from '@shared/transfer/file-names'
+import { asRecord, asText, choice, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
+
+export interface ArchivesDeps {
+  channels: HostChannels
+  dialogs: Pick<Dialogs, 'openFiles' | 'saveFile'>
+  workspace: WorkspaceStore
+}
+
+const ARCHIVE_FILTERS = [{ name: '砚舟写作项目归档', extensions: ['pvan'] }]
+const JSON_FILTERS = [{ name: 'JSON 文件', extensions: ['json'] }]
+const DONE = { success: true, canceled: false } as const
+
+/** With the day, so that a new archive is not offered the name of the last one. */
+function getProjectArchiveDefaultName(title: unknown): string {
+  return `${toFileStem(asText(title), '砚舟写作项目')}-${new Date().toLocaleDateString('sv')}.pvan`
+}
+
+function registerJsonChannels({ channels, dialogs }: ArchivesDeps): void {
+  async function exportJson(value: unknown) {
+    const request: UnknownRecord = isRecord(value) && 'data' in value ? value : { data: value }
+    const filePath = await dialogs.saveFile({
+      title: trimmedText(request.title) || '导出项目数据',
+      defaultPath: trimmedText(request.defaultPath) || 'vessa-writing-export.json',
+      filters: JSON_FILTERS,
+    })
+    if (!filePath) return CANCELED
+    await writeFileAtomic(filePath, JSON.stringify(request.data ?? null, null, 2)).catch(cannotWrite)
+    return { ...DONE, filePath }
+  }
+
+  async function importJson() {
+    const [filePath] = await dialogs.openFiles({ title: '导入项目 JSON', filters: JSON_FILTERS })
+    if (!filePath) return CANCELED
+    const { readJsonExport } = await import('./json-file')
+    return { ...DONE, ...(await readJsonExport(filePath)) }
+  }
+
+  channels.handle('exportJson', (value) => exportJson(value).catch(failureOf('exportJson')))
+  channels.handle('importJson', () => importJson().catch(failureOf('importJson')))
+}
+
+/** A whole project out and in, as an archive or as JSON. The work itself loads at its first use. */
+export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps, 'start' | 'finish'>> {
+  const { channels, dialogs, workspace } = deps
+  // One at a time: an export must not read the files that an import is replacing.
+  const turns = createGate(1)
+  let quit = new AbortController()
+
+  function inTurn<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const { signal } = quit
+    return turns.run(() => work(signal))
+  }
+
+  async function exportArchive(value: unknown) {
+    const request = asRecord(value)
+    const projectId = trimmedText(request.projectId)
+    if (!projectId) throw new Error('缺少要导出的项目 ID。')
+    const defaultPath = getProjectArchiveDefaultName(request.projectTitle)
+    const filePath = await dialogs.saveFile({ title: '导出项目归档包', defaultPath, filters: ARCHIVE_FILTERS })
+    if (!filePath) return CANCELED
+    await inTurn(async (signal) =>
+      (await import('./export')).exportProjectArchive(workspace, { projectId, filePath }, signal),
+    )
+    return { ...DONE, filePath }
+  }
+
+  async function inspectArchive() {
+    const [filePath] = await dialogs.openFiles({ title: '选择项目归档包', filters: ARCHIVE_FILTERS })
+    if (!filePath) return CANCELED
+    const { inspectProjectArchive } = await import('./inspect')
+    return { ...DONE, filePath, preview: await inspectProjectArchive(filePath) }
+  }
+
+  async function importArchive(value: unknown) {
+    const fields = asRecord(value)
+    const request = {
+      filePath: trimmedText(fields.filePath),
+      mode: choice(fields.mode, ['overwrite-project'], 'new-project'),
+      targetProjectId: trimmedText(fields.targetProjectId),
+      modules: Array.isArray(fields.modules) ? fields.modules : undefined,
+    }
+    if (!request.filePath) throw new Error('缺少要导入的项目归档文件。')
+    const selectedProjectId = await inTurn(async (signal) =>
+      (await import('./import')).importProjectArchive(workspace, request, signal),
+    )
+    return { ...DONE, selectedProjectId }
+  }
+
+  channels.handle('exportProjectArchive', (value) => exportArchive(value).catch(failureOf('exportProjectArchive')))
+  channels.handle('inspectProjectArchive', () => inspectArchive().catch(failureOf('inspectProjectArchive')))
+  channels.handle('importProjectArchive', (value) => importArchive(value).catch(failureOf('importProjectArchive')))
+  registerJsonChannels(deps)
+
+  return {
+    start: () =>
+      existsSync(join(workspace.dataDirectory, ARCHIVE_STAGING_FOLDER)) &&
+      inTurn(async () => (await import('./staging')).removeImportLeftovers(workspace)),
+    finish() {
+      quit.abort(new Error('应用正在退出，操作已中止'))
+      quit = new AbortController()
+      return inTurn(async () => {})
+    },
+  }
+}

@@ -1,0 +1,59 @@
+// The chapter assistant's conversations. Those of the global assistant travel with the workspace.
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { statement } from '@main/workspace/rows/statements'
+import type { AssistantSessionRecord, AssistantSessionRow } from '@shared/assistant/chapter-sessions'
+import { asList, asRecord, asText, isRecord, nowIso, parseJson, type UnknownRecord } from '@shared/values'
+
+function sessionRow({ id, title, created_at, updated_at }: UnknownRecord, scope: unknown): AssistantSessionRow {
+  return {
+    id: asText(id),
+    title: asText(title),
+    created_at: asText(created_at),
+    updated_at: asText(updated_at),
+    ...(isRecord(scope) && { scope }),
+  }
+}
+
+export function listSessions(db: SqliteDatabase, projectId: string): AssistantSessionRow[] {
+  const rows = statement(
+    db,
+    `SELECT id, title, created_at, updated_at, iif(json_valid(messages_json), messages_json -> '$.scope', NULL) AS scope
+    FROM assistant_sessions WHERE project_id = ? ORDER BY updated_at DESC, rowid DESC`,
+  ).all(projectId)
+  return rows.map((row) => sessionRow(row, parseJson(row.scope)))
+}
+
+/** Throws for a document that does not parse: it must not pass for an empty conversation. */
+export function loadSession(db: SqliteDatabase, id: string): AssistantSessionRecord | undefined {
+  const row = statement(db, 'SELECT * FROM assistant_sessions WHERE id = ?').get(id)
+  if (!row) return undefined
+  const stored: unknown = JSON.parse(asText(row.messages_json))
+  const { scope, messages, ...fields } = asRecord(stored)
+  const columns = { ...sessionRow(row, scope), project_id: asText(row.project_id) }
+  return { ...fields, ...columns, messages: asList(Array.isArray(stored) ? stored : messages) }
+}
+
+export function saveSession(db: SqliteDatabase, session: UnknownRecord): void {
+  const { id, projectId, title, messages, scope, model } = session
+  const document = JSON.stringify({
+    messages,
+    scope,
+    model,
+    modelPinned: session.modelPinned === true,
+    proposal: session.proposal ?? null,
+    lastProposalPrompt: asText(session.lastProposalPrompt),
+    lastAssistantReply: asText(session.lastAssistantReply),
+  })
+  const now = nowIso()
+  statement(
+    db,
+    `INSERT INTO assistant_sessions (id, project_id, title, messages_json, created_at, updated_at)
+    VALUES (?, ?, ?, ?, ?, ?)
+    ON CONFLICT (id) DO UPDATE
+    SET title = excluded.title, messages_json = excluded.messages_json, updated_at = excluded.updated_at`,
+  ).run(id, projectId, title, document, now, now)
+}
+
+export function deleteSession(db: SqliteDatabase, id: string): void {
+  statement(db, 'DELETE FROM assistant_sessions WHERE id = ?').run(id)
+}

@@ -1,0 +1,143 @@
+import { randomUUID } from 'node:crypto'
+import type { AgentToolScope } from '@main/ai/agent/tool-groups'
+import type { AgentTool } from '@shared/ai/tools'
+import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { unitWordsOf } from '@shared/projects/unit-words'
+import { asText, cutText, trimmedText, type UnknownRecord } from '@shared/values'
+import type { ChapterEditRequest } from '../edit/request'
+import { TARGET_TYPES } from '../edit/screenplay-ranges'
+import type { ProjectMaterialReader } from '../project-data/material'
+import { createSearchTool } from '../project-data/search'
+import { defineTool } from '../tool'
+import type { ChapterBodies } from './bodies'
+
+const MAX_READ_LENGTH = 15_000
+
+type Scope = Pick<AgentToolScope, 'chapterId' | 'projectKind' | 'onEditProposed' | 'onEditApplied'>
+
+/** It brings an HTML parser along. */
+const loadEngine = () => import('../edit/engine')
+
+const EDIT_PARAMETERS = {
+  operation: { type: 'string', enum: ['replace', 'insert', 'append'], description: 'Edit operation.' },
+  search: { type: 'string', description: 'Required for replace. Optional anchor text for insert.' },
+  target_type: {
+    type: 'string',
+    enum: TARGET_TYPES,
+    description:
+      'Short-drama only. Prefer scene for scene heading, text for an action-line anchor, dialogue for one character line, text for exact text.',
+  },
+  target: {
+    type: 'string',
+    description:
+      'Short-drama only. Structured target text such as a scene heading, action-line anchor, or short dialogue anchor. Takes priority over search.',
+  },
+  content: { type: 'string', description: 'New content to write.' },
+  position: { type: 'string', enum: ['before', 'after', 'start', 'end'], description: 'Insert position.' },
+}
+
+function readEditRequest(args: UnknownRecord): ChapterEditRequest {
+  const given = (name: keyof typeof EDIT_PARAMETERS) => asText(args[name]) || undefined
+  const edit = {
+    operation: asText(args.operation),
+    content: asText(args.content),
+    search: given('search'),
+    target: given('target'),
+    targetType: given('target_type'),
+    position: given('position'),
+  }
+  if (!edit.content.trim()) throw new Error('content cannot be empty.')
+  if (edit.operation === 'replace' && !edit.search && !edit.target) {
+    throw new Error('replace requires search or target.')
+  }
+  return edit
+}
+
+/** The tools of one run. With `onEditProposed` nothing is written: the run goes on with a copy of the body. */
+export function createChapterTools(
+  bodies: ChapterBodies,
+  readMaterial: ProjectMaterialReader,
+  scope: Scope,
+): AgentTool[] {
+  const { chapterId, projectKind, onEditProposed, onEditApplied } = scope
+  const unit = projectKind === 'short-drama' ? 'episode' : 'chapter'
+  const words = unitWordsOf(projectKind)
+  /** The open chapter before the run's first proposal, and with all of them. */
+  let proposed: { base: string; body: string } | undefined
+
+  async function readChapter(args: UnknownRecord, projectId: string): Promise<string> {
+    const id = trimmedText(args.chapter_id) || chapterId
+    if (!id) {
+      throw new Error(
+        `No chapter_id was provided and there is no active ${unit}. Use list_chapters first or ask the user which ${unit} to inspect.`,
+      )
+    }
+    const { workspace } = await readMaterial(projectId)
+    const chapter = workspace.chapters.find((one) => one.id === id)
+    if (!chapter) throw new Error(`${words.unit} not found: ${id}`)
+    const summary = resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems) || '(none)'
+    const head = `Title: ${chapter.title}\nStatus: ${chapter.status}\nWord target: ${chapter.wordTarget}\nSummary: ${summary}`
+    if (args.include_content === false) return head
+    const body = id === chapterId && proposed ? proposed.body : await bodies.read(projectId, id)
+    const text = (await loadEngine()).getChapterPlainText(body, projectKind)
+    return text ? `${head}\n\nContent:\n${cutText(text, MAX_READ_LENGTH, '\n...(truncated)')}` : head
+  }
+
+  async function editChapter(args: UnknownRecord, projectId: string): Promise<string> {
+    if (!chapterId) throw new Error(`No active ${unit} is selected, so edit_chapter cannot run.`)
+    const edit = readEditRequest(args)
+    const { computeChapterEdit } = await loadEngine()
+    const told = { chapterId, editType: edit.operation, preview: '' }
+    function editedBody(body: string): string {
+      const { newContent, preview } = computeChapterEdit(body, edit, projectKind)
+      told.preview = preview
+      return newContent
+    }
+
+    if (!onEditProposed) {
+      const versionId = await bodies.write(projectId, chapterId, editedBody)
+      onEditApplied?.({ ...told, versionId })
+      return `Edit applied: ${told.preview}. Snapshot version saved: ${versionId}`
+    }
+    const base = proposed?.base ?? (await bodies.read(projectId, chapterId))
+    proposed = { base, body: editedBody(proposed?.body ?? base) }
+    onEditProposed({ ...told, proposalId: randomUUID(), oldContent: base, newContent: proposed.body })
+    return `Edit applied: ${told.preview}`
+  }
+
+  async function listChapters(projectId: string): Promise<string> {
+    const { workspace, coldWordCounts } = await readMaterial(projectId)
+    if (workspace.chapters.length === 0) return `No ${unit}s exist in the current project.`
+    const rows = workspace.chapters.map((chapter, index) => {
+      const { id, title, status } = chapter
+      const summary = resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems)
+      return `${index + 1}. [${id}] ${title} (${status}, ${coldWordCounts[id] ?? 0} chars)${summary && ` - ${summary}`}`
+    })
+    return [`Total ${unit}s: ${rows.length}`, ...rows].join('\n')
+  }
+
+  return [
+    defineTool({
+      name: 'read_chapter',
+      description: `Read a ${unit} in the current project. In short-drama projects this means a single episode script. If chapter_id is omitted, read the currently active ${unit}.`,
+      properties: {
+        chapter_id: { type: 'string', description: `Optional ${unit} ID. Omit to read the current ${unit}.` },
+        include_content: { type: 'boolean', description: 'Whether to include full chapter content. Defaults to true.' },
+      },
+      run: (args, { projectId }) => readChapter(args, projectId),
+    }),
+    defineTool({
+      name: 'edit_chapter',
+      description: `Edit the current ${unit} content. In short-drama projects this edits the active episode script. Supports replace, insert, and append.`,
+      properties: EDIT_PARAMETERS,
+      required: ['operation', 'content'],
+      run: (args, { projectId }) => editChapter(args, projectId),
+    }),
+    createSearchTool(readMaterial, unit),
+    defineTool({
+      name: 'list_chapters',
+      description: `List all ${unit}s in the current project. In short-drama projects this returns ${words.unit}列表.`,
+      run: (_args, { projectId }) => listChapters(projectId),
+    }),
+  ]
+}

@@ -1,0 +1,82 @@
+import { describe, expect, it } from 'vitest'
+import { computeChapterEdit, getChapterPlainText } from './engine'
+import type { ChapterEditRequest } from './request'
+
+const replace = (search: string, content: string) => ({ operation: 'replace', search, content })
+const insert = (search: string, content: string, position?: string) => ({
+  operation: 'insert',
+  search,
+  content,
+  position,
+})
+const paragraphs = (...lines: string[]) => lines.map((line) => `<p>${line}</p>`).join('')
+
+describe('an edit of prose', () => {
+  it.each<[string, string, ChapterEditRequest, string]>([
+    ['a whole paragraph', '<p>甲乙</p><p>丙</p>', replace('甲乙', '新'), '<p>新</p><p>丙</p>'],
+    ['the first match only', '<p>甲&quot;</p><p>乙乙</p>', replace(' 乙 ', '新'), '<p>甲&quot;</p><p>新乙</p>'],
+    ['out of bold', '<p><strong>甲乙</strong>丙丁</p>', replace('乙丙', '新'), '<p><strong>甲</strong>新丁</p>'],
+    ['within bold', '<p><strong>甲乙</strong>丙</p>', replace('乙', '新'), '<p><strong>甲新</strong>丙</p>'],
+    ['across paragraphs', paragraphs('甲乙', '丙', '丁戊'), replace('乙丙丁', '一\n\n二'), paragraphs('甲一', '二戊')],
+    [
+      'into a list',
+      '<p>甲乙</p><ul><li><p>丙</p></li><li><p>丁戊</p></li></ul>',
+      replace('乙丙丁', '新'),
+      '<p>甲新</p><ul><li><p>戊</p></li></ul>',
+    ],
+    ['over a reference', '<h2>A&amp;B<br>C</h2>', replace('A&B', '新'), '<h2>新<br>C</h2>'],
+    ['with markup', '<p>甲</p>', replace('甲', '<img onerror="x">'), '<p>&lt;img onerror=&quot;x&quot;&gt;</p>'],
+    ['in open markup', '<p>甲<b>乙<p>丙', replace('甲', '新'), '<p>新<b>乙</b></p><p><b>丙</b></p>'],
+    ['in a plain body', '甲\n乙', replace('乙', '新'), paragraphs('甲', '新')],
+    ['after a paragraph', paragraphs('甲乙', '丙'), insert('乙', '新'), paragraphs('甲乙', '新', '丙')],
+    ['before a paragraph', paragraphs('甲', '丙丁'), insert('丙', '新', 'before'), paragraphs('甲', '新', '丙丁')],
+    ['inside a paragraph', paragraphs('甲乙'), insert('甲', '新'), paragraphs('甲新乙')],
+    ['splitting a paragraph', paragraphs('甲乙'), insert('甲', '一\n二'), paragraphs('甲', '一', '二', '乙')],
+    ['in an empty chapter', '<p></p>', { operation: 'append', content: '新' }, '<p>新</p>'],
+  ])('%s', (_name, body, edit, expected) => {
+    expect(computeChapterEdit(body, edit, 'novel').newContent).toBe(expected)
+  })
+
+  it.each<[ChapterEditRequest, string]>([
+    [replace('无', '新'), 'Could not find target text: "无..."'],
+    [insert('无', '新'), 'Could not find anchor text: "无..."'],
+    [{ operation: 'insert', content: '新' }, 'insert requires search or start/end position'],
+    [{ operation: 'delete', content: '新' }, 'Unsupported operation: delete'],
+  ])('refuses %j', (edit, message) => {
+    expect(() => computeChapterEdit('<p>甲</p>', edit, 'novel')).toThrow(message)
+  })
+})
+
+describe('an edit of a script', () => {
+  const first = ['<strong>1-1 夜 外 渡口</strong>', '镜1 远景', '林晚："你好"', '镜2 近景', '△ 船夫抬头。', '']
+  const second = ['1-2 夜 外 江心', '△ 灯亮了。']
+  const body = paragraphs(...first, ...second)
+  const edited = (edit: Partial<ChapterEditRequest>) =>
+    computeChapterEdit(body, { operation: 'replace', content: '新', ...edit }, 'short-drama').newContent
+
+  it.each<[Partial<ChapterEditRequest>, string[]]>([
+    [{ target: '「你好」' }, [...first.slice(0, 2), '林晚：新', ...first.slice(3), ...second]],
+    [{ target: '你好', targetType: 'dialogue' }, [...first.slice(0, 2), '新', ...first.slice(3), ...second]],
+    [{ target: '１－１', targetType: 'scene', content: '一\n二' }, ['一', '二', '', ...second]],
+    [{ target: '1-2', targetType: 'scene' }, [...first, '新']],
+    [{ target: '镜头 1', targetType: 'shot' }, [...first.slice(0, 1), '新', ...first.slice(3), ...second]],
+    [{ target: '镜2', targetType: 'shot' }, [...first.slice(0, 3), '新', '', ...second]],
+    [{ operation: 'insert', target: '渡口', targetType: 'scene' }, [...first.slice(0, 5), '新', '', ...second]],
+    [{ operation: 'insert', position: 'start' }, ['新', ...first, ...second]],
+    [{ operation: 'append', content: '<b>' }, [...first, ...second, '&lt;b&gt;']],
+  ])('%j', (edit, expected) => {
+    expect(edited(edit)).toBe(paragraphs(...expected))
+  })
+
+  it('names what it could not find', () => {
+    expect(() => edited({ target: '码头', targetType: 'scene' })).toThrow(
+      '短剧剧本定位失败（target_type=scene）："码头..."。请改用准确场景头',
+    )
+  })
+
+  it('is read with blank lines between blocks, and prose without any', () => {
+    const html = '<p>甲&#65; </p><p></p><p>乙<br>丙</p>'
+    expect(getChapterPlainText(html, 'short-drama')).toBe('甲A\n\n乙\n丙')
+    expect(getChapterPlainText(html, 'novel')).toBe('甲A 乙丙')
+  })
+})

@@ -1,0 +1,134 @@
+// Edits of prose: the text is found exactly, and only the paragraphs that it touches are written anew.
+import {
+  type BodyParent,
+  isElement,
+  type ParsedBody,
+  parseBody,
+  type Run,
+  rangeOf,
+  renderBlock,
+  renderParagraphs,
+  sharedMarks,
+  type TextBlock,
+  textBlocksOf,
+} from './parsed-body'
+import { type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
+
+/** A paragraph cut in two, with the marks of the character by which the place was found. */
+interface Cut {
+  block: TextBlock
+  before: Run[]
+  after: Run[]
+  marks: Run['marks']
+}
+
+interface Splice extends TextRange {
+  html: string
+}
+
+/** A table keeps its shape when its text goes. */
+const TABLE_PART = /^(?:colgroup|thead|tbody|tfoot|tr|td|th)$/
+
+const textOf = (runs: Run[]) => runs.map(({ text }) => text).join('')
+const plainTextOf = (blocks: TextBlock[]) => textOf(blocks.flatMap(({ runs }) => runs)).replaceAll('\u00a0', ' ')
+
+/** Without any line breaks at paragraph ends: its offsets are those by which an edit finds its place. */
+export function getNovelEditText(body: string): string {
+  return plainTextOf(textBlocksOf(parseBody(body)))
+}
+
+function cutAt(blocks: TextBlock[], character: number, side: 'before' | 'after'): Cut {
+  let passed = 0
+  for (const block of blocks) {
+    for (const [index, run] of block.runs.entries()) {
+      const offset = character - passed + Number(side === 'after')
+      passed += run.text.length
+      if (character >= passed) continue
+      const part = (text: string) => (text ? [{ ...run, text }] : [])
+      const before = [...block.runs.slice(0, index), ...part(run.text.slice(0, offset))]
+      const after = [...part(run.text.slice(offset)), ...block.runs.slice(index + 1)]
+      return { block, before, after, marks: run.marks }
+    }
+  }
+  throw new RangeError(`No character at ${character}`)
+}
+
+function removalsWithin(parent: BodyParent, gap: TextRange): Splice[] {
+  return parent.childNodes.flatMap((node) => {
+    const { start, end } = rangeOf(node)
+    if (end <= gap.start || start >= gap.end) return []
+    const goesWhole = start >= gap.start && end <= gap.end && !TABLE_PART.test(node.nodeName)
+    if (goesWhole) return [{ start, end, html: '' }]
+    return isElement(node) ? removalsWithin(node, gap) : []
+  })
+}
+
+/** The splices stand in the order of the document. */
+function spliced({ html }: ParsedBody, splices: Splice[]): string {
+  return splices.reduceRight((text, splice) => text.slice(0, splice.start) + splice.html + text.slice(splice.end), html)
+}
+
+/** As a paste would: the first line goes on from the text before, the last one runs into the text after. */
+function replaceBetween(body: ParsedBody, from: Cut, to: Cut, lines: string[]): string {
+  const marks = sharedMarks(from.marks, to.marks)
+  const areSiblings = from.block.parent === to.block.parent
+  const last = Math.max(0, lines.length - 1)
+  const paragraphs = (lines.length > 0 ? lines : ['']).map((text, index) => {
+    const runs = [...(index ? [] : from.before), { text, marks }, ...(index === last && areSiblings ? to.after : [])]
+    return renderBlock(runs, index ? undefined : from.block.element)
+  })
+  const html = paragraphs.join('')
+  if (areSiblings) return spliced(body, [{ start: from.block.start, end: to.block.end, html }])
+  return spliced(body, [
+    { ...from.block, html },
+    ...removalsWithin(body.root, { start: from.block.end, end: to.block.start }),
+    { ...to.block, html: renderBlock(to.after, to.block.element) },
+  ])
+}
+
+function insertAt(body: ParsedBody, { block, before, after, marks }: Cut, lines: string[]): string {
+  const { start, end, element } = block
+  const paragraphs = renderParagraphs(lines)
+  if (!textOf(after)) return spliced(body, [{ start: end, end, html: paragraphs }])
+  if (!textOf(before)) return spliced(body, [{ start, end: start, html: paragraphs }])
+  const around = sharedMarks(before.at(-1)?.marks ?? marks, after[0]?.marks ?? marks)
+  const html =
+    lines.length === 1
+      ? renderBlock([...before, { text: lines.join(''), marks: around }, ...after], element)
+      : renderBlock(before, element) + paragraphs + renderBlock(after, element)
+  return spliced(body, [{ start, end, html }])
+}
+
+export function computeNovelEdit(stored: string, edit: ChapterEditRequest): EditedBody {
+  const { operation, content, search, position } = edit
+  const body = parseBody(stored)
+  const blocks = textBlocksOf(body)
+  const text = plainTextOf(blocks)
+  const lines = linesOf(content)
+  const kept = text.trim() ? body.html : ''
+
+  function find(wanted: string, role: 'target' | 'anchor') {
+    const start = text.indexOf(wanted.replaceAll('\u00a0', ' '))
+    if (start < 0) throw new Error(`Could not find ${role} text: ${quoted(wanted, 50)}`)
+    return { from: cutAt(blocks, start, 'before'), to: cutAt(blocks, start + wanted.length - 1, 'after') }
+  }
+
+  function inserted(): string {
+    if (position === 'start') return renderParagraphs(lines) + kept
+    if (position === 'end') return kept + renderParagraphs(lines)
+    if (!search) throw new Error('insert requires search or start/end position')
+    const { from, to } = find(search, 'anchor')
+    return insertAt(body, position === 'before' ? from : to, lines)
+  }
+
+  if (operation === 'append') {
+    return { newContent: kept + renderParagraphs(lines), preview: `Appended ${content.length} chars` }
+  }
+  if (operation === 'insert') return { newContent: inserted(), preview: `Inserted ${content.length} chars` }
+  if (operation !== 'replace') throw new Error(`Unsupported operation: ${operation}`)
+  const wanted = search?.trim()
+  if (!wanted) throw new Error('replace requires search')
+  const { from, to } = find(wanted, 'target')
+  const preview = `Replaced ${quoted(wanted, 30)} -> ${quoted(content, 30)}`
+  return { newContent: replaceBetween(body, from, to, lines), preview }
+}

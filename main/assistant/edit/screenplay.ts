@@ -1,0 +1,99 @@
+// Edits of a script are made in its plain text, which then becomes a body again.
+import { ensureEditorHtmlContent } from '@shared/text/editor-html'
+import { htmlTablesToMarkdown, plainTextOfTag, replaceTags } from '@shared/text/plain-text'
+import { choice } from '@shared/values'
+import { parseBody, renderParagraphs, sourceOf } from './parsed-body'
+import { type ChapterEditRequest, type EditedBody, linesOf, quoted } from './request'
+import { findScreenplayRange, TARGET_TYPES, type TargetType } from './screenplay-ranges'
+
+const BLOCK_END_TAG = /^<\/(?:p|div|h[1-6]|blockquote)>$/i
+const NAMED_REFERENCES = new Map(Object.entries({ nbsp: ' ', amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }))
+const LONG_TARGET = 120
+
+function decodeHtmlEntities(text: string): string {
+  return text.replace(/&(?:(\w+)|#(\d+)|#x([\da-f]+));/gi, (reference, name?: string, decimal?: string, hex = '') => {
+    if (name) return NAMED_REFERENCES.get(name) ?? reference
+    const code = decimal ? Number(decimal) : Number.parseInt(hex, 16)
+    return code <= 0x10ffff ? String.fromCodePoint(code) : reference
+  })
+}
+
+function textOfMarkup(html: string): string {
+  const marked = htmlTablesToMarkdown(html.replace(/\r\n?/g, '\n'))
+  return decodeHtmlEntities(replaceTags(marked, (tag) => (BLOCK_END_TAG.test(tag) ? '\n\n' : plainTextOfTag(tag))))
+    .replace(/[ \t]+\n/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
+
+/** With a blank line between blocks, unlike the text that is counted and exported. */
+export const getScreenplayEditText = (body: string) => textOfMarkup(ensureEditorHtmlContent(body))
+
+/** The blocks that the new text still begins and ends with keep their markup, and so do lines that recur between. */
+function renderScreenplay(text: string, oldBody: string): string {
+  const body = parseBody(oldBody)
+  const old = body.root.childNodes
+    .map((node) => sourceOf(body, node))
+    .map((html) => ({ html, text: textOfMarkup(html) }))
+  if (!old.some((block) => block.text)) return renderParagraphs(linesOf(text))
+  let rest = text
+  let first = 0
+  let end = old.length
+  for (const [index, block] of old.entries()) {
+    if (!block.text) continue
+    if (!`${rest.trimStart()}\n`.startsWith(`${block.text}\n`)) break
+    rest = rest.trimStart().slice(block.text.length)
+    first = index + 1
+  }
+  for (const block of old.slice(first).reverse()) {
+    const kept = rest.trimEnd().slice(0, rest.trimEnd().length - block.text.length)
+    if (block.text && !(rest.trimEnd().endsWith(block.text) && /(?:^|\n)[^\S\n]*$/.test(kept))) break
+    rest = kept
+    end--
+  }
+  // The empty line that set a replaced scene apart stays.
+  while (first < end && !old[first]?.text) first++
+  const known = new Map(old.slice(first, end).map((block) => [block.text, block.html]))
+  const written = linesOf(rest).map((line) => known.get(line.trim()) ?? renderParagraphs([line]))
+  const htmlOf = (blocks: typeof old) => blocks.map(({ html }) => html)
+  return [...htmlOf(old.slice(0, first)), ...written, ...htmlOf(old.slice(end))].join('')
+}
+
+function formatScreenplayMatchError(target: string, type: TargetType): string {
+  const hint =
+    target.length > LONG_TARGET
+      ? '目标片段较长，短剧编辑请改用场景头、△ 动作行短句或一句人物台词短锚点。'
+      : '请改用准确场景头、△ 动作行短句或一句人物台词短锚点。'
+  return `短剧剧本定位失败（target_type=${type}）：${quoted(target, 80)}。${hint}`
+}
+
+export function computeShortDramaContentEdit(body: string, edit: ChapterEditRequest): EditedBody {
+  const { operation, position } = edit
+  const text = getScreenplayEditText(body)
+  const content = edit.content.trim()
+  const target = edit.target?.trim() || edit.search?.trim()
+  const type = choice(edit.targetType, TARGET_TYPES, 'text')
+  const edited = (newText: string, preview: string) => ({ newContent: renderScreenplay(newText.trim(), body), preview })
+  const insertedAt = (offset: number) => [text.slice(0, offset).trimEnd(), content, text.slice(offset)].join('\n\n')
+
+  function find(wanted: string) {
+    const range = findScreenplayRange(text, wanted, type)
+    if (!range) throw new Error(formatScreenplayMatchError(wanted, type))
+    return range
+  }
+
+  function insertionOffset(): number {
+    if (position === 'start') return 0
+    if (position === 'end' || !target) return text.length
+    return find(target)[position === 'before' ? 'start' : 'end']
+  }
+
+  const size = `screenplay block (${content.length} chars)`
+  if (operation === 'append') return edited(insertedAt(text.length), `Appended ${size}`)
+  if (operation === 'insert') return edited(insertedAt(insertionOffset()), `Inserted ${size}`)
+  if (operation !== 'replace') throw new Error(`Unsupported operation: ${operation}`)
+  if (!target) throw new Error('replace requires search or target')
+  const { start, end } = find(target)
+  const preview = `Replaced screenplay ${type} ${quoted(target, 30)} -> ${quoted(content, 30)}`
+  return edited(text.slice(0, start) + content + text.slice(end), preview)
+}

@@ -1,0 +1,38 @@
+import { statement } from '@main/workspace/rows/statements'
+import type { ProjectSnapshot } from '@main/workspace/snapshot/project'
+import type { WorkspaceStore } from '@main/workspace/store'
+import { isReferenceDocument } from '@shared/knowledge/reference-documents'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { asText, trimmedList } from '@shared/values'
+
+/** All that a run in one project may read. */
+export interface ProjectMaterial extends ProjectSnapshot {
+  /** The project's own documents, and the reference documents of the works that it has selected; the newest first. */
+  visibleDocuments: KnowledgeDocument[]
+}
+
+export type ProjectMaterialReader = (projectId: string, parts?: { bodies?: boolean }) => Promise<ProjectMaterial>
+
+type Source = Pick<WorkspaceStore, 'readProject' | 'ensureWorkspaceDb' | 'getLatestKnowledgeDocuments'>
+
+export function createProjectMaterialReader(store: Source): ProjectMaterialReader {
+  return async (projectId, parts) => {
+    if (!projectId) throw new Error('Missing projectId')
+    const snapshot = await store.readProject(projectId, { ...parts, documents: true })
+    if (!snapshot) throw new Error(`Project not found: ${projectId}`)
+
+    const workIds = snapshot.project.selectedReferenceWorkIds
+    const titleOf = statement(await store.ensureWorkspaceDb(), 'SELECT title FROM reference_works WHERE id = ?')
+    const titles = trimmedList(workIds.map((id) => titleOf.get(id)?.title))
+    const isLent = (document: KnowledgeDocument) =>
+      document.projectId !== projectId &&
+      isReferenceDocument(document) &&
+      (workIds.includes(asText(document.metadata.referenceWorkId)) ||
+        titles.includes(asText(document.metadata.sourceTitle)))
+    const lent = workIds.length > 0 ? (store.getLatestKnowledgeDocuments() ?? []).filter(isLent) : []
+    const visibleDocuments = [...snapshot.knowledgeDocuments, ...lent].sort(
+      (a, b) => b.updatedAt.localeCompare(a.updatedAt) || b.createdAt.localeCompare(a.createdAt),
+    )
+    return { ...snapshot, visibleDocuments }
+  }
+}

@@ -1,0 +1,44 @@
+import { randomUUID } from 'node:crypto'
+import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
+import { type ChapterMutationPayload, WORKSPACE_MUTATION_SCHEMA_VERSION } from '@shared/mutations/types'
+import { nowIso } from '@shared/values'
+import { readStoredChapter } from './chapters'
+import { applyWorkspaceMutationBatch } from './mutations/apply-batch'
+import { insertRow } from './rows/statements'
+import { TABLES } from './rows/tables'
+
+/** A change that the host makes, as the batch that a page would send. */
+export function chapterMutations(projectId: string, entityId: string, payload: ChapterMutationPayload) {
+  const envelope = { schemaVersion: WORKSPACE_MUTATION_SCHEMA_VERSION, entityType: 'chapter', op: 'upsert' }
+  return parseWorkspaceMutationBatch([
+    { ...envelope, mutationId: randomUUID(), projectId, entityId, payload, createdAt: nowIso() },
+  ])
+}
+
+export function replaceBodyKeepingVersion(
+  db: SqliteDatabase,
+  projectId: string,
+  chapterId: string,
+  change: (stored: string) => string,
+) {
+  return inTransaction(db, () => {
+    const chapter = readStoredChapter(db, projectId, chapterId)
+    if (!chapter) throw new Error(`Chapter not found: ${chapterId}`)
+    const { title, summary, status, wordTarget, content } = chapter
+    const mutations = chapterMutations(projectId, chapterId, { content: change(content) })
+    const versionId = randomUUID()
+    insertRow(db, TABLES.chapterVersions, {
+      id: versionId,
+      project_id: projectId,
+      chapter_id: chapterId,
+      title,
+      summary,
+      status,
+      word_target: wordTarget,
+      content,
+      created_at: nowIso(),
+    })
+    return { versionId, mutations, receipt: applyWorkspaceMutationBatch(db, mutations) }
+  })
+}

@@ -1,0 +1,69 @@
+import { platformApi } from '@renderer/platform/api'
+import type { AppStore } from '@renderer/store'
+import type { ProposedEdit } from '@shared/ai/edits'
+import { uniqueBy } from '@shared/values'
+import { computed, ref, shallowRef } from 'vue'
+import { persistOrFail } from './request'
+
+export interface ChapterEditProposal extends ProposedEdit {
+  projectId: string
+  /** The reply that proposed it. */
+  replyId: string
+  /** How many of that reply's edits it holds. */
+  editCount: number
+}
+
+/** The edits that wait for the author. Nothing of them is in a chapter yet. */
+export function createProposals(store: AppStore) {
+  const all = shallowRef<ChapterEditProposal[]>([])
+  const isAccepting = ref(false)
+  const pendingEditProposals = computed(() =>
+    all.value.filter(({ projectId }) => projectId === store.selectedProjectId),
+  )
+
+  function dismissEditProposal(id: string): void {
+    all.value = all.value.filter(({ proposalId }) => proposalId !== id)
+  }
+
+  /** Each proposal of a reply contains the earlier ones, and takes their place. */
+  function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string): void {
+    const earlier = all.value.find((one) => one.replyId === replyId && one.chapterId === edit.chapterId)
+    const proposal = { ...edit, projectId, replyId, editCount: (earlier?.editCount ?? 0) + 1 }
+    all.value = [...all.value.filter((one) => one !== earlier), proposal]
+  }
+
+  async function commit({ proposalId, projectId, chapterId, oldContent, newContent }: ChapterEditProposal) {
+    store.flushEditorContent()
+    await store.flushChapterMutations()
+    // While a whole save is due the store takes nothing over from the host, and the old text would stay on screen.
+    await persistOrFail(store)
+    const answer = await platformApi.commitChapterEdit({ projectId, chapterId, oldContent, newContent })
+    if (!answer.success) throw new Error(answer.error)
+    dismissEditProposal(proposalId)
+    await store.reloadChapterFromDb(chapterId, projectId)
+    await store.reloadChapterVersionFromDb(answer.result.versionId, projectId)
+  }
+
+  /** Ends at the first that is refused; those before it are in their chapters. */
+  async function accept(proposals: ChapterEditProposal[]): Promise<void> {
+    if (isAccepting.value) return
+    isAccepting.value = true
+    try {
+      for (const proposal of proposals) await commit(proposal)
+    } finally {
+      isAccepting.value = false
+    }
+  }
+
+  return {
+    pendingEditProposals,
+    isAccepting,
+    receiveProposal,
+    dismissEditProposal,
+    acceptEditProposal: (id: string) =>
+      accept(pendingEditProposals.value.filter(({ proposalId }) => proposalId === id)),
+    /** The newest of each chapter: once that is in, no other fits its text any more. */
+    acceptAllEditProposals: () =>
+      accept(uniqueBy([...pendingEditProposals.value].reverse(), ({ chapterId }) => chapterId).reverse()),
+  }
+}

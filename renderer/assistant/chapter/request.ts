@@ -1,0 +1,102 @@
+// What one turn tells the model. It stays small: the agent reads the rest through its tools.
+import type { AiRequest } from '@renderer/ai/client'
+import { CHAPTER_CHAT_TASK_KEY } from '@renderer/ai/context/assistant-vocabulary'
+import { buildChapterAssistantContext } from '@renderer/ai/context/chapter-context'
+import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
+import { buildReferenceContext } from '@renderer/ai/context/references'
+import type { AppStore } from '@renderer/store'
+import type { ChapterAssistantMessage } from '@shared/assistant/chapter-sessions'
+import { createChapterAssistantSettingsSnapshot } from '@shared/assistant/models'
+import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
+import type { ChapterAssistantTemplate } from '@shared/projects/types'
+import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { splitKnowledgeNotice } from './replies'
+
+const CHAPTER_TEXT_LIMIT = 8000
+const DOCUMENT_TEXT_LIMIT = 12_000
+const RECENT_MESSAGE_COUNT = 6
+
+export type TurnMaterial = NonNullable<Awaited<ReturnType<typeof readTurnMaterial>>>
+
+export interface Turn {
+  prompt: string
+  template?: ChapterAssistantTemplate
+  selectedText: string
+  /** The conversation before this turn. */
+  history: readonly ChapterAssistantMessage[]
+  enabledContextModules: readonly string[]
+}
+
+/** The open chapter with the author's latest words, and its neighbours. Nothing when it is gone meanwhile. */
+export async function readTurnMaterial(store: AppStore) {
+  const { selectedProjectId: projectId, selectedChapterId: chapterId } = store
+  store.flushEditorContent()
+  const document = store.selectedChapterParallelDocument
+  await store.flushChapterMutations()
+  const chapter = await store.readChapterWithBody(chapterId, projectId)
+  const project = store.projects.find(({ id }) => id === projectId)
+  const workspace = store.projectWorkspaces[projectId]
+  if (!chapter || !project || !workspace) return undefined
+  const around = await readNeighbourhood(workspace, chapter, async (ids) => {
+    const loaded = await store.ensureChapterBodiesLoaded(ids, projectId)
+    return new Map(loaded.map(({ id, content }) => [id, getPlainTextFromEditorContent(content)]))
+  })
+  return { project, workspace, document, around }
+}
+
+export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: Turn): AiRequest<'chapter-assistant'> {
+  const { project, workspace, document, around } = material
+  const { chapter, chapterIndex, relatedChapters, novelOpenerSummary: opener } = around
+  const { template } = turn
+  const workIds = project.selectedReferenceWorkIds
+  const isUntold = ({ title }: { title: string }) => !relatedChapters.some((related) => related.title === title)
+  const context = buildChapterAssistantContext({
+    ...workspace,
+    ...around,
+    ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(project.id, workIds)),
+    project,
+    volumeChapterSummaries: around.volumeChapterSummaries.filter(isUntold),
+    novelOpenerSummary: opener && isUntold(opener) ? opener : null,
+    knowledgeDocuments: store.getProjectConstraints(project.id),
+    workflowDocuments: resolveWorkflowDocumentsInForce(workspace.outlineVolumes, chapter.volumeId),
+    chapterContent: getPlainTextFromEditorContent(chapter.content).slice(0, CHAPTER_TEXT_LIMIT),
+    recentMessages: turn.history
+      .filter(({ isGeneratedContext }) => !isGeneratedContext)
+      .slice(-RECENT_MESSAGE_COUNT)
+      .map(({ role, content }) => ({ role, content: splitKnowledgeNotice(content).text })),
+    selectedText: turn.selectedText,
+    userPrompt: template?.prompt || turn.prompt,
+    quickAction: template?.label,
+    responseMode: template?.mode ?? 'freeform',
+    responseLength: template?.length ?? 'medium',
+    ...(document && {
+      activeDocumentType: 'parallel',
+      activeDocumentId: document.id,
+      activeDocumentTitle: document.title,
+      activeDocumentContent: getPlainTextFromEditorContent(document.content).slice(0, DOCUMENT_TEXT_LIMIT),
+    }),
+  })
+  return {
+    task: 'chapter-assistant',
+    clientKey: CHAPTER_CHAT_TASK_KEY,
+    failureText: 'AI 对话启动失败',
+    settings: document
+      ? createChapterAssistantSettingsSnapshot(store.appSettings, document.modelKey, document.modelProtocol)
+      : store.appSettings,
+    context: {
+      ...context,
+      chapterId: chapter.id,
+      chapterIndex,
+      chapterSortOrder: chapterIndex,
+      enabledContextModules: [...turn.enabledContextModules],
+      ...(project.projectKind === 'short-drama' && !document && { forcedSkillIds: [SHORT_DRAMA_SKILL_ID] }),
+    },
+  }
+}
+
+/** The host's tools read what is stored, not what the page holds. */
+export async function persistOrFail(store: AppStore): Promise<void> {
+  await store.persistWorkspace()
+  if (store.persistenceError) throw new Error(store.persistenceError)
+}

@@ -1,0 +1,68 @@
+// Which messages are no turn for the model, and what answers them instead.
+import {
+  FINE_STORYBOARD_CONTINUATION_INTENT_RE,
+  NOVEL_SLASH_COMMAND_ALIASES,
+  SHORT_DRAMA_HUMANIZE_INTENT_RE,
+} from '@renderer/ai/context/assistant-vocabulary'
+import type { Outcome } from '@renderer/humanize/rewrite'
+import type { ProjectRecord } from '@shared/projects/types'
+import { withoutWhitespace } from '@shared/text/plain-text'
+import { HUMANIZE_TEMPLATE_ID } from './built-in-templates'
+import { getResolvedChapterAssistantTemplates, type ResolvedTemplate } from './templates'
+
+/** The work of other subjects that a message about a script may ask for. */
+export interface Diversions {
+  runShortDramaHumanize?(): Promise<Outcome>
+  continueFineStoryboard?(prompt: string): Promise<{ ok: boolean; message: string }>
+}
+
+export type Route =
+  | { kind: 'model'; template?: ResolvedTemplate }
+  | { kind: 'refusal'; text: string }
+  | { kind: 'diversion'; run(): Promise<string> }
+
+interface Sent {
+  prompt: string
+  /** A quick action that was chosen from the list. */
+  templateId?: string
+  hasSelection: boolean
+}
+
+const refusal = (text: string): Route => ({ kind: 'refusal', text })
+
+function humanizeRoute(hasSelection: boolean, { runShortDramaHumanize }: Diversions): Route {
+  if (!hasSelection) return refusal('短剧降低 AI 感只调用云端接口，请先选中要处理的剧本文本。')
+  if (!runShortDramaHumanize) return refusal('短剧降低 AI 感云端入口暂不可用。')
+  return {
+    kind: 'diversion',
+    async run() {
+      const { ok, reason } = await runShortDramaHumanize()
+      return ok
+        ? '已通过云端雾刃接口完成处理，请在结果窗口中审阅并保存为独立去 AI 版本；原文不会被覆盖。'
+        : `云端降低 AI 感失败：${reason || '未知错误'}`
+    },
+  }
+}
+
+export function routeMessage(
+  { prompt, templateId, hasSelection }: Sent,
+  project: ProjectRecord,
+  diversions: Diversions,
+): Route {
+  const alias = NOVEL_SLASH_COMMAND_ALIASES.get(withoutWhitespace(prompt.normalize('NFKC')).toLowerCase())
+  if (project.projectKind === 'short-drama' && !templateId) {
+    if (alias === HUMANIZE_TEMPLATE_ID) {
+      return refusal('短剧降低 AI 感不再支持斜杠命令，请选中剧本文本后点击“降低AI感”；该操作只调用云端雾刃接口。')
+    }
+    if (SHORT_DRAMA_HUMANIZE_INTENT_RE.test(prompt)) return humanizeRoute(hasSelection, diversions)
+    if (FINE_STORYBOARD_CONTINUATION_INTENT_RE.test(prompt)) {
+      const run = async () =>
+        (await diversions.continueFineStoryboard?.(prompt))?.message ??
+        '当前分集没有可用的精细分镜续接入口，请先生成精细分镜稿。'
+      return { kind: 'diversion', run }
+    }
+  }
+  const template = getResolvedChapterAssistantTemplates(project).find(({ id }) => id === (templateId ?? alias))
+  if (template?.requiresSelection && !hasSelection) return refusal(`${template.label}需要先选中要处理的正文片段。`)
+  return { kind: 'model', template }
+}

@@ -1,0 +1,92 @@
+// An episode outline that the author pastes is kept word for word: no model gets to summarize it.
+import { extractEpisodeKey } from '@shared/assistant/episode-key'
+import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
+import type { GlobalAssistantProposal, OutlineCreate } from '@shared/assistant/types'
+import type { ProjectRecord } from '@shared/projects/types'
+import { collapseWhitespace } from '@shared/text/plain-text'
+import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { cutText, groupBy } from '@shared/values'
+
+type Project = Pick<ProjectRecord, 'projectKind' | 'dramaMode'>
+type Titled = { title: string }
+
+const MAX_TITLE_PART_LENGTH = 28
+const LIST_MARK = String.raw`(?:[-*•]\s*)?(?:[0-9０-９]+[.、]\s*)?`
+const CHINESE = String.raw`第\s*(${UNIT_NUMBER_TOKEN_PATTERN})\s*集`
+const ENGLISH = String.raw`Episode\s+(\d+)`
+const HEADING = `${LIST_MARK}(?:${CHINESE}|${ENGLISH})`
+const FIRST_HEADING = new RegExp(String.raw`(?:^[^\S\n]*|[：:]\s*)(?=${HEADING})`, 'm')
+const HEADING_LINE = new RegExp(String.raw`^\s*${HEADING}`)
+const TITLE_PARTS = new RegExp(String.raw`^${HEADING}[：:、.\-\s]*(.*)`, 'i')
+
+export function compactOutlineTitleFromRawLine(rawLine: string): string {
+  const line = collapseWhitespace(rawLine)
+  const [heading, chinese, english = '', rest = ''] = TITLE_PARTS.exec(line) ?? []
+  if (!heading) return line || '第1集：剧情节点'
+  const prefix = `第${parseUnitNumberToken(chinese ?? english) ?? chinese ?? 1}集`
+  const firstSentence = rest.split(chinese ? /[。！？!?；;]/ : /[.?!;:]/)[0]?.trim() || rest
+  return rest ? `${prefix}：${cutText(firstSentence, MAX_TITLE_PART_LENGTH, '…')}` : prefix
+}
+
+/** A line such as 第12集结尾：… looks like a heading too, so the blocks of one episode are joined. */
+export function parseRawEpisodeOutlineCreates(input: string): OutlineCreate[] {
+  const text = input.replace(/\r\n?/g, '\n')
+  const lead = FIRST_HEADING.exec(text)
+  if (!lead) return []
+  const blocks: { title: string; lines: string[] }[] = []
+  for (const line of text.slice(lead.index + lead[0].length).split('\n')) {
+    if (HEADING_LINE.test(line)) blocks.push({ title: compactOutlineTitleFromRawLine(line), lines: [] })
+    blocks.at(-1)?.lines.push(line)
+  }
+  return [...groupBy(blocks, ({ title }) => extractEpisodeKey(title)).values()].map((parts) => ({
+    title: parts[0]?.title ?? '',
+    wordTarget: '1000',
+    conflict: '',
+    summary: parts
+      .flatMap(({ lines }) => lines)
+      .join('\n')
+      .trim(),
+  }))
+}
+
+export function isEpisodeOutlineIngestPrompt(input: string, { projectKind, dramaMode }: Project): boolean {
+  const namesEpisodes = new RegExp(`集纲|分集|${dramaMode === 'overseas' ? ENGLISH : CHINESE}`, 'i')
+  return projectKind === 'short-drama' && /导入|录入|写入|保存|整理/.test(input) && namesEpisodes.test(input)
+}
+
+/** None for a question that merely begins with 第3集. */
+export function pastedEpisodes(input: string, project: Project): OutlineCreate[] {
+  const items = project.projectKind === 'short-drama' ? parseRawEpisodeOutlineCreates(input) : []
+  return items.length >= 2 || isEpisodeOutlineIngestPrompt(input, project) ? items : []
+}
+
+/** The first item of that title, or of that episode. */
+export function findOutlineByTitle<Item extends Titled>(items: readonly Item[], title: string): Item | undefined {
+  const key = extractEpisodeKey(title)
+  const isEpisode = key.startsWith('episode:')
+  return items.find((item) => (isEpisode ? extractEpisodeKey(item.title) === key : item.title.trim() === title.trim()))
+}
+
+export function buildRawEpisodeOutlineProposal(
+  pasted: OutlineCreate[],
+  existing: readonly Titled[],
+): GlobalAssistantProposal {
+  const lists = createEmptySettingProposalDraft()
+  const { outlineCreates, outlineUpdates, notes } = lists
+  for (const item of pasted) {
+    const { title, wordTarget, summary } = item
+    const matchTitle = findOutlineByTitle(existing, title)?.title
+    const reason = '用户导入了完整分集集纲，替换旧梗概或旧集纲。'
+    if (matchTitle) outlineUpdates.push({ matchTitle, reason, title, wordTarget, summary })
+    else outlineCreates.push(item)
+  }
+  notes.push('已使用本地解析完整保留用户粘贴的每集集纲原文；同集数已存在时会更新旧节点，不新增重复节点。')
+  const parts = [
+    outlineUpdates.length > 0 && `更新已有分集 ${outlineUpdates.length} 条`,
+    outlineCreates.length > 0 && `新增分集 ${outlineCreates.length} 条`,
+  ]
+  return {
+    summary: `已按用户原文保留 ${pasted.length} 条分集集纲。其中${parts.filter(Boolean).join('，')}。`,
+    ...lists,
+  }
+}

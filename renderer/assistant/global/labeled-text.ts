@@ -1,0 +1,29 @@
+// The form in which the author edits one item of a proposal: a label and a colon open each field.
+
+const labelOf = (line: string, labels: readonly string[]) =>
+  labels.find((label) => line.startsWith(`${label}：`) || line.startsWith(`${label}:`))
+
+export const normalizeDiffText = (text = ''): string => text.replace(/\r\n?/g, '\n').trim()
+
+/** A line of a value that reads like a label is indented, or it would come back as that field. */
+export function writeLabeledText(fields: readonly (readonly [label: string, value: string])[]): string {
+  const labels = fields.map(([label]) => label)
+  const guarded = (line: string, index: number) => (index > 0 && labelOf(line.trimStart(), labels) ? ` ${line}` : line)
+  return fields
+    .map(([label, value]) => `${label}：${normalizeDiffText(value).split('\n').map(guarded).join('\n')}`)
+    .join('\n')
+}
+
+/** The texts by label. Throws for a text that does not begin with a label. */
+export function parseLabeledText(text: string, labels: readonly string[]): Map<string, string> {
+  const fields = new Map<string, string>()
+  let open: string | undefined
+  for (const line of normalizeDiffText(text).split('\n')) {
+    const label = labelOf(line, labels)
+    open = label ?? open
+    if (!open) throw new Error('编辑内容必须保留字段标签')
+    if (label) fields.set(label, line.slice(label.length + 1).replace(/^\s/, ''))
+    else fields.set(open, `${fields.get(open)}\n${labelOf(line.trimStart(), labels) ? line.replace(/^ /, '') : line}`)
+  }
+  return fields
+}

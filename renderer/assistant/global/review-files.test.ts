@@ -1,0 +1,57 @@
+import { settle, useFakeClock } from '@renderer/store/testing'
+import { startStore } from '@renderer/testing/store-fixture'
+import { normalizeGlobalAssistantProposal } from '@shared/assistant/proposals'
+import { expect, test } from 'vitest'
+import { createUnifiedPatch } from './patch'
+import { buildReviewFiles, withoutFiles, writeBack } from './review-files'
+
+useFakeClock()
+
+async function review(lists: object) {
+  const { store } = await startStore()
+  const tags = [{ label: '隐忍', tone: 'danger' as const }]
+  const id = store.createCharacter({ name: '林晚', role: '女主', description: '旧人设', tags })
+  store.createOutlineItem({ title: '第3集：旧', summary: '旧梗概' })
+  const proposal = normalizeGlobalAssistantProposal(lists)!
+  const heroine = () => store.characters.find((character) => character.id === id)
+  return { store, proposal, files: buildReviewFiles(store, proposal, {}), heroine, tags }
+}
+
+test('an edited update changes only what it says; a blank field clears nothing', async () => {
+  const { store, files, heroine, tags } = await review({
+    characterUpdates: [{ matchName: '林晚', reason: '改', description: '新人设' }],
+  })
+  const { id, newText } = files[0]!
+  writeBack(store, files, { [id]: `${newText.replace('女主', '')}\n第二行` })
+  expect(heroine()).toMatchObject({ role: '女主', description: '新人设\n第二行', tags })
+  await settle()
+})
+
+test('one bad edit stops the whole write-back', async () => {
+  const { store, files, heroine } = await review({
+    characterDeletes: [{ matchName: '林晚', reason: '重复' }],
+    organizationCreates: [{ name: '盐帮', type: '帮派', description: '贩盐' }],
+  })
+  expect(() => writeBack(store, files, { [files[1]!.id]: '名称：盐帮\n类型：' })).toThrow('盐帮：“类型”不能为空')
+  expect(heroine()).toBeDefined()
+})
+
+test('a new item for an episode that exists is shown as the update that it is', async () => {
+  const { files } = await review({ outlineCreates: [{ title: '第三集：新', summary: '新梗概' }] })
+  expect(createUnifiedPatch(files[0]!)).toMatch(
+    /^diff --git a\/大纲\/1-第三集：新\.md.*\n-摘要：旧梗概\n.*\n\+摘要：新梗概\n$/s,
+  )
+})
+
+test('items are written in their order, and those without a target stay', async () => {
+  const { store, proposal, files } = await review({
+    constraintCreates: [{ title: '不死人', content: '前十章不死人', locked: false, weight: 'important' }],
+    characterUpdates: [{ matchName: '林', reason: '改', role: '反派' }],
+    outlineCreates: ['甲', '乙', '丙', '丁'].map((title) => ({ title, summary: '事' })),
+  })
+  const written = files.filter(({ canApply }) => canApply)
+  expect(writeBack(store, written, {})).toEqual(['已写回 1 条项目约束', '已写回大纲：甲、乙、丙 等 4 条'])
+  expect(store.outlineItems.slice(-4).map(({ title }) => title)).toEqual(['甲', '乙', '丙', '丁'])
+  expect(store.projectConstraints[0]?.metadata).toMatchObject({ locked: false, weight: 'important' })
+  expect(withoutFiles(proposal, written)).toEqual({ ...proposal, constraintCreates: [], outlineCreates: [] })
+})

@@ -1,0 +1,171 @@
+// A proposal as the author reviews it, one file per item, and the writing back of those that were accepted.
+import type { AppStore } from '@renderer/store'
+import { hasProposalContent } from '@shared/assistant/proposals'
+import type { GlobalAssistantProposal } from '@shared/assistant/types'
+import {
+  asRecord,
+  errorMessage,
+  groupBy,
+  isRecord,
+  scalarText,
+  scalarTextList,
+  stableStringify,
+  uniqueBy,
+} from '@shared/values'
+import { normalizeDiffText, parseLabeledText, writeLabeledText } from './labeled-text'
+import {
+  type Category,
+  describeWritten,
+  type FieldTexts,
+  PROPOSAL_LISTS,
+  type ProposalList,
+  type Target,
+} from './proposal-lists'
+
+export interface ProposalDiffFile {
+  /** Made of the item itself, so a decision, an edit or a binding stays with it when others leave the list. */
+  id: string
+  action: 'create' | 'update' | 'delete'
+  title: string
+  path: string
+  reason: string
+  oldText?: string
+  newText: string
+  canApply: boolean
+  list: ProposalList
+  texts: FieldTexts
+  target?: Target
+  /** The target was found by its name, not chosen by the author. */
+  isMatched: boolean
+}
+
+/** By file id. */
+export type TextsByFile = Readonly<Partial<Record<string, string>>>
+
+export const ACTION_LABELS = { create: '新增', update: '更新', delete: '删除' }
+
+const idOf = (list: ProposalList, item: object) => `${list.key}-${stableStringify(item)}`
+
+const escapeDiffPath = (path: string) => path.replace(/\s+/g, '_').replaceAll('\\', '/')
+
+function fieldText(value: unknown): string {
+  if (typeof value === 'boolean') return value ? '是' : '否'
+  if (!Array.isArray(value)) return scalarText(value)
+  return scalarTextList(value.map((entry) => (isRecord(entry) ? entry.label : entry))).join('、')
+}
+
+/** Stored items are as some producer wrote them, so nothing of their shape is relied on. */
+function textsOf(record?: object): FieldTexts {
+  const texts = Object.entries(asRecord(record)).map(([name, value]) => [name, fieldText(value)])
+  return Object.fromEntries(texts.filter(([, text]) => text))
+}
+
+function labeledText({ labels }: Category, texts: FieldTexts): string {
+  return writeLabeledText(Object.entries(labels).map(([name, label]) => [label, texts[name] ?? '']))
+}
+
+const nameIn = (texts: FieldTexts) => texts.title ?? texts.name
+
+function toFile(
+  list: ProposalList,
+  item: object,
+  position: number,
+  targets: Target[],
+  bindings: TextsByFile,
+): ProposalDiffFile {
+  const { category, does } = list
+  const id = idOf(list, item)
+  const texts = textsOf(item)
+  const title = texts.matchTitle ?? texts.matchName ?? nameIn(texts) ?? ''
+  const matched = title && does !== 'create' ? category.find(targets, title) : undefined
+  const target = matched ?? targets.find((candidate) => candidate.id === bindings[id])
+  const upsertAction = target ? 'update' : 'create'
+  const action = does === 'upsert' ? upsertAction : does
+  const old = textsOf(target?.record)
+  return {
+    id,
+    action,
+    title,
+    path: escapeDiffPath(`${category.name}/${position + 1}-${title}.md`),
+    reason: texts.reason ?? '',
+    oldText: target && labeledText(category, old),
+    newText: action === 'delete' ? '' : labeledText(category, { ...old, ...texts }),
+    canApply: action === 'create' ? category.required.every((name) => texts[name]) : target !== undefined,
+    list,
+    texts,
+    target,
+    isMatched: matched !== undefined,
+  }
+}
+
+/** `bindings` holds the targets that the author chose. */
+export function buildReviewFiles(
+  store: AppStore,
+  proposal: GlobalAssistantProposal | null,
+  bindings: TextsByFile,
+): ProposalDiffFile[] {
+  if (!proposal) return []
+  const files = PROPOSAL_LISTS.flatMap((list) => {
+    const targets = list.category.targets(store)
+    return proposal[list.key].map((item, position) => toFile(list, item, position, targets, bindings))
+  })
+  return uniqueBy(files, ({ id }) => id)
+}
+
+/** A field left blank is absent, and so is one that says what the target says already. */
+function readBack({ list: { category }, action, texts, target }: ProposalDiffFile, edited: string): FieldTexts {
+  const fields = parseLabeledText(edited, Object.values(category.labels))
+  const old = textsOf(target?.record)
+  const read: FieldTexts = { reason: texts.reason }
+  for (const [name, label] of Object.entries(category.labels)) {
+    const text = fields.get(label)?.trim()
+    if (!text && action === 'create' && category.required.includes(name)) throw new Error(`“${label}”不能为空`)
+    if (text && text !== old[name]) read[name] = text
+  }
+  return read
+}
+
+function finalTexts(file: ProposalDiffFile, edited = file.newText): FieldTexts {
+  if (file.action === 'delete' || normalizeDiffText(edited) === normalizeDiffText(file.newText)) return file.texts
+  try {
+    return readBack(file, edited)
+  } catch (cause) {
+    throw new Error(`${file.title}：${errorMessage(cause)}`, { cause })
+  }
+}
+
+/** Answers the name under which it is reported. */
+function write(store: AppStore, { list: { category }, action, target }: ProposalDiffFile, texts: FieldTexts): string {
+  if (!target) category.create(store, texts)
+  else if (action === 'delete') category.remove?.(store, target.id)
+  else category.update?.(store, target.id, texts)
+  return action === 'delete' ? `删除 ${target?.title}` : (nameIn(texts) ?? target?.title ?? '')
+}
+
+/**
+ * Writes the files in their order, and answers a sentence per category.
+ * Throws for an edited text that cannot be read back, and has then written nothing.
+ */
+export function writeBack(store: AppStore, files: readonly ProposalDiffFile[], edits: TextsByFile): string[] {
+  const writes = files.map((file) => ({ file, texts: finalTexts(file, edits[file.id]) }))
+  return [...groupBy(writes, ({ file }) => file.list.category)].map(([category, group]) =>
+    describeWritten(
+      category,
+      group.map(({ file, texts }) => write(store, file, texts)),
+    ),
+  )
+}
+
+/** Null when nothing is left of it. */
+export function withoutFiles(
+  proposal: GlobalAssistantProposal,
+  files: readonly ProposalDiffFile[],
+): GlobalAssistantProposal | null {
+  const ids = new Set(files.map(({ id }) => id))
+  const lists = PROPOSAL_LISTS.map((list) => [
+    list.key,
+    proposal[list.key].filter((item) => !ids.has(idOf(list, item))),
+  ])
+  const rest: GlobalAssistantProposal = { ...proposal, ...Object.fromEntries(lists) }
+  return hasProposalContent(rest) ? rest : null
+}

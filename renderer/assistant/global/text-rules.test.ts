@@ -1,0 +1,51 @@
+import { aProject } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { assistantClaimsPreparedDiff } from './claims'
+import { pastedEpisodes } from './episode-import'
+import { parseLabeledText, writeLabeledText } from './labeled-text'
+import { resolveSkillCommandActivation } from './skill-commands'
+
+test.each([
+  ['/skill story-guide', 'story-guide', 'required', '请先加载这个 Skill，然后询问我需要提供的输入。'],
+  [' /SKILL fernquill 改写\n这段 ', 'fernquill', 'required', '改写\n这段'],
+  ['/fernq 这段', 'fernquill', undefined, '这段'],
+  ['/FERNQUILL', undefined, undefined, undefined],
+  ['/SKILL guide，改写', undefined, undefined, undefined],
+])('the command %j', (prompt, id, mode, body) => {
+  const command = resolveSkillCommandActivation(prompt)
+  expect([command?.forcedSkillIds[0], command?.executionPolicy?.mode, command?.agentPrompt.split('\n\n')[1]]).toEqual([
+    id,
+    mode,
+    body,
+  ])
+})
+
+test.each([
+  ['第3集是不是太慢了？', []],
+  ['录入：第十二集', ['第12集']],
+  ['1. Episode 3: The Return. Part one\nepisode 4 x\n- Episode 0', ['第3集：The Return', '第1集']],
+  [`第1集：${'长'.repeat(29)}\r\n　第 ２ 集、反转。后话`, [`第1集：${'长'.repeat(28)}…`, '第2集：反转']],
+])('the episodes in %j', (prompt, titles) => {
+  expect(pastedEpisodes(prompt, aProject({ projectKind: 'short-drama' })).map(({ title }) => title)).toEqual(titles)
+  expect(pastedEpisodes(prompt, aProject())).toEqual([])
+})
+
+test('a line that names its own episode stays in it', () => {
+  const first = '第12集 重逢\n她认出了他。\n\n第12集结尾：灯灭了。'
+  const items = pastedEpisodes(`${first}\n第13集 对质`, aProject({ projectKind: 'short-drama' }))
+  expect(items).toMatchObject([{ title: '第12集：重逢', summary: first }, { title: '第13集：对质' }])
+})
+
+test('a text whose lines read like labels comes back as it was', () => {
+  const fields = [
+    ['冲突', '退婚'],
+    ['摘要', '开场。\n冲突：她不签字\n 摘要: 缩进的一行'],
+  ] as const
+  expect([...parseLabeledText(writeLabeledText(fields), ['冲突', '摘要'])]).toEqual(fields)
+})
+
+test.each([
+  ['diff 已经挂在右侧等你确认', true],
+  ['还没有生成 diff，需要先确认', false],
+  ['已经看过 diff。', false],
+])('whether %j claims a diff', (reply, claims) => expect(assistantClaimsPreparedDiff(reply)).toBe(claims))

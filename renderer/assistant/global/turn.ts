@@ -1,0 +1,94 @@
+// One exchange with the agent.
+import { isAiCanceled, streamAi } from '@renderer/ai/client'
+import { trackAi } from '@renderer/ai/tracked'
+import { errorMessage, pickFields } from '@shared/values'
+import { shallowReactive } from 'vue'
+import { projectMaterial } from './contexts'
+import { pastedEpisodes } from './episode-import'
+import { generateProposal } from './generate-proposal'
+import { AI_TASK_KEY, type RunScope, settingsForSession, taskOf } from './runs'
+import { resolveSkillCommandActivation } from './skill-commands'
+
+const GLOBAL_ASSISTANT_STREAM_TIMEOUT_MS = 150_000
+const RECENT_MESSAGES = 12
+const FAILURE_TEXT = '全局助手生成失败'
+
+/** The replies that are being written, in all sessions. */
+export const streamingMessageIds = shallowReactive(new Set<string>())
+
+function buildTurnRequest(scope: RunScope, prompt: string) {
+  const { store, project, at, mode } = scope
+  const command = resolveSkillCommandActivation(prompt)
+  const material = projectMaterial(store, project)
+  const earlier = store.getGlobalAssistantSession(at.projectId, at.sessionId)?.messages ?? []
+  // The host refuses a required skill that the list lacks, and naming it is the author's way to enable it.
+  const named = (command?.executionPolicy?.requiredSkillIds ?? []).map((id) => ({ id, enabled: true }))
+  const context = {
+    ...material,
+    projectSkills: [...material.projectSkills, ...named],
+    projectWordCount: project.wordCount,
+    assistantMode: mode,
+    assistantSessionId: at.sessionId,
+    recentMessages: pickFields(earlier.filter(({ content }) => content).slice(-RECENT_MESSAGES), 'role', 'content'),
+    userPrompt: command?.agentPrompt ?? prompt,
+    forcedSkillIds: command?.forcedSkillIds,
+    episodeOutlineImport: !command && pastedEpisodes(prompt, project).length > 0,
+  }
+  const request = {
+    task: 'global-assistant' as const,
+    clientKey: AI_TASK_KEY,
+    settings: settingsForSession(scope),
+    skillExecutionPolicy: command?.executionPolicy,
+    context,
+    failureText: FAILURE_TEXT,
+  }
+  return { command, request }
+}
+
+/** What was streamed stays, whatever ended the turn. */
+function endingOf(error: unknown) {
+  if (isAiCanceled(error)) return { isCanceled: true, content: (text: string) => (text.trim() ? text : '已停止生成') }
+  const failure = `处理失败：${errorMessage(error, FAILURE_TEXT)}`
+  return { isError: true, content: (text: string) => (text.trim() ? `${text.trim()}\n\n> ${failure}` : failure) }
+}
+
+export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
+  const { store, toast, at } = scope
+  const { command, request } = buildTurnRequest(scope, prompt)
+  const task = { ...taskOf(AI_TASK_KEY, at, '全局助手'), timeoutMs: 0 }
+  store.pushUserMessage(prompt, at)
+  const replyId = store.pushStreamingAssistantMessage(at)
+  streamingMessageIds.add(replyId)
+
+  let reply = ''
+  let hasTimedOut = false
+  let wasStopped = false
+  const limit = setTimeout(() => {
+    hasTimedOut = true
+    toast.warning(`全局助手超过 ${GLOBAL_ASSISTANT_STREAM_TIMEOUT_MS / 1000} 秒未完成，已停止`)
+    store.cancelAiTask(task.key)
+  }, GLOBAL_ASSISTANT_STREAM_TIMEOUT_MS)
+
+  try {
+    if (command?.screenplayTask) throw new Error(`当前版本不支持此 AI 任务：${command.screenplayTask}`)
+    const { text, result, meta } = await trackAi(task, ({ signal }) =>
+      streamAi(request, {
+        agent: true,
+        signal,
+        onProgress: (event) => store.recordAssistantProgress(replyId, event, at),
+      }),
+    )
+    reply = text
+    store.mergeProducedGlobalAssistantProposal(meta, at.projectId)
+    store.finalizeAssistantStreamingMessage(replyId, { content: () => text }, at)
+    if (result?.truncated) toast.warning('回复达到长度上限，可能没有写完；可以让助手接着写。')
+  } catch (error) {
+    wasStopped = isAiCanceled(error) && !hasTimedOut
+    store.finalizeAssistantStreamingMessage(replyId, endingOf(error), at)
+  } finally {
+    clearTimeout(limit)
+    streamingMessageIds.delete(replyId)
+  }
+  // The import needs nothing of the model, so it does not fail with it.
+  if (request.context.episodeOutlineImport && !wasStopped) await generateProposal(scope, prompt, reply)
+}

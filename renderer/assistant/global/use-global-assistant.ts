@@ -1,0 +1,73 @@
+import { useAppStore } from '@renderer/store'
+import { GLOBAL_ASSISTANT_MODE_OPTIONS, type GlobalAssistantMode } from '@shared/assistant/modes'
+import { useMessage } from 'naive-ui'
+import { computed, ref, shallowReactive } from 'vue'
+import { runAudit } from './audit'
+import { AI_TASK_KEY, AUDIT_TASK_KEY, PROPOSAL_TASK_KEY, RUN_KINDS, type RunScope, runKey } from './runs'
+import { runTurn } from './turn'
+
+// Page and dock share these, so that a question begun in one is finished in the other.
+const activeMode = ref<GlobalAssistantMode>('ingest')
+const unsentByProject = shallowReactive(new Map<string, string>())
+
+/** The active session of the open project. Any number of components may use it: it owns nothing. */
+export function useGlobalAssistant() {
+  const store = useAppStore()
+  const toast = useMessage()
+  const activeSessionId = computed(() => store.activeGlobalAssistantSession?.id ?? '')
+  const at = computed(() => ({ projectId: store.selectedProjectId, sessionId: activeSessionId.value }))
+  const isRunning = (kind: (typeof RUN_KINDS)[number]) => computed(() => store.isAiTaskRunning(runKey(kind, at.value)))
+  const isSending = isRunning(AI_TASK_KEY)
+
+  const composerValue = computed({
+    get: () => unsentByProject.get(store.selectedProjectId) ?? '',
+    set: (text) => unsentByProject.set(store.selectedProjectId, text),
+  })
+
+  function takeScope(): RunScope | undefined {
+    const project = store.currentProject
+    return project && { store, toast, project, at: at.value, mode: activeMode.value }
+  }
+
+  async function sendPrompt(): Promise<void> {
+    const scope = takeScope()
+    const prompt = composerValue.value.trim()
+    if (!scope || !prompt || isSending.value) return
+    composerValue.value = ''
+    await runTurn(scope, prompt)
+  }
+
+  async function runAuditFromAssistant(): Promise<void> {
+    const scope = takeScope()
+    if (scope) await runAudit(scope, composerValue.value.trim())
+  }
+
+  const isSessionBusy = (sessionId: string) =>
+    RUN_KINDS.some((kind) => store.isAiTaskRunning(runKey(kind, { projectId: store.selectedProjectId, sessionId })))
+
+  function deleteConversation(sessionId: string): void {
+    if (isSessionBusy(sessionId)) return void toast.warning('请等待当前全局助手请求完成')
+    store.deleteAssistantSession(sessionId)
+    toast.success('已删除历史会话')
+  }
+
+  return {
+    store,
+    activeSessionId,
+    activeMode,
+    currentModeMeta: computed(
+      () => GLOBAL_ASSISTANT_MODE_OPTIONS.find(({ id }) => id === activeMode.value) ?? GLOBAL_ASSISTANT_MODE_OPTIONS[0],
+    ),
+    isShortDrama: computed(() => store.currentProject?.projectKind === 'short-drama'),
+    composerValue,
+    isSending,
+    isRunningAudit: isRunning(AUDIT_TASK_KEY),
+    isProposalLoading: isRunning(PROPOSAL_TASK_KEY),
+    isSessionBusy,
+    takeScope,
+    sendPrompt,
+    stopRun: (kind: (typeof RUN_KINDS)[number]) => store.cancelAiTask(runKey(kind, at.value)),
+    runAuditFromAssistant,
+    deleteConversation,
+  }
+}

@@ -1,0 +1,109 @@
+import { errorMessage } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { computed, ref, shallowReactive } from 'vue'
+import { assistantClaimsPreparedDiff } from './claims'
+import { generateProposal } from './generate-proposal'
+import { type Category, describeNothingWritten } from './proposal-lists'
+import { buildReviewFiles, type ProposalDiffFile, type TextsByFile, withoutFiles, writeBack } from './review-files'
+import { useGlobalAssistant } from './use-global-assistant'
+
+/** The targets that the author chose, by session. They are not saved. */
+const bindings = shallowReactive(new Map<string, TextsByFile>())
+/** The reply whose proposal was cleared last, and the one whose suggestion was turned down last. */
+const ignoredReplyId = ref('')
+const dismissedReplyId = ref('')
+
+/** The write-back proposal of the active session. */
+export function useProposal() {
+  const { store, activeSessionId, isSessionBusy, takeScope } = useGlobalAssistant()
+  const toast = useMessage()
+  const proposal = computed(() => store.activeGlobalAssistantSession?.proposal ?? null)
+  const files = computed(() => buildReviewFiles(store, proposal.value, bindings.get(activeSessionId.value) ?? {}))
+  const lastOf = (role: 'user' | 'assistant') => store.messages.findLast((message) => message.role === role)
+
+  function bindTarget(fileId: string, targetId: string): void {
+    bindings.set(activeSessionId.value, { ...bindings.get(activeSessionId.value), [fileId]: targetId })
+  }
+
+  /** What was written leaves the proposal, and the notes go with the last item that can be written. */
+  function applyFiles(chosen: readonly ProposalDiffFile[], edits: TextsByFile = {}): void {
+    const held = proposal.value
+    const written = chosen.filter(({ canApply }) => canApply)
+    if (!held || written.length === 0) return
+    const isAll = written.length === files.value.filter(({ canApply }) => canApply).length
+    try {
+      for (const sentence of writeBack(store, written, edits)) toast.success(sentence)
+    } catch (error) {
+      return void toast.warning(errorMessage(error))
+    }
+    store.updateAssistantSessionProposal({ proposal: withoutFiles(isAll ? { ...held, notes: [] } : held, written) })
+    // Asking again for what was just written would write it twice.
+    dismissProposalSuggestion()
+  }
+
+  function applyCategory(category: Category): void {
+    const chosen = files.value.filter(({ list, canApply }) => list.category === category && canApply)
+    if (chosen.length > 0) applyFiles(chosen)
+    else toast.warning(describeNothingWritten(category))
+  }
+
+  function clearProposal(): void {
+    ignoredReplyId.value = dismissedReplyId.value = lastOf('assistant')?.id ?? ''
+    store.updateAssistantSessionProposal({ proposal: null, lastProposalPrompt: '', lastAssistantReply: '' })
+    bindings.delete(activeSessionId.value)
+  }
+
+  async function generate(prompt = '', reply = ''): Promise<void> {
+    const scope = takeScope()
+    if (scope && (await generateProposal(scope, prompt, reply))) bindings.delete(scope.at.sessionId)
+  }
+
+  async function regenerateProposal(): Promise<void> {
+    const session = store.activeGlobalAssistantSession
+    const reply = lastOf('assistant')
+    if (!proposal.value && reply?.id === ignoredReplyId.value) {
+      return void toast.info('当前回复的提案已忽略，请先发送新的请求后再生成提案')
+    }
+    await generate(
+      session?.lastProposalPrompt || lastOf('user')?.content,
+      session?.lastAssistantReply || reply?.content,
+    )
+  }
+
+  /** The last reply, when it is whole and no proposal stands or has been made of it. */
+  const unproposedReply = computed(() => {
+    if (proposal.value || isSessionBusy(activeSessionId.value)) return undefined
+    const reply = store.messages.at(-1)
+    if (reply?.role !== 'assistant' || !reply.content.trim() || reply.isError || reply.isCanceled) return undefined
+    const hasProposed = reply.toolCalls?.some(
+      ({ toolName, status }) => toolName.startsWith('propose_') && status === 'done',
+    )
+    return hasProposed || reply.id === dismissedReplyId.value ? undefined : reply
+  })
+
+  function dismissProposalSuggestion(): void {
+    dismissedReplyId.value = lastOf('assistant')?.id ?? ''
+  }
+
+  function generateProposalFromSuggestion(): Promise<void> {
+    const reply = unproposedReply.value?.content
+    const { lastProposalPrompt, lastAssistantReply } = store.activeGlobalAssistantSession ?? {}
+    // A report has no question before it; its prompt was noted with it.
+    return generate(reply === lastAssistantReply ? lastProposalPrompt : lastOf('user')?.content, reply)
+  }
+
+  return {
+    proposal,
+    files,
+    hasActionableProposal: computed(() => files.value.some(({ canApply }) => canApply)),
+    canSuggestProposal: computed(() => unproposedReply.value !== undefined),
+    proposalClaimMismatch: computed(() => assistantClaimsPreparedDiff(unproposedReply.value?.content ?? '')),
+    bindTarget,
+    applyFiles,
+    applyCategory,
+    clearProposal,
+    regenerateProposal,
+    generateProposalFromSuggestion,
+    dismissProposalSuggestion,
+  }
+}

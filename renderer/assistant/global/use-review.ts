@@ -1,0 +1,53 @@
+import { computed, ref, shallowReactive, watch } from 'vue'
+import { createDraftPatch, createUnifiedPatch } from './patch'
+import type { ProposalDiffFile } from './review-files'
+
+export type Decision = 'accepted' | 'rejected'
+
+/** What the author has decided and typed in one opening of the review. A file without a decision is pending. */
+export function useReview(files: () => readonly ProposalDiffFile[]) {
+  const decisions = shallowReactive(new Map<string, Decision>())
+  const edits = shallowReactive(new Map<string, string>())
+  const chosenId = ref('')
+
+  const active = computed(() => files().find(({ id }) => id === chosenId.value) ?? files()[0])
+  const draftOf = (file: ProposalDiffFile) => edits.get(file.id) ?? file.newText
+  const isEdited = (file: ProposalDiffFile) => draftOf(file) !== file.newText
+  const canAccept = (file: ProposalDiffFile) =>
+    file.canApply && (file.action === 'delete' || draftOf(file).trim() !== '')
+  const decided = (decision: Decision) => files().filter(({ id }) => decisions.get(id) === decision)
+
+  // The same item may be proposed again later, and must not come back decided.
+  watch(files, (present) => {
+    const ids = new Set(present.map(({ id }) => id))
+    for (const kept of [decisions, edits]) for (const id of kept.keys()) if (!ids.has(id)) kept.delete(id)
+  })
+
+  return {
+    decisions,
+    edits,
+    chosenId,
+    active,
+    canAccept,
+    accepted: computed(() => decided('accepted').filter(canAccept)),
+    rejectedCount: computed(() => decided('rejected').length),
+    pendingCount: computed(() => files().filter(({ id }) => !decisions.has(id)).length),
+    editedCount: computed(() => files().filter(isEdited).length),
+    activeDraft: computed({
+      get: () => (active.value ? draftOf(active.value) : ''),
+      set(text) {
+        const id = active.value?.id ?? ''
+        edits.set(id, text)
+        if (!text.trim() && decisions.get(id) === 'accepted') decisions.delete(id)
+      },
+    }),
+    shownPatch: computed(() => {
+      const file = active.value
+      if (!file) return ''
+      return isEdited(file) ? createDraftPatch(file, draftOf(file)) : createUnifiedPatch(file)
+    }),
+    decide(chosen: readonly ProposalDiffFile[], decision: Decision): void {
+      for (const file of chosen) if (decision === 'rejected' || canAccept(file)) decisions.set(file.id, decision)
+    },
+  }
+}

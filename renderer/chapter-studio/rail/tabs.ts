@@ -1,0 +1,25 @@
+// What the right rail can show. A subject joins with one entry.
+import type { AppStore } from '@renderer/store'
+import { type Component, defineAsyncComponent } from 'vue'
+
+export interface RailTab {
+  key: string
+  label: string
+  /**
+   * Loaded when its tab is first chosen, and kept from then on. What it puts into an element of the class
+   * `rail-actions` stands at the right of the tab strip. It may raise `generateDraft`.
+   */
+  component: Component
+  /** Without it the tab is always there. */
+  isOffered?(store: AppStore): boolean
+}
+
+export const ASSISTANT_TAB = 'assistant'
+
+export const RAIL_TABS: readonly RailTab[] = [
+  {
+    key: ASSISTANT_TAB,
+    label: '创作助理',
+    component: defineAsyncComponent(() => import('@renderer/assistant/chapter/ChapterAiPanel.vue')),
+  },
+]

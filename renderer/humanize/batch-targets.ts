@@ -1,0 +1,32 @@
+import { clamp } from '@shared/values'
+
+export const HUMANIZE_BATCH_MAX_CONCURRENCY = 5
+
+export interface HumanizeBatchConfig {
+  targetMode: 'current' | 'all' | 'range'
+  /** Positions in the list, from 1. */
+  rangeStart: number | null
+  rangeEnd: number | null
+  concurrency: number
+}
+
+export function resolveHumanizeBatchTargets<Chapter extends { id: string }>(
+  chapters: readonly Chapter[],
+  currentChapterId: string,
+  { targetMode, rangeStart: start, rangeEnd: end }: HumanizeBatchConfig,
+): { targets: readonly Chapter[]; error?: string } {
+  const none = (error: string) => ({ targets: [], error })
+  if (chapters.length === 0) return none('当前项目还没有可处理的章节')
+  if (targetMode === 'all') return { targets: chapters }
+  if (targetMode === 'current') {
+    const current = chapters.find(({ id }) => id === currentChapterId)
+    return current ? { targets: [current] } : none('请先选择一个章节')
+  }
+  if (start === null || end === null || ![start, end].every(Number.isInteger)) return none('起止集数必须是整数')
+  if (start < 1 || end > chapters.length) return none(`集数范围应在 1 到 ${chapters.length} 之间`)
+  return start > end ? none('起始集数不能大于结束集数') : { targets: chapters.slice(start - 1, end) }
+}
+
+export function laneCountOf({ targetMode, concurrency }: HumanizeBatchConfig): number {
+  return targetMode === 'current' ? 1 : clamp(Math.trunc(concurrency) || 1, 1, HUMANIZE_BATCH_MAX_CONCURRENCY)
+}

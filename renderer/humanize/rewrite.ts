@@ -1,0 +1,34 @@
+// What the rewrite of a selection and the batch have in common.
+import { platformApi } from '@renderer/platform/api'
+import type { AppStore } from '@renderer/store'
+import { DEFAULT_HUMANIZE_LEVEL } from '@shared/humanize/request'
+import type { ProjectKind } from '@shared/projects/types'
+import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { isRichTextDocument } from '@shared/text/plain-text'
+
+/** An expected failure, which the view shows as a warning. Without a reason there is nothing to tell. */
+export type Outcome = { ok: true; reason?: undefined } | { ok: false; reason?: string }
+
+export const refused = (reason: string): Outcome => ({ ok: false, reason })
+
+function formatCloudFailure(failure: { error?: string; code?: string; status?: number }, fallback: string): string {
+  const details = [failure.status && `HTTP ${failure.status}`, failure.code].filter(Boolean).join(' · ')
+  return (failure.error?.trim() || fallback) + (details && `（${details}）`)
+}
+
+export async function rewriteInCloud(text: string, kind: ProjectKind | undefined, fallback: string): Promise<string> {
+  const type = kind === 'short-drama' ? 'script' : 'novel'
+  const answer = await platformApi.humanizeTextCloud({ text, type, level: DEFAULT_HUMANIZE_LEVEL })
+  if (!answer.success) throw new Error(formatCloudFailure(answer, fallback))
+  if (!answer.result.text.trim()) throw new Error(fallback)
+  return answer.result.text.trim()
+}
+
+/** Answers what kept it from being stored, if anything did. */
+export async function storeHumanizedText(store: AppStore, projectId: string, chapterId: string, text: string) {
+  // A plain line such as <System> would be read back as markup.
+  const humanizedContent = isRichTextDocument(text) ? serializePlainTextToHtml(text) : text
+  store.updateChapter(chapterId, { humanizedContent }, { projectId })
+  await store.flushChapterMutations()
+  return store.persistenceError
+}

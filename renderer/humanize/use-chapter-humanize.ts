@@ -1,0 +1,138 @@
+import { trackAi } from '@renderer/ai/tracked'
+import { useAppStore } from '@renderer/store'
+import type { ChapterTextSelection } from '@renderer/store/places'
+import { abortable } from '@shared/async/waits'
+import { unitWordsOf } from '@shared/projects/unit-words'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { hasHumanizedContent } from '@shared/transfer/book-text'
+import { errorMessage } from '@shared/values'
+import { defineStore } from 'pinia'
+import { computed, ref, shallowRef } from 'vue'
+import { type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
+
+const TASK_KEY = 'chapter-humanize'
+
+export interface HumanizeReview {
+  chapterId: string
+  scope: 'chapter' | 'selection'
+  originalText: string
+  revisedText: string
+  /** The body at the time of the rewrite. */
+  chapterContentAtRun: string
+  /** The chapter's text around the selection. */
+  prefixText: string
+  suffixText: string
+  /** The revised text as it was last saved. */
+  persistedText: string
+  saved: boolean
+}
+
+function textsAround({ text, prefixText, suffixText }: ChapterTextSelection, body: string) {
+  if (prefixText !== undefined && suffixText !== undefined) return { prefixText, suffixText }
+  const whole = getPlainTextFromEditorContent(body)
+  const at = whole.indexOf(text)
+  return at < 0 ? undefined : { prefixText: whole.slice(0, at), suffixText: whole.slice(at + text.length) }
+}
+
+/** Rewrites a selection into the chapter's de-AI version. The chapter's own text is never touched. */
+export const useChapterHumanize = defineStore('chapter-humanize', () => {
+  const store = useAppStore()
+  const review = shallowRef<HumanizeReview | null>(null)
+  const isSaving = ref(false)
+  const isRunning = computed(() => store.isAiTaskRunning(TASK_KEY))
+  const selection = computed(() =>
+    store.currentChapterSelection?.chapterId === store.selectedChapterId ? store.currentChapterSelection : null,
+  )
+  const unit = () => unitWordsOf(store.currentProject?.projectKind).unit
+
+  async function run(): Promise<Outcome> {
+    store.flushEditorContent()
+    const [chapter, source] = [store.selectedChapter, selection.value]
+    if (store.selectedChapterParallelDocument) return refused('拆分稿不能去 AI，请回到正文后重试')
+    const around = chapter && source && textsAround(source, chapter.content)
+    if (!around) return refused('请先选择要处理的正文')
+    const task = { key: TASK_KEY, kind: 'chapter-assistant', label: '去 AI', panel: 'chapters', timeoutMs: 0 }
+    const rewriting = () =>
+      rewriteInCloud(source.text, store.currentProject?.projectKind, '雾刃短剧去 AI 接口未返回可用结果')
+    let stopped: AbortSignal | undefined
+    try {
+      const revisedText = await trackAi(task, ({ signal }) => abortable(rewriting(), (stopped = signal)))
+      review.value = {
+        ...around,
+        chapterId: chapter.id,
+        scope: 'selection',
+        originalText: source.text,
+        revisedText,
+        chapterContentAtRun: chapter.content,
+        persistedText: '',
+        saved: false,
+      }
+      return { ok: true }
+    } catch (error) {
+      return stopped?.aborted ? { ok: false } : refused(errorMessage(error))
+    }
+  }
+
+  async function applyReview(): Promise<Outcome> {
+    const open = review.value
+    if (!open) return refused('没有待使用的降低 AI 感结果')
+    if (isSaving.value) return refused('正在保存去 AI 版本，请稍候')
+    if (store.selectedChapterId !== open.chapterId) return refused(`当前${unit()}已切换，请回到原${unit()}后重试`)
+    if (!open.revisedText.trim()) return refused('去 AI 版正文不能为空')
+    store.flushEditorContent()
+    const matchesSource =
+      selection.value?.text === open.originalText && store.selectedChapter?.content === open.chapterContentAtRun
+    if (!open.saved && !matchesSource) return refused('原文或选区已变化，请重新选择文本并再次降低 AI 感')
+
+    isSaving.value = true
+    try {
+      const whole = open.prefixText + open.revisedText + open.suffixText
+      const error = await storeHumanizedText(store, store.selectedProjectId, open.chapterId, whole)
+      if (error) return refused(`保存去 AI 版本失败：${error}`)
+      if (review.value === open) review.value = { ...open, saved: true, persistedText: open.revisedText }
+      return { ok: true }
+    } finally {
+      isSaving.value = false
+    }
+  }
+
+  async function openSavedReview(): Promise<Outcome> {
+    store.flushEditorContent()
+    const chapter = await store.readChapterWithBody(store.selectedChapterId)
+    if (!chapter) return refused(`请先选择一个${unit()}`)
+    if (!hasHumanizedContent(chapter)) return refused(`当前${unit()}还没有已保存的去 AI 版本`)
+    const revisedText = getPlainTextFromEditorContent(chapter.humanizedContent)
+    review.value = {
+      chapterId: chapter.id,
+      scope: 'chapter',
+      originalText: getPlainTextFromEditorContent(chapter.content),
+      revisedText,
+      chapterContentAtRun: chapter.content,
+      prefixText: '',
+      suffixText: '',
+      persistedText: revisedText,
+      saved: true,
+    }
+    return { ok: true }
+  }
+
+  return {
+    review,
+    isSaving,
+    isRunning,
+    selection,
+    hasSelection: computed(() => !!selection.value),
+    hasSavedVersion: computed(() => !!store.selectedChapter && hasHumanizedContent(store.selectedChapter)),
+    isReviewDirty: computed(() => !!review.value && review.value.revisedText !== review.value.persistedText),
+    run,
+    stop: () => store.cancelAiTask(TASK_KEY),
+    applyReview,
+    openSavedReview,
+    updateReviewText(revisedText: string) {
+      if (review.value && !isSaving.value) review.value = { ...review.value, revisedText }
+    },
+    clearReview() {
+      review.value = null
+    },
+  }
+})

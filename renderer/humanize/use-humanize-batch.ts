@@ -1,0 +1,159 @@
+import { useAppStore } from '@renderer/store'
+import { createGate } from '@shared/async/gate'
+import { exceedsHumanizeLimit, MAX_HUMANIZE_CHARACTERS } from '@shared/humanize/request'
+import type { ProjectRecord } from '@shared/projects/types'
+import { unitWordsOf } from '@shared/projects/unit-words'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { errorMessage } from '@shared/values'
+import { defineStore } from 'pinia'
+import { computed, ref } from 'vue'
+import { type HumanizeBatchConfig, laneCountOf, resolveHumanizeBatchTargets } from './batch-targets'
+import { type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
+
+const TASK_KEY = 'chapter-humanize-batch'
+
+interface Target {
+  chapterId: string
+  title: string
+}
+
+const freshProgress = (total: number) => ({ total, completed: 0, succeeded: 0, failed: 0, skipped: 0, stopped: false })
+
+/** Rewrites whole chapters in the background, and stores each result as soon as it is there. */
+export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () => {
+  const store = useAppStore()
+  const saves = createGate(1)
+  const configVisible = ref(false)
+  const isRunning = ref(false)
+  const isStopping = ref(false)
+  const hasRun = ref(false)
+  const batchProjectId = ref('')
+  const counter = ref('集')
+  const active = ref<Target[]>([])
+  const failures = ref<(Target & { reason: string })[]>([])
+  const progress = ref(freshProgress(0))
+
+  const statusText = computed(() => {
+    if (!hasRun.value) return ''
+    const { total, completed, succeeded, failed, skipped, stopped } = progress.value
+    const state = isRunning.value ? '正在处理' : stopped ? '已停止于' : '批量去 AI 已完成'
+    return `${state} ${completed}/${total} ${counter.value}（成功 ${succeeded}，失败 ${failed}，跳过 ${skipped}）`
+  })
+
+  async function saveChapterResult(projectId: string, chapterId: string, text: string): Promise<void> {
+    if (store.selectedProjectId !== projectId) throw new Error('处理期间已切换项目，未写入该集结果')
+    const chapter = store.chapters.find(({ id }) => id === chapterId)
+    if (!chapter) throw new Error('对应章节已不存在，未写入结果')
+    const error = await storeHumanizedText(store, projectId, chapterId, text)
+    if (!error) return
+    store.updateChapter(chapterId, { humanizedContent: chapter.humanizedContent ?? '' }, { projectId })
+    await store.flushChapterMutations()
+    throw new Error(`本地自动保存失败：${error}`)
+  }
+
+  /** False for a chapter without text. */
+  async function rewriteChapter({ id: projectId, projectKind }: ProjectRecord, chapterId: string): Promise<boolean> {
+    // The lanes hold more bodies than the store does, so each works on its own copy.
+    const chapter = await store.readChapterWithBody(chapterId, projectId).catch(() => {
+      throw new Error('正文读取失败')
+    })
+    if (!chapter) throw new Error('对应章节已不存在')
+    const source = getPlainTextFromEditorContent(chapter.content)
+    if (!source) return false
+    if (exceedsHumanizeLimit(source)) {
+      throw new Error(`正文超过 ${MAX_HUMANIZE_CHARACTERS} 字单次上限，未截断也未调用接口`)
+    }
+    const text = await rewriteInCloud(source, projectKind, '云端去 AI 接口未返回可用结果')
+    await saves.run(() => saveChapterResult(projectId, chapterId, text))
+    return true
+  }
+
+  async function runTarget(project: ProjectRecord, target: Target): Promise<void> {
+    const note = (count: 'failed' | 'skipped', reason: string) => {
+      progress.value[count]++
+      failures.value.push({ ...target, reason })
+    }
+    active.value.push(target)
+    try {
+      if (await rewriteChapter(project, target.chapterId)) progress.value.succeeded++
+      else note('skipped', '正文为空，已跳过')
+    } catch (error) {
+      note('failed', errorMessage(error, '去 AI 失败'))
+    }
+    progress.value.completed++
+    active.value = active.value.filter(({ chapterId }) => chapterId !== target.chapterId)
+    store.updateAiTaskProgress(TASK_KEY, progress.value)
+  }
+
+  /** What is on its way to the cloud is still stored. */
+  function stop(): void {
+    if (isRunning.value) isStopping.value = true
+  }
+
+  async function runLanes(project: ProjectRecord, waiting: Target[], lanes: number): Promise<void> {
+    const shouldStop = () => isStopping.value || store.selectedProjectId !== project.id
+    async function lane(): Promise<void> {
+      for (let next = waiting.shift(); next && !shouldStop(); next = waiting.shift()) await runTarget(project, next)
+    }
+    store.flushEditorContent()
+    await store.flushChapterMutations()
+    // Results that cannot be stored would be paid for nothing.
+    if (store.persistenceError) throw new Error(`本地自动保存失败：${store.persistenceError}`)
+    await Promise.all(Array.from({ length: lanes }, lane))
+    progress.value.stopped = shouldStop()
+  }
+
+  async function start(config: HumanizeBatchConfig): Promise<Outcome> {
+    const project = store.currentProject
+    if (isRunning.value) return refused('批量去 AI 已在运行')
+    if (!project) return refused('请先打开一个项目')
+    const { targets, error } = resolveHumanizeBatchTargets(store.chapters, store.selectedChapterId, config)
+    if (targets.length === 0) return refused(error ?? '所选范围没有可处理章节')
+
+    const lanes = laneCountOf(config)
+    batchProjectId.value = project.id
+    counter.value = unitWordsOf(project.projectKind).counter
+    progress.value = freshProgress(targets.length)
+    failures.value = []
+    configVisible.value = false
+    isRunning.value = hasRun.value = true
+    store.registerManualTask({
+      key: TASK_KEY,
+      kind: 'chapter-assistant',
+      label: '批量去 AI',
+      description: `正在以 ${lanes} 个并发处理 ${targets.length} ${counter.value}，成功结果自动保存`,
+      panel: 'chapters',
+      timeoutMs: 0,
+      onCancel: stop,
+    })
+    const waiting = targets.map(({ id, title }) => ({ chapterId: id, title: title || id }))
+    const reason = await runLanes(project, waiting, lanes).catch((cause) => errorMessage(cause, '批量去 AI 失败'))
+    isRunning.value = isStopping.value = false
+    if (reason) progress.value.stopped = true
+    if (progress.value.stopped || failures.value.length > 0) {
+      store.finalizeManualTask(TASK_KEY, 'error', reason || statusText.value)
+    } else store.finalizeManualTask(TASK_KEY, 'done')
+    return reason ? refused(reason) : { ok: true }
+  }
+
+  function dismissStatus(): void {
+    if (isRunning.value) return
+    hasRun.value = false
+    failures.value = []
+  }
+
+  return {
+    configVisible,
+    isRunning,
+    isStopping,
+    hasRun,
+    batchProjectId,
+    activeChapterTitles: computed(() => active.value.map(({ title }) => title)),
+    failures,
+    progress,
+    statusText,
+    start,
+    stop,
+    dismissStatus,
+  }
+})

@@ -1,0 +1,90 @@
+// What an archive holds. Writer, reader, manifest and overwrite all follow from the first table.
+import { createEmptyAssetExtractionState } from '@shared/extraction/state'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import type { ModuleSelection, ProjectArchiveModule } from './modules'
+
+interface ArchivedField<Value> {
+  /** Its file below `workspace/`. Fields that share one are the members of an object there. */
+  entry: string
+  /** It is imported with any of these. */
+  modules: readonly ProjectArchiveModule[]
+  /** Its value in an archive that lacks it. */
+  absent: Value
+  /** Whether the manifest counts it under its first module. */
+  counted: boolean
+}
+
+const list = (entry: string, module: ProjectArchiveModule) => ({ entry, modules: [module], absent: [], counted: true })
+
+function value<Value>(entry: string, absent: Value, ...modules: ProjectArchiveModule[]): ArchivedField<Value> {
+  return { entry, modules, absent, counted: false }
+}
+
+/** A new field of the workspace does not compile until it has its row. */
+export const ARCHIVED_FIELDS: { [Field in keyof ProjectWorkspace]: ArchivedField<ProjectWorkspace[Field]> } = {
+  worldviewEntries: list('worldview', 'worldview'),
+  characterUnifiedPrefix: value('characters', '', 'characters'),
+  characters: list('characters', 'characters'),
+  organizations: list('characters', 'characters'),
+  characterRelationships: list('relations', 'relations'),
+  organizationMemberships: list('relations', 'relations'),
+  sceneUnifiedPrefix: value('scene-prefix', '', 'scenes'),
+  sceneGraphAutoModeEnabled: value('scene-auto-mode', false, 'scenes'),
+  sceneFamilies: value('scenes', [], 'scenes'),
+  sceneLocations: list('scenes', 'scenes'),
+  propUnifiedPrefix: value('prop-prefix', '', 'props'),
+  visualStyleProfile: value('visual-style-profile', null, 'characters', 'scenes', 'props'),
+  propItems: list('props', 'props'),
+  inspirationEntries: list('inspiration', 'inspiration'),
+  outlineVolumes: list('outline', 'outline'),
+  outlineItems: list('outline', 'outline'),
+  plotThreads: list('plotThreads', 'plotThreads'),
+  fusionWorkspace: { ...value('fusion', null, 'fusion'), counted: true },
+  assetExtractionState: value('assetExtractionState', createEmptyAssetExtractionState()),
+  chapters: list('chapters', 'chapters'),
+  chapterVersions: list('chapterVersions', 'chapterVersions'),
+  chapterParallelDocuments: list('chapterParallelDocuments', 'chapterParallelDocuments'),
+  workflowDocuments: list('workflowDocuments', 'workflowDocuments'),
+  aiRuns: list('aiRuns', 'aiRuns'),
+  messages: list('assistantSessions', 'assistantSessions'),
+  globalAssistantSessions: list('assistantSessions', 'assistantSessions'),
+  activeGlobalAssistantSessionId: value('assistantSessions', '', 'assistantSessions'),
+}
+
+const STORY_STATE = 'The story state is made again from the chapters.'
+
+/** The tables with rows of a project that no archive holds, and why. A test fails for a table that is in neither. */
+export const TABLES_LEFT_BEHIND: Readonly<Record<string, string>> = {
+  workspace_mutation_log: 'Receipts of saves on this machine.',
+  chapter_asset_associations: 'Its rows travel inside their chapters.',
+  decomposition_asset_writes: 'Receipts of jobs on this machine.',
+  decomposition_pending_assets: 'A hand-over between a job and a window of this machine.',
+  assistant_sessions: "The chapter assistant's conversations are no part of the format.",
+  removed_images: 'Keeps the recovery on this machine from bringing deleted pictures back.',
+  performance_events: 'Timings of this machine.',
+  skill_usage_log: 'Statistics of this machine.',
+  story_character_state: STORY_STATE,
+  story_foreshadowing: STORY_STATE,
+  story_relationships: STORY_STATE,
+  story_timeline: STORY_STATE,
+  story_world_rules: STORY_STATE,
+  story_countdown_clocks: STORY_STATE,
+  story_embeddings: 'A search index.',
+}
+
+export const WORKSPACE_FIELDS = Object.keys(ARCHIVED_FIELDS) as readonly (keyof ProjectWorkspace)[]
+
+export function absentWorkspace(): ProjectWorkspace {
+  const entries = WORKSPACE_FIELDS.map((field) => [field, ARCHIVED_FIELDS[field].absent])
+  return Object.fromEntries(entries)
+}
+
+/** `current`, with the fields of the selected modules taken whole from `incoming`. */
+export function withSelectedFields(
+  current: ProjectWorkspace,
+  incoming: ProjectWorkspace,
+  selected: ModuleSelection,
+): ProjectWorkspace {
+  const fields = WORKSPACE_FIELDS.filter((field) => ARCHIVED_FIELDS[field].modules.some((name) => selected.has(name)))
+  return { ...current, ...Object.fromEntries(fields.map((field) => [field, incoming[field]])) }
+}

@@ -1,0 +1,99 @@
+// How the rewritten records of an archive join the library.
+import { versionsOfLostTexts, withoutEmptying } from '@shared/chapters/reimport'
+import type { ChapterVersionRecord } from '@shared/chapters/types'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import type { ProjectRecord } from '@shared/projects/types'
+import { nowIso, uniqueBy } from '@shared/values'
+import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
+import { withSelectedFields } from './fields'
+import type { ModuleSelection } from './modules'
+import { isLibraryDocument } from './remap'
+import type { ArchiveImportMode, ArchiveRecords } from './types'
+
+export const NO_SUCH_TARGET = '目标项目不存在，无法导入归档。'
+
+const PROJECT_MODULE_FIELDS = [
+  'title',
+  'genre',
+  'novelLength',
+  'cover',
+  'targetPlatform',
+  'writingStylePresetId',
+  'writingStylePrompt',
+  'novelWorkflowStages',
+  'projectSkills',
+  'chapterAssistantTemplates',
+  'coverHistory',
+] satisfies (keyof ProjectRecord)[]
+
+function mergeProject(current: ProjectRecord, incoming: ProjectRecord, selected: ModuleSelection): ProjectRecord {
+  const fields = [
+    ...(selected.has('project') ? PROJECT_MODULE_FIELDS : []),
+    ...(selected.has('referenceWorks') ? (['selectedReferenceWorkIds'] as const) : []),
+  ]
+  if (fields.length === 0) return current
+  return { ...current, ...Object.fromEntries(fields.map((field) => [field, incoming[field]])), lastEdited: nowIso() }
+}
+
+/** `current` comes with its chapter bodies: a text that is replaced stays as a version. */
+function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, selected: ModuleSelection) {
+  const merged = withSelectedFields(current, incoming, selected)
+  const held = new Map(current.chapters.map((chapter) => [chapter.id, chapter]))
+  const lostTexts: ChapterVersionRecord[] = []
+  const chapters = merged.chapters.map((archived) => {
+    const before = held.get(archived.id)
+    if (!before) return archived
+    const after = withoutEmptying(before, archived)
+    lostTexts.push(...versionsOfLostTexts(before, after, { storedCharacterCount: () => 0 }))
+    return after
+  })
+  return {
+    ...merged,
+    chapters,
+    chapterVersions: [...lostTexts, ...merged.chapterVersions],
+    activeGlobalAssistantSessionId: merged.activeGlobalAssistantSessionId || current.activeGlobalAssistantSessionId,
+  }
+}
+
+/** Where two share an id, the local record stays. */
+const mergeById = <T extends { id: string }>(local: T[], incoming: T[]) =>
+  uniqueBy([...local, ...incoming], ({ id }) => id)
+
+function mergeDocuments(library: WorkspacePayload, incoming: ArchiveRecords): KnowledgeDocument[] {
+  const targetId = incoming.project.id
+  const isReplaced = (document: KnowledgeDocument) =>
+    document.projectId === targetId && !isLibraryDocument(document, library.referenceWorks)
+  // Filed under a project that was deleted here, a document would never be written.
+  const withKnownOwner = (document: KnowledgeDocument): KnowledgeDocument => {
+    if (document.projectId === targetId || document.projectId in library.workspaces) return document
+    const { projectId: _unknown, ...metadata } = document.metadata
+    return { ...document, projectId: '', metadata }
+  }
+  return mergeById(
+    library.knowledgeDocuments.filter((document) => !isReplaced(document)),
+    incoming.knowledgeDocuments.map(withKnownOwner),
+  )
+}
+
+export function withArchive(
+  library: WorkspacePayload,
+  incoming: ArchiveRecords,
+  mode: ArchiveImportMode,
+  selected: ModuleSelection,
+): WorkspacePayload {
+  const { id } = incoming.project
+  const current = library.workspaces[id]
+  if (mode === 'overwrite-project' && !current) throw new Error(NO_SUCH_TARGET)
+  const projects = current
+    ? library.projects.map((held) => (held.id === id ? mergeProject(held, incoming.project, selected) : held))
+    : [...library.projects, incoming.project]
+  const workspace = current ? mergeWorkspace(current, incoming.workspace, selected) : incoming.workspace
+  return {
+    ...library,
+    selectedProjectId: id,
+    projects,
+    workspaces: { ...library.workspaces, [id]: workspace },
+    referenceWorks: mergeById(library.referenceWorks, incoming.referenceWorks),
+    ...(selected.has('knowledgeDocuments') && { knowledgeDocuments: mergeDocuments(library, incoming) }),
+  }
+}

@@ -1,0 +1,68 @@
+// Which record of a project an imported one stands for.
+import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+import type { EntityIdMap } from '@shared/projects/copy-remap'
+import { groupBy } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { JSON_MODULE_COLLECTIONS, type MaterialModule } from './json-envelope'
+
+export type MaterialCollection = (typeof JSON_MODULE_COLLECTIONS)[MaterialModule][number]
+export type RecordOf<Name extends MaterialCollection> = ProjectWorkspace[Name][number]
+export type Material = { [Name in MaterialCollection]: RecordOf<Name>[] }
+
+/** `ref` turns a reference into the id that it has in the project. */
+type KeyOf<T> = (record: T, ref: (id: string) => string) => string
+
+const byName: KeyOf<{ name: string }> = ({ name }) => normalizeLookupKey(name)
+const byTitle: KeyOf<{ title: string }> = ({ title }) => normalizeLookupKey(title)
+const byTitleInVolume: KeyOf<{ title: string; volumeId: string }> = (record, ref) =>
+  `${ref(record.volumeId)} ${byTitle(record, ref)}`
+
+/** What is tried after the id, the closest key first. */
+const KEYS: { [Name in MaterialCollection]: KeyOf<RecordOf<Name>>[] } = {
+  characters: [byName],
+  organizations: [byName],
+  characterRelationships: [
+    (link, ref) => `${ref(link.fromCharacterId)} ${ref(link.toCharacterId)} ${link.type}`,
+    (link, ref) => `${ref(link.fromCharacterId)} ${ref(link.toCharacterId)}`,
+  ],
+  organizationMemberships: [(member, ref) => `${ref(member.characterId)} ${ref(member.organizationId)}`],
+  sceneFamilies: [byName],
+  sceneLocations: [(scene, ref) => `${ref(scene.familyId)} ${byName(scene, ref)}`, byName],
+  propItems: [byName],
+  inspirationEntries: [({ title, content }) => `${title}\n${content}`, byTitle],
+  outlineVolumes: [byTitle],
+  outlineItems: [byTitleInVolume, byTitle],
+  chapters: [byTitleInVolume, byTitle],
+  chapterVersions: [(version, ref) => `${ref(version.chapterId)} ${version.createdAt} ${version.content}`],
+  chapterParallelDocuments: [(document, ref) => `${ref(document.chapterId)} ${document.kind} ${document.skillId}`],
+}
+
+function matchCollection<Name extends MaterialCollection>(
+  name: Name,
+  held: Material,
+  imported: Material,
+  matches: Map<string, string>,
+): void {
+  const keys: KeyOf<RecordOf<Name>>[] = [({ id }) => id, ...KEYS[name]]
+  for (const keyOf of keys) {
+    const taken = new Set(matches.values())
+    const free = held[name].filter(({ id }) => !taken.has(id))
+    const unmatched = imported[name].filter(({ id }) => !matches.has(id))
+    const candidates = groupBy(free, (record) => keyOf(record, (id) => id))
+    for (const [key, records] of groupBy(unmatched, (record) => keyOf(record, (id) => matches.get(id) ?? id))) {
+      // Of namesakes the last ones: those are what an earlier import of the file has added.
+      const namesakes = key ? (candidates.get(key)?.slice(-records.length) ?? []) : []
+      for (const [index, { id }] of records.entries()) {
+        const namesake = namesakes[index]
+        if (namesake) matches.set(id, namesake.id)
+      }
+    }
+  }
+}
+
+/** Imported id → the id of the record that it replaces: by id, else by name or title. */
+export function matchRecords(module: MaterialModule, held: Material, imported: Material): EntityIdMap {
+  const matches = new Map<string, string>()
+  for (const name of JSON_MODULE_COLLECTIONS[module]) matchCollection(name, held, imported, matches)
+  return matches
+}

@@ -1,0 +1,128 @@
+// How the records of a JSON module file join a project. Nothing is ever deleted.
+import type { ChapterContext } from '@shared/chapters/outline-sync'
+import { versionsOfLostTexts, withoutEmptying } from '@shared/chapters/reimport'
+import type { CharacterRecord } from '@shared/characters/types'
+import { insertIntoVolumeSection } from '@shared/outline/items'
+import type { InVolume } from '@shared/outline/volumes'
+import { createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/projects/copy-remap'
+import type { ProjectKind } from '@shared/projects/types'
+import type { ImportMode } from '@shared/transfer/types'
+import { asList, asRecord, uniqueBy, uniqueId } from '@shared/values'
+import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { JSON_MODULE_COLLECTIONS, type MaterialModule } from './json-envelope'
+import { type Material, type MaterialCollection, matchRecords, type RecordOf } from './module-matching'
+
+function keepingMedia(held: CharacterRecord, imported: CharacterRecord): CharacterRecord {
+  const { avatar, characterImages, assetCompliance, voiceReference, voiceReferenceHistory } = held
+  const looks = imported.appearanceVariants.map((look) => ({
+    ...look,
+    images: held.appearanceVariants.find(({ id }) => id === look.id)?.images ?? [],
+  }))
+  const appearanceVariants = uniqueBy([...looks, ...held.appearanceVariants], ({ id }) => id)
+  return {
+    ...imported,
+    avatar,
+    characterImages,
+    assetCompliance,
+    voiceReference,
+    voiceReferenceHistory,
+    appearanceVariants,
+  }
+}
+
+/** A file holds no pictures and no voices, so a replaced record keeps its own, as it keeps its place. */
+const REPLACE: { [Name in MaterialCollection]?: (held: RecordOf<Name>, imported: RecordOf<Name>) => RecordOf<Name> } = {
+  characters: keepingMedia,
+  sceneFamilies: ({ colorPaletteImages }, imported) => ({ ...imported, colorPaletteImages }),
+  sceneLocations: ({ sceneImages, colorPaletteImages }, imported) => ({ ...imported, sceneImages, colorPaletteImages }),
+  propItems: ({ propImages }, imported) => ({ ...imported, propImages }),
+  outlineItems: ({ volumeId }, imported) => ({ ...imported, volumeId }),
+  chapters: (held, imported) => ({
+    ...withoutEmptying(held, imported),
+    volumeId: held.volumeId,
+    outlineItemId: held.outlineItemId || imported.outlineItemId,
+    assetAssociationOverrides: held.assetAssociationOverrides,
+  }),
+  chapterVersions: (held) => held,
+}
+
+function mergeCollection<Name extends MaterialCollection>(name: Name, held: Material, imported: Material) {
+  const arriving = new Map(imported[name].map((record) => [record.id, record]))
+  const orderOf = (record: object) => ('sortOrder' in record ? Number(record.sortOrder) : undefined)
+  const placed = (record: RecordOf<Name>, sortOrder: number | undefined) =>
+    orderOf(record) === undefined ? record : { ...record, sortOrder }
+  const records = held[name].map((record) => {
+    const replacement = arriving.get(record.id)
+    arriving.delete(record.id)
+    return replacement ? placed(REPLACE[name]?.(record, replacement) ?? replacement, orderOf(record)) : record
+  })
+  const end = held[name].reduce((last, record) => Math.max(last, orderOf(record) ?? -1), -1) + 1
+  return [...records, ...[...arriving.values()].map((record, index) => placed(record, end + index))]
+}
+
+/** The entries after the first `heldCount` go to the ends of their volumes. */
+function inVolumeSections<T extends InVolume>(entries: T[], heldCount: number): T[] {
+  const added = entries.slice(heldCount)
+  return added.reduce((list, entry) => insertIntoVolumeSection(list, entry), entries.slice(0, heldCount))
+}
+
+/** The file's records, normalized. Where it has no characters or no volumes, its references mean the project's. */
+function readMaterial(module: MaterialModule, data: unknown, held: ProjectWorkspace, projectKind: ProjectKind) {
+  const names = JSON_MODULE_COLLECTIONS[module].filter((name) => asList(asRecord(data)[name]).length > 0)
+  const pick = (source: object) => Object.fromEntries(names.map((name) => [name, Reflect.get(source, name)]))
+  const { characters, outlineVolumes } = held
+  const whole = normalizeProjectWorkspaceData({ characters, outlineVolumes, ...pick(asRecord(data)) }, { projectKind })
+  const none = Object.fromEntries(JSON_MODULE_COLLECTIONS[module].map((name) => [name, []]))
+  // Scenes without a family have been given one.
+  const families = module === 'scenes' && { sceneFamilies: whole.sceneFamilies }
+  return { ...whole, ...none, ...pick(whole), ...families }
+}
+
+/** The file's records under the ids that they will have in the project. */
+export function prepareModuleImport(
+  module: MaterialModule,
+  data: unknown,
+  held: ProjectWorkspace,
+  mode: ImportMode,
+  projectKind: ProjectKind,
+): Material {
+  const read = readMaterial(module, data, held, projectKind)
+  const own = Object.fromEntries(JSON_MODULE_COLLECTIONS[module].map((name) => [name, read[name]]))
+  const matches = mode === 'overwrite' ? matchRecords(module, held, read) : []
+  const idMap = new Map([...createWorkspaceEntityIdMap(own, uniqueId), ...matches])
+  // Read again, since which voices a character may have depends on its id.
+  return readMaterial(module, remapWorkspaceEntityIds(own, idMap), held, projectKind)
+}
+
+function mergeChapters(held: ProjectWorkspace, imported: Material, context: ChapterContext) {
+  const bound = new Set(held.chapters.map(({ outlineItemId }) => outlineItemId))
+  const freeItems = new Set(held.outlineItems.map(({ id }) => id).filter((id) => !bound.has(id)))
+  const arriving = imported.chapters.map((chapter) =>
+    freeItems.has(chapter.outlineItemId) ? chapter : { ...chapter, outlineItemId: '' },
+  )
+  const chapters = mergeCollection('chapters', held, { ...imported, chapters: arriving })
+  const lostTexts = held.chapters.flatMap((before, at) => versionsOfLostTexts(before, chapters[at] ?? before, context))
+  return {
+    // Here a volume only says where its chapters stand: one that exists keeps its summary and its documents.
+    outlineVolumes: uniqueBy([...held.outlineVolumes, ...imported.outlineVolumes], ({ id }) => id),
+    chapters: inVolumeSections(chapters, held.chapters.length),
+    chapterVersions: [...lostTexts, ...mergeCollection('chapterVersions', held, imported)],
+    chapterParallelDocuments: mergeCollection('chapterParallelDocuments', held, imported),
+  }
+}
+
+/** `imported` is what `prepareModuleImport` answered. The chapters that it replaces must come with their bodies. */
+export function mergeModule(
+  module: MaterialModule,
+  held: ProjectWorkspace,
+  imported: Material,
+  context: ChapterContext,
+): ProjectWorkspace {
+  if (module === 'chapters') return { ...held, ...mergeChapters(held, imported, context) }
+  const collections = JSON_MODULE_COLLECTIONS[module].map((name) => [name, mergeCollection(name, held, imported)])
+  const merged: ProjectWorkspace = { ...held, ...Object.fromEntries(collections) }
+  if (module !== 'outline') return merged
+  const items = inVolumeSections(merged.outlineItems, held.outlineItems.length)
+  return { ...merged, outlineItems: items.map((item, sortOrder) => ({ ...item, sortOrder })) }
+}

@@ -1,0 +1,92 @@
+// The records of an archive, rewritten for the project that receives them.
+import { isManagedImagePath } from '@shared/images/references'
+import { isReferenceDocument } from '@shared/knowledge/reference-documents'
+import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
+import { assetPathMove, createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/projects/copy-remap'
+import {
+  listAssetPaths,
+  remapProjectAssetPathsInSummary,
+  remapWorkspaceAssetPaths,
+} from '@shared/projects/copy-remap-paths'
+import { normalizeProjectRecord } from '@shared/projects/normalize'
+import { nowIso, trimmedText, uniqueId } from '@shared/values'
+import { absentWorkspace, withSelectedFields } from './fields'
+import { isInSelectedFolder } from './files'
+import type { ModuleSelection } from './modules'
+import type { ArchiveRecords } from './types'
+
+/** What the target of an overwrite holds. */
+export type HeldRecords = Pick<ArchiveRecords, 'workspace' | 'knowledgeDocuments'>
+
+export interface RemappedArchive extends ArchiveRecords {
+  /** Where a project file of the archive goes; nothing for an unsafe name and for a file of another module. */
+  placeOf(entryName: string): string | undefined
+}
+
+/** A document of a reference work is the library's, under whichever project it happens to be filed. */
+export function isLibraryDocument(document: KnowledgeDocument, works: readonly ReferenceWork[]): boolean {
+  const { referenceWorkId, sourceTitle } = document.metadata
+  return (
+    isReferenceDocument(document) &&
+    (trimmedText(referenceWorkId) !== '' || works.some(({ title }) => title === sourceTitle))
+  )
+}
+
+/** An id that the target holds in the same collection stays, so that what hangs on it stays too. */
+function createImportIdMap(archive: ArchiveRecords, targetId: string, held?: HeldRecords): Map<string, string> {
+  const prefixesOf = ({ workspace, knowledgeDocuments }: HeldRecords) =>
+    new Map([
+      ...knowledgeDocuments.map(({ id }) => [id, 'knowledge'] as const),
+      ...createWorkspaceEntityIdMap(workspace, (prefix) => prefix),
+    ])
+  const knowledgeDocuments = archive.knowledgeDocuments.filter(
+    (document) => document.projectId === archive.project.id && !isLibraryDocument(document, archive.referenceWorks),
+  )
+  const heldPrefixes = held && prefixesOf(held)
+  const pairs = [...prefixesOf({ ...archive, knowledgeDocuments })].map(
+    ([id, prefix]) => [id, heldPrefixes?.get(id) === prefix ? id : uniqueId(prefix)] as const,
+  )
+  return new Map(pairs).set(archive.project.id, targetId)
+}
+
+function selectedOf(archive: ArchiveRecords, selected: ModuleSelection): ArchiveRecords {
+  const { title, projectKind, selectedReferenceWorkIds } = archive.project
+  const referenceWorks = selected.has('referenceWorks') ? archive.referenceWorks : []
+  const { autoReceipts: _ofTheOriginal, ...assetExtractionState } = archive.workspace.assetExtractionState
+  return {
+    project: {
+      ...(selected.has('project')
+        ? archive.project
+        : normalizeProjectRecord({ title, projectKind, lastEdited: nowIso() })),
+      selectedReferenceWorkIds: selectedReferenceWorkIds.filter((id) => referenceWorks.some((work) => work.id === id)),
+    },
+    workspace: withSelectedFields({ ...absentWorkspace(), assetExtractionState }, archive.workspace, selected),
+    knowledgeDocuments: selected.has('knowledgeDocuments') ? archive.knowledgeDocuments : [],
+    referenceWorks,
+  }
+}
+
+/** The selected modules alone, with the target's ids and paths. Normalize only afterwards, or voices are dropped. */
+export function remapArchiveContent(
+  archive: ArchiveRecords,
+  targetId: string,
+  selected: ModuleSelection,
+  held?: HeldRecords,
+): RemappedArchive {
+  const idMap = createImportIdMap(archive, targetId, held)
+  const move = assetPathMove(archive.project.id, targetId, { idMap })
+  const { project, workspace, knowledgeDocuments, referenceWorks } = selectedOf(archive, selected)
+  const storyboardCreative = remapWorkspaceEntityIds(project.storyboardCreative, idMap)
+  const named = new Set(listAssetPaths(project, workspace))
+  return {
+    project: remapProjectAssetPathsInSummary({ ...project, id: targetId, storyboardCreative }, move),
+    workspace: remapWorkspaceAssetPaths(remapWorkspaceEntityIds(workspace, idMap), targetId, move),
+    knowledgeDocuments: remapWorkspaceEntityIds(knowledgeDocuments, idMap),
+    referenceWorks,
+    placeOf(name) {
+      const isWanted = isManagedImagePath(name) && (named.has(name) || isInSelectedFolder(name, selected))
+      // An id that the target holds becomes a folder name here, so the result is judged as well.
+      return isWanted && isManagedImagePath(move(name)) ? move(name) : undefined
+    },
+  }
+}

@@ -1,0 +1,36 @@
+import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
+import type { ProjectRecord } from '@shared/projects/types'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import type { ProjectArchiveModule } from './modules'
+
+/** The `app` of every file that this program writes. */
+export const EXPORTING_APP = '砚舟写作'
+
+export interface ProjectArchiveManifest {
+  app: string
+  archiveVersion: string
+  appVersion: string
+  projectId: string
+  projectTitle: string
+  exportedAt: string
+  modules: Partial<Record<ProjectArchiveModule, { count: number }>>
+}
+
+export type ProjectArchivePreview = Omit<ProjectArchiveManifest, 'app'> & { filePath: string }
+
+/** All of an archive but its files. */
+export interface ArchiveRecords {
+  project: ProjectRecord
+  workspace: ProjectWorkspace
+  knowledgeDocuments: KnowledgeDocument[]
+  referenceWorks: ReferenceWork[]
+}
+
+export type ArchiveImportMode = 'new-project' | 'overwrite-project'
+
+export interface ArchiveImportRequest {
+  filePath: string
+  mode?: ArchiveImportMode
+  targetProjectId?: string
+  modules?: ProjectArchiveModule[]
+}

@@ -1,0 +1,47 @@
+// The chapter assistant's conversations as the host stores them.
+import type { UnknownRecord } from '@shared/values'
+import type { AssistantMessage } from './types'
+
+export const SESSION_NOT_FOUND = 'SESSION_NOT_FOUND'
+
+export interface ChapterAssistantMessage extends AssistantMessage {
+  /** Milliseconds since 1970. */
+  createdAt?: number
+  chapterId?: string
+  modelKey?: string
+  /** The quick action that the author's message stands for. */
+  templateId?: string
+  /** The reply ended at the model's output limit. */
+  isTruncated?: boolean
+  /** Says where a document beside a chapter came from. The model never sees it. */
+  isGeneratedContext?: boolean
+}
+
+/** Whether a conversation is about main texts or about one document beside a chapter. */
+export interface SessionScopeMetadata {
+  kind: 'chapter' | 'parallel'
+  chapterId: string
+  documentId?: string
+}
+
+export interface AssistantSessionRow {
+  id: string
+  title: string
+  created_at: string
+  updated_at: string
+  /** As it was stored; absent in sessions from before there were scopes. */
+  scope?: UnknownRecord
+}
+
+export interface AssistantSessionRecord extends AssistantSessionRow {
+  project_id: string
+  messages: readonly unknown[]
+}
+
+export interface AssistantSessionSave {
+  id: string
+  projectId: string
+  title: string
+  messages: readonly ChapterAssistantMessage[]
+  scope?: SessionScopeMetadata
+}

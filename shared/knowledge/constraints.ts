@@ -1,0 +1,8 @@
+import type { KnowledgeDocument } from './types'
+
+/** What makes a knowledge document one of its project's constraints. */
+export const CONSTRAINT_MARK = { sourceType: 'canon-fact', sourceLabel: 'global-constraint' } as const
+
+export function isProjectConstraint({ sourceType, sourceLabel }: KnowledgeDocument): boolean {
+  return sourceType === CONSTRAINT_MARK.sourceType && sourceLabel === CONSTRAINT_MARK.sourceLabel
+}
