@@ -1,8 +1,10 @@
 // `npm run bench [-- <group> …]`: the program against what this machine can do, in one run.
+
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
 import { measurePictures } from './pictures'
+import { measureProps } from './props'
 import { measureRecords } from './records'
 import { measureSearch } from './search'
 import { measureStart } from './start'
@@ -14,6 +16,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   records: measureRecords,
   store: measureStore,
   pictures: measurePictures,
+  props: measureProps,
   start: measureStart,
   writing: measureWriting,
   assistants: measureAssistants,
