@@ -4,15 +4,17 @@ import { expect, test } from 'vitest'
 import { openStudio } from './harness'
 import { clickChapter, expectText } from './harness/chapter-studio'
 import { button, field } from './harness/home'
-import { card, choosePanel, openPanel, pressOnCard, save, shows } from './harness/workbench'
+import { card, choosePanel, openPanel, save, shows } from './harness/workbench'
 
 const WRITING = '/api/desktop/writing/llm'
 
 const titles = (page: Page) => page.getByRole('article').getByRole('heading').allTextContents()
 
-async function chooseFromMenu(page: Page, title: string, entry: string): Promise<void> {
-  await pressOnCard(page, title, '更多操作')
-  await page.getByText(entry).click()
+async function toggleByKeyboard(page: Page, title: string): Promise<void> {
+  await card(page, title).focus()
+  for (const key of ['Tab', 'Enter']) await page.keyboard.press(key)
+  await shows(page, '切换状态')
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
 }
 
 test('the worldview is kept by hand and by the AI, whose entry goes to the project that asked', async () => {
@@ -101,7 +103,7 @@ test('ideas come in packs and by hand, and a thread opens again when its closing
   await choosePanel(page, '章节正文')
   await clickChapter(studio, '第2章：铃响')
   await button(page, '返回工作台').click()
-  await chooseFromMenu(page, '铜铃', '切换状态')
+  await toggleByKeyboard(page, '铜铃')
   await shows(page, '已标记为已收尾')
   await card(page, '铜铃').getByText('收尾：第2章：铃响').waitFor()
   await choosePanel(page, '章节正文')

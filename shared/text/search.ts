@@ -17,5 +17,5 @@ export function matchesQuery(query: string, ...texts: string[]): boolean {
 /** A piece of the text that begins shortly before the hit, which may lie deep in a chapter. */
 export function excerptAround(text: string, query: string, length = 200, lead = 20): string {
   const start = Math.max(0, foldCase(text).indexOf(query) - lead)
-  return (start > 0 ? '…' : '') + text.slice(start, start + length)
+  return (start > 0 ? '…' : '') + text.slice(start, start + length) + (start + length < text.length ? '…' : '')
 }

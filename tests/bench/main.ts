@@ -1,8 +1,9 @@
-// `npm run bench [-- records store pictures start writing archives]`: the program against what this machine can do, in one run.
+// `npm run bench [-- records store pictures start writing archives search]`: the program against what this machine can do, in one run.
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measurePictures } from './pictures'
 import { measureRecords } from './records'
+import { measureSearch } from './search'
 import { measureStart } from './start'
 import { measureStore } from './store'
 import { type Figure, formatTable, isMissed } from './table'
@@ -14,6 +15,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   pictures: measurePictures,
   start: measureStart,
   writing: measureWriting,
+  search: measureSearch,
   archives: measureArchives,
 }
 

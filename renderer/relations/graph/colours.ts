@@ -1,7 +1,7 @@
 export const ACCENT_PALETTE = ['#4f7cac', '#3f8f83', '#b5763a', '#a9566b', '#7668ad', '#6b8a3f', '#b25d45', '#4a8ba3']
 const INK = '#0f172a'
-/** Above this luminance ink has the better contrast, below it white. */
-const LIGHT_GROUND = 0.2
+/** Up to this luminance a large white letter keeps a contrast of 3 : 1. */
+const LIGHT_GROUND = 0.3
 
 type Rgb = [red: number, green: number, blue: number]
 

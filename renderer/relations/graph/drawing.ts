@@ -50,7 +50,6 @@ function resolveLayout(focus: GraphFocus, nodeCount: number): LayoutOptions | Se
       animationDuration: 320,
       padding: 88,
       startAngle: -Math.PI / 2,
-      equidistant: true,
       minNodeSpacing: 42,
       concentric: (node) => ringOf(node.id(), focus),
       levelWidth: () => 1,

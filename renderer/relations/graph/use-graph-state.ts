@@ -1,5 +1,5 @@
 import { useAppStore } from '@renderer/store'
-import { computed, ref } from 'vue'
+import { computed, ref, watch } from 'vue'
 import {
   buildOrganizationNodeId,
   buildRelationsGraphData,
@@ -7,6 +7,9 @@ import {
   type FocusMode,
   filterRelationsGraph,
 } from './model'
+
+/** Each new query lays the graph out anew, so it waits for a pause. */
+const TYPING_PAUSE_MS = 160
 
 /** The controls of the graph, and what they make of the project's cast. */
 export function useGraphState() {
@@ -17,10 +20,16 @@ export function useGraphState() {
   const chosenCampId = ref<string | null>(null)
   const chosenNodeId = ref('')
 
+  const settledQuery = ref('')
+  watch(query, (typed, _before, onCleanup) => {
+    const timer = setTimeout(() => (settledQuery.value = typed), TYPING_PAUSE_MS)
+    onCleanup(() => clearTimeout(timer))
+  })
+
   // Reads the four lists alone, so that no other change of the project lays the graph out again.
   const whole = computed(() => buildRelationsGraphData(store))
   const shown = computed(() =>
-    filterRelationsGraph(whole.value, { query: query.value, highIntensityOnly: highIntensityOnly.value }),
+    filterRelationsGraph(whole.value, { query: settledQuery.value, highIntensityOnly: highIntensityOnly.value }),
   )
   const selectedNode = computed(() => shown.value.nodes.find(({ id }) => id === chosenNodeId.value))
   const campId = computed(() => store.organizations.find(({ id }) => id === chosenCampId.value)?.id ?? '')

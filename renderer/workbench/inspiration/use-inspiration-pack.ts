@@ -1,11 +1,10 @@
-import { buildReferenceContext } from '@renderer/ai/context/references'
+import { addInspirationCards, buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { useAppStore } from '@renderer/store'
-import type { AiContextOf } from '@shared/ai/tasks/table'
-import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
-import { projectBasics, useAiAction } from '../ai-action'
+import { useAiAction } from '../ai-action'
 
 export function useInspirationPack() {
   const store = useAppStore()
@@ -18,49 +17,26 @@ export function useInspirationPack() {
     fallback: 'AI 生成灵感失败，请稍后重试',
   })
 
-  function buildContext(focusType: string): AiContextOf<'inspiration-pack'> {
-    const { currentProject: project, selectedChapter: chapter } = store
-    const referenceIds = project?.selectedReferenceWorkIds ?? []
-    return {
-      ...projectBasics(project),
-      ...buildReferenceContext(referenceIds, store.referenceWorks, store.projectKnowledgeDocuments),
-      projectKind: project?.projectKind ?? 'novel',
-      chapterTitle: chapter?.title,
-      chapterSummary: chapter?.summary,
-      chapterContent: '',
-      focusType,
-      existingInspirationTitles: store.inspirationEntries.map(({ title }) => title),
-      worldviewEntries: store.worldviewEntries,
-      characters: store.characters,
-      organizations: store.organizations,
-      characterRelationships: store.characterRelationships,
-      organizationMemberships: store.organizationMemberships,
-      outlineItems: store.outlineItems,
-      forcedSkillIds: project?.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
-    }
-  }
-
   async function generate(focus: string): Promise<void> {
-    if (running.value) return
+    if (running.value || !store.currentProject) return
     // Before the read: another project may be open after it.
-    const context = buildContext(focus)
+    const material = buildInspirationContext(store, store.currentProject, focus)
+    let chapter: ChapterRecord | undefined
     try {
-      const chapter = await store.readChapterWithBody(store.selectedChapterId)
-      context.chapterContent = getPlainTextFromEditorContent(chapter?.content)
+      chapter = await store.readChapterWithBody(store.selectedChapterId)
     } catch (error) {
       return void message.error(`正文读取失败：${errorMessage(error)}`)
+    }
+    const context = {
+      ...material,
+      chapterTitle: chapter?.title,
+      chapterSummary: chapter?.summary,
+      chapterContent: getPlainTextFromEditorContent(chapter?.content),
     }
     await run(
       `正在生成「${focus}」主题的灵感卡片`,
       { task: 'inspiration-pack', context, failureText: 'AI 生成灵感失败，请检查模型配置' },
-      ({ entries }, projectId) => {
-        if (entries.length === 0) throw new Error('AI 没有返回有效灵感卡片')
-        entries.forEach(({ type = focus, title, content = 'AI 未返回有效灵感内容', tags }, index) => {
-          const card = { type, title: title ?? `${focus} ${index + 1}`, content, tags }
-          store.createInspirationEntry({ ...card, source: 'ai' }, projectId)
-        })
-        return `已生成 ${entries.length} 张${focus}灵感卡片`
-      },
+      ({ entries }, projectId) => addInspirationCards(store, projectId, focus, entries),
     )
   }
 

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { buildStateLists } from './state-lists'
+
+test('a thread is listed with its chapters, whatever a model stored as its status and clues', () => {
+  const thread = {
+    foreshadowingId: 'f1',
+    type: '',
+    description: '铜铃',
+    status: 'dormant',
+    plantedChapter: 0,
+    plantedMethod: '',
+    payoffChapter: 0,
+    resolvedChapter: null,
+    clues: [{ chapter: 7, clue: '铃内有字' }, { chapter: -1, clue: '旧闻' }, null],
+    connections: [{}],
+  }
+  const state = {
+    characterStates: [],
+    activeForeshadowing: [thread],
+    relationships: [],
+    recentTimeline: [],
+    worldRules: [],
+    activeClocks: [],
+  }
+  expect(buildStateLists(state, '集', [])).toMatchObject([
+    {
+      items: [
+        {
+          tag: { text: 'dormant', tone: 'warning' },
+          lines: ['类型：未分类', '埋设：起始'],
+          tags: [{ text: '第 7 集：铃内有字' }, { text: '—：旧闻' }],
+        },
+      ],
+    },
+  ])
+})
