@@ -3,7 +3,11 @@ import { createAiRunLog } from './ai-runs'
 import { createAiTasks } from './ai-tasks'
 import { createPropItems } from './assets/props'
 import { createSceneFamilies, createSceneLocations } from './assets/scenes'
+
+import { createVisualStyle } from './assets/visual-style'
+
 import { createAssistantSessions } from './assistant-sessions'
+
 import { createChapterBodies } from './chapters/bodies'
 import { createChapterEditing } from './chapters/editing'
 import { createChapterList } from './chapters/list'
@@ -90,6 +94,7 @@ export const useAppStore = defineStore('app', () => {
     createRelationships(core),
     createInspiration(core),
     createPlotThreads(core),
+    createVisualStyle(core),
     createSceneFamilies(core, unread),
     createSceneLocations(core, unread),
     createPropItems(core, unread),

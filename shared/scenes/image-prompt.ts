@@ -1,9 +1,11 @@
 // The prompt of a scene's picture: place, state, style, palette and layout.
+
 import { isMwMidjourneyImageModel } from '@shared/images/models'
 import type { SceneImageFacts } from '@shared/visual-style/asset-prompts/assembly'
 import { compileSceneAssetPrompt } from '@shared/visual-style/asset-prompts/scene'
 import { SCENE_CLEAN_PLATE_RULE } from '@shared/visual-style/asset-prompts/surfaces'
 import { buildSceneEraMaterialGuard } from '@shared/visual-style/material-guards'
+import { paletteHexValues } from '@shared/visual-style/palette-prompts'
 import { joinLines, labelled, linesOf } from '@shared/visual-style/prompt-text'
 import { sceneSafeProfile } from '@shared/visual-style/sanitizers'
 import { buildSceneArtDirectionPrompt, sceneArtDesignText } from '@shared/visual-style/scene-art-prompts'
@@ -156,7 +158,7 @@ function shortPrompt({ description, scene, art, input }: Request): string {
   const direction = art.sceneArtDirection
   const profile = input.profile && sceneSafeProfile(resolveSceneVisualStyleProfile(input.profile, direction))
   const { isBaseState, stateLabel, timeState } = scene.assetState
-  const colours = [...new Set(input.palette.prompt.match(/#[0-9a-f]{6}\b/gi))].join(' ')
+  const colours = paletteHexValues(input.palette.prompt).join(' ')
   const place = sceneDescriptionForImageMode(description, 'nine-grid').replace(/【负面提示词】[\s\S]*/, '')
   return buildMidjourneyScenePrompt({
     scenePrompt: `${listed(scene.name, isBaseState ? '' : stateLabel, timeState)}。${place}`,

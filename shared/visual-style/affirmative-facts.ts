@@ -26,3 +26,8 @@ export function affirmativeDesignFacts(value: unknown): string {
     .replace(/^[，。；！？,;!?\s]+/, '')
     .trim()
 }
+
+/** The same for texts with visual descriptions, whose negative section may list bare terms. */
+export function affirmativeVisualFacts(text: string): string {
+  return affirmativeDesignFacts(text.replace(/【负面提示词】\n?.*/g, ''))
+}

@@ -1,6 +1,6 @@
 // Image models furnish every place and object with today's goods, and every poor one with dirt.
 import { PROP_ERA_MATERIAL_PRIORITY_RULE } from '@shared/extraction/prompt-rules'
-import { affirmativeDesignFacts } from './affirmative-facts'
+import { affirmativeVisualFacts } from './affirmative-facts'
 import { ANCIENT_ERA_RULE, hasModernEra, REPUBLIC_PERIOD_RULE, RETRO_PERIOD_RULE } from './era-detectors'
 import { joinLines } from './prompt-text'
 
@@ -23,7 +23,7 @@ const HUMBLE_SCENE_RULE =
 
 /** Whether the text tells of an ancient, famine-year, farming or poor setting. */
 export function sceneEraMaterialGuardApplies(text: string): boolean {
-  const facts = affirmativeDesignFacts(text)
+  const facts = affirmativeVisualFacts(text)
   return ANCIENT_ERA_RULE.test(facts) || HUMBLE_SETTING.test(facts)
 }
 
@@ -32,7 +32,7 @@ export function buildPropEraMaterialGuard(text: string): string {
 }
 
 export function buildSceneEraMaterialGuard(text: string): string {
-  const facts = affirmativeDesignFacts(text)
+  const facts = affirmativeVisualFacts(text)
   // A story of two worlds states both eras; there the scene's own facts must decide.
   const premodern = ANCIENT_ERA_RULE.test(facts) && !hasModernEra(facts)
   const period = RETRO_PERIOD_RULE.test(facts) || REPUBLIC_PERIOD_RULE.test(facts)

@@ -45,3 +45,8 @@ export const SCENE_COLOR_PALETTE_PROMPT = joinLines([
   PALETTE_PLAN_METHOD,
   '前三段之后会用来约束同一场景的其他画面：只谈颜色与光，不写具体的建筑、陈设或构图，也不提色卡的版式。',
 ])
+
+/** The colours that a plan names, each once. */
+export function paletteHexValues(plan: string): string[] {
+  return [...new Set(plan.toUpperCase().match(/#[0-9A-F]{6}\b/g))].slice(0, PALETTE_COLOURS.length)
+}

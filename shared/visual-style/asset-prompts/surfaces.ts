@@ -1,5 +1,5 @@
 // Wear and dirt appear where the story or the author asks for them, and nowhere else.
-import { affirmativeDesignFacts } from '../affirmative-facts'
+import { affirmativeVisualFacts } from '../affirmative-facts'
 import { linesOf } from '../prompt-text'
 import { EXPLICIT_CUSTOM_DISTRESS_STYLE_RE } from '../sanitizers'
 import type { AssetPromptInput } from './assembly'
@@ -26,8 +26,7 @@ const NO_DISTRESS_RULE =
 export function sceneHasExplicitSurfaceDistressIntent(input: AssetPromptInput): boolean {
   const { facts, assetDescription, outputPrompt, legacyPrefix, profile } = input
   const lines = linesOf(facts, assetDescription, outputPrompt, legacyPrefix, profile?.styleConstraint)
-  // The negative section of a description lists bare terms, of which only the first follows a denial.
-  const stated = affirmativeDesignFacts(lines.join('\n').replace(/【负面提示词】\n?.*/g, ''))
+  const stated = affirmativeVisualFacts(lines.join('\n'))
   return EXPLICIT_CUSTOM_DISTRESS_STYLE_RE.test(stated) || STATED_DAMAGE.test(stated)
 }
 

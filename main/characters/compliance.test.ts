@@ -1,0 +1,71 @@
+import { aPicture } from '@main/assets/testing'
+import { startSignedIn } from '@main/cloud/testing'
+import { openSeededWorkspace } from '@main/workspace/testing'
+import { aPayload } from '@shared/testing/builders'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startCharacterChecks } from './channels'
+import { validateSeedanceAssetWithRequest } from './seedance-assets'
+
+const [A, B, LOST] = ['a', 'b', 'lost'].map((name) => `assets/projects/p1/characters/c1/${name}.png`) as [
+  string,
+  string,
+  string,
+]
+const OWNER = { projectId: 'p1', characterId: 'c1' }
+const CHECK_PATH = '/api/desktop/seedance/assets'
+
+async function start() {
+  const { cloud, client } = await startSignedIn()
+  const characters = [{ id: 'c1', name: '林晚', englishName: 'Lin', characterImages: [A, B, LOST] }]
+  const { store, channels, stored } = await openSeededWorkspace(aPayload({ characters }))
+  for (const image of [A, B]) await store.assets.saveBufferToAsset(await aPicture('teal'), image)
+  startCharacterChecks({ channels, workspace: store, cloudFetch: client.duskmereCloudFetch })
+  return { cloud, channels, character: async () => (await stored()).workspaces.p1!.characters[0]! }
+}
+
+test('two checks of one character keep each other’s verdicts, and the rest of its profile', async () => {
+  const { cloud, channels, character } = await start()
+  cloud.queueAssetVerdict({ status: 'FAILED' }, { status: 'ACTIVE' })
+  const slow = cloud.fault({ path: CHECK_PATH, stall: 'headers' })
+  const first = channels.invoke('validateCharacterAssets', { ...OWNER, imagePaths: [A] })
+  await expect.poll(() => cloud.requestsTo(CHECK_PATH)).toHaveLength(1)
+  await channels.invoke('validateCharacterAssets', { ...OWNER, imagePaths: [B, 'assets/../workspace.db'] })
+  slow.release()
+
+  const verdicts = { [A]: { status: 'active' }, [B]: { status: 'failed', errorMessage: '素材状态为 FAILED' } }
+  expect(await first).toMatchObject({ compliance: verdicts })
+  expect(await character()).toMatchObject({ englishName: 'Lin', assetCompliance: verdicts })
+  expect(cloud.requestsTo(CHECK_PATH)).toHaveLength(2)
+})
+
+test('a check of all passes over what is accepted, goes on past failures and reports each', async () => {
+  const { cloud, channels } = await start()
+  cloud.queueAssetVerdict({ status: 'ACTIVE' })
+  await channels.invoke('validateCharacterAssets', { ...OWNER, imagePaths: [A] })
+  const send = vi.spyOn(channels, 'send')
+  await channels.invoke('validateAllCharacterAssets', { projectId: 'p1', force: false }, 'asking')
+
+  expect(send.mock.calls.map(([windowId, , progress]) => [windowId, progress])).toMatchObject([
+    ['asking', { imagePath: B, completed: 1, total: 3, errorMessage: '本地云没有连接 Seedance，无法校验素材' }],
+    [
+      'asking',
+      { imagePath: LOST, completed: 2, errorMessage: expect.stringContaining('仍无法取得 Seedance 可访问 URL：') },
+    ],
+  ])
+})
+
+test.each([
+  [3, { status: 'active', assetId: 'x' }],
+  [Number.POSITIVE_INFINITY, { status: 'processing', errorMessage: '素材仍在处理中，请稍后刷新详情' }],
+])(
+  'the provider is asked until it has a verdict (after %d questions) or the time is up',
+  async (questions, verdict) => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    let asked = 0
+    const request = async () => ({ assetId: 'x', status: asked++ < questions ? 'Processing' : ' active ' })
+    const outcome = validateSeedanceAssetWithRequest({ url: 'https://a.invalid/a', name: '图', request })
+    await vi.runAllTimersAsync()
+    expect(await outcome).toMatchObject(verdict)
+  },
+)

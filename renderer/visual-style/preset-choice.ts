@@ -1,0 +1,75 @@
+import { useConfirm } from '@renderer/design/confirm'
+import { useAppStore } from '@renderer/store'
+import { groupBy } from '@shared/values'
+import { BUILT_IN_VISUAL_STYLE_PRESETS } from '@shared/visual-style/built-in-presets'
+import { createCustomVisualStyleProfile } from '@shared/visual-style/custom-profile'
+import { applyVisualStylePreset } from '@shared/visual-style/profile-changes'
+import { CUSTOM_VISUAL_STYLE_PRESET_ID } from '@shared/visual-style/types'
+import { useMessage } from 'naive-ui'
+import { computed } from 'vue'
+import { RENDER_MODE_LABELS } from './wording'
+
+const NO_PROFILE = 'legacy'
+
+export const PRESET_OPTIONS = [
+  ...[...groupBy(BUILT_IN_VISUAL_STYLE_PRESETS, ({ group }) => group)].map(([group, presets]) => ({
+    type: 'group' as const,
+    key: group,
+    label: group,
+    children: presets.map(({ id, name }) => ({ value: id, label: name })),
+  })),
+  {
+    type: 'group' as const,
+    key: '其他',
+    label: '其他',
+    children: [
+      { value: CUSTOM_VISUAL_STYLE_PRESET_ID, label: '自定义视觉风格' },
+      { value: NO_PROFILE, label: '旧版三前缀（兼容模式）' },
+    ],
+  },
+]
+
+export function usePresetChoice() {
+  const store = useAppStore()
+  const message = useMessage()
+  const confirm = useConfirm()
+
+  async function switchOff(): Promise<void> {
+    const projectId = store.selectedProjectId
+    const content = '将恢复旧版三前缀生成方式；已有图片和本地参考图文件不会删除。'
+    if (await confirm({ title: '停用项目视觉风格', content, positiveText: '停用' }))
+      store.updateVisualStyleProfile(null, projectId)
+  }
+
+  function switchToCustom(): void {
+    store.updateVisualStyleProfile(createCustomVisualStyleProfile(store.visualStyleProfile))
+    message.success('已启用“自定义视觉风格”；请上传参考图并使用 GPT 生成视觉圣经')
+  }
+
+  function switchToPreset(presetId: string): void {
+    const profile = applyVisualStylePreset(store.visualStyleProfile, presetId)
+    store.updateVisualStyleProfile(profile)
+    message.success(
+      `已启用“${profile.name}”${profile.references.length ? '；原参考图已保留但停用，请按新题材重新选择' : ''}`,
+    )
+  }
+
+  const selectedPreset = computed({
+    get: () => store.visualStyleProfile?.presetId ?? NO_PROFILE,
+    set(presetId: string) {
+      if (presetId === selectedPreset.value) return
+      if (presetId === NO_PROFILE) void switchOff()
+      else if (presetId === CUSTOM_VISUAL_STYLE_PRESET_ID) switchToCustom()
+      else switchToPreset(presetId)
+    },
+  })
+
+  const summary = computed(() => {
+    const profile = store.visualStyleProfile
+    if (!profile) return '还没有统一画风，图片只按统一前缀生成'
+    const preset = BUILT_IN_VISUAL_STYLE_PRESETS.find(({ id }) => id === profile.presetId)
+    return `${RENDER_MODE_LABELS[profile.renderMode]} · ${preset?.summary ?? profile.name}`
+  })
+
+  return { selectedPreset, summary }
+}

@@ -1,0 +1,54 @@
+// The texts of a profile, as the dialogs show them.
+import type { VisualStyleTextEdits } from '@shared/visual-style/profile-changes'
+import type { VisualStyleProfile, VisualStyleScope } from '@shared/visual-style/types'
+
+export interface ProfileText {
+  label: string
+  text: string
+  /** Without one, it holds for every kind of asset. */
+  scope?: VisualStyleScope
+  writeTo(edits: VisualStyleTextEdits, text: string): void
+}
+
+const SCENE_LABELS = [
+  ['prompt', '场景风格'],
+  ['lighting', '光线'],
+  ['palette', '色彩'],
+  ['atmosphere', '空气感'],
+  ['camera', '镜头'],
+] as const
+const CHARACTER_LABELS = [
+  ['prompt', '人物风格'],
+  ['skin', '皮肤'],
+  ['hair', '头发'],
+  ['costume', '服装'],
+] as const
+
+export function profileTexts(profile: VisualStyleProfile): ProfileText[] {
+  const own = (field: 'sharedPrompt' | 'negativePrompt' | 'propPrompt', label: string): ProfileText => ({
+    label,
+    text: profile[field],
+    writeTo: (edits, text) => (edits[field] = text),
+  })
+  return [
+    own('sharedPrompt', '共享视觉风格'),
+    ...CHARACTER_LABELS.map(
+      ([field, label]): ProfileText => ({
+        label,
+        scope: 'character',
+        text: profile.character[field],
+        writeTo: (edits, text) => (edits.character = { ...edits.character, [field]: text }),
+      }),
+    ),
+    ...SCENE_LABELS.map(
+      ([field, label]): ProfileText => ({
+        label,
+        scope: 'scene',
+        text: profile.scene[field],
+        writeTo: (edits, text) => (edits.scene = { ...edits.scene, [field]: text }),
+      }),
+    ),
+    { ...own('propPrompt', '道具风格'), scope: 'prop' },
+    own('negativePrompt', '负面约束'),
+  ]
+}

@@ -1,0 +1,18 @@
+import type { VisualStyleReferenceRole, VisualStyleRenderMode } from '@shared/visual-style/types'
+
+export const ROLE_LABELS: Readonly<Record<VisualStyleReferenceRole, string>> = {
+  shared: '共享',
+  character: '人物',
+  scene: '场景',
+  prop: '道具',
+}
+
+export const RENDER_MODE_LABELS: Readonly<Record<VisualStyleRenderMode, string>> = {
+  'stylized-3d': '3D 动画',
+  'live-action': '真人实拍',
+}
+
+export const NO_PROJECT = '当前没有可用项目'
+
+export const labelledOptions = <Value extends string>(labels: Readonly<Record<Value, string>>) =>
+  Object.entries<string>(labels).map(([value, label]) => ({ value, label }))
