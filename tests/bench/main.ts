@@ -1,7 +1,8 @@
-// `npm run bench [-- records store pictures props start writing archives search]`: the program against what this machine can do, in one run.
+// `npm run bench [-- <group> …]`: the program against what this machine can do, in one run.
 
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
+import { measureAssistants } from './assistants'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
 import { measureRecords } from './records'
@@ -18,6 +19,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   props: measureProps,
   start: measureStart,
   writing: measureWriting,
+  assistants: measureAssistants,
   search: measureSearch,
   archives: measureArchives,
 }
