@@ -194,10 +194,12 @@ test('JSON carries a project and its modules, and a borrowed picture can be made
   await pickJson(studio, fileOf('chapters'))
   await expectNotice(studio, '章节数据已导入到当前项目', () => button(page, '确认导入').click())
   await page.evaluate(`${APP_STORE}.persistWorkspace()`)
-  const [changed] = column(studio, 'SELECT id FROM chapters WHERE project_id = ? ORDER BY sort_order', other)
-  await studio.call('mutateWorkspaceBatch', {
-    mutations: [aMutation(String(changed), { content: '<p>改过</p>' }, other)],
-  })
+  const changed = String(column(studio, 'SELECT id FROM chapters WHERE project_id = ? ORDER BY sort_order', other)[2])
+  await openChapter(studio, changed, other)
+  await typeAtEnd(studio, '改过')
+  await waitFor(() => expect(storedBody(studio, changed)).toContain('改过'))
+  await openSettings(studio, other)
+  // After the reload its text is in storage only.
   await studio.reload()
   await openSettings(studio, other)
   await pickJson(studio, fileOf('chapters'))
@@ -207,7 +209,7 @@ test('JSON carries a project and its modules, and a borrowed picture can be made
   const contentsOf = (table: string, projectId?: string) =>
     column(studio, `SELECT content FROM ${table} WHERE project_id = ? ORDER BY content`, projectId)
   expect(contentsOf('chapters', other)).toEqual(contentsOf('chapters', 'p1'))
-  expect(contentsOf('chapter_versions', other)).toEqual(['<p>改过</p>', '<p>旧稿</p>'])
+  expect(contentsOf('chapter_versions', other)).toEqual(['<p>旧稿</p>', expect.stringContaining('改过')])
   expect(column(studio, 'SELECT id FROM characters WHERE project_id = ?', other)).toEqual([])
 
   const deleteOriginal = () => page.evaluate(`${APP_STORE}.deleteProject('p1')`)

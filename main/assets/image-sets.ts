@@ -1,6 +1,7 @@
 // Writes the files of a new picture into its entity's folder, and answers the list that then results.
 import { createHash } from 'node:crypto'
-import { readFile, stat } from 'node:fs/promises'
+import { statSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { imageExtensionFromDataUrl } from '@main/asset-files/data-urls'
 import type { AssetFiles } from '@main/asset-files/files'
 import { buildProjectAssetRelativePath } from '@main/asset-files/paths'
@@ -53,16 +54,23 @@ export function holdsTaskImage(images: Iterable<string>, taskId: string): boolea
   return [...images].some((image) => pattern.test(image))
 }
 
-/** Of two files with the same bytes the first stays. Only files that are equal in size are read. */
-export async function dedupeProjectImagePaths(assets: AssetFiles, images: string[]): Promise<string[]> {
-  const sizeOf = async (image: string) => (await stat(assets.assetFilePathFromRelative(image))).size
-  const files = await Promise.all(
-    [...new Set(images)].map(async (image) => ({ image, size: await sizeOf(image).catch(() => undefined) })),
-  )
+/** Nothing for what is no file. A hundred of these take less time than a hundred waits for the same. */
+function sizeOf(assets: AssetFiles, image: string): number | undefined {
+  try {
+    return statSync(assets.assetFilePathFromRelative(image)).size
+  } catch {
+    return undefined
+  }
+}
+
+/** The list and then the new files, but for those whose bytes it has. Only files of a new one's size are read. */
+async function dedupeProjectImagePaths(assets: AssetFiles, listed: string[], written: string[]): Promise<string[]> {
+  const images = [...new Set([...listed, ...written])]
+  const bySize = groupBy(images, (image) => sizeOf(assets, image))
   const hashes = new Map<string, string>()
-  for (const [size, alike] of groupBy(files, (file) => file.size)) {
-    if (size === undefined || alike.length < 2) continue
-    for (const { image } of alike) {
+  for (const alike of bySize.values()) {
+    if (alike.length < 2 || !alike.some((image) => written.includes(image))) continue
+    for (const image of alike) {
       const bytes = await readFile(assets.assetFilePathFromRelative(image)).catch(() => undefined)
       if (bytes) hashes.set(image, sha256Hex(bytes))
     }
@@ -133,5 +141,5 @@ export async function saveProjectEntityImageAssetSet(options: ImageSetOptions, i
   const written = image.splitFourView
     ? await writeFourViews(assets, image, dataUrl)
     : [(await worker.saveGeneratedGraphDataUrl(dataUrl, taskPathOf(image, '.png'))).path]
-  return dedupeProjectImagePaths(assets, [...(await preserveProjectEntityImages(assets, image, existing)), ...written])
+  return dedupeProjectImagePaths(assets, await preserveProjectEntityImages(assets, image, existing), written)
 }

@@ -56,3 +56,25 @@ export function aroundChanges(segments: readonly DiffSegment[], reach: number): 
     return { kind, value: `${head}${head && tail ? '……\n……' : '……'}${tail}` }
   })
 }
+
+/** Two sentences share single characters by chance. Counting those as changed leaves both sentences readable. */
+export function withWholePhrases(segments: readonly DiffSegment[], longestChance = 2): DiffSegment[] {
+  const joined: DiffSegment[] = []
+  let [removed, added] = ['', '']
+  function endChange(): void {
+    joined.push({ kind: 'removed', value: removed }, { kind: 'added', value: added })
+    removed = added = ''
+  }
+  for (const [index, { kind, value }] of segments.entries()) {
+    const isBetweenChanges = index > 0 && index < segments.length - 1
+    if (kind === 'unchanged' && !(isBetweenChanges && value.length <= longestChance)) {
+      endChange()
+      joined.push({ kind, value })
+      continue
+    }
+    if (kind !== 'added') removed += value
+    if (kind !== 'removed') added += value
+  }
+  endChange()
+  return joined.filter(({ value }) => value)
+}

@@ -1,7 +1,10 @@
-// `npm run bench [-- records store pictures start writing archives search]`: the program against what this machine can do, in one run.
+// `npm run bench [-- <group> …]`: the program against what this machine can do, in one run.
+
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
+import { measureAssistants } from './assistants'
 import { measurePictures } from './pictures'
+import { measureProps } from './props'
 import { measureRecords } from './records'
 import { measureSearch } from './search'
 import { measureStart } from './start'
@@ -13,8 +16,10 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   records: measureRecords,
   store: measureStore,
   pictures: measurePictures,
+  props: measureProps,
   start: measureStart,
   writing: measureWriting,
+  assistants: measureAssistants,
   search: measureSearch,
   archives: measureArchives,
 }

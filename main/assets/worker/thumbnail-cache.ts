@@ -1,5 +1,7 @@
+// Small file calls are synchronous here: the thread is the worker's own, and a wait would cost more than the call.
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, readdir, readFile, realpath, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { readFileSync, realpathSync, statSync } from 'node:fs'
+import { mkdir, readdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DECODING, MAX_IMAGE_BYTES } from '@main/asset-files/image-checks'
 import { relativeManagedPath } from '@main/support/managed-path'
@@ -25,21 +27,20 @@ export interface ThumbnailResult {
 const sha256 = (content: string | Uint8Array) => createHash('sha256').update(content).digest('hex')
 
 /** Changes whenever the file does, so that an entry is never stale. */
-async function signatureOf(file: string): Promise<string> {
-  const stats = await stat(file, { bigint: true })
+function signatureOf(file: string): string {
+  const stats = statSync(file, { bigint: true })
   if (!stats.isFile() || stats.size < 1 || stats.size > MAX_IMAGE_BYTES) throw new Error(SOURCE_REFUSED)
   return [stats.dev, stats.ino, stats.size, stats.mtimeNs, stats.ctimeNs].join(':')
 }
 
 /** Decoded in full, so that a damaged entry is replaced rather than shown. */
 async function readEntry(entry: string): Promise<Thumbnail | undefined> {
-  const bytes = await readFile(entry)
+  const bytes = readFileSync(entry)
   if (bytes.length > MAX_THUMBNAIL_BYTES || bytes.toString('latin1', 8, 12) !== 'WEBP') return undefined
-  const { width, height } = (await sharp(bytes, DECODING).raw().toBuffer({ resolveWithObject: true })).info
-  if (Math.max(width, height) > ASSET_THUMBNAIL_EDGE) return undefined
   const now = new Date()
-  await utimes(entry, now, now).catch(() => {})
-  return { bytes, width, height }
+  void utimes(entry, now, now).catch(() => {})
+  const { width, height } = (await sharp(bytes, DECODING).raw().toBuffer({ resolveWithObject: true })).info
+  return Math.max(width, height) > ASSET_THUMBNAIL_EDGE ? undefined : { bytes, width, height }
 }
 
 /** An entry's modification time is that of its last use. */
@@ -66,17 +67,17 @@ export function createThumbnailCache(options: { assetRoot: string; cacheRoot: st
   let pruning: Promise<void> | undefined
   let entryInUse = ''
 
-  async function open(source: ThumbnailSource) {
+  function open(source: ThumbnailSource) {
     if ('bytes' in source) {
       if (source.bytes.length < 1 || source.bytes.length > MAX_IMAGE_BYTES) throw new Error(SOURCE_REFUSED)
-      return { input: source.bytes, identity: sha256(source.bytes), hasChanged: async () => false }
+      return { input: source.bytes, identity: sha256(source.bytes), hasChanged: () => false }
     }
-    const [root, file] = await Promise.all([realpath(assetRoot), realpath(source.filePath)])
+    const [root, file] = [realpathSync.native(assetRoot), realpathSync.native(source.filePath)]
     if (!relativeManagedPath(root, file)) {
       throw Object.assign(new Error('图片路径不在本机受管资产范围内'), { code: 'asset-outside-managed-folder' })
     }
-    const signature = await signatureOf(file)
-    const hasChanged = async () => (await signatureOf(file)) !== signature
+    const signature = signatureOf(file)
+    const hasChanged = () => signatureOf(file) !== signature
     return { input: file, identity: `${file}\0${signature}`, hasChanged }
   }
 
@@ -99,14 +100,14 @@ export function createThumbnailCache(options: { assetRoot: string; cacheRoot: st
   }
 
   async function thumbnail(source: ThumbnailSource): Promise<ThumbnailResult> {
-    const { input, identity, hasChanged } = await open(source)
+    const { input, identity, hasChanged } = open(source)
     const key = sha256(`thumbnail-v1-webp-${WEBP_QUALITY}-${ASSET_THUMBNAIL_EDGE}\0${identity}`)
     const entry = join(cacheRoot, `${key}.webp`)
     entryInUse = entry
     const cached = await readEntry(entry).catch(() => undefined)
     const preview = cached ?? (await makeThumbnail(input))
     if (!cached) {
-      if (await hasChanged()) throw new Error('图片正在更新，请重试')
+      if (hasChanged()) throw new Error('图片正在更新，请重试')
       if (preview.bytes.length > MAX_THUMBNAIL_BYTES) throw new Error('缩略图缓存大小无效')
       await writeEntry(entry, preview.bytes)
     }

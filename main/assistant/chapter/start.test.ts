@@ -1,0 +1,117 @@
+import type { AgentToolScope } from '@main/ai/agent/tool-groups'
+import { openSeededWorkspace } from '@main/workspace/testing'
+import type { ProposedEdit } from '@shared/ai/edits'
+import { aChapter, aCharacter, aKnowledgeDocument, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
+import { expect, it, vi } from 'vitest'
+import { startChapterAssistant } from './start'
+
+const BODY = '<p>雨停了。</p><p>船夫拿出青霜剑。</p>'
+const reference = (id: string, projectId: string, metadata: object) =>
+  aKnowledgeDocument({
+    id,
+    projectId,
+    title: id,
+    content: '剑',
+    sourceType: 'reference-summary',
+    metadata: { ...metadata },
+  })
+
+async function open(scope: Partial<AgentToolScope> = {}) {
+  const workspace = await openSeededWorkspace(
+    aPayload(undefined, {
+      projects: [aProject({ selectedReferenceWorkIds: ['w1'] }), aProject({ id: 'p2' })],
+      workspaces: {
+        p1: aWorkspace({
+          chapters: [aChapter({ content: BODY })],
+          characters: [aCharacter({ id: 'r1', role: '主角', description: '青霜剑的主人' })],
+        }),
+        p2: aWorkspace({ chapters: [aChapter({ id: 'other', content: '<p>青霜剑</p>' })] }),
+      },
+      referenceWorks: [
+        { id: 'w1', title: '选中的书' },
+        { id: 'w2', title: '别的书' },
+      ],
+      knowledgeDocuments: [
+        reference('doc-own', 'p1', {}),
+        reference('doc-by-id', 'p2', { referenceWorkId: 'w1' }),
+        reference('doc-by-title', 'p2', { sourceTitle: '选中的书' }),
+        reference('doc-unselected', 'p2', { referenceWorkId: 'w2' }),
+        { ...reference('doc-foreign', 'p2', { referenceWorkId: 'w1' }), sourceType: 'canon-fact' },
+      ],
+    }),
+  )
+  const { channels, store } = workspace
+  const tools = startChapterAssistant({ channels, workspace: store, assertTeamTextWritable: async () => {} }).flatMap(
+    (group) => group.createTools({ chapterId: 'c1', projectKind: 'novel', ...scope } as AgentToolScope),
+  )
+  const call = (name: string, args = {}) =>
+    tools.find(({ definition }) => definition.name === name)!.handler(args, { projectId: 'p1' })
+  return { ...workspace, call }
+}
+
+it('shows only the documents of the project and of the works that it has selected', async () => {
+  const { call } = await open()
+  for (const [tool, args] of [
+    ['read_project_data', {}],
+    ['read_project_data', { entity_type: 'knowledge' }],
+    ['read_project_data', { entity_type: 'deconstructionLibrary', summary_only: true }],
+    ['search_project', { query: '剑' }],
+  ] as const) {
+    const { content } = await call(tool, args)
+    expect(new Set(content.match(/doc-[\w-]+/g))).toEqual(new Set(['doc-own', 'doc-by-id', 'doc-by-title']))
+  }
+  const asked = await call('read_project_data', { entity_type: 'knowledge', entity_id: 'doc-foreign' })
+  expect(asked.content).toBe('No knowledge found for doc-foreign.')
+  expect(await call('read_chapter', { chapter_id: 'other' })).toEqual({
+    content: '章节 not found: other',
+    isError: true,
+  })
+})
+
+it('finds records and chapters, and lists chapters with their length', async () => {
+  const { call } = await open()
+  const { content } = await call('search_project', { query: '青霜剑', scope: ['characters', 'chapters'] })
+  expect(content.match(/entity_id: \w+/g)).toEqual(['entity_id: r1', 'entity_id: c1'])
+  expect((await call('read_project_data')).content).toContain('## Characters (1)\n- [r1] 林晚 (主角)')
+  expect((await call('list_chapters')).content).toContain('Total chapters: 1\n1. [c1] 第1章：开篇 (draft, 13 chars)')
+})
+
+it('builds each proposal on the last good one, and commits one only once and never to nothing', async () => {
+  const proposals: ProposedEdit[] = []
+  const { call, channels, stored } = await open({ onEditProposed: (edit) => proposals.push(edit) })
+  for (const search of ['雨', '没有的字', '船夫'])
+    await call('edit_chapter', { operation: 'replace', search, content: '新' })
+  expect(proposals.map(({ oldContent }) => oldContent)).toEqual([BODY, BODY])
+
+  const commit = (change = {}) => channels.invoke('commitChapterEdit', { projectId: 'p1', ...proposals[1]!, ...change })
+  expect(await commit({ newContent: '<p></p>' })).toMatchObject({ error: '拒绝清空已有剧本正文：c1' })
+  expect(await commit()).toMatchObject({ success: true })
+  expect(await commit()).toMatchObject({ error: expect.stringContaining('正文已在提案生成后发生变化') })
+  expect((await stored()).workspaces.p1).toMatchObject({
+    chapters: [{ content: '<p>新停了。</p><p>新拿出青霜剑。</p>' }],
+    chapterVersions: [{ content: BODY }],
+  })
+})
+
+it('writes at once, with a version, when nobody reviews', async () => {
+  const onEditApplied = vi.fn()
+  const { call, stored } = await open({ onEditApplied })
+  await call('edit_chapter', { operation: 'append', content: '完' })
+  expect((await stored()).workspaces.p1).toMatchObject({
+    chapters: [{ content: `${BODY}<p>完</p>` }],
+    chapterVersions: [{ id: onEditApplied.mock.calls[0]?.[0].versionId, content: BODY }],
+  })
+})
+
+it('keeps a conversation in the project of its first save, and reads the older form', async () => {
+  const { channels, store } = await open()
+  const scope = { kind: 'chapter', chapterId: 'c1' } as const
+  for (const projectId of ['p1', 'p2'])
+    await channels.invoke('saveSession', { id: 's', projectId, title: projectId, messages: [], scope })
+  expect(await channels.invoke('listSessions', 'p1')).toMatchObject({ result: [{ id: 's', title: 'p2', scope }] })
+
+  ;(await store.ensureWorkspaceDb()).exec(`UPDATE assistant_sessions SET messages_json = '[{"id":"m"}]'`)
+  expect(await channels.invoke('loadSession', 's')).toMatchObject({ result: { messages: [{ id: 'm' }] } })
+  await channels.invoke('deleteSession', 's')
+  expect(await channels.invoke('loadSession', 's')).toMatchObject({ error: '会话不存在' })
+})

@@ -1,0 +1,55 @@
+import { startModelServer } from '@local-cloud/writing/testing'
+import { createMemoryChannels } from '@main/channels/memory-channels'
+import { startCloudAndClient, startSignedIn } from '@main/cloud/testing'
+import { expect, it } from 'vitest'
+import { humanizeTextViaCloud, registerHumanizeChannel } from './cloud'
+
+const path = '/api/desktop/humanize'
+
+async function open(start: typeof startCloudAndClient = startSignedIn) {
+  const { cloud, client } = await start()
+  const channels = createMemoryChannels()
+  registerHumanizeChannel(channels, client.duskmereCloudFetch)
+  return {
+    cloud,
+    client,
+    rewrite: (text: string, level?: number) => channels.invoke('humanizeTextCloud', { text, level }),
+  }
+}
+
+it('refuses before any request, and counts code points of the trimmed text', async () => {
+  const { cloud, rewrite } = await open()
+  expect(await rewrite(' ')).toMatchObject({ code: 'HUMANIZE_TEXT_REQUIRED', status: 400 })
+  expect(await rewrite('字'.repeat(10_001))).toMatchObject({ code: 'HUMANIZE_TEXT_TOO_LONG' })
+  expect(await rewrite('字', 2.5)).toMatchObject({ code: 'HUMANIZE_LEVEL_INVALID' })
+  const text = '𠮷'.repeat(10_000)
+  expect(await rewrite(` ${text}\n`)).toMatchObject({ result: { text: `【示例】${text}` } })
+  expect(cloud.requestsTo(path).map(({ body }) => body)).toEqual([{ text, type: 'novel', version: 'v3', level: 3 }])
+})
+
+it('tells each failure of the cloud by its code', async () => {
+  const { cloud, client, rewrite } = await open()
+  for (const [status, body, expected] of [
+    [402, { code: 'QUOTA', message: '额度不足' }, { code: 'QUOTA', status: 402, error: '额度不足' }],
+    [400, '不是 JSON', { code: 'HUMANIZE_CLOUD_ERROR', error: '不是 JSON' }],
+    [200, '  \n', { code: 'HUMANIZE_EMPTY_RESPONSE', status: 502 }],
+  ] as const) {
+    cloud.fault({ path, status, body })
+    expect(await rewrite('字')).toMatchObject(expected)
+  }
+  cloud.fault({ path, stall: 'body' })
+  await expect(humanizeTextViaCloud(client.duskmereCloudFetch, { text: '字' }, 200)).rejects.toThrow('雾刃接口响应超时')
+  expect(await (await open(startCloudAndClient)).rewrite('字')).toMatchObject({
+    code: 'CLOUD_SESSION_REQUIRED',
+    status: 0,
+  })
+})
+
+it('rewrites through a connected model, and never answers half a text', async () => {
+  const endings = ['stop', 'length']
+  const { url, bodies } = await startModelServer(() => ({ deltas: ['改好', '了'], finishReason: endings.shift() }))
+  const { rewrite } = await open(() => startSignedIn({ upstream: { url, model: 'own' } }))
+  expect(await rewrite('原文', 5)).toMatchObject({ result: { text: '改好了' } })
+  expect(bodies[0]?.messages).toMatchObject([{ content: expect.stringContaining('（5/5）') }, { content: '原文' }])
+  expect(await rewrite('原文')).toMatchObject({ success: false, code: 'OUTPUT_INCOMPLETE', status: 502 })
+})

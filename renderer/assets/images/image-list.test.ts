@@ -1,0 +1,118 @@
+// What the real host cannot be made to do on cue: refuse, and answer late. The rest is shown by the scenarios.
+import { pass, useFakeClock } from '@renderer/store/testing'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { ASSET_KINDS } from '@shared/assets/kinds'
+import { deferred } from '@shared/async/waits'
+import type { AnswerOf, PlatformApi } from '@shared/channels'
+import { aWorkspace } from '@shared/testing/builders'
+import { NDialogProvider, NMessageProvider } from 'naive-ui'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { createApp, h } from 'vue'
+import { useAssetEditor } from '../editor'
+import { useAssetKit } from '../kit'
+import { generateImage } from '../tasks/image-requests'
+import { runImageTask } from '../tasks/image-task'
+import { useAssetImageList } from './image-list'
+
+useFakeClock()
+
+const [A = '', B = '', C = '', D = ''] = [...'abcd'].map((name) => `assets/projects/p1/characters/c/${name}.png`)
+const REMOVED = { success: true as const, images: [], operationId: 'o', resolutionPending: false }
+
+function useCharacterImages() {
+  const kit = useAssetKit(ASSET_KINDS.character)
+  const editor = useAssetEditor(kit, {
+    find: (id) => kit.store.characters.find((character) => character.id === id),
+    formOf: (character) => ({ name: character?.name ?? '' }),
+    create: (form) => kit.store.createCharacter(form),
+    update: kit.store.updateCharacter,
+  })
+  return { kit, editor, list: useAssetImageList(kit, editor, { retouchPrompt: (wish) => wish }) }
+}
+
+/** The editor on a character with the images A, B and C, whose variant 冬装 holds B. */
+async function openEditor(members: Partial<PlatformApi>) {
+  const library = libraryOf(0, 0)
+  const appearanceVariants = [{ id: 'winter', name: '冬装', kind: 'costume', images: [B] }]
+  library.workspaces.p1 = aWorkspace({
+    characters: [{ id: 'c', name: '林晚', characterImages: [A, B, C], appearanceVariants }],
+  })
+  const started = await startStore(library, members)
+  const panel = deferred<ReturnType<typeof useCharacterImages>>()
+  const Panel = {
+    setup() {
+      panel.resolve(useCharacterImages())
+      return () => null
+    },
+  }
+  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
+  app.use(started.pinia).mount(document.createElement('div'))
+  onTestFinished(() => app.unmount())
+  const { kit, editor, list } = await panel.promise
+  editor.open('c')
+  const winter = () => started.store.characters[0]?.appearanceVariants.find(({ id }) => id === 'winter')?.images
+  return { ...started, kit, editor, list, winter }
+}
+
+const pageText = () => document.body.textContent
+
+async function agree(): Promise<void> {
+  await pass(0)
+  document.querySelector<HTMLElement>('.n-dialog__action button:last-child')?.click()
+  await pass(0)
+}
+
+it('sends a refused deletion again, and at last puts the image back where it was', async () => {
+  const queueWorkspaceImageEntityOperation = vi.fn(async () => ({ success: false as const, error: '磁盘已满' }))
+  const { store, list, winter } = await openEditor({ queueWorkspaceImageEntityOperation })
+  list.preview.open(B)
+  void list.remove(B)
+  await pass(0)
+  expect(pageText()).toContain('这张图片正被 冬装 使用')
+  await agree()
+  expect([list.images, winter(), list.preview.image]).toEqual([[A, C], [], ''])
+
+  await pass(5200)
+  expect(queueWorkspaceImageEntityOperation).toHaveBeenCalledTimes(4)
+  expect([list.images, winter(), store.filterGeneratedImageAdditions('p1', [B])]).toEqual([[A, B, C], [B], [B]])
+  expect(pageText()).toContain('磁盘已满')
+
+  await list.selectCover(C)
+  expect(list.images).toEqual([A, B, C])
+})
+
+it('keeps an image deleted that a late answer still lists, and writes the answer into its own project', async () => {
+  const answer = deferred<AnswerOf<'generateCharacterAssetImage'>>()
+  const { store, kit, list } = await openEditor({
+    generateCharacterAssetImage: () => answer.promise,
+    queueWorkspaceImageEntityOperation: async () => REMOVED,
+  })
+  const entry = { owner: kit.ownerOf('c'), label: '', description: '', failure: '' }
+  const generation = runImageTask(kit, entry, (task) => generateImage(kit, task, { prompt: '林晚' }))
+  void list.remove(B)
+  await agree()
+  store.openProject('p2')
+  answer.resolve({ success: true, images: [A, B, C, D], addedImages: [D] })
+
+  expect(await generation).toMatchObject({ addedImages: [D] })
+  expect(store.getCharacterImagesInProject('p1', 'c')).toEqual([A, C, D])
+  expect(store.hasWorkspaceImageUnread('p1', 'character', 'c')).toBe(true)
+})
+
+it('deletes nothing after a switch of project', async () => {
+  const { store, list } = await openEditor({})
+  void list.remove(A)
+  store.openProject('p2')
+  await agree()
+  expect(pageText()).toContain('当前项目已切换，请在原项目重新操作')
+  expect(store.getCharacterImagesInProject('p1', 'c')).toEqual([A, B, C])
+})
+
+it('sends no picture for a draft whose row could not be written', async () => {
+  const saveCharacterAssetImage = vi.fn()
+  const { host, editor, list } = await openEditor({ saveCharacterAssetImage })
+  host.api.saveWorkspace.mockResolvedValue({ success: false, error: '磁盘已满' })
+  editor.create()
+  await list.upload([new File(['x'], '闻度.png', { type: 'image/png' })])
+  expect([editor.record?.name, list.uploads, saveCharacterAssetImage.mock.calls]).toEqual(['闻度', [], []])
+})

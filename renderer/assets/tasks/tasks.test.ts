@@ -1,0 +1,42 @@
+import { expect, it, vi } from 'vitest'
+import { isRetryableCharacterBatchError, withCharacterBatchRetry } from './batch-retry'
+import { createAiTaskCancellation } from './cancellation'
+
+it('stops the open requests of all children once, and lets a child stop alone', () => {
+  const stopped: string[] = []
+  const tokenUnder = (parent?: ReturnType<typeof createAiTaskCancellation>) =>
+    createAiTaskCancellation(async (id) => stopped.push(id), parent)
+  const batch = tokenUnder()
+  const [first, second] = [tokenUnder(batch), tokenUnder(batch)]
+  const release = first.track('a')
+  second.track('ended')()
+  second.track('b')
+
+  first.cancel()
+  release()
+  expect([stopped, batch.canceled, second.canceled]).toEqual([['a'], false, false])
+  batch.cancel()
+  batch.cancel()
+  expect(stopped).toEqual(['a', 'b'])
+  expect(() => second.track('late')).toThrow('任务已停止')
+})
+
+it.each([
+  ['HTTP 503', true],
+  ['连接超时', true],
+  ['外型结构化结果不完整：太短', true],
+  ['Fetch  Failed', true],
+  ['缺少提示词，请求失败', false],
+  ['错误 5030', false],
+  ['任务已停止', false],
+  [' ', false],
+])('"%s" is worth another try: %s', (text, expected) => {
+  expect(isRetryableCharacterBatchError(new Error(text))).toBe(expected)
+})
+
+it('tries twice more, and fails with the last failure', async () => {
+  const wait = vi.fn(async (_ms: number) => {})
+  const failing = () => Promise.reject(new Error(`超时 ${wait.mock.calls.length}`))
+  await expect(withCharacterBatchRetry(failing, { wait })).rejects.toThrow('超时 2')
+  expect(wait.mock.calls).toEqual([[800], [1600]])
+})

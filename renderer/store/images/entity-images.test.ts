@@ -1,0 +1,44 @@
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { CHARACTER_MEDIA_VALIDATION_TASK_KEY } from '@shared/assets/task-keys'
+import type { PlatformApi } from '@shared/channels'
+import { expect, it, vi } from 'vitest'
+import { pass, useFakeClock } from '../testing'
+
+useFakeClock()
+
+const FILE = 'assets/projects/p1/props/a/1.png'
+const CLOUD = 'cloud-asset://p1/m1'
+
+it('follows a task of the host, and never takes in again what was deleted', async () => {
+  const queueWorkspaceImageEntityOperation = vi.fn<PlatformApi['queueWorkspaceImageEntityOperation']>(async () => ({
+    success: true,
+    images: [],
+    operationId: 'o',
+    resolutionPending: false,
+  }))
+  const { store, bridge } = await startStore(libraryOf(0), { queueWorkspaceImageEntityOperation })
+  const prop = { projectId: 'p1', entityType: 'prop_item' as const, entityId: store.createPropItem() }
+  const removedImages = [CLOUD, 'assets/gone.png', 'assets/../workspace.db']
+  await store.syncWorkspaceImageEntityOperation({ ...prop, imagePatchOperation: 'remove', removedImages })
+  expect(queueWorkspaceImageEntityOperation.mock.lastCall?.[0].removedImages).toEqual([CLOUD, 'assets/gone.png'])
+
+  bridge.emit('onCharacterImageTaskEvent', { ...prop, taskId: 't', status: 'started' })
+  expect(store.runningAiTasks).toMatchObject([{ key: `prop-image-generate:${prop.entityId}:t`, label: '道具图生成中' }])
+  const addedImages = [FILE, 'assets/gone.png', '/etc/passwd']
+  bridge.emit('onCharacterImageTaskEvent', { ...prop, taskId: 't', status: 'success', addedImages })
+  expect([store.propItems[0]?.propImages, store.runningAiTasks]).toEqual([[FILE], []])
+  expect(store.hasWorkspaceImageUnread('p1', 'prop_item', prop.entityId)).toBe(true)
+})
+
+it('has images recovered after the load and every five minutes, and shows how far a check is', async () => {
+  const { store, host, bridge } = await startStore()
+  await store.initialize()
+  await pass(10 * 60_000)
+  expect(host.api.recoverWorkspaceImageTasks).toHaveBeenCalledTimes(3)
+
+  store.registerManualTask({ key: CHARACTER_MEDIA_VALIDATION_TASK_KEY, kind: 'character', label: '校验' })
+  const checked = { characterId: 'c', characterName: '林晚', imagePath: FILE, status: 'active' as const, total: 3 }
+  bridge.emit('onCharacterAssetValidationProgress', { ...checked, projectId: 'p1', completed: 1 })
+  bridge.emit('onCharacterAssetValidationProgress', { ...checked, projectId: 'p2', completed: 2 })
+  expect(store.runningAiTasks[0]?.progress).toEqual({ completed: 1, total: 3 })
+})

@@ -1,0 +1,135 @@
+import { join } from 'node:path'
+import { openDatabase } from '@main/support/sqlite'
+import { aChapter, aKnowledgeDocument, aParallelDocument, aPayload } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { openStudio, type Studio } from './harness'
+import { expectText, manuscript, openChapter, storedBody, typeAtEnd, untilSaved } from './harness/chapter-studio'
+import { button, field, shown } from './harness/home'
+import { APP_STORE } from './harness/interface'
+
+const TASK = 'chapter-assistant'
+const READ = { name: 'read_chapter' }
+const replace = (search: string, content: string) => ({
+  name: 'edit_chapter',
+  arguments: { operation: 'replace', search, content },
+})
+
+const requests = ({ cloud }: Studio) => cloud.requestsTo(({ taskType }) => taskType === TASK)
+const sessionsOf = (studio: Studio) =>
+  studio.query<{ id: string; messages_json: string }>('SELECT id, messages_json FROM assistant_sessions ORDER BY rowid')
+
+async function ask({ page }: Studio, text: string): Promise<void> {
+  await button(page, '发送').waitFor()
+  await field(page, '给创作助理的消息').fill(text)
+  await page.keyboard.press('Enter')
+}
+
+test('edits wait for the author, are stored with a version, and never go over newer text', async () => {
+  const chapters = [aChapter({ content: '<p>雨停了。</p><p>船夫没有抬头。</p>' })]
+  const studio = await openStudio({ workspace: aPayload({ chapters }) })
+  await openChapter(studio, 'c1')
+  studio.cloud.queueReply(
+    TASK,
+    { toolCalls: [READ] },
+    { toolCalls: [replace('雨停了', '雨还在下'), replace('没有抬头', '抬起了头'), READ] },
+    '改了**两处**。',
+  )
+  await typeAtEnd(studio, '灯亮')
+  await ask(studio, '把气氛改得紧一些')
+  await shown(studio.page, '两处')
+  expect(requests(studio)[0]?.prompt).toContain('船夫没有抬头。灯亮')
+  expect(requests(studio)[2]?.prompt).toContain('雨还在下。船夫抬起了头。灯亮')
+  for (const card of ['读取当前章节', '编辑章节']) expect(await studio.page.getByText(card).count()).toBe(2)
+  const before = '<p>雨停了。</p><p>船夫没有抬头。灯亮</p>'
+  expect(storedBody(studio, 'c1')).toBe(before)
+
+  await expect.poll(() => sessionsOf(studio)).toHaveLength(1)
+  await button(studio.page, '右栏').click()
+  await button(studio.page, '右栏').click()
+  await button(studio.page, '全部采纳').click()
+  await expectText(studio, '雨还在下。船夫抬起了头。灯亮')
+  await studio.killHost()
+  expect(studio.query('SELECT content, word_count FROM chapters')).toEqual([
+    { content: '<p>雨还在下。</p><p>船夫抬起了头。灯亮</p>', word_count: 15 },
+  ])
+  expect(studio.query('SELECT content FROM chapter_versions')).toEqual([{ content: before }])
+
+  await studio.start()
+  await openChapter(studio, 'c1')
+  const { page } = studio
+  await button(page, '历史会话').click()
+  await page.getByRole('menuitem', { name: '把气氛改得紧一些' }).click()
+  await shown(page, '两处')
+
+  // The sample model answers a selection's action with an edit of its own.
+  await manuscript(studio).getByText('雨还在下。').click({ clickCount: 3 })
+  await page.getByRole('toolbar').getByText('润色').click()
+  await shown(page, '[润色] 雨还在下。')
+  await page.getByRole('region', { name: '待采纳的修改' }).getByText('【示例】').waitFor()
+  await button(page, '发送').waitFor()
+  await manuscript(studio).click()
+  await typeAtEnd(studio, 'x')
+  await button(page, '采纳').click()
+  await shown(page, '正文已在提案生成后发生变化，请重新生成或重新审阅后再采纳。')
+  await untilSaved(studio)
+  expect(storedBody(studio, 'c1')).toBe('<p>雨还在下。</p><p>船夫抬起了头。灯亮x</p>')
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('replies are inserted, stopped and refused, and a document keeps a conversation of its own', async () => {
+  const workspace = aPayload(
+    {
+      chapters: [aChapter({ content: '<p>渡口。</p>' })],
+      chapterParallelDocuments: [aParallelDocument({ id: 'd1', skillName: '分镜表' })],
+    },
+    {
+      knowledgeDocuments: [
+        aKnowledgeDocument({ title: '渡口规矩', content: '渡口入夜只留一条船。', keywords: ['渡口'] }),
+      ],
+    },
+  )
+  const studio = await openStudio({ workspace })
+  const { page, cloud } = studio
+  await openChapter(studio, 'c1')
+  await page.keyboard.press('Control+End')
+  cloud.queueReply(
+    TASK,
+    '第一段。\n第二段。',
+    { stall: 'headers' },
+    { status: 400, body: { error: { message: '内容被拒绝' } } },
+  )
+  await ask(studio, '渡口有什么规矩')
+  await page.getByText(/^本次使用知识来源：.*《渡口规矩》/).waitFor()
+  await button(page, '插入光标').click()
+  await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>渡口。第一段。</p><p>第二段。</p>')
+
+  await ask(studio, '再想想')
+  await cloud.waitForRequest(({ taskType }) => taskType === TASK, 2)
+  await button(page, '停止生成').click()
+  await shown(page, '已停止生成')
+  await ask(studio, '换个说法')
+  await page.getByText(/^生成失败：.*内容被拒绝/).waitFor()
+
+  const open = (documentId = '') => page.evaluate(`${APP_STORE}.selectChapterDocument('c1', '${documentId}')`)
+  cloud.queueReply(TASK, '镜头够了。', '另存的回答。')
+  await open('d1')
+  await shown(page, '已载入拆分稿生成记录 · 分镜表')
+  await ask(studio, '镜头够吗')
+  await shown(page, '镜头够了。')
+  expect(requests(studio).at(-1)?.prompt).not.toMatch(/已载入拆分稿|再想想/)
+  await open()
+  await shown(page, '再想想')
+
+  const stored = sessionsOf(studio)[1]!
+  expect(stored.id).toBe('chapter-assistant:parallel:p1:d1')
+  const damaged = { ...stored, messages_json: stored.messages_json.slice(0, -1) }
+  const db = openDatabase(join(studio.userDataDir, 'data', 'workspace.db'))
+  db.prepare('UPDATE assistant_sessions SET messages_json = @messages_json WHERE id = @id').run(damaged)
+  db.close()
+  await open('d1')
+  await page.getByText('历史会话读取失败').waitFor()
+  await ask(studio, '还在吗')
+  await expect.poll(() => sessionsOf(studio)[2]?.messages_json).toContain('另存的回答。')
+  expect(sessionsOf(studio)[1]).toEqual(damaged)
+  expect(studio.pageErrors).toEqual([])
+})

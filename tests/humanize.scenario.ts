@@ -1,0 +1,84 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { aChapter, aPayload, aProject } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { openStudio, type Studio } from './harness'
+import { manuscript, openChapter, storedBody } from './harness/chapter-studio'
+import { button, field, shown } from './harness/home'
+
+const PATH = '/api/desktop/humanize'
+const versionsOf = (studio: Studio) =>
+  studio
+    .query<{ text: string }>('SELECT humanized_content AS text FROM chapters ORDER BY sort_order')
+    .map(({ text }) => text)
+
+async function chooseFromMenu({ page }: Studio, entry: string): Promise<void> {
+  await page.locator('main header').getByRole('button', { name: '去 AI' }).click()
+  await page.locator('.n-dropdown-option').getByText(entry).click()
+}
+
+async function startBatch(studio: Studio, lanes: number): Promise<void> {
+  await chooseFromMenu(studio, '批量去 AI')
+  const dialog = studio.page.getByRole('dialog', { name: '批量去 AI' })
+  for (const choice of ['全部', String(lanes)]) await dialog.getByText(choice, { exact: true }).click()
+  await button(studio.page, '开始处理').click()
+}
+
+test('a selection becomes a de-AI version beside the text, which is reopened and exported', async () => {
+  const body = '<p>雨停了。</p><p>她不禁露出一丝苦笑。</p><p>船开了。</p>'
+  const studio = await openStudio({ workspace: aPayload({ chapters: [aChapter({ content: body })] }) })
+  const { page, cloud } = studio
+  await openChapter(studio, 'c1')
+  const sentence = manuscript(studio).getByText('她不禁')
+  await sentence.click({ clickCount: 3 })
+  cloud.fault({ path: PATH, status: 402, body: { error: { code: 'QUOTA', message: '额度不足' } } })
+  await page.getByRole('toolbar').getByText('去 AI').click()
+  await shown(page, '额度不足（HTTP 402 · QUOTA）')
+
+  await sentence.click({ button: 'right', position: { x: 60, y: 16 } })
+  await page.getByRole('menuitem', { name: '去 AI' }).click()
+  await page.getByRole('dialog').locator('ins', { hasText: '【示例】' }).waitFor()
+  await page.getByText('编辑结果').click()
+  await field(page, '去 AI 版正文').fill('她笑不出来。')
+  await button(page, '保存为去 AI 版本').click()
+  await shown(page, '已保存为去 AI 版本，原文保持不变')
+  await page.keyboard.press('Escape')
+  expect(storedBody(studio, 'c1')).toBe(body)
+
+  await chooseFromMenu(studio, '查看去 AI 版本')
+  await page.getByText('编辑结果').click()
+  expect(await field(page, '去 AI 版正文').inputValue()).toBe('雨停了。\n她笑不出来。\n船开了。')
+  await page.keyboard.press('Escape')
+
+  const file = join(studio.filesDir, 'book.txt')
+  await button(page, '全本导出').click()
+  await page.getByText('导出去 AI 版').click()
+  await studio.choosePath(file)
+  await page.getByText('全本去AI版已导出').waitFor()
+  expect(await readFile(file, 'utf8')).toContain('雨停了。\n她笑不出来。\n船开了。')
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a batch skips and refuses what it must, and what it has counted is stored', async () => {
+  const texts = Array.from({ length: 12 }, (_, index) => ({ 3: '', 7: '长'.repeat(10_001) })[index] ?? `台词${index}`)
+  const chapters = texts.map((text, index) =>
+    aChapter({ id: `c${index}`, title: `第${index + 1}集`, content: `<p>${text}</p>` }),
+  )
+  const workspace = aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] })
+  const studio = await openStudio({ workspace })
+  const { page, cloud } = studio
+  await openChapter(studio, 'c0')
+  await startBatch(studio, 5)
+  await shown(page, '批量去 AI 已完成 12/12 集（成功 10，失败 1，跳过 1）')
+  expect(cloud.requestsTo(PATH).map(({ body }) => body.type)).toEqual(Array(10).fill('script'))
+  expect(versionsOf(studio)).toEqual(texts.map((text) => (text.startsWith('台词') ? `【示例】${text}` : '')))
+  await button(page, '查看原因').click()
+  await shown(page, '正文超过 10000 字单次上限，未截断也未调用接口')
+
+  cloud.fault({ path: PATH, status: 200, body: '第二遍', times: 2 })
+  cloud.fault({ path: PATH, stall: 'headers' })
+  await startBatch(studio, 1)
+  await shown(page, '正在处理 2/12 集（成功 2，失败 0，跳过 0）')
+  await studio.killHost()
+  expect(versionsOf(studio).slice(0, 3)).toEqual(['第二遍', '第二遍', '【示例】台词2'])
+})
