@@ -8,6 +8,7 @@ import { writeFiles } from '@main/skills/testing'
 import { aZip } from '@main/transfer/testing'
 import { aMutation } from '@main/workspace/testing'
 import { writingStylePresets } from '@shared/projects/writing-styles'
+import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { expectText, openChapter, storedBody, typeAtEnd } from './harness/chapter-studio'
@@ -225,7 +226,7 @@ test('JSON carries a project and its modules, and a borrowed picture can be made
 })
 
 test('the writing style outlasts a restart and reaches the next draft', async () => {
-  const studio = await openBook(1)
+  const studio = await openStudio({ workspace: aPayload({ chapters: [aChapter({ summary: '林晚连夜过江。' })] }) })
   const preset = writingStylePresets[3]!
   await openSettings(studio)
   await studio.page.getByText(preset.label, { exact: true }).click()
