@@ -74,8 +74,12 @@ function keepLaterDecision(old: ShortDramaReviewDiagnostic, next: ShortDramaRevi
     : next
 }
 
+function laterOf<T extends { updatedAt: string }>(old: T, next: T): T {
+  return old.updatedAt > next.updatedAt ? old : next
+}
+
 function mergeByUpdatedAt<T extends { id: string; updatedAt: string }>(existing: T[], incoming: T[]): T[] {
-  return mergeLists(existing, incoming, idOf, (old, next) => (old.updatedAt > next.updatedAt ? old : next))
+  return mergeLists(existing, incoming, idOf, laterOf)
 }
 
 // Every channel of every episode numbers its events from 1, so the id alone would make them one.
@@ -105,7 +109,7 @@ export function mergeConcurrentBatchReport(existing: Report | null, incoming: Re
       retainedAuditEventCount: auditEvents.length,
       omittedAuditEventCount: Math.max(omittedEvents(existing), omittedEvents(incoming)),
     },
-    updatedAt: existing.updatedAt > incoming.updatedAt ? existing.updatedAt : incoming.updatedAt,
+    updatedAt: laterOf(existing, incoming).updatedAt,
   }
   return merged.schemaVersion === 2 ? { ...merged, summary: summarizeReviewBatch(merged) } : merged
 }
