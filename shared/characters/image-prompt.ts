@@ -14,7 +14,13 @@ export type CharacterSubject = Pick<
   'name' | 'role' | 'description' | 'appearanceDescription' | 'tags' | 'assetKind'
 >
 
-export function formInputOf({ name, role, description, appearanceDescription, tags }: CharacterSubject): CharacterFormInput {
+export function formInputOf({
+  name,
+  role,
+  description,
+  appearanceDescription,
+  tags,
+}: CharacterSubject): CharacterFormInput {
   return { name, role, description, appearanceDescription, characterTags: tags }
 }
 

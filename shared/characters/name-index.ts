@@ -41,7 +41,9 @@ export function buildCharacterAppearanceLookup(owners: readonly AppearanceOwner[
   const reserved = new Set([...primaryNames, ...owners.map(({ name }) => canonical(name))])
   const byIdentity = uniqueOwners(owners, ({ longTextIdentityId = '' }) => [longTextIdentityId])
   const byName = uniqueOwners(owners, ({ name }) => [canonical(name)])
-  const byAlias = uniqueOwners(owners, ({ aliases = [] }) => aliases.map(canonical).filter((alias) => !reserved.has(alias)))
+  const byAlias = uniqueOwners(owners, ({ aliases = [] }) =>
+    aliases.map(canonical).filter((alias) => !reserved.has(alias)),
+  )
 
   return ({ characterName, longTextIdentityId }: { characterName: string; longTextIdentityId?: string }): string => {
     if (longTextIdentityId) return byIdentity.get(longTextIdentityId) ?? ''

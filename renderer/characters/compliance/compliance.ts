@@ -26,7 +26,9 @@ export function summarizeValidation(
   targets: readonly { id: string; images: readonly string[] }[],
   { complianceByCharacter, errors }: Pick<ProjectValidationOutcome, 'complianceByCharacter' | 'errors'>,
 ): { type: 'success' | 'warning'; text: string } {
-  const statuses = targets.flatMap(({ id, images }) => images.map((image) => complianceByCharacter[id]?.[image]?.status))
+  const statuses = targets.flatMap(({ id, images }) =>
+    images.map((image) => complianceByCharacter[id]?.[image]?.status),
+  )
   const count = (wanted: string) => statuses.filter((status) => status === wanted).length
   const [passed, failed] = [count('active'), count('failed')]
   const [share, processing] = [`通过 ${passed}/${statuses.length}`, statuses.length - passed - failed]
@@ -42,7 +44,9 @@ export function useCompliance(kit: AssetKit) {
   const { store, message, panel } = kit
   const busy = reactive(new Set<string>())
   const keyOf = ({ entityId }: ImageOwner, image: string) => `${entityId}:${image}`
-  const projectCheck = computed(() => store.runningAiTasks.find(({ key }) => key === CHARACTER_MEDIA_VALIDATION_TASK_KEY))
+  const projectCheck = computed(() =>
+    store.runningAiTasks.find(({ key }) => key === CHARACTER_MEDIA_VALIDATION_TASK_KEY),
+  )
 
   function merge(owner: ImageOwner, verdicts: CharacterAssetCompliance): void {
     const assetCompliance = { ...characterOf(kit, owner)?.assetCompliance, ...verdicts }
@@ -55,7 +59,12 @@ export function useCompliance(kit: AssetKit) {
     busy.add(key)
     try {
       const { projectId, entityId: characterId } = owner
-      const answer = await platformApi.validateCharacterAssets({ projectId, characterId, imagePaths: [image], force: true })
+      const answer = await platformApi.validateCharacterAssets({
+        projectId,
+        characterId,
+        imagePaths: [image],
+        force: true,
+      })
       if (!answer.success) throw new Error(answer.error)
       merge(owner, answer.compliance)
       const verdict = answer.compliance[image]
@@ -91,7 +100,8 @@ export function useCompliance(kit: AssetKit) {
         if (!answer.success) throw new Error(answer.error)
         return answer
       })
-      for (const [id, verdicts] of Object.entries(outcome.complianceByCharacter)) merge(kit.ownerOf(id, projectId), verdicts)
+      for (const [id, verdicts] of Object.entries(outcome.complianceByCharacter))
+        merge(kit.ownerOf(id, projectId), verdicts)
       const { type, text } = summarizeValidation(targets, outcome)
       message[type](text)
     } catch (error) {

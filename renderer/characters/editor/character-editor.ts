@@ -33,7 +33,9 @@ export function useCharacterEditor(kit: AssetKit) {
 export function clearDescriptions({ store }: AssetKit, editor: CharacterEditor, ids: string[]): number {
   const cleared = store.clearCharacterDescriptions(ids)
   if (ids.includes(editor.id)) {
-    const { appearanceDescription, appearanceVariants, identityAnchors, continuityCostume } = characterFormOf(editor.record)
+    const { appearanceDescription, appearanceVariants, identityAnchors, continuityCostume } = characterFormOf(
+      editor.record,
+    )
     Object.assign(editor.form, { appearanceDescription, appearanceVariants, identityAnchors, continuityCostume })
   }
   return cleared

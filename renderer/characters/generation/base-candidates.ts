@@ -86,7 +86,11 @@ export function useBaseCandidates(
   }
 
   /** One character of a batch. Throws. */
-  async function generateCharacterImageForCard(owner: ImageOwner, subject: CharacterSubject, parent?: AiTaskCancellation) {
+  async function generateCharacterImageForCard(
+    owner: ImageOwner,
+    subject: CharacterSubject,
+    parent?: AiTaskCancellation,
+  ) {
     const name = subject.name.trim() || '该角色'
     parent?.throwIfCanceled()
     if (store.selectedProjectId !== owner.projectId) throw new Error('当前项目已切换，已完成的结果保存在原项目')

@@ -19,5 +19,9 @@ export function useCanvasStyle({ store, message }: AssetKit) {
     message.success(`角色图片风格已切换为“${style.name}”${caveat}`)
   }
 
-  return proxyRefs({ current: computed(() => inProject(store.selectedProjectId)), inProject, updateCharacterCanvasStyle })
+  return proxyRefs({
+    current: computed(() => inProject(store.selectedProjectId)),
+    inProject,
+    updateCharacterCanvasStyle,
+  })
 }

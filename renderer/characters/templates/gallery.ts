@@ -15,14 +15,21 @@ export type TemplateActions = ReturnType<typeof useTemplateActions>
 const CONFIRMATION_MS = 1600
 
 /** Every word of the search must occur. */
-export function filterCharacterTemplates(category: CharacterTemplateCategory, search: string, gender = 'all', theme = 'all') {
+export function filterCharacterTemplates(
+  category: CharacterTemplateCategory,
+  search: string,
+  gender = 'all',
+  theme = 'all',
+) {
   const terms = normalizeQuery(search).split(/\s+/)
   return CHARACTER_TEMPLATE_DATA.filter(
     (template) =>
       template.category === category &&
       ['all', template.gender].includes(gender) &&
       ['all', template.theme].includes(theme) &&
-      terms.every((term) => matchesQuery(term, template.name, THEME_LABELS[template.theme], ...template.tags, template.prompt)),
+      terms.every((term) =>
+        matchesQuery(term, template.name, THEME_LABELS[template.theme], ...template.tags, template.prompt),
+      ),
   )
 }
 
@@ -67,7 +74,10 @@ export function useTemplateActions() {
     const fileName = pictureOf(template)
     busy.value = `${action}:${fileName}`
     try {
-      const answer = await platformApi[`${action}CharacterTemplateImage`]({ templateId: template.id, imageIndex: indexOf(template) })
+      const answer = await platformApi[`${action}CharacterTemplateImage`]({
+        templateId: template.id,
+        imageIndex: indexOf(template),
+      })
       if (!answer.success && answer.cancelled) return
       if (!answer.success) throw new Error(answer.error || '操作失败，请重试')
       if (action === 'copy') confirmCopy(`image:${fileName}`)

@@ -45,7 +45,8 @@ function batchPlan(ids: readonly string[], counts: { failed: number; waiting: nu
     entityIds: ids,
     success: `已生成全部 ${total} 个未生成状态`,
     stopped: '状态批量生成已停止，已完成的图片已保留',
-    waiting: () => (counts.waiting ? `已生成全部 ${total} 个状态，其中 ${counts.waiting} 个等待团队云端同步` : undefined),
+    waiting: () =>
+      counts.waiting ? `已生成全部 ${total} 个状态，其中 ${counts.waiting} 个等待团队云端同步` : undefined,
     failed: (failures) => ({
       entry: counts.failed ? `${counts.failed} 个状态生成失败` : undefined,
       warning: `状态批量生成完成：成功 ${total - failures.length} 个，失败或跳过 ${failures.length} 个。${nameFailures(failures)}`,
@@ -56,7 +57,8 @@ function batchPlan(ids: readonly string[], counts: { failed: number; waiting: nu
 export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: AssetBatch) {
   const { message } = kit
   const isBusy = computed(() => isBatchRunning.value || generatingVariantId.value !== '')
-  const imagesOf = (variantId: string) => editor.record?.appearanceVariants.find(({ id }) => id === variantId)?.images ?? []
+  const imagesOf = (variantId: string) =>
+    editor.record?.appearanceVariants.find(({ id }) => id === variantId)?.images ?? []
   const hasBaseImage = computed(() => imagesOf(editor.form.baseAppearanceId).length > 0)
 
   async function generate(owner: ImageOwner, variantId: string, parent?: AiTaskCancellation) {
@@ -111,7 +113,9 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
     const others = editor.form.appearanceVariants.filter(({ id }) => id !== editor.form.baseAppearanceId)
     const targets = others.filter(({ id }) => imagesOf(id).length === 0)
     if (targets.length === 0)
-      return void message.info(others.length > 0 ? '所有状态都已经有图片，无需重复生成' : '当前角色还没有可生成的状态版本')
+      return void message.info(
+        others.length > 0 ? '所有状态都已经有图片，无需重复生成' : '当前角色还没有可生成的状态版本',
+      )
 
     const counts = { failed: 0, waiting: 0 }
     async function generateAndCount(of: ImageOwner, variantId: string, token: AiTaskCancellation): Promise<void> {
@@ -124,9 +128,13 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
     }
 
     isBatchRunning.value = true
-    const plan = batchPlan(targets.map(({ id }) => id), counts)
+    const plan = batchPlan(
+      targets.map(({ id }) => id),
+      counts,
+    )
     await batch.run(plan, async ({ token, step }) => {
-      for (const { id, name } of targets) if (!token.canceled) await step(name, () => generateAndCount(owner, id, token))
+      for (const { id, name } of targets)
+        if (!token.canceled) await step(name, () => generateAndCount(owner, id, token))
     })
     isBatchRunning.value = false
   }

@@ -15,7 +15,11 @@ export function useVoiceAudio({ message }: AssetKit, editor: CharacterEditor) {
     const { owner } = editor
     if (!owner || audioUrls.has(voiceId)) return
     try {
-      const answer = await platformApi.readCharacterVoice({ projectId: owner.projectId, characterId: owner.entityId, voiceId })
+      const answer = await platformApi.readCharacterVoice({
+        projectId: owner.projectId,
+        characterId: owner.entityId,
+        voiceId,
+      })
       if (!answer.success) throw new Error(answer.error)
       if (editor.shows(owner)) audioUrls.set(voiceId, answer.dataUrl)
     } catch (error) {
