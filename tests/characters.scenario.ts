@@ -20,7 +20,7 @@ import {
   writePicture,
 } from './harness/assets'
 import { button, field, shown } from './harness/home'
-import { card, openPanel, save, shows } from './harness/workbench'
+import { card, choosePanel, openPanel, save, shows } from './harness/workbench'
 
 const CHARACTER = ASSET_KINDS.character
 const APPEARANCE = '五十岁的船工，方脸短须，肩背宽厚，穿靛蓝短褂和黑布鞋，腰间别一杆旱烟。'
@@ -224,5 +224,11 @@ test('a batch writes what is missing in the chosen style; the AI and the templat
   expect(await studio.choosePath(join(studio.filesDir, '灵狐.webp'))).toMatch(/三尾灵狐-2\.webp$/)
   await shown(page, '图片已保存')
   await closeDialog(page, '角色模板')
+
+  await choosePanel(page, '作品概览')
+  await page.getByPlaceholder('筛选，回车搜全书').fill('扛包')
+  await page.keyboard.press('Enter')
+  await page.getByText('点击跳转到对应内容').click()
+  await card(page, '码头脚夫').waitFor()
   expect(studio.pageErrors).toEqual([])
 })
