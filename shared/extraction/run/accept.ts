@@ -108,8 +108,8 @@ function acceptAudit(chunk: AssetExtractionChunk, { result, found }: Answer): vo
 
 function acceptProps(run: AssetExtractionRun, chunk: AssetExtractionChunk, { result, found }: Answer): void {
   const stepId = chunkStepId(chunk)
-  const allocate = (index: number) => `${stepId}:${index}`
-  const props = assignPropIdentities(found.props, propCatalogOf(run), chunk.text, allocate, result.propText === true)
+  const allocate = (index: number) => `${run.id}:${stepId}:${index}`
+  const props = assignPropIdentities(found.props, propCatalogOf(run), chunk.text, allocate, true)
   chunk.passes.push({ props })
   chunk.propError = result.propExtractionIssues?.join('；') || undefined
   chunk.propFailures = chunk.propError ? (chunk.propFailures ?? 0) + 1 : 0

@@ -6,7 +6,9 @@ const BOUNDARIES = [/(?:\r?\n[ \t]*){2,}/g, /\r?\n/g, /[。！？!?；;]+[”’
 /** For each kind, the positions just after its boundaries. */
 function boundariesIn(text: string, start: number, end: number): number[][] {
   const window = text.slice(start, end)
-  return BOUNDARIES.map((pattern) => [...window.matchAll(pattern)].map((found) => start + found.index + found[0].length))
+  return BOUNDARIES.map((pattern) =>
+    [...window.matchAll(pattern)].map((found) => start + found.index + found[0].length),
+  )
 }
 
 /** Steps back out of a surrogate pair, unless that would reach `floor`. */

@@ -12,7 +12,12 @@ import { buildChunks } from './chunks'
 import { viewOf } from './progress'
 import { chunkAtStep, visualAtStep } from './step-ids'
 import { chunkStep, describeChunkStep, visualStep } from './steps'
-import type { AssetExtractionPersistence, AssetExtractionResult, AssetExtractionRun, AssetExtractionStep } from './types'
+import type {
+  AssetExtractionPersistence,
+  AssetExtractionResult,
+  AssetExtractionRun,
+  AssetExtractionStep,
+} from './types'
 
 export const ASSET_EXTRACTION_SOURCE_CHANGED_ERROR = '正文版本或章节顺序已变化，请保留旧结果审核，并新建全文或增量提取'
 
@@ -26,7 +31,9 @@ function checkChapters(chapters: readonly ExtractionChapter[]): void {
   const isChapter = (chapter: unknown) =>
     isRecord(chapter) && !!chapter.id && typeof chapter.title === 'string' && typeof chapter.text === 'string'
   const isValid =
-    Array.isArray(chapters) && chapters.every(isChapter) && new Set(chapters.map(({ id }) => id)).size === chapters.length
+    Array.isArray(chapters) &&
+    chapters.every(isChapter) &&
+    new Set(chapters.map(({ id }) => id)).size === chapters.length
   if (!isValid) throw new Error('提取正文无效')
 }
 
@@ -103,7 +110,8 @@ export class AssetExtractionEngine {
   /** A refusal because of changed text is saved before it is thrown. */
   resume(projectId: string, assetType: AssetExtractionType, chapters: readonly ExtractionChapter[]) {
     const run = this.#require(projectId, assetType)
-    if (run.blocked && run.error !== ASSET_EXTRACTION_SOURCE_CHANGED_ERROR) throw new Error(run.error || CHUNK_TOO_DENSE)
+    if (run.blocked && run.error !== ASSET_EXTRACTION_SOURCE_CHANGED_ERROR)
+      throw new Error(run.error || CHUNK_TOO_DENSE)
     checkChapters(chapters)
     const hash = sourceHash(chapters)
     if (hash !== run.sourceHash && hash !== sourceHash(run.chapters)) {

@@ -40,11 +40,17 @@ function inReadingOrder(props: readonly ExtractedProp[], { chapters }: AssetExtr
   })
 }
 
-function withDescriptions(found: AssetExtractionPayload['scenes'], { visuals }: AssetExtractionRun, reviewOnly: boolean) {
+function withDescriptions(
+  found: AssetExtractionPayload['scenes'],
+  { visuals }: AssetExtractionRun,
+  reviewOnly: boolean,
+) {
   if (!visuals.length) return found
   const keys = new Set(found.map(sceneKey))
   const newlyDescribed = visuals
-    .filter(({ id, done, description, reviewedDescription }) => done && description !== reviewedDescription && !keys.has(id))
+    .filter(
+      ({ id, done, description, reviewedDescription }) => done && description !== reviewedDescription && !keys.has(id),
+    )
     .map(({ scene }) => scene)
   const descriptions = new Map(visuals.map(({ id, description }) => [id, description]))
   return [...found, ...(reviewOnly ? newlyDescribed : [])].map((scene) => ({

@@ -40,7 +40,9 @@ function unitsOf(run: AssetExtractionRun): AssetExtractionUnit[] {
 function processedChapters({ chapters, chunks }: AssetExtractionRun) {
   const idsOf = (done: boolean) => new Set(chunks.flatMap((chunk) => (chunk.done === done ? chunk.chapterIds : [])))
   const [read, unread] = [idsOf(true), idsOf(false)]
-  return chapters.filter(({ id }) => read.has(id) && !unread.has(id)).map((chapter) => buildAssetExtractionRecord(chapter))
+  return chapters
+    .filter(({ id }) => read.has(id) && !unread.has(id))
+    .map((chapter) => buildAssetExtractionRecord(chapter))
 }
 
 export function viewOf(run: AssetExtractionRun): AssetExtractionView {

@@ -32,7 +32,9 @@ export function splitSaturatedSceneChunk(text: string): string[] | undefined {
   if (text.length <= MIN_SPLIT_CHARS) return undefined
   const middle = Math.floor(text.length / 2)
   const from = middle - CUT_REACH
-  const ends = [...text.slice(from, middle + CUT_REACH).matchAll(/[\n。！？!?；;]/g)].map(({ index }) => from + index + 1)
+  const ends = [...text.slice(from, middle + CUT_REACH).matchAll(/[\n。！？!?；;]/g)].map(
+    ({ index }) => from + index + 1,
+  )
   const cut = nearestTo(middle, ends) ?? middle
 
   const rightStart = wholeCharacterCut(text, cut - OVERLAP)

@@ -59,7 +59,11 @@ const PASS_RULES = {
     `本轮只为“${SCENES_TO_COMPLETE}”写档案：名单上的每个场景、每个族组各返回一条；name、familyName、stateLabel 和 isBaseState 照抄，不增、不减、不合并。材料少的写短，不要略过。每个场景 1 到 4 条证据。`,
     ...PROFILE_RULES,
   ],
-  primary: [`本轮一次写出场景、族组及其档案，场景至多 ${EXTRACTION_LIMITS.scenes} 条。`, ...PROFILE_RULES, COMPLETE_RULE],
+  primary: [
+    `本轮一次写出场景、族组及其档案，场景至多 ${EXTRACTION_LIMITS.scenes} 条。`,
+    ...PROFILE_RULES,
+    COMPLETE_RULE,
+  ],
   'coverage-audit': [
     `本轮是复核：重读本片段，只返回排除名单之外的场景，至多 ${EXTRACTION_LIMITS.scenes} 条。重点看过场里有对话的门口、走廊和车船内部，回忆与梦境中的地点，以及损毁或重建后的状态。`,
     '门槛与首轮相同，不为凑数放宽；已登记空间的另一种叫法或其中一角不是遗漏。没有遗漏是正常结果，返回空数组即可。',
@@ -88,7 +92,16 @@ const ROSTER_REPLY = {
   scenes: [ROSTER_SCENE],
 }
 
-const SPACE = { id: '', name: '', role: '', position: '', connectedTo: [], entrances: [], keyProps: [], materialRules: [] }
+const SPACE = {
+  id: '',
+  name: '',
+  role: '',
+  position: '',
+  connectedTo: [],
+  entrances: [],
+  keyProps: [],
+  materialRules: [],
+}
 
 const FULL_REPLY = {
   complete: true,
