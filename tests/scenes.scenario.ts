@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
 import { ASSET_KINDS } from '@shared/assets/kinds'
@@ -123,9 +123,9 @@ test('a new scene gets its description, a nine-grid board, a shot of it and four
   const { width, height } = (await board.boundingBox())!
   await board.click({ position: { x: width - 2, y: height - 2 }, force: true })
   cloud.images.queueOutcome({ picture: await readFile(storedFile(studio.userDataDir, images()[0]!)) })
-  await button(page, '高清放大镜 9').click()
+  await button(page, '高清放大第 9 镜').click()
   await shown(page, '镜 9 高清结果校验失败：高清结果仍是九宫格，没有输出所选单镜头')
-  await button(page, '高清放大镜 9').click()
+  await button(page, '高清放大第 9 镜').click()
   await shown(page, '镜 9 已高清放大并保存')
   await shown(page, '1 / 2')
 
@@ -226,6 +226,11 @@ test('palettes stay in their project, rule only where they are chosen, and stay 
   await openRecord(page, '悦来老店')
   const release = cloud.images.hold()
   await button(page, '族组色卡').click()
+  const reference = await writePicture(join(studio.filesDir, '参考.png'), '#246')
+  const oversized = join(studio.filesDir, '太大.png')
+  await writeFile(oversized, Buffer.alloc(10 * 1024 * 1024 + 1))
+  await studio.chooseFiles([reference, oversized], () => button(page, '添加色卡参考图').click())
+  await Promise.all([shown(page, '已跳过 1 张超过 10MB 的图片'), shown(page, '已加入 1 张族组色卡参考图')])
   await button(page, '生成族组色卡').click()
   await openRecord(page, '客栈')
   await openFirstImage(page)
@@ -298,6 +303,10 @@ test('a state variant is a further scene of the family, and a refused one leaves
 
   await openScenes(studio)
   await openRecord(page, '悦来老店')
+  await button(page, '编辑族组').click()
+  await field(page, '共享视觉规则').fill('乌木梁柱')
+  await page.getByText('仅按已有资料').click()
+  await save(page)
   await vary('雨夜', '已创建状态变化资产“客栈-雨夜”')
   await vary(' 雨夜 ', '已创建状态变化资产“客栈-雨夜-2”')
   studio.cloud.images.queueOutcome({ error: '内容未通过审核' })
@@ -309,6 +318,9 @@ test('a state variant is a further scene of the family, and a refused one leaves
   const names = studio
     .query<{ name: string }>('SELECT name FROM scene_locations ORDER BY sort_order')
     .map(({ name }) => name)
+  expect(studio.query(`SELECT * FROM scene_families WHERE id = 'f-inn'`)).toMatchObject([
+    { shared_visual_rules: '乌木梁柱', spatial_blueprint_json: expect.stringContaining('"presetId":"facts"') },
+  ])
   expect(names).toEqual(['客栈', '码头', '客栈-雨夜', '客栈-雨夜-2'])
   expect(names.map((name) => storedImages(studio, SCENE, name).length)).toEqual([1, 0, 1, 1])
 })
