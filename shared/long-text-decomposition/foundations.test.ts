@@ -32,6 +32,13 @@ it.each([
   [{ route: undefined, family: 'other' }, '模型 route无效'],
   [{ contextWindow: 0.5 }, '模型预算无效'],
 ])('refuses a model snapshot with %o', (fields, message) => {
-  const sound = { catalogId: 'c', model: 'm', route: 'r', promptVersion: '1', schemaVersion: '1', protocol: 'responses' }
+  const sound = {
+    catalogId: 'c',
+    model: 'm',
+    route: 'r',
+    promptVersion: '1',
+    schemaVersion: '1',
+    protocol: 'responses',
+  }
   expect(() => modelSnapshot({ ...sound, ...fields })).toThrow(message)
 })

@@ -2,7 +2,8 @@ import { z } from 'zod'
 import { isRecord } from '../values'
 
 const MAX_SNAPSHOT_BYTES = 8192
-const CREDENTIAL_KEY = /^(?:api[-_]?key|(?:access|refresh)[-_]?token|authorization|password|secret|credential|headers)$/i
+const CREDENTIAL_KEY =
+  /^(?:api[-_]?key|(?:access|refresh)[-_]?token|authorization|password|secret|credential|headers)$/i
 
 function text(label: string, maxLength = 2048) {
   const error = `${label}无效`

@@ -8,7 +8,15 @@ import type { AgentMessage, AssistantReply, Conversation, ReplyUsage, ToolCall, 
 
 /** Never contacted, and the key is never read: the host signs what it relays. */
 const PLACEHOLDERS = { name: 'vq-authorized', baseURL: 'https://relay.invalid/v1', apiKey: 'relayed' }
-const WIRE_EFFORT = { off: undefined, minimal: 'low', low: 'low', medium: 'high', high: 'high', xhigh: 'max', max: 'max' }
+const WIRE_EFFORT = {
+  off: undefined,
+  minimal: 'low',
+  low: 'low',
+  medium: 'high',
+  high: 'high',
+  xhigh: 'max',
+  max: 'max',
+}
 
 interface CallOptions extends TurnOptions {
   fetch: Fetch
@@ -76,7 +84,11 @@ export async function requestReply(
 ): Promise<AssistantReply> {
   const declared: ToolSet = {}
   for (const { name, description, parameters } of tools) {
-    declared[name] = { description, inputSchema: jsonSchema(parameters), strict: model.protocol === 'responses' ? false : undefined }
+    declared[name] = {
+      description,
+      inputSchema: jsonSchema(parameters),
+      strict: model.protocol === 'responses' ? false : undefined,
+    }
   }
   const keepsThoughts = model.isDeepSeekV4 && model.protocol !== 'responses'
   const calls: ToolCall[] = []
@@ -103,7 +115,12 @@ export async function requestReply(
         if (part.type === 'finish') usage = part.totalUsage
         if (part.type !== 'tool-call') return
         const input: unknown = part.input
-        calls.push({ type: 'toolCall', id: part.toolCallId, name: part.toolName, ...(isRecord(input) && { arguments: input }) })
+        calls.push({
+          type: 'toolCall',
+          id: part.toolCallId,
+          name: part.toolName,
+          ...(isRecord(input) && { arguments: input }),
+        })
       },
     },
   )
