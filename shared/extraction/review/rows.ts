@@ -1,4 +1,4 @@
-import { type EvidenceSnippet } from '@shared/scenes/types'
+import type { EvidenceSnippet } from '@shared/scenes/types'
 import { isSameValue, uniqueBy } from '@shared/values'
 
 /** What every candidate of a review has, whatever its kind. */
