@@ -13,8 +13,8 @@ import {
   type LongTextIdentity,
   type ReviewRow,
   shownConfidence,
-  uniqueEvidence,
 } from '@shared/extraction/review/rows'
+import { uniqueEvidence } from '@shared/scenes/lists'
 import { trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { mergeCharacterAgeProfiles, normalizeCharacterAgeProfile } from './age-profile'
 import { inferCharacterAssetKind, normalizeCharacterAssetKind, resolveCharacterAssetKind } from './asset-kind'

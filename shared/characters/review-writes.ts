@@ -5,9 +5,9 @@ import { type CharacterExtractionReview, extractionAssetId } from '@shared/extra
 import {
   isChosen,
   isPlaceholderDescription,
-  uniqueEvidence,
   vanishedTargetError,
 } from '@shared/extraction/review/rows'
+import { uniqueEvidence } from '@shared/scenes/lists'
 import { nowIso, uniqueTrimmedList } from '@shared/values'
 import { hasMeaningfulCharacterAgeProfile } from './age-profile'
 import { buildLegacyBaseAppearance, normalizeCharacterAppearanceState } from './appearance'

@@ -1,5 +1,6 @@
 // What the chosen candidates of a review make of the prop library.
-import { higherImportance, isChosen, uniqueEvidence } from '@shared/extraction/review/rows'
+import { higherImportance, isChosen } from '@shared/extraction/review/rows'
+import { uniqueEvidence } from '@shared/scenes/lists'
 import { groupBy, uniqueTrimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { normalizePropName, uniquePropStrings } from './labels'

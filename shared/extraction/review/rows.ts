@@ -1,5 +1,4 @@
-import type { EvidenceSnippet } from '@shared/scenes/types'
-import { isSameValue, uniqueBy } from '@shared/values'
+import { isSameValue } from '@shared/values'
 
 /** What every candidate of a review has, whatever its kind. */
 export interface ReviewRow {
@@ -45,14 +44,6 @@ export const compareByWeight = (a: Weighed, b: Weighed) =>
 
 /** A confidence of 0 means that the model named none. */
 export const shownConfidence = (reported: number | undefined) => Math.min(1, Math.max(0, reported || 0.6))
-
-/** Whole passages only, each once. They keep their further fields. */
-export function uniqueEvidence<Passage extends EvidenceSnippet>(passages: readonly Passage[], limit: number): Passage[] {
-  const whole = passages
-    .map((passage) => ({ ...passage, chapterTitle: passage.chapterTitle.trim(), snippet: passage.snippet.trim() }))
-    .filter(({ chapterTitle, snippet }) => chapterTitle && snippet)
-  return uniqueBy(whole, ({ chapterTitle, snippet }) => `${chapterTitle}\0${snippet}`).slice(0, limit)
-}
 
 const MIN_WRITTEN_LENGTH = 24
 const MAX_PLACEHOLDER_LENGTH = 80
