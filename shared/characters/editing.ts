@@ -21,7 +21,10 @@ export function characterSortOrderAtFront(characters: readonly { sortOrder: numb
 }
 
 /** Puts several in front, in their order. */
-export function prependCharacters(existing: CharacterRecord[], incoming: readonly CharacterRecord[]): CharacterRecord[] {
+export function prependCharacters(
+  existing: CharacterRecord[],
+  incoming: readonly CharacterRecord[],
+): CharacterRecord[] {
   const first = characterSortOrderAtFront(existing) - incoming.length + 1
   return normalizeCharacterOrder([...incoming.map((one, index) => ({ ...one, sortOrder: first + index })), ...existing])
 }

@@ -2,11 +2,7 @@
 import { normalizeAssetCandidateName as canonical } from '@shared/assets/candidate-name'
 import { UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
 import { type CharacterExtractionReview, extractionAssetId } from '@shared/extraction/review/draft'
-import {
-  isChosen,
-  isPlaceholderDescription,
-  vanishedTargetError,
-} from '@shared/extraction/review/rows'
+import { isChosen, isPlaceholderDescription, vanishedTargetError } from '@shared/extraction/review/rows'
 import { uniqueEvidence } from '@shared/scenes/lists'
 import { nowIso, uniqueTrimmedList } from '@shared/values'
 import { hasMeaningfulCharacterAgeProfile } from './age-profile'
@@ -28,7 +24,10 @@ const MAX_MERGED_TAGS = 8
 const PLACEHOLDER_MARKS = /新加入项目的角色草稿|待补充|暂无/
 const IMPORTANCE_TAGS = { main: '正文主角', supporting: '正文重要角色', minor: '' }
 
-export function mergeCharacterDescription({ description }: { description: string }, candidate: { description: string }) {
+export function mergeCharacterDescription(
+  { description }: { description: string },
+  candidate: { description: string },
+) {
   const found = foundDescription(candidate)
   if (description.includes(found)) return description
   if (isPlaceholderDescription(description, PLACEHOLDER_MARKS)) return found
@@ -68,7 +67,9 @@ function mergedFields(held: CharacterRecord, candidate: CharacterReviewCandidate
     chapterTitles: [...held.chapterTitles, ...candidate.chapterTitles],
     sourceEvidence: [...held.sourceEvidence, ...candidate.evidence],
     ...(!hasMeaningfulCharacterAgeProfile(held.ageProfile) && { ageProfile: candidate.ageProfile }),
-    ...(!hasMeaningfulCharacterVoiceProfile(held.defaultVoiceProfile) && { defaultVoiceProfile: candidate.voiceProfile }),
+    ...(!hasMeaningfulCharacterVoiceProfile(held.defaultVoiceProfile) && {
+      defaultVoiceProfile: candidate.voiceProfile,
+    }),
   }
 }
 
@@ -116,14 +117,21 @@ function chosenLooks(draft: CharacterExtractionReview, chapters: readonly { id: 
     .map((look) => ({
       ...look,
       id: extractionAssetId(draft, 'appearance', look.key),
-      evidence: look.evidence.map((one) => ({ ...one, chapterId: chapterIds.get(one.chapterTitle) ?? '', sceneRef: '' })),
+      evidence: look.evidence.map((one) => ({
+        ...one,
+        chapterId: chapterIds.get(one.chapterTitle) ?? '',
+        sceneRef: '',
+      })),
     }))
 }
 
 /** Throws a sentence for the user when a chosen target is gone. */
 export function writeReviewedCharacters(
   draft: CharacterExtractionReview,
-  { characters, chapters }: { characters: readonly CharacterRecord[]; chapters: readonly { id: string; title: string }[] },
+  {
+    characters,
+    chapters,
+  }: { characters: readonly CharacterRecord[]; chapters: readonly { id: string; title: string }[] },
 ) {
   const cast = new Map(characters.map((character) => [character.id, character]))
   const chosen = draft.candidates.filter(isChosen)

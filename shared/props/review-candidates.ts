@@ -35,7 +35,9 @@ function proposeTarget(prop: ExtractedProp & LongTextIdentity, entries: ReturnTy
   const { targetId, possibleIds } = findPropIdentityMatches(prop, entries)
   const standsAlone = prop.longTextIdentityId || prop.independentProp
   return {
-    mergeTargetId: standsAlone ? NEW_PROP_TARGET : (targetId ?? (possibleIds.length ? NEW_PROP_TARGET : AUTO_PROP_TARGET)),
+    mergeTargetId: standsAlone
+      ? NEW_PROP_TARGET
+      : (targetId ?? (possibleIds.length ? NEW_PROP_TARGET : AUTO_PROP_TARGET)),
     possibleMatchNames: entries.filter(({ id }) => possibleIds.includes(id)).map(({ name }) => name),
   }
 }

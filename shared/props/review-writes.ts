@@ -23,7 +23,9 @@ function joinFindings(held: ExtractedProp | PropItemRecord, found: ExtractedProp
   return {
     description: mergePropDescriptions(held.description, found.description),
     visualDescription: held.visualDescription || found.visualDescription,
-    storyFunction: uniquePropStrings([held.storyFunction, found.storyFunction].flatMap((text) => text.split('；'))).join('；'),
+    storyFunction: uniquePropStrings(
+      [held.storyFunction, found.storyFunction].flatMap((text) => text.split('；')),
+    ).join('；'),
     currentState: found.currentState || held.currentState,
     chapterTitles: uniqueTrimmedList([...held.chapterTitles, ...found.chapterTitles]),
     tags: uniquePropStrings([...held.tags, ...found.tags], 10),
@@ -55,7 +57,10 @@ function nameIndependentPropCandidates(rows: readonly TargetedRow[], props: read
       for (let number = 2; reserved.has(normalizePropName(name)); number++) name = `${base}（独立${number}）`
     occupied.add(normalizePropName(name))
     reserved.add(normalizePropName(name))
-    return { targetId, row: { ...row, name, aliases: name === base ? row.aliases : uniquePropStrings([...row.aliases, base]) } }
+    return {
+      targetId,
+      row: { ...row, name, aliases: name === base ? row.aliases : uniquePropStrings([...row.aliases, base]) },
+    }
   })
 }
 

@@ -15,4 +15,3 @@ export function uniqueEvidence<Passage extends EvidenceSnippet>(passages: readon
     .filter(({ chapterTitle, snippet }) => chapterTitle && snippet)
   return uniqueBy(whole, ({ chapterTitle, snippet }) => `${chapterTitle}\0${snippet}`).slice(0, limit)
 }
-

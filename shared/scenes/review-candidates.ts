@@ -45,9 +45,16 @@ export interface SceneLibrary {
   sceneLocations: readonly SceneLocationRecord[]
 }
 
-export function normalizeSourceRefs(refs: readonly (EvidenceSnippet & { reason?: string })[], limit = 20): SceneSourceRef[] {
+export function normalizeSourceRefs(
+  refs: readonly (EvidenceSnippet & { reason?: string })[],
+  limit = 20,
+): SceneSourceRef[] {
   const whole = refs
-    .map((ref) => ({ chapterTitle: ref.chapterTitle.trim(), snippet: ref.snippet.trim(), reason: ref.reason?.trim() || '正文证据' }))
+    .map((ref) => ({
+      chapterTitle: ref.chapterTitle.trim(),
+      snippet: ref.snippet.trim(),
+      reason: ref.reason?.trim() || '正文证据',
+    }))
     .filter(({ chapterTitle, snippet }) => chapterTitle && snippet)
   return uniqueBy(whole, (ref) => JSON.stringify(ref)).slice(0, limit)
 }
@@ -69,7 +76,10 @@ export function applyFutureElementIsolation(scenes: readonly FoundScene[]): Foun
   for (const scene of scenes.filter(sceneShouldRunAsDerivedState)) {
     const { changedElements, forbiddenFutureElements } = stateOf(scene, scene.name)
     const key = familyKeyOf(scene)
-    future.set(key, uniqueStrings([...(future.get(key) ?? []), ...changedElements, ...forbiddenFutureElements], MAX_ELEMENTS))
+    future.set(
+      key,
+      uniqueStrings([...(future.get(key) ?? []), ...changedElements, ...forbiddenFutureElements], MAX_ELEMENTS),
+    )
   }
   return scenes.map((scene) => {
     const elements = future.get(familyKeyOf(scene))
@@ -97,7 +107,9 @@ function existingSceneLookup({ sceneFamilies, sceneLocations }: SceneLibrary) {
   })
   const ids = new Map(keyed.reverse())
   return function resolveExistingSceneAssetId(sceneName: string, familyName: string, state: ExtractedSceneAssetState) {
-    return ids.get(buildSceneIdentityKey({ sceneName, familyName, assetState: { ...state, changedElements: [] } })) ?? ''
+    return (
+      ids.get(buildSceneIdentityKey({ sceneName, familyName, assetState: { ...state, changedElements: [] } })) ?? ''
+    )
   }
 }
 
@@ -106,7 +118,11 @@ const shouldSelect = (importance: AssetImportance, confidence: number) =>
 
 function newCandidate(scene: FoundScene, key: string, lookUp: ReturnType<typeof existingSceneLookup>) {
   const [name, familyName] = [scene.name.trim(), familyNameOf(scene)]
-  const assetState = normalizeAssetStateDependency({ ...stateOf(scene, name), baseSceneId: '', inheritedFromSceneId: '' })
+  const assetState = normalizeAssetStateDependency({
+    ...stateOf(scene, name),
+    baseSceneId: '',
+    inheritedFromSceneId: '',
+  })
   const importance = scene.importance ?? 'minor'
   const matchedId = scene.longTextIdentityId ? '' : lookUp(name, familyName, assetState)
   return {
@@ -133,7 +149,10 @@ function newCandidate(scene: FoundScene, key: string, lookUp: ReturnType<typeof 
   }
 }
 
-type Findings = Pick<FoundScene, 'tags' | 'chapterTitles' | 'visualDescription' | 'evidence' | 'sourceRefs' | 'importance'>
+type Findings = Pick<
+  FoundScene,
+  'tags' | 'chapterTitles' | 'visualDescription' | 'evidence' | 'sourceRefs' | 'importance'
+>
 
 export function joinSceneFindings(held: Findings, found: Findings): Findings {
   return {

@@ -59,7 +59,10 @@ export function mergeSceneFamilySpatialBlueprint(
     ...current,
     layoutPrompt: mergeExtractedTextIntoExisting(current.layoutPrompt, found.layoutPrompt),
     spatialRules: mergeExtractedTextIntoExisting(current.spatialRules, found.spatialRules),
-    materialContinuityRules: mergeExtractedTextIntoExisting(current.materialContinuityRules, found.materialContinuityRules),
+    materialContinuityRules: mergeExtractedTextIntoExisting(
+      current.materialContinuityRules,
+      found.materialContinuityRules,
+    ),
     spaces: [...spaces.values()],
   }
 }
@@ -140,7 +143,9 @@ export function inferMergedSceneFamilyId(
   candidates: readonly SceneExtractionCandidate[],
   scenes: readonly SceneLocationRecord[],
 ): string {
-  const targets = candidates.filter((row) => isChosen(row) && row.familyKey === familyKey).map((row) => row.mergeTargetId)
+  const targets = candidates
+    .filter((row) => isChosen(row) && row.familyKey === familyKey)
+    .map((row) => row.mergeTargetId)
   const [familyId = '', rival] = new Set(scenes.filter(({ id }) => targets.includes(id)).map((scene) => scene.familyId))
   return rival ? '' : familyId
 }

@@ -40,7 +40,8 @@ export function mergeSceneDescription({ description }: { description: string }, 
   return isPlaceholderDescription(description, PLACEHOLDER_MARKS) ? found : description
 }
 
-const byId = <Held extends { id: string }>(records: readonly Held[], id?: string) => records.find((one) => one.id === id)
+const byId = <Held extends { id: string }>(records: readonly Held[], id?: string) =>
+  records.find((one) => one.id === id)
 
 function existingFamilyOf(row: SceneFamilyExtractionCandidate, { candidates }: Reviewed, library: SceneLibrary) {
   const { sceneFamilies: families, sceneLocations } = library
@@ -78,7 +79,12 @@ function unchosenFamilyId(scene: SceneExtractionCandidate, review: Reviewed, wri
 }
 
 /** Base and forerunner are sought in the scene's own family. Without a base there, the state is a base itself. */
-function linkedState(row: SceneExtractionCandidate, familyId: string, library: SceneLibrary, written: Map<string, string>) {
+function linkedState(
+  row: SceneExtractionCandidate,
+  familyId: string,
+  library: SceneLibrary,
+  written: Map<string, string>,
+) {
   const state = normalizeSceneAssetState({ ...row.assetState, sourceEntityId: row.longTextIdentityId }, row.name)
   if (!sceneShouldRunAsDerivedState(row)) return state
   const kin = library.sceneLocations.filter((scene) => scene.familyId === familyId)
@@ -88,7 +94,9 @@ function linkedState(row: SceneExtractionCandidate, familyId: string, library: S
     return byId(scenes, written.get(`${familyId}:${key}`)) ?? scenes.find((one) => normalizeSceneName(one.name) === key)
   }
   const base =
-    named(bases, row.assetState.baseSceneName) ?? byId(bases, byId(library.sceneFamilies, familyId)?.baseSceneId) ?? bases[0]
+    named(bases, row.assetState.baseSceneName) ??
+    byId(bases, byId(library.sceneFamilies, familyId)?.baseSceneId) ??
+    bases[0]
   if (!base) return { ...state, isBaseState: true }
   const forerunner = named(kin, row.assetState.inheritedFromSceneName) ?? base
   return { ...state, baseSceneId: base.id, inheritedFromSceneId: forerunner.id }
@@ -117,7 +125,9 @@ function inWritingOrder({ candidates, familyCandidates }: Reviewed): SceneExtrac
     const path = [...passed, row]
     const forerunner = chosen.find(
       (other) =>
-        other.familyKey === row.familyKey && other.name === row.assetState.inheritedFromSceneName && !path.includes(other),
+        other.familyKey === row.familyKey &&
+        other.name === row.assetState.inheritedFromSceneName &&
+        !path.includes(other),
     )
     return Math.max(2, forerunner ? depthOf(forerunner, path) + 1 : 0)
   }

@@ -30,7 +30,13 @@ function hasStoryMaterial(seed: Partial<ProjectWorkspace>): boolean {
   )
 }
 
-export function createProjectLifecycle(core: StoreCore, navigation: Navigation, runs: AiRunLog, unread: ImageUnread, drafts: ReviewDrafts) {
+export function createProjectLifecycle(
+  core: StoreCore,
+  navigation: Navigation,
+  runs: AiRunLog,
+  unread: ImageUnread,
+  drafts: ReviewDrafts,
+) {
   const { state, ledger, workspaces, persistence } = core
   const { projects, projectWorkspaces, selectedProjectId } = state
 

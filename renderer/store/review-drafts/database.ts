@@ -3,8 +3,8 @@ import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import {
   allocateExtractionReviewIds,
   assetExtractionReviewEngine,
-  normalizeAssetExtractionReview,
   noReviews,
+  normalizeAssetExtractionReview,
   type ReviewEngine,
 } from '@shared/extraction/review/draft'
 import { type AssetExtractionType, assetExtractionTypes } from '@shared/extraction/types'

@@ -136,7 +136,8 @@ export function createReviewDrafts(core: StoreCore) {
 
   async function cleanupDeletedProjectReviewDrafts(projectIds: readonly string[]): Promise<void> {
     await ensureAssetExtractionReviewsLoaded()
-    if (projectIds.some((id) => !id || core.workspaces.findProject(id))) throw new Error('项目尚未删除，不能清理审核草稿')
+    if (projectIds.some((id) => !id || core.workspaces.findProject(id)))
+      throw new Error('项目尚未删除，不能清理审核草稿')
     const slots = [...new Set(projectIds)].flatMap((projectId) =>
       assetExtractionTypes.map((assetType) => ({ assetType, projectId })),
     )

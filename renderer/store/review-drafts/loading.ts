@@ -3,8 +3,8 @@ import {
   allocateExtractionReviewIds,
   assetExtractionReviewEngine,
   isEmptyReview,
-  normalizeAssetExtractionReview,
   noReviews,
+  normalizeAssetExtractionReview,
 } from '@shared/extraction/review/draft'
 import { asRecord, parseJson } from '@shared/values'
 import type { ReviewAnswer, ReviewRequest } from './messages'

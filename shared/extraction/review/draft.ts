@@ -118,10 +118,9 @@ export function extractionAssetId(
   return `extract-${kind}-${sha256Hex(JSON.stringify([projectId, runId || requestId, kind, key]))}`
 }
 
-export function allocateExtractionReviewIds<Draft extends IdScope & { candidates: unknown[]; familyCandidates?: unknown[] }>(
-  assetType: AssetExtractionType,
-  draft: Draft,
-): Draft {
+export function allocateExtractionReviewIds<
+  Draft extends IdScope & { candidates: unknown[]; familyCandidates?: unknown[] },
+>(assetType: AssetExtractionType, draft: Draft): Draft {
   const withIds = (rows: unknown[], kind: AssetExtractionType | 'scene-family') =>
     rows.map((row) =>
       isRecord(row) && typeof row.key === 'string'
