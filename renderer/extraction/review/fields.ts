@@ -2,7 +2,11 @@
 export function rowFields<Row>(row: () => Row, edit: (fields: Partial<Row>) => void) {
   return <Field extends keyof Row>(field: Field) => ({
     value: row()[field],
-    'onUpdate:value': (value: Row[Field]) => edit({ [field]: value } as Partial<Row>),
+    'onUpdate:value': (value: Row[Field]) => {
+      const fields: Partial<Row> = {}
+      fields[field] = value
+      edit(fields)
+    },
   })
 }
 

@@ -41,7 +41,7 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
 
   async function publish(view: AssetExtractionView): Promise<void> {
     await ensureLoaded()
-    const held = draft.value
+    const held = isWaiting.value ? draft.value : undefined
     if (view.projectId !== store.selectedProjectId || (held && held.runId !== view.id)) return
     const generated = kind.generate(view, {
       requestId: held?.requestId ?? 0,
@@ -110,7 +110,10 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
 
   // A draft shows itself once: when the panel finds it, and each time its run comes to rest.
   const due = () => (isWaiting.value && !job.busy.value ? `${draft.value?.projectId}:${draft.value?.requestId}` : '')
-  watch(due, (name) => (visible.value = name !== ''), { immediate: true })
+  const isRunKnown = ref(false)
+  const noteRun = () => (isRunKnown.value = true)
+  job.refresh().then(noteRun, noteRun)
+  watch([due, isRunKnown], ([name]) => (visible.value = isRunKnown.value && name !== ''))
   watch(visible, flush)
   ensureLoaded().catch((error) => message.error(`审核草稿读取失败：${errorMessage(error)}`))
 
