@@ -6,10 +6,12 @@ import {
   Globe,
   Lightbulb,
   ListTree,
+  MapPin,
   MessageSquareText,
   PenLine,
   Settings,
   Spline,
+  UsersRound,
   Waypoints,
 } from '@lucide/vue'
 import type { AppStore } from '@renderer/store'
@@ -112,6 +114,22 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     description: '时间线与一致性',
     icon: Activity,
     component: defineAsyncComponent(() => import('../story-state/ProjectKnowledgePanel.vue')),
+    showsFocus: true,
+  },
+  characters: {
+    group: '资产',
+    label: '角色图鉴',
+    description: '形象、状态与声音',
+    icon: UsersRound,
+    component: defineAsyncComponent(() => import('../characters/CharactersPanel.vue')),
+    showsFocus: true,
+  },
+  scenes: {
+    group: '资产',
+    label: '场景图谱',
+    description: '地点与画面',
+    icon: MapPin,
+    component: defineAsyncComponent(() => import('../scenes/SceneGraphPanel.vue')),
     showsFocus: true,
   },
   props: {

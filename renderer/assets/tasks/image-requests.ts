@@ -20,6 +20,8 @@ export interface RedrawRequest
   /** The errors when the host gives none: of the redrawing, and of storing its result. */
   failure: string
   saveFailure?: string
+  /** Stopping it aborts the request, and nothing is stored. */
+  task?: ImageTask
 }
 
 /** The project's style references for the kind, as far as the image line takes any. */
@@ -61,20 +63,32 @@ export async function generateImage(
   return { ...answer, ...mergeStoredImages(kit, owner, answer), warning }
 }
 
+/** Has a stored picture of `owner` redrawn, and answers the data URL of the result. */
+export async function requestRedraw(
+  kit: AssetKit,
+  owner: ImageOwner,
+  { failure, task, ...fields }: Omit<RedrawRequest, 'saveFailure' | 'splitFourView'>,
+): Promise<string> {
+  const { entityType } = kit.kind
+  task?.token.throwIfCanceled()
+  const prompt = reviewImagePrompt(fields.prompt)
+  const order = { ...orderOf(kit, owner), outputFormat: 'png', ...fields, prompt, requestId: task?.key }
+  const answer = await (entityType === 'scene_location'
+    ? platformApi.upscaleSceneAssetImage({ ...order, sceneId: owner.entityId })
+    : platformApi.editGraphAssetImage({ ...order, entityType, entityId: owner.entityId }))
+  task?.token.throwIfCanceled()
+  if (!answer.success || !answer.result.dataUrl) throw new Error((!answer.success && answer.error) || failure)
+  return answer.result.dataUrl
+}
+
 /** Has a stored picture of `owner` redrawn, and stores the result beside it, or with `target`. */
 export async function redrawImage(
   kit: AssetKit,
   owner: ImageOwner,
-  request: RedrawRequest,
+  { saveFailure = kit.wording.retouch.saveFailure, splitFourView, ...request }: RedrawRequest,
   target = owner,
 ): Promise<StoredImages> {
-  const { failure, saveFailure = kit.wording.retouch.saveFailure, splitFourView, ...fields } = request
-  const { entityType } = kit.kind
   if (target !== owner) await kit.ensureSaved()
-  const order = { ...orderOf(kit, owner), outputFormat: 'png', ...fields, prompt: reviewImagePrompt(fields.prompt) }
-  const answer = await (entityType === 'scene_location'
-    ? platformApi.upscaleSceneAssetImage({ ...order, sceneId: owner.entityId })
-    : platformApi.editGraphAssetImage({ ...order, entityType, entityId: owner.entityId }))
-  if (!answer.success || !answer.result.dataUrl) throw new Error((!answer.success && answer.error) || failure)
-  return storeImage(kit, target, { dataUrl: answer.result.dataUrl, splitFourView }, { failure: saveFailure })
+  const dataUrl = await requestRedraw(kit, owner, request)
+  return storeImage(kit, target, { dataUrl, splitFourView }, { failure: saveFailure })
 }
