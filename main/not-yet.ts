@@ -27,3 +27,6 @@ export function refuseReservedRequests(channels: HostChannels): void {
     channels.handle(member, () => ({ success: false, error: reservedRequests[member].fallback }))
   }
 }
+
+/** No project is synchronised with a team cloud. */
+export const scheduleCloudSync = () => {}

@@ -23,6 +23,7 @@ import { createCloudImages } from './cloud/images/service'
 import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
 import { registerDiagnosticsChannels } from './diagnostics/channels'
+import { startFeishu } from './feishu/start'
 import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
 import {
@@ -32,6 +33,7 @@ import {
   NO_TEAM_IMAGES,
   projectMediaCatalogModels,
   refuseReservedRequests,
+  scheduleCloudSync,
 } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { startReviewStore } from './review/start'
@@ -169,6 +171,10 @@ export function wireServices(host: Host): void {
 
   const assets = createAssetService({ ...host, ...ai, workspace, cloud, cloudImages, team: NO_TEAM_IMAGES })
   host.lifecycle.add('assets', assets.lifecycle)
+  host.lifecycle.add(
+    'feishu',
+    startFeishu({ ...host, ...assets, shell: host.desktop.shell, cloud, workspace, scheduleCloudSync }),
+  )
   registerAnnotationChannels({ ...host, assets: workspace.assets })
   host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))
   host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))

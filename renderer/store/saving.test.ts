@@ -1,6 +1,6 @@
 import { type FakeWorkspaceHost, libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import { delayNextAnswer, pass, settle, useFakeClock } from './testing'
 
 useFakeClock()

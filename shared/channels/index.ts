@@ -10,6 +10,7 @@ import { chapterAssistantRequests } from './chapter-assistant'
 import { charactersEvents, charactersRequests } from './characters'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { extractionEvents, extractionRequests } from './extraction'
+import { feishuEvents, feishuRequests } from './feishu'
 import { imagesEvents, imagesRequests } from './images'
 import { reservedRequests } from './reserved'
 import { reviewRequests } from './review'
@@ -35,6 +36,7 @@ export const REQUEST_CHANNELS = {
   ...charactersRequests,
   ...diagnosticsRequests,
   ...extractionRequests,
+  ...feishuRequests,
   ...imagesRequests,
   ...reservedRequests,
   ...reviewRequests,
@@ -56,6 +58,7 @@ export const HOST_EVENTS = {
   ...charactersEvents,
   ...diagnosticsEvents,
   ...extractionEvents,
+  ...feishuEvents,
   ...imagesEvents,
   ...shellEvents,
   ...skillsEvents,
