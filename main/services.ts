@@ -23,6 +23,7 @@ import { createCloudImages } from './cloud/images/service'
 import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
 import { registerDiagnosticsChannels } from './diagnostics/channels'
+import { startExtraction } from './extraction/start'
 import { startFeishu } from './feishu/start'
 import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
@@ -145,11 +146,12 @@ export function wireServices(host: Host): void {
 
   const aiLog = createAiLog(host.userDataDir)
   const model = createModelClient({ cloud, log: aiLog, defaultBaseUrl })
+  const knowledge = createKnowledge({ workspace, model, channels: host.channels })
   const ai = createAiService({
     channels: host.channels,
     model,
     skills,
-    knowledge: createKnowledge({ workspace, model, channels: host.channels }),
+    knowledge,
     getTaskHandler: async (task) => (await import('./ai/tasks/registry')).getTaskHandler(task),
     toolGroups: [
       createSkillToolGroup(skills.registry),
@@ -175,6 +177,7 @@ export function wireServices(host: Host): void {
     'feishu',
     startFeishu({ ...host, ...assets, shell: host.desktop.shell, cloud, workspace, scheduleCloudSync }),
   )
+  host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
   registerAnnotationChannels({ ...host, assets: workspace.assets })
   host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))
   host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))
