@@ -12,6 +12,7 @@ import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { extractionEvents, extractionRequests } from './extraction'
 import { feishuEvents, feishuRequests } from './feishu'
 import { imagesEvents, imagesRequests } from './images'
+import { longTextEvents, longTextRequests } from './long-text-decomposition'
 import { reservedRequests } from './reserved'
 import { reviewRequests } from './review'
 import { shellEvents, shellRequests } from './shell'
@@ -38,6 +39,7 @@ export const REQUEST_CHANNELS = {
   ...extractionRequests,
   ...feishuRequests,
   ...imagesRequests,
+  ...longTextRequests,
   ...reservedRequests,
   ...reviewRequests,
   ...shellRequests,
@@ -60,6 +62,7 @@ export const HOST_EVENTS = {
   ...extractionEvents,
   ...feishuEvents,
   ...imagesEvents,
+  ...longTextEvents,
   ...shellEvents,
   ...skillsEvents,
   ...storageEvents,
