@@ -52,7 +52,10 @@ function processFile(file, { check, quoteMode }) {
   return 'touched'
 }
 
-/** The exit code. @param {string[]} args */
+/**
+ * The exit code.
+ * @param {string[]} args
+ */
 function main(args) {
   const options = parseArguments(args)
   if (options === 'help') {

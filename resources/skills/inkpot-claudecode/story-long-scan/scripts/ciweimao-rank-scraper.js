@@ -23,7 +23,10 @@ const RANK_TYPES = [
 /** @param {string} line */
 const isHeading = (line) => RANK_TYPES.some(({ label }) => label === line)
 
-/** A heading in the navigation has no entries below it, and so makes no section. @param {string} text */
+/**
+ * A heading in the navigation has no entries below it, and so makes no section.
+ * @param {string} text
+ */
 function parseSections(text) {
   const lines = linesOf(text)
   /** @type {Section[]} */

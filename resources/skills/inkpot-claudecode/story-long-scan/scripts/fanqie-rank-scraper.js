@@ -102,7 +102,12 @@ function bookLines({ book, detail }, position, origin) {
   ]
 }
 
-/** The header's two fields on quality; a poor one is also said aloud. @param {Entry[]} entries @param {string} label @param {string} origin */
+/**
+ * The header's two fields on quality; a poor one is also said aloud.
+ * @param {Entry[]} entries
+ * @param {string} label
+ * @param {string} origin
+ */
 function judgeTitles(entries, label, origin) {
   const total = entries.length
   const resolved = entries.filter(({ detail }) => detail?.title).length

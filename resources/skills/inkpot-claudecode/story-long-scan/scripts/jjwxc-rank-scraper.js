@@ -7,7 +7,16 @@ const { readSite } = require('./lib/sites')
 
 /** @typedef {import('./lib/jjwxc-pages').Channel} Channel */
 /** @typedef {import('./lib/jjwxc-pages').Detail} Detail */
-/** @typedef {{ tab: import('./lib/page').Tab, site: import('./lib/sites').Site, channel: string, top: number, limit: number, listOnly: boolean }} Run */
+/**
+ * @typedef {{
+ *   tab: import('./lib/page').Tab,
+ *   site: import('./lib/sites').Site,
+ *   channel: string,
+ *   top: number,
+ *   limit: number,
+ *   listOnly: boolean,
+ * }} Run
+ */
 
 const DETAIL_CHUNK = 6
 const RANK_TYPES = [
@@ -44,7 +53,10 @@ function readChannels({ tab, site }, address) {
   return undefined
 }
 
-/** A reading that has slipped by a line shows as few authors. @param {Channel} channel */
+/**
+ * A reading that has slipped by a line shows as few authors.
+ * @param {Channel} channel
+ */
 function warnOfFewAuthors({ name, books }) {
   const authors = new Set(books.map(({ author }) => author)).size
   if (books.length < 5 || authors * 5 >= books.length) return

@@ -15,7 +15,10 @@ const CHANNELS = [
   { id: 'female', label: '女频', tab: '女频', path: '/browse/on3' },
 ]
 
-/** Runs in the page. A story has several links: its cover, its title with the score, its synopsis. @param {string} origin */
+/**
+ * Runs in the page. A story has several links: its cover, its title with the score, its synopsis.
+ * @param {string} origin
+ */
 function storiesInPage(origin) {
   /** @type {Map<string, { firstLink: HTMLElement, texts: string[] }>} */
   const groups = new Map()

@@ -21,8 +21,20 @@ const { sleep } = require('./cdp-utils')
  * @property {string[]} [tags]
  * @property {string} [description]
  */
-/** @typedef {{ code?: number, msg?: string, data?: { rows?: Row[], total?: unknown, tags?: string[], description?: string } }} Answer */
-/** @typedef {{ tab: import('../../story-long-scan/scripts/lib/page').Tab, origin: string, apiOrigin: string }} Session */
+/**
+ * @typedef {{
+ *   code?: number,
+ *   msg?: string,
+ *   data?: { rows?: Row[], total?: unknown, tags?: string[], description?: string },
+ * }} Answer
+ */
+/**
+ * @typedef {{
+ *   tab: import('../../story-long-scan/scripts/lib/page').Tab,
+ *   origin: string,
+ *   apiOrigin: string,
+ * }} Session
+ */
 
 const PAGE_SIZE = 20
 const BOOKLIST_PATH = '/books/booklist'
@@ -49,7 +61,10 @@ async function requestInPage(readToken, address, form) {
   return token && typeof answer?.msg === 'string' ? { ...answer, msg: answer.msg.replaceAll(token, '***') } : answer
 }
 
-/** Only whether there is one. @param {Session} session */
+/**
+ * Only whether there is one.
+ * @param {Session} session
+ */
 const getToken = ({ tab }) => tab.run((readToken) => readToken() !== '', tokenInPage) === true
 
 /** @param {Session} session @param {number} page */
@@ -63,7 +78,10 @@ function fetchBookDetail({ tab, apiOrigin }, id) {
   return tab.run(requestInPage, tokenInPage, `${apiOrigin}/manage/book/${encodeURIComponent(id)}`, '')
 }
 
-/** Whether the author is logged in there. @param {Session} session */
+/**
+ * Whether the author is logged in there.
+ * @param {Session} session
+ */
 function openConsole(session) {
   session.tab.open(session.origin + BOOKLIST_PATH, 3000)
   if (!probePage(session.tab)) return false
@@ -76,7 +94,11 @@ function openConsole(session) {
   return false
 }
 
-/** None, after saying why, when the paging ends here. @param {Answer | null} answer @param {number} page */
+/**
+ * None, after saying why, when the paging ends here.
+ * @param {Answer | null} answer
+ * @param {number} page
+ */
 function rowsOf(answer, page) {
   const { code, msg, data } = answer ?? {}
   if (!answer) console.error(`  ✗ 第${page}页接口无响应（请求超时或 CDP 中断），已停止。`)
@@ -151,7 +173,10 @@ function rowLines(row, position) {
   ]
 }
 
-/** @param {Row[]} rows @param {{ origin: string, total: number, pages: number, detail: boolean, outdir: string, date: string }} run */
+/**
+ * @param {Row[]} rows
+ * @param {{ origin: string, total: number, pages: number, detail: boolean, outdir: string, date: string }} run
+ */
 function buildAndSave(rows, { origin, total, pages, detail, outdir, date }) {
   const lines = report.header('黑岩 · 书库列表', [
     `来源：${origin}${BOOKLIST_PATH}`,

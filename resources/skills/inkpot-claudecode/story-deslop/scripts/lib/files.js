@@ -9,7 +9,10 @@ function reportFailure(file, action, error) {
   console.error(`${file}: unable to ${action} (${error instanceof Error ? error.message : error})`)
 }
 
-/** Nothing, after saying so, for a file that is missing or no UTF-8. @param {string} file */
+/**
+ * Nothing, after saying so, for a file that is missing or no UTF-8.
+ * @param {string} file
+ */
 function readManuscript(file) {
   try {
     const whole = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(fs.readFileSync(file))
@@ -21,7 +24,11 @@ function readManuscript(file) {
   }
 }
 
-/** Whether it was written. A link stays a link, and the file keeps its permissions. @param {string} file @param {string} text */
+/**
+ * Whether it was written. A link stays a link, and the file keeps its permissions.
+ * @param {string} file
+ * @param {string} text
+ */
 function replaceManuscript(file, text) {
   let temporary = ''
   try {

@@ -30,7 +30,10 @@ function findingsOf(type, severity) {
 /** @param {string} text @param {number} index @param {number} before @param {number} after */
 const around = (text, index, before, after) => text.slice(Math.max(0, index - before), index + after)
 
-/** Findings at one position keep the order of their rules. @param {ProseFinding[][]} lists */
+/**
+ * Findings at one position keep the order of their rules.
+ * @param {ProseFinding[][]} lists
+ */
 const inReadingOrder = (lists) => lists.flat().sort((a, b) => a.line - b.line || a.column - b.column)
 
 /** @template T @param {T[]} findings @param {(finding: T) => string} format */
@@ -45,7 +48,11 @@ function printFindings(findings, format) {
   }
 }
 
-/** The exit code. @param {string[]} files @param {(text: string) => ProseFinding[]} scanDocument */
+/**
+ * The exit code.
+ * @param {string[]} files
+ * @param {(text: string) => ProseFinding[]} scanDocument
+ */
 function runChecker(files, scanDocument) {
   if (!files.length) {
     console.error(`No files provided\nUsage: node ${path.basename(process.argv[1] ?? '')} <file...>`)

@@ -9,7 +9,10 @@ const QUOTED = /“[^”]*”?|「[^」]*」?|『[^』]*』?|"[^"]*"?/g
 /** @param {string} text */
 const splitLines = (text) => text.split(/\r?\n/)
 
-/** How many of the first lines are front matter. @param {string[]} lines */
+/**
+ * How many of the first lines are front matter.
+ * @param {string[]} lines
+ */
 function frontMatterLength(lines) {
   const head = lines.slice(0, FRONT_MATTER_MAX_LINES).map((line) => line.trim())
   const closing = head.indexOf('---', 1)
@@ -20,7 +23,10 @@ function frontMatterLength(lines) {
 /** @param {string[]} lines */
 const hasYamlFrontMatter = (lines) => frontMatterLength(lines) > 0
 
-/** The run of backticks or tildes that makes a line a fence. @param {string} trimmed */
+/**
+ * The run of backticks or tildes that makes a line a fence.
+ * @param {string} trimmed
+ */
 const parseFenceMarker = (trimmed) => /^(`{3,}|~{3,})/.exec(trimmed)?.[0]
 
 /**
@@ -51,7 +57,10 @@ function proseBlocks(document, closes) {
 /** @param {string} trimmed */
 const isDivider = (trimmed) => /^(-{3,}|\*{3,}|_{3,})$/.test(trimmed.replaceAll(' ', ''))
 
-/** A heading, a row of a table, an item of a list, a comment or a picture. @param {string} trimmed */
+/**
+ * A heading, a row of a table, an item of a list, a comment or a picture.
+ * @param {string} trimmed
+ */
 const isStructural = (trimmed) => /^(#{1,6}(\s|$)|\||[-*+]\s|\d{1,3}\.\s|<!--|!\[)/.test(trimmed)
 
 /** @param {string} text */
@@ -60,7 +69,10 @@ const stripQuoted = (text) => text.replace(QUOTED, '')
 /** @param {string} text */
 const isDialogueLike = (text) => /[“「『"]/.test(text)
 
-/** Punctuation and blanks do not count. @param {string} text */
+/**
+ * Punctuation and blanks do not count.
+ * @param {string} text
+ */
 const visibleLength = (text) => text.replace(/[^\p{L}\p{N}]+/gu, '').length
 
 module.exports = {

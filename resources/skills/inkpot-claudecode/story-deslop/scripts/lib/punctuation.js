@@ -27,7 +27,12 @@ const EXPLAINING_STARTS = [
 ]
 const ANNOUNCING_ENDS = ['原因', '答案', '真相', '结果', '结论', '问题', '选择', '意思']
 
-/** The nearest position that holds no white space; it may lie outside the line. @param {string} line @param {number} from @param {1 | -1} step */
+/**
+ * The nearest position that holds no white space; it may lie outside the line.
+ * @param {string} line
+ * @param {number} from
+ * @param {1 | -1} step
+ */
 function nearest(line, from, step) {
   let at = from
   while (/\s/.test(line.charAt(at))) at += step
@@ -64,7 +69,12 @@ function normalizePausePunctuation(line, report) {
   })
 }
 
-/** @param {string} line @param {QuoteMode} mode @param {{ isOpen: boolean }} quotation Carries from line to line. @param {Report} report */
+/**
+ * @param {string} line
+ * @param {QuoteMode} mode
+ * @param {{ isOpen: boolean }} quotation Carries from line to line.
+ * @param {Report} report
+ */
 function normalizeQuotes(line, mode, quotation, report) {
   if (mode === 'keep') return line
   if (mode === 'ascii') {

@@ -1,7 +1,16 @@
 // What is read inside Fanqie's pages. A board shows titles in a scrambled font, so they come from the books' own pages.
 
 /** @typedef {string | number | null | undefined} Figure */
-/** @typedef {{ bookId: string, read_count: Figure, wordNumber: Figure, creationStatus: Figure, lastChapterTitle: Figure, category: Figure }} ListBook */
+/**
+ * @typedef {{
+ *   bookId: string,
+ *   read_count: Figure,
+ *   wordNumber: Figure,
+ *   creationStatus: Figure,
+ *   lastChapterTitle: Figure,
+ *   category: Figure,
+ * }} ListBook
+ */
 /** @typedef {{ title: string, author: string, desc: string, category: string, tags: string, err?: string }} Detail */
 
 /** @param {string} marker Stands in the target of every category of one board. */
@@ -80,7 +89,11 @@ function parseBookPage(html) {
   }
 }
 
-/** One request after the other, to go easy on the site. @param {string[]} ids @param {typeof parseBookPage} parse */
+/**
+ * One request after the other, to go easy on the site.
+ * @param {string[]} ids
+ * @param {typeof parseBookPage} parse
+ */
 async function detailsInPage(ids, parse) {
   /** @type {Record<string, Detail>} */
   const details = {}

@@ -3,7 +3,16 @@ const { linesOf } = require('./page-text')
 
 /** @typedef {{ title: string, author: string, novelid?: string }} Book */
 /** @typedef {{ name: string, books: Book[] }} Channel */
-/** @typedef {{ collect?: string, nutrition?: string, score?: string, words?: string, status?: string, err?: string }} Detail */
+/**
+ * @typedef {{
+ *   collect?: string,
+ *   nutrition?: string,
+ *   score?: string,
+ *   words?: string,
+ *   status?: string,
+ *   err?: string,
+ * }} Detail
+ */
 
 const CHANNEL_NAME =
   /^(?:古代|现代|都市|幻想|奇幻|未来|游戏|悬疑|青春|穿越|架空|历史|衍生|二次元|东方|西方|言情|现言|古言|纯爱|百合|无CP|轻小说)+$/

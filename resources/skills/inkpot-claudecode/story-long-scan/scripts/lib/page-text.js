@@ -2,7 +2,10 @@
 
 /** @typedef {{ bookId: string, title: string, url: string }} BookLink */
 
-/** Trimmed, without the empty ones. @param {string} text */
+/**
+ * Trimmed, without the empty ones.
+ * @param {string} text
+ */
 function linesOf(text) {
   return text
     .split('\n')

@@ -45,7 +45,10 @@ function attachTab(port, form) {
       ab(port, 'open', address)
       sleep(waitMs)
     },
-    /** Scrolls, and gives what loads late another second. @param {number} screens */
+    /**
+     * Scrolls, and gives what loads late another second.
+     * @param {number} screens
+     */
     scrollAndSettle(screens) {
       scrollLoad(port, screens)
       sleep(1000)
@@ -53,7 +56,10 @@ function attachTab(port, form) {
   }
 }
 
-/** Nothing, after saying so, when the browser does not answer. @param {Tab} tab */
+/**
+ * Nothing, after saying so, when the browser does not answer.
+ * @param {Tab} tab
+ */
 function probePage(tab) {
   const probe = tab.run(() => ({ host: location.host, hasState: Boolean(Reflect.get(window, '__INITIAL_STATE__')) }))
   if (probe) return probe
@@ -61,7 +67,11 @@ function probePage(tab) {
   return undefined
 }
 
-/** The probe, when the tab shows the site. @param {Tab} tab @param {import('./sites').Site} site */
+/**
+ * The probe, when the tab shows the site.
+ * @param {Tab} tab
+ * @param {import('./sites').Site} site
+ */
 function probeSite(tab, { name, hostKeyword }, suspicion = '可能被重定向') {
   const probe = probePage(tab)
   if (!probe?.host || probe.host.includes(hostKeyword)) return probe
@@ -85,7 +95,11 @@ function readPageText(tab) {
   return tab.run(() => ({ text: document.body.innerText }))?.text ?? ''
 }
 
-/** Targets as the page writes them, texts on one line. @param {Tab} tab @returns {Link[]} */
+/**
+ * Targets as the page writes them, texts on one line.
+ * @param {Tab} tab
+ * @returns {Link[]}
+ */
 function readLinks(tab) {
   const links = tab.run(() =>
     [...document.querySelectorAll('a')].map((link) => ({

@@ -25,7 +25,10 @@ const CAPTCHA_WORDS = [
 /** @typedef {import('./page').Tab} Tab */
 /** @typedef {import('./qidian-mobile').Book} Book */
 
-/** Why the page counts as blocked; nothing when it does not, or gives no answer. @param {Tab} tab */
+/**
+ * Why the page counts as blocked; nothing when it does not, or gives no answer.
+ * @param {Tab} tab
+ */
 function isCaptchaPage(tab) {
   const verdict = tab.run((words) => {
     const text = (document.body?.innerText ?? '').slice(0, 3000).toLowerCase()
@@ -53,7 +56,11 @@ function waitForAuthor(tab, address) {
   return false
 }
 
-/** Whether the list can be read. @param {Tab} tab @param {string} address */
+/**
+ * Whether the list can be read.
+ * @param {Tab} tab
+ * @param {string} address
+ */
 function openWithCaptchaHandling(tab, address) {
   for (let attempt = 1; attempt <= MAX_CAPTCHA_RETRIES; attempt++) {
     tab.open(address, 3000 + (attempt - 1) * 2000)
@@ -110,7 +117,10 @@ function bookListInPage() {
 /** @param {Tab} tab */
 const extractBookList = (tab) => tab.run(bookListInPage) ?? []
 
-/** Whatever the open book page does not show stays empty. @param {Tab} tab */
+/**
+ * Whatever the open book page does not show stays empty.
+ * @param {Tab} tab
+ */
 function extractDetail(tab) {
   return tab.run(() => {
     /** @param {string} selector */

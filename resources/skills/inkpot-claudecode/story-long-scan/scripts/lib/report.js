@@ -34,7 +34,10 @@ function quotation(text, maxLength) {
   return text ? ['', `> ${text.slice(0, maxLength)}${text.length > maxLength ? '...' : ''}`] : []
 }
 
-/** From 10000 on in 万, with one decimal; a tie goes up. @param {number} count */
+/**
+ * From 10000 on in 万, with one decimal; a tie goes up.
+ * @param {number} count
+ */
 function inWan(count) {
   return count >= 10_000 ? `${(Math.round(count / 1000) / 10).toFixed(1)}万` : String(count)
 }

@@ -10,7 +10,11 @@ const messageOf = (error) => (error instanceof Error ? error.message : String(er
 function readOptions(args) {
   /** @param {string} name @param {string} fallback */
   const text = (name, fallback) => getArg(args, name) ?? fallback
-  /** NaN for a value that is no number. @param {string} name @param {number} fallback */
+  /**
+   * NaN for a value that is no number.
+   * @param {string} name
+   * @param {number} fallback
+   */
   const integer = (name, fallback) => Number.parseInt(text(name, String(fallback)), 10)
   return { text, integer, port: integer('--port', DEFAULT_PORT), outdir: text('--outdir', '.') }
 }
@@ -18,7 +22,12 @@ function readOptions(args) {
 /** @param {string} value @param {string[]} all */
 const selectedIds = (value, all) => (value === 'all' ? all : [value])
 
-/** A limit that is no number is none. @template T @param {T[]} items @param {number} limit */
+/**
+ * A limit that is no number is none.
+ * @template T
+ * @param {T[]} items
+ * @param {number} limit
+ */
 const firstOf = (items, limit) => (Number.isNaN(limit) ? items : items.slice(0, Math.max(0, limit)))
 
 /**

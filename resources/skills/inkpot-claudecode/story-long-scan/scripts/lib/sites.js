@@ -14,7 +14,10 @@ function setting(id, key) {
   return String(sites[id]?.[key] ?? '').trim()
 }
 
-/** Pages are read with the author's login, so only this machine is reached without https. @param {string} id */
+/**
+ * Pages are read with the author's login, so only this machine is reached without https.
+ * @param {string} id
+ */
 function siteOrigin(id, key = 'origin') {
   const written = setting(id, key)
   if (!written) throw new Error('请先在 sites.json 中填写站点地址')

@@ -44,14 +44,20 @@ function namesIn(folder) {
   }
 }
 
-/** Without leading zeros. @param {string} name */
+/**
+ * Without leading zeros.
+ * @param {string} name
+ */
 const chapterNumber = (name) => /^第0*(\d+)章.*\.md$/.exec(name)?.[1]
 
 /** @param {string} file */
 const isChapter = (file) =>
   path.basename(path.dirname(file)) === PROSE_FOLDER && /^第.*章.*\.md$/.test(path.basename(file))
 
-/** The numbers of the chapters that have a detailed outline. @param {string} book */
+/**
+ * The numbers of the chapters that have a detailed outline.
+ * @param {string} book
+ */
 function outlinedChapters(book) {
   return new Set(namesIn(path.join(book, '大纲')).map((name) => /^细纲_第0*(\d+)章.*\.md$/.exec(name)?.[1]))
 }
@@ -60,7 +66,11 @@ function outlinedChapters(book) {
 const lacksSectionOutline = (book) =>
   fs.existsSync(path.join(book, '设定.md')) && !fs.existsSync(path.join(book, '小节大纲.md'))
 
-/** The prose of such a book may come before its outlines. @param {string} root @param {string} book */
+/**
+ * The prose of such a book may come before its outlines.
+ * @param {string} root
+ * @param {string} book
+ */
 const isBeingImported = (root, book) => statusOf(path.join(root, IMPORTS_FOLDER, path.basename(book)))?.isDirectory()
 
 // ---- The guard
@@ -97,7 +107,11 @@ function unquoted(word) {
   )
 }
 
-/** The files that `cp`, `mv` or `install` makes. @param {string[]} args @param {string} cwd */
+/**
+ * The files that `cp`, `mv` or `install` makes.
+ * @param {string[]} args
+ * @param {string} cwd
+ */
 function copyTargets(args, cwd) {
   const operands = []
   let folder
@@ -122,7 +136,11 @@ function targetsOfProgram([program = '', ...args], cwd) {
   return scriptAt ? extractProseTargets(args[scriptAt] ?? '', cwd) : []
 }
 
-/** The absolute paths that the commands of a line write to; a `cd` among them is followed. @param {string} command @param {string} root */
+/**
+ * The absolute paths that the commands of a line write to; a `cd` among them is followed.
+ * @param {string} command
+ * @param {string} root
+ */
 function extractProseTargets(command, root) {
   /** @type {string[]} */
   const targets = []
