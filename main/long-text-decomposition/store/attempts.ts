@@ -20,7 +20,13 @@ export function setAttemptState(store: Store, input: LongTextStoreInput<'setAtte
     attempt.first_token_at ?? firstTokenAt ?? null,
     attempt.id,
   )
-  store.run('UPDATE ltd_units SET status = ?, updated_at = ? WHERE job_id = ? AND id = ?', state, nowIso(), job.id, unit.id)
+  store.run(
+    'UPDATE ltd_units SET status = ?, updated_at = ? WHERE job_id = ? AND id = ?',
+    state,
+    nowIso(),
+    job.id,
+    unit.id,
+  )
   store.event(job, 'unit.activity', { state }, unit.id, attempt.id)
   return summary(store, job)
 }

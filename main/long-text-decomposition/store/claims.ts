@@ -1,9 +1,5 @@
 // The store decides which unit runs next. In an asset job most units are gathered under a coordinator, which starts them.
-import type {
-  LongTextAssignment,
-  LongTextClaim,
-  LongTextRetryFeedback,
-} from '@shared/long-text-decomposition/records'
+import type { LongTextAssignment, LongTextClaim, LongTextRetryFeedback } from '@shared/long-text-decomposition/records'
 import { isTansyWorkflow, type LongTextPhase } from '@shared/long-text-decomposition/vocabulary'
 import { clamp, dropUndefined, nowIso } from '@shared/values'
 import { shortHash } from '../hash'
@@ -150,7 +146,9 @@ export function claimDispatchedUnit(store: Store, input: LongTextStoreInput<'cla
   if (child.status !== 'pending' || !hasAttemptsLeft(job, child)) {
     throw new Error('子任务当前不能派发；未知请求必须先人工核实')
   }
-  if (store.has(`SELECT 1 FROM ltd_units u WHERE u.job_id = ? AND u.id = ? AND ${WAITS_FOR_OTHERS}`, job.id, child.id)) {
+  if (
+    store.has(`SELECT 1 FROM ltd_units u WHERE u.job_id = ? AND u.id = ? AND ${WAITS_FOR_OTHERS}`, job.id, child.id)
+  ) {
     throw new Error('子任务依赖未完成')
   }
   if (!mayStartUnits(store, job)) throw new Error('云端未受理请求，已停止派发；继续任务后重新执行')

@@ -99,7 +99,11 @@ export function cancel(store: Store, input: LongTextStoreInput<'cancel'>) {
     WHERE job_id = ? AND status ${IS_UNFINISHED}`,
     ...[nowIso(), job.id],
   )
-  store.run(`UPDATE ltd_attempts SET state = 'cancelled', ended_at = ? WHERE job_id = ? AND state ${IS_ACTIVE}`, nowIso(), job.id)
+  store.run(
+    `UPDATE ltd_attempts SET state = 'cancelled', ended_at = ? WHERE job_id = ? AND state ${IS_ACTIVE}`,
+    nowIso(),
+    job.id,
+  )
   store.event(job, 'job.cancelled')
   return summary(store, job)
 }

@@ -149,7 +149,8 @@ export function listResults(store: Store, input: LongTextStoreInput<'listResults
   const job = findJob(store, input)
   const sql = `SELECT rowid AS cursor, id, job_id, unit_id, attempt_id, input_hash, kind, usage_json, created_at, publication_id
     FROM ltd_results WHERE job_id = ? AND rowid > ? ORDER BY rowid LIMIT ?`
-  const read = (after: number, count: number) => store.all<Paged<Omit<ResultRow, 'data_json'>>>(sql, job.id, after, count)
+  const read = (after: number, count: number) =>
+    store.all<Paged<Omit<ResultRow, 'data_json'>>>(sql, job.id, after, count)
   return page(input, read, (result) => resultRef(store, result))
 }
 

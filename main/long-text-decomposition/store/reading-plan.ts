@@ -102,7 +102,11 @@ function planBlocks(blocks: ReturnType<typeof planTansyReading>, isRead: IsRead)
       title: `通读块 ${index + 1} · ${chapterName(first)} ～ ${chapterName(last)}`,
       priority: plan.units.length,
       chunkIds: read.map((chunk) => chunk.id),
-      input: { tansyBlock: true, checkpoints: checkpoints.map(({ id }) => id), chaptersPerSubmission: block.submissions },
+      input: {
+        tansyBlock: true,
+        checkpoints: checkpoints.map(({ id }) => id),
+        chaptersPerSubmission: block.submissions,
+      },
     }
     plan.units.push(unit, ...checkpoints)
   }

@@ -111,7 +111,11 @@ export function commitStaged(store: Store, job: JobRow, unit: UnitRow, staged: R
     throw new Error('已保存结果与暂存提交冲突')
   }
   markDone(store, staged, unit.attempt_count)
-  store.run(`UPDATE ltd_attempts SET state = 'done', ended_at = ?, error = NULL WHERE id = ?`, nowIso(), staged.attempt_id)
+  store.run(
+    `UPDATE ltd_attempts SET state = 'done', ended_at = ?, error = NULL WHERE id = ?`,
+    nowIso(),
+    staged.attempt_id,
+  )
   store.run('DELETE FROM ltd_staged WHERE attempt_id = ?', staged.attempt_id)
   store.event(job, 'unit.saved', { resultId: staged.id }, unit.id, staged.attempt_id)
   return staged

@@ -98,7 +98,12 @@ function splitExhaustedReading(store: Store, job: JobRow, unit: UnitRow): void {
   store.event(
     job,
     'unit.split_after_output_exhaustion',
-    { code: OUTPUT_BUDGET_EXHAUSTED, childUnitIds, chunkCount: chunks.length, preservedAttemptCount: unit.attempt_count },
+    {
+      code: OUTPUT_BUDGET_EXHAUSTED,
+      childUnitIds,
+      chunkCount: chunks.length,
+      preservedAttemptCount: unit.attempt_count,
+    },
     unit.id,
     latestAttempt(store, unit)?.id,
   )

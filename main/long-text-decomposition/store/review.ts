@@ -18,7 +18,10 @@ export function acknowledgeReview(store: Store, input: LongTextStoreInput<'ackno
   }
   const acknowledged = asRecord(before.configuration.reviewAcknowledged)
   if (acknowledged[assetType] === resultId) return before
-  store.writeConfiguration(job, { ...before.configuration, reviewAcknowledged: { ...acknowledged, [assetType]: resultId } })
+  store.writeConfiguration(job, {
+    ...before.configuration,
+    reviewAcknowledged: { ...acknowledged, [assetType]: resultId },
+  })
   store.event(job, 'review.acknowledged', { assetType, resultId })
   return summary(store, job)
 }
@@ -40,7 +43,8 @@ export function recordPublication(store: Store, input: LongTextStoreInput<'recor
   const target = text(input.target, '发布目标', 1024)
   if (result.publication_id !== publicationId) throw new Error('发布幂等键与成果不匹配')
   const stored = getPublication(store, input)
-  if (stored && (stored.resultId !== resultId || stored.targetRevision !== targetRevision)) throw new Error('发布回执冲突')
+  if (stored && (stored.resultId !== resultId || stored.targetRevision !== targetRevision))
+    throw new Error('发布回执冲突')
   if (stored) return stored
 
   const receipt = { publicationId, resultId, target, targetRevision: text(targetRevision, '目标版本') }

@@ -59,7 +59,8 @@ function checkedSpec(store: Store, job: JobRow, given: LongTextUnitSpec, listed:
   if (isTooLong || !isOneOf(spec.modelRole, LONG_TEXT_MODEL_ROLES) || !Number.isSafeInteger(spec.priority)) {
     throw new Error('单元配置无效')
   }
-  const isUnit = (id: string) => listed.has(id) || store.has('SELECT 1 FROM ltd_units WHERE job_id = ? AND id = ?', job.id, id)
+  const isUnit = (id: string) =>
+    listed.has(id) || store.has('SELECT 1 FROM ltd_units WHERE job_id = ? AND id = ?', job.id, id)
   const isResult = (id: string) => store.has('SELECT 1 FROM ltd_results WHERE id = ? AND job_id = ?', id, job.id)
   if (dependsOn.includes(spec.id) || !dependsOn.every(isUnit)) throw new Error('依赖不存在或自循环')
   if (!chunkIds.every((id) => findChunkPlace(store, job.source_id, id))) throw new Error('来源片段不属于该任务')
@@ -68,7 +69,8 @@ function checkedSpec(store: Store, job: JobRow, given: LongTextUnitSpec, listed:
 }
 
 function insertDependencies(store: Store, job: JobRow, spec: StoredUnitSpec): void {
-  for (const id of spec.dependsOn) store.run('INSERT OR IGNORE INTO ltd_dependencies VALUES (?, ?, ?)', job.id, spec.id, id)
+  for (const id of spec.dependsOn)
+    store.run('INSERT OR IGNORE INTO ltd_dependencies VALUES (?, ?, ?)', job.id, spec.id, id)
 }
 
 /** Stored units never gain a dependency here, so a circle can only lie among the new ones. */
