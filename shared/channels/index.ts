@@ -10,7 +10,9 @@ import { chapterAssistantRequests } from './chapter-assistant'
 import { charactersEvents, charactersRequests } from './characters'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { extractionEvents, extractionRequests } from './extraction'
+import { feishuEvents, feishuRequests } from './feishu'
 import { imagesEvents, imagesRequests } from './images'
+import { longTextEvents, longTextRequests } from './long-text-decomposition'
 import { reservedRequests } from './reserved'
 import { reviewRequests } from './review'
 import { shellEvents, shellRequests } from './shell'
@@ -35,7 +37,9 @@ export const REQUEST_CHANNELS = {
   ...charactersRequests,
   ...diagnosticsRequests,
   ...extractionRequests,
+  ...feishuRequests,
   ...imagesRequests,
+  ...longTextRequests,
   ...reservedRequests,
   ...reviewRequests,
   ...shellRequests,
@@ -56,7 +60,9 @@ export const HOST_EVENTS = {
   ...charactersEvents,
   ...diagnosticsEvents,
   ...extractionEvents,
+  ...feishuEvents,
   ...imagesEvents,
+  ...longTextEvents,
   ...shellEvents,
   ...skillsEvents,
   ...storageEvents,
