@@ -28,7 +28,9 @@ async function start(...drafts: PropExtractionReview[]) {
       engine: review.runId?.startsWith('ltd_') ? 'shared' : 'legacy',
       review,
     })
-  const started = await startStore(libraryOf(1, 1), { deleteLocalProject: async () => ({ success: true }) })
+  const started = await startStore(libraryOf(1, 1), {
+    deleteLocalProject: async () => ({ success: true, pendingSessionCleanup: false }),
+  })
   const serve = vi.fn(database)
   installReviewWorker(serve)
   return { ...started, factory, serve }
