@@ -3,11 +3,8 @@ import { createAiRunLog } from './ai-runs'
 import { createAiTasks } from './ai-tasks'
 import { createPropItems } from './assets/props'
 import { createSceneFamilies, createSceneLocations } from './assets/scenes'
-
 import { createVisualStyle } from './assets/visual-style'
-
 import { createAssistantSessions } from './assistant-sessions'
-
 import { createChapterBodies } from './chapters/bodies'
 import { createChapterEditing } from './chapters/editing'
 import { createChapterList } from './chapters/list'

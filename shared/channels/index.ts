@@ -11,6 +11,7 @@ import { charactersEvents, charactersRequests } from './characters'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { imagesEvents, imagesRequests } from './images'
 import { reservedRequests } from './reserved'
+import { reviewRequests } from './review'
 import { shellEvents, shellRequests } from './shell'
 import { skillsEvents, skillsRequests } from './skills'
 import { storageEvents, storageRequests } from './storage'
@@ -34,6 +35,7 @@ export const REQUEST_CHANNELS = {
   ...diagnosticsRequests,
   ...imagesRequests,
   ...reservedRequests,
+  ...reviewRequests,
   ...shellRequests,
   ...skillsRequests,
   ...storageRequests,

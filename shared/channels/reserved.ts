@@ -6,7 +6,6 @@ const of = (subject: string) => (name: ChannelName) => request<unknown, never>(n
 const cloudSync = of('团队云同步')
 const teamProduction = of('团队制作')
 const videoAnalysis = of('视频分析')
-const review = of('章节审阅')
 
 export const reservedRequests = {
   workspaceCloudSyncOverview: cloudSync('plotvane:workspace-cloud-sync-overview'),
@@ -44,6 +43,4 @@ export const reservedRequests = {
   videoAnalysisSubmitJobs: videoAnalysis('plotvane:video-analysis-submit-jobs'),
   videoAnalysisListJobs: videoAnalysis('plotvane:video-analysis-list-jobs'),
   videoAnalysisCancelJob: videoAnalysis('plotvane:video-analysis-cancel-job'),
-  chapterReviewCheckpointDelete: review('plotvane:chapter-review-checkpoint-delete'),
-  chapterReviewDiagnosticUpdate: review('plotvane:chapter-review-diagnostic-update'),
 }

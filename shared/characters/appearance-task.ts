@@ -17,6 +17,11 @@ import {
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord, scalarTextList } from '@shared/values'
 import {
+  CHARACTER_APPEARANCE_REFERENCE_EXAMPLE,
+  CHARACTER_HIGH_DETAIL_VISUAL_SPEC_PROMPT,
+} from '@shared/visual-style/character-prompts'
+import { buildCharacterCostumeDesignGuard } from '@shared/visual-style/era-guards'
+import {
   APPEARANCE_LEVEL_RULES,
   CROWD_CHARACTER_APPEARANCE_OUTPUT_RULES,
   HUMAN_CHARACTER_APPEARANCE_OUTPUT_RULES,
@@ -86,6 +91,20 @@ function levelBlock(context: Context): string {
   )
 }
 
+/** Written for one human: a crowd or a creature would take a face and a robe from them. */
+function detailRules(context: Context): string {
+  if (context.assetKind === 'crowd' || !isHuman(context)) return ''
+  const project = lines(textOf(context.projectGenre), textOf(context.projectEraContext))
+  return blocks(
+    CHARACTER_HIGH_DETAIL_VISUAL_SPEC_PROMPT,
+    buildCharacterCostumeDesignGuard(project, characterLines(context), 'design'),
+    block(
+      '写法示例（只参照细节的密度与顺序；其中的画风、身份、服装、装备和姿势一概不得照搬）',
+      CHARACTER_APPEARANCE_REFERENCE_EXAMPLE,
+    ),
+  )
+}
+
 function outputRules(context: Context): string {
   if (context.assetKind === 'crowd') return CROWD_CHARACTER_APPEARANCE_OUTPUT_RULES
   return lines(HUMAN_CHARACTER_APPEARANCE_OUTPUT_RULES, !isHuman(context) && NON_HUMAN_RULE)
@@ -118,6 +137,7 @@ export const characterAppearanceHandler: AiTaskHandler<'character-appearance'> =
         optionalBlock('角色统一前缀', textOf(context.characterUnifiedPrefix)),
         optionalBlock('用户对外型的要求', textOf(context.userAppearanceRequirement)),
         levelBlock(context),
+        detailRules(context),
         outputRules(context),
         requirements(
           '写首次出场时的常态：后来的换装、受伤或变身不属于基础外型。',

@@ -1,5 +1,6 @@
 import type { AuditSeverity, DimensionScore, QualityStatus } from '@shared/ai/audit'
-import type { UnknownRecord } from '@shared/values'
+import type { DialogueDiagnosis } from '@shared/ai/tasks/screenplay'
+import type { EmotionBaseline, ShortDramaReviewContextSnapshot } from './basis'
 import type {
   CreativeProposalStatus,
   EmotionPhase,
@@ -68,7 +69,7 @@ export interface ShortDramaReviewFinding {
 
 export interface DialogueDoctorReport {
   artifactId: string
-  dimensions: unknown
+  dimensions: DialogueDiagnosis['dimensions']
   reportMarkdown: string
   importedFindingCount: number
   suppressedFindingCount: number
@@ -92,8 +93,8 @@ export interface ChapterReviewSession extends Timestamps {
   reviewScope?: ReviewScope
   reviewMode?: ReviewMode
   reviewBatchId?: string
-  reviewContextSnapshot?: UnknownRecord
-  reviewContextSummary?: { userFocus: unknown; protectedCreativeDecisions: unknown }
+  reviewContextSnapshot?: ShortDramaReviewContextSnapshot
+  reviewContextSummary?: Pick<ShortDramaReviewContextSnapshot, 'userFocus' | 'protectedCreativeDecisions'>
   /** The version saved before the first card was accepted. */
   snapshotVersionId?: string
   dialogueDoctorReport?: DialogueDoctorReport
@@ -141,12 +142,16 @@ export interface ReviewEvidenceAnchor extends EpisodeReference {
   anchorStatus: EvidenceAnchorStatus
 }
 
-export interface ReviewRepairTarget extends EpisodeReference {
+/** What one episode must do for a repair across episodes, and at which passage. */
+export interface PlannedRepairTarget extends EpisodeReference {
   role: ReviewRepairRole
   strategy: string
   purpose: string
   anchorText: string
   factsUsed: string[]
+}
+
+export interface ReviewRepairTarget extends PlannedRepairTarget {
   anchorPrefixText: string
   anchorSuffixText: string
   anchorStatus: EvidenceAnchorStatus
@@ -218,15 +223,7 @@ export interface EmotionLedgerEntry extends EpisodeReference {
 }
 
 export interface EmotionRhythm {
-  baseline: {
-    profileId?: string
-    primaryEmotion: string
-    rewardUnits: string[]
-    rhythmPattern: string
-    lowPointAllowance: string
-    phaseGoal: string
-    userNotes: string
-  }
+  baseline: EmotionBaseline
   ledger: EmotionLedgerEntry[]
   alerts: string[]
 }

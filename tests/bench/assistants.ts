@@ -79,9 +79,30 @@ async function openChapterAssistant(studio: Studio): Promise<Assistant> {
   }
 }
 
+async function openGlobalAssistant({ page }: Studio): Promise<Assistant> {
+  await page.evaluate(`${APP_STORE}.setPanel('global-assistant')`)
+  const show = (messages: ReturnType<typeof longConversation>) =>
+    page.evaluate(`{
+      const store = ${APP_STORE}
+      store.clearAssistantMessages()
+      for (const { role, content } of ${JSON.stringify(messages)})
+        store[role === 'user' ? 'pushUserMessage' : 'pushAssistantMessage'](content)
+    }`)
+  return {
+    name: 'Global assistant',
+    task: 'global-assistant',
+    input: '给全局助手的消息',
+    showEmpty: () => show([]),
+    showLong: () => show(longConversation()),
+  }
+}
+
 export function measureAssistants(): Promise<Figure[]> {
   return withStudio({ workspace: aPayload({ chapters: [aChapter({ content: '<p>渡口。</p>' })] }) }, async (studio) => {
     await studio.page.setViewportSize({ width: 1440, height: 900 })
-    return [await measureStreaming(studio, await openChapterAssistant(studio))]
+    return [
+      await measureStreaming(studio, await openChapterAssistant(studio)),
+      await measureStreaming(studio, await openGlobalAssistant(studio)),
+    ]
   })
 }

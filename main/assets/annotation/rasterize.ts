@@ -81,8 +81,19 @@ async function writeSource(source: string, folder: string, ffprobe: string): Pro
   const { bytes, extension } = decodeImageDataUrl(source)
   const file = join(folder, `source.${extension}`)
   await writeFile(file, bytes)
-  const { demuxer, ...size } = await probeImageSize(file, ffprobe)
-  return { ...size, input: [...onlyAs([demuxer]), '-i', file] }
+  try {
+    const { demuxer, ...size } = await probeImageSize(file, ffprobe)
+    return { ...size, input: [...onlyAs([demuxer]), '-i', file] }
+  } catch (error) {
+    if (extension !== 'avif') throw error
+    // ffmpeg 5 finds no picture in the AVIF files of a common encoder.
+    const { default: sharp } = await import('sharp')
+    const png = await sharp(bytes, DECODING)
+      .png()
+      .toBuffer()
+      .catch(() => Promise.reject(error))
+    return writeSource(`data:image/png;base64,${png.toString('base64')}`, folder, ffprobe)
+  }
 }
 
 async function supportsSvgDecoder(ffmpeg: string): Promise<boolean> {

@@ -8,7 +8,9 @@ import type { HostField } from './common'
 import type { GlobalAssistantTasks } from './global-assistant'
 import type { OpeningTasks } from './opening'
 import type { OutlineTasks } from './outline'
+import type { ReviewTasks } from './review'
 import type { SceneTasks } from './scenes'
+import type { ScreenplayTasks } from './screenplay'
 import type { StoryTasks } from './story'
 import type { UnclaimedField } from './unclaimed'
 import type { WritingTasks } from './writing'
@@ -20,7 +22,9 @@ type AiTaskTable =
   & GlobalAssistantTasks
   & OpeningTasks
   & OutlineTasks
+  & ReviewTasks
   & SceneTasks
+  & ScreenplayTasks
   & StoryTasks
   & WritingTasks
 

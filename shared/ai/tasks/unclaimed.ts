@@ -2,9 +2,6 @@
 export type UnclaimedField =
   // Extraction
   | 'assetExtractionPass'
-  // Range reviews
-  | 'reviewReasoningEffort'
-  | 'reviewRecovery'
   // Reference works
   | 'deconstructionPass'
   | 'referenceFileName'
@@ -25,7 +22,5 @@ export type UnclaimedField =
   | 'scriptSplitSegmentRepairTarget'
   | 'scriptSplitShotlistNextUnit'
   | 'storyboardOptions'
-  // Screenplays
-  | 'title'
   // Drafts scene by scene
   | 'sceneFocus'

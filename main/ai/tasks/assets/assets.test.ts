@@ -24,6 +24,13 @@ test.each<[string, AiTaskContext, string[], string[]]>([
     ['80-160字'],
   ],
   [
+    'character-appearance',
+    { characterName: '林晚', projectGenre: '武侠' },
+    ['服装结构：', '前现代服装约束', '写法示例'],
+    [],
+  ],
+  ['character-appearance', { characterName: '众弟子', assetKind: 'crowd' }, [], ['写法示例']],
+  [
     SCENE,
     {
       sceneAssetState: { isBaseState: false, stateLabel: '雨夜' },

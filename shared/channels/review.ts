@@ -1,0 +1,103 @@
+import type { ScreenplayArtifact } from '@shared/ai/screenplay-artifacts'
+import type {
+  ChapterReviewSession,
+  ReviewCheckpointStage,
+  ShortDramaReviewBatchReport,
+  ShortDramaReviewCheckpoint,
+  ShortDramaReviewDiagnostic,
+} from '@shared/review/types'
+import { request } from './define'
+
+interface OfProject {
+  projectId: string
+}
+
+interface SessionKey extends OfProject {
+  chapterId: string
+}
+
+interface BatchKey extends OfProject {
+  batchId: string
+}
+
+interface CheckpointKey extends BatchKey {
+  /** Given for an episode's stage, and for no other. */
+  chapterId?: string
+  stage: ReviewCheckpointStage
+}
+
+type CheckpointDeletion =
+  CheckpointKey | (BatchKey & ({ allForBatch: true } | { allForChapter: true; chapterId: string }))
+
+export interface DiagnosticUpdate
+  extends BatchKey,
+    Pick<ShortDramaReviewDiagnostic, 'status' | 'disposition'>,
+    Partial<Pick<ShortDramaReviewDiagnostic, 'convertedFindingIds'>> {
+  diagnosticId: string
+}
+
+type Report = { result: ShortDramaReviewBatchReport }
+type ReportIfAny = { result: ShortDramaReviewBatchReport | null }
+
+export const reviewRequests = {
+  getLocalChapterReview: request<SessionKey, { result: ChapterReviewSession | null }>(
+    'plotvane:chapter-review-get',
+    '读取本地审阅记录失败',
+  ),
+  /** A review that names a batch also removes the reports that nothing needs any more. */
+  saveLocalChapterReview: request<SessionKey & { session: ChapterReviewSession }, { result: ChapterReviewSession }>(
+    'plotvane:chapter-review-save',
+    '保存本地审阅记录失败',
+  ),
+  deleteLocalChapterReview: request<SessionKey, { deleted: boolean }>(
+    'plotvane:chapter-review-delete',
+    '删除本地审阅记录失败',
+  ),
+  getLocalChapterReviewBatch: request<BatchKey, ReportIfAny>(
+    'plotvane:chapter-review-batch-get',
+    '读取审阅批次报告失败',
+  ),
+  getLatestLocalChapterReviewBatch: request<OfProject, ReportIfAny>(
+    'plotvane:chapter-review-batch-latest',
+    '读取最近审阅批次失败',
+  ),
+  /** Leaves out the runs of the dialogue doctor. */
+  getLatestLocalDeepChapterReviewBatch: request<OfProject, ReportIfAny>(
+    'plotvane:chapter-review-batch-latest-deep',
+    '读取最近深度审阅批次失败',
+  ),
+  /** Answers the report as it is stored: merged with the earlier saves, and cut to its limit. */
+  saveLocalChapterReviewBatch: request<OfProject & { report: ShortDramaReviewBatchReport }, Report>(
+    'plotvane:chapter-review-batch-save',
+    '保存审阅批次报告失败',
+  ),
+  getLocalChapterReviewCheckpoint: request<CheckpointKey, { result: ShortDramaReviewCheckpoint | null }>(
+    'plotvane:chapter-review-checkpoint-get',
+    '读取审阅检查点失败',
+  ),
+  listLocalChapterReviewCheckpoints: request<BatchKey, { result: ShortDramaReviewCheckpoint[] }>(
+    'plotvane:chapter-review-checkpoint-list',
+    '列出审阅检查点失败',
+  ),
+  saveLocalChapterReviewCheckpoint: request<
+    CheckpointKey & { sourceContentHash?: string; checkpointPayload: unknown },
+    { result: ShortDramaReviewCheckpoint }
+  >('plotvane:chapter-review-checkpoint-save', '保存审阅检查点失败'),
+  deleteLocalChapterReviewCheckpoint: request<CheckpointDeletion, { deleted: boolean } | { deletedCount: number }>(
+    'plotvane:chapter-review-checkpoint-delete',
+    '删除审阅检查点失败',
+  ),
+  updateLocalChapterReviewDiagnostic: request<DiagnosticUpdate, Report>(
+    'plotvane:chapter-review-diagnostic-update',
+    '更新跨集问题失败',
+  ),
+  /** The one updated last comes first. */
+  listScreenplayArtifacts: request<OfProject & { kind?: ScreenplayArtifact['kind'] }, { result: ScreenplayArtifact[] }>(
+    'plotvane:screenplay-artifact-list',
+    '读取剧本产物失败',
+  ),
+  deleteScreenplayArtifact: request<OfProject & { artifactId: string }, { deleted: boolean }>(
+    'plotvane:screenplay-artifact-delete',
+    '删除剧本产物失败',
+  ),
+}
