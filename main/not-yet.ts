@@ -22,11 +22,6 @@ export const getWorkspaceCloudProjectPreviews = () => ({ success: false as const
 /** No project has a team's text, so every write is allowed. */
 export const assertTeamTextWritable = async (_projectId: string) => {}
 
-const notAvailable = (subject: string) => () => Promise.reject(new Error(`当前版本暂不支持${subject}`))
-
-export const createScreenplayArtifact = notAvailable('保存剧本产物')
-export const createScreenplayArtifactVersion = notAvailable('保存剧本产物')
-
 export function refuseReservedRequests(channels: HostChannels): void {
   for (const member of Object.keys(reservedRequests) as (keyof typeof reservedRequests)[]) {
     channels.handle(member, () => ({ success: false, error: reservedRequests[member].fallback }))

@@ -27,8 +27,6 @@ import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
 import {
   assertTeamTextWritable,
-  createScreenplayArtifact,
-  createScreenplayArtifactVersion,
   getCanvasSession,
   getWorkspaceCloudProjectPreviews,
   NO_TEAM_IMAGES,
@@ -36,6 +34,7 @@ import {
   refuseReservedRequests,
 } from './not-yet'
 import { createProjectFiles } from './projects/service'
+import { startReviewStore } from './review/start'
 import { startSkills } from './skills/start'
 import { registerStorageIpc } from './storage/channels'
 import { createDataWatch } from './storage/data-watch'
@@ -140,6 +139,7 @@ export function wireServices(host: Host): void {
 
   const chapterToolGroups = startChapterAssistant({ channels: host.channels, workspace, assertTeamTextWritable })
   registerHumanizeChannel(host.channels, cloud.duskmereCloudFetch)
+  const screenplayArtifacts = startReviewStore(host.channels, workspace.ensureWorkspaceDb)
 
   const aiLog = createAiLog(host.userDataDir)
   const model = createModelClient({ cloud, log: aiLog, defaultBaseUrl })
@@ -159,8 +159,7 @@ export function wireServices(host: Host): void {
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),
     generateImage: createImageGenerator(cloudImages),
-    createScreenplayArtifact,
-    createScreenplayArtifactVersion,
+    ...screenplayArtifacts,
   })
   host.lifecycle.add('ai', {
     finish: ai.closeAiBackgroundForQuit,

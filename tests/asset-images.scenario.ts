@@ -22,6 +22,12 @@ import { openPanel, save } from './harness/workbench'
 
 // `group` names the card that leads to the record, where there is one.
 const PANELS: { kind: AssetKind; panel: string; retouched: string; notImage: string; group?: string }[] = [
+  {
+    kind: ASSET_KINDS.character,
+    panel: '角色图鉴',
+    retouched: '角色图片已按意见修改并保存',
+    notImage: '请选择图片文件',
+  },
   { kind: ASSET_KINDS.prop, panel: '道具图谱', retouched: '道具图片已按意见修改并保存', notImage: '请选择图片文件' },
 ]
 

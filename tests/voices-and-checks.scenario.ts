@@ -4,10 +4,9 @@ import { aPicture, ONE_OF_EACH, pngDataUrl } from '@main/assets/testing'
 import { aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
+import { SILENT_MP3 } from './harness/assets'
 
 const CHARACTER = { projectId: 'p1', characterId: 'character' }
-/** Forty frames of silence. */
-const MP3 = Buffer.concat(Array.from({ length: 40 }, () => Buffer.from('fffb9064'.padEnd(417 * 2, '0'), 'hex')))
 
 async function storedCharacter(studio: Studio) {
   const answer = await studio.call('loadWorkspaceWithBodies', undefined)
@@ -29,7 +28,7 @@ test('voices and verdicts outlive a crash; pictures are drawn on with ffmpeg', a
   const speaking = cloud.fault({ path: '/api/desktop/audio/generate', stall: 'answer' })
   const generated = studio.call('generateCharacterVoice', { ...CHARACTER, sampleText: '这么晚过江' })
   await expect.poll(() => cloud.requestsTo('/api/desktop/audio/generate')).toHaveLength(1)
-  expect(await upload(studio, '林晚.mp3', MP3)).toMatchObject({ success: true })
+  expect(await upload(studio, '林晚.mp3', SILENT_MP3)).toMatchObject({ success: true })
   speaking.release()
   expect(await generated).toMatchObject({
     generatedVoiceReference: { sampleText: '这么晚过江。', modelLabel: '角色声音（示例）' },
@@ -70,7 +69,7 @@ test('voices and verdicts outlive a crash; pictures are drawn on with ffmpeg', a
   const download = studio.call('saveCharacterVoice', { ...CHARACTER, voiceId: voiceReference!.id })
   expect(await studio.choosePath(join(studio.userDataDir, '林晚.txt'))).toMatch(/林晚-当前音色\.mp3$/)
   expect(await download).toMatchObject({ filePath: join(studio.userDataDir, '林晚-2.mp3') })
-  expect(await readFile(join(studio.userDataDir, '林晚-2.mp3'))).toEqual(MP3)
+  expect(await readFile(join(studio.userDataDir, '林晚-2.mp3'))).toEqual(SILENT_MP3)
 
   const text = '站位坐标：林岚（0.30，0.45，朝右）、周叔（0.7，0.5，朝左）\n家具坐标：桌子（0.4，0.4，0.6，0.6）'
   expect(await studio.call('renderBlockingMapImage', { text, sceneName: '客栈/大堂' })).toMatchObject({

@@ -31,7 +31,14 @@ const SAMPLE_ADVICE =
 /** Not the filled-in template, which would propose a deletion. */
 const SAMPLE_PROPOSAL = JSON.stringify({ summary: '【示例】新增一条世界观设定。', worldviewCreates: [SAMPLE_ENTRY] })
 
+const SAMPLE_ACTION = JSON.stringify({
+  commandType: 'insert-into-chapter',
+  title: '【示例】在文末加一句',
+  payload: { content: '【示例】对岸亮起了一盏灯。', mode: 'append' },
+})
+
 export function sampleTextOfTask(taskType: string, prompt: string): string | undefined {
+  if (taskType === 'assistant-action-proposal') return SAMPLE_ACTION
   if (taskType === 'global-assistant') return SAMPLE_ADVICE
   if (taskType === 'global-assistant-proposal') return SAMPLE_PROPOSAL
   if (taskType === 'short-drama-episode-draft' || taskType === 'short-drama-repair') return sampleScript(prompt)

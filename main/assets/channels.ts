@@ -7,6 +7,7 @@ import { buildProjectAssetRelativePath, projectAssetKindOf, sanitizeSegment } fr
 import type { HostChannels } from '@main/channels/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { assetMimeFromExtension } from '@main/support/media-types'
+import { CANCELED } from '@main/transfer/file-answers'
 import type { CharacterRecord } from '@shared/characters/types'
 import { asRecord, isOneOf, recordList, trimmedText } from '@shared/values'
 import { exportCharacterAssets, planCharacterExport } from './export-characters'
@@ -18,7 +19,6 @@ import type { ImageWorker } from './worker/client'
 
 const IMAGE_FILTER_NAME = '图片文件'
 const COVER_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'gif']
-const CANCELED = { success: false, canceled: true } as const
 
 export interface AssetChannelOptions {
   channels: HostChannels

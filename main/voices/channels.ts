@@ -7,6 +7,7 @@ import { characterVoiceExportExtension, voiceExportName } from '@main/assets/exp
 import { sanitizeExportImageName, writeUnderFreeName } from '@main/assets/export-images'
 import type { HostChannels } from '@main/channels/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
+import { CANCELED } from '@main/transfer/file-answers'
 import type { StoredVoices } from '@shared/channels/voices'
 import type { CharacterVoices } from '@shared/characters/voice-reference'
 import { asRecord, trimmedText } from '@shared/values'
@@ -18,7 +19,6 @@ import { buildManagedCharacterVoicePrompt } from './prompt'
 const MAX_SAMPLE_CODE_POINTS = 200
 const MAX_DESCRIPTION_LENGTH = 4000
 const AUDIO_FILTER_NAME = '音频文件'
-const CANCELED = { success: false, canceled: true } as const
 
 interface VoiceOptions {
   channels: HostChannels

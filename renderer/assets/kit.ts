@@ -12,6 +12,7 @@ interface ProjectQuestion extends Omit<Question, 'accept'> {
   /** A warning that keeps the question open, or nothing. */
   refusal?: () => string | undefined
   switched?: string
+  /** Answering false keeps the question open. */
   accept?: () => unknown
 }
 
@@ -36,8 +37,7 @@ export function useAssetKit(kind: AssetKind) {
     async function acceptInProject(): Promise<boolean> {
       const warning = store.selectedProjectId === projectId ? refusal?.() : switched
       if (warning) message.warning(warning)
-      else await accept?.()
-      return !warning
+      return !warning && (await accept?.()) !== false
     }
     return ask({ danger: true, ...question, accept: acceptInProject })
   }

@@ -3,7 +3,7 @@ import { requestTrackedAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
-import { asRecord, errorMessage, trimmedText } from '@shared/values'
+import { asRecord, errorMessage, trimmedList, trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, onScopeDispose, type Ref, shallowReactive, watch } from 'vue'
 
@@ -32,10 +32,17 @@ interface Enhancement<Key extends string, Kind extends TypedTaskKind> {
   taskKey: string
   /** Whether the editor is open. Closing it stops the request, whose answer would meet another record. */
   isOpen: Ref<boolean>
-  form: Ref<Record<Key, string | number>>
+  form: Ref<Record<Key, AiEnhanceValue | number>>
   fields(): EnhancedField<Key>[]
   task(): Omit<AiTaskInput, 'key'>
   request(): AiRequest<Kind>
+}
+
+function suggestionOf({ toNumber, ...field }: EnhancedField<string>, held: unknown, answer: unknown): AiEnhanceField {
+  const text = toNumber && typeof answer === 'number' ? String(Math.round(answer)) : trimmedText(answer)
+  const [original, suggested] = field.type === 'tags' ? [trimmedList(held), trimmedList(answer)] : [String(held), text]
+  const changed = suggested.length > 0 && JSON.stringify(suggested) !== JSON.stringify(original)
+  return { ...field, original, suggested, changed }
 }
 
 export type AiEnhance = ReturnType<typeof useAiEnhance>
@@ -63,12 +70,7 @@ export function useAiEnhance<Key extends string, Kind extends TypedTaskKind = Ty
         { ...request(), failureText: ENHANCE_FAILED },
       )
       if (result.truncated) message.warning(ANSWER_CUT)
-      preview.fields = fields().map(({ toNumber, ...field }) => {
-        const original = String(form.value[field.key])
-        const answer = asRecord(result)[field.key]
-        const suggested = toNumber && typeof answer === 'number' ? String(Math.round(answer)) : trimmedText(answer)
-        return { ...field, original, suggested, changed: suggested !== '' && suggested !== original }
-      })
+      preview.fields = fields().map((field) => suggestionOf(field, form.value[field.key], asRecord(result)[field.key]))
       preview.show = true
     } catch (error) {
       if (!isAiCanceled(error)) message.error(errorMessage(error, ENHANCE_FAILED))
@@ -78,7 +80,7 @@ export function useAiEnhance<Key extends string, Kind extends TypedTaskKind = Ty
   function apply(values: Record<string, AiEnhanceValue>): void {
     for (const { key, toNumber } of fields()) {
       const value = values[key]
-      if (typeof value === 'string') form.value[key] = toNumber ? toNumber(value) : value
+      if (value !== undefined) form.value[key] = toNumber ? toNumber(String(value)) : value
     }
     preview.show = false
   }

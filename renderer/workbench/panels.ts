@@ -10,6 +10,7 @@ import {
   PenLine,
   Settings,
   Spline,
+  UsersRound,
   Waypoints,
 } from '@lucide/vue'
 import type { AppStore } from '@renderer/store'
@@ -112,6 +113,14 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     description: '时间线与一致性',
     icon: Activity,
     component: defineAsyncComponent(() => import('../story-state/ProjectKnowledgePanel.vue')),
+    showsFocus: true,
+  },
+  characters: {
+    group: '资产',
+    label: '角色图鉴',
+    description: '形象、状态与声音',
+    icon: UsersRound,
+    component: defineAsyncComponent(() => import('../characters/CharactersPanel.vue')),
     showsFocus: true,
   },
   props: {

@@ -52,6 +52,8 @@ export const ARCHIVED_FIELDS: { [Field in keyof ProjectWorkspace]: ArchivedField
 }
 
 const STORY_STATE = 'The story state is made again from the chapters.'
+const REVIEWS = 'Reviews are notes on one state of the text, and no part of the format.'
+const SCREENPLAYS = 'What the screenplay tasks have written is no part of the format.'
 
 /** The tables with rows of a project that no archive holds, and why. A test fails for a table that is in neither. */
 export const TABLES_LEFT_BEHIND: Readonly<Record<string, string>> = {
@@ -60,6 +62,11 @@ export const TABLES_LEFT_BEHIND: Readonly<Record<string, string>> = {
   decomposition_asset_writes: 'Receipts of jobs on this machine.',
   decomposition_pending_assets: 'A hand-over between a job and a window of this machine.',
   assistant_sessions: "The chapter assistant's conversations are no part of the format.",
+  chapter_review_sessions: REVIEWS,
+  chapter_review_batches: REVIEWS,
+  chapter_review_checkpoints: REVIEWS,
+  screenplay_artifacts: SCREENPLAYS,
+  screenplay_artifact_versions: SCREENPLAYS,
   removed_images: 'Keeps the recovery on this machine from bringing deleted pictures back.',
   performance_events: 'Timings of this machine.',
   skill_usage_log: 'Statistics of this machine.',

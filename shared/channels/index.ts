@@ -9,6 +9,7 @@ import { backupsEvents, backupsRequests } from './backups'
 import { chapterAssistantRequests } from './chapter-assistant'
 import { charactersEvents, charactersRequests } from './characters'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
+import { extractionEvents, extractionRequests } from './extraction'
 import { imagesEvents, imagesRequests } from './images'
 import { reservedRequests } from './reserved'
 import { reviewRequests } from './review'
@@ -33,6 +34,7 @@ export const REQUEST_CHANNELS = {
   ...chapterAssistantRequests,
   ...charactersRequests,
   ...diagnosticsRequests,
+  ...extractionRequests,
   ...imagesRequests,
   ...reservedRequests,
   ...reviewRequests,
@@ -53,6 +55,7 @@ export const HOST_EVENTS = {
   ...backupsEvents,
   ...charactersEvents,
   ...diagnosticsEvents,
+  ...extractionEvents,
   ...imagesEvents,
   ...shellEvents,
   ...skillsEvents,

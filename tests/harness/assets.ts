@@ -11,6 +11,11 @@ import { card } from './workbench'
 
 export const IMAGE_LINE_ON = { appSettings: { imageProvider: CLOUD_IMAGE_PROVIDER, imageModel: CLOUD_IMAGE_MODEL } }
 
+/** Forty frames of silence. */
+export const SILENT_MP3 = Buffer.concat(
+  Array.from({ length: 40 }, () => Buffer.from('fffb9064'.padEnd(417 * 2, '0'), 'hex')),
+)
+
 export async function writePicture(path: string, background: string): Promise<string> {
   await mkdir(dirname(path), { recursive: true })
   await writeFile(

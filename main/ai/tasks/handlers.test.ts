@@ -239,13 +239,16 @@ test("every task accepts the local cloud's own answer at the first try", async (
   const { model, cloud } = await startModelClient()
   const skills = { ...startTestAi([], []).skills, buildPromptInput }
 
+  // The session note alone names no task type.
+  const asked = () => cloud.requestsTo(({ taskType, prompt }) => !!taskType || prompt.includes('sessionNote')).length
+
   async function run(task: AiTaskKind, context: AiTaskContext) {
     const ai = startTestAi(HANDLERS, [], { model, skills })
-    const before = cloud.requests.filter(({ taskType }) => taskType).length
+    const before = asked()
     await ai.startStream(aTaskRequest(task, { context, settings: {} }))
     const end = await ai.streamEnd()
     expect(end, task).toMatchObject({ type: 'done' })
-    expect(cloud.requests.filter(({ taskType }) => taskType).length - before, task).toBe(1)
+    expect(asked() - before, task).toBe(1)
     return asRecord(asRecord(end).result)
   }
 

@@ -23,6 +23,8 @@ import { clearStoredApiKeys } from './20-api-keys'
 import { ensureProjectIndexes } from './21-project-indexes'
 import { ensureAssistantSessionSchema } from './22-assistant-sessions'
 import { ensureRemovedImagesSchema } from './23-removed-images'
+import { ensureChapterReviewSchema } from './24-reviews'
+import { ensureScreenplayArtifactSchema } from './25-screenplay-artifacts'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -61,6 +63,8 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureProjectIndexes,
   ensureAssistantSessionSchema,
   ensureRemovedImagesSchema,
+  ensureChapterReviewSchema,
+  ensureScreenplayArtifactSchema,
 ]
 
 /** Stored as `user_version`. It decides no step; it only tells beforehand that the next open will change the schema. */

@@ -15,8 +15,12 @@ export interface BatchPlan {
   /** One per step of the progress. */
   entityIds: readonly string[]
   success: string
-  /** The error of the task's entry and the closing warning. A failure reads "<name>：<reason>". */
-  failed(failures: readonly string[]): { entry: string; warning: string }
+  /** The error of the task's entry, which without one ends as done, and the closing warning. A failure reads "<name>：<reason>". */
+  failed(failures: readonly string[]): { entry?: string; warning: string }
+  /** In place of the usual word after a stop. */
+  stopped?: string
+  /** In place of the usual warning that images wait for the team; nothing when none does. */
+  waiting?(): string | undefined
   /** Opens "…图片已生成，<n> 个等待团队同步"; by default the kind's label. */
   subject?: string
 }
@@ -55,20 +59,25 @@ export function useAssetBatch(kit: AssetKit) {
     visible.value = true
   }
 
+  function waitingForTeam({ entityIds, subject = kit.label }: BatchPlan, projectId: string): string | undefined {
+    const { length } = publicationsOf(kit, projectId).filter(({ entityId }) => entityIds.includes(entityId))
+    return length > 0 ? `${subject}图片已生成，${length} 个等待团队同步` : undefined
+  }
+
   function end(key: string, plan: BatchPlan, { projectId, token }: BatchRun, failures: readonly string[]): void {
     if (token.canceled) {
       store.updateAiTaskDescription(key, '任务已停止，已完成的图片已保留')
       store.finalizeManualTask(key, 'canceled')
-      message.info('批量生成已停止，已完成的图片已保留')
+      message.info(plan.stopped ?? '批量生成已停止，已完成的图片已保留')
     } else if (failures.length > 0) {
       const { entry, warning } = plan.failed(failures)
       console.warn(`[${panel}] batch media generation failed:`, failures)
-      store.finalizeManualTask(key, 'error', entry)
+      store.finalizeManualTask(key, entry ? 'error' : 'done', entry)
       message.warning(warning, { duration: 8000 })
     } else {
-      const waiting = publicationsOf(kit, projectId).filter(({ entityId }) => plan.entityIds.includes(entityId)).length
+      const waiting = plan.waiting ? plan.waiting() : waitingForTeam(plan, projectId)
       store.finalizeManualTask(key, 'done')
-      if (waiting > 0) message.warning(`${plan.subject ?? kit.label}图片已生成，${waiting} 个等待团队同步`)
+      if (waiting) message.warning(waiting)
       else message.success(plan.success)
     }
   }

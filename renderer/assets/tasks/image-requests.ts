@@ -20,6 +20,8 @@ export interface RedrawRequest
   /** The errors when the host gives none: of the redrawing, and of storing its result. */
   failure: string
   saveFailure?: string
+  /** Stopping it aborts the request, and nothing is stored. */
+  task?: ImageTask
 }
 
 /** The project's style references for the kind, as far as the image line takes any. */
@@ -68,13 +70,16 @@ export async function redrawImage(
   request: RedrawRequest,
   target = owner,
 ): Promise<StoredImages> {
-  const { failure, saveFailure = kit.wording.retouch.saveFailure, splitFourView, ...fields } = request
+  const { failure, saveFailure = kit.wording.retouch.saveFailure, splitFourView, task, ...fields } = request
   const { entityType } = kit.kind
   if (target !== owner) await kit.ensureSaved()
-  const order = { ...orderOf(kit, owner), outputFormat: 'png', ...fields, prompt: reviewImagePrompt(fields.prompt) }
+  task?.token.throwIfCanceled()
+  const prompt = reviewImagePrompt(fields.prompt)
+  const order = { ...orderOf(kit, owner), outputFormat: 'png', ...fields, prompt, requestId: task?.key }
   const answer = await (entityType === 'scene_location'
     ? platformApi.upscaleSceneAssetImage({ ...order, sceneId: owner.entityId })
     : platformApi.editGraphAssetImage({ ...order, entityType, entityId: owner.entityId }))
+  task?.token.throwIfCanceled()
   if (!answer.success || !answer.result.dataUrl) throw new Error((!answer.success && answer.error) || failure)
   return storeImage(kit, target, { dataUrl: answer.result.dataUrl, splitFourView }, { failure: saveFailure })
 }

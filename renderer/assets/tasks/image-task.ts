@@ -15,6 +15,8 @@ export interface ImageTaskEntry {
   failure: string
   /** By default a new image task key of the entity. */
   key?: string
+  /** In the task list, for work that makes no picture. */
+  taskKind?: string
   /** The token of the batch that the task belongs to. */
   parent?: AiTaskCancellation
   /** When the entry gives up, by default as set; 0 is never. The request itself goes on. */
@@ -47,7 +49,7 @@ export async function runImageTask<Result>(
   const onCancel = isStoppable ? token.cancel : undefined
   store.registerManualTask({
     key,
-    kind: 'cover',
+    kind: entry.taskKind ?? 'cover',
     label,
     description,
     panel,

@@ -5,6 +5,7 @@ import type { AiTaskKind } from '../task-kinds'
 import type { BootstrapTasks } from './bootstrap'
 import type { CharacterTasks } from './characters'
 import type { HostField } from './common'
+import type { ExtractionTasks } from './extraction'
 import type { GlobalAssistantTasks } from './global-assistant'
 import type { OpeningTasks } from './opening'
 import type { OutlineTasks } from './outline'
@@ -19,6 +20,7 @@ import type { WritingTasks } from './writing'
 type AiTaskTable =
   & BootstrapTasks
   & CharacterTasks
+  & ExtractionTasks
   & GlobalAssistantTasks
   & OpeningTasks
   & OutlineTasks

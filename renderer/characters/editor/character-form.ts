@@ -1,0 +1,87 @@
+import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
+import { normalizeCharacterAppearanceState } from '@shared/characters/appearance'
+import { normalizeCharacterAssetKind } from '@shared/characters/asset-kind'
+import { normalizeCharacterProfileEvidence } from '@shared/characters/profile-grounds'
+import { characterTagLabels } from '@shared/characters/tags'
+import type { CharacterAppearanceVariant, CharacterRecord } from '@shared/characters/types'
+import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
+import { uniqueTrimmedList } from '@shared/values'
+import { introductionLine, storedVoiceSample } from '../voices/voice-sample'
+
+export type CharacterForm = ReturnType<typeof characterFormOf>
+export type CharacterPayload = ReturnType<typeof buildCharacterFormPayload>
+export type VariantForm = Omit<CharacterAppearanceVariant, 'images'>
+
+const MAX_EVIDENCE = 40
+
+export const variantFormOf = ({ images: _, ...variant }: CharacterAppearanceVariant): VariantForm => variant
+
+/** Images, voices and verdicts are not in the form: they change in the store while it is open. */
+export function characterFormOf(character?: CharacterRecord) {
+  const { baseAppearanceId, appearanceVariants } = normalizeCharacterAppearanceState(character)
+  const defaultVoiceProfile = normalizeCharacterVoiceProfile(character?.defaultVoiceProfile)
+  defaultVoiceProfile.description ||= character?.voiceReference?.voiceDescription ?? ''
+  return {
+    name: character?.name ?? '',
+    description: character?.description ?? '',
+    role: character?.role ?? '',
+    assetKind: normalizeCharacterAssetKind(character?.assetKind),
+    assetCode: character?.assetCode ?? '',
+    englishName: character?.englishName ?? '',
+    assetEligible: character?.assetEligible !== false,
+    firstSeenScene: character?.firstSeenScene ?? '',
+    firstSeenTitle: character?.firstSeenTitle ?? '',
+    chapterTitles: [...(character?.chapterTitles ?? [])],
+    currentAppearanceCode: character?.currentAppearanceCode ?? '',
+    identityAnchors: { face: '', hair: '', body: '', temperament: '', ...character?.identityAnchors },
+    continuityCostume: { clothing: '', shoes: '', accessories: '', ...character?.continuityCostume },
+    appearanceDescription: character?.appearanceDescription ?? '',
+    /** For one request; never saved. */
+    appearanceGenerationRequirement: '',
+    baseAppearanceId,
+    appearanceVariants: appearanceVariants.map(variantFormOf),
+    sourceEvidence: normalizeCharacterProfileEvidence(character?.sourceEvidence, MAX_EVIDENCE),
+    ageProfile: normalizeCharacterAgeProfile(character?.ageProfile),
+    defaultVoiceProfile,
+    voiceSampleText: character ? storedVoiceSample(character) || introductionLine(character.name) : '',
+    tags: characterTagLabels(character?.tags),
+  }
+}
+
+/** Shares nothing with the form. A variant keeps the images that it has in `stored`. */
+export function buildCharacterFormPayload(form: CharacterForm, stored?: CharacterRecord) {
+  const { description, basis, evidence, confidence } = form.defaultVoiceProfile
+  const appearanceVariants = form.appearanceVariants.map((variant) => {
+    const twin = stored?.appearanceVariants.find(({ id }) => id === variant.id)
+    return { ...variant, images: twin?.images, updatedAt: twin?.updatedAt ?? variant.updatedAt }
+  })
+  return {
+    name: form.name,
+    role: form.role,
+    description: form.description,
+    appearanceDescription: form.appearanceDescription,
+    assetKind: form.assetKind,
+    assetCode: form.assetCode.trim(),
+    englishName: form.englishName.trim(),
+    assetEligible: form.assetEligible,
+    firstSeenScene: form.firstSeenScene.trim(),
+    firstSeenTitle: form.firstSeenTitle.trim(),
+    chapterTitles: uniqueTrimmedList([form.firstSeenTitle, ...form.chapterTitles]),
+    currentAppearanceCode: form.currentAppearanceCode.trim(),
+    identityAnchors: { ...form.identityAnchors },
+    continuityCostume: { ...form.continuityCostume },
+    ...normalizeCharacterAppearanceState({ baseAppearanceId: form.baseAppearanceId, appearanceVariants }),
+    sourceEvidence: normalizeCharacterProfileEvidence(form.sourceEvidence, MAX_EVIDENCE),
+    ageProfile: normalizeCharacterAgeProfile(form.ageProfile),
+    defaultVoiceProfile: normalizeCharacterVoiceProfile({
+      description,
+      basis,
+      evidence,
+      confidence,
+      sampleText: form.voiceSampleText,
+    }),
+    tags: form.tags.map((label) => ({ label })),
+  }
+}
+
+export const lacksBasics = ({ name, description }: CharacterForm) => !name.trim() || !description.trim()

@@ -1,0 +1,44 @@
+import type { AssetKit } from '@renderer/assets/kit'
+import { projectBasics } from '@renderer/workbench/ai-action'
+import { useAiEnhance } from '@renderer/workbench/ai-enhance'
+import { toRef } from 'vue'
+import { ENHANCE_TASK_KEY } from '../task-keys'
+import type { CharacterEditor } from './character-editor'
+
+export function useCharacterEnhance({ store, panel }: AssetKit, editor: CharacterEditor) {
+  function context() {
+    const { name, role, description, tags, sourceEvidence, firstSeenTitle } = editor.form
+    return {
+      ...projectBasics(store.currentProject),
+      currentForm: { name, role, description, tags },
+      characterSourceEvidence: sourceEvidence,
+      characterFirstSeenTitle: firstSeenTitle,
+      characterNames: store.characters.map(({ name }) => name),
+      worldviewTitles: store.worldviewEntries.map(({ title }) => title),
+      organizations: store.organizations,
+      characterRelationships: store.characterRelationships,
+      organizationMemberships: store.organizationMemberships,
+      characters: store.characters.map(({ id, name, role, description, appearanceDescription }) => ({
+        id,
+        name,
+        role,
+        description,
+        appearanceDescription,
+      })),
+    }
+  }
+
+  return useAiEnhance<'name' | 'role' | 'description' | 'tags', 'character-enhance'>({
+    taskKey: ENHANCE_TASK_KEY,
+    isOpen: toRef(editor, 'visible'),
+    form: toRef(editor, 'form'),
+    fields: () => [
+      { key: 'name', label: '角色名称', type: 'text' },
+      { key: 'role', label: '角色定位', type: 'text' },
+      { key: 'description', label: '角色简介', type: 'textarea' },
+      { key: 'tags', label: '角色标签', type: 'tags' },
+    ],
+    task: () => ({ kind: 'character', label: 'AI 补充角色', description: '正在根据上下文补充角色信息', panel }),
+    request: () => ({ task: 'character-enhance', context: context() }),
+  })
+}

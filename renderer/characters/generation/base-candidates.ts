@@ -1,0 +1,106 @@
+// Pictures from which the author picks a character's base appearance. Nothing here confirms one.
+import type { AssetKit } from '@renderer/assets/kit'
+import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
+import { activeStyleReferencePaths, type GenerationRequest, generateImage } from '@renderer/assets/tasks/image-requests'
+import { type ImageTask, isStopped, runImageTask } from '@renderer/assets/tasks/image-task'
+import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { hasCompleteAppearance } from '@shared/characters/appearance-review'
+import { buildCharacterImagePrompt, type CharacterSubject, visualFormOf } from '@shared/characters/image-prompt'
+import { errorMessage } from '@shared/values'
+import { proxyRefs, ref } from 'vue'
+import type { CharacterEditor } from '../editor/character-editor'
+import { buildCharacterFormPayload, type CharacterPayload, lacksBasics } from '../editor/character-form'
+import { type AppearanceText, requireCompleteAppearance } from './appearance-text'
+import { batchWording, editorWording } from './candidate-wording'
+import type { CanvasStyleChoice } from './canvas-style'
+import { withGenerationLock } from './generation-lock'
+
+export type BaseCandidates = ReturnType<typeof useBaseCandidates>
+
+const FAILURE = '角色图片生成并保存失败'
+
+const kindOf = (subject: CharacterSubject) => ({
+  assetKind: subject.assetKind,
+  characterVisualForm: visualFormOf(subject),
+})
+
+function pureRequest(subject: CharacterSubject): GenerationRequest {
+  const prompt = subject.appearanceDescription.trim()
+  return { ...kindOf(subject), prompt, purePrompt: true, imagePaths: [], referenceOnlyStyle: false }
+}
+
+export function useBaseCandidates(
+  kit: AssetKit,
+  editor: CharacterEditor,
+  appearance: AppearanceText,
+  canvasStyle: CanvasStyleChoice,
+) {
+  const { store, message } = kit
+  /** Only the appearance text is sent: no style, no sheet, no references. */
+  const isPureMode = ref(false)
+
+  function styledRequest({ projectId }: ImageOwner, subject: CharacterSubject): GenerationRequest {
+    const style = canvasStyle.inProject(projectId)
+    const imagePaths = activeStyleReferencePaths(kit, projectId)
+    return {
+      ...kindOf(subject),
+      prompt: buildCharacterImagePrompt(subject, store.getProjectWorkspace(projectId).visualStyleProfile, style),
+      imagePaths,
+      referenceOnlyStyle: imagePaths.length > 0,
+      renderMode: style?.renderMode,
+    }
+  }
+
+  async function withAppearance({ owner, token }: ImageTask, payload: CharacterPayload): Promise<CharacterSubject> {
+    if (hasCompleteAppearance(payload)) return payload
+    const appearanceDescription = await appearance.generateAppearanceForCharacter(owner, payload, token)
+    if (store.selectedProjectId !== owner.projectId)
+      throw new Error('当前项目已切换，外型已保存到原项目；返回后可继续生成图片')
+    return { ...payload, appearanceDescription }
+  }
+
+  /** Draws what the form says, saved or not. */
+  async function handleGenerateCharacterImage(): Promise<void> {
+    const [payload, isPure] = [buildCharacterFormPayload(editor.form), isPureMode.value]
+    if (isPure && !payload.appearanceDescription.trim()) return void message.warning('请先填写或生成外型描述')
+    if (!editor.record && lacksBasics(editor.form))
+      return void message.warning('请先填写角色名称和简介，再生成可后台保存的角色图片')
+    if (!kit.requireImageLine()) return
+    const owner = editor.ensureRecord('已先创建角色草稿，图片生成完成后会直接写回这里')
+    store.updateCharacter(owner.entityId, { assetKind: payload.assetKind })
+    store.flushWorkspaceSync()
+
+    let subject: CharacterSubject = payload
+    const { label, description } = editorWording(subject, isPure)
+    try {
+      const { warning } = await runImageTask(kit, { owner, label, description, failure: FAILURE }, async (task) => {
+        if (isPure) return generateImage(kit, task, pureRequest(subject))
+        subject = await withAppearance(task, payload)
+        return generateImage(kit, task, styledRequest(owner, subject))
+      })
+      if (warning) message.warning(warning)
+      else message.success(editorWording(subject, isPure).success)
+    } catch (error) {
+      if (!isStopped(error)) message.error(errorMessage(error, '图片生成失败，请检查图片模型配置'))
+    }
+  }
+
+  /** One character of a batch. Throws. */
+  async function generateCharacterImageForCard(
+    owner: ImageOwner,
+    subject: CharacterSubject,
+    parent?: AiTaskCancellation,
+  ) {
+    const name = subject.name.trim() || '该角色'
+    parent?.throwIfCanceled()
+    if (store.selectedProjectId !== owner.projectId) throw new Error('当前项目已切换，已完成的结果保存在原项目')
+    if (!subject.appearanceDescription.trim()) throw new Error(`${name}缺少基础外型描述，请先生成或填写`)
+    requireCompleteAppearance(subject.appearanceDescription, `${name}：`)
+    const entry = { ...batchWording(subject), owner, failure: FAILURE, timeoutMs: 0, parent }
+    await withGenerationLock(owner, new Error(`${name}已有图片正在生成`), () =>
+      runImageTask(kit, entry, (task) => generateImage(kit, task, styledRequest(owner, subject))),
+    )
+  }
+
+  return proxyRefs({ isPureMode, handleGenerateCharacterImage, generateCharacterImageForCard })
+}

@@ -1,0 +1,68 @@
+import type { AssetKit } from '@renderer/assets/kit'
+import type { AssetBatch, BatchRun } from '@renderer/assets/tasks/batch'
+import { withCharacterBatchRetry } from '@renderer/assets/tasks/batch-retry'
+import { hasCompleteAppearance, resolveCharacterBatchTargetIds } from '@shared/characters/appearance-review'
+import type { CharacterRecord } from '@shared/characters/types'
+import { computed } from 'vue'
+import { characterOf } from '../editor/character-editor'
+import type { AppearanceText } from './appearance-text'
+import type { BaseCandidates } from './base-candidates'
+
+const NAMED_FAILURES = 3
+
+/** The first failures of a batch, for its closing message. */
+export const nameFailures = (failures: readonly string[]) => failures.slice(0, NAMED_FAILURES).join('；')
+
+interface Steps {
+  appearance: AppearanceText
+  candidates: BaseCandidates
+}
+
+/** The batch over the characters that the list shows. */
+export function useCharacterBatch(
+  kit: AssetKit,
+  batch: AssetBatch,
+  shown: () => readonly CharacterRecord[],
+  { appearance, candidates }: Steps,
+) {
+  const batchTargets = computed(() => {
+    const ids = new Set(resolveCharacterBatchTargetIds(shown(), batch.mode))
+    return shown().filter(({ id }) => ids.has(id))
+  })
+
+  async function generateOne(id: string, { projectId, token }: BatchRun): Promise<void> {
+    const owner = kit.ownerOf(id, projectId)
+    /** Read for every attempt: the author goes on editing while a character waits for its turn. */
+    function latest(): CharacterRecord {
+      const character = characterOf(kit, owner)
+      if (!character) throw new Error('角色已不存在')
+      return character
+    }
+    if (!hasCompleteAppearance(latest()))
+      await withCharacterBatchRetry(() => appearance.generateAppearanceForCharacter(owner, latest(), token))
+    await withCharacterBatchRetry(() => candidates.generateCharacterImageForCard(owner, latest(), token))
+  }
+
+  async function startBatchGenerateCharacters(): Promise<void> {
+    const [targets, isAll] = [batchTargets.value, batch.mode === 'all']
+    if (targets.length === 0) {
+      batch.visible = false
+      return void kit.message.info(shown().length === 0 ? '当前没有可生成的角色' : '这些角色都已有外型描述和图片')
+    }
+    await batch.run(
+      {
+        label: '批量生成角色图',
+        description: `正在按 ${batch.concurrency} 个并发${isAll ? '生成全部' : '补齐'}角色图片`,
+        entityIds: targets.map(({ id }) => id),
+        success: isAll ? '全部角色图片已批量生成完成' : '角色外型与图片已批量补齐',
+        failed: (failures) => ({
+          entry: `${failures.length} 个角色生成失败`,
+          warning: `批量生成完成，${failures.length} 个角色失败。${nameFailures(failures)}`,
+        }),
+      },
+      (run) => run.forEach(targets, ({ id }) => generateOne(id, run)),
+    )
+  }
+
+  return { batchTargets, startBatchGenerateCharacters }
+}

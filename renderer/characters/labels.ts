@@ -1,0 +1,40 @@
+import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
+import type {
+  CharacterAppearanceKind,
+  CharacterAssetKind,
+  CharacterLifeStage,
+  CharacterRecord,
+} from '@shared/characters/types'
+
+export const ASSET_KIND_LABELS: Record<CharacterAssetKind, string> = { individual: '单个角色', crowd: '人群群像' }
+
+export const LIFE_STAGE_LABELS: Record<CharacterLifeStage, string> = {
+  unknown: '未确定',
+  child: '儿童',
+  teen: '少年',
+  'young-adult': '青年',
+  adult: '成年',
+  'middle-aged': '中年',
+  elderly: '老年',
+}
+
+export const APPEARANCE_KIND_LABELS: Record<CharacterAppearanceKind, string> = {
+  base: '基础',
+  age: '年龄',
+  costume: '换装',
+  injury: '伤势',
+  disguise: '伪装',
+  form: '形态',
+  other: '其他',
+}
+
+export const optionsOf = (labels: Record<string, string>) =>
+  Object.entries(labels).map(([value, label]) => ({ value, label }))
+
+/** What a picture of the character is called, before its number. */
+export const pictureNoun = (kind: CharacterAssetKind) => (kind === 'crowd' ? '人群群像资产' : '三视图人物资产')
+
+export function characterAgeProfileLabel({ ageProfile }: Pick<CharacterRecord, 'ageProfile'>): string {
+  const { ageDescription, lifeStage } = normalizeCharacterAgeProfile(ageProfile)
+  return ageDescription || (lifeStage === 'unknown' ? '' : LIFE_STAGE_LABELS[lifeStage])
+}

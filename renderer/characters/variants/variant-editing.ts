@@ -1,0 +1,85 @@
+import type { AssetKit } from '@renderer/assets/kit'
+import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
+import type { CharacterAppearanceVariant } from '@shared/characters/types'
+import { nowIso, uniqueId } from '@shared/values'
+import { type CharacterEditor, characterOf } from '../editor/character-editor'
+import { type VariantForm, variantFormOf } from '../editor/character-form'
+
+/** A variant's images are the store's, not the form's. */
+export function changeVariantImages(
+  kit: AssetKit,
+  owner: ImageOwner,
+  variantId: string,
+  change: (images: string[]) => string[],
+): void {
+  const changed = (variant: CharacterAppearanceVariant) =>
+    variant.id === variantId ? { ...variant, images: change(variant.images), updatedAt: nowIso() } : variant
+  const appearanceVariants = characterOf(kit, owner)?.appearanceVariants.map(changed)
+  kit.store.updateCharacterInProject(owner.projectId, owner.entityId, { appearanceVariants })
+}
+
+export function useVariantEditing(kit: AssetKit, editor: CharacterEditor) {
+  const { store, message } = kit
+
+  function ensureBase(): VariantForm {
+    const { form } = editor
+    const held = form.appearanceVariants.find(({ id }) => id === form.baseAppearanceId)
+    if (held) return held
+    const { appearanceDescription } = form
+    const characterId = editor.id || uniqueId('appearance')
+    const base = variantFormOf(buildLegacyBaseAppearance({ characterId, appearanceDescription }))
+    form.appearanceVariants.unshift(base)
+    form.baseAppearanceId = base.id
+    return base
+  }
+
+  function setCurrentAppearanceAsBase(): void {
+    const cover = editor.record?.characterImages[0]
+    if (!cover) return void message.warning('请先生成或上传候选图，并将要采用的图片设为封面')
+    const base = ensureBase()
+    const description = editor.form.appearanceDescription.trim()
+    base.name = base.name.trim() || '基础形象'
+    base.kind = 'base'
+    if (description) base.stableTraits = base.generationPrompt = description
+    changeVariantImages(kit, editor.save(), base.id, () => [cover])
+    store.flushWorkspaceSync()
+    message.success('当前封面已确认为基础形象；其他状态将以它为角色一致性参考')
+  }
+
+  function addAppearanceVariant(): void {
+    ensureBase()
+    const { appearanceVariants, appearanceDescription } = editor.form
+    const now = nowIso()
+    appearanceVariants.push({
+      id: uniqueId('appearance'),
+      name: `形象 ${appearanceVariants.length + 1}`,
+      kind: 'costume',
+      isBase: false,
+      stableTraits: appearanceDescription.trim(),
+      deltaDescription: '',
+      generationPrompt: '',
+      sourceChapterIds: [],
+      sourceSceneRefs: [],
+      evidence: [],
+      confidence: 1,
+      reviewStatus: 'confirmed',
+      createdAt: now,
+      updatedAt: now,
+    })
+  }
+
+  function deleteAppearanceVariant(variantId: string): void {
+    const { form } = editor
+    if (variantId === form.baseAppearanceId) message.warning('基础形象不能直接删除；请先把另一个形象设为基础')
+    else form.appearanceVariants = form.appearanceVariants.filter(({ id }) => id !== variantId)
+  }
+
+  function setBaseAppearance(variantId: string): void {
+    editor.form.baseAppearanceId = variantId
+    for (const variant of editor.form.appearanceVariants) variant.isBase = variant.id === variantId
+    if (editor.record) editor.save()
+  }
+
+  return { setCurrentAppearanceAsBase, addAppearanceVariant, deleteAppearanceVariant, setBaseAppearance }
+}

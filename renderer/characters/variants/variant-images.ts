@@ -1,0 +1,151 @@
+// A variant's picture is the confirmed base picture, edited, so that every state keeps the same face.
+import type { AssetKit } from '@renderer/assets/kit'
+import type { AssetBatch, BatchPlan } from '@renderer/assets/tasks/batch'
+import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
+import { redrawImage } from '@renderer/assets/tasks/image-requests'
+import { type ImageTask, isStopped, runImageTask } from '@renderer/assets/tasks/image-task'
+import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { buildCharacterAppearanceEditPrompt } from '@shared/characters/appearance-prompts'
+import { formInputOf } from '@shared/characters/image-prompt'
+import { errorMessage } from '@shared/values'
+import { computed, ref } from 'vue'
+import { type CharacterEditor, characterOf } from '../editor/character-editor'
+import { nameFailures } from '../generation/character-batch'
+import { withGenerationLock } from '../generation/generation-lock'
+import { changeVariantImages } from './variant-editing'
+
+const NO_BASE_IMAGE = '请先在右侧选择候选封面，并点击“确定当前封面为基础形象”'
+const BASE_IS_NOT_DRAWN = '基础形象请在右侧生成或上传候选、选为封面后，再点击“确定当前封面为基础形象”'
+
+/** Nothing was asked for, so nothing has failed. */
+class Skipped extends Error {}
+
+// Not the panel's: the work goes on when the panel is left.
+const generatingVariantId = ref('')
+const isBatchRunning = ref(false)
+
+/** Everything comes from the stored character, which stays the same one whatever the editor shows by now. */
+function planOf(kit: AssetKit, owner: ImageOwner, variantId: string) {
+  const character = characterOf(kit, owner)
+  const variant = character?.appearanceVariants.find(({ id }) => id === variantId)
+  if (!character || !variant) throw new Skipped('形象状态不存在')
+  if (!(variant.stableTraits || variant.deltaDescription || variant.generationPrompt))
+    throw new Skipped('请先填写这个形象的稳定特征、状态变化或生成提示词')
+  if (variantId === character.baseAppearanceId) throw new Skipped(BASE_IS_NOT_DRAWN)
+  const imagePath = character.appearanceVariants.find(({ id }) => id === character.baseAppearanceId)?.images[0]
+  if (!imagePath) throw new Skipped(NO_BASE_IMAGE)
+  return { name: variant.name, imagePath, prompt: buildCharacterAppearanceEditPrompt(variant, formInputOf(character)) }
+}
+
+function batchPlan(ids: readonly string[], counts: { failed: number; waiting: number }): BatchPlan {
+  const total = ids.length
+  return {
+    label: '批量生成角色状态图',
+    description: '正在按基础图逐个生成状态',
+    entityIds: ids,
+    success: `已生成全部 ${total} 个未生成状态`,
+    stopped: '状态批量生成已停止，已完成的图片已保留',
+    waiting: () =>
+      counts.waiting ? `已生成全部 ${total} 个状态，其中 ${counts.waiting} 个等待团队云端同步` : undefined,
+    failed: (failures) => ({
+      entry: counts.failed ? `${counts.failed} 个状态生成失败` : undefined,
+      warning: `状态批量生成完成：成功 ${total - failures.length} 个，失败或跳过 ${failures.length} 个。${nameFailures(failures)}`,
+    }),
+  }
+}
+
+export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: AssetBatch) {
+  const { message } = kit
+  const isBusy = computed(() => isBatchRunning.value || generatingVariantId.value !== '')
+  const imagesOf = (variantId: string) =>
+    editor.record?.appearanceVariants.find(({ id }) => id === variantId)?.images ?? []
+  const hasBaseImage = computed(() => imagesOf(editor.form.baseAppearanceId).length > 0)
+
+  async function generate(owner: ImageOwner, variantId: string, parent?: AiTaskCancellation) {
+    if (editor.shows(owner)) editor.save()
+    const { name, ...request } = planOf(kit, owner, variantId)
+    const entry = {
+      owner,
+      label: `生成形象：${name}`,
+      description: `正在修改基础人物图生成 ${name}`,
+      failure: '形象图片生成失败',
+      parent,
+    }
+
+    async function draw(task: ImageTask) {
+      await kit.ensureSaved()
+      const failures = { failure: '人物状态修改失败', saveFailure: '人物状态图片保存失败' }
+      const { addedImages, warning } = await redrawImage(kit, owner, { ...request, ...failures, task })
+      if (addedImages.length === 0) throw new Error('人物状态修改成功，但没有保存新的状态图片')
+      changeVariantImages(kit, owner, variantId, (images) => [...new Set([...images, ...addedImages])])
+      return { name, warning }
+    }
+
+    return withGenerationLock(owner, new Skipped('这个角色已有图片正在生成，请等待完成后再继续'), () => {
+      generatingVariantId.value = variantId
+      return runImageTask(kit, entry, draw).finally(() => (generatingVariantId.value = ''))
+    })
+  }
+
+  /** The character in the editor, unless nothing can be drawn for it now. */
+  function readyOwner(): ImageOwner | undefined {
+    if (isBusy.value) return undefined
+    if (!hasBaseImage.value) return void message.warning(NO_BASE_IMAGE)
+    return kit.requireImageLine() ? editor.owner : undefined
+  }
+
+  async function generateAppearanceVariantImage(variantId: string): Promise<void> {
+    const owner = readyOwner()
+    if (!owner) return
+    try {
+      const { name, warning } = await generate(owner, variantId)
+      if (warning) message.warning(warning)
+      else message.success(`${name}已按基础人物图修改并保存`)
+    } catch (error) {
+      if (error instanceof Skipped) message.warning(error.message)
+      else if (!isStopped(error)) message.error(errorMessage(error))
+    }
+  }
+
+  async function generateAllAppearanceVariantImages(): Promise<void> {
+    const owner = readyOwner()
+    if (!owner) return
+    const others = editor.form.appearanceVariants.filter(({ id }) => id !== editor.form.baseAppearanceId)
+    const targets = others.filter(({ id }) => imagesOf(id).length === 0)
+    if (targets.length === 0)
+      return void message.info(
+        others.length > 0 ? '所有状态都已经有图片，无需重复生成' : '当前角色还没有可生成的状态版本',
+      )
+
+    const counts = { failed: 0, waiting: 0 }
+    async function generateAndCount(of: ImageOwner, variantId: string, token: AiTaskCancellation): Promise<void> {
+      try {
+        if ((await generate(of, variantId, token)).warning) counts.waiting++
+      } catch (error) {
+        if (!(error instanceof Skipped)) counts.failed++
+        throw error
+      }
+    }
+
+    isBatchRunning.value = true
+    const plan = batchPlan(
+      targets.map(({ id }) => id),
+      counts,
+    )
+    await batch.run(plan, async ({ token, step }) => {
+      for (const { id, name } of targets)
+        if (!token.canceled) await step(name, () => generateAndCount(owner, id, token))
+    })
+    isBatchRunning.value = false
+  }
+
+  return {
+    isBusy,
+    isBatchRunning,
+    generatingVariantId,
+    hasBaseImage,
+    imagesOf,
+    generateAppearanceVariantImage,
+    generateAllAppearanceVariantImages,
+  }
+}

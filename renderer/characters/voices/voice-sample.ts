@@ -1,0 +1,60 @@
+// What a generated voice says, and how it is described to the voice model.
+import type { AppStore } from '@renderer/store'
+import type { CharacterRecord } from '@shared/characters/types'
+import { CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS, formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { uniqueTrimmedList } from '@shared/values'
+import { characterAgeProfileLabel } from '../labels'
+
+export const DEFAULT_SAMPLE_LINE = '你好，我已经准备好了。'
+const SEARCHED_CHAPTERS = 3
+const AFTER_NAME = /^\s*[：:]\s*[“‘"']?([^”’"']*)/
+
+export function normalizeVoiceSample(text: string): string {
+  const words = [...text.trim().replace(/^[，。！？!?；;：:、\s]+/, '')]
+    .slice(0, CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS - 1)
+    .join('')
+    .replace(/[，、；;：:\s]+$/, '')
+  if (!words) return DEFAULT_SAMPLE_LINE
+  return /[。！？!?…]$/.test(words) ? words : `${words}。`
+}
+
+export function storedVoiceSample({ defaultVoiceProfile, voiceReference }: CharacterRecord): string {
+  return defaultVoiceProfile.sampleText || (voiceReference?.sampleText ?? '')
+}
+
+export function introductionLine(name: string): string {
+  return name.trim() ? normalizeVoiceSample(`我是${name.trim()}，接下来由我来完成。`) : DEFAULT_SAMPLE_LINE
+}
+
+/** The first thing that the character says in a line written as `名字：台词`. */
+export function findSpokenLine(text: string, name: string): string | undefined {
+  for (const line of text.split('\n')) {
+    const spoken = line.trimStart().replace(/^@/, '')
+    const dialogue = spoken.startsWith(name) && AFTER_NAME.exec(spoken.slice(name.length))?.[1]?.trim()
+    if (dialogue) return normalizeVoiceSample(dialogue)
+  }
+  return undefined
+}
+
+/** Reads only a few chapters that the character is known to appear in. */
+export async function findSpokenLineInChapters(store: AppStore, character: CharacterRecord) {
+  const name = character.name.trim()
+  const titles = new Set(uniqueTrimmedList([character.firstSeenTitle, ...character.chapterTitles]))
+  const ids = store.chapters.filter(({ title }) => titles.has(title.trim())).map(({ id }) => id)
+  if (!name || ids.length === 0) return undefined
+  const chapters = await store.ensureChapterBodiesLoaded(ids.slice(0, SEARCHED_CHAPTERS))
+  return findSpokenLine(chapters.map(({ content }) => getPlainTextFromEditorContent(content)).join('\n'), name)
+}
+
+export function buildEffectiveCharacterVoiceDescription(
+  character: Pick<CharacterRecord, 'name' | 'role' | 'description' | 'ageProfile' | 'defaultVoiceProfile'>,
+): string {
+  const age = characterAgeProfileLabel(character)
+  const described = [age && `人物年龄：${age}`, formatCharacterVoiceProfile(character.defaultVoiceProfile)]
+  const introduction = character.description.replace(/\s+/g, ' ').trim().slice(0, 120)
+  return (
+    described.filter(Boolean).join('；') ||
+    `为角色“${character.name.trim()}”配一个贴合身份与性格的声音，普通话，吐字清楚，语气自然。角色简介：${introduction}`
+  )
+}

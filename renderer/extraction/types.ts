@@ -1,0 +1,36 @@
+import type { AssetExtractionInput, AssetExtractionView, ExtractionChapter } from '@shared/extraction/view'
+import type { Ref } from 'vue'
+
+export type ExtractionStartInput = Omit<AssetExtractionInput, 'projectId' | 'assetType'>
+
+/** The extraction of one asset type in the open project. Its operations fail with a sentence for the user. */
+export interface AssetExtractionHandle {
+  run: Readonly<Ref<AssetExtractionView | undefined>>
+  /** The last failure to read the run or to save its candidates; empty when there is none. */
+  recoveryError: Readonly<Ref<string>>
+  busy: Readonly<Ref<boolean>>
+  resumable: Readonly<Ref<boolean>>
+  progressText: Readonly<Ref<string>>
+  chapters(): Promise<ExtractionChapter[]>
+  /** Resolves when the run is under way. */
+  start(input: ExtractionStartInput): Promise<void>
+  resume(): Promise<void>
+  pause(): Promise<void>
+  /** The review of all that the run has found is finished. Refused while the run is running. */
+  acknowledge(runId: string | undefined): Promise<void>
+  refresh(): Promise<void>
+}
+
+/** What the way into an extraction needs of a panel's review. "The draft" is that of the open project. */
+export interface ExtractionReview {
+  /** Folds the view's candidates into the draft, and resolves when that is saved. */
+  publish(view: AssetExtractionView): Promise<void>
+  /** Resolves when the saved drafts are read. */
+  ensureLoaded(): Promise<void>
+  /** A draft waits that is not empty. */
+  isWaiting: Readonly<Ref<boolean>>
+  /** Removes a draft that has nothing in it, and leaves any other. */
+  clearEmptyDraft(): Promise<void>
+  /** Shows the review of the draft. */
+  open(): void
+}

@@ -1,0 +1,51 @@
+import { compileCharacterAssetPrompt, compileCrowdAssetPrompt } from '@shared/visual-style/asset-prompts/character'
+import {
+  type CanvasImageStyle,
+  DEFAULT_CHARACTER_CANVAS_STYLE_ID,
+  findCanvasImageStyle,
+} from '@shared/visual-style/canvas-styles'
+import type { VisualStyleProfile } from '@shared/visual-style/types'
+import { type CharacterFormInput, inferCharacterVisualForm } from './form'
+import type { CharacterRecord } from './types'
+
+/** What a character's pictures are drawn from. */
+export type CharacterSubject = Pick<
+  CharacterRecord,
+  'name' | 'role' | 'description' | 'appearanceDescription' | 'tags' | 'assetKind'
+>
+
+export function formInputOf({
+  name,
+  role,
+  description,
+  appearanceDescription,
+  tags,
+}: CharacterSubject): CharacterFormInput {
+  return { name, role, description, appearanceDescription, characterTags: tags }
+}
+
+export const visualFormOf = (subject: CharacterSubject) => inferCharacterVisualForm(formInputOf(subject))
+
+/** A style that the catalogue still has is used with its prompt of today; any other as it was stored. */
+export function characterCanvasStyleForPrompt(
+  profile: VisualStyleProfile | null | undefined,
+  override?: CanvasImageStyle,
+): CanvasImageStyle | undefined {
+  const chosen = override ?? profile?.characterCanvasStyle ?? undefined
+  return findCanvasImageStyle(chosen?.id ?? DEFAULT_CHARACTER_CANVAS_STYLE_ID) ?? chosen
+}
+
+export function buildCharacterImagePrompt(
+  subject: CharacterSubject,
+  profile: VisualStyleProfile | null | undefined,
+  characterCanvasStyle: CanvasImageStyle | undefined,
+): string {
+  const input = {
+    assetDescription: subject.appearanceDescription.trim(),
+    characterCanvasStyle,
+    visualForm: visualFormOf(subject),
+  }
+  return subject.assetKind === 'crowd'
+    ? compileCrowdAssetPrompt(input)
+    : compileCharacterAssetPrompt({ ...input, outputPrompt: profile?.character.assetSheetPrompt })
+}

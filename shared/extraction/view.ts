@@ -1,0 +1,82 @@
+// An extraction run as pages see it, and what they may ask of it.
+import type { AssetExtractionContext } from '@shared/ai/tasks/extraction'
+import type { AssetExtractionPayload } from './candidates'
+import type { AssetExtractionRecord, AssetExtractionType } from './types'
+
+export const ASSET_EXTRACTION_MODES = ['full', 'incremental', 'gap-fill'] as const
+export type AssetExtractionMode = (typeof ASSET_EXTRACTION_MODES)[number]
+
+export type AssetExtractionStatus = 'running' | 'paused' | 'completed'
+
+export const ASSET_EXTRACTION_LABELS: Record<AssetExtractionType, string> = {
+  characters: '角色',
+  scenes: '场景',
+  props: '道具',
+}
+
+export interface ExtractionChapter {
+  id: string
+  title: string
+  /** Plain text. */
+  text: string
+}
+
+/** A project has one current run of each type. */
+export interface AssetExtractionKey {
+  projectId: string
+  assetType: AssetExtractionType
+}
+
+export interface AssetExtractionInput extends AssetExtractionKey {
+  mode: AssetExtractionMode
+  /** All chapters of the project, in its order. */
+  chapters: readonly ExtractionChapter[]
+  /** Those to be read; absent means all. */
+  chapterIds?: readonly string[]
+  context: AssetExtractionContext
+  autoDescriptionMode?: boolean
+}
+
+export type AssetExtractionCommand =
+  | { operation: 'start'; input: AssetExtractionInput }
+  | (AssetExtractionKey &
+      (
+        | { operation: 'get' | 'pause' }
+        | { operation: 'resume'; chapters: readonly ExtractionChapter[] }
+        | { operation: 'acknowledge'; runId: string; revision: number }
+      ))
+
+export interface AssetExtractionUnit {
+  id: string
+  kind: 'scan' | 'description'
+  title: string
+  chapterIds: string[]
+  passes: number
+  status: 'pending' | 'running' | 'failed' | 'completed'
+  error?: string
+}
+
+export interface AssetExtractionView extends AssetExtractionKey {
+  id: string
+  mode: AssetExtractionMode
+  status: AssetExtractionStatus
+  /** Rises with every save. Below 0: the run could not be saved, and the view only says so. */
+  revision: number
+  success: number
+  failed: number
+  pending: number
+  total: number
+  description: string
+  error?: string
+  /** What was found since the last acknowledgement. */
+  payload: AssetExtractionPayload
+  /** Its props before they were merged. */
+  rawPropCount: number
+  reviewPending: boolean
+  /** The chapters that are read to their end. */
+  processedChapters: AssetExtractionRecord[]
+  /** The run cannot go on without a change of the text. */
+  blocked?: boolean
+  autoDescriptionMode?: boolean
+  units?: AssetExtractionUnit[]
+}
