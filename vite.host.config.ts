@@ -3,11 +3,11 @@ import { basename, join } from 'node:path'
 import { defineConfig } from 'vite'
 import { alias } from './aliases.config.ts'
 
-// Every worker script is an entry of its own: `startWorker` looks for it by name beside the running file.
+// Every script of a worker or a utility process is an entry of its own, found by its name beside the running file.
 function workerEntries(): Record<string, string> {
   const entries: Record<string, string> = {}
   for (const file of readdirSync('main', { recursive: true, encoding: 'utf8' })) {
-    if (!file.endsWith('-worker.ts')) continue
+    if (!/-(?:worker|utility)\.ts$/.test(file)) continue
     const name = basename(file, '.ts')
     if (entries[name]) throw new Error(`Two worker scripts are named ${name}`)
     entries[name] = join('main', file)

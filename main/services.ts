@@ -23,6 +23,7 @@ import { createCloudImages } from './cloud/images/service'
 import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
 import { registerDiagnosticsChannels } from './diagnostics/channels'
+import { startExtraction } from './extraction/start'
 import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
 import {
@@ -143,11 +144,12 @@ export function wireServices(host: Host): void {
 
   const aiLog = createAiLog(host.userDataDir)
   const model = createModelClient({ cloud, log: aiLog, defaultBaseUrl })
+  const knowledge = createKnowledge({ workspace, model, channels: host.channels })
   const ai = createAiService({
     channels: host.channels,
     model,
     skills,
-    knowledge: createKnowledge({ workspace, model, channels: host.channels }),
+    knowledge,
     getTaskHandler: async (task) => (await import('./ai/tasks/registry')).getTaskHandler(task),
     toolGroups: [
       createSkillToolGroup(skills.registry),
@@ -169,6 +171,7 @@ export function wireServices(host: Host): void {
 
   const assets = createAssetService({ ...host, ...ai, workspace, cloud, cloudImages, team: NO_TEAM_IMAGES })
   host.lifecycle.add('assets', assets.lifecycle)
+  host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
   registerAnnotationChannels({ ...host, assets: workspace.assets })
   host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))
   host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))

@@ -20,7 +20,7 @@ import {
   writePicture,
 } from './harness/assets'
 import { button, field, shown } from './harness/home'
-import { card, openPanel, save, shows } from './harness/workbench'
+import { card, choosePanel, openPanel, save, shows } from './harness/workbench'
 
 const CHARACTER = ASSET_KINDS.character
 const APPEARANCE = '五十岁的船工，方脸短须，肩背宽厚，穿靛蓝短褂和黑布鞋，腰间别一杆旱烟。'
@@ -211,9 +211,24 @@ test('a batch writes what is missing in the chosen style; the AI and the templat
   await field(page, '本次生成要求').fill('眉尾有一道旧疤')
   await button(page, 'AI 生成外型').click()
   await shown(page, '外型描述已生成并保存')
+  await field(page, '基础外型描述').fill('一个老船工')
+  await page.getByRole('checkbox', { name: '纯净模式' }).click()
+  await button(page, '生成基础候选').click()
+  await shown(page, '角色图片候选已生成；选定封面后请显式确认为基础形象')
+  expect(orders(studio, 'generate').at(-1)?.body.prompt).toBe('一个老船工')
   await save(page, '取消')
   await expect.poll(async () => (await stored(studio, '周叔')).appearanceDescription).toContain('示例')
   expect((await stored(studio, '周叔')).tags).not.toEqual([])
+
+  await button(page, '导出图片与声音').click()
+  await studio.choosePath(studio.filesDir)
+  await shows(page, '已导出 4 张角色图片和 0 个角色声音到：')
+  await button(page, '删除…').click()
+  await page.getByText('清空全部描述', { exact: true }).click()
+  await answerQuestion(page, '确认清空 3 个角色的描述')
+  await expect
+    .poll(() => stored(studio, '周叔'))
+    .toMatchObject({ appearanceDescription: '', characterImages: { length: 2 } })
 
   await button(page, '角色模板').click()
   await page.getByRole('tab', { name: '主角' }).press('ArrowLeft')
@@ -224,5 +239,11 @@ test('a batch writes what is missing in the chosen style; the AI and the templat
   expect(await studio.choosePath(join(studio.filesDir, '灵狐.webp'))).toMatch(/三尾灵狐-2\.webp$/)
   await shown(page, '图片已保存')
   await closeDialog(page, '角色模板')
+
+  await choosePanel(page, '作品概览')
+  await page.getByPlaceholder('筛选，回车搜全书').fill('扛包')
+  await page.keyboard.press('Enter')
+  await page.getByText('点击跳转到对应内容').click()
+  await card(page, '码头脚夫').waitFor()
   expect(studio.pageErrors).toEqual([])
 })

@@ -1,6 +1,7 @@
 // The sample answers of tasks whose text has a form of its own.
 
 import { sampleAssetAnswer } from './sample-assets'
+import { sampleExtractionAnswer } from './sample-extraction'
 import { sampleStoryAnswer } from './sample-story'
 import { SAMPLE_ENTRY } from './sample-tool-calls'
 
@@ -39,6 +40,7 @@ const SAMPLE_ACTION = JSON.stringify({
 
 export function sampleTextOfTask(taskType: string, prompt: string): string | undefined {
   if (taskType === 'assistant-action-proposal') return SAMPLE_ACTION
+  if (taskType.startsWith('fulltext-')) return sampleExtractionAnswer(taskType, prompt)
   if (taskType === 'global-assistant') return SAMPLE_ADVICE
   if (taskType === 'global-assistant-proposal') return SAMPLE_PROPOSAL
   if (taskType === 'short-drama-episode-draft' || taskType === 'short-drama-repair') return sampleScript(prompt)

@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia'
 import { createAiRunLog } from './ai-runs'
 import { createAiTasks } from './ai-tasks'
+import { createExtractionLedger } from './assets/extraction-ledger'
 import { createPropItems } from './assets/props'
 import { createSceneFamilies, createSceneLocations } from './assets/scenes'
 import { createVisualStyle } from './assets/visual-style'
@@ -95,6 +96,7 @@ export const useAppStore = defineStore('app', () => {
     createSceneFamilies(core, unread),
     createSceneLocations(core, unread),
     createPropItems(core, unread),
+    createExtractionLedger(core),
     knowledge,
     aiTasks,
     assistant,

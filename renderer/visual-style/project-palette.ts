@@ -2,11 +2,11 @@ import { AiCanceledError, isAiCanceled } from '@renderer/ai/client'
 import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
-import { HIGH_RES_LANDSCAPE_IMAGE_SIZE } from '@shared/images/sizes'
 import { errorMessage, nowIso } from '@shared/values'
 import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleRenderMode } from '@shared/visual-style/types'
 import { useMessage } from 'naive-ui'
 import { computed } from 'vue'
+import { drawPalettePicture } from './palette-picture'
 
 const taskKeyOf = (projectId: string) => `project-palette:${projectId}`
 
@@ -23,18 +23,10 @@ export function useProjectPalette() {
     { clientTaskId, signal }: TrackedRun,
   ) {
     signal.addEventListener('abort', () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined))
-    const order = {
-      projectId,
-      prompt,
-      renderMode,
-      clientTaskId,
-      size: HIGH_RES_LANDSCAPE_IMAGE_SIZE,
-      requestKind: 'palette',
-    }
-    const drawn = await platformApi.generateImage({ settings: store.appSettings, ...order })
-    if (signal.aborted) throw new AiCanceledError()
-    if (!drawn.success || !drawn.result.dataUrl)
-      throw new Error((!drawn.success && drawn.error) || '图片模型没有返回色卡图片')
+    const order = { settings: store.appSettings, projectId, prompt, renderMode, clientTaskId }
+    const dataUrl = await drawPalettePicture(order, '图片模型没有返回色卡图片').finally(() => {
+      if (signal.aborted) throw new AiCanceledError()
+    })
 
     const place = {
       projectId,
@@ -42,7 +34,7 @@ export function useProjectPalette() {
       entityId: 'project-palette',
       fileName: `project-palette-${Date.now()}.png`,
     }
-    const saved = await platformApi.saveAssetImage({ dataUrl: drawn.result.dataUrl, ...place })
+    const saved = await platformApi.saveAssetImage({ dataUrl, ...place })
     if (!saved.success) throw new Error(saved.error || '项目通用色卡保存失败')
     const isKept = store.updateVisualStyleProfileInProject(projectId, (profile) => {
       const sourceReferenceCount = profile.references.filter(({ enabled }) => enabled).length

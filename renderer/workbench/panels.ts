@@ -6,6 +6,7 @@ import {
   Globe,
   Lightbulb,
   ListTree,
+  MapPin,
   MessageSquareText,
   PenLine,
   Settings,
@@ -121,6 +122,14 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     description: '形象、状态与声音',
     icon: UsersRound,
     component: defineAsyncComponent(() => import('../characters/CharactersPanel.vue')),
+    showsFocus: true,
+  },
+  scenes: {
+    group: '资产',
+    label: '场景图谱',
+    description: '地点与画面',
+    icon: MapPin,
+    component: defineAsyncComponent(() => import('../scenes/SceneGraphPanel.vue')),
     showsFocus: true,
   },
   props: {

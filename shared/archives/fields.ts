@@ -59,6 +59,7 @@ const SCREENPLAYS = 'What the screenplay tasks have written is no part of the fo
 export const TABLES_LEFT_BEHIND: Readonly<Record<string, string>> = {
   workspace_mutation_log: 'Receipts of saves on this machine.',
   chapter_asset_associations: 'Its rows travel inside their chapters.',
+  asset_extraction_runs: 'Progress of extractions on this machine.',
   decomposition_asset_writes: 'Receipts of jobs on this machine.',
   decomposition_pending_assets: 'A hand-over between a job and a window of this machine.',
   assistant_sessions: "The chapter assistant's conversations are no part of the format.",

@@ -7,6 +7,7 @@ import {
   resolveSceneVisualStyleProfile,
 } from '@shared/visual-style/style-prompts'
 import type { SceneArtDirection, VisualStyleProfile } from '@shared/visual-style/types'
+import { resolveExplicitSceneBaseId } from './asset-state'
 import { isReferenceOnlyStyleMode } from './reference-only'
 import type { SceneFamilyRecord, SceneLocationRecord } from './types'
 
@@ -74,8 +75,7 @@ export function sceneArtGenerationContext(
 ): SceneArtContext {
   const { direction, source, reason } = designOf(scene, surroundings)
   const profile = withSceneArtDirection(surroundings.profile, direction)
-  const state = scene?.assetState
-  const baseId = state && !state.isBaseState && (state.baseSceneId || state.inheritedFromSceneId)
+  const baseId = scene && resolveExplicitSceneBaseId(scene)
   const referenceOnly = isReferenceOnlyStyleMode(surroundings.family)
   return {
     sceneArtDirection: direction,

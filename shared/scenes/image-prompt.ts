@@ -21,7 +21,7 @@ import {
 import { type EffectivePalette, effectivePaletteColorRule } from './palettes'
 import { buildReferenceOnlySceneContent, isReferenceOnlyStyleMode } from './reference-only'
 import { buildMidjourneyScenePrompt } from './short-prompt'
-import type { SceneFamilyRecord } from './types'
+import { INTERIOR_EXTERIOR_LABELS, type SceneFamilyRecord } from './types'
 
 /** Taken when a generation starts, so that later edits do not reach it. */
 export interface SceneGenerationInput extends SceneSurroundings {
@@ -89,8 +89,15 @@ export function buildSceneEraMaterialGuardText(
 }
 
 function imageFactsOf({ name, type, assetState, sceneFacts: facts }: PromptedScene): SceneImageFacts {
+  // "mixed" is also what a scene has until somebody says otherwise.
+  const side = facts && facts.interiorExterior !== 'mixed' ? facts.interiorExterior : ''
   return {
-    locationTime: listed(name, type, facts?.interiorExterior, stated(assetState.timeState) || facts?.timeOfDay),
+    locationTime: listed(
+      name,
+      type,
+      INTERIOR_EXTERIOR_LABELS[side] ?? side,
+      stated(assetState.timeState) || facts?.timeOfDay,
+    ),
     spatialSkeleton: assetState.spatialArrangement === name ? '' : assetState.spatialArrangement,
     materials: facts?.colorAndMaterial,
     fixtures: facts?.keyFixtures.join('、'),

@@ -39,6 +39,9 @@ export interface ExtractedSceneAssetState extends SceneAssetState {
   inheritedFromSceneName: string
 }
 
+/** Any other stored value is a free text. */
+export const INTERIOR_EXTERIOR_LABELS: Record<string, string> = { interior: '内景', exterior: '外景', mixed: '内外景' }
+
 export interface SceneFacts {
   timeOfDay: string
   interiorExterior: string

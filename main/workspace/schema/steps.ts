@@ -25,6 +25,7 @@ import { ensureAssistantSessionSchema } from './22-assistant-sessions'
 import { ensureRemovedImagesSchema } from './23-removed-images'
 import { ensureChapterReviewSchema } from './24-reviews'
 import { ensureScreenplayArtifactSchema } from './25-screenplay-artifacts'
+import { ensureExtractionRunSchema } from './26-extraction-runs'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -65,6 +66,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureRemovedImagesSchema,
   ensureChapterReviewSchema,
   ensureScreenplayArtifactSchema,
+  ensureExtractionRunSchema,
 ]
 
 /** Stored as `user_version`. It decides no step; it only tells beforehand that the next open will change the schema. */

@@ -63,16 +63,13 @@ export async function generateImage(
   return { ...answer, ...mergeStoredImages(kit, owner, answer), warning }
 }
 
-/** Has a stored picture of `owner` redrawn, and stores the result beside it, or with `target`. */
-export async function redrawImage(
+/** Has a stored picture of `owner` redrawn, and answers the data URL of the result. */
+export async function requestRedraw(
   kit: AssetKit,
   owner: ImageOwner,
-  request: RedrawRequest,
-  target = owner,
-): Promise<StoredImages> {
-  const { failure, saveFailure = kit.wording.retouch.saveFailure, splitFourView, task, ...fields } = request
+  { failure, task, ...fields }: Omit<RedrawRequest, 'saveFailure' | 'splitFourView'>,
+): Promise<string> {
   const { entityType } = kit.kind
-  if (target !== owner) await kit.ensureSaved()
   task?.token.throwIfCanceled()
   const prompt = reviewImagePrompt(fields.prompt)
   const order = { ...orderOf(kit, owner), outputFormat: 'png', ...fields, prompt, requestId: task?.key }
@@ -81,5 +78,17 @@ export async function redrawImage(
     : platformApi.editGraphAssetImage({ ...order, entityType, entityId: owner.entityId }))
   task?.token.throwIfCanceled()
   if (!answer.success || !answer.result.dataUrl) throw new Error((!answer.success && answer.error) || failure)
-  return storeImage(kit, target, { dataUrl: answer.result.dataUrl, splitFourView }, { failure: saveFailure })
+  return answer.result.dataUrl
+}
+
+/** Has a stored picture of `owner` redrawn, and stores the result beside it, or with `target`. */
+export async function redrawImage(
+  kit: AssetKit,
+  owner: ImageOwner,
+  { saveFailure = kit.wording.retouch.saveFailure, splitFourView, ...request }: RedrawRequest,
+  target = owner,
+): Promise<StoredImages> {
+  if (target !== owner) await kit.ensureSaved()
+  const dataUrl = await requestRedraw(kit, owner, request)
+  return storeImage(kit, target, { dataUrl, splitFourView }, { failure: saveFailure })
 }

@@ -62,7 +62,7 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
   const hasBaseImage = computed(() => imagesOf(editor.form.baseAppearanceId).length > 0)
 
   async function generate(owner: ImageOwner, variantId: string, parent?: AiTaskCancellation) {
-    if (editor.shows(owner)) editor.save()
+    if (editor.shows(owner) && editor.record) editor.save()
     const { name, ...request } = planOf(kit, owner, variantId)
     const entry = {
       owner,

@@ -51,7 +51,9 @@ export function buildEffectiveCharacterVoiceDescription(
   character: Pick<CharacterRecord, 'name' | 'role' | 'description' | 'ageProfile' | 'defaultVoiceProfile'>,
 ): string {
   const age = characterAgeProfileLabel(character)
-  const described = [age && `人物年龄：${age}`, formatCharacterVoiceProfile(character.defaultVoiceProfile)]
+  const [ageLine, voice] = [age && `人物年龄：${age}`, formatCharacterVoiceProfile(character.defaultVoiceProfile)]
+  // A description that the form took over from the current voice names the age already.
+  const described = voice.includes(ageLine) ? [voice] : [ageLine, voice]
   const introduction = character.description.replace(/\s+/g, ' ').trim().slice(0, 120)
   return (
     described.filter(Boolean).join('；') ||

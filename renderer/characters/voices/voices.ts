@@ -1,4 +1,5 @@
-// The host owns a character's voices; the page asks and mirrors its answers.
+// The host owns a character's voices; the page asks and mirrors its answers. It saves before every change:
+// the host knows only stored characters, and a save that still waited would write the older voices back.
 import type { AssetKit } from '@renderer/assets/kit'
 import { runImageTask } from '@renderer/assets/tasks/image-task'
 import { platformApi } from '@renderer/platform/api'
@@ -141,6 +142,7 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
     const { owner } = editor
     if (!owner) return
     await attempt('设置角色声音失败', async () => {
+      await kit.ensureSaved()
       const answer = await platformApi.restoreCharacterVoice({ ...targetOf(owner), voiceId })
       if (!answer.success) throw new Error(answer.error)
       adoptCurrent(owner, answer)
@@ -154,6 +156,7 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
     if (!owner) return
     const isCurrent = record?.voiceReference?.id === voiceId
     const remove = async () => {
+      await kit.ensureSaved()
       const answer = await platformApi.deleteCharacterVoice({ ...targetOf(owner), voiceId })
       if (!answer.success) throw new Error(answer.error)
       mirror(owner, answer)

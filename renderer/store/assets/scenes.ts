@@ -143,6 +143,8 @@ export function createSceneLocations(core: StoreCore, unread: ImageUnread) {
       updateSceneLocationInProject(selectedProjectId.value, id, fields, options),
     updateSceneLocationInProject,
     clearSceneDescriptions,
+    setSceneGraphAutoMode: (sceneGraphAutoModeEnabled: boolean) =>
+      void core.changeProject(selectedProjectId.value, (held) => ({ ...held, sceneGraphAutoModeEnabled })),
     deleteSceneLocation: (id: string) => deleteSceneLocationInProject(selectedProjectId.value, id),
     deleteSceneLocationInProject,
     getSceneImagesInProject: (projectId: string, id: string): string[] =>

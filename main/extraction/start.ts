@@ -1,0 +1,72 @@
+import type { HostChannels } from '@main/channels/types'
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { createWorkerClient, startWorker, type WorkerClient, WorkerExitError } from '@main/support/workers'
+import type { WorkspaceStore } from '@main/workspace/store'
+import { assetExtractionTypes } from '@shared/extraction/types'
+import type { AssetExtractionCommand, AssetExtractionKey } from '@shared/extraction/view'
+import { asRecord, asText, isOneOf } from '@shared/values'
+import { createStepGenerator, type GeneratorPorts } from './generate'
+import { createAssetExtractionService } from './service'
+import type { AssetExtractionStore } from './store'
+
+interface ExtractionOptions extends GeneratorPorts {
+  channels: HostChannels
+  workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'steps'>
+}
+
+function readKey(command: AssetExtractionCommand): AssetExtractionKey {
+  const fields = asRecord(command)
+  if (!isOneOf(fields.operation, ['start', 'get', 'resume', 'pause', 'acknowledge'])) throw new Error('提取操作无效')
+  const { projectId, assetType } = fields.operation === 'start' ? asRecord(fields.input) : fields
+  if (!asText(projectId) || !isOneOf(assetType, assetExtractionTypes)) throw new Error('提取项目或类型无效')
+  return { projectId: asText(projectId), assetType }
+}
+
+function hasRun(db: SqliteDatabase, { projectId, assetType }: AssetExtractionKey): boolean {
+  const anyRun = db.prepare('SELECT 1 FROM asset_extraction_runs WHERE project_id = ? AND asset_type = ?')
+  return anyRun.get(projectId, assetType) !== undefined
+}
+
+export function startExtraction(options: ExtractionOptions) {
+  const { channels, workspace } = options
+  const beingDeleted = new Set<string>()
+  let worker: WorkerClient<AssetExtractionStore> | undefined
+  let dbPath = ''
+
+  const service = createAssetExtractionService({
+    emit: (view) => channels.broadcast('onAssetExtractionProgress', view),
+    call(name, ...args) {
+      worker ??= createWorkerClient<AssetExtractionStore>(() =>
+        startWorker('extraction/asset-extraction-worker', { workerData: { dbPath } }),
+      )
+      return worker.call(name, ...args).catch((error) => {
+        throw error instanceof WorkerExitError ? new Error('提取存储 Worker 已停止，任务已暂停，请重试') : error
+      })
+    },
+  })
+
+  channels.handle('assetExtraction', async (request) => {
+    const key = readKey(request?.command)
+    const { command, settings } = request
+    const db = await workspace.ensureWorkspaceDb()
+    dbPath = db.name
+    // Every asset panel asks when it opens, and most have no run: that is not worth a thread.
+    if (command.operation === 'get' && !hasRun(db, key)) return { success: true, result: null }
+    if (beingDeleted.has(key.projectId) && isOneOf(command.operation, ['start', 'resume'])) {
+      throw new Error('项目正在删除，无法提取')
+    }
+    const view = await service.command(key, command, createStepGenerator(options, settings))
+    return { success: true, result: view ?? null }
+  })
+
+  workspace.steps.add('extraction', {
+    lockForDeletion(projectId, deletion) {
+      beingDeleted.add(projectId)
+      return deletion().finally(() => beingDeleted.delete(projectId))
+    },
+    closeForDeletion: ({ projectId }) => service.stop('项目正在删除', projectId),
+    afterDeletion: ({ projectId }) => worker?.call('forget', projectId),
+  })
+
+  return { finish: () => service.stop('应用正在退出'), stop: () => worker?.stop() }
+}

@@ -1,0 +1,82 @@
+import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
+import { resolveCharacterBatchTargetIds } from '@shared/characters/appearance-review'
+import { aCharacter } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { characterListRows, characterSearchTexts } from './character-rows'
+import { summarizeValidation } from './compliance/compliance'
+import { buildCharacterFormPayload, characterFormOf } from './editor/character-form'
+import { findSpokenLine, normalizeVoiceSample } from './voices/voice-sample'
+
+const image = (name: string) => `assets/projects/p1/characters/lin/${name}.png`
+const base = buildLegacyBaseAppearance({ characterId: 'lin' })
+const winter = {
+  ...base,
+  id: 'winter',
+  name: '冬装',
+  isBase: false,
+  evidence: [{ chapterId: 'c9', chapterTitle: '雪夜', sceneRef: '', snippet: '她裹紧了斗篷' }],
+}
+const lin = aCharacter({ id: 'lin', name: '林晚', characterImages: [image('a')], appearanceVariants: [base, winter] })
+
+test('a form that was opened before a picture arrived keeps that picture, and never writes voices or verdicts', () => {
+  const form = characterFormOf(lin)
+  Object.assign(form, { firstSeenTitle: ' 雪夜 ', chapterTitles: ['夜渡', '雪夜'] })
+  const payload = buildCharacterFormPayload(form, {
+    ...lin,
+    appearanceVariants: [base, { ...winter, images: [image('b')] }],
+  })
+  expect(payload.appearanceVariants.map(({ images }) => images)).toEqual([[], [image('b')]])
+  expect(payload.chapterTitles).toEqual(['雪夜', '夜渡'])
+  expect(Object.keys(payload).filter((key) => /Images|voiceRef|Compliance|Requirement/.test(key))).toEqual([])
+})
+
+test('the base appearance borrows pictures and episodes from its character; other looks do not', () => {
+  const facts = (character: typeof lin) =>
+    characterListRows(character).map(({ name, episodes, images }) => [name, episodes, images])
+  expect(facts(lin)).toEqual([
+    ['林晚', '雪夜', undefined],
+    ['基础形象', '雪夜', [image('a')]],
+    ['冬装', '雪夜', []],
+  ])
+  expect(facts({ ...lin, baseAppearanceId: '', appearanceVariants: [] })[1]).toEqual(['基础形象', '', [image('a')]])
+  expect(characterSearchTexts(lin)).toContain('她裹紧了斗篷')
+})
+
+test('a batch that fills gaps takes whoever lacks a picture or a usable appearance', () => {
+  const done = { ...lin, appearanceDescription: '二十岁的女信使，鹅蛋脸，低马尾，穿墨绿邮差制服。' }
+  const characters = [
+    done,
+    { ...done, id: 'bare', characterImages: [] },
+    { ...done, id: 'short', appearanceDescription: '年轻女子' },
+    { ...done, id: 'open', appearanceDescription: `${done.appearanceDescription}鞋履待补充。` },
+    { ...done, id: 'nameless', name: ' ' },
+  ]
+  expect(resolveCharacterBatchTargetIds(characters, 'missing')).toEqual(['bare', 'short', 'open'])
+  expect(resolveCharacterBatchTargetIds(characters, 'all')).toEqual(['lin', 'bare', 'short', 'open'])
+})
+
+test.each([
+  ['字'.repeat(30), `${'字'.repeat(20)}。`],
+  ['，快走！', '快走！'],
+  ['等等，', '等等。'],
+  [' ，。', '你好，我已经准备好了。'],
+])('the sample line of %s', (typed, line) => expect(normalizeVoiceSample(typed)).toBe(line))
+
+test.each([
+  ['旁白\n @林晚：“过江吗？”她问', '林晚', '过江吗？'],
+  ['林晚 :\n林晚 : 走吧', '林晚', '走吧。'],
+  ['林晚晴：不是她', '林晚', undefined],
+  ['林晚：不是她\n林(.)：是我', '林(.)', '是我。'],
+])('the first spoken line in %j', (text, name, line) => expect(findSpokenLine(text, name)).toBe(line))
+
+test.each([
+  [{ a: 'active', b: 'active' }, 0, '已上传并校验全部角色图片（2 张）'],
+  [{ a: 'active', b: 'processing' }, 0, '角色图片已上传：通过 1/2，仍有 1 张处理中'],
+  [{ a: 'active', b: 'pending' }, 1, '角色图片校验完成：通过 1/2，失败 0 张，1 个角色未完成'],
+] as const)('the summary of the verdicts %j', ({ a, b }, unfinished, text) => {
+  const outcome = {
+    complianceByCharacter: { lin: { a: { status: a }, b: { status: b } } },
+    errors: Array(unfinished).fill({ characterId: 'lin', characterName: '林晚', error: '断线' }),
+  }
+  expect(summarizeValidation([{ id: 'lin', images: ['a', 'b'] }], outcome).text).toBe(text)
+})

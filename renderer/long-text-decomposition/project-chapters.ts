@@ -1,0 +1,36 @@
+import type { AppStore } from '@renderer/store'
+import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { trimmedText } from '@shared/values'
+
+/** The saved chapters of the open project that have text: all, or those that are named. */
+export async function readLongTextProjectChapters(
+  store: AppStore,
+  projectId: string,
+  chapterIds?: readonly string[],
+): Promise<LongTextSourceChapter[]> {
+  const isOpen = () => projectId !== '' && store.currentProject?.id === projectId
+  if (!isOpen()) throw new Error('请先切回任务来源项目，再继续处理')
+  store.flushEditorContent()
+  await store.flushChapterMutations()
+  if (store.persistenceError) throw new Error(`正文保存失败：${store.persistenceError}`)
+
+  // By the place in the project, so that an untitled chapter has one name however few are read.
+  const places = new Map(store.chapters.map(({ id }, index) => [id, index + 1]))
+  const wanted = chapterIds && new Set(chapterIds)
+  const ids = [...places.keys()].filter((id) => wanted?.has(id) ?? true)
+  const loaded = await store.ensureChapterBodiesLoaded(ids, projectId)
+  if (!isOpen()) throw new Error('项目已切换，请重新开始提取')
+
+  return loaded
+    .map(({ id, title, content, volumeId }) => {
+      const volume = trimmedText(volumeId)
+      return {
+        id,
+        title: trimmedText(title) || `未命名章节 ${places.get(id)}`,
+        text: getPlainTextFromEditorContent(content).trim(),
+        ...(volume && { volume }),
+      }
+    })
+    .filter(({ text }) => text)
+}

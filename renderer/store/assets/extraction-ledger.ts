@@ -1,0 +1,33 @@
+import { hashAssetExtractionText, mergeAssetExtractionRecords } from '@shared/extraction/state'
+import type { AssetExtractionRecord, AssetExtractionType } from '@shared/extraction/types'
+import type { StoreCore } from '../core'
+
+/** Which version of each chapter was last read for characters, scenes and props. */
+export function createExtractionLedger(core: StoreCore) {
+  const { selectedProjectId } = core.state
+
+  /** Those that are new, or have changed since. */
+  function getPendingAssetExtractionChapters<Chapter extends { id: string; text: string }>(
+    assetType: AssetExtractionType,
+    chapters: readonly Chapter[],
+    projectId = selectedProjectId.value,
+  ): Chapter[] {
+    const ledger = core.workspaces.getProjectWorkspace(projectId).assetExtractionState?.[assetType]
+    return chapters.filter(({ id, text }) => ledger?.[id]?.textHash !== hashAssetExtractionText(text))
+  }
+
+  function markAssetExtractionChapters(
+    assetType: AssetExtractionType,
+    records: readonly AssetExtractionRecord[],
+    projectId = selectedProjectId.value,
+  ): void {
+    if (!records.length) return
+    const copies = records.map((record) => ({ ...record }))
+    core.changeProject(projectId, (held) => ({
+      ...held,
+      assetExtractionState: mergeAssetExtractionRecords(held.assetExtractionState, assetType, copies),
+    }))
+  }
+
+  return { getPendingAssetExtractionChapters, markAssetExtractionChapters }
+}

@@ -1,0 +1,50 @@
+// The scene that an author derives from another by a few words: 雨夜, 被大火烧毁.
+import { normalizeSceneName, uniqueStrings } from './lists'
+import type { SceneLocationRecord } from './types'
+
+const NAME_LENGTH = 36
+const LABEL_LENGTH = 48
+const TIME_OR_WEATHER = /白天|夜晚|清晨|黄昏|傍晚|沙尘|季节|[雨雪雾霜风晴阴雷]/
+
+export const normalizeStateInstruction = (text: string) => text.replace(/\s+/g, ' ').trim()
+
+export function buildUniqueSceneStateVariantName(
+  source: SceneLocationRecord,
+  instruction: string,
+  scenes: readonly SceneLocationRecord[],
+): string {
+  const stem = `${source.name}-${instruction.slice(0, NAME_LENGTH)}`
+  const relatives = scenes.filter(({ familyId }) => familyId === source.familyId)
+  const taken = new Set(relatives.map(({ name }) => normalizeSceneName(name)))
+  let name = stem
+  for (let number = 2; taken.has(normalizeSceneName(name)); number++) name = `${stem}-${number}`
+  return name
+}
+
+/** Takes a normalized instruction. */
+export function sceneStateVariantFields(
+  source: SceneLocationRecord,
+  instruction: string,
+  scenes: readonly SceneLocationRecord[],
+) {
+  const { type, familyId, familyRole, sourceRefs, firstSeenTitle, chapterTitles, evidence, importance } = source
+  const state = source.assetState
+  const stateLabel = instruction.slice(0, LABEL_LENGTH)
+  return {
+    ...{ type, familyId, familyRole, sourceRefs, firstSeenTitle, chapterTitles, evidence, importance },
+    name: buildUniqueSceneStateVariantName(source, instruction, scenes),
+    description: `${source.description.trim()}\n\n状态变化版本：${instruction}`.trim(),
+    visualDescription: `${source.visualDescription.trim()}\n状态变化：${instruction}`.trim(),
+    tags: uniqueStrings([...source.tags, stateLabel], 8),
+    assetState: {
+      ...state,
+      stateLabel,
+      isBaseState: false,
+      baseSceneId: (!state.isBaseState && state.baseSceneId) || source.id,
+      inheritedFromSceneId: source.id,
+      plotPhase: '用户创建的状态变化',
+      timeState: TIME_OR_WEATHER.test(instruction) ? instruction : state.timeState || '未指定',
+      productionUse: `状态变化：${instruction}`,
+    },
+  }
+}
