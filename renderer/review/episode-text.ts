@@ -29,7 +29,11 @@ export async function saveTypedText(store: AppStore): Promise<void> {
 }
 
 /** Its text may be empty. The body stays out of the store, so that reading a book does not push the open one out. */
-export async function freezeEpisode(store: AppStore, projectId: string, chapter: ChapterRecord): Promise<FrozenEpisode> {
+export async function freezeEpisode(
+  store: AppStore,
+  projectId: string,
+  chapter: ChapterRecord,
+): Promise<FrozenEpisode> {
   const body = await store.peekChapterBody(chapter, projectId)
   if (body === undefined) throw new Error(`“${chapter.title}”正文读取失败`)
   return {

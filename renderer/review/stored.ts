@@ -2,7 +2,11 @@
 import { platformApi } from '@renderer/platform/api'
 import type { Envelope } from '@shared/channels/define'
 import type { DiagnosticUpdate } from '@shared/channels/review'
-import type { ChapterReviewSession, ShortDramaReviewBatchReport, ShortDramaReviewCheckpoint } from '@shared/review/types'
+import type {
+  ChapterReviewSession,
+  ShortDramaReviewBatchReport,
+  ShortDramaReviewCheckpoint,
+} from '@shared/review/types'
 
 export type EpisodeKey = Pick<ChapterReviewSession, 'projectId' | 'chapterId'>
 export type BatchKey = Pick<ShortDramaReviewBatchReport, 'projectId' | 'batchId'>

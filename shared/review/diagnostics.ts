@@ -1,7 +1,8 @@
 // What a range review has found, as the cross-episode diagnostics of a report.
+
+import type { CutMark } from '@shared/ai/types'
 import { resolveGenreEmotionRhythmBaseline } from '@shared/short-drama/emotion-baselines'
 import { FALLBACK_GENRE_ID } from '@shared/short-drama/genre-types'
-import type { CutMark } from '@shared/ai/types'
 import { addAuditEvents, cover, findCheck } from './batch-report'
 import type { RangeSpecialtyId } from './checks'
 import { deriveEmotionRhythmAlerts } from './emotion-alerts'

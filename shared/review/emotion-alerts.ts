@@ -21,7 +21,10 @@ export function deriveEmotionRhythmAlerts(
   const runs = ledger.slice(RUN_LENGTH - 1).map((_, start) => ledger.slice(start, start + RUN_LENGTH))
   const dry = runs.find((run) => run.every(isUnrewarded))
   const flat = runs.find(isPlateau)
-  const templates = groupBy(ledger, ({ phase, rewardKind, rewardStrength }) => `${phase}|${rewardKind}|${rewardStrength}`)
+  const templates = groupBy(
+    ledger,
+    ({ phase, rewardKind, rewardStrength }) => `${phase}|${rewardKind}|${rewardStrength}`,
+  )
   const repeated = [...templates.values()].find((group) => group.length >= RUN_LENGTH && !group.some(isUnrewarded))
   const rewards = ledger.map(({ rewardKind, payoffBeat }) => `${rewardKind} ${payoffBeat}`.toLowerCase()).join(' ')
   const hasDrifted = rewardUnits.length > 0 && !rewardUnits.some((unit) => rewards.includes(unit.toLowerCase()))

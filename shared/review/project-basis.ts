@@ -64,7 +64,12 @@ export function gatherReviewBasis(
       included: true,
     })),
     workflowDocuments,
-    projectConstraints: constraints.map((one) => ({ key: one.id, title: one.title, content: one.content, included: true })),
+    projectConstraints: constraints.map((one) => ({
+      key: one.id,
+      title: one.title,
+      content: one.content,
+      included: true,
+    })),
     createdAt: nowIso(),
   }
 }

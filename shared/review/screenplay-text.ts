@@ -11,7 +11,8 @@ function reviewerEntry({ roleId, position, evidenceRefs }: UnknownRecord): strin
 }
 
 function findingEntry(finding: UnknownRecord, index: number): string {
-  const advice = trimmedText(finding.replacementText ?? finding.suggestion) || asText(finding.explanation ?? finding.reason)
+  const advice =
+    trimmedText(finding.replacementText ?? finding.suggestion) || asText(finding.explanation ?? finding.reason)
   return [
     `${index + 1}. ${asText(finding.title) || '未命名问题'}`,
     labelled('｜优先级：', asText(finding.priority)),

@@ -56,6 +56,10 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
     return false
   }
 
+  function revalidate(): void {
+    if (session.value) sessions.editorOf(session.value)?.revalidateReviewFindings()
+  }
+
   async function keepTextBeforeReview(review: ChapterReviewSession): Promise<void> {
     const saved = await store.saveChapterVersion(review.chapterId, review.projectId)
     if (!saved.success) throw new Error(saved.error || '无法保存审阅前正文版本')
@@ -104,7 +108,7 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
       await acceptances.run('', () => applyCard(id))
     } finally {
       acceptingFindingIds.delete(id)
-      if (session.value) sessions.editorOf(session.value)?.revalidateReviewFindings()
+      revalidate()
     }
   }
 
@@ -176,9 +180,11 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
         return card && card.status !== 'ignored' && (card.status !== status || card.staleReason !== staleReason)
       })
       if (!held || news.length === 0) return undefined
-      return observed(news.reduce((all, { id, status, staleReason }) => withCard(all, id, { status, staleReason }), held))
+      return observed(
+        news.reduce((all, { id, status, staleReason }) => withCard(all, id, { status, staleReason }), held),
+      )
     })
   }
 
-  return { locate, updateFindingStatus, accept, rerunFinding, applyEditorStatusUpdates }
+  return { locate, revalidate, updateFindingStatus, accept, rerunFinding, applyEditorStatusUpdates }
 }

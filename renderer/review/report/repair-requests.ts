@@ -79,7 +79,10 @@ export async function requestProposal(
       description: `正在为“${diagnostic.title}”生成待批准方案`,
       job: '规划创意补设方案',
     },
-    { task: 'short-drama-review-creative-proposal', context: { ...shared, diagnostic, scopeChapters, userInstruction } },
+    {
+      task: 'short-drama-review-creative-proposal',
+      context: { ...shared, diagnostic, scopeChapters, userInstruction },
+    },
   )
   if (truncated || !proposal.objective || !proposal.rationale) throw new Error('AI 没有返回可用的创意补设方案')
   return proposal
@@ -102,7 +105,11 @@ function shareOf(proposal: CreativeProposalContent, chapterId: string) {
 }
 
 /** Answers the ids of the bundle's cards in this episode, and asks for them only when it has none. */
-export async function convertDiagnosticTarget(parts: ReviewParts, repair: Repair, chapterId: string): Promise<string[]> {
+export async function convertDiagnosticTarget(
+  parts: ReviewParts,
+  repair: Repair,
+  chapterId: string,
+): Promise<string[]> {
   const { store, sessions } = parts
   const { projectId, diagnostic, bundle, proposal } = repair
   const key = { projectId, chapterId }

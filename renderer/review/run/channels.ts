@@ -32,7 +32,13 @@ export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane
     const { review, auditEvents } = result
     const actionableCount = review.findings.filter(({ origin }) => origin === `${channel}-ai`).length
     const candidateCount = actionableCount + auditEvents.filter((event) => event.channel === channel).length
-    const outcome = { taskId: taskIdOf(run, job), chapterId, actionableCount, candidateCount, truncated: review.truncated }
+    const outcome = {
+      taskId: taskIdOf(run, job),
+      chapterId,
+      actionableCount,
+      candidateCount,
+      truncated: review.truncated,
+    }
     await run.live.change((report) => {
       applyEpisodeReviewChannelToBatchReport(report, job.checkId, outcome)
       const findingIds = review.findings.map(({ id }) => id)

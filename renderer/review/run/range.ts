@@ -73,12 +73,14 @@ async function readRange(run: Run, job: CheckJob, { task }: RangeSpecialty, chun
   }
 
   if (chunks.length === 1) return ask('', { scopeChapters: scopeOf(run) })
-  for (const [index, scopeChapters] of chunks.entries()) await ask(`第 ${index + 1}/${chunks.length} 段`, { scopeChapters })
+  for (const [index, scopeChapters] of chunks.entries())
+    await ask(`第 ${index + 1}/${chunks.length} 段`, { scopeChapters })
   const chunkReviews = results.map(({ globalReview }) => globalReview)
   const scopeChapters = buildGlobalReviewSynthesisEvidenceScope(scopeOf(run), chunkReviews)
   const { globalReview } = await ask('汇总', { scopeChapters, chunkReviews })
   // The synthesis sees only the quotations of findings, from which no ledger of every episode can be written.
-  const emotionRhythmLedger = mergeSpecialtyReviews(chunkReviews)?.emotionRhythmLedger ?? globalReview.emotionRhythmLedger
+  const emotionRhythmLedger =
+    mergeSpecialtyReviews(chunkReviews)?.emotionRhythmLedger ?? globalReview.emotionRhythmLedger
   return {
     globalReview: { ...globalReview, emotionRhythmLedger },
     auditEvents: results.flatMap(({ auditEvents }) => auditEvents),
