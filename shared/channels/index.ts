@@ -11,6 +11,7 @@ import { charactersEvents, charactersRequests } from './characters'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { extractionEvents, extractionRequests } from './extraction'
 import { imagesEvents, imagesRequests } from './images'
+import { longTextEvents, longTextRequests } from './long-text-decomposition'
 import { reservedRequests } from './reserved'
 import { reviewRequests } from './review'
 import { shellEvents, shellRequests } from './shell'
@@ -36,6 +37,7 @@ export const REQUEST_CHANNELS = {
   ...diagnosticsRequests,
   ...extractionRequests,
   ...imagesRequests,
+  ...longTextRequests,
   ...reservedRequests,
   ...reviewRequests,
   ...shellRequests,
@@ -57,6 +59,7 @@ export const HOST_EVENTS = {
   ...diagnosticsEvents,
   ...extractionEvents,
   ...imagesEvents,
+  ...longTextEvents,
   ...shellEvents,
   ...skillsEvents,
   ...storageEvents,
