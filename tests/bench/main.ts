@@ -6,6 +6,7 @@ import { measureAssistants } from './assistants'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
 import { measureRecords } from './records'
+import { measureReview } from './review'
 import { measureSearch } from './search'
 import { measureStart } from './start'
 import { measureStore } from './store'
@@ -20,6 +21,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   start: measureStart,
   writing: measureWriting,
   assistants: measureAssistants,
+  review: measureReview,
   search: measureSearch,
   archives: measureArchives,
 }
