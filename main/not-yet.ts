@@ -28,3 +28,6 @@ export function refuseReservedRequests(channels: HostChannels): void {
     channels.handle(member, () => ({ success: false, error: reservedRequests[member].fallback }))
   }
 }
+
+/** No project is synchronised with a team cloud. */
+export const scheduleCloudSync = () => {}

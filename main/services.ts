@@ -24,6 +24,7 @@ import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
 import { registerDiagnosticsChannels } from './diagnostics/channels'
 import { startExtraction } from './extraction/start'
+import { startFeishu } from './feishu/start'
 import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
 import {
@@ -33,6 +34,7 @@ import {
   NO_TEAM_IMAGES,
   projectMediaCatalogModels,
   refuseReservedRequests,
+  scheduleCloudSync,
 } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { startReviewStore } from './review/start'
@@ -171,6 +173,10 @@ export function wireServices(host: Host): void {
 
   const assets = createAssetService({ ...host, ...ai, workspace, cloud, cloudImages, team: NO_TEAM_IMAGES })
   host.lifecycle.add('assets', assets.lifecycle)
+  host.lifecycle.add(
+    'feishu',
+    startFeishu({ ...host, ...assets, shell: host.desktop.shell, cloud, workspace, scheduleCloudSync }),
+  )
   host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
   registerAnnotationChannels({ ...host, assets: workspace.assets })
   host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))

@@ -10,6 +10,7 @@ import { chapterAssistantRequests } from './chapter-assistant'
 import { charactersEvents, charactersRequests } from './characters'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { extractionEvents, extractionRequests } from './extraction'
+import { feishuEvents, feishuRequests } from './feishu'
 import { imagesEvents, imagesRequests } from './images'
 import { longTextEvents, longTextRequests } from './long-text-decomposition'
 import { reservedRequests } from './reserved'
@@ -36,6 +37,7 @@ export const REQUEST_CHANNELS = {
   ...charactersRequests,
   ...diagnosticsRequests,
   ...extractionRequests,
+  ...feishuRequests,
   ...imagesRequests,
   ...longTextRequests,
   ...reservedRequests,
@@ -58,6 +60,7 @@ export const HOST_EVENTS = {
   ...charactersEvents,
   ...diagnosticsEvents,
   ...extractionEvents,
+  ...feishuEvents,
   ...imagesEvents,
   ...longTextEvents,
   ...shellEvents,

@@ -3,6 +3,7 @@
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
+import { measureFeishu } from './feishu'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
 import { measureRecords } from './records'
@@ -15,6 +16,7 @@ import { measureWriting } from './writing'
 
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
   records: measureRecords,
+  feishu: measureFeishu,
   store: measureStore,
   pictures: measurePictures,
   props: measureProps,
