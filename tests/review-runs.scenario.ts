@@ -45,7 +45,10 @@ test('a deep review shares its prompts’ beginning, survives a crash, and pays 
       : {}
   const [language, filmability] = [stalledFrom(6), stalledFrom(3)]
   let hasCrashed = false
-  cloud.queueReply(`${KIND}language`, ...times(10, (request: { prompt: string }) => (hasCrashed ? {} : language(request))))
+  cloud.queueReply(
+    `${KIND}language`,
+    ...times(10, (request: { prompt: string }) => (hasCrashed ? {} : language(request))),
+  )
   cloud.queueReply(`${KIND}filmability`, ...times(5, filmability))
   await chooseReview(studio, '深度审阅', '连续多集')
   await shows(studio.page, '5 路启动，公共前缀落盘后渐进到 10 路')
@@ -91,7 +94,9 @@ test('a run gives way under pressure, stops for good, and keeps to its own proje
     chapters: [aChapter({ id: 'd1', volumeId: 'v2', title: '别的第1集', content: '<p>别的故事</p>' })],
   })
   const workspaces = { p1: aWorkspace({ chapters }), p2: other }
-  const studio = await openStudio({ workspace: aPayload({}, { projects: [aDrama(), aDrama('p2', '别的剧')], workspaces }) })
+  const studio = await openStudio({
+    workspace: aPayload({}, { projects: [aDrama(), aDrama('p2', '别的剧')], workspaces }),
+  })
   const { page, cloud } = studio
   await openChapter(studio, 'c1')
   await startReview(studio, '轻量审阅')
@@ -163,7 +168,11 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
   await shown(page, '已记录判定理由')
   held.release()
   await untilEnded(studio, 'completed')
-  expect(newestReport(studio)?.diagnostics.map(({ status }) => status).sort()).toEqual(['dismissed', 'open'])
+  expect(
+    newestReport(studio)
+      ?.diagnostics.map(({ status }) => status)
+      .sort(),
+  ).toEqual(['dismissed', 'open'])
 
   await page.getByRole('radio', { name: '本集卡片' }).click()
   await button(page, '采纳').first().click()
