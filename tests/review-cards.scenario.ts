@@ -94,6 +94,7 @@ test('a light review gives cards that change the text only when accepted, and ne
   await studio.restart()
   page = studio.page
   await openChapter(studio, 'c1')
+  await studio.screenshot('/tmp/team/shots/review-input.png', { size: 'narrow' }) // SHOT
   await button(page, '审阅').click()
   await card(page, '台词太平').getByText('已采纳').waitFor()
   expect(storedBody(studio, 'c1')).toBe(accepted)
@@ -139,7 +140,7 @@ test('the dialogue doctor adds cards; the script doctor reports and revises besi
   await page.getByRole('radio', { name: '本集卡片' }).click()
   await shows(page, '相同原文出现 2 次，无法安全确定修改位置。')
 
-  await clickChapter(studio, '第2集')
+  await clickChapter(studio, '第2集：渡口')
   const finding = { priority: 'must-fix', title: '开场太慢', explanation: '冲突来得晚', suggestion: '先亮钥匙' }
   const closing = JSON.stringify({ findings: [{ ...finding, sourceText: '你来晚了2天。' }] })
   cloud.queueReply('screenplay-review', `## 会诊\n\n台词尚可，结构松散。\n\n\`\`\`json\n${closing}\n\`\`\``)

@@ -17,6 +17,8 @@ const STALL = { stall: 'headers' } as const
 const requests = ({ cloud }: Studio, kind = '') =>
   cloud.requestsTo(({ taskType }) => (kind ? taskType === KIND + kind : taskType.startsWith(KIND)))
 const kindsOf = (studio: Studio) => requests(studio).map(({ taskType }) => taskType.slice(KIND.length))
+const episodeIn = ({ prompt }: { prompt: string }) =>
+  Number(/第(\d+)批货/.exec(prompt.split('正式正文：').at(-1) ?? '')?.[1])
 const untilEnded = (studio: Studio, state: string) => expect.poll(() => newestReport(studio)?.state).toBe(state)
 const useLine = ({ page }: Studio, model: string) =>
   page.evaluate(`${APP_STORE}.updateActiveAiProfileModel('${model}', 'manual')`)
@@ -37,19 +39,13 @@ test('a deep review shares its prompts’ beginning, survives a crash, and pays 
   const studio = await openBook(episodes(10))
   const { cloud } = studio
   await useLine(studio, WRITING_LINES.deepSeek)
-  // Five lanes: two episodes end, then three wait at their last channel and two at their second.
+  // Five lanes: two episodes end, then three wait at their last channel and the later ones at their second.
   const times = <Reply>(count: number, reply: Reply) => Array.from({ length: count }, () => reply)
-  const stalledFrom = (first: number) => (request: { prompt: string }) =>
-    Number(/第(\d+)批货[^]*$/.exec(request.prompt.slice(request.prompt.lastIndexOf('正式正文：')))?.[1]) >= first
-      ? STALL
-      : {}
-  const [language, filmability] = [stalledFrom(6), stalledFrom(3)]
   let hasCrashed = false
-  cloud.queueReply(
-    `${KIND}language`,
-    ...times(10, (request: { prompt: string }) => (hasCrashed ? {} : language(request))),
-  )
-  cloud.queueReply(`${KIND}filmability`, ...times(5, filmability))
+  const stalledFrom = (first: number) => (request: { prompt: string }) =>
+    !hasCrashed && episodeIn(request) >= first ? STALL : {}
+  cloud.queueReply(`${KIND}language`, ...times(8, stalledFrom(6)))
+  cloud.queueReply(`${KIND}filmability`, ...times(5, stalledFrom(3)))
   await chooseReview(studio, '深度审阅', '连续多集')
   await shows(studio.page, '5 路启动，公共前缀落盘后渐进到 10 路')
   await button(studio.page, '开始审阅').click()
@@ -87,6 +83,20 @@ test('a deep review shares its prompts’ beginning, survives a crash, and pays 
   expect(studio.pageErrors).toEqual([])
 })
 
+test('a range that exceeds the model’s window is read in chunks and then combined', async () => {
+  const studio = await openBook([1, 2, 3].map((number) => anEpisode(number, `△${'雨'.repeat(3000)}`)))
+  const line = studio.cloud.models.llm.find(({ value }) => value === WRITING_LINES.solChat)
+  Object.assign(line?.writing ?? {}, { contextWindow: 40_000 })
+  await useLine(studio, WRITING_LINES.solChat)
+  await startReview(studio, '深度审阅', '全本')
+  await untilEnded(studio, 'completed')
+  const wholeEpisodes = requests(studio, 'continuity-ledger').map(
+    ({ prompt }) => prompt.match(/第\d批货/g)?.join() ?? '',
+  )
+  expect(wholeEpisodes).toEqual(['第1批货,第2批货', '第2批货,第3批货', ''])
+  expect(newestReport(studio)?.emotionRhythm?.ledger).toHaveLength(3)
+})
+
 test('a run gives way under pressure, stops for good, and keeps to its own project', async () => {
   const chapters = episodes(10).with(6, aChapter({ id: 'c7', title: '第7集', content: '' }))
   const other = aWorkspace({
@@ -102,14 +112,14 @@ test('a run gives way under pressure, stops for good, and keeps to its own proje
   await startReview(studio, '轻量审阅')
   await untilEnded(studio, 'completed')
 
-  const busy = { status: 503, body: { error: { message: '503 Service Unavailable' } } }
-  const outage = cloud.fault({ taskType: `${KIND}language`, ...STALL, times: 4 })
-  cloud.queueReply(`${KIND}language`, busy)
+  cloud.fault({ taskType: `${KIND}language`, ...STALL, times: 4 })
+  const outage = cloud.fault({ taskType: `${KIND}language`, status: 503, times: Number.POSITIVE_INFINITY })
   await startReview(studio, '轻量审阅', '全本')
   await button(page, '重新审阅').click()
   await shows(page, '：AI 上游暂时繁忙或连接中断（第 1 次），5 秒后继续。任务没有总时限。')
   await shows(page, '渐进并行目标 3/5 路')
   await button(page, '停止审阅').click()
+  await button(page, '继续未完成审阅').waitFor()
   const sent = requests(studio).length
   await page.getByRole('radio', { name: '本集卡片' }).click()
   await button(page, '抽一个新写法').first().click()
@@ -193,7 +203,7 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
   await button(page, '批准方案并生成子卡').click()
   await button(page, '继续生成缺失子卡').click()
   await shown(page, '缺失的分集修改子卡已补齐；仍需逐条采纳才会修改正文')
-  expect(conversions().map(({ prompt }) => /第(\d)批货[^\n]*\n△陈默/.exec(prompt)?.[1])).toEqual(['1', '2', '2'])
+  expect(conversions().map(episodeIn)).toEqual([1, 2, 2])
   expect(conversions()[0]?.prompt).toMatch(/不得写入当前集的其他分集事实：\n[^\n]*对手认得这件东西/)
   expect(['c1', 'c2', 'c3'].map((id) => repairCards(id)?.length)).toEqual([1, 1, 0])
   expect(storedReview(studio, 'c2')?.findings.filter(({ status }) => status === 'accepted')).toHaveLength(1)
@@ -213,6 +223,12 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
   const exported = await readFile(raw, 'utf8')
   expect(JSON.parse(exported)).toMatchObject({ moduleType: 'short-drama-review-report' })
   expect(exported).not.toContain('第3批货')
+
+  await unfold(cause)
+  await cause.getByRole('button', { name: '重新打开' }).click()
+  await cause.getByRole('button', { name: '用现有事实修复' }).click()
+  await shown(page, '跨集修复子卡已进入各责任分集的待修改页，尚未修改正文')
+  expect(repairCards('c1')).toHaveLength(2)
 
   await page.evaluate(`${APP_STORE}.deleteProject('p1')`)
   for (const table of ['sessions', 'batches', 'checkpoints']) {

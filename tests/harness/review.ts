@@ -16,7 +16,11 @@ export function anEpisode(number: number, ...more: string[]) {
     `陈默（平静）：你来晚了${number}天。`,
     ...more,
   ]
-  return aChapter({ id: `c${number}`, title: `第${number}集`, content: lines.map((line) => `<p>${line}</p>`).join('') })
+  return aChapter({
+    id: `c${number}`,
+    title: `第${number}集：渡口`,
+    content: lines.map((line) => `<p>${line}</p>`).join(''),
+  })
 }
 
 export const episodes = (count: number) => Array.from({ length: count }, (_, index) => anEpisode(index + 1))

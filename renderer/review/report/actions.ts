@@ -84,8 +84,12 @@ export function createReportActions(parts: ReviewParts) {
         const { convertDiagnosticTarget } = await import('./repair-requests')
         let childFindingIds = bundle.childFindingIds
         for (const chapterId of bundle.affectedChapterIds) {
-          childFindingIds = union(childFindingIds, await convertDiagnosticTarget(parts, repair, chapterId))
+          const made = await convertDiagnosticTarget(parts, repair, chapterId)
+          childFindingIds = union(childFindingIds, made)
           await changeBundle(live, bundleId, () => ({ childFindingIds }))
+          await live.change(({ actionableFindingIdsByChapter: cards }) => {
+            cards[chapterId] = union(cards[chapterId] ?? [], made)
+          })
         }
         if (childFindingIds.length === 0) throw new Error(NO_CARDS)
         await changeBundle(live, bundleId, () => ({ status: 'ready' }))
