@@ -52,18 +52,11 @@ test('a light review gives cards that change the text only when accepted, and ne
   cloud.queueReply('short-drama-review-filmability', reviewOf())
   await button(page, '审阅').click()
   await shows(page, '未找到深度审阅基线。')
-  await studio.screenshot('/tmp/team/shots/review-setup.png') // SHOT
-  await button(page, '核对审阅依据').click() // SHOT
-  await studio.screenshot('/tmp/team/shots/review-basis.png') // SHOT
   await button(page, '开始审阅').click()
   await card(page, '重复的催促').getByText('正文中存在多个相同原文，前后文无法唯一定位').waitFor()
   await expect.poll(() => newestReport(studio)?.state).toBe('completed')
   expect(reviewRequests(studio).map(({ taskType }) => taskType)).toEqual([LANGUAGE, 'short-drama-review-filmability'])
   expect(statuses(studio)).toEqual({ 台词太平: 'pending', 铺垫: 'pending', 重复的催促: 'stale', 凭空的引文: 'stale' })
-  await card(page, '台词太平').getByText('台词太平').click() // SHOT
-  await studio.screenshot('/tmp/team/shots/review-cards.png') // SHOT
-  await studio.screenshot('/tmp/team/shots/review-cards-dark.png', { size: 'narrow', theme: 'dark' }) // SHOT
-  await studio.screenshot('/tmp/team/shots/x.png', { size: 'wide', theme: 'light' }) // SHOT
 
   await press(studio, '台词太平', '采纳')
   await expect.poll(() => statuses(studio).台词太平).toBe('accepted')
@@ -94,7 +87,6 @@ test('a light review gives cards that change the text only when accepted, and ne
   await studio.restart()
   page = studio.page
   await openChapter(studio, 'c1')
-  await studio.screenshot('/tmp/team/shots/review-input.png', { size: 'narrow' }) // SHOT
   await button(page, '审阅').click()
   await card(page, '台词太平').getByText('已采纳').waitFor()
   expect(storedBody(studio, 'c1')).toBe(accepted)
@@ -106,7 +98,6 @@ test('a light review gives cards that change the text only when accepted, and ne
   await button(page, '重新审阅').click()
   await shown(page, '执行失败')
   await shows(page, '无法编译为本地逐集审阅结果')
-  await studio.screenshot('/tmp/team/shots/review-failed.png') // SHOT
   expect(reviewRequests(studio)).toHaveLength(sent + 1)
   expect(storedReview(studio, 'c1')).toEqual(asLeft)
   expect(studio.pageErrors).toEqual([])
@@ -147,7 +138,6 @@ test('the dialogue doctor adds cards; the script doctor reports and revises besi
   await startReview(studio, '剧本医生')
   await shown(page, '剧本医生结果已保存到独立剧本产物')
   await page.getByRole('checkbox', { name: '开场太慢', checked: true }).waitFor()
-  await studio.screenshot('/tmp/team/shots/review-doctor.png') // SHOT
   await button(page, '按所选建议生成修订版本').click()
   await shown(page, '修订版本已保存为新的 screenplay artifact，正式正文未改变')
   expect(storedBody(studio, 'c2')).toBe(chapters[1]?.content)

@@ -51,7 +51,6 @@ test('a deep review shares its prompts’ beginning, survives a crash, and pays 
   await button(studio.page, '开始审阅').click()
   // The second success adds a lane.
   await expect.poll(() => [requests(studio, 'language').length, requests(studio, 'filmability').length]).toEqual([8, 5])
-  await studio.screenshot('/tmp/team/shots/review-running.png') // SHOT
 
   const range = requests(studio).slice(0, 6)
   expect(kindsOf(studio).slice(0, 7).lastIndexOf('cache-warmup')).toBe(0)
@@ -134,7 +133,7 @@ test('a run gives way under pressure, stops for good, and keeps to its own proje
   cloud.fault({ taskType: `${KIND}language`, ...STALL, until: switched.promise, times: 5 })
   await button(page, '继续未完成审阅').click()
   await expect.poll(() => requests(studio).length).toBe(sent + 6)
-  await openChapter(studio, 'd1', 'p2')
+  await page.evaluate("location.hash = '#/projects/p2/chapters/d1'")
   await shows(page, '另一部作品正在审阅')
   switched.resolve()
   await untilEnded(studio, 'completed')
@@ -189,10 +188,7 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
   await shown(page, '已采纳')
   await page.getByRole('radio', { name: '审阅报告' }).click()
   await unfold(fact)
-  await studio.screenshot('/tmp/team/shots/review-report.png') // SHOT
   await propose()
-  await cause.getByRole('button').first().click() // SHOT
-  await studio.screenshot('/tmp/team/shots/review-proposal.png', { theme: 'dark' }) // SHOT
   await button(page, '拒绝方案').click()
   await shown(page, '方案已拒绝，不会生成正文修改卡')
   const conversions = () => requests(studio, 'diagnostic-conversion')
@@ -207,10 +203,6 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
   expect(conversions()[0]?.prompt).toMatch(/不得写入当前集的其他分集事实：\n[^\n]*对手认得这件东西/)
   expect(['c1', 'c2', 'c3'].map((id) => repairCards(id)?.length)).toEqual([1, 1, 0])
   expect(storedReview(studio, 'c2')?.findings.filter(({ status }) => status === 'accepted')).toHaveLength(1)
-  await fact.getByRole('button').first().click() // SHOT
-  await page.getByText('情绪节奏').click() // SHOT
-  await page.getByText('检查记录').click() // SHOT
-  await studio.screenshot('/tmp/team/shots/review-ledger.png', { theme: 'light', size: { width: 1024, height: 1200 } }) // SHOT
 
   const [readable, raw] = [join(studio.filesDir, 'report.md'), join(studio.filesDir, 'report.json')]
   await button(page, '下载检查报告').click()

@@ -100,7 +100,7 @@ export async function askForCheck<Kind extends TypedTaskKind>(run: Run, job: Che
 /** A stop is no failure. Rejects when the report cannot be saved, which ends the run. */
 export async function failCheck(run: Run, job: CheckJob, cause: unknown): Promise<void> {
   if (run.signal.aborted) return
-  const error = [job.episode?.title, errorMessage(cause, 'AI 审阅失败')].filter(Boolean).join('：')
+  const error = [job.episode?.title, errorMessage(cause, 'AI 审阅失败')].filter(Boolean).join(' · ')
   const failure = { status: 'failed' as const, taskId: taskIdOf(run, job), error }
   await run.live.change((report) => updateReviewCheckExecution(report, job.checkId, failure))
 }
