@@ -1,5 +1,6 @@
 // The one table of what pages ask of the host and what the host tells pages. A key is the member of `platformApi`.
 
+import { decompositionEvents, decompositionRequests } from './decomposition'
 import { accountEvents, accountRequests } from './account'
 import { aiEvents, aiRequests } from './ai'
 import { annotationsRequests } from './annotations'
@@ -33,6 +34,7 @@ export const REQUEST_CHANNELS = {
   ...backupsRequests,
   ...chapterAssistantRequests,
   ...charactersRequests,
+  ...decompositionRequests,
   ...diagnosticsRequests,
   ...extractionRequests,
   ...imagesRequests,
@@ -54,6 +56,7 @@ export const HOST_EVENTS = {
   ...assetsEvents,
   ...backupsEvents,
   ...charactersEvents,
+  ...decompositionEvents,
   ...diagnosticsEvents,
   ...extractionEvents,
   ...imagesEvents,

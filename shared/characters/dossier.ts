@@ -52,3 +52,15 @@ export function formatCharacterDossier(input: CharacterDossierInput): string {
     (heading) => `【${heading}】${written.get(heading) || trimmedText(fallbacks[heading]) || NOTHING_TO_SAY}`,
   ).join('\n\n')
 }
+
+/** Also puts headings in order that are mixed up, repeated, empty or not at the start of a line. No text is lost. */
+export function normalizeCharacterDossier(input: CharacterDossierInput): string {
+  const formatted = formatCharacterDossier(input)
+  if (hasCompleteCharacterDossier(formatted)) return formatted
+  const { preamble, sections } = splitSections(formatted, DOSSIER_HEADING)
+  const written = [['身份', preamble], ...sections]
+  return CHARACTER_DOSSIER_HEADINGS.map((heading) => {
+    const texts = written.flatMap(([name, text]) => (name === heading && text ? [text] : []))
+    return `【${heading}】${texts.join('\n') || NOTHING_TO_SAY}`
+  }).join('\n\n')
+}
