@@ -1,4 +1,4 @@
-import { asText, recordList, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, recordList, type UnknownRecord } from '@shared/values'
 
 export function isResponsesForm(request: UnknownRecord): boolean {
   return 'input' in request
@@ -29,6 +29,10 @@ export function promptOf(request: UnknownRecord): string {
     .join('\n\n')
 }
 
-export function taskTypeOf(prompt: string): string {
-  return /本次任务类型：([^。\n]+)/.exec(prompt)?.[1]?.trim() ?? ''
+/** Of a tool or of a call, in either form of request. */
+export const toolName = (entry: UnknownRecord) => asText(entry.name ?? asRecord(entry.function).name)
+
+/** A request that names no task type goes by its first tool. */
+export function taskTypeOf(prompt: string, request: UnknownRecord = {}): string {
+  return /本次任务类型：([^。\n]+)/.exec(prompt)?.[1]?.trim() ?? toolName(recordList(request.tools)[0] ?? {})
 }

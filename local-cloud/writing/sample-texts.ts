@@ -41,6 +41,7 @@ const SAMPLE_ACTION = JSON.stringify({
 export function sampleTextOfTask(taskType: string, prompt: string): string | undefined {
   if (taskType === 'assistant-action-proposal') return SAMPLE_ACTION
   if (taskType.startsWith('fulltext-')) return sampleExtractionAnswer(taskType, prompt)
+  if (taskType === 'spawn_subagent' || taskType === 'submit_unit') return '完成'
   if (taskType === 'global-assistant') return SAMPLE_ADVICE
   if (taskType === 'global-assistant-proposal') return SAMPLE_PROPOSAL
   if (taskType === 'short-drama-episode-draft' || taskType === 'short-drama-repair') return sampleScript(prompt)

@@ -6,4 +6,6 @@ import { openJobDatabase } from './store/schema'
 import { createAssetWriter } from './writer/asset-writer'
 
 const { dbPath, workspaceDbPath }: { dbPath: string; workspaceDbPath: string } = workerData
-serveWorker(createDecompositionCore(createDecompositionStore(openJobDatabase(dbPath)), createAssetWriter(workspaceDbPath)))
+serveWorker(
+  createDecompositionCore(createDecompositionStore(openJobDatabase(dbPath)), createAssetWriter(workspaceDbPath)),
+)

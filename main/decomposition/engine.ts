@@ -26,13 +26,19 @@ export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitId
     const failed = unitsOf(job, job.phase).filter(({ status }) => status === 'failed')
     if (failed[0]) {
       const { title, lastError } = failed[0]
-      throw new Error(`有 ${failed.length} 项未完成，已保留其他成果。${title}：${lastError || '已达尝试上限'}；请重试失败项。`)
+      throw new Error(
+        `有 ${failed.length} 项未完成，已保留其他成果。${title}：${lastError || '已达尝试上限'}；请重试失败项。`,
+      )
     }
     const next = await control(job.id, { action: 'advance' })
     return { ran: false, advanced: next.phase !== job.phase || unitsOf(next).length !== unitsOf(job).length }
   }
 
-  async function afterFailure(before: DecompositionJob, unitIds: string[], error: string): Promise<DecompositionStepResult> {
+  async function afterFailure(
+    before: DecompositionJob,
+    unitIds: string[],
+    error: string,
+  ): Promise<DecompositionStepResult> {
     const { id, status, activeAttemptId } = await core('head', before.id)
     if (status === 'stopped') {
       await core('recover', id)
@@ -55,7 +61,10 @@ export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitId
       throw new Error(`未完成项已达到尝试上限，已保留其他成果。${reason}；请重试失败项。`)
     }
     const delayMs = decompositionRetryDelay(Math.max(...units.map(({ attempts }) => attempts)))
-    return { ran: true, retrying: { message: `${reason}；已保存成果保留，正在继续未完成项（最多三次尝试）。`, delayMs } }
+    return {
+      ran: true,
+      retrying: { message: `${reason}；已保存成果保留，正在继续未完成项（最多三次尝试）。`, delayMs },
+    }
   }
 
   async function runPackage(job: DecompositionJob, unitIds: string[]): Promise<DecompositionStepResult> {

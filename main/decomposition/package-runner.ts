@@ -45,7 +45,11 @@ export function snapshotOf(model: DecompositionModel): LongTextModelSnapshot {
   }
 }
 
-export function startPackage({ core, gateway, currentScope }: PackageSources, job: JobHead, unitIds: string[]): RunningPackage {
+export function startPackage(
+  { core, gateway, currentScope }: PackageSources,
+  job: JobHead,
+  unitIds: string[],
+): RunningPackage {
   const { reading, integration } = job.models
   const grant: DecompositionRunGrant = { jobId: job.id, phase: job.phase, unitIds, attemptIds: [] }
   const agent = startUtilityProcess<ToAgent, FromAgent>('decomposition/agent-utility', '资产拆解')

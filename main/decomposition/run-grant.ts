@@ -14,7 +14,10 @@ export interface DecompositionRunGrant {
 }
 
 /** Throws the refusal. */
-export function authorizeCoreCall(grant: DecompositionRunGrant, { method, args }: Pick<CoreCallMessage, 'method' | 'args'>) {
+export function authorizeCoreCall(
+  grant: DecompositionRunGrant,
+  { method, args }: Pick<CoreCallMessage, 'method' | 'args'>,
+) {
   const [first, second] = asList(args)
   const submitted = asRecord(first)
   const assertOwnAttempt = (attemptId: unknown) => {

@@ -1,6 +1,7 @@
 import type { HostChannels } from '@main/channels/types'
 import type { CloudClient } from '@main/cloud/client'
 import { createWritingGateway } from '@main/cloud/writing/gateway'
+import type { AiLog } from '@main/ports/model'
 import { createWorkerClient, startWorker, WorkerExitError } from '@main/support/workers'
 import { cloudScopeOf } from '@shared/cloud/scope'
 import { DECOMPOSITION_MIN_CONTEXT_WINDOW } from '@shared/decomposition/chunks'
@@ -14,14 +15,13 @@ import { startPackage } from './package-runner'
 export interface DecompositionSources {
   channels: HostChannels
   cloud: Pick<CloudClient, 'duskmereCloudFetch' | 'ensureDuskmereSession' | 'fetchDuskmereWritingModels'>
-  /** Lifecycle lines of the gateway: ids, sizes and times, never a text. */
-  logLifecycle: Parameters<typeof createWritingGateway>[1]
+  log: Pick<AiLog, 'logAiStreamLifecycle'>
 }
 
 export type DecompositionService = ReturnType<typeof createDecompositionService>
 
 export function createDecompositionService(
-  { channels, cloud, logLifecycle }: DecompositionSources,
+  { channels, cloud, log }: DecompositionSources,
   workerData: { dbPath: string; workspaceDbPath: string },
 ) {
   const worker = createWorkerClient<DecompositionCore>(() => startWorker('decomposition/core-worker', { workerData }))
@@ -33,7 +33,7 @@ export function createDecompositionService(
       throw error instanceof WorkerExitError ? new Error('资产拆解后台已退出，任务状态已保留', { cause: error }) : error
     })
   }
-  const gateway = createWritingGateway(cloud.duskmereCloudFetch, logLifecycle)
+  const gateway = createWritingGateway(cloud.duskmereCloudFetch, log.logAiStreamLifecycle)
   const currentScope = async () => cloudScopeOf(await cloud.ensureDuskmereSession())
   const engine = createEngine(core, (job, unitIds) => startPackage({ core, gateway, currentScope }, job, unitIds))
 

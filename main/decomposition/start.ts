@@ -18,7 +18,9 @@ export function startDecomposition({ workspace, ...sources }: Sources): Lifecycl
   let started: Promise<DecompositionService> | undefined
 
   function service(): Promise<DecompositionService> {
-    started ??= import('./service').then((module) => module.createDecompositionService(sources, { dbPath, workspaceDbPath }))
+    started ??= import('./service').then((module) =>
+      module.createDecompositionService(sources, { dbPath, workspaceDbPath }),
+    )
     return started
   }
 

@@ -12,5 +12,7 @@ export const decompositionEvents = {
   /** After every step of a job. */
   onDecompositionProgress: hostEvent<DecompositionJob>('plotvane:decomposition-progress'),
   /** A job is done, and has written these assets. */
-  onDecompositionAssetsChanged: hostEvent<{ projectId: string; ids: AssetIds }>('plotvane:decomposition-assets-changed'),
+  onDecompositionAssetsChanged: hostEvent<{ projectId: string; ids: AssetIds }>(
+    'plotvane:decomposition-assets-changed',
+  ),
 }

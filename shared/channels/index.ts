@@ -1,6 +1,5 @@
 // The one table of what pages ask of the host and what the host tells pages. A key is the member of `platformApi`.
 
-import { decompositionEvents, decompositionRequests } from './decomposition'
 import { accountEvents, accountRequests } from './account'
 import { aiEvents, aiRequests } from './ai'
 import { annotationsRequests } from './annotations'
@@ -9,6 +8,7 @@ import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
 import { chapterAssistantRequests } from './chapter-assistant'
 import { charactersEvents, charactersRequests } from './characters'
+import { decompositionEvents, decompositionRequests } from './decomposition'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { extractionEvents, extractionRequests } from './extraction'
 import { imagesEvents, imagesRequests } from './images'

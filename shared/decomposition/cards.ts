@@ -55,7 +55,8 @@ function characterFields(raw: UnknownRecord, name: string, defaults: Classificat
     age: optional(raw.age),
     lifeStage: optional(raw.lifeStage),
     form: inferCharacterEntityForm({ name, role, description, characterTags: tags, characterForm }),
-    assetKind: defaults.assetKind ?? normalizeExtractedCharacterAssetKind({ name, role, tags, assetKind: raw.assetKind }),
+    assetKind:
+      defaults.assetKind ?? normalizeExtractedCharacterAssetKind({ name, role, tags, assetKind: raw.assetKind }),
     tags,
     importance: characterImportance(raw.importance),
   } as const

@@ -14,7 +14,10 @@ export const chaptersById = (chapters: readonly JobChapter[]): ChaptersById =>
 /** The paragraphs within a range of the text. They keep the numbers that they have in the whole. */
 export function sourceSegments(text: string, range = { start: 0, end: text.length }): { id: string; text: string }[] {
   return buildReadingSourceSegments({ text })
-    .map(({ id, start, end }) => ({ id, text: text.slice(Math.max(start, range.start), Math.min(end, range.end)).trim() }))
+    .map(({ id, start, end }) => ({
+      id,
+      text: text.slice(Math.max(start, range.start), Math.min(end, range.end)).trim(),
+    }))
     .filter((segment) => segment.text)
 }
 

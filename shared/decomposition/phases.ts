@@ -1,7 +1,15 @@
 // Which units a phase has, and when a job leaves it.
 import { stableId } from '../long-text-decomposition/stable-id'
 import { nowIso } from '../values'
-import type { AssetRegistry, AssetTopic, DecompositionJob, DecompositionUnit, JobChapter, JobHead, JobPhase } from './types'
+import type {
+  AssetRegistry,
+  AssetTopic,
+  DecompositionJob,
+  DecompositionUnit,
+  JobChapter,
+  JobHead,
+  JobPhase,
+} from './types'
 import {
   COVERAGE_UNIT_ID,
   isSettled,

@@ -113,7 +113,11 @@ export const CARD_SCHEMAS = {
   }),
 }
 
-export const AssetCardSchema = z.discriminatedUnion('topic', [CARD_SCHEMAS.characters, CARD_SCHEMAS.scenes, CARD_SCHEMAS.props])
+export const AssetCardSchema = z.discriminatedUnion('topic', [
+  CARD_SCHEMAS.characters,
+  CARD_SCHEMAS.scenes,
+  CARD_SCHEMAS.props,
+])
 
 export const MAX_CARDS_PER_SUBMISSION = 500
 
@@ -163,7 +167,13 @@ export const DecompositionModelSchema = z.object({
   thinkingLevel: z.string().min(1).max(64).optional(),
 })
 
-export const JobChapterSchema = z.object({ id, title: z.string(), order, volume: z.string().optional(), text: z.string() })
+export const JobChapterSchema = z.object({
+  id,
+  title: z.string(),
+  order,
+  volume: z.string().optional(),
+  text: z.string(),
+})
 
 export const JobInputSchema = z.object({
   projectId: id,

@@ -14,7 +14,15 @@ function readingCard({ chapterId, segments }: UnknownRecord, mark: Mark) {
   const source = recordList(segments).find(({ text }) => asText(text).trim())
   const observe = (noun: string, more = {}) =>
     source
-      ? [{ name: mark + noun, aliases: [], description: asText(source.text).slice(0, 120), sources: [source.id], ...more }]
+      ? [
+          {
+            name: mark + noun,
+            aliases: [],
+            description: asText(source.text).slice(0, 120),
+            sources: [source.id],
+            ...more,
+          },
+        ]
       : []
   return {
     chapterId,
@@ -37,9 +45,21 @@ function assetCards(topic: string, material: UnknownRecord, mark: Mark) {
             tags: [mark],
             importance: 'main',
           }
-        : { description: `${mark}入口生成的档案。`, type: mark + (topic === 'scenes' ? '场景' : '道具'), importance: 'core' }
+        : {
+            description: `${mark}入口生成的档案。`,
+            type: mark + (topic === 'scenes' ? '场景' : '道具'),
+            importance: 'core',
+          }
     const evidence = source ? [source] : []
-    return { topic, id: `faux_${topic}_${index}`, registryEntryId: id, name, aliases: asList(aliases), ...texts, evidence }
+    return {
+      topic,
+      id: `faux_${topic}_${index}`,
+      registryEntryId: id,
+      name,
+      aliases: asList(aliases),
+      ...texts,
+      evidence,
+    }
   })
 }
 

@@ -21,14 +21,7 @@ export type ConflictChoice = NonNullable<JobControl['conflictChoice']>
 export type DecompositionCommand = z.infer<typeof schemas.DecompositionCommandSchema>
 
 export type JobPhase =
-  | 'prepare_target'
-  | 'read'
-  | 'registry'
-  | 'registry_review'
-  | 'integrate'
-  | 'review'
-  | 'finalize'
-  | 'done'
+  'prepare_target' | 'read' | 'registry' | 'registry_review' | 'integrate' | 'review' | 'finalize' | 'done'
 export type JobStatus = 'idle' | 'running' | 'stopped' | 'failed' | 'completed'
 export type UnitStatus = 'pending' | 'running' | 'writing' | 'done' | 'failed' | 'skipped' | 'conflict'
 

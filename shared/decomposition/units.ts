@@ -1,5 +1,13 @@
 import { assetExtractionTypes } from '../extraction/types'
-import type { AssetIds, AssetTopic, DecompositionChunk, DecompositionJob, DecompositionUnit, JobHead, JobPhase } from './types'
+import type {
+  AssetIds,
+  AssetTopic,
+  DecompositionChunk,
+  DecompositionJob,
+  DecompositionUnit,
+  JobHead,
+  JobPhase,
+} from './types'
 
 export const ASSET_TOPICS = assetExtractionTypes
 export const TOPIC_LABEL: Record<AssetTopic, string> = { characters: '人物', scenes: '场景', props: '道具' }

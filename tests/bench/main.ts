@@ -3,6 +3,7 @@
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
+import { measureDecomposition } from './decomposition'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
 import { measureRecords } from './records'
@@ -22,6 +23,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   assistants: measureAssistants,
   search: measureSearch,
   archives: measureArchives,
+  decomposition: measureDecomposition,
 }
 
 // The program is measured as users run it.

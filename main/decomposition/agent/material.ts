@@ -26,7 +26,13 @@ export function readerMaterial(chunk: DecompositionChunk, chapterIds: readonly s
 }
 
 const notesOf = ({ mentions }: AssetRegistryEntry, limit: number, maxLength: number) =>
-  spreadSample(uniqueTrimmedList(mentions.map(({ description }) => description), { maxLength }), limit)
+  spreadSample(
+    uniqueTrimmedList(
+      mentions.map(({ description }) => description),
+      { maxLength },
+    ),
+    limit,
+  )
 
 /** One short line for each entry that fits. Those that share a name come first: they are what there is to rule on. */
 export function registrarMaterial(registry: AssetRegistry, maxBytes: number) {
@@ -35,7 +41,16 @@ export function registrarMaterial(registry: AssetRegistry, maxBytes: number) {
     return registry[topic].map((entry) => {
       const { id, name, aliases, form, assetKind, firstChapterOrder, chunkCount } = entry
       const kind = form ? `${form} ${assetKind}` : ''
-      const cells = [id, topic, name, aliases.join('、'), kind, firstChapterOrder, chunkCount, notesOf(entry, 2, 40).join('；')]
+      const cells = [
+        id,
+        topic,
+        name,
+        aliases.join('、'),
+        kind,
+        firstChapterOrder,
+        chunkCount,
+        notesOf(entry, 2, 40).join('；'),
+      ]
       const isShared = namesOf(entry).some((text) => owners.get(text)?.size !== 1)
       return { line: collapseWhitespace(cells.join('|')), isShared }
     })

@@ -87,7 +87,8 @@ function readingOutputGuidance(capacity: ModelCapacity, chapterCount: number): s
 function readingScope(job: DecompositionJob): string {
   const { extractionMode, targetedAsset } = job
   const skipped = ASSET_TOPICS.filter((topic) => !selectedAssetTopics(job).includes(topic))
-  const names = extractionMode === 'gap-fill' && targetedAsset ? [targetedAsset.name, ...(targetedAsset.aliases ?? [])] : []
+  const names =
+    extractionMode === 'gap-fill' && targetedAsset ? [targetedAsset.name, ...(targetedAsset.aliases ?? [])] : []
   return [
     skipped.length > 0 ? `本次不需要${skipped.map((topic) => TOPIC_LABEL[topic]).join('、')}，对应列表留空。` : '',
     names.length > 0 ? `本次只为补漏，只记这一个对象：${names.join('、')}。` : '',
@@ -95,7 +96,12 @@ function readingScope(job: DecompositionJob): string {
 }
 
 /** `chapterCount` is that of a reader's material. */
-export function unitPrompt(job: DecompositionJob, unit: DecompositionUnit, capacity: ModelCapacity, chapterCount: number) {
+export function unitPrompt(
+  job: DecompositionJob,
+  unit: DecompositionUnit,
+  capacity: ModelCapacity,
+  chapterCount: number,
+) {
   const role = roleOfUnit(unit)
   const sizes =
     role === 'reader'

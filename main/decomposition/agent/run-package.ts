@@ -11,7 +11,12 @@ import { COORDINATOR_PROMPT, roleOfUnit } from './prompts'
 import { type OpenPackage, runSubAgent } from './sub-agent'
 
 const MAX_SUB_AGENTS = 5
-const spawnArguments = z.object({ tasks: z.array(z.object({ unitId: z.string() })).min(1).max(20) })
+const spawnArguments = z.object({
+  tasks: z
+    .array(z.object({ unitId: z.string() }))
+    .min(1)
+    .max(20),
+})
 
 type Receipt = { unitId: string; receiptId: string } | { unitId: string; error: string }
 
@@ -64,7 +69,11 @@ async function readSources({ core }: AgentRuntime, job: DecompositionJob, unitId
   }
 }
 
-export async function runPackage(runtime: AgentRuntime, job: DecompositionJob, unitIds: string[]): Promise<PackageResult> {
+export async function runPackage(
+  runtime: AgentRuntime,
+  job: DecompositionJob,
+  unitIds: string[],
+): Promise<PackageResult> {
   const { core } = runtime
   const units = unitIds.map((unitId) => {
     const unit = job.units[unitId]

@@ -43,12 +43,18 @@ function submissionSchema({ kind, topic }: DecompositionUnit): z.ZodType {
 }
 
 function submissionToolParameters(unit: DecompositionUnit): UnknownRecord {
-  const { $schema: _dialect, ...schema } = z.toJSONSchema(z.object({ submission: submissionSchema(unit) }), { io: 'input' })
+  const { $schema: _dialect, ...schema } = z.toJSONSchema(z.object({ submission: submissionSchema(unit) }), {
+    io: 'input',
+  })
   return schema
 }
 
 /** Answers the id of the unit's receipt, and fails without one. */
-export async function runSubAgent(runtime: AgentRuntime, opened: OpenPackage, unit: DecompositionUnit): Promise<string> {
+export async function runSubAgent(
+  runtime: AgentRuntime,
+  opened: OpenPackage,
+  unit: DecompositionUnit,
+): Promise<string> {
   const { core, model } = runtime
   const { job, attemptId, chapters, registry } = opened
   const capacity = tansyCapacity(model)
@@ -69,13 +75,20 @@ export async function runSubAgent(runtime: AgentRuntime, opened: OpenPackage, un
         const fence = { jobId: job.id, unitId: unit.id, attemptId, outputVersion: job.outputVersion }
         // Some models write a nested argument as a JSON text.
         const given = parseJson(args.submission) ?? args.submission ?? args
-        const { id, submission } = await core('submit', { ...fence, inputRevision: unit.inputRevision, submission: given })
+        const { id, submission } = await core('submit', {
+          ...fence,
+          inputRevision: unit.inputRevision,
+          submission: given,
+        })
         refusal = undefined
         const read = submission.kind === 'reading-batch' ? submission.data.cards.map((card) => card.chapterId) : []
         remaining = remaining.filter((chapterId) => !read.includes(chapterId))
         if (remaining.length === 0) receiptId = id
         const nextBatch = remaining.slice(0, decompositionChaptersPerSubmission(capacity))
-        return textResult({ saved: true, receiptId: id, ...(!receiptId && { remaining, nextBatch }) }, Boolean(receiptId))
+        return textResult(
+          { saved: true, receiptId: id, ...(!receiptId && { remaining, nextBatch }) },
+          Boolean(receiptId),
+        )
       } catch (error) {
         refusal = errorMessage(error)
         return textResult({ saved: false, error: refusal })

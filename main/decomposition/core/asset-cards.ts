@@ -36,7 +36,8 @@ function cardFromEntry(topic: AssetTopic, { name, aliases, mentions, form, asset
 function withRegistryClassification(card: AssetCard, entry: AssetRegistryEntry, warn: Warn): AssetCard {
   if (card.topic !== 'characters') return card
   const form = entry.form === 'unknown' ? undefined : entry.form
-  const tell = (what: string) => warn('classification.normalized', `“${card.name}”的${what}已沿用阅读名册，请人工核对。`)
+  const tell = (what: string) =>
+    warn('classification.normalized', `“${card.name}”的${what}已沿用阅读名册，请人工核对。`)
   if (form && card.form !== 'unknown' && card.form !== form) tell('形态')
   if (entry.assetKind && card.assetKind !== entry.assetKind) tell('单人/群体类型')
   return normalizeAssetCard(card.topic, { ...card, form: form ?? card.form }, entry)
@@ -57,7 +58,9 @@ export function canonicalizeCards(given: readonly AssetCard[], batch: Batch, war
 
   function entryOf(card: AssetCard): AssetRegistryEntry | undefined {
     const { registryEntryId } = card
-    const matches = entries.filter((entry) => (registryEntryId ? entry.id === registryEntryId : sharesName(entry, card)))
+    const matches = entries.filter((entry) =>
+      registryEntryId ? entry.id === registryEntryId : sharesName(entry, card),
+    )
     return matches.length === 1 ? matches[0] : undefined
   }
   if (!given.every(entryOf)) warn('cards.out_of_scope', '已忽略无法对应本批名册的卡片，按本批名册保留候选。')

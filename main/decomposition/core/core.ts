@@ -42,7 +42,10 @@ function newJob({ chapters: _all, range, ...input }: JobInput, chapters: JobChap
     mode: 'assets',
     outputVersion: 1,
     source: {
-      revision: sha256(JSON.stringify(chapters.map(({ id, title, order, text }) => [id, title, order, text]))).slice(0, 32),
+      revision: sha256(JSON.stringify(chapters.map(({ id, title, order, text }) => [id, title, order, text]))).slice(
+        0,
+        32,
+      ),
       hash: sha256(chapters.map(({ text }) => text).join('\0')),
       chapterCount: chapters.length,
       characterCount: chapters.reduce((sum, { text }) => sum + text.length, 0),
@@ -78,7 +81,9 @@ export function createDecompositionCore(store: DecompositionStore, writer: Asset
       throw new Error('该项目已有未完成的资产拆解任务，请先继续或删除')
     }
     const { start, end } = input.range
-    const chapters = input.chapters.filter(({ order }) => order >= start && order <= end).sort((a, b) => a.order - b.order)
+    const chapters = input.chapters
+      .filter(({ order }) => order >= start && order <= end)
+      .sort((a, b) => a.order - b.order)
     if (chapters.length === 0) throw new Error('所选范围内没有可拆解的章节')
     const job = newJob({ ...input, baseline: input.baseline ?? writer.baseline(input.projectId) }, chapters)
     return change(job.id, () => store.create(job, planReadingUnits(job, chapters), chapters))

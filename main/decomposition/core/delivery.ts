@@ -38,8 +38,17 @@ function prepareDelivery(store: DecompositionStore, jobId: string): Map<string, 
   const check = job.units[COVERAGE_UNIT_ID]
   if (check && check.status !== 'done') {
     const attemptId = openPackage(store, jobId, [check.id])
-    const fence = { jobId, attemptId, unitId: check.id, outputVersion: job.outputVersion, inputRevision: check.inputRevision }
-    saveRecord(store, { ...fence, submission: { kind: 'coverage', expected: counts.expectedReading, saved: counts.reading } })
+    const fence = {
+      jobId,
+      attemptId,
+      unitId: check.id,
+      outputVersion: job.outputVersion,
+      inputRevision: check.inputRevision,
+    }
+    saveRecord(store, {
+      ...fence,
+      submission: { kind: 'coverage', expected: counts.expectedReading, saved: counts.reading },
+    })
     finishPackage(store, jobId, attemptId)
   }
 
@@ -81,12 +90,28 @@ export function finalize(store: DecompositionStore, writer: AssetWriter, jobId: 
     }
   }
   const target = { ...job.target, state: 'completed' } as const
-  store.updateJob(jobId, { target, status: 'completed', phase: 'done', activeAttemptId: undefined, lastError: undefined })
+  store.updateJob(jobId, {
+    target,
+    status: 'completed',
+    phase: 'done',
+    activeAttemptId: undefined,
+    lastError: undefined,
+  })
 }
 
-function markConflict(store: DecompositionStore, job: DecompositionJob, unit: DecompositionUnit, error: TargetConflictError) {
+function markConflict(
+  store: DecompositionStore,
+  job: DecompositionJob,
+  unit: DecompositionUnit,
+  error: TargetConflictError,
+) {
   const { message, cardId, entityId } = error
-  store.writeUnit(job.id, unit, { status: 'conflict', lastError: message, conflictCardId: cardId, conflictEntityId: entityId })
+  store.writeUnit(job.id, unit, {
+    status: 'conflict',
+    lastError: message,
+    conflictCardId: cardId,
+    conflictEntityId: entityId,
+  })
   store.updateJob(job.id, { target: { ...job.target, state: 'conflict' } })
   store.emit(job.id, 'unit.conflict', { unitId: unit.id, error: message })
 }

@@ -29,7 +29,13 @@ export function restoreSavedAssets(store: DecompositionStore, jobId: string): vo
     const record = saved.findLast(({ unitId }) => unitId === unit.id)
     if (!record || !isQueuedAgain || unit.conflictResolution === 'regenerate') continue
     const { inputRevision, submittedAt: finishedAt } = record
-    store.writeUnit(jobId, unit, { status: 'done', inputRevision, finishedAt, attemptId: undefined, lastError: undefined })
+    store.writeUnit(jobId, unit, {
+      status: 'done',
+      inputRevision,
+      finishedAt,
+      attemptId: undefined,
+      lastError: undefined,
+    })
     store.emit(jobId, 'unit.reused', { unitId: unit.id, recordId: record.id })
   }
 }

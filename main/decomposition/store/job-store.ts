@@ -55,8 +55,8 @@ export function createDecompositionStore(db: SqliteDatabase) {
   function updateJob(jobId: string, patch: Partial<JobHead>): void {
     const job = head(jobId)
     // Pages order snapshots by this time, so it must not follow a clock that is set back.
-    const now = nowIso()
-    writeHead({ ...job, ...patch, updatedAt: now > job.updatedAt ? now : job.updatedAt })
+    const updatedAt = new Date(Math.max(Date.now(), Date.parse(job.updatedAt))).toISOString()
+    writeHead({ ...job, ...patch, updatedAt })
   }
 
   const units = (jobId: string) =>
@@ -115,7 +115,10 @@ export function createDecompositionStore(db: SqliteDatabase) {
 
   /** Newest first. */
   const heads = (projectId: string) =>
-    documents<JobHead>('SELECT meta_json FROM decomp_jobs WHERE project_id = ? ORDER BY created_at DESC, rowid DESC', projectId)
+    documents<JobHead>(
+      'SELECT meta_json FROM decomp_jobs WHERE project_id = ? ORDER BY created_at DESC, rowid DESC',
+      projectId,
+    )
 
   function summary(job: JobHead): DecompositionJobSummary {
     const { id, projectId, projectTitle, phase, status, updatedAt, lastError: error } = job
@@ -126,7 +129,18 @@ export function createDecompositionStore(db: SqliteDatabase) {
     }
     const countCards = statement(db, 'SELECT count(*) AS count FROM decomp_cards WHERE job_id = ? AND topic = ?')
     const cardCounts = byTopic((topic) => Number(countCards.get(id, topic)?.count))
-    return { id, projectId, projectTitle, phase, status, counts, chunks: job.chunks.length, ...cardCounts, updatedAt, error }
+    return {
+      id,
+      projectId,
+      projectTitle,
+      phase,
+      status,
+      counts,
+      chunks: job.chunks.length,
+      ...cardCounts,
+      updatedAt,
+      error,
+    }
   }
 
   function addWarnings(jobId: string, added: readonly DecompositionWarning[]): void {
@@ -140,7 +154,13 @@ export function createDecompositionStore(db: SqliteDatabase) {
 
   function saveRegistry(jobId: string, registry: AssetRegistry): void {
     const { version, updatedAt } = registry
-    run('INSERT OR REPLACE INTO decomp_registry VALUES (?, ?, ?, ?)', jobId, version, updatedAt, JSON.stringify(registry))
+    run(
+      'INSERT OR REPLACE INTO decomp_registry VALUES (?, ?, ?, ?)',
+      jobId,
+      version,
+      updatedAt,
+      JSON.stringify(registry),
+    )
     emit(jobId, 'registry.saved', { version })
   }
 

@@ -58,7 +58,13 @@ export function openPackage(store: DecompositionStore, jobId: string, unitIds: r
   for (const unitId of unitIds) {
     const unit = claimableUnit(store, jobId, phase, unitId)
     const attempts = unit.attempts + 1
-    store.writeUnit(jobId, unit, { status: 'running', attempts, attemptId, startedAt: undefined, finishedAt: undefined })
+    store.writeUnit(jobId, unit, {
+      status: 'running',
+      attempts,
+      attemptId,
+      startedAt: undefined,
+      finishedAt: undefined,
+    })
     store.run(
       "INSERT INTO decomp_attempts VALUES (?, ?, ?, ?, 'running', ?, '', '')",
       ...[`${attemptId}:${unitId}`, jobId, unitId, attempts, nowIso()],

@@ -15,7 +15,8 @@ const TABLES = {
     input_revision TEXT NOT NULL, attempt_id TEXT NOT NULL, submitted_at TEXT NOT NULL, record_json TEXT NOT NULL`,
   decomp_cards: `job_id TEXT NOT NULL, topic TEXT NOT NULL, card_id TEXT NOT NULL, card_json TEXT NOT NULL,
     PRIMARY KEY (job_id, topic, card_id)`,
-  decomp_registry: 'job_id TEXT PRIMARY KEY, version INTEGER NOT NULL, updated_at TEXT NOT NULL, registry_json TEXT NOT NULL',
+  decomp_registry:
+    'job_id TEXT PRIMARY KEY, version INTEGER NOT NULL, updated_at TEXT NOT NULL, registry_json TEXT NOT NULL',
   decomp_card_sources: `job_id TEXT NOT NULL, topic TEXT NOT NULL, card_id TEXT NOT NULL, unit_id TEXT NOT NULL,
     PRIMARY KEY (job_id, topic, card_id)`,
   decomp_chapters: `job_id TEXT NOT NULL, chapter_id TEXT NOT NULL, chapter_order INTEGER NOT NULL, title TEXT NOT NULL,
@@ -37,7 +38,8 @@ export function openJobDatabase(file: string): SqliteDatabase {
   db.pragma('journal_mode = WAL')
   // A job holds a copy of the manuscript, which must not outlive its project in free pages.
   db.pragma('secure_delete = ON')
-  for (const [name, columns] of Object.entries(TABLES)) db.exec(`CREATE TABLE IF NOT EXISTS ${name} (${columns}) STRICT`)
+  for (const [name, columns] of Object.entries(TABLES))
+    db.exec(`CREATE TABLE IF NOT EXISTS ${name} (${columns}) STRICT`)
   db.exec(INDEXES)
   return db
 }

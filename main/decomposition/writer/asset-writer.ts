@@ -87,7 +87,10 @@ function writeCards(db: SqliteDatabase, job: JobHead, cards: readonly AssetCard[
   })
 
   try {
-    applyWorkspaceMutationBatch(db, writes.map(({ mutation }) => mutation))
+    applyWorkspaceMutationBatch(
+      db,
+      writes.map(({ mutation }) => mutation),
+    )
   } catch (error) {
     if (errorCode(error) !== 'workspace.asset_conflict') throw error
     const { mutationId, targetEntityId } = asRecord(error)

@@ -26,7 +26,10 @@ export function cardPayload(card: AssetCard): CardPayload {
       firstSeenTitle: evidence[0]?.chapterTitle ?? '',
       chapterTitles,
     }
-    const tags = [...card.tags.filter((tag) => !FORM_TAG.test(tag)), ...(form === 'unknown' ? [] : [`角色形态:${form}`])]
+    const tags = [
+      ...card.tags.filter((tag) => !FORM_TAG.test(tag)),
+      ...(form === 'unknown' ? [] : [`角色形态:${form}`]),
+    ]
     return { ...common, role, appearanceDescription: '', tags, profile, assetKind }
   }
   const drawn = { ...common, type: card.type, visualDescription: '', importance: card.importance }

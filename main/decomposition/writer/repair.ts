@@ -13,7 +13,8 @@ import { asList, asRecord, isSameValue, parseJson, trimmedList, type UnknownReco
 import { assetUpsert, type CardPayload, cardPayload, ENTITY_TYPE } from './card-payload'
 
 function isChangedByAuthor(held: UnknownRecord, stored: AssetCard, card: AssetCard): boolean {
-  if (held.name !== stored.name || ![stored.description, card.description].includes(String(held.description))) return true
+  if (held.name !== stored.name || ![stored.description, card.description].includes(String(held.description)))
+    return true
   return card.topic === 'characters' && (held.assetKind !== card.assetKind || held.role !== card.role)
 }
 
@@ -49,12 +50,21 @@ function repairPayload(db: SqliteDatabase, job: JobHead, row: Row, stored: Asset
   const needsLink = sceneNeedsFamilyLink(db, job.projectId, row, fresh.familyName ?? '')
   if (!needsLink && isSameValue({ ...held, ...fields }, held)) return undefined
   const evidence = asList(parseJson(row.evidence_json)).length > 0 ? [] : card.evidence
-  return { ...fields, name: card.name, evidence, chapterTitles: [], familyName: needsLink ? fresh.familyName : undefined }
+  return {
+    ...fields,
+    name: card.name,
+    evidence,
+    chapterTitles: [],
+    familyName: needsLink ? fresh.familyName : undefined,
+  }
 }
 
 export function repairCards(db: SqliteDatabase, job: JobHead, cards: readonly AssetCard[]): AssetRepairResult {
   const result: AssetRepairResult = { ids: byTopic(() => []), skipped: 0 }
-  const lastWrite = statement(db, 'SELECT job_id FROM decomposition_asset_writes WHERE entity_type = ? AND entity_id = ?')
+  const lastWrite = statement(
+    db,
+    'SELECT job_id FROM decomposition_asset_writes WHERE entity_type = ? AND entity_id = ?',
+  )
   for (const stored of cards) {
     const { topic, id } = stored
     const entityType = ENTITY_TYPE[topic]
@@ -71,7 +81,12 @@ export function repairCards(db: SqliteDatabase, job: JobHead, cards: readonly As
     if (!payload) continue
     const beforeSha = assetRowSha(entityType, row)
     const mutationId = `ldrepair_${sha({ job: job.id, entityType, id, beforeSha, payload })}`
-    const mutation = assetUpsert(job, { mutationId, entityType, entityId: id, payload: { ...payload, expectedSha256: beforeSha } })
+    const mutation = assetUpsert(job, {
+      mutationId,
+      entityType,
+      entityId: id,
+      payload: { ...payload, expectedSha256: beforeSha },
+    })
     const baseline = { sha: beforeSha, jobId: job.id, adoptUnowned: !writtenBy }
     applyWorkspaceMutationBatch(db, [mutation], { assetRepairBaselines: new Map([[`${entityType}:${id}`, baseline]]) })
     result.ids[topic].push(id)
