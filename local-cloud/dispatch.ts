@@ -30,7 +30,7 @@ async function receive(incoming: IncomingMessage, ended: RecordedRequest['ended'
   const body = asRecord(parseJson(text))
   const prompt = promptOf(asRecord(body.requestBody))
   const taskType = taskTypeOf(prompt, asRecord(body.requestBody))
-  return { method, port, path, query, headers, text, body, form, prompt, taskType, ended }
+  return { method, port, path, query, headers, bytes, text, body, form, prompt, taskType, ended }
 }
 
 async function serve(dispatch: Dispatch, request: RecordedRequest, answer: Answer): Promise<void> {

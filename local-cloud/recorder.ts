@@ -10,6 +10,7 @@ export interface RecordedRequest {
   query: URLSearchParams
   headers: IncomingHttpHeaders
   /** The body as it came. */
+  bytes: Buffer
   text: string
   /** The body's JSON object; empty for any other body. */
   body: UnknownRecord

@@ -10,7 +10,7 @@ export interface Exchange {
 }
 
 /** A route needs a valid access token unless it says that it is open. */
-export type Route = { method: 'GET' | 'POST'; path: string } & (
+export type Route = { method: 'GET' | 'POST' | 'PUT' | 'DELETE'; path: string } & (
   | { open: true; handle(exchange: Exchange): Promise<void> }
   | { open?: false; handle(exchange: Exchange, account: Account): Promise<void> }
 )

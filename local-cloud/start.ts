@@ -9,8 +9,10 @@ import { createPainter } from './images/painter'
 import { createImageTaskStore } from './images/task-store'
 import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
 import { createRecorder } from './recorder'
+import type { Route } from './route'
 import { accountRoutes } from './routes/account'
 import { audioRoutes } from './routes/audio'
+import { feishuRoutes } from './routes/feishu'
 import { humanizeRoutes } from './routes/humanize'
 import { imageRoutes } from './routes/images'
 import { defaultModelLists, lineLimits, modelRoutes } from './routes/models'
@@ -39,6 +41,8 @@ export interface LocalCloudOptions {
   /** Opens the runtime configuration. Without it nobody can read that. */
   configToken?: string
   accessTokenSeconds?: number
+  /** A test's stand-in for a service that this cloud does not have. They are asked first. */
+  routes?: Route[]
   /** Requests are kept in memory, passwords included, unless this is false. */
   record?: boolean
 }
@@ -70,7 +74,9 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
 
   const dispatch: Dispatch = {
     routes: [
+      ...(options.routes ?? []),
       identityRoute(store.state),
+      ...feishuRoutes(),
       ...accountRoutes(accounts),
       ...modelRoutes(models),
       ...writingRoutes(replies, upstream),

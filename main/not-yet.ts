@@ -23,7 +23,11 @@ export const getWorkspaceCloudProjectPreviews = () => ({ success: false as const
 export const assertTeamTextWritable = async (_projectId: string) => {}
 
 export function refuseReservedRequests(channels: HostChannels): void {
+  channels.handle('longTextDecomposition', () => ({ success: false, error: '当前版本暂不支持长文拆解' }))
   for (const member of Object.keys(reservedRequests) as (keyof typeof reservedRequests)[]) {
     channels.handle(member, () => ({ success: false, error: reservedRequests[member].fallback }))
   }
 }
+
+/** No project is synchronised with a team cloud. */
+export const scheduleCloudSync = () => {}

@@ -25,6 +25,7 @@ import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
 import { startDecomposition } from './decomposition/start'
 import { registerDiagnosticsChannels } from './diagnostics/channels'
 import { startExtraction } from './extraction/start'
+import { startFeishu } from './feishu/start'
 import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
 import {
@@ -34,6 +35,7 @@ import {
   NO_TEAM_IMAGES,
   projectMediaCatalogModels,
   refuseReservedRequests,
+  scheduleCloudSync,
 } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { startReviewStore } from './review/start'
@@ -172,6 +174,10 @@ export function wireServices(host: Host): void {
 
   const assets = createAssetService({ ...host, ...ai, workspace, cloud, cloudImages, team: NO_TEAM_IMAGES })
   host.lifecycle.add('assets', assets.lifecycle)
+  host.lifecycle.add(
+    'feishu',
+    startFeishu({ ...host, ...assets, shell: host.desktop.shell, cloud, workspace, scheduleCloudSync }),
+  )
   host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
   registerAnnotationChannels({ ...host, assets: workspace.assets })
   host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))

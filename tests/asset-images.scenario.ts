@@ -28,6 +28,13 @@ const PANELS: { kind: AssetKind; panel: string; retouched: string; notImage: str
     retouched: '角色图片已按意见修改并保存',
     notImage: '请选择图片文件',
   },
+  {
+    kind: ASSET_KINDS.scene,
+    panel: '场景图谱',
+    retouched: '图片已按意见修改并保存',
+    notImage: '请选择或拖入图片文件',
+    group: '铜铃',
+  },
   { kind: ASSET_KINDS.prop, panel: '道具图谱', retouched: '道具图片已按意见修改并保存', notImage: '请选择图片文件' },
 ]
 

@@ -1,7 +1,10 @@
 // The sample answers of tasks whose text has a form of its own.
 
 import { sampleAssetAnswer } from './sample-assets'
+import { CARD_SAMPLES } from './sample-cards'
 import { sampleExtractionAnswer } from './sample-extraction'
+import { RANGE_SAMPLES } from './sample-ranges'
+import { SCREENPLAY_SAMPLES } from './sample-screenplays'
 import { sampleStoryAnswer } from './sample-story'
 import { SAMPLE_ENTRY } from './sample-tool-calls'
 
@@ -38,7 +41,12 @@ const SAMPLE_ACTION = JSON.stringify({
   payload: { content: '【示例】对岸亮起了一盏灯。', mode: 'append' },
 })
 
+const REVIEW_SAMPLES = new Map(
+  Object.entries({ ...CARD_SAMPLES, ...RANGE_SAMPLES, ...SCREENPLAY_SAMPLES, 'screenplay-create': sampleScript }),
+)
+
 export function sampleTextOfTask(taskType: string, prompt: string): string | undefined {
+  if (REVIEW_SAMPLES.has(taskType)) return REVIEW_SAMPLES.get(taskType)?.(prompt)
   if (taskType === 'assistant-action-proposal') return SAMPLE_ACTION
   if (taskType.startsWith('fulltext-')) return sampleExtractionAnswer(taskType, prompt)
   if (taskType === 'spawn_subagent' || taskType === 'submit_unit') return '完成'

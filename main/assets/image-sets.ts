@@ -64,7 +64,11 @@ function sizeOf(assets: AssetFiles, image: string): number | undefined {
 }
 
 /** The list and then the new files, but for those whose bytes it has. Only files of a new one's size are read. */
-async function dedupeProjectImagePaths(assets: AssetFiles, listed: string[], written: string[]): Promise<string[]> {
+export async function dedupeProjectImagePaths(
+  assets: AssetFiles,
+  listed: string[],
+  written: string[],
+): Promise<string[]> {
   const images = [...new Set([...listed, ...written])]
   const bySize = groupBy(images, (image) => sizeOf(assets, image))
   const hashes = new Map<string, string>()

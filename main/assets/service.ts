@@ -1,6 +1,7 @@
 import { folderRoute, type PageRoutes } from '@main/app/page-routes'
 import type { CloudImages } from '@main/cloud/images/service'
 import { createImageGenerator } from '@main/images/generate'
+import { ASSET_TASK_RUNNING } from '@shared/assets/kinds'
 import { CHARACTER_TEMPLATES_ROUTE } from '@shared/characters/templates'
 import { registerAssetChannels } from './channels'
 import type { AssetContext } from './context'
@@ -54,7 +55,7 @@ export function createAssetService(options: AssetServiceOptions) {
 
   workspace.steps.add('assets', {
     refuseDeletion({ projectId }) {
-      if (tasks.hasRunningTask(projectId)) throw new Error('该项目仍有素材任务运行，请完成或取消任务后重试删除')
+      if (tasks.hasRunningTask(projectId)) throw new Error(ASSET_TASK_RUNNING)
     },
   })
 

@@ -12,7 +12,7 @@ import type {
   JobInput,
   ReviewIssue,
 } from '@shared/decomposition/types'
-import { selectedAssetTopics, unitsOf } from '@shared/decomposition/units'
+import { collectWrittenAssetIds, selectedAssetTopics, unitsOf } from '@shared/decomposition/units'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
 import { errorMessage } from '@shared/values'
 import { onScopeDispose, shallowReactive } from 'vue'
@@ -74,6 +74,12 @@ export function useAssetDecomposition(projectId: string) {
     updateJob(await send({ operation: 'control', jobId, ...command }))
   }
 
+  /** A delivery that broke off has written some units, which the host announces only at the job's end. */
+  async function takeOverWrittenAssets(): Promise<void> {
+    if (state.job?.phase !== 'finalize' || store.hasUnsavedWork || store.persistenceError) return
+    await store.refreshProjectAssets(projectId, collectWrittenAssetIds(state.job))
+  }
+
   async function drive(jobId: string): Promise<void> {
     const { signal } = stop
     const poll = setInterval(() => send({ operation: 'get', jobId }).then(updateJob, () => {}), POLL_MS)
@@ -92,7 +98,7 @@ export function useAssetDecomposition(projectId: string) {
       if (outcome === 'stalled' && !signal.aborted && state.job?.status !== 'stopped') state.error = STALLED
     } catch (error) {
       tell(error)
-      await refresh(jobId).catch(() => {})
+      await refresh(jobId).then(takeOverWrittenAssets, () => {})
     } finally {
       clearInterval(poll)
     }

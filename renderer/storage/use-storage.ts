@@ -2,6 +2,7 @@ import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import type { StorageCleanupRequest, StorageFolder, StorageOverview, StorageProjectUsage } from '@shared/storage/types'
+import { errorMessage } from '@shared/values'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
 import { useMessage } from 'naive-ui'
 import { computed, onScopeDispose, reactive, ref, shallowRef } from 'vue'
@@ -69,7 +70,12 @@ export function useStorage() {
   async function clean(request: StorageCleanupRequest): Promise<void> {
     const answer = await platformApi.cleanupStorage(request)
     if (!answer.success) throw new Error(answer.error)
-    const { reclaimedBytes, warnings, pendingSessionCleanup } = answer.result
+    const { reclaimedBytes, deletedProjectIds, pendingSessionCleanup } = answer.result
+    const warnings = [...answer.result.warnings]
+    if (request.kind === 'deleted-projects' && deletedProjectIds?.length)
+      await store
+        .cleanupDeletedProjectReviewDrafts(deletedProjectIds)
+        .catch((error) => warnings.push(`审核草稿未清理，可重试：${errorMessage(error)}`))
     const freed = formatSize(reclaimedBytes)
     operationWarnings.value = warnings.map(storageErrorMessage)
     outcome.value = [

@@ -29,6 +29,7 @@ import { createFusionProjects } from './projects/fusion'
 import { createProjectImport } from './projects/import'
 import { createProjectLifecycle } from './projects/lifecycle'
 import { createRemoteSnapshots } from './remote-snapshots'
+import { createReviewDrafts } from './review-drafts'
 import { createSaving } from './saving'
 import { createSettings } from './settings'
 import { createCharacters } from './story/characters'
@@ -56,7 +57,8 @@ export const useAppStore = defineStore('app', () => {
   const entityImages = createEntityImages(core, unread)
   const aiTasks = createAiTasks(core)
   const runLog = createAiRunLog(core)
-  const projects = createProjectLifecycle(core, navigation, runLog, unread)
+  const reviewDrafts = createReviewDrafts(core)
+  const projects = createProjectLifecycle(core, navigation, runLog, unread, reviewDrafts)
   const assistant = createAssistantSessions(core)
   const knowledge = createKnowledge(core, projects)
 
@@ -96,6 +98,7 @@ export const useAppStore = defineStore('app', () => {
     createSceneFamilies(core, unread),
     createSceneLocations(core, unread),
     createPropItems(core, unread),
+    reviewDrafts,
     createExtractionLedger(core),
     knowledge,
     aiTasks,

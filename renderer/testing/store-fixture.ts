@@ -12,6 +12,7 @@ import type { WorkspacePayload } from '@shared/workspace/types'
 import { createPinia, disposePinia, setActivePinia } from 'pinia'
 import { onTestFinished, vi } from 'vitest'
 import { installFakeBridge } from './fake-bridge'
+import { installReviewWorker } from './review-worker'
 
 export type FakeWorkspaceHost = ReturnType<typeof createFakeWorkspaceHost>
 
@@ -118,6 +119,7 @@ export function createFakeWorkspaceHost(library: WorkspacePayload) {
 export async function startStore(library = libraryOf(3), members: Partial<PlatformApi> = {}) {
   const host = createFakeWorkspaceHost(library)
   const bridge = installFakeBridge({ ...host.api, ...members })
+  installReviewWorker()
   const pinia = setActivePinia(createPinia())
   onTestFinished(() => disposePinia(pinia))
   const store = useAppStore()

@@ -64,6 +64,9 @@ export const ASSET_KINDS = {
   }
 }
 
+/** Why a project cannot be deleted just now. */
+export const ASSET_TASK_RUNNING = '该项目仍有素材任务运行，请完成或取消任务后重试删除'
+
 export type AssetKind = (typeof ASSET_KINDS)[AssetEntityType]
 export type AssetTargetType = AssetKind['entityType']
 export type AssetRecord<Kind extends AssetKind = AssetKind> = ProjectWorkspace[Kind['collection']][number]

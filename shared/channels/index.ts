@@ -11,7 +11,9 @@ import { charactersEvents, charactersRequests } from './characters'
 import { decompositionEvents, decompositionRequests } from './decomposition'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { extractionEvents, extractionRequests } from './extraction'
+import { feishuEvents, feishuRequests } from './feishu'
 import { imagesEvents, imagesRequests } from './images'
+import { longTextEvents, longTextRequests } from './long-text-decomposition'
 import { reservedRequests } from './reserved'
 import { reviewRequests } from './review'
 import { shellEvents, shellRequests } from './shell'
@@ -37,7 +39,9 @@ export const REQUEST_CHANNELS = {
   ...decompositionRequests,
   ...diagnosticsRequests,
   ...extractionRequests,
+  ...feishuRequests,
   ...imagesRequests,
+  ...longTextRequests,
   ...reservedRequests,
   ...reviewRequests,
   ...shellRequests,
@@ -59,7 +63,9 @@ export const HOST_EVENTS = {
   ...decompositionEvents,
   ...diagnosticsEvents,
   ...extractionEvents,
+  ...feishuEvents,
   ...imagesEvents,
+  ...longTextEvents,
   ...shellEvents,
   ...skillsEvents,
   ...storageEvents,

@@ -64,3 +64,13 @@ export function normalizeCharacterDossier(input: CharacterDossierInput): string 
     return `【${heading}】${texts.join('\n') || NOTHING_TO_SAY}`
   }).join('\n\n')
 }
+
+/** Of two accounts of one person the one that says more; of two dossiers, section by section. */
+export function fullerCharacterDescription(held: string, other: string): string {
+  const fuller = (a = '', b = '') => (a === NOTHING_TO_SAY || (b !== NOTHING_TO_SAY && b.length > a.length) ? b : a)
+  if (!hasCompleteCharacterDossier(held) || !hasCompleteCharacterDossier(other)) return fuller(held, other)
+  const others = new Map(splitSections(other, LINE_START_HEADING).sections)
+  return splitSections(held, LINE_START_HEADING)
+    .sections.map(([heading, text]) => `【${heading}】${fuller(text, others.get(heading))}`)
+    .join('\n\n')
+}

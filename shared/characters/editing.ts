@@ -4,6 +4,7 @@ import { trimmedList, uniqueId, uniqueTrimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { normalizeCharacterAgeProfile } from './age-profile'
 import { normalizeCharacterAssetKind } from './asset-kind'
+import { normalizeCharacterOrder } from './normalize'
 import { normalizeCharacterProfileEvidence } from './profile-grounds'
 import type { CharacterAppearanceVariant, CharacterRecord } from './types'
 import { normalizeCharacterVoiceProfile } from './voice-profile'
@@ -17,6 +18,15 @@ const NEW_CHARACTER_DESCRIPTION = '这是一名新加入项目的角色草稿。
 /** Stands before all others without renumbering them. */
 export function characterSortOrderAtFront(characters: readonly { sortOrder: number }[]): number {
   return characters[0] ? characters[0].sortOrder - 1 : 0
+}
+
+/** Puts several in front, in their order. */
+export function prependCharacters(
+  existing: CharacterRecord[],
+  incoming: readonly CharacterRecord[],
+): CharacterRecord[] {
+  const first = characterSortOrderAtFront(existing) - incoming.length + 1
+  return normalizeCharacterOrder([...incoming.map((one, index) => ({ ...one, sortOrder: first + index })), ...existing])
 }
 
 function copyVariant(variant: CharacterAppearanceVariant): CharacterAppearanceVariant {

@@ -5,7 +5,7 @@ import type { ExtractedProp, PropIdentityEntry } from './types'
 
 const IMPORTANCE_RANK: Record<AssetImportance, number> = { core: 3, recurring: 2, minor: 1 }
 
-function aliasesBeside(name: string, candidates: readonly (string | undefined)[]): string[] {
+export function aliasesBeside(name: string, candidates: readonly (string | undefined)[]): string[] {
   const label = normalizePropName(name)
   return uniquePropStrings(candidates.filter((candidate) => normalizePropName(candidate) !== label))
 }

@@ -1,5 +1,4 @@
 import { scalarText, uniqueBy } from '@shared/values'
-import { readEvidence } from './asset-fields'
 import type { EvidenceSnippet } from './types'
 
 /** Unlike an identity key this keeps punctuation: it also tells chapter titles and image paths apart. */
@@ -9,7 +8,10 @@ export function uniqueStrings(values: readonly unknown[], limit = 12): string[] 
   return uniqueBy(values.map((value) => scalarText(value)).filter(Boolean), normalizeSceneName).slice(0, limit)
 }
 
-export function uniqueEvidence(values: readonly EvidenceSnippet[], limit = 8): EvidenceSnippet[] {
-  const passages = readEvidence(values, values.length, Number.POSITIVE_INFINITY)
-  return uniqueBy(passages, (passage) => JSON.stringify(passage)).slice(0, limit)
+/** Whole passages only, each once. They keep their further fields. */
+export function uniqueEvidence<Passage extends EvidenceSnippet>(passages: readonly Passage[], limit = 8): Passage[] {
+  const whole = passages
+    .map((passage) => ({ ...passage, chapterTitle: passage.chapterTitle.trim(), snippet: passage.snippet.trim() }))
+    .filter(({ chapterTitle, snippet }) => chapterTitle && snippet)
+  return uniqueBy(whole, ({ chapterTitle, snippet }) => `${chapterTitle}\0${snippet}`).slice(0, limit)
 }

@@ -128,7 +128,8 @@ function buildPrompt(input: Input) {
     buildSceneFacilityPrompt(context.sceneArtDirection, 'description')
 
   return withPreamble(input, {
-    system: blocks(ROLE, JSON_ONLY),
+    // A repair pass sees the whole system text but only the head of the request, and must know the format too.
+    system: blocks(ROLE, isAutoMode(input) ? AUTO_FORMAT : '', JSON_ONLY),
     user: blocks(
       input.skillsBlock,
       facts,

@@ -4,8 +4,10 @@ import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
 import { measureDecomposition } from './decomposition'
+import { measureFeishu } from './feishu'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
+import { measureProse } from './prose'
 import { measureRecords } from './records'
 import { measureSearch } from './search'
 import { measureStart } from './start'
@@ -15,6 +17,7 @@ import { measureWriting } from './writing'
 
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
   records: measureRecords,
+  feishu: measureFeishu,
   store: measureStore,
   pictures: measurePictures,
   props: measureProps,
@@ -22,6 +25,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   writing: measureWriting,
   assistants: measureAssistants,
   search: measureSearch,
+  prose: measureProse,
   archives: measureArchives,
   decomposition: measureDecomposition,
 }

@@ -5,6 +5,7 @@ import { globalAssistantHandlers } from './global-assistant/handlers'
 import { openingHandlers } from './opening/handlers'
 import { outlineHandlers } from './outline/handlers'
 import { reviewHandlers } from './review/handlers'
+import { screenplayHandlers } from './screenplay/handlers'
 import { storyHandlers } from './story/handlers'
 import { writingHandlers } from './writing/handlers'
 
@@ -33,6 +34,7 @@ export const getTaskHandler = createTaskRegistry([
   ...outlineHandlers,
   ...assetHandlers,
   ...reviewHandlers,
+  ...screenplayHandlers,
   ...openingHandlers,
   ...storyHandlers,
   ...bootstrapHandlers,

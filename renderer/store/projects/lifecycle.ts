@@ -3,7 +3,7 @@ import { buildStarterChapter } from '@shared/chapters/normalize'
 import type { ProjectWorkspaceSeed } from '@shared/opening/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import type { ProjectRecord } from '@shared/projects/types'
-import { uniqueId } from '@shared/values'
+import { errorMessage, uniqueId } from '@shared/values'
 import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -13,6 +13,7 @@ import { removeById, updateById } from '../core/lists'
 import type { ImageUnread } from '../images/unread'
 import type { Navigation } from '../navigation'
 import type { ActivePanel } from '../places'
+import type { ReviewDrafts } from '../review-drafts'
 import { changedProjectSummary, newProjectSummary, type ProjectChanges } from './summary'
 
 export interface ProjectDeletion {
@@ -29,7 +30,13 @@ function hasStoryMaterial(seed: Partial<ProjectWorkspace>): boolean {
   )
 }
 
-export function createProjectLifecycle(core: StoreCore, navigation: Navigation, runs: AiRunLog, unread: ImageUnread) {
+export function createProjectLifecycle(
+  core: StoreCore,
+  navigation: Navigation,
+  runs: AiRunLog,
+  unread: ImageUnread,
+  drafts: ReviewDrafts,
+) {
   const { state, ledger, workspaces, persistence } = core
   const { projects, projectWorkspaces, selectedProjectId } = state
 
@@ -104,7 +111,11 @@ export function createProjectLifecycle(core: StoreCore, navigation: Navigation, 
       navigation.showView('projects')
     }
     persistence.schedulePersist('fast')
-    const { warning, pendingSessionCleanup } = answer
+    const draftWarning = await drafts
+      .cleanupDeletedProjectReviewDrafts([projectId])
+      .catch((error) => `审核草稿未清理：${errorMessage(error)}；可在存储空间中重试清理已删除项目残留`)
+    const warning = [answer.warning, draftWarning].filter(Boolean).join('；')
+    const { pendingSessionCleanup } = answer
     return { ...(warning && { warning: storageErrorMessage(warning) }), pendingSessionCleanup }
   }
 

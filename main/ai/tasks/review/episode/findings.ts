@@ -1,0 +1,114 @@
+// From what a model suggests to a card that can be applied safely.
+import type { CrossChapterRepair, ShortDramaReviewFinding } from '@shared/review/types'
+import {
+  isShortDramaReviewCategory,
+  isShortDramaReviewRepairRole,
+  isShortDramaReviewSeverity,
+  type ReviewCategory,
+} from '@shared/review/vocabulary'
+import { sha256Hex } from '@shared/text/sha256'
+import { asRecord, asText, isRecord, trimmedList, trimmedText } from '@shared/values'
+
+export const MAX_REPLACEMENT_LENGTH = 400
+export const ANCHOR_LENGTH = 80
+export const MAX_PURPOSE_LENGTH = 240
+export const MAX_RELATED_CHAPTERS = 40
+
+export const CROSS_EPISODE_TITLE = /^全本逻辑[｜|]/
+const BLANK_LINE = /\r?\n\r?\n/
+
+/** The first that matches decides. */
+const CATEGORY_BY_WORD: readonly [RegExp, ReviewCategory][] = [
+  [/台词|对白|dialogue/i, 'dialogue'],
+  [/可拍|收音|镜头|film/i, 'filmable'],
+  [/事件|闭环|event/i, 'event-closure'],
+  [/情绪|爽点|甜点|回报/, 'emotional-reward'],
+  [/信息|关系/, 'information-or-relationship'],
+  [/钩子|结尾|hook/i, 'hook'],
+  [/题材|type/i, 'type-fit'],
+  [/约束|constraint/i, 'project-constraint'],
+  [/标点|punctuation/i, 'punctuation'],
+  [/语病|grammar/i, 'grammar'],
+  [/错字|typo/i, 'typo'],
+  [/用词|词语|word/i, 'wording'],
+  [/连贯|因果|转场|时空|continuity/i, 'continuity'],
+]
+
+export function normalizeCategory(value: unknown, fallback: ReviewCategory = 'format'): ReviewCategory {
+  const text = trimmedText(value)
+  if (isShortDramaReviewCategory(text)) return text
+  return CATEGORY_BY_WORD.find(([pattern]) => pattern.test(text))?.[1] ?? fallback
+}
+
+export const digestOf = (seed: string): string => sha256Hex(seed).slice(0, 12)
+
+export const stableFindingId = (seed: string, index: number): string => `review-${digestOf(seed)}-${index + 1}`
+
+export function normalizeCrossChapter(value: unknown): CrossChapterRepair | undefined {
+  const given = asRecord(value)
+  const globalFindingId = trimmedText(given.globalFindingId)
+  const role = trimmedText(given.role)
+  if (!globalFindingId || !isShortDramaReviewRepairRole(role)) return undefined
+  return {
+    globalFindingId,
+    eventChapterId: trimmedText(given.eventChapterId),
+    eventChapterTitle: trimmedText(given.eventChapterTitle),
+    role,
+    purpose: trimmedText(given.purpose, MAX_PURPOSE_LENGTH),
+    relatedChapterIds: trimmedList(given.relatedChapterIds, { maxItems: MAX_RELATED_CHAPTERS }),
+    relatedChapterTitles: trimmedList(given.relatedChapterTitles, { maxItems: MAX_RELATED_CHAPTERS }),
+  }
+}
+
+function isSafeRewrite(source: string, replacement: string, isDeletion: boolean): boolean {
+  if (!source || source === replacement || (!replacement && !isDeletion)) return false
+  return replacement.length <= MAX_REPLACEMENT_LENGTH && !BLANK_LINE.test(source) && !BLANK_LINE.test(replacement)
+}
+
+/** `index` is the candidate's place in the reply. Nothing for a candidate that is no finished rewrite. */
+export function normalizeFinding(candidate: unknown, index: number): ShortDramaReviewFinding | undefined {
+  if (!isRecord(candidate)) return undefined
+  const severity = trimmedText(candidate.severity)
+  const kind = trimmedText(candidate.kind) || ('replacementText' in candidate ? 'replace' : '')
+  const explanation = trimmedText(candidate.explanation)
+  const sourceText = asText(candidate.sourceText)
+  const replacementText = asText(candidate.replacementText)
+  if (!isShortDramaReviewSeverity(severity) || kind !== 'replace' || !explanation) return undefined
+  if (!isSafeRewrite(sourceText, replacementText, candidate.deleteSuggestion === true)) return undefined
+
+  const crossChapter = normalizeCrossChapter(candidate.crossChapter)
+  const givenTitle = trimmedText(candidate.title) || '审阅建议'
+  const title = crossChapter && !CROSS_EPISODE_TITLE.test(givenTitle) ? `全本逻辑｜${givenTitle}` : givenTitle
+  const prefixText = asText(candidate.prefixText).slice(-ANCHOR_LENGTH)
+  const suffixText = asText(candidate.suffixText).slice(0, ANCHOR_LENGTH)
+  const locationHint = trimmedText(candidate.locationHint)
+  const place = [sourceText, prefixText, suffixText, locationHint]
+  const seed = [severity, trimmedText(candidate.category), kind, title, ...place, crossChapter?.globalFindingId]
+  return {
+    id: stableFindingId(seed.join('|'), index),
+    severity,
+    category: normalizeCategory(candidate.category),
+    kind,
+    status: 'pending',
+    title,
+    explanation,
+    sourceText,
+    replacementText,
+    prefixText,
+    suffixText,
+    locationHint,
+    ...(crossChapter && { crossChapter }),
+  }
+}
+
+export interface PassageRange {
+  from: number
+  to: number
+}
+
+/** Nothing unless the passage occurs exactly once. */
+export function sourceRange(text: string, passage: string): PassageRange | undefined {
+  const from = passage ? text.indexOf(passage) : -1
+  const to = from + passage.length
+  return from < 0 || text.includes(passage, to) ? undefined : { from, to }
+}

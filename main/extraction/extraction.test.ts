@@ -1,0 +1,60 @@
+// What the scenarios cannot bring about on cue: a database that fails, and a step that fails three times.
+import { openDatabase } from '@main/support/sqlite'
+import { ensureExtractionRunSchema } from '@main/workspace/schema/26-extraction-runs'
+import { ensureDeletedLocalProjectsSchema } from '@main/workspace/tombstones'
+import { deferred } from '@shared/async/waits'
+import type { AssetExtractionInput, AssetExtractionView } from '@shared/extraction/view'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { createAssetExtractionService, type Generate } from './service'
+import { createAssetExtractionStore } from './store'
+
+const chapters = [{ id: 'c1', title: '渡口', text: '林晚上了船。' }]
+const input: AssetExtractionInput = { projectId: 'p1', assetType: 'props', mode: 'full', chapters, context: {} }
+const FAIL_SAVES = `CREATE TRIGGER fail BEFORE UPDATE ON asset_extraction_runs BEGIN SELECT RAISE(ABORT, '磁盘已满'); END`
+
+function openStore() {
+  const db = openDatabase(':memory:')
+  onTestFinished(() => void db.close())
+  ensureExtractionRunSchema(db)
+  ensureDeletedLocalProjectsSchema(db)
+  return { db, store: createAssetExtractionStore(db) }
+}
+
+/** Runs to the first view that is not running. */
+async function runWith({ store }: ReturnType<typeof openStore>, generate: Generate) {
+  const stopped = deferred<AssetExtractionView>()
+  const service = createAssetExtractionService({
+    call: (name, ...args) => Reflect.apply(store[name], store, args),
+    emit: (view) => view.status !== 'running' && stopped.resolve(view),
+    wait: async () => {},
+  })
+  await service.command(input, { operation: 'start', input }, generate)
+  return stopped.promise
+}
+
+it('keeps a refusal, forgets a save that failed, and brings no deleted project back', async () => {
+  const { db, store } = openStore()
+  await store.start(input)
+  await expect(store.resume('p1', 'props', [])).rejects.toThrow('正文版本或章节顺序已变化')
+  db.exec(FAIL_SAVES)
+  await expect(store.resume('p1', 'props', chapters)).rejects.toThrow('磁盘已满')
+  expect(await store.get('p1', 'props')).toMatchObject({ blocked: true, revision: 2 })
+
+  db.exec("INSERT INTO deleted_local_projects VALUES ('p2', '')")
+  await expect(store.start({ ...input, projectId: 'p2' })).rejects.toThrow('项目已删除')
+})
+
+it('tries a step three times, then pauses on it', async () => {
+  const generate = vi.fn<Generate>().mockRejectedValue(new Error('网络中断'))
+  expect(await runWith(openStore(), generate)).toMatchObject({ status: 'paused', error: '网络中断', failed: 1 })
+  expect(generate).toHaveBeenCalledTimes(3)
+})
+
+it('says so when not even the pause can be saved', async () => {
+  const opened = openStore()
+  const view = await runWith(opened, async () => {
+    opened.db.exec(FAIL_SAVES)
+    return { props: [] }
+  })
+  expect(view).toMatchObject({ revision: -1, error: '进度保存失败：磁盘已满。请重试读取已保存进度。' })
+})

@@ -1,0 +1,241 @@
+import { rmSync } from 'node:fs'
+import { createImageLists } from '@main/assets/image-lists'
+import { aPicture } from '@main/assets/testing'
+import { createImageWorker } from '@main/assets/worker/client'
+import { startSignedIn } from '@main/cloud/testing'
+import { openSeededWorkspace } from '@main/workspace/testing'
+import { normalizePropItems } from '@shared/props/normalize'
+import { normalizeSceneLocations } from '@shared/scenes/normalize'
+import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
+import { createFeishuBridge, FEISHU, FEISHU_FILES } from '@tests/harness/feishu-bridge'
+import { expect, test, vi } from 'vitest'
+import { startFeishu } from './start'
+
+const folder = 'assets/projects/p1/characters/lin'
+const lin = (characterImages: string[] = []) =>
+  aCharacter({ id: 'lin', name: '林岚', description: '作者写的简介', characterImages })
+const row = (syncKey: string, displayName: string, more: object = {}) => ({ syncKey, displayName, ...more })
+
+async function start(members: Parameters<typeof aPayload>[0] = {}, files: Record<string, Buffer> = {}) {
+  const base = createFeishuBridge()
+  const [{ cloud, client }, workspace] = await Promise.all([
+    startSignedIn({ routes: base.routes }),
+    openSeededWorkspace(aPayload(members)),
+  ])
+  const { store, channels } = workspace
+  for (const [path, bytes] of Object.entries(files)) await store.assets.saveBufferToAsset(bytes, path)
+  const lists = createImageLists({
+    workspace: store,
+    assets: store.assets,
+    worker: createImageWorker(store.dataDirectory),
+    cloud: client,
+  })
+  const timing = { pollIntervalMs: 1, retryPausesMs: [1, 1] }
+  const lifecycle = startFeishu({
+    channels,
+    shell: { openExternal: vi.fn() },
+    cloud: client,
+    workspace: store,
+    lists,
+    scheduleCloudSync() {},
+    timing,
+  })
+  base.state.binding = { id: 'binding-1', baseUrl: 'https://feishu.invalid/base' }
+  const tryImport = () => channels.invoke('importFeishuAssets', { projectId: 'p1', sourceUrl: 'link' })
+  return {
+    ...workspace,
+    base,
+    cloud,
+    lists,
+    tryImport,
+    quit: lifecycle.finish!,
+    publish: () => channels.invoke('publishFeishuGraphAssets', { projectId: 'p1' }),
+    downloads: () => cloud.requestsTo(({ path, method }) => method === 'GET' && path.startsWith(FEISHU_FILES)).length,
+    book: async () => (await workspace.stored()).workspaces.p1!,
+    async importBase() {
+      const answer = await tryImport()
+      if (!answer.success) throw new Error(answer.error)
+      return answer.summary
+    },
+  }
+}
+
+test('a publish sends the sound pictures once, and tells of the others without a path', async () => {
+  const [good, huge] = [await aPicture('red'), Buffer.concat([await aPicture('blue')], 21 * 2 ** 20)]
+  const images = ['good', 'missing', 'huge'].map((name) => `${folder}/${name}.png`)
+  const { publish, cloud } = await start({ characters: [lin(images)] }, { [images[0]!]: good, [images[2]!]: huge })
+  expect(await publish()).toMatchObject({ success: true, result: { status: 'partial' } })
+  expect(cloud.requestsTo(`${FEISHU}/publish-jobs`)[0]?.body).toMatchObject({
+    assets: [{ assetKey: 'character:lin:0', fileName: '林岚-1.png' }],
+    preflightFailures: [
+      { error: '图片读取或转换失败，请确认原文件仍然存在且可访问' },
+      { error: '图片超过飞书单素材 20 MB 限制（21.0 MB）' },
+    ],
+  })
+  await publish()
+  expect(cloud.requestsTo(FEISHU_FILES).map(({ headers }) => [headers.authorization, headers['x-signed']])).toEqual([
+    [undefined, '1'],
+  ])
+})
+
+test('a publish whose upload is refused, or would leave the machine unencrypted, commits nothing', async () => {
+  const { publish, cloud, base } = await start(
+    { characters: [lin([`${folder}/a.png`])] },
+    { [`${folder}/a.png`]: await aPicture('red') },
+  )
+  cloud.fault({ path: FEISHU_FILES, status: 403 })
+  expect(await publish()).toMatchObject({ success: false, error: '上传 林岚-1.png 失败：HTTP 403' })
+  base.state.uploadUrl = 'http://storage.invalid/a?signature=1'
+  expect(await publish()).toMatchObject({ success: false, error: expect.stringContaining('必须使用 https') })
+  expect(cloud.requestsTo(({ path }) => path.endsWith('/commit'))).toEqual([])
+})
+
+test('what was published comes back without doubling a record or a picture, or changing a text', async () => {
+  const sceneLocations = normalizeSceneLocations([
+    { id: 'inn', name: '客栈', description: '临河', visualDescription: '木楼' },
+  ])
+  const characters = [{ ...lin([`${folder}/a.png`]), appearanceDescription: '青衣' }]
+  const { publish, importBase, book, downloads } = await start(
+    { characters, sceneLocations },
+    { [`${folder}/a.png`]: await aPicture('red') },
+  )
+  const texts = async () => {
+    const { characters, sceneLocations, sceneFamilies } = await book()
+    return [characters, sceneLocations, sceneFamilies.map(({ id, name }) => [id, name])]
+  }
+  const before = await texts()
+  await publish()
+  await importBase()
+  expect((await importBase()).tables.character).toMatchObject({ created: 0, images: 0, skippedImages: 1 })
+  expect([await texts(), downloads()]).toEqual([before, 1])
+})
+
+test('a match keeps the author’s words and pictures; a record of the import follows its row', async () => {
+  const { base, importBase, book, lists, store } = await start(
+    { characters: [lin([`${folder}/own.png`])] },
+    { [`${folder}/own.png`]: await aPicture('red') },
+  )
+  const images = [base.attach('a.png', await aPicture('blue')), base.attach('b.png', await aPicture('green'))]
+  base.state.rows.character = [
+    row('c1', '林岚', { originalDescription: '表里的简介', notes: '青衣', images }),
+    row('v1', '林岚-冬装', { rowRole: 'variant', parentSyncKey: 'v1' }),
+  ]
+  base.state.rows.prop = [row('p1', '铜镜', { notes: '旧', episodes: '第1集、第2集' }), 7]
+  await importBase()
+  const [own, first, second] = (await book()).characters[0]!.characterImages
+  expect(await book()).toMatchObject({
+    characters: [{ description: '作者写的简介', appearanceDescription: '青衣' }],
+    propItems: [{ name: '铜镜', chapterTitles: ['第1集', '第2集'] }, { name: '未命名道具' }],
+  })
+  expect((await book()).characters[0]?.appearanceVariants.at(-1)).toMatchObject({ name: '林岚-冬装', isBase: false })
+
+  const entity = { projectId: 'p1', entityType: 'character', entityId: 'lin' } as const
+  await lists.persistWorkspaceImageEntityOperation({
+    ...entity,
+    operation: 'remove',
+    images: [],
+    removedImages: [first!],
+  })
+  rmSync(store.assets.assetFilePathFromRelative(second!))
+  base.state.rows.character.pop()
+  base.state.rows.prop[0] = row('p1', '古铜镜', { notes: '' })
+  expect(await importBase()).toMatchObject({
+    removedCharacterVariants: 1,
+    tables: { character: { images: 1, skippedImages: 1 } },
+  })
+  expect(await book()).toMatchObject({
+    characters: [{ characterImages: [own, second] }],
+    propItems: [{ name: '古铜镜', visualDescription: '旧' }, {}],
+  })
+})
+
+test('what the author does during an import stays done', async () => {
+  const propItems = normalizePropItems([{ id: 'mirror', name: '铜镜' }])
+  const { base, importBase, tryImport, book, lists, store, load, save } = await start({
+    characters: [lin()],
+    chapters: [aChapter()],
+    propItems,
+  })
+  const [portrait, mirror] = [base.attach('a.png', await aPicture('blue')), base.attach('b.png', await aPicture('red'))]
+  base.state.rows.character = [row('c1', '林岚', { images: [portrait] })]
+  base.state.rows.prop = [row('p1', '铜镜', { images: [mirror] })]
+  const download = base.hold(portrait)
+  const importing = importBase()
+  await download.asked
+
+  expect(await tryImport()).toMatchObject({ error: '当前项目的飞书资产正在同步，请等待本次同步完成' })
+  await expect(store.steps.refuseDeletion({ projectId: 'p1', chapterIds: [], deletedOnly: false })).rejects.toThrow(
+    '仍有素材任务运行',
+  )
+  await store.writeChapter('p1', 'c1', { content: '<p>新写的</p>' })
+  const upload = { projectId: 'p1', entityType: 'character', entityId: 'lin', operation: 'add' } as const
+  await lists.persistWorkspaceImageEntityOperation({ ...upload, images: [`${folder}/upload.png`], removedImages: [] })
+  const page = await load()
+  page.workspaces.p1!.propItems = []
+  await save({ ...page, __explicitCloudDeletes: [{ projectId: 'p1', entityType: 'prop_item', entityId: 'mirror' }] })
+  download.release()
+  await importing
+
+  expect(await book()).toMatchObject({
+    chapters: [{ content: '<p>新写的</p>' }],
+    characters: [{ characterImages: [`${folder}/upload.png`, expect.stringContaining('/feishu-')] }],
+    propItems: [],
+  })
+})
+
+test('a file that fails costs only itself', async () => {
+  const { base, importBase, book, downloads } = await start()
+  const picture = await aPicture('red')
+  const images = [
+    base.attach('a.png', picture),
+    base.attach('b.png', Buffer.concat([picture], 21 * 2 ** 20)),
+    base.attach('c.png', Buffer.from('<html>')),
+    base.attach('d.png', picture),
+  ]
+  base.fail(images[0]!)
+  base.state.rows.character = [
+    row('c1', '林岚', { images, voiceAttachments: [base.attach('词.txt', picture, 'text/plain')] }),
+  ]
+  expect((await importBase()).warnings).toEqual([
+    '林岚 图片同步失败：图片下载失败：HTTP 500',
+    '林岚 图片同步失败：图片超过 20 MB 限制',
+    '林岚 图片同步失败：附件不是图片：image/png',
+    '林岚 有 1 个非音频附件，已忽略',
+    '林岚 配音列中没有受支持的音频文件',
+  ])
+  expect([(await book()).characters[0]?.characterImages.length, downloads()]).toEqual([1, 10])
+})
+
+test('only a Base that was read whole removes anything, and only empty shells', async () => {
+  const shells = [
+    { id: 'shell', name: '空壳' },
+    { id: 'told', name: '有字', description: '一句话' },
+  ]
+  const { base, cloud, importBase, tryImport, book } = await start({ propItems: normalizePropItems(shells) })
+  const before = await book()
+  cloud.fault({
+    path: `${FEISHU}/asset-sync/run`,
+    status: 400,
+    body: { error: { message: '没有权限' }, message: '别的' },
+  })
+  expect(await tryImport()).toMatchObject({ success: false, error: '没有权限' })
+  await importBase()
+  expect((await book()).propItems).toEqual(before.propItems)
+  base.state.rows.prop = [row('p1', '铜镜')]
+  expect(await importBase()).toMatchObject({ removedProps: 1 })
+  expect((await book()).propItems.map(({ name }) => name)).toEqual(['铜镜', '有字'])
+})
+
+test('an import that is cut off changes nothing, and the next fetches only the rest', async () => {
+  const { base, tryImport, importBase, book, downloads, quit } = await start()
+  const images = [base.attach('a.png', await aPicture('red')), base.attach('b.png', await aPicture('blue'))]
+  base.state.rows.scene = [row('s1', '客栈', { images })]
+  const download = base.hold(images[1]!)
+  const importing = tryImport()
+  await download.asked
+  quit()
+  expect([(await importing).success, (await book()).sceneLocations]).toEqual([false, []])
+  download.release()
+  expect((await importBase()).tables.scene).toMatchObject({ created: 1, images: 1, skippedImages: 1 })
+  expect([downloads(), (await book()).sceneFamilies.map(({ name }) => name)]).toEqual([3, ['客栈族组']])
+})

@@ -1,0 +1,144 @@
+// Which record each row of a Base stands for. Nothing here changes anything.
+import { sha256Hex } from '@main/assets/image-sets'
+import { normalizeAssetCandidateName } from '@shared/assets/candidate-name'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import {
+  type FeishuAssetRow,
+  type FeishuAssetTable,
+  hasFeishuSourceTag,
+  type Tagged,
+  tagForRow,
+  tagLabelsOf,
+} from './rows'
+
+export const FEISHU_VARIANT_PREFIX = 'appearance-feishu-'
+export const FEISHU_FAMILY_PREFIX = 'scene-family-feishu-'
+
+const ID_PREFIXES = {
+  character: 'character-feishu-',
+  variant: FEISHU_VARIANT_PREFIX,
+  family: FEISHU_FAMILY_PREFIX,
+  scene: 'scene-feishu-',
+  prop: 'prop-feishu-',
+}
+
+export interface RowTarget {
+  type: keyof typeof ID_PREFIXES
+  id: string
+  isNew: boolean
+  /** The character of a variant, or the family of a new scene. */
+  parentId?: string
+}
+
+export interface MatchedRow {
+  row: FeishuAssetRow
+  /** None when the row cannot be matched safely. */
+  target: RowTarget | undefined
+}
+
+export interface MatchedTable extends Omit<FeishuAssetTable, 'rows'> {
+  rows: MatchedRow[]
+}
+
+type Named = { id: string; name: string } & Tagged
+
+function indexBy(records: readonly Named[], keysOf: (record: Named) => string[]): Map<string, Named[]> {
+  const index = new Map<string, Named[]>()
+  for (const record of records) {
+    for (const key of keysOf(record).filter(Boolean)) index.get(key)?.push(record) ?? index.set(key, [record])
+  }
+  return index
+}
+
+const theOnly = (records: Named[] = []) => (records.length === 1 ? records[0] : undefined)
+
+const baseAssetName = (name: string) => normalizeAssetCandidateName(name.split(/[(（[【\-·_]/, 1)[0])
+
+/** The same in every import, so that one after a crash finds its files again. */
+function idForRow(projectId: string, type: RowTarget['type'], { marker }: FeishuAssetRow): string {
+  return ID_PREFIXES[type] + sha256Hex(`${projectId}:${marker}`).slice(0, 16)
+}
+
+/** By the published id, the row's own mark, or the name of exactly one record that no import has made. */
+function createMatcher(projectId: string, type: RowTarget['type'], records: readonly Named[]) {
+  const ids = new Set(records.map(({ id }) => id))
+  const byTag = indexBy(records, tagLabelsOf)
+  const byName = indexBy(records, (record) => (hasFeishuSourceTag(record) ? [] : [record.name]))
+  return (row: FeishuAssetRow): RowTarget | undefined => {
+    const ownId = idForRow(projectId, type, row)
+    const namesakes = byName.get(row.displayName) ?? []
+    const id =
+      [row.sourceId, ownId].find((id) => ids.has(id)) ?? (byTag.get(tagForRow(row))?.[0] ?? theOnly(namesakes))?.id
+    if (id) return { type, id, isNew: false }
+    return !row.sourceId && namesakes.length > 1 ? undefined : { type, id: ownId, isNew: true }
+  }
+}
+
+const rowsByKey = (rows: FeishuAssetRow[]) => new Map(rows.filter(({ key }) => key).map((row) => [row.key, row]))
+
+function findCharacterRootRow(byKey: Map<string, FeishuAssetRow>, variant: FeishuAssetRow) {
+  const seen = new Set<string>()
+  let row: FeishuAssetRow | undefined = variant
+  while (row?.isVariant) {
+    if (!row.key || seen.has(row.key)) return undefined
+    seen.add(row.key)
+    row = byKey.get(row.parentKey)
+  }
+  return row
+}
+
+function matchCharacters(projectId: string, rows: FeishuAssetRow[], { characters }: ProjectWorkspace): MatchedRow[] {
+  const match = createMatcher(projectId, 'character', characters)
+  const roots = new Map(rows.filter(({ isVariant }) => !isVariant).map((row) => [row, match(row)]))
+  const created = [...roots].flatMap(([row, target]) => (target?.isNew ? { id: target.id, name: row.displayName } : []))
+  const byBaseName = indexBy([...characters, ...created], ({ name }) => [baseAssetName(name)])
+  const variantsOf = new Map(characters.map(({ id, appearanceVariants }) => [id, appearanceVariants]))
+  const byKey = rowsByKey(rows)
+
+  function findCharacterVariantParent(variant: FeishuAssetRow): string | undefined {
+    const root = findCharacterRootRow(byKey, variant)
+    const baseNames = [root?.displayName ?? '', variant.displayName].map(baseAssetName)
+    if (variant.displayName === 'q版') baseNames.push('zu')
+    return (root && roots.get(root)?.id) ?? baseNames.map((name) => theOnly(byBaseName.get(name))).find(Boolean)?.id
+  }
+
+  function matchVariant(row: FeishuAssetRow): RowTarget | undefined {
+    const parentId = findCharacterVariantParent(row)
+    const target = parentId && createMatcher(projectId, 'variant', variantsOf.get(parentId) ?? [])(row)
+    return target ? { ...target, parentId } : undefined
+  }
+
+  const variants = rows.filter(({ isVariant }) => isVariant).map((row) => ({ row, target: matchVariant(row) }))
+  return [...Array.from(roots, ([row, target]) => ({ row, target })), ...variants]
+}
+
+function matchScenes(projectId: string, rows: FeishuAssetRow[], workspace: ProjectWorkspace): MatchedRow[] {
+  const parentKeys = new Set(rows.map(({ parentKey }) => parentKey).filter(Boolean))
+  const familyIds = new Set(workspace.sceneFamilies.map(({ id }) => id))
+  const matchFamily = createMatcher(projectId, 'family', workspace.sceneFamilies)
+  const matchScene = createMatcher(projectId, 'scene', workspace.sceneLocations)
+  const familyRows = rows.filter(({ key, sourceId }) => parentKeys.has(key) || familyIds.has(sourceId))
+  const families = new Map(familyRows.map((row) => [row, matchFamily(row)]))
+  const byKey = rowsByKey(familyRows)
+  return rows.map((row) => {
+    if (families.has(row)) return { row, target: families.get(row) }
+    const target = matchScene(row)
+    const parent = byKey.get(row.parentKey)
+    const parentId = (parent && families.get(parent)?.id) ?? idForRow(projectId, 'family', row)
+    return { row, target: target && { ...target, parentId } }
+  })
+}
+
+export function matchFeishuTables(
+  projectId: string,
+  tables: FeishuAssetTable[],
+  workspace: ProjectWorkspace,
+): MatchedTable[] {
+  const matchProp = createMatcher(projectId, 'prop', workspace.propItems)
+  const matchers = {
+    character: (rows: FeishuAssetRow[]) => matchCharacters(projectId, rows, workspace),
+    scene: (rows: FeishuAssetRow[]) => matchScenes(projectId, rows, workspace),
+    prop: (rows: FeishuAssetRow[]) => rows.map((row) => ({ row, target: matchProp(row) })),
+  }
+  return tables.map((table) => ({ ...table, rows: matchers[table.libraryType](table.rows) }))
+}

@@ -1,0 +1,96 @@
+// What an import clears away: nothing in which the author has left a word, a picture or a link.
+import type { CharacterRecord } from '@shared/characters/types'
+import type { FeishuRemovals } from '@shared/feishu/types'
+import type { AssetEntityType } from '@shared/images/types'
+import type { PropItemRecord } from '@shared/props/types'
+import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { FEISHU_FAMILY_PREFIX, FEISHU_VARIANT_PREFIX } from './match'
+
+interface Judgement {
+  completeTables: ReadonlySet<AssetEntityType>
+  knownIds: ReadonlySet<string>
+  importedIds: ReadonlySet<string>
+}
+
+const isBlank = (...values: (string | readonly unknown[])[]) => values.every(({ length }) => length === 0)
+
+const isBlankCharacter = (character: CharacterRecord) =>
+  isBlank(character.role, character.description, character.appearanceDescription, character.tags) &&
+  isBlank(character.characterImages, character.appearanceVariants, character.voiceReferenceHistory) &&
+  isBlank(character.sourceEvidence, character.chapterTitles, character.ageProfile.ageDescription) &&
+  !character.voiceReference
+
+const hasNoTexts = (record: SceneLocationRecord | PropItemRecord) =>
+  isBlank(record.description, record.visualDescription, record.tags, record.evidence, record.chapterTitles)
+
+const isBlankScene = (scene: SceneLocationRecord) =>
+  hasNoTexts(scene) && isBlank(scene.sceneImages, scene.colorPaletteImages, scene.colorPalettePrompt, scene.sourceRefs)
+
+const isBlankProp = (prop: PropItemRecord) =>
+  hasNoTexts(prop) &&
+  isBlank(prop.propImages, prop.aliases, prop.storyFunction, prop.currentState) &&
+  isBlank(prop.appearances, prop.characterIds, prop.sceneLocationId)
+
+function isEmptyGeneratedSceneFamily(family: SceneFamilyRecord, usedIds: ReadonlySet<string>): boolean {
+  const plan = family.spatialBlueprint
+  return (
+    family.id.startsWith(FEISHU_FAMILY_PREFIX) &&
+    !usedIds.has(family.id) &&
+    isBlank(family.description, family.sharedVisualRules, family.colorPalettePrompt, family.colorPaletteImages) &&
+    isBlank(family.sourceRefs, plan.blueprintImages, plan.cleanBlueprintImages, plan.spaces) &&
+    isBlank(plan.layoutPrompt, plan.spatialRules, plan.materialContinuityRules)
+  )
+}
+
+/** Every text that a record holds besides its own id, so that no kind of link can be overlooked. */
+function collectMentions(value: unknown, mentions: Set<string>, ownId?: unknown): Set<string> {
+  if (typeof value === 'string' && value !== ownId) mentions.add(value)
+  if (typeof value !== 'object' || value === null) return mentions
+  const id = ownId ?? ('id' in value ? value.id : undefined)
+  for (const [key, member] of Object.entries(value)) collectMentions(member, mentions.add(key), id)
+  return mentions
+}
+
+export function removeLeftovers(workspace: ProjectWorkspace, { completeTables, knownIds, importedIds }: Judgement) {
+  const mentions = collectMentions({ ...workspace, sceneFamilies: [] }, new Set())
+  function withoutShells<T extends { id: string }>(
+    kind: AssetEntityType,
+    records: T[],
+    isShell: (record: T) => boolean,
+  ) {
+    const isUnwanted = ({ id }: T) => knownIds.has(id) && !importedIds.has(id) && !mentions.has(id)
+    return completeTables.has(kind) ? records.filter((record) => !isUnwanted(record) || !isShell(record)) : records
+  }
+
+  let removedCharacterVariants = 0
+  function pruneStaleFeishuCharacterVariants(character: CharacterRecord): CharacterRecord {
+    const { appearanceVariants: held } = character
+    const kept = held.filter(({ id }) => !id.startsWith(FEISHU_VARIANT_PREFIX) || importedIds.has(id))
+    if (!completeTables.has('character') || kept.length === held.length) return character
+    removedCharacterVariants += held.length - kept.length
+    return { ...character, appearanceVariants: kept }
+  }
+
+  const characters = withoutShells('character', workspace.characters, isBlankCharacter).map(
+    pruneStaleFeishuCharacterVariants,
+  )
+  const sceneLocations = withoutShells('scene', workspace.sceneLocations, isBlankScene)
+  const propItems = withoutShells('prop', workspace.propItems, isBlankProp)
+  const usedIds = new Set([...importedIds, ...sceneLocations.map(({ familyId }) => familyId)])
+  const sceneFamilies = workspace.sceneFamilies.filter(
+    (family) => !completeTables.has('scene') || !isEmptyGeneratedSceneFamily(family, usedIds),
+  )
+  const removals: FeishuRemovals = {
+    removedCharacters: workspace.characters.length - characters.length,
+    removedCharacterVariants,
+    removedScenes: workspace.sceneLocations.length - sceneLocations.length,
+    removedProps: workspace.propItems.length - propItems.length,
+    removedEmptySceneFamilies: workspace.sceneFamilies.length - sceneFamilies.length,
+    // A character with a link is never removed, and no family of the author's is.
+    removedCharacterRelationships: 0,
+    removedOrganizationMemberships: 0,
+    removedSceneFamilies: 0,
+  }
+  return { workspace: { ...workspace, characters, sceneLocations, propItems, sceneFamilies }, removals }
+}

@@ -1,0 +1,97 @@
+// A Base as the bridge reads it. A row of the wrong shape has empty fields.
+import { sha256Hex } from '@main/assets/image-sets'
+import { ASSET_KIND_LIST } from '@shared/assets/kinds'
+import type { AssetEntityType } from '@shared/images/types'
+import { asList, asRecord, recordList, scalarText, trimmedText, uniqueTrimmedList } from '@shared/values'
+
+const TAG_PREFIX = '飞书·'
+
+export interface FeishuAttachment {
+  name: string
+  mimeType: string
+  url: string
+  fileToken: string
+  authorizationUrl: string
+}
+
+export interface FeishuAssetRow {
+  displayName: string
+  /** The local record that it was published from, if any. */
+  sourceId: string
+  isVariant: boolean
+  key: string
+  parentKey: string
+  /** Of the table's type and the row's key: the same in every import. */
+  marker: string
+  originalDescription: string
+  notes: string
+  firstEpisode: string
+  episodes: string[]
+  images: FeishuAttachment[]
+  voiceAttachments: FeishuAttachment[]
+}
+
+export interface FeishuAssetTable {
+  libraryType: AssetEntityType
+  tableName: string
+  rows: FeishuAssetRow[]
+}
+
+function readAttachments(value: unknown): FeishuAttachment[] {
+  return recordList(value).map((attachment) => ({
+    name: trimmedText(attachment.name),
+    mimeType: trimmedText(attachment.mimeType),
+    url: trimmedText(attachment.url),
+    fileToken: trimmedText(attachment.fileToken),
+    authorizationUrl: trimmedText(attachment.authorizationUrl),
+  }))
+}
+
+function splitEpisodes(value: unknown): string[] {
+  const texts = Array.isArray(value) ? value : [value]
+  return uniqueTrimmedList(texts.flatMap((text) => scalarText(text).split(/[、,，;；\r\n]/)))
+}
+
+function readRow(value: unknown, libraryType: AssetEntityType, position: number): FeishuAssetRow {
+  const row = asRecord(value)
+  const key = scalarText(row.syncKey) || scalarText(row.recordId)
+  const displayName = scalarText(row.displayName)
+  return {
+    displayName,
+    sourceId: scalarText(row.sourceId),
+    isVariant: libraryType === 'character' && row.rowRole === 'variant',
+    key,
+    parentKey: scalarText(row.parentSyncKey),
+    marker: `${libraryType}:${key || `#${displayName || position}`}`,
+    originalDescription: scalarText(row.originalDescription),
+    notes: scalarText(row.notes),
+    firstEpisode: scalarText(row.firstEpisode),
+    episodes: splitEpisodes(row.episodes),
+    images: readAttachments(row.images),
+    voiceAttachments: readAttachments(row.voiceAttachments),
+  }
+}
+
+/** One table per kind, in the order in which they are worked; a kind that the Base lacks is left out. */
+export function readFeishuTables(answer: unknown): FeishuAssetTable[] {
+  const tables = recordList(asRecord(answer).tables)
+  return ASSET_KIND_LIST.flatMap(({ kind, label }) => {
+    const own = tables.filter(({ libraryType }) => libraryType === kind)
+    const rows = own.flatMap((table) => asList(table.rows)).map((row, position) => readRow(row, kind, position))
+    return own[0] ? { libraryType: kind, tableName: scalarText(own[0].tableName) || label, rows } : []
+  })
+}
+
+/** Each row has its own, since a tag is the one mark of a record that lasts. */
+export const tagForRow = ({ marker }: FeishuAssetRow) => TAG_PREFIX + sha256Hex(marker).slice(0, 8)
+
+export interface Tagged {
+  tags?: readonly (string | { label: string })[]
+}
+
+export const tagLabelsOf = ({ tags = [] }: Tagged) => tags.map((tag) => (typeof tag === 'string' ? tag : tag.label))
+
+export const hasFeishuSourceTag = (record: Tagged) => tagLabelsOf(record).some((tag) => tag.startsWith(TAG_PREFIX))
+
+/** Signed addresses change with every reading; what stands before their query does not. */
+export const sourceIdentityOf = ({ fileToken, url }: FeishuAttachment) => fileToken || url.replace(/[?#].*/s, '')

@@ -1,0 +1,161 @@
+import type { Desktop } from '@desktop/types'
+import type { LifecycleSteps } from '@main/app/lifecycle'
+import type { ImageLists } from '@main/assets/image-lists'
+import { resolveWorkspaceImageValueToDataUrl } from '@main/assets/image-values'
+import type { HostChannels } from '@main/channels/types'
+import type { CloudClient } from '@main/cloud/client'
+import { withBillingProject } from '@main/cloud/headers'
+import type { WorkspaceStore } from '@main/workspace/store'
+import { ASSET_TASK_RUNNING } from '@shared/assets/kinds'
+import { secureServiceUrl } from '@shared/cloud/service-url'
+import { getErrorMessage } from '@shared/logging/error-message'
+import { asRecord, isRecord, trimmedText } from '@shared/values'
+import { createFeishuBridge } from './bridge'
+
+export interface FeishuDeps {
+  channels: HostChannels
+  shell: Pick<Desktop['shell'], 'openExternal'>
+  cloud: Pick<CloudClient, 'duskmereCloudFetch' | 'ensureDuskmereSession'>
+  workspace: WorkspaceStore
+  lists: ImageLists
+  /** Told when an import has changed a project. */
+  scheduleCloudSync(projectId: string): void
+  timing?: { pollIntervalMs?: number; retryPausesMs?: number[] }
+}
+
+function required(value: unknown, complaint: string): string {
+  const text = trimmedText(value)
+  if (!text) throw new Error(complaint)
+  return text
+}
+
+const projectIdOf = (request: unknown, complaint = '请先打开一个项目。') =>
+  required(isRecord(request) ? request.projectId : request, complaint)
+
+/** A project's assets out to a Feishu Base and back. Nothing of Feishu is stored on this machine. */
+export function startFeishu(deps: FeishuDeps): LifecycleSteps {
+  const { channels, cloud, workspace, timing } = deps
+  const activeFeishuAssetImportProjectIds = new Set<string>()
+  let quit = new AbortController()
+  const bridge = () => createFeishuBridge(cloud.duskmereCloudFetch, quit.signal)
+  const done = <T>(result: T) => ({ success: true as const, result })
+
+  async function assertSecureCloudPublishing(): Promise<void> {
+    secureServiceUrl((await cloud.ensureDuskmereSession()).cloudBaseUrl, '云服务')
+  }
+
+  channels.handle('getFeishuAuthSession', async () => done(await bridge().getDesktopFeishuAuthSession()))
+  channels.handle('startFeishuAuth', async (value) => {
+    const request = asRecord(value)
+    const started = await bridge().startDesktopFeishuAuth({
+      projectId: trimmedText(request.projectId) || undefined,
+      sourceUrl: trimmedText(request.sourceUrl) || undefined,
+      forceReauthorize: request.forceReauthorize === true,
+    })
+    await deps.shell.openExternal(started.authorizeUrl)
+    return done(started)
+  })
+  channels.handle('getFeishuAuthResult', async (request) =>
+    done(await bridge().getDesktopFeishuAuthResult(required(asRecord(request).authRequestId, '缺少飞书授权请求 ID'))),
+  )
+  channels.handle('logoutFeishuAuth', async () => {
+    await bridge().logoutDesktopFeishuAuth()
+    return { success: true }
+  })
+
+  channels.handle('getFeishuPublishingStatus', async (request) =>
+    done(await bridge().getFeishuPublishingStatus(projectIdOf(request))),
+  )
+  channels.handle('bindFeishuPublishingBase', async (request) => {
+    const projectId = projectIdOf(request)
+    const baseUrl = required(asRecord(request).baseUrl, '请粘贴飞书多维表格链接。')
+    const stored = await workspace.readProject(projectId)
+    if (!stored) throw new Error('未找到当前项目。')
+    await assertSecureCloudPublishing()
+    return done(await bridge().saveFeishuPublishingBinding(projectId, stored.project.title, baseUrl))
+  })
+  channels.handle('unbindFeishuPublishingBase', async (request) => {
+    await bridge().deleteFeishuPublishingBinding(projectIdOf(request))
+    return { success: true }
+  })
+
+  async function publish(projectId: string, windowId: string) {
+    const run = { ...timing, bridge: bridge(), signal: quit.signal }
+    const stored = await workspace.readProject(projectId)
+    if (!stored) throw new Error('未找到当前项目数据。')
+    const { enabled, message, binding } = await run.bridge.getFeishuPublishingStatus(projectId)
+    if (!enabled) throw new Error(message || '平台暂未开启飞书发布功能。')
+    if (!binding) throw new Error('请先连接飞书制作协作表。')
+    await assertSecureCloudPublishing()
+    const [{ prepareFeishuPublishingSnapshot }, { publishGraphAssetsToFeishu }] = await Promise.all([
+      import('./snapshot'),
+      import('./publish'),
+    ])
+    const resolveImage = (image: string) => resolveWorkspaceImageValueToDataUrl(workspace.assets, image)
+    return publishGraphAssetsToFeishu(
+      binding,
+      await prepareFeishuPublishingSnapshot(stored, resolveImage, run.signal),
+      {
+        ...run,
+        onJob: (job) => channels.send(windowId, 'onFeishuPublishingProgress', job),
+      },
+    )
+  }
+
+  channels.handle('publishFeishuGraphAssets', async (request, { windowId }) => {
+    const projectId = projectIdOf(request, '请先打开一个项目再同步飞书。')
+    const result = await withBillingProject(projectId, () => publish(projectId, windowId))
+    const answer = { result, error: result.errorMessage }
+    return result.status === 'failed' ? { success: false, ...answer } : { success: true, ...answer }
+  })
+
+  async function importAssets(projectId: string, sourceUrl: string, windowId: string) {
+    const run = { ...timing, projectId, sourceUrl, workspace, lists: deps.lists, bridge: bridge(), signal: quit.signal }
+    const stored = await workspace.readProject(projectId)
+    if (!stored) throw new Error('当前项目工作区不存在')
+    const [{ createImportProgress }, { importFeishuAssetsToWorkspace }] = await Promise.all([
+      import('./import/progress'),
+      import('./import/run'),
+    ])
+    const progress = createImportProgress(projectId, (report) =>
+      channels.send(windowId, 'onFeishuAssetImportProgress', report),
+    )
+    try {
+      const result = await importFeishuAssetsToWorkspace({ ...run, copy: stored.workspace, progress })
+      deps.scheduleCloudSync(projectId)
+      return result
+    } catch (error) {
+      progress.report({ phase: 'failed', status: 'failed', message: getErrorMessage(error, '同步飞书资产失败') })
+      throw error
+    }
+  }
+
+  channels.handle('importFeishuAssets', async (request, { windowId }) => {
+    const projectId = projectIdOf(request, '请先打开一个项目再同步飞书资产')
+    const sourceUrl = required(asRecord(request).sourceUrl, '请先粘贴飞书 Base 链接')
+    if (activeFeishuAssetImportProjectIds.has(projectId))
+      throw new Error('当前项目的飞书资产正在同步，请等待本次同步完成')
+    activeFeishuAssetImportProjectIds.add(projectId)
+    try {
+      return {
+        success: true,
+        ...(await withBillingProject(projectId, () => importAssets(projectId, sourceUrl, windowId))),
+      }
+    } finally {
+      activeFeishuAssetImportProjectIds.delete(projectId)
+    }
+  })
+
+  workspace.steps.add('feishu', {
+    refuseDeletion({ projectId }) {
+      if (activeFeishuAssetImportProjectIds.has(projectId)) throw new Error(ASSET_TASK_RUNNING)
+    },
+  })
+
+  return {
+    finish() {
+      quit.abort(new Error('应用正在退出，飞书同步已中止'))
+      quit = new AbortController()
+    },
+  }
+}

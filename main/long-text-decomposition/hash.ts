@@ -1,0 +1,14 @@
+import { createHash } from 'node:crypto'
+import { canonical } from '@shared/long-text-decomposition/encoding'
+
+/** SHA-256 of a text, or of any other value's canonical JSON. */
+export function hash(value: unknown): string {
+  return createHash('sha256')
+    .update(typeof value === 'string' ? value : canonical(value))
+    .digest('hex')
+}
+
+/** The part of a hash that goes into an id. */
+export function shortHash(value: unknown): string {
+  return hash(value).slice(0, 24)
+}

@@ -1,0 +1,44 @@
+import { useReview } from '@renderer/extraction/review/use-review'
+import type { AssetExtractionHandle } from '@renderer/extraction/types'
+import { useAppStore } from '@renderer/store'
+import {
+  mergeExtractedAppearances,
+  mergeExtractedCharacters,
+  restoreCharacterCandidate,
+} from '@shared/characters/review-candidates'
+import { writeReviewedCharacters } from '@shared/characters/review-writes'
+import type { CharacterExtractionReview } from '@shared/extraction/review/draft'
+
+export type CharacterReview = ReturnType<typeof useCharacterReview>
+
+export function useCharacterReview(job: AssetExtractionHandle) {
+  const store = useAppStore()
+
+  function applyExtractedCharacters(draft: CharacterExtractionReview): string {
+    const written = writeReviewedCharacters(draft, store.getProjectWorkspace(draft.projectId))
+    const { characters, candidateCount, appearanceCount, ownerless } = written
+    store.updateProjectWorkspace(draft.projectId, (held) => ({ ...held, characters }))
+    const parts = [
+      candidateCount && `已处理 ${candidateCount} 个角色候选`,
+      appearanceCount && `写入 ${appearanceCount} 个形象`,
+      ownerless && `${ownerless} 个形象找不到所属角色，未写入`,
+    ]
+    return parts.filter(Boolean).join('，')
+  }
+
+  return useReview<CharacterExtractionReview>(job, {
+    assetType: 'characters',
+    stored: () => store.fulltextCharacterExtractionReview,
+    save: store.updateFulltextCharacterExtractionReview,
+    clear: store.clearFulltextCharacterExtractionReview,
+    generate: ({ payload: { characters, appearances } }, frame) => ({
+      ...frame,
+      candidates: mergeExtractedCharacters(characters, store.characters),
+      appearances: mergeExtractedAppearances(appearances),
+      rawCharacterCount: characters.length,
+      rawAppearanceCount: appearances.length,
+    }),
+    restore: (draft) => ({ ...draft, candidates: draft.candidates.map(restoreCharacterCandidate) }),
+    write: applyExtractedCharacters,
+  })
+}

@@ -1,0 +1,143 @@
+// The course of a review, the same for every kind: publish, edit, complete.
+import { useAppStore } from '@renderer/store'
+import { type AssetExtractionReview, isEmptyReview } from '@shared/extraction/review/draft'
+import { preserveExtractionEdits, type ReviewRow } from '@shared/extraction/review/rows'
+import type { AssetExtractionType } from '@shared/extraction/types'
+import { ASSET_EXTRACTION_LABELS, type AssetExtractionView } from '@shared/extraction/view'
+import { errorMessage } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { computed, ref, watch } from 'vue'
+import type { AssetExtractionHandle } from '../types'
+import { type DraftAccess, useWorkingDraft } from './working-draft'
+
+const ROW_LISTS = ['candidates', 'appearances', 'familyCandidates'] as const
+type RowList = (typeof ROW_LISTS)[number]
+type Rows = Pick<AssetExtractionReview, RowList>
+type DraftFrame = Omit<AssetExtractionReview, RowList>
+
+export interface ReviewKind<Draft> extends DraftAccess<Draft> {
+  assetType: AssetExtractionType
+  clear(requestId: number, projectId: string): Promise<void>
+  /** The draft of a view, before any edit. */
+  generate(view: AssetExtractionView, frame: DraftFrame): Draft
+  /** Writes the chosen rows, and says what it wrote, if anything. Throws a sentence before it has changed a thing. */
+  write(draft: Draft): string
+}
+
+export type Review<Draft extends AssetExtractionReview = AssetExtractionReview> = ReturnType<typeof useReview<Draft>>
+
+export function useReview<Draft extends AssetExtractionReview>(job: AssetExtractionHandle, kind: ReviewKind<Draft>) {
+  const store = useAppStore()
+  const message = useMessage()
+  const label = ASSET_EXTRACTION_LABELS[kind.assetType]
+  const { draft, edit, flush } = useWorkingDraft(kind, (error) =>
+    message.error(`审核草稿保存失败：${errorMessage(error)}`),
+  )
+  const visible = ref(false)
+  const isCompleting = ref(false)
+  const isWaiting = computed(() => !!draft.value && !isEmptyReview(draft.value))
+  const ensureLoaded = store.ensureAssetExtractionReviewsLoaded
+  let baseline: Draft | undefined
+
+  async function publish(view: AssetExtractionView): Promise<void> {
+    await ensureLoaded()
+    const held = isWaiting.value ? draft.value : undefined
+    if (view.projectId !== store.selectedProjectId || (held && held.runId !== view.id)) return
+    const generated = kind.generate(view, {
+      requestId: held?.requestId ?? 0,
+      runId: view.id,
+      projectId: view.projectId,
+      projectTitle: store.currentProject?.title ?? '',
+      progressDone: view.success,
+      progressTotal: view.total,
+      processedChapters: view.processedChapters,
+      error: view.error,
+    })
+    const before = baseline?.runId === view.id ? baseline : undefined
+    const rows: Partial<Rows> = {}
+    for (const list of ROW_LISTS)
+      if (generated[list]) rows[list] = preserveExtractionEdits(generated[list], held?.[list], before?.[list])
+    baseline = generated
+    await kind.save({ ...generated, ...rows })
+  }
+
+  /** Changes one row, or without a key all rows of the list. */
+  function editRows<List extends RowList>(
+    list: List,
+    key: string | undefined,
+    fields: Partial<NonNullable<Draft[List]>[number]> | Partial<ReviewRow>,
+  ): void {
+    if (!draft.value || isCompleting.value) return
+    const change = 'selected' in fields ? { selectedEdited: true, ...fields } : fields
+    const rows = draft.value[list]?.map((row) => (key === undefined || row.key === key ? { ...row, ...change } : row))
+    edit({ ...draft.value, [list]: rows })
+  }
+
+  /** In this order, so that no failure loses a candidate: the draft goes last. */
+  async function finish({ projectId, runId, requestId, processedChapters }: Draft): Promise<void> {
+    store.markAssetExtractionChapters(kind.assetType, processedChapters, projectId)
+    const saved = await store.persistWorkspace()
+    if (!saved.success) throw new Error(saved.error || '图谱保存失败')
+    await job.acknowledge(runId)
+    await kind.clear(requestId, projectId)
+  }
+
+  async function complete(): Promise<void> {
+    const reviewed = draft.value
+    if (isCompleting.value || !reviewed) return
+    if (isEmptyReview(reviewed)) return void message.warning('本次没有成功扫描的正文，无法完成审核')
+    flush()
+    let summary: string
+    try {
+      summary = kind.write(kind.stored() ?? reviewed)
+    } catch (error) {
+      return void message.warning(errorMessage(error))
+    }
+
+    isCompleting.value = true
+    try {
+      await finish(reviewed)
+      const checked = `完成 ${reviewed.processedChapters.length} 个正文检查`
+      const outcome = summary ? `${summary}；${checked}` : `已${checked}，未写入${label}`
+      message.success(outcome + (reviewed.error ? '；失败正文仍保留为待扫描' : ''))
+    } catch (error) {
+      console.error('[asset-extraction] completing the review failed:', error)
+      message.error('图谱或审核状态保存失败，候选已保留，请重试保存')
+    } finally {
+      isCompleting.value = false
+    }
+  }
+
+  // A draft shows itself once: when the panel finds it, and each time its run comes to rest.
+  const due = () => (isWaiting.value && !job.busy.value ? `${draft.value?.projectId}:${draft.value?.requestId}` : '')
+  const isRunKnown = ref(false)
+  const noteRun = () => (isRunKnown.value = true)
+  job.refresh().then(noteRun, noteRun)
+  watch([due, isRunKnown], ([name]) => (visible.value = isRunKnown.value && name !== ''))
+  watch(visible, flush)
+  ensureLoaded().catch((error) => message.error(`审核草稿读取失败：${errorMessage(error)}`))
+
+  return {
+    label,
+    draft,
+    visible,
+    isCompleting,
+    isWaiting,
+    /** What the project calls a chapter. */
+    unit: computed(() => (store.currentProject?.projectKind === 'short-drama' ? '分集' : '章节')),
+    publish,
+    ensureLoaded,
+    editRows,
+    complete,
+    open(): void {
+      visible.value = due() !== ''
+    },
+    close(): void {
+      visible.value = false
+    },
+    async clearEmptyDraft(): Promise<void> {
+      await ensureLoaded()
+      if (draft.value && !isWaiting.value) await kind.clear(draft.value.requestId, draft.value.projectId)
+    },
+  }
+}

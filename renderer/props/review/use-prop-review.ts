@@ -1,0 +1,41 @@
+import { useReview } from '@renderer/extraction/review/use-review'
+import type { AssetExtractionHandle } from '@renderer/extraction/types'
+import { useAppStore } from '@renderer/store'
+import type { PropExtractionReview } from '@shared/extraction/review/draft'
+import { isChosen } from '@shared/extraction/review/rows'
+import { NEW_PROP_TARGET, preparePropCandidates, REVIEW_PROP_TARGET } from '@shared/props/review-candidates'
+import { planPropReviewWrites } from '@shared/props/review-writes'
+
+export type PropReview = ReturnType<typeof usePropReview>
+
+export function usePropReview(job: AssetExtractionHandle) {
+  const store = useAppStore()
+
+  function applyExtractedProps({ candidates, projectId }: PropExtractionReview): string {
+    for (const { targetId, fields } of planPropReviewWrites(candidates, store.getProjectWorkspace(projectId))) {
+      if (targetId) store.updatePropItemInProject(projectId, targetId, fields)
+      else store.createPropItem(fields, projectId)
+    }
+    const count = candidates.filter(isChosen).length
+    return count ? `已处理 ${count} 个道具候选` : ''
+  }
+
+  return useReview<PropExtractionReview>(job, {
+    assetType: 'props',
+    stored: () => store.fulltextPropExtractionReview,
+    save: store.updateFulltextPropExtractionReview,
+    clear: store.clearFulltextPropExtractionReview,
+    generate: ({ payload: { props }, rawPropCount }, frame) => ({
+      ...frame,
+      candidates: preparePropCandidates(props, store.propItems),
+      rawPropCount: rawPropCount || props.length,
+    }),
+    restore: (draft) => ({
+      ...draft,
+      candidates: draft.candidates.map((row) =>
+        row.mergeTargetId === REVIEW_PROP_TARGET ? { ...row, mergeTargetId: NEW_PROP_TARGET } : row,
+      ),
+    }),
+    write: applyExtractedProps,
+  })
+}

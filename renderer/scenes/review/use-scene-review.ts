@@ -1,0 +1,58 @@
+import { useReview } from '@renderer/extraction/review/use-review'
+import type { AssetExtractionHandle } from '@renderer/extraction/types'
+import { useAppStore } from '@renderer/store'
+import type { SceneExtractionReview } from '@shared/extraction/review/draft'
+import { mergeExtractedScenes, prepareExtractedScenes } from '@shared/scenes/review-candidates'
+import { familyKeyOfName, mergeExtractedFamilies } from '@shared/scenes/review-families'
+import { writeReviewedScenes } from '@shared/scenes/review-writes'
+
+export type SceneReview = ReturnType<typeof useSceneReview>
+
+export function useSceneReview(job: AssetExtractionHandle) {
+  const store = useAppStore()
+
+  function applyExtractedScenes(draft: SceneExtractionReview): string {
+    const { projectId } = draft
+    const { familyCount, sceneCount } = writeReviewedScenes(draft, {
+      read: () => store.getProjectWorkspace(projectId),
+      createFamily: (fields) => store.createSceneFamily(fields, projectId),
+      updateFamily: (id, fields) => store.updateSceneFamilyInProject(projectId, id, fields),
+      createScene: (fields) => store.createSceneLocation(fields, projectId),
+      updateScene: (id, fields) => store.updateSceneLocationInProject(projectId, id, fields),
+    })
+    return familyCount || sceneCount ? `已处理 ${familyCount} 个族组、${sceneCount} 个场景候选` : ''
+  }
+
+  const review = useReview<SceneExtractionReview>(job, {
+    assetType: 'scenes',
+    stored: () => store.fulltextSceneExtractionReview,
+    save: store.updateFulltextSceneExtractionReview,
+    clear: store.clearFulltextSceneExtractionReview,
+    generate({ payload, mode, autoDescriptionMode = false }, frame) {
+      const candidates = mergeExtractedScenes(prepareExtractedScenes(payload.scenes), store)
+      const families = mergeExtractedFamilies(payload.sceneFamilies, candidates, store.sceneFamilies)
+      return {
+        ...frame,
+        autoDescriptionMode,
+        candidates,
+        familyCandidates: families.filter(({ familyId }) => mode !== 'gap-fill' || !familyId),
+        rawSceneCount: payload.scenes.length,
+      }
+    },
+    write: applyExtractedScenes,
+  })
+
+  return {
+    ...review,
+    /** Its scenes go by the new name too. */
+    renameFamily(key: string, name = ''): void {
+      review.editRows('familyCandidates', key, { name })
+      for (const scene of review.draft.value?.candidates ?? [])
+        if (scene.familyKey === key) review.editRows('candidates', scene.key, { familyName: name })
+    },
+    moveScene(key: string, familyName = ''): void {
+      const familyKey = familyKeyOfName(familyName, review.draft.value?.familyCandidates ?? [])
+      review.editRows('candidates', key, { familyName, familyKey })
+    },
+  }
+}

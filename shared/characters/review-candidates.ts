@@ -1,0 +1,175 @@
+// Characters are found chunk by chunk. For the review, all findings of one person become one candidate.
+import { normalizeAssetCandidateName as canonical } from '@shared/assets/candidate-name'
+import {
+  DEFAULT_CHARACTER_DESCRIPTION,
+  type ExtractedAppearance,
+  type ExtractedCharacter,
+  UNCONFIRMED_ROLE,
+} from '@shared/extraction/candidates'
+import {
+  compareByWeight,
+  entityKey,
+  higherImportance,
+  type LongTextIdentity,
+  type ReviewRow,
+  shownConfidence,
+} from '@shared/extraction/review/rows'
+import { uniqueEvidence } from '@shared/scenes/lists'
+import { trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
+import { mergeCharacterAgeProfiles, normalizeCharacterAgeProfile } from './age-profile'
+import { inferCharacterAssetKind, normalizeCharacterAssetKind, resolveCharacterAssetKind } from './asset-kind'
+import { fullerCharacterDescription } from './dossier'
+import { type AppearanceOwner, buildCharacterAliasIndex, buildCharacterAppearanceLookup } from './name-index'
+import type { CharacterRecord } from './types'
+import { mergeCharacterVoiceProfiles, normalizeCharacterVoiceProfile } from './voice-profile'
+
+export const ALIAS_TAG_PREFIX = '别名：'
+export const CANDIDATE_LIMITS = { aliases: 10, tags: 12, evidence: 40, appearanceEvidence: 10 }
+const MIN_SELECTED_CONFIDENCE = 0.55
+
+type FoundCharacter = ExtractedCharacter & LongTextIdentity
+type FoundAppearance = ExtractedAppearance & LongTextIdentity
+
+export interface CharacterReviewCandidate extends FoundCharacter, ReviewRow {
+  /** The character that it is merged into; empty for a new one. */
+  mergeTargetId: string
+  initialMergeTargetId: string
+}
+
+export interface AppearanceReviewCandidate extends FoundAppearance, ReviewRow {}
+
+export function uniqueNames(texts: readonly string[], limit: number): string[] {
+  return uniqueBy(trimmedList(texts), canonical).slice(0, limit)
+}
+
+/** A character's other names stand in its tags. */
+export function asAppearanceOwner({ id, name, tags }: Pick<CharacterRecord, 'id' | 'name' | 'tags'>): AppearanceOwner {
+  return { id, name, aliases: tags.flatMap(({ label }) => /^别名[:：](.+)/.exec(label)?.[1] ?? []) }
+}
+
+/** A name that exactly one other lists as an alias is that one. In a ring of such names, the batch's first leads. */
+function mergeKeyResolver(found: readonly FoundCharacter[]): (name: string) => string {
+  const { primaryNames, aliasOwners } = buildCharacterAliasIndex(found)
+  function ownerOf(name: string): string {
+    const [owner, rival] = aliasOwners.get(name) ?? []
+    return owner && !rival ? owner : name
+  }
+  return function resolveCharacterMergeKey(name) {
+    const path: string[] = []
+    let key = canonical(name)
+    for (; !path.includes(key); key = ownerOf(key)) path.push(key)
+    const ring = path.slice(path.indexOf(key))
+    return ring.length === 1 ? key : ([...primaryNames].find((primary) => ring.includes(primary)) ?? key)
+  }
+}
+
+/** Somebody who is named once, in passing and without certainty, is left to the user. */
+function shouldSelect({ importance, appearanceCount }: FoundCharacter, confidence: number): boolean {
+  return importance !== 'minor' || appearanceCount > 1 || confidence >= MIN_SELECTED_CONFIDENCE
+}
+
+const titlesOf = ({ chapterTitles, evidence }: FoundCharacter) => [
+  ...chapterTitles,
+  ...evidence.map(({ chapterTitle }) => chapterTitle),
+]
+
+export const foundDescription = ({ description }: { description: string }) =>
+  description.trim() === DEFAULT_CHARACTER_DESCRIPTION ? '' : description.trim()
+
+function newCandidate(found: FoundCharacter, key: string, mergeTargetId: string): CharacterReviewCandidate {
+  const counted = { ...found, importance: found.importance ?? 'minor', appearanceCount: found.appearanceCount || 1 }
+  return {
+    ...counted,
+    key,
+    name: found.name.trim(),
+    assetKind: normalizeCharacterAssetKind(found.assetKind),
+    aliases: uniqueNames(found.aliases, CANDIDATE_LIMITS.aliases),
+    tags: uniqueNames(found.tags, CANDIDATE_LIMITS.tags),
+    ageProfile: normalizeCharacterAgeProfile(found.ageProfile),
+    voiceProfile: normalizeCharacterVoiceProfile(found.voiceProfile),
+    evidence: uniqueEvidence(found.evidence, CANDIDATE_LIMITS.evidence),
+    chapterTitles: uniqueTrimmedList(titlesOf(found)),
+    confidence: shownConfidence(found.confidence),
+    selected: shouldSelect(counted, found.confidence),
+    selectedEdited: false,
+    mergeTargetId,
+    initialMergeTargetId: mergeTargetId,
+  }
+}
+
+function withFinding(held: CharacterReviewCandidate, found: FoundCharacter): CharacterReviewCandidate {
+  const aliases = uniqueNames([...held.aliases, ...found.aliases, found.name], CANDIDATE_LIMITS.aliases)
+  const agreedKind = held.assetKind === 'crowd' && found.assetKind === 'crowd' ? 'crowd' : 'individual'
+  const role = found.role === UNCONFIRMED_ROLE ? '' : found.role
+  const merged = {
+    ...held,
+    aliases: aliases.filter((alias) => canonical(alias) !== canonical(held.name)),
+    tags: uniqueNames([...held.tags, ...found.tags], CANDIDATE_LIMITS.tags),
+    evidence: uniqueEvidence([...held.evidence, ...found.evidence], CANDIDATE_LIMITS.evidence),
+    chapterTitles: uniqueTrimmedList([...held.chapterTitles, ...titlesOf(found)]),
+    ageProfile: mergeCharacterAgeProfiles(held.ageProfile, found.ageProfile),
+    voiceProfile: mergeCharacterVoiceProfiles(held.voiceProfile, found.voiceProfile),
+    appearanceCount: held.appearanceCount + (found.appearanceCount || 1),
+    confidence: Math.max(held.confidence, found.confidence || 0),
+    importance: higherImportance(held.importance, found.importance),
+    description: fullerCharacterDescription(foundDescription(held), foundDescription(found)) || held.description,
+    assetKind: resolveCharacterAssetKind(held.name, resolveCharacterAssetKind(found.name, agreedKind)),
+    role: role && (held.role === UNCONFIRMED_ROLE || held.role.length < role.length) ? role : held.role,
+  }
+  return { ...merged, selected: shouldSelect(merged, merged.confidence) }
+}
+
+export function mergeExtractedCharacters(
+  found: readonly FoundCharacter[],
+  characters: readonly Pick<CharacterRecord, 'id' | 'name' | 'tags'>[],
+): CharacterReviewCandidate[] {
+  const keyOf = mergeKeyResolver(found)
+  const existingId = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
+  const candidates = new Map<string, CharacterReviewCandidate>()
+  for (const item of found) {
+    const key = item.name.trim() && (entityKey(item.longTextIdentityId) || keyOf(item.name))
+    if (!key) continue
+    const held = candidates.get(key)
+    // The first finding may go by a nickname, while the project knows the name that the key stands for.
+    const targetId = item.longTextIdentityId
+      ? ''
+      : existingId({ characterName: item.name }) || existingId({ characterName: key })
+    candidates.set(key, held ? withFinding(held, item) : newCandidate(item, key, targetId))
+  }
+  return [...candidates.values()].sort((a, b) => compareByWeight(a, b) || b.appearanceCount - a.appearanceCount)
+}
+
+/** A draft of an earlier version may lack the kind and the profiles. */
+export function restoreCharacterCandidate(stored: CharacterReviewCandidate): CharacterReviewCandidate {
+  return {
+    ...stored,
+    assetKind: inferCharacterAssetKind(stored),
+    ageProfile: normalizeCharacterAgeProfile(stored.ageProfile),
+    voiceProfile: normalizeCharacterVoiceProfile(stored.voiceProfile),
+  }
+}
+
+const longer = (held = '', found = '') => (found.trim().length > held.length ? found.trim() : held)
+
+export function mergeExtractedAppearances(found: readonly FoundAppearance[]): AppearanceReviewCandidate[] {
+  const candidates = new Map<string, AppearanceReviewCandidate>()
+  for (const item of found) {
+    const [characterName, name] = [item.characterName.trim(), item.name.trim()]
+    if (!characterName || !name) continue
+    const key = `${entityKey(item.longTextIdentityId) || canonical(characterName)}:${item.kind}:${canonical(name)}`
+    const held = candidates.get(key)
+    const selected = item.confidence >= MIN_SELECTED_CONFIDENCE
+    candidates.set(key, {
+      ...(held ?? { ...item, key, characterName, name, selected, selectedEdited: false }),
+      stableTraits: longer(held?.stableTraits, item.stableTraits),
+      deltaDescription: longer(held?.deltaDescription, item.deltaDescription),
+      generationPrompt: longer(held?.generationPrompt, item.generationPrompt),
+      evidence: uniqueEvidence([...(held?.evidence ?? []), ...item.evidence], CANDIDATE_LIMITS.appearanceEvidence),
+      confidence: held ? Math.max(held.confidence, item.confidence || 0) : shownConfidence(item.confidence),
+    })
+  }
+  const { compare } = new Intl.Collator('zh-CN')
+  return [...candidates.values()].sort(
+    (a, b) => compare(canonical(a.characterName), canonical(b.characterName)) || b.confidence - a.confidence,
+  )
+}

@@ -1,0 +1,168 @@
+// What the chosen candidates of a review make of the cast. Writing the same review again changes nothing more.
+import { normalizeAssetCandidateName as canonical } from '@shared/assets/candidate-name'
+import { UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
+import { type CharacterExtractionReview, extractionAssetId } from '@shared/extraction/review/draft'
+import { isChosen, isPlaceholderDescription, vanishedTargetError } from '@shared/extraction/review/rows'
+import { uniqueEvidence } from '@shared/scenes/lists'
+import { nowIso, uniqueTrimmedList } from '@shared/values'
+import { hasMeaningfulCharacterAgeProfile } from './age-profile'
+import { buildLegacyBaseAppearance, normalizeCharacterAppearanceState } from './appearance'
+import { type CharacterFields, newCharacter, prependCharacters, updatedCharacter } from './editing'
+import { type AppearanceOwner, buildCharacterAppearanceLookup } from './name-index'
+import {
+  ALIAS_TAG_PREFIX,
+  type AppearanceReviewCandidate,
+  asAppearanceOwner,
+  type CharacterReviewCandidate,
+  foundDescription,
+  uniqueNames,
+} from './review-candidates'
+import type { CharacterAppearanceEvidence, CharacterRecord, CharacterTag } from './types'
+import { hasMeaningfulCharacterVoiceProfile } from './voice-profile'
+
+const MAX_MERGED_TAGS = 8
+const PLACEHOLDER_MARKS = /新加入项目的角色草稿|待补充|暂无/
+const IMPORTANCE_TAGS = { main: '正文主角', supporting: '正文重要角色', minor: '' }
+
+export function mergeCharacterDescription(
+  { description }: { description: string },
+  candidate: { description: string },
+) {
+  const found = foundDescription(candidate)
+  if (description.includes(found)) return description
+  if (isPlaceholderDescription(description, PLACEHOLDER_MARKS)) return found
+  return `${description.trim()}\n\n全文提取补充：${found}`
+}
+
+/** Aliases take the places that are left. */
+function buildMergedTags(held: readonly CharacterTag[], { tags, importance, aliases }: CharacterReviewCandidate) {
+  const found = [...tags, IMPORTANCE_TAGS[importance], ...aliases.map((alias) => ALIAS_TAG_PREFIX + alias)]
+  return uniqueNames([...held.map(({ label }) => label), ...found], MAX_MERGED_TAGS).map(
+    (label) => held.find((tag) => tag.label === label) ?? { label },
+  )
+}
+
+const foundRole = ({ role }: CharacterReviewCandidate) => (role === UNCONFIRMED_ROLE ? '' : role.trim())
+
+function newFields(candidate: CharacterReviewCandidate): CharacterFields {
+  const { extractionAssetId: id, name, assetKind, description, importance, firstSeenTitle, chapterTitles } = candidate
+  return {
+    ...{ id, name, assetKind, description, importance, firstSeenTitle, chapterTitles },
+    role: foundRole(candidate),
+    tags: buildMergedTags([], candidate),
+    sourceEvidence: candidate.evidence,
+    ageProfile: candidate.ageProfile,
+    defaultVoiceProfile: candidate.voiceProfile,
+  }
+}
+
+/** Beside description and tags, a candidate only fills what the author left empty. */
+function mergedFields(held: CharacterRecord, candidate: CharacterReviewCandidate): CharacterFields {
+  return {
+    description: mergeCharacterDescription(held, candidate),
+    tags: buildMergedTags(held.tags, candidate),
+    role: held.role && held.role !== '待设定' ? held.role : foundRole(candidate) || held.role,
+    importance: held.importance ?? candidate.importance,
+    firstSeenTitle: held.firstSeenTitle || candidate.firstSeenTitle,
+    chapterTitles: [...held.chapterTitles, ...candidate.chapterTitles],
+    sourceEvidence: [...held.sourceEvidence, ...candidate.evidence],
+    ...(!hasMeaningfulCharacterAgeProfile(held.ageProfile) && { ageProfile: candidate.ageProfile }),
+    ...(!hasMeaningfulCharacterVoiceProfile(held.defaultVoiceProfile) && {
+      defaultVoiceProfile: candidate.voiceProfile,
+    }),
+  }
+}
+
+type Look = Omit<AppearanceReviewCandidate, 'evidence'> & { id: string; evidence: CharacterAppearanceEvidence[] }
+
+/** The first variant becomes the base. So before any other look, the character's own description and pictures do. */
+function variantsBefore(look: Look, character: CharacterRecord) {
+  const { id: characterId, appearanceVariants, appearanceDescription, characterImages } = character
+  if (appearanceVariants.length) return appearanceVariants
+  if (look.kind === 'base' && !appearanceDescription && !characterImages.length) return []
+  return [buildLegacyBaseAppearance({ characterId, appearanceDescription, characterImages })]
+}
+
+function withLook(character: CharacterRecord, look: Look): CharacterRecord {
+  const variants = variantsBefore(look, character)
+  const held =
+    variants.find(({ id }) => id === look.id) ??
+    variants.find(({ kind, name }) => kind === look.kind && canonical(name) === canonical(look.name))
+  const evidence = uniqueEvidence([...(held?.evidence ?? []), ...look.evidence], 100)
+  const variant = {
+    ...(held ?? { id: look.id, name: look.name, kind: look.kind, confidence: look.confidence, createdAt: nowIso() }),
+    stableTraits: held?.stableTraits || look.stableTraits,
+    deltaDescription: held?.deltaDescription || look.deltaDescription,
+    generationPrompt: held?.generationPrompt || look.generationPrompt,
+    evidence,
+    sourceChapterIds: uniqueTrimmedList([...(held?.sourceChapterIds ?? []), ...evidence.map((one) => one.chapterId)]),
+    updatedAt: nowIso(),
+  }
+  const state = normalizeCharacterAppearanceState({
+    baseAppearanceId: character.baseAppearanceId,
+    appearanceVariants: held ? variants.map((other) => (other === held ? variant : other)) : [...variants, variant],
+  })
+  const baseText = state.baseAppearanceId === variant.id ? variant.generationPrompt || variant.stableTraits : ''
+  return { ...character, ...state, appearanceDescription: character.appearanceDescription || baseText }
+}
+
+function chosenLooks(draft: CharacterExtractionReview, chapters: readonly { id: string; title: string }[]): Look[] {
+  const chapterIds = new Map([
+    ...chapters.map(({ id, title }) => [title.trim(), id] as const),
+    ...draft.processedChapters.map(({ chapterId, chapterTitle }) => [chapterTitle.trim(), chapterId] as const),
+  ])
+  return draft.appearances
+    .filter(isChosen)
+    .sort((a, b) => Number(b.kind === 'base') - Number(a.kind === 'base'))
+    .map((look) => ({
+      ...look,
+      id: extractionAssetId(draft, 'appearance', look.key),
+      evidence: look.evidence.map((one) => ({
+        ...one,
+        chapterId: chapterIds.get(one.chapterTitle) ?? '',
+        sceneRef: '',
+      })),
+    }))
+}
+
+/** Throws a sentence for the user when a chosen target is gone. */
+export function writeReviewedCharacters(
+  draft: CharacterExtractionReview,
+  {
+    characters,
+    chapters,
+  }: { characters: readonly CharacterRecord[]; chapters: readonly { id: string; title: string }[] },
+) {
+  const cast = new Map(characters.map((character) => [character.id, character]))
+  const chosen = draft.candidates.filter(isChosen)
+  const written: AppearanceOwner[] = []
+  for (const candidate of chosen) {
+    const held = cast.get(candidate.extractionAssetId ?? '') ?? cast.get(candidate.mergeTargetId)
+    if (!held && candidate.mergeTargetId) throw vanishedTargetError(candidate.name)
+    const character = held
+      ? updatedCharacter(held, mergedFields(held, candidate))
+      : newCharacter(newFields(candidate), [...cast.values()])
+    cast.set(character.id, character)
+    // The key is the name as it was found, by which the looks still call a candidate that the user has renamed.
+    written.push({ ...candidate, id: character.id }, { id: character.id, name: candidate.key })
+  }
+
+  const foundNames = draft.candidates.filter((row) => !isChosen(row)).map(({ name }) => canonical(name))
+  const amongWritten = buildCharacterAppearanceLookup(written, foundNames)
+  const amongExisting = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
+  const looks = chosenLooks(draft, chapters)
+  let ownerless = 0
+  for (const look of looks) {
+    const owner = cast.get(amongWritten(look) || amongExisting(look))
+    if (owner) cast.set(owner.id, withLook(owner, look))
+    else ownerless++
+  }
+
+  const all = [...cast.values()]
+  return {
+    characters: prependCharacters(all.slice(0, characters.length), all.slice(characters.length)),
+    candidateCount: chosen.length,
+    appearanceCount: looks.length - ownerless,
+    ownerless,
+  }
+}

@@ -1,0 +1,87 @@
+import { isSameValue } from '@shared/values'
+
+/** What every candidate of a review has, whatever its kind. */
+export interface ReviewRow {
+  /** The same in every publication of one run. */
+  key: string
+  selected: boolean
+  /** The user has set `selected` by hand. */
+  selectedEdited: boolean
+  /** The id of the asset that is made of it. Given when the row enters a draft. */
+  extractionAssetId?: string
+}
+
+/** Set on candidates of a long-text job. Such a candidate is never matched by its name. */
+export interface LongTextIdentity {
+  longTextIdentityId?: string
+}
+
+export const entityKey = (identityId: string | undefined) => (identityId ? `entity:${identityId}` : '')
+
+export const isChosen = (row: ReviewRow & { name: string }) => row.selected && row.name.trim() !== ''
+
+export const vanishedTargetError = (name: string) => new Error(`“${name}”的合并目标已不存在，请重新选择`)
+
+const EXTRACTION_IMPORTANCE_RANK = new Map<unknown, number>([
+  ['minor', 0],
+  ['supporting', 1],
+  ['recurring', 1],
+  ['main', 2],
+  ['core', 2],
+])
+const rankOf = (importance: unknown) => EXTRACTION_IMPORTANCE_RANK.get(importance) ?? Number.NaN
+
+export const higherImportance = <Importance>(held: Importance, other: Importance) =>
+  rankOf(other) > rankOf(held) ? other : held
+
+interface Weighed {
+  importance: string
+  confidence: number
+}
+
+export const compareByWeight = (a: Weighed, b: Weighed) =>
+  rankOf(b.importance) - rankOf(a.importance) || b.confidence - a.confidence
+
+/** A confidence of 0 means that the model named none. */
+export const shownConfidence = (reported: number | undefined) => Math.min(1, Math.max(0, reported || 0.6))
+
+const MIN_WRITTEN_LENGTH = 24
+const MAX_PLACEHOLDER_LENGTH = 80
+
+/** Whether a found text may take its place. A long text is the author's, even if one of its lines says 暂无. */
+export function isPlaceholderDescription(description: string, marks: RegExp): boolean {
+  const { length } = description.trim()
+  return length < MIN_WRITTEN_LENGTH || (length <= MAX_PLACEHOLDER_LENGTH && marks.test(description))
+}
+
+const OWNED_BY_EXTRACTION = new Set(['evidence', 'sourceRefs', 'chapterTitles', 'appearanceCount', 'confidence'])
+
+function withEdits<Row extends ReviewRow>(incoming: Row, edited: Row, baseline: Row | undefined): Row {
+  function isKept(field: keyof Row & string): boolean {
+    if (baseline) return !isSameValue(edited[field], baseline[field])
+    if (field === 'importance') return rankOf(edited[field]) > rankOf(incoming[field])
+    return field !== 'selected' && !OWNED_BY_EXTRACTION.has(field)
+  }
+  const row = { ...incoming }
+  for (const field in edited) if (isKept(field)) row[field] = edited[field]
+  // A draft of an earlier version does not say who made the selection: it is taken as the user's.
+  const isUsersChoice = edited.selectedEdited ?? !baseline
+  return isUsersChoice ? { ...row, selected: edited.selected, selectedEdited: true } : row
+}
+
+/**
+ * The incoming rows with what the user changed in the previous ones. The baseline is the publication before, unedited;
+ * without one, as after a restart, all of a previous row counts as edited but what only the extraction can know.
+ */
+export function preserveExtractionEdits<Row extends ReviewRow>(
+  incoming: readonly Row[],
+  previous: readonly Row[] = [],
+  baseline: readonly Row[] = [],
+): Row[] {
+  const edited = new Map(previous.map((row) => [row.key, row]))
+  const unedited = new Map(baseline.map((row) => [row.key, row]))
+  return incoming.map((row) => {
+    const held = edited.get(row.key)
+    return held ? withEdits(row, held, unedited.get(row.key)) : row
+  })
+}

@@ -1,0 +1,112 @@
+import { describe, expect, it } from 'vitest'
+import { readReply } from './testing'
+
+const ONE_CHAPTER = '【章节】渡口\n林晚把铜钥匙藏进木匣。那只木匣用来藏信。'
+const TWO_CHAPTERS = `${ONE_CHAPTER}\n\n【章节】空宅\n她用铜 钥匙开了门。`
+const evidence = [{ snippet: '林晚把铜钥匙藏进木匣。' }]
+const many = (count: number) => Array.from({ length: count }, (_, at) => ({ name: `名${at}`, evidence }))
+
+describe('characters', () => {
+  const read = (reply: unknown, pass = 'primary', chunkText = ONE_CHAPTER, isCut = false) =>
+    readReply('fulltext-character-extract', { chunkText, assetExtractionPass: pass }, reply, isCut)
+
+  it.each([
+    [{ confidence: 0.9 }, { confidence: 0.4, role: '待确认角色', appearanceCount: 1, importance: 'minor' }],
+    [{ evidence }, { confidence: 0.6, firstSeenTitle: '渡口', evidence: [{ chapterTitle: '渡口' }] }],
+    [
+      { aliases: ['林晚', '晚娘', '晚娘'], appearanceCount: 2.6 },
+      { aliases: ['晚娘'], appearanceCount: 3 },
+    ],
+  ])('cleans %j', (given, expected) => {
+    expect(read({ characters: [{ name: '林晚', ...given }, {}, 7] }).characters).toMatchObject([expected])
+  })
+
+  it('guesses no chapter in a chunk of two, and drops an appearance without proof', () => {
+    const appearances = [{ characterName: '林晚', name: '夜行', evidence: [{ chapterTitle: '渡口' }] }]
+    expect(read({ characters: many(1), appearances }, 'primary', TWO_CHAPTERS)).toMatchObject({
+      characters: [{ chapterTitles: [], firstSeenTitle: '' }],
+      appearances: [],
+      rawAppearanceCount: 1,
+    })
+  })
+
+  it('counts what it cuts off, and keeps only whole profiles of a cut reply', () => {
+    const kept = ['roster', 'primary'].map((pass) => read({ characters: many(70) }, pass))
+    expect(kept.map((result) => [result.characters?.length, result.rawCharacterCount])).toEqual([
+      [60, 70],
+      [20, 70],
+    ])
+    const cut = read('{"characters":[{"name":"甲"},{"name":"乙"},{"name":"丙","role":"船', 'profile', ONE_CHAPTER, true)
+    expect(cut).toMatchObject({ complete: false, truncated: true, characters: [{ name: '甲' }, { name: '乙' }] })
+  })
+})
+
+describe('scenes', () => {
+  const read = (scenes: unknown[], pass: string) =>
+    readReply('fulltext-scene-extract', { chunkText: ONE_CHAPTER, assetExtractionPass: pass }, { scenes }).scenes!
+
+  it.each([
+    ['roster', 30, true],
+    ['profile', 40, undefined],
+    ['coverage-audit', 6, undefined],
+  ])('a %s pass keeps %i that have proof', (pass, count, isBaseState) => {
+    const scenes = read([{ name: '无据' }, ...many(40)], pass)
+    expect(scenes).toHaveLength(count)
+    expect(scenes[0]).toMatchObject({ name: '名0', sourceRefs: [{ chapterTitle: '渡口', reason: '正文证据' }] })
+    expect(scenes[0]?.assetState?.isBaseState).toBe(isBaseState)
+  })
+})
+
+describe('props', () => {
+  const knownPropCatalog = [{ id: 'known', name: '旧匣', aliases: ['宝匣'] }]
+  const read = (reply: unknown, isCut = false) =>
+    readReply('fulltext-prop-extract', { chunkText: TWO_CHAPTERS, knownPropCatalog }, reply, isCut)
+
+  it.each([
+    '**道具**：铜钥匙\n\n描述：开门',
+    '```text\n以下是结果\n### 铜钥匙\n开门\n```',
+    '1. 铜钥匙：开门',
+    '- 铜钥匙：开门',
+    '- 道具：铜钥匙\n- 描述：开门',
+    '铜钥匙：开门',
+  ])('reads %j', (reply) => {
+    expect(read(reply)).toEqual({
+      propText: true,
+      props: [expect.objectContaining({ name: '铜钥匙', description: '开门', chapterTitles: ['渡口', '空宅'] })],
+    })
+  })
+
+  it.each([
+    ['无新增道具。', undefined],
+    ['```\n```', ['道具提取没有返回可用文本；无道具时应明确返回“无新增道具”']],
+    ['1.木匣', ['未识别到道具名称和描述']],
+    ['道具：木匣\n道具：玉玺\n描述：传国', ['道具“木匣”缺少描述', '道具“玉玺”未在当前正文找到原名']],
+  ])('finds nothing in %j', (reply, issues) => {
+    const { props, propExtractionIssues } = read(reply)
+    expect([props, propExtractionIssues]).toEqual([[], issues])
+  })
+
+  it('drops the last prop of a cut reply, and has the chunk asked again', () => {
+    const result = read('道具：木匣\n描述：藏信\n道具：铜钥匙\n描述：开', true)
+    expect(result).toMatchObject({ props: [{ name: '木匣' }], propExtractionIssues: [expect.any(String)] })
+  })
+
+  const box = { name: '木匣（藏信）', storyFunction: '藏信', evidence: [{ chapterTitle: '渡口', ...evidence[0] }] }
+
+  it.each([
+    [{ evidence: [{ chapterTitle: '空宅', ...evidence[0] }] }, '证据及章节'],
+    [{ name: '木匣（藏剑）' }, '主名必须'],
+    [{ matchedPropId: 'known' }, 'matchedPropId'],
+    [{ canonicalNameEvidence: '那只木匣' }, '纠名必须'],
+    [{ storyFunction: '' }, '缺少具体剧情功能'],
+  ])('drops a JSON prop with %j', (fault, issue) => {
+    const result = read({ props: [{ ...box, ...fault }] })
+    expect(result).toEqual({ props: [], propExtractionIssues: [expect.stringContaining(issue)] })
+  })
+
+  it('keeps the aliases of a JSON prop that the text or its entry knows', () => {
+    const claim = { matchedPropId: 'known', identityEvidence: '那只木匣', aliases: ['宝匣', '木匣', '神匣'] }
+    expect(read({ props: [{ ...box, ...claim }] }).props).toMatchObject([{ aliases: ['宝匣', '木匣'] }])
+    expect(() => read({ items: [] })).toThrow('缺少 props 数组')
+  })
+})

@@ -1,0 +1,114 @@
+// What the chosen candidates of a review make of the prop library.
+import { higherImportance, isChosen } from '@shared/extraction/review/rows'
+import { uniqueEvidence } from '@shared/scenes/lists'
+import { groupBy, uniqueTrimmedList } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { normalizePropName, uniquePropStrings } from './labels'
+import { aliasesBeside, mergePropDescriptions } from './merge'
+import { type KnownProp, type PropReviewCandidate, resolvePropReviewTarget, rootOf } from './review-candidates'
+import type { ExtractedProp, PropItemRecord } from './types'
+
+export interface PropWrite {
+  /** Empty for a new prop. */
+  targetId: string
+  fields: Partial<PropItemRecord>
+}
+
+interface TargetedRow {
+  row: PropReviewCandidate
+  targetId: string
+}
+
+function joinFindings(held: ExtractedProp | PropItemRecord, found: ExtractedProp) {
+  return {
+    description: mergePropDescriptions(held.description, found.description),
+    visualDescription: held.visualDescription || found.visualDescription,
+    storyFunction: uniquePropStrings(
+      [held.storyFunction, found.storyFunction].flatMap((text) => text.split('；')),
+    ).join('；'),
+    currentState: found.currentState || held.currentState,
+    chapterTitles: uniqueTrimmedList([...held.chapterTitles, ...found.chapterTitles]),
+    tags: uniquePropStrings([...held.tags, ...found.tags], 10),
+    evidence: uniqueEvidence([...held.evidence, ...found.evidence], 12),
+    appearances: uniqueEvidence([...held.appearances, ...found.appearances], 30),
+    importance: higherImportance(held.importance, found.importance),
+  }
+}
+
+function mergeReviewPropCandidates(target: PropReviewCandidate, incoming: PropReviewCandidate): PropReviewCandidate {
+  return {
+    ...target,
+    ...joinFindings(target, incoming),
+    aliases: aliasesBeside(target.name, [...target.aliases, incoming.name, ...incoming.aliases]),
+    holderName: incoming.holderName || target.holderName,
+    confidence: Math.max(target.confidence, incoming.confidence),
+  }
+}
+
+/** Two props never get one name: the later is told apart by a suffix, and keeps its name as an alias. */
+function nameIndependentPropCandidates(rows: readonly TargetedRow[], props: readonly KnownProp[]): TargetedRow[] {
+  const updated = new Set(rows.map(({ targetId }) => targetId))
+  const occupied = new Set(props.filter(({ id }) => !updated.has(id)).map(({ name }) => normalizePropName(name)))
+  const reserved = new Set([...occupied, ...rows.map(({ row }) => normalizePropName(row.name))])
+  return rows.map(({ row, targetId }) => {
+    const base = row.name.trim()
+    let name = base
+    if (occupied.has(normalizePropName(base)))
+      for (let number = 2; reserved.has(normalizePropName(name)); number++) name = `${base}（独立${number}）`
+    occupied.add(normalizePropName(name))
+    reserved.add(normalizePropName(name))
+    return {
+      targetId,
+      row: { ...row, name, aliases: name === base ? row.aliases : uniquePropStrings([...row.aliases, base]) },
+    }
+  })
+}
+
+function buildReviewedPropUpdate(prop: PropItemRecord, row: PropReviewCandidate, sceneId: string, characterId: string) {
+  return {
+    ...joinFindings(prop, row),
+    name: row.name,
+    aliases: aliasesBeside(row.name, [...prop.aliases, prop.name, ...row.aliases]),
+    type: prop.type && prop.type !== '道具' ? prop.type : row.type,
+    firstSeenTitle: prop.firstSeenTitle || row.firstSeenTitle,
+    sceneLocationId: prop.sceneLocationId || sceneId,
+    characterIds: uniqueTrimmedList([...prop.characterIds, characterId]),
+  }
+}
+
+function buildNewProp(row: PropReviewCandidate, sceneLocationId: string, characterId: string): PropWrite['fields'] {
+  const { name, aliases, type, description, visualDescription, storyFunction, currentState, importance } = row
+  const { extractionAssetId: id, firstSeenTitle, chapterTitles, tags, appearances, evidence } = row
+  const texts = { name, type, description, visualDescription, storyFunction, currentState, firstSeenTitle }
+  return { id, ...texts, aliases, chapterTitles, sceneLocationId, characterId, tags, appearances, evidence, importance }
+}
+
+function idByName(records: readonly { id: string; name: string }[]) {
+  const ids = new Map(records.map(({ id, name }) => [normalizePropName(name), id]))
+  return (name: string | undefined) => (name && ids.get(normalizePropName(name))) || ''
+}
+
+/** Throws a sentence for the user when a target cannot be followed. */
+export function planPropReviewWrites(
+  candidates: readonly PropReviewCandidate[],
+  { propItems, sceneLocations, characters }: Pick<ProjectWorkspace, 'propItems' | 'sceneLocations' | 'characters'>,
+): PropWrite[] {
+  const chosen = candidates.filter(isChosen)
+  const groups = [...groupBy(chosen, (row) => rootOf(row, chosen))].map(([root, members]) =>
+    members.filter((row) => row !== root).reduce(mergeReviewPropCandidates, root),
+  )
+  const rows = [...groupBy(groups, (group) => resolvePropReviewTarget(group, propItems) || group)].map(
+    ([target, members]) => ({
+      targetId: typeof target === 'string' ? target : '',
+      row: members.reduce(mergeReviewPropCandidates),
+    }),
+  )
+
+  const sceneIdOf = idByName(sceneLocations)
+  const characterIdOf = idByName(characters)
+  return nameIndependentPropCandidates(rows, propItems).map(({ row, targetId }) => {
+    const prop = propItems.find(({ id }) => id === targetId)
+    const links = [sceneIdOf(row.sceneName), characterIdOf(row.holderName)] as const
+    return { targetId, fields: prop ? buildReviewedPropUpdate(prop, row, ...links) : buildNewProp(row, ...links) }
+  })
+}

@@ -1,0 +1,190 @@
+// Scenes are found chunk by chunk. For the review, all findings of one place in one state become one candidate.
+import { DEFAULT_SCENE_DESCRIPTION, type ExtractedScene } from '@shared/extraction/candidates'
+import {
+  compareByWeight,
+  entityKey,
+  higherImportance,
+  type LongTextIdentity,
+  type ReviewRow,
+  shownConfidence,
+} from '@shared/extraction/review/rows'
+import { uniqueBy } from '@shared/values'
+import { defaultAssetState, normalizeAssetStateDependency, sceneShouldRunAsDerivedState } from './asset-state'
+import { normalizeExtractedSceneAssetIdentity } from './base-state'
+import { buildSceneIdentityKey } from './identity'
+import { normalizeSceneName, uniqueEvidence, uniqueStrings } from './lists'
+import type {
+  AssetImportance,
+  EvidenceSnippet,
+  ExtractedSceneAssetState,
+  SceneFamilyRecord,
+  SceneLocationRecord,
+  SceneSourceRef,
+} from './types'
+
+// No id holds a colon.
+export const NEW_SCENE_TARGET = 'target:new'
+
+const MIN_SELECTED_CONFIDENCE = 0.55
+const MAX_ELEMENTS = 30
+
+export interface FoundScene extends ExtractedScene, LongTextIdentity {
+  longTextFamilyIdentityId?: string
+}
+
+export interface SceneExtractionCandidate extends FoundScene, ReviewRow {
+  familyKey: string
+  assetState: ExtractedSceneAssetState
+  /** A scene's id, or `NEW_SCENE_TARGET`. */
+  mergeTargetId: string
+  initialMergeTargetId: string
+}
+
+export interface SceneLibrary {
+  sceneFamilies: readonly SceneFamilyRecord[]
+  sceneLocations: readonly SceneLocationRecord[]
+}
+
+export function normalizeSourceRefs(
+  refs: readonly (EvidenceSnippet & { reason?: string })[],
+  limit = 20,
+): SceneSourceRef[] {
+  const whole = refs
+    .map((ref) => ({
+      chapterTitle: ref.chapterTitle.trim(),
+      snippet: ref.snippet.trim(),
+      reason: ref.reason?.trim() || '正文证据',
+    }))
+    .filter(({ chapterTitle, snippet }) => chapterTitle && snippet)
+  return uniqueBy(whole, (ref) => JSON.stringify(ref)).slice(0, limit)
+}
+
+const familyNameOf = (scene: FoundScene) => scene.familyName?.trim() || scene.name.trim()
+const familyKeyOf = (scene: FoundScene) =>
+  entityKey(scene.longTextFamilyIdentityId) || normalizeSceneName(familyNameOf(scene))
+
+const stateOf = ({ assetState }: FoundScene, name: string): ExtractedSceneAssetState => ({
+  ...defaultAssetState('', name),
+  baseSceneName: '',
+  inheritedFromSceneName: '',
+  ...assetState,
+})
+
+/** What a later state changes in a place, rubble or a new hall, must not show in the pictures of its base state. */
+export function applyFutureElementIsolation(scenes: readonly FoundScene[]): FoundScene[] {
+  const future = new Map<string, string[]>()
+  for (const scene of scenes.filter(sceneShouldRunAsDerivedState)) {
+    const { changedElements, forbiddenFutureElements } = stateOf(scene, scene.name)
+    const key = familyKeyOf(scene)
+    future.set(
+      key,
+      uniqueStrings([...(future.get(key) ?? []), ...changedElements, ...forbiddenFutureElements], MAX_ELEMENTS),
+    )
+  }
+  return scenes.map((scene) => {
+    const elements = future.get(familyKeyOf(scene))
+    if (!elements?.length || sceneShouldRunAsDerivedState(scene)) return scene
+    const state = stateOf(scene, scene.name)
+    const forbiddenFutureElements = uniqueStrings([...state.forbiddenFutureElements, ...elements], MAX_ELEMENTS)
+    return { ...scene, assetState: { ...state, forbiddenFutureElements } }
+  })
+}
+
+/** Folds nights, weathers and events into the base state of their place. */
+export function prepareExtractedScenes(scenes: readonly FoundScene[]): FoundScene[] {
+  const completed = scenes.map((scene) =>
+    scene.assetState ? { ...scene, assetState: stateOf(scene, familyNameOf(scene)) } : scene,
+  )
+  return applyFutureElementIsolation(completed.map(normalizeExtractedSceneAssetIdentity))
+}
+
+/** A stored state has lost its changed elements, so a found one is compared without them. */
+function existingSceneLookup({ sceneFamilies, sceneLocations }: SceneLibrary) {
+  const familyNames = new Map(sceneFamilies.map(({ id, name }) => [id, name]))
+  const keyed = sceneLocations.map(({ id, name, familyId, assetState }) => {
+    const key = buildSceneIdentityKey({ sceneName: name, familyName: familyNames.get(familyId) ?? name, assetState })
+    return [key, id] as const
+  })
+  const ids = new Map(keyed.reverse())
+  return function resolveExistingSceneAssetId(sceneName: string, familyName: string, state: ExtractedSceneAssetState) {
+    return (
+      ids.get(buildSceneIdentityKey({ sceneName, familyName, assetState: { ...state, changedElements: [] } })) ?? ''
+    )
+  }
+}
+
+const shouldSelect = (importance: AssetImportance, confidence: number) =>
+  importance !== 'minor' || confidence >= MIN_SELECTED_CONFIDENCE
+
+function newCandidate(scene: FoundScene, key: string, lookUp: ReturnType<typeof existingSceneLookup>) {
+  const [name, familyName] = [scene.name.trim(), familyNameOf(scene)]
+  const assetState = normalizeAssetStateDependency({
+    ...stateOf(scene, name),
+    baseSceneId: '',
+    inheritedFromSceneId: '',
+  })
+  const importance = scene.importance ?? 'minor'
+  const matchedId = scene.longTextIdentityId ? '' : lookUp(name, familyName, assetState)
+  return {
+    ...scene,
+    key,
+    familyKey: familyKeyOf(scene),
+    familyName,
+    name,
+    type: scene.type?.trim() || '场景',
+    description: scene.description?.trim() || DEFAULT_SCENE_DESCRIPTION,
+    familyRole: scene.familyRole?.trim() || name,
+    assetState,
+    sourceRefs: normalizeSourceRefs(scene.sourceRefs ?? scene.evidence),
+    firstSeenTitle: scene.firstSeenTitle?.trim() || (scene.evidence[0]?.chapterTitle ?? ''),
+    chapterTitles: uniqueStrings(scene.chapterTitles, 30),
+    tags: uniqueStrings(scene.tags, 8),
+    evidence: uniqueEvidence(scene.evidence, 8),
+    importance,
+    confidence: shownConfidence(scene.confidence),
+    selected: shouldSelect(importance, scene.confidence),
+    selectedEdited: false,
+    mergeTargetId: matchedId || NEW_SCENE_TARGET,
+    initialMergeTargetId: matchedId,
+  }
+}
+
+type Findings = Pick<
+  FoundScene,
+  'tags' | 'chapterTitles' | 'visualDescription' | 'evidence' | 'sourceRefs' | 'importance'
+>
+
+export function joinSceneFindings(held: Findings, found: Findings): Findings {
+  return {
+    tags: uniqueStrings([...held.tags, ...found.tags], 8),
+    chapterTitles: uniqueStrings([...held.chapterTitles, ...found.chapterTitles], 30),
+    visualDescription: held.visualDescription.trim() ? held.visualDescription : found.visualDescription.trim(),
+    evidence: uniqueEvidence([...held.evidence, ...found.evidence], 8),
+    sourceRefs: normalizeSourceRefs([...held.sourceRefs, ...(found.sourceRefs ?? [])]),
+    importance: higherImportance(held.importance, found.importance),
+  }
+}
+
+function withFinding(held: SceneExtractionCandidate, scene: FoundScene): SceneExtractionCandidate {
+  const joined = joinSceneFindings(held, scene)
+  const confidence = Math.max(held.confidence, scene.confidence || 0)
+  return { ...held, ...joined, confidence, selected: shouldSelect(joined.importance, confidence) }
+}
+
+export function mergeExtractedScenes(scenes: readonly FoundScene[], library: SceneLibrary): SceneExtractionCandidate[] {
+  const lookUp = existingSceneLookup(library)
+  const candidates = new Map<string, SceneExtractionCandidate>()
+  for (const scene of scenes) {
+    const { name: sceneName, assetState, longTextIdentityId } = scene
+    const stateKey = buildSceneIdentityKey({ sceneName, familyName: familyNameOf(scene), assetState })
+    if (!sceneName.trim() || !stateKey) continue
+    const key = longTextIdentityId ? `${entityKey(longTextIdentityId)}:${stateKey}` : stateKey
+    const held = candidates.get(key)
+    candidates.set(key, held ? withFinding(held, scene) : newCandidate(scene, key, lookUp))
+  }
+  const { compare } = new Intl.Collator('zh-Hans-CN')
+  const stateOrder = (scene: FoundScene) => Number(sceneShouldRunAsDerivedState(scene))
+  return [...candidates.values()].sort(
+    (a, b) => compare(a.familyName, b.familyName) || stateOrder(a) - stateOrder(b) || compareByWeight(a, b),
+  )
+}

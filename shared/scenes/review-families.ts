@@ -1,0 +1,157 @@
+// The families of a scene review: those that were found, and one for every further place that a scene names.
+import type { ExtractedSceneFamily } from '@shared/extraction/candidates'
+import { entityKey, isChosen, type LongTextIdentity, type ReviewRow } from '@shared/extraction/review/rows'
+import { normalizeSceneFamilySpatialBlueprint } from './blueprint'
+import { normalizeSceneAssetFacts } from './fact-text'
+import { sceneAssetStateHasMajorSpatialChange } from './identity'
+import { normalizeSceneName, uniqueStrings } from './lists'
+import { normalizeSourceRefs, type SceneExtractionCandidate } from './review-candidates'
+import type { SceneBlueprintSpace, SceneFamilyRecord, SceneFamilySpatialBlueprint, SceneLocationRecord } from './types'
+
+type FoundFamily = ExtractedSceneFamily & LongTextIdentity
+
+export interface SceneFamilyExtractionCandidate extends FoundFamily, ReviewRow {
+  spatialBlueprint: SceneFamilySpatialBlueprint
+  /** The family that it is merged into; empty for a new one. */
+  familyId: string
+  initialFamilyId: string
+}
+
+export function mergeExtractedTextIntoExisting(held: string, found: string): string {
+  return held.includes(found.trim()) ? held : [held, found.trim()].filter(Boolean).join('\n')
+}
+
+function normalizeExtractedSpatialBlueprint(found?: FoundFamily['spatialBlueprint']): SceneFamilySpatialBlueprint {
+  const blueprint = normalizeSceneFamilySpatialBlueprint(found)
+  const spaces = blueprint.spaces.map((space) => ({
+    ...space,
+    id: space.id || space.name,
+    materialRules: space.materialRules.map(normalizeSceneAssetFacts).filter(Boolean),
+  }))
+  return { ...blueprint, spaces }
+}
+
+function mergeSpaces(held: SceneBlueprintSpace, found: SceneBlueprintSpace): SceneBlueprintSpace {
+  return {
+    id: held.id,
+    name: held.name || found.name,
+    role: held.role || found.role,
+    position: held.position || found.position,
+    connectedTo: uniqueStrings([...held.connectedTo, ...found.connectedTo], 20),
+    entrances: uniqueStrings([...held.entrances, ...found.entrances], 20),
+    keyProps: uniqueStrings([...held.keyProps, ...found.keyProps], 30),
+    materialRules: uniqueStrings([...held.materialRules, ...found.materialRules], 30),
+  }
+}
+
+export function mergeSceneFamilySpatialBlueprint(
+  current: SceneFamilySpatialBlueprint,
+  incoming: FoundFamily['spatialBlueprint'],
+): SceneFamilySpatialBlueprint {
+  const found = normalizeExtractedSpatialBlueprint(incoming)
+  const spaces = new Map<string, SceneBlueprintSpace>()
+  for (const space of [...current.spaces, ...found.spaces]) {
+    const key = normalizeSceneName(space.id || space.name)
+    const held = spaces.get(key)
+    spaces.set(key, held ? mergeSpaces(held, space) : space)
+  }
+  return {
+    ...current,
+    layoutPrompt: mergeExtractedTextIntoExisting(current.layoutPrompt, found.layoutPrompt),
+    spatialRules: mergeExtractedTextIntoExisting(current.spatialRules, found.spatialRules),
+    materialContinuityRules: mergeExtractedTextIntoExisting(
+      current.materialContinuityRules,
+      found.materialContinuityRules,
+    ),
+    spaces: [...spaces.values()],
+  }
+}
+
+export function resolveExistingFamilyId(name: string, families: readonly SceneFamilyRecord[]): string {
+  const key = normalizeSceneName(name)
+  return families.find((family) => normalizeSceneName(family.name) === key)?.id ?? ''
+}
+
+function withFinding(held: SceneFamilyExtractionCandidate, found: FoundFamily): SceneFamilyExtractionCandidate {
+  return {
+    ...held,
+    description: mergeExtractedTextIntoExisting(held.description, found.description),
+    sharedVisualRules: mergeExtractedTextIntoExisting(held.sharedVisualRules, found.sharedVisualRules),
+    spatialBlueprint: mergeSceneFamilySpatialBlueprint(held.spatialBlueprint, found.spatialBlueprint),
+    sourceRefs: normalizeSourceRefs([...held.sourceRefs, ...found.sourceRefs], 12),
+  }
+}
+
+export function mergeExtractedFamilies(
+  found: readonly FoundFamily[],
+  scenes: readonly SceneExtractionCandidate[],
+  families: readonly SceneFamilyRecord[],
+): SceneFamilyExtractionCandidate[] {
+  const candidates = new Map<string, SceneFamilyExtractionCandidate>()
+
+  function add(key: string, family: FoundFamily, isIdentified: boolean, hasSelectedScene: boolean): void {
+    const familyId = isIdentified ? '' : resolveExistingFamilyId(family.name, families)
+    candidates.set(key, {
+      ...family,
+      key,
+      name: family.name.trim(),
+      description: family.description.trim(),
+      sharedVisualRules: family.sharedVisualRules.trim(),
+      spatialBlueprint: normalizeExtractedSpatialBlueprint(family.spatialBlueprint),
+      sourceRefs: normalizeSourceRefs(family.sourceRefs),
+      familyId,
+      initialFamilyId: familyId,
+      selected: familyId !== '' || hasSelectedScene,
+      selectedEdited: false,
+    })
+  }
+
+  for (const family of found.filter(({ name }) => name.trim())) {
+    const key = entityKey(family.longTextIdentityId) || normalizeSceneName(family.name)
+    const held = candidates.get(key)
+    if (held) {
+      candidates.set(key, withFinding(held, family))
+      continue
+    }
+    const members = scenes.filter(({ familyKey }) => familyKey === key)
+    const base = members.find(({ assetState }) => !sceneAssetStateHasMajorSpatialChange(assetState))
+    const baseSceneName = base?.name ?? family.baseSceneName.trim()
+    add(key, { ...family, baseSceneName }, !!family.longTextIdentityId, members.some(isChosen))
+  }
+
+  for (const scene of scenes) {
+    if (candidates.has(scene.familyKey)) continue
+    const family = {
+      ...(scene.longTextFamilyIdentityId && { longTextIdentityId: scene.longTextFamilyIdentityId }),
+      name: scene.familyName,
+      description: scene.description,
+      sharedVisualRules: '',
+      spatialBlueprint: normalizeExtractedSpatialBlueprint(),
+      baseSceneName: scene.name,
+      sourceRefs: scene.sourceRefs.length ? scene.sourceRefs : normalizeSourceRefs(scene.evidence),
+    }
+    add(scene.familyKey, family, !!scene.longTextIdentityId, scene.selected)
+  }
+
+  const { compare } = new Intl.Collator('zh-Hans-CN')
+  return [...candidates.values()].sort((a, b) => compare(a.name, b.name))
+}
+
+/** The one family that all scenes belong to into which the family's candidates are merged; else empty. */
+export function inferMergedSceneFamilyId(
+  familyKey: string,
+  candidates: readonly SceneExtractionCandidate[],
+  scenes: readonly SceneLocationRecord[],
+): string {
+  const targets = candidates
+    .filter((row) => isChosen(row) && row.familyKey === familyKey)
+    .map((row) => row.mergeTargetId)
+  const [familyId = '', rival] = new Set(scenes.filter(({ id }) => targets.includes(id)).map((scene) => scene.familyId))
+  return rival ? '' : familyId
+}
+
+/** The key under which a scene belongs to the family of this name, be that a candidate or not. */
+export function familyKeyOfName(name: string, families: readonly SceneFamilyExtractionCandidate[]): string {
+  const key = normalizeSceneName(name)
+  return families.find((family) => normalizeSceneName(family.name) === key)?.key ?? `named:${key}`
+}

@@ -1,0 +1,166 @@
+// What the chosen candidates of a review make of the scene library. Writing the same review again adds nothing.
+import { DEFAULT_SCENE_DESCRIPTION } from '@shared/extraction/candidates'
+import type { SceneExtractionReview } from '@shared/extraction/review/draft'
+import { isChosen, isPlaceholderDescription, vanishedTargetError } from '@shared/extraction/review/rows'
+import { sceneShouldRunAsDerivedState } from './asset-state'
+import { normalizeSceneName } from './lists'
+import { normalizeSceneAssetState } from './normalize'
+import {
+  joinSceneFindings,
+  NEW_SCENE_TARGET,
+  normalizeSourceRefs,
+  type SceneExtractionCandidate,
+  type SceneLibrary,
+} from './review-candidates'
+import {
+  inferMergedSceneFamilyId,
+  mergeExtractedTextIntoExisting,
+  mergeSceneFamilySpatialBlueprint,
+  resolveExistingFamilyId,
+  type SceneFamilyExtractionCandidate,
+} from './review-families'
+import type { SceneFamilyRecord, SceneLocationRecord } from './types'
+
+const PLACEHOLDER_MARKS = /补充这个场景|待补充|暂无/
+
+/** The operations of one project's library. `createScene` may answer a scene that exists. */
+export interface SceneLibraryWriter {
+  read(): SceneLibrary
+  createFamily(fields: Partial<SceneFamilyRecord>): string
+  updateFamily(id: string, fields: Partial<SceneFamilyRecord>): void
+  createScene(fields: Partial<SceneLocationRecord>): string
+  updateScene(id: string, fields: Partial<SceneLocationRecord>): void
+}
+
+type Reviewed = Pick<SceneExtractionReview, 'candidates' | 'familyCandidates'>
+
+export function mergeSceneDescription({ description }: { description: string }, candidate: { description: string }) {
+  const found = candidate.description.trim()
+  if (found === DEFAULT_SCENE_DESCRIPTION || description.includes(found)) return description
+  return isPlaceholderDescription(description, PLACEHOLDER_MARKS) ? found : description
+}
+
+const byId = <Held extends { id: string }>(records: readonly Held[], id?: string) =>
+  records.find((one) => one.id === id)
+
+function existingFamilyOf(row: SceneFamilyExtractionCandidate, { candidates }: Reviewed, library: SceneLibrary) {
+  const { sceneFamilies: families, sceneLocations } = library
+  return (
+    byId(families, row.extractionAssetId) ??
+    byId(families, row.familyId) ??
+    byId(families, inferMergedSceneFamilyId(row.key, candidates, sceneLocations)) ??
+    (row.longTextIdentityId ? undefined : byId(families, resolveExistingFamilyId(row.name, families)))
+  )
+}
+
+function writeFamily(row: SceneFamilyExtractionCandidate, review: Reviewed, writer: SceneLibraryWriter): string {
+  const { extractionAssetId: id, name, description, sharedVisualRules, spatialBlueprint, sourceRefs } = row
+  const held = existingFamilyOf(row, review, writer.read())
+  if (!held) return writer.createFamily({ id, name, description, sharedVisualRules, spatialBlueprint, sourceRefs })
+  writer.updateFamily(held.id, {
+    description: mergeSceneDescription(held, row),
+    sharedVisualRules: mergeExtractedTextIntoExisting(held.sharedVisualRules, sharedVisualRules),
+    spatialBlueprint: mergeSceneFamilySpatialBlueprint(held.spatialBlueprint, spatialBlueprint),
+    sourceRefs: normalizeSourceRefs([...held.sourceRefs, ...sourceRefs]),
+  })
+  return held.id
+}
+
+/** A scene needs a family. Of one that was not chosen, only the name is taken. */
+function unchosenFamilyId(scene: SceneExtractionCandidate, review: Reviewed, writer: SceneLibraryWriter): string {
+  const row = review.familyCandidates.find(({ key }) => key === scene.familyKey)
+  const name = scene.familyName.trim() || scene.name
+  const library = writer.read()
+  const heldId = row
+    ? existingFamilyOf({ ...row, name }, review, library)?.id
+    : inferMergedSceneFamilyId(scene.familyKey, review.candidates, library.sceneLocations) ||
+      resolveExistingFamilyId(name, library.sceneFamilies)
+  return heldId || writer.createFamily({ id: row?.extractionAssetId, name })
+}
+
+/** Base and forerunner are sought in the scene's own family. Without a base there, the state is a base itself. */
+function linkedState(
+  row: SceneExtractionCandidate,
+  familyId: string,
+  library: SceneLibrary,
+  written: Map<string, string>,
+) {
+  const state = normalizeSceneAssetState({ ...row.assetState, sourceEntityId: row.longTextIdentityId }, row.name)
+  if (!sceneShouldRunAsDerivedState(row)) return state
+  const kin = library.sceneLocations.filter((scene) => scene.familyId === familyId)
+  const bases = kin.filter(({ assetState }) => assetState.isBaseState)
+  function named(scenes: readonly SceneLocationRecord[], name: string) {
+    const key = normalizeSceneName(name)
+    return byId(scenes, written.get(`${familyId}:${key}`)) ?? scenes.find((one) => normalizeSceneName(one.name) === key)
+  }
+  const base =
+    named(bases, row.assetState.baseSceneName) ??
+    byId(bases, byId(library.sceneFamilies, familyId)?.baseSceneId) ??
+    bases[0]
+  if (!base) return { ...state, isBaseState: true }
+  const forerunner = named(kin, row.assetState.inheritedFromSceneName) ?? base
+  return { ...state, baseSceneId: base.id, inheritedFromSceneId: forerunner.id }
+}
+
+function newSceneFields(row: SceneExtractionCandidate): Partial<SceneLocationRecord> {
+  const { extractionAssetId: id, name, type, description, familyRole, firstSeenTitle, generateAssetImage } = row
+  return { id, name, type, description, familyRole, firstSeenTitle, generateAssetImage, ...joinSceneFindings(row, row) }
+}
+
+function mergedSceneFields(held: SceneLocationRecord, row: SceneExtractionCandidate): Partial<SceneLocationRecord> {
+  return {
+    ...joinSceneFindings(held, row),
+    description: mergeSceneDescription(held, row),
+    type: held.type === '场景' ? row.type : held.type,
+    firstSeenTitle: held.firstSeenTitle || row.firstSeenTitle,
+  }
+}
+
+/** A family's named base first, since the first base becomes the family's; derived states after their forerunners. */
+function inWritingOrder({ candidates, familyCandidates }: Reviewed): SceneExtractionCandidate[] {
+  const chosen = candidates.filter(isChosen)
+  const baseNames = new Map(familyCandidates.map(({ key, baseSceneName }) => [key, baseSceneName]))
+  function depthOf(row: SceneExtractionCandidate, passed: SceneExtractionCandidate[]): number {
+    if (!sceneShouldRunAsDerivedState(row)) return baseNames.get(row.familyKey) === row.name ? 0 : 1
+    const path = [...passed, row]
+    const forerunner = chosen.find(
+      (other) =>
+        other.familyKey === row.familyKey &&
+        other.name === row.assetState.inheritedFromSceneName &&
+        !path.includes(other),
+    )
+    return Math.max(2, forerunner ? depthOf(forerunner, path) + 1 : 0)
+  }
+  const depths = chosen.map((row) => ({ row, depth: depthOf(row, []) }))
+  return depths.sort((a, b) => a.depth - b.depth).map(({ row }) => row)
+}
+
+/** Throws a sentence for the user, before anything is written, when a chosen target is gone. */
+export function writeReviewedScenes(review: Reviewed, writer: SceneLibraryWriter) {
+  const sceneOf = (id?: string) => byId(writer.read().sceneLocations, id)
+  const targetOf = (row: SceneExtractionCandidate) => sceneOf(row.extractionAssetId) ?? sceneOf(row.mergeTargetId)
+  const scenes = inWritingOrder(review)
+  const astray = scenes.find((row) => row.mergeTargetId !== NEW_SCENE_TARGET && !targetOf(row))
+  if (astray) throw vanishedTargetError(astray.name)
+
+  const families = review.familyCandidates.filter(isChosen)
+  const familyIds = new Map(families.map((row) => [row.key, writeFamily(row, review, writer)]))
+  // By family and the candidate's name, which the scene that it was merged into need not bear.
+  const written = new Map<string, string>()
+
+  function create(row: SceneExtractionCandidate): SceneLocationRecord | undefined {
+    const familyId = familyIds.get(row.familyKey) ?? unchosenFamilyId(row, review, writer)
+    const assetState = linkedState(row, familyId, writer.read(), written)
+    return sceneOf(writer.createScene({ ...newSceneFields(row), familyId, assetState }))
+  }
+
+  for (const row of scenes) {
+    const target = targetOf(row)
+    const scene = target ?? create(row)
+    if (!scene) continue
+    if (target || scene.id !== row.extractionAssetId) writer.updateScene(scene.id, mergedSceneFields(scene, row))
+    const name = `${scene.familyId}:${normalizeSceneName(row.name)}`
+    if (!written.has(name)) written.set(name, scene.id)
+  }
+  return { familyCount: families.length, sceneCount: scenes.length }
+}
