@@ -3,9 +3,11 @@
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
+import { measureDecomposition } from './decomposition'
 import { measureFeishu } from './feishu'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
+import { measureProse } from './prose'
 import { measureRecords } from './records'
 import { measureReview } from './review'
 import { measureSearch } from './search'
@@ -25,7 +27,9 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   assistants: measureAssistants,
   review: measureReview,
   search: measureSearch,
+  prose: measureProse,
   archives: measureArchives,
+  decomposition: measureDecomposition,
 }
 
 // The program is measured as users run it.
