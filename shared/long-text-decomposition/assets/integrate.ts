@@ -5,13 +5,13 @@ import type { AssetExtractionPayload, ExtractedCharacter, ExtractedScene } from 
 import type { AssetExtractionType } from '../../extraction/types'
 import type { ExtractedProp } from '../../props/types'
 import { ASSET_IMPORTANCES } from '../../scenes/types'
+import { sha256Hex } from '../../text/sha256'
 import { choice, trimmedText } from '../../values'
 import { ContentValidationError } from '../content-errors'
 import { distinct, indexBy } from '../lists'
 import { type ReadingCard, type ReadingEvidence, scopeOf } from '../reading/card'
 import { snippetOf } from '../reading/quotes'
 import { aliasesBeside, type EntityRegistry, type RegistryEntity } from '../registry/types'
-import { sha256Hex } from '../../text/sha256'
 import { type AssetRow, readAssetRows } from './answer'
 import {
   type AssetObservation,

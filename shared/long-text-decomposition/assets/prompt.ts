@@ -27,7 +27,8 @@ const BRIEFS: Record<AssetExtractionType, { subject: string; brief: string }> = 
   },
 }
 
-const BY_IDENTITY = 'entityGroups是已登记的身份：每个身份恰好一张卡，sources列出它的全部来源，不拆分、不遗漏，不同身份不合并。'
+const BY_IDENTITY =
+  'entityGroups是已登记的身份：每个身份恰好一张卡，sources列出它的全部来源，不拆分、不遗漏，不同身份不合并。'
 const BY_EVIDENCE = 'entityGroups供参考：有原文依据才合并，同名不是依据，拿不准就分开；每条来源只属于一张卡。'
 const TARGETED = '本次是定向补漏：targetedAsset只是查找线索，不是故事事实，不要据此补写。'
 

@@ -74,7 +74,10 @@ function appearancesOf({ entity, sightings, cards }: SeenEntity<'character'>) {
   })
 }
 
-export function toAssetExtractionReview(cards: readonly ReadingCard[], registry: EntityRegistry): AssetExtractionReview {
+export function toAssetExtractionReview(
+  cards: readonly ReadingCard[],
+  registry: EntityRegistry,
+): AssetExtractionReview {
   const payload = emptyExtractionPayload()
   const candidateIdentities: CandidateIdentity[] = []
   function add<Group extends PayloadGroup>(

@@ -155,7 +155,8 @@ export function materializeAssetReadingBatch(
     cards.set(chunkId, card)
   }
   const missing = chunks.map(({ id }) => id).filter((id) => !cards.has(id))
-  if (missing.length) throw new ContentValidationError('INCOMPLETE_READING_BATCH', '阅读成果没有覆盖本批全部分片', missing)
+  if (missing.length)
+    throw new ContentValidationError('INCOMPLETE_READING_BATCH', '阅读成果没有覆盖本批全部分片', missing)
   return {
     type: 'reading-batch',
     schemaVersion: 1,

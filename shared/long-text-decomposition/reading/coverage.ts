@@ -24,14 +24,16 @@ export function assertScope(cards: readonly ReadingCard[], scope: Omit<ReadingSc
 }
 
 export function checkRange({ start, end, text }: ReadingChunk, details: string[] = []): void {
-  if (end - start !== text.length) throw new ContentValidationError('INVALID_RANGE', '分片范围和原文长度不一致', details)
+  if (end - start !== text.length)
+    throw new ContentValidationError('INVALID_RANGE', '分片范围和原文长度不一致', details)
 }
 
 export function checkChunks(chunks: readonly ReadingChunk[]): void {
   if (!chunks.length) throw new ContentValidationError('EMPTY_READING_BATCH', '阅读批次缺少原文分片')
   const seen = new Set([''])
   for (const chunk of chunks) {
-    if (seen.has(chunk.id)) throw new ContentValidationError('DUPLICATE_BATCH_CHUNK', '输入分片ID缺失或重复', [chunk.id])
+    if (seen.has(chunk.id))
+      throw new ContentValidationError('DUPLICATE_BATCH_CHUNK', '输入分片ID缺失或重复', [chunk.id])
     seen.add(chunk.id)
     checkRange(chunk, [chunk.id])
   }

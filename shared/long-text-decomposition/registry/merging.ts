@@ -6,7 +6,13 @@ import type { ReadingCard } from '../reading/card'
 import type { LongTextResultRecord, LongTextUnitSpec } from '../records'
 import { GENERIC_SHARE, itemsFor, type RegistryItem, sharedLabels } from './items'
 import { ownersByMention } from './lookup'
-import { buildTansyRegistryPrompt, highestTier, joinEntities, REGISTRY_PART_PREFIX, readingResultIds } from './registrar'
+import {
+  buildTansyRegistryPrompt,
+  highestTier,
+  joinEntities,
+  REGISTRY_PART_PREFIX,
+  readingResultIds,
+} from './registrar'
 import type { EntityRegistry, RegistryEntity, TansyRegistryPart } from './types'
 
 const MERGE_PREFIX = 'registry:merge:'
