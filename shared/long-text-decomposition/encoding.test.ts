@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { canonical, json } from './encoding'
+import { canonical, json, utf8Bytes } from './encoding'
 
 it('orders members without regard to case, and drops absent ones', () => {
   expect(canonical({ b: [{ Z: 1, a: null }], C: '字', a: undefined })).toBe('{"b":[{"a":null,"Z":1}],"C":"字"}')
@@ -12,4 +12,9 @@ it.each([
   [JSON.parse(`${'['.repeat(66)}${']'.repeat(66)}`), '任务数据嵌套过深'],
 ])('refuses what cannot be stored as it is: %#', (value, message) => {
   expect(() => json(value, 1024)).toThrow(message)
+})
+
+it('counts the bytes that a text takes in UTF-8', () => {
+  const text = 'aé字😀\ud83d'
+  expect(utf8Bytes(text)).toBe(new TextEncoder().encode(text).length)
 })
