@@ -4,7 +4,7 @@ import { spawn } from 'node:child_process'
 
 const args = process.argv.slice(2)
 const named = args.filter((arg) => !arg.startsWith('--'))
-const worlds = named.length ? named : ['shared', 'host', 'ui', 'tests']
+const worlds = named.length ? named : ['shared', 'host', 'ui', 'tests', 'skills']
 
 function check(world) {
   const withVue = world === 'ui' && args.includes('--vue')

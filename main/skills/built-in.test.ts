@@ -74,6 +74,12 @@ it.each<[AiTaskKind, AiTaskContext, Record<string, string[]>]>([
     { [SHORT]: ['reversal-and-clues', 'section-outline'] },
   ],
   ['fulltext-prop-extract', drama, {}],
+  [
+    'chapter-first-draft',
+    { ...novel, chapterIndex: 4, stageId: 'draft', chapterSummary: '菜市场里，排行老三的他', userPrompt: '去AI味' },
+    { [LONG]: ['prose-craft'] },
+  ],
+  ['global-assistant', { ...novel, userPrompt: '帮我扫榜' }, { 'story-long-scan': [], 'story-short-scan': [] }],
 ])('mounts the fitting skill for %s with %j', async (task, context, expected) => {
   expect(await mounted(task, context)).toEqual(expected)
 })

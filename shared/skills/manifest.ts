@@ -113,6 +113,7 @@ export function buildFullManifest(
   }
   const { priority } = manifest
   const family = choice(manifest.family, ['novel', 'short-drama', 'screenplay'], undefined)
+  const onlyFor = trimmedList(manifest.onlyFor)
   return {
     category: choice(manifest.category, SKILL_CATEGORIES, inferred.category),
     tasks: list('tasks'),
@@ -122,6 +123,7 @@ export function buildFullManifest(
     references,
     required: manifest.required === true,
     ...(family && { family }),
+    ...(onlyFor.length > 0 && { onlyFor }),
     invocationMode: manifest.invocationMode === 'explicit-only' ? 'explicit-only' : 'auto',
   }
 }

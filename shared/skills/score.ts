@@ -27,8 +27,9 @@ export function computeScore(skill: SkillDefinition, request: SkillTask): SkillS
   const forced = forcedSkillIds(request).has(skill.id)
   const namesTask = manifest.tasks.includes(request.task)
   const requiredElsewhere = manifest.required && manifest.tasks.length > 0 && !namesTask
+  const keptOut = manifest.onlyFor?.includes(request.task) === false
   if (skill.compatibility === 'external-only') return NO_SCORE
-  if (!forced && (requiredElsewhere || !isSkillAllowedForProjectKind(skill, request))) return NO_SCORE
+  if (!forced && (requiredElsewhere || keptOut || !isSkillAllowedForProjectKind(skill, request))) return NO_SCORE
 
   const unnamedTask = forced ? POINTS.forced : 0
   const task = namesTask ? POINTS.task : unnamedTask

@@ -28,6 +28,8 @@ export interface SkillManifest {
   required: boolean
   family?: SkillFamily
   invocationMode: SkillInvocationMode
+  /** No other task gets the skill, whatever stage or trigger it meets. */
+  onlyFor?: string[]
 }
 
 /** A loaded skill package. File paths are relative to `rootDir`, with "/". */

@@ -6,6 +6,7 @@ import { measureAssistants } from './assistants'
 import { measureFeishu } from './feishu'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
+import { measureProse } from './prose'
 import { measureRecords } from './records'
 import { measureSearch } from './search'
 import { measureStart } from './start'
@@ -23,6 +24,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   writing: measureWriting,
   assistants: measureAssistants,
   search: measureSearch,
+  prose: measureProse,
   archives: measureArchives,
 }
 

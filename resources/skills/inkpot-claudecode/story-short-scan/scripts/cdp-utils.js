@@ -1,0 +1,1 @@
+module.exports = require('../../story-long-scan/scripts/cdp-utils')
