@@ -25,6 +25,9 @@ export function useDock() {
   const runningCount = countOf('running')
   watch(runningCount, (count) => (collapsed.value = count === 0 || collapsedByUser), { immediate: true })
 
+  /** A job that does not stop goes on costing money. */
+  const reportFailedPause = (error: unknown) => message.error(`暂停失败：${errorMessage(error)}`)
+
   return {
     entries,
     runningCount,
@@ -35,11 +38,8 @@ export function useDock() {
       collapsed.value = collapsedByUser = !collapsed.value
     },
     stop({ job, key }: DockEntry): void {
-      if (!job) return store.cancelAiTask(key)
-      // A job that does not stop goes on costing money, so the failure is told.
-      controlLongTextJob(accessOf(job), { operation: 'pause' }).catch((error) =>
-        message.error(`暂停失败：${errorMessage(error)}`),
-      )
+      if (job) controlLongTextJob(accessOf(job), { operation: 'pause' }).catch(reportFailedPause)
+      else store.cancelAiTask(key)
     },
     remove({ job, key }: DockEntry): void {
       if (job) dismissedJobs.add(job.id)
