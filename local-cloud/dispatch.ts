@@ -29,7 +29,8 @@ async function receive(incoming: IncomingMessage, ended: RecordedRequest['ended'
   const form = await readForm(bytes, headers['content-type'])
   const body = asRecord(parseJson(text))
   const prompt = promptOf(asRecord(body.requestBody))
-  return { method, port, path, query, headers, bytes, text, body, form, prompt, taskType: taskTypeOf(prompt), ended }
+  const taskType = taskTypeOf(prompt, asRecord(body.requestBody))
+  return { method, port, path, query, headers, bytes, text, body, form, prompt, taskType, ended }
 }
 
 async function serve(dispatch: Dispatch, request: RecordedRequest, answer: Answer): Promise<void> {

@@ -15,7 +15,7 @@ import { audioRoutes } from './routes/audio'
 import { feishuRoutes } from './routes/feishu'
 import { humanizeRoutes } from './routes/humanize'
 import { imageRoutes } from './routes/images'
-import { defaultModelLists, modelRoutes } from './routes/models'
+import { defaultModelLists, lineLimits, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'
 import { runtimeConfigRoutes } from './routes/runtime-config'
 import { skillRoutes } from './routes/skills'
@@ -62,6 +62,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     upstream ? options.upstream?.model || '自备模型' : '示例',
     painter.name,
     speaker.name,
+    lineLimits(options.upstream),
   )
   const replies = createReplyQueue()
   const taskEvents = createTaskEvents()

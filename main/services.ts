@@ -22,6 +22,7 @@ import { runtimeLineSettingsFromEnvironment } from './cloud/images/runtime/lines
 import { createCloudImages } from './cloud/images/service'
 import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
+import { startDecomposition } from './decomposition/start'
 import { registerDiagnosticsChannels } from './diagnostics/channels'
 import { startExtraction } from './extraction/start'
 import { startFeishu } from './feishu/start'
@@ -182,4 +183,5 @@ export function wireServices(host: Host): void {
   host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))
   host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))
   host.lifecycle.add('characters', startCharacterChecks({ ...host, workspace, cloudFetch: cloud.duskmereCloudFetch }))
+  host.lifecycle.add('decomposition', startDecomposition({ channels: host.channels, workspace, cloud, log: aiLog }))
 }

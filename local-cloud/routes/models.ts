@@ -11,14 +11,27 @@ export const WRITING_LINES = {
   solChat: 'openai-compatible:cloud-default::gpt-5.6-sol',
 } as const
 
+type LineLimits = Pick<WritingMetadata, 'contextWindow' | 'maxTokens'>
+
+/** In tokens. The samples can take anything; of a real model only its owner knows the limits. */
+export function lineLimits(model?: LineLimits): LineLimits {
+  if (!model) return { contextWindow: 1_048_576, maxTokens: 48_000 }
+  return { contextWindow: model.contextWindow ?? 128_000, maxTokens: model.maxTokens ?? 32_000 }
+}
+
 /** The lines differ in how the studio speaks to them. Their labels say who really answers. */
-export function defaultModelLists(answeredBy: string, paintedBy: string, spokenBy: string): CloudModelLists {
+export function defaultModelLists(
+  answeredBy: string,
+  paintedBy: string,
+  spokenBy: string,
+  limits = lineLimits(),
+): CloudModelLists {
   const line = (value: string, name: string, writing: WritingMetadata): CloudModelEntry => ({
     value,
     label: `${name}（${answeredBy}）`,
     provider: value.split('::')[0],
     providerName: '本地云',
-    writing: { supportsStreaming: true, supportsTools: true, systemRole: 'system', ...writing },
+    writing: { supportsStreaming: true, supportsTools: true, systemRole: 'system', ...limits, ...writing },
   })
   return {
     llm: [

@@ -1,5 +1,5 @@
 import { RANGE_SPECIALTIES } from '@shared/review/checks'
-import { asText, recordList, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, recordList, type UnknownRecord } from '@shared/values'
 
 export function isResponsesForm(request: UnknownRecord): boolean {
   return 'input' in request
@@ -30,6 +30,9 @@ export function promptOf(request: UnknownRecord): string {
     .join('\n\n')
 }
 
+/** Of a tool or of a call, in either form of request. */
+export const toolName = (entry: UnknownRecord) => asText(entry.name ?? asRecord(entry.function).name)
+
 /** The kinds whose prompts do not name them, each by words that only its prompt has. */
 const UNNAMED_KINDS = [
   ...RANGE_SPECIALTIES.map(({ task, label }) => ({ task, words: `【本次真实独立专项：${label}】` })),
@@ -37,7 +40,12 @@ const UNNAMED_KINDS = [
   { task: 'short-drama-review-card-inspiration', words: '你是中文短剧的快速改写搭档。' },
 ]
 
-export function taskTypeOf(prompt: string): string {
+/** A request that names no task type goes by its first tool. */
+export function taskTypeOf(prompt: string, request: UnknownRecord = {}): string {
   const unnamed = UNNAMED_KINDS.find(({ words }) => prompt.includes(words))
-  return unnamed?.task ?? /本次任务类型：([^。\n]+)/.exec(prompt)?.[1]?.trim() ?? ''
+  return (
+    unnamed?.task ??
+    /本次任务类型：([^。\n]+)/.exec(prompt)?.[1]?.trim() ??
+    toolName(recordList(request.tools)[0] ?? {})
+  )
 }

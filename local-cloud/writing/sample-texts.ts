@@ -49,6 +49,7 @@ export function sampleTextOfTask(taskType: string, prompt: string): string | und
   if (REVIEW_SAMPLES.has(taskType)) return REVIEW_SAMPLES.get(taskType)?.(prompt)
   if (taskType === 'assistant-action-proposal') return SAMPLE_ACTION
   if (taskType.startsWith('fulltext-')) return sampleExtractionAnswer(taskType, prompt)
+  if (taskType === 'spawn_subagent' || taskType === 'submit_unit') return '完成'
   if (taskType === 'global-assistant') return SAMPLE_ADVICE
   if (taskType === 'global-assistant-proposal') return SAMPLE_PROPOSAL
   if (taskType === 'short-drama-episode-draft' || taskType === 'short-drama-repair') return sampleScript(prompt)

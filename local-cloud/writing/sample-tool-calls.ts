@@ -1,7 +1,9 @@
 // The sample model uses tools too, or nobody could try them without a model. It never deletes anything.
-import { asRecord, asText, recordList, type UnknownRecord } from '@shared/values'
+
+import { asRecord, recordList, type UnknownRecord } from '@shared/values'
 import type { RecordedRequest } from '../recorder'
-import { messagesOf } from './request'
+import { messagesOf, toolName } from './request'
+import { sampleDecompositionCalls } from './sample-decomposition'
 
 export interface SampleToolCall {
   name: string
@@ -41,10 +43,7 @@ const editChapter: Rule = ({ taskType, prompt }) => {
   return [{ name: 'edit_chapter', arguments: edit }]
 }
 
-const RULES: Rule[] = [loadRequiredSkills, editChapter, proposeEntry]
-
-/** Of a tool or of a call, in either form of request. */
-const toolName = (entry: UnknownRecord) => asText(entry.name ?? asRecord(entry.function).name)
+const RULES: Rule[] = [loadRequiredSkills, editChapter, proposeEntry, sampleDecompositionCalls]
 
 export function sampleToolCalls(request: RecordedRequest): SampleToolCall[] {
   const body = asRecord(request.body.requestBody)

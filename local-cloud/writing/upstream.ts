@@ -29,11 +29,23 @@ export interface UpstreamOptions {
   key?: string
   /** Serves every line. Without it, a line's own model name is sent. */
   model?: string
+  /** The writing model's window and its output limit, in tokens. */
+  contextWindow?: number
+  maxTokens?: number
 }
+
+const tokenCount = (text = '') => (/^[1-9]\d*$/.test(text.trim()) ? Number(text) : undefined)
 
 export function upstreamFromEnvironment(env: NodeJS.ProcessEnv): UpstreamOptions | undefined {
   const url = trimmedText(env.PLOTVANE_MODEL_URL)
-  return url ? { url, key: trimmedText(env.PLOTVANE_MODEL_KEY), model: trimmedText(env.PLOTVANE_MODEL) } : undefined
+  if (!url) return undefined
+  return {
+    url,
+    key: trimmedText(env.PLOTVANE_MODEL_KEY),
+    model: trimmedText(env.PLOTVANE_MODEL),
+    contextWindow: tokenCount(env.PLOTVANE_MODEL_CONTEXT),
+    maxTokens: tokenCount(env.PLOTVANE_MODEL_MAX_TOKENS),
+  }
 }
 
 function chatCompletionsUrl(address: string): string {

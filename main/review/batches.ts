@@ -120,13 +120,19 @@ export function updateLocalChapterReviewDiagnostic(db: SqliteDatabase, key: Batc
   })
 }
 
-/** Keeps running reports, those that a review names, and the latest deep one. Checkpoints go with their report. */
+/**
+ * Keeps running reports, those that a review names, the latest deep one, and the latest of all while it can be
+ * continued: no review names a run that was stopped before its first episode. Checkpoints go with their report.
+ */
 export function pruneBatches(db: SqliteDatabase, projectId: string): void {
   statement(
     db,
     `DELETE FROM chapter_review_batches
     WHERE project_id = @projectId AND state <> 'running'
       AND batch_id NOT IN (SELECT review_batch_id FROM chapter_review_sessions WHERE project_id = @projectId)
+      AND (state = 'completed' OR batch_id IS NOT (
+        SELECT batch_id FROM chapter_review_batches WHERE project_id = @projectId ${NEWEST}
+      ))
       AND batch_id IS NOT (
         SELECT batch_id FROM chapter_review_batches WHERE project_id = @projectId AND ${member('mode')} = 'deep' ${NEWEST}
       )`,

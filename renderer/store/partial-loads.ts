@@ -1,5 +1,6 @@
-import { platformApi } from '@renderer/platform/api'
+import { getPlatformBridgeOrNull, platformApi } from '@renderer/platform/api'
 import { omitSupersededSceneFamilies } from '@shared/scenes/automatic-family'
+import { onScopeDispose } from 'vue'
 import type { StoreCore } from './core'
 
 export type ChangedAssetIds = Partial<Record<'characters' | 'scenes' | 'sceneFamilies' | 'props', readonly string[]>>
@@ -37,6 +38,12 @@ export function createPartialLoads({ state, workspaces, changeProject }: StoreCo
       }
     })
   }
+
+  // The store listens rather than a panel, which may be closed when a job ends.
+  const unsubscribe = getPlatformBridgeOrNull()?.onDecompositionAssetsChanged?.(({ projectId, ids }) =>
+    refreshProjectAssets(projectId, ids),
+  )
+  if (unsubscribe) onScopeDispose(unsubscribe)
 
   return { refreshProjectAssets }
 }

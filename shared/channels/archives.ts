@@ -1,4 +1,4 @@
-import type { ExportEnvelope, ImportMeta } from '@shared/archives/json-envelope'
+import type { ImportMeta } from '@shared/archives/json-envelope'
 import type { ArchiveImportRequest, ProjectArchivePreview } from '@shared/archives/types'
 import type { UnknownRecord } from '@shared/values'
 import { request } from './define'
@@ -19,7 +19,7 @@ export const archivesRequests = {
     'plotvane:import-project-archive',
     '导入项目归档失败',
   ),
-  exportJson: request<{ data: ExportEnvelope; title?: string; defaultPath?: string }, AtPath>(
+  exportJson: request<{ data: object; title?: string; defaultPath?: string }, AtPath>(
     'plotvane:export-json',
     '导出 JSON 失败，请稍后重试',
   ),

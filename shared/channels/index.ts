@@ -8,6 +8,7 @@ import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
 import { chapterAssistantRequests } from './chapter-assistant'
 import { charactersEvents, charactersRequests } from './characters'
+import { decompositionEvents, decompositionRequests } from './decomposition'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { extractionEvents, extractionRequests } from './extraction'
 import { feishuEvents, feishuRequests } from './feishu'
@@ -35,6 +36,7 @@ export const REQUEST_CHANNELS = {
   ...backupsRequests,
   ...chapterAssistantRequests,
   ...charactersRequests,
+  ...decompositionRequests,
   ...diagnosticsRequests,
   ...extractionRequests,
   ...feishuRequests,
@@ -58,6 +60,7 @@ export const HOST_EVENTS = {
   ...assetsEvents,
   ...backupsEvents,
   ...charactersEvents,
+  ...decompositionEvents,
   ...diagnosticsEvents,
   ...extractionEvents,
   ...feishuEvents,

@@ -53,6 +53,18 @@ export function formatCharacterDossier(input: CharacterDossierInput): string {
   ).join('\n\n')
 }
 
+/** Also puts headings in order that are mixed up, repeated, empty or not at the start of a line. No text is lost. */
+export function normalizeCharacterDossier(input: CharacterDossierInput): string {
+  const formatted = formatCharacterDossier(input)
+  if (hasCompleteCharacterDossier(formatted)) return formatted
+  const { preamble, sections } = splitSections(formatted, DOSSIER_HEADING)
+  const written = [['身份', preamble], ...sections]
+  return CHARACTER_DOSSIER_HEADINGS.map((heading) => {
+    const texts = written.flatMap(([name, text]) => (name === heading && text ? [text] : []))
+    return `【${heading}】${texts.join('\n') || NOTHING_TO_SAY}`
+  }).join('\n\n')
+}
+
 /** Of two accounts of one person the one that says more; of two dossiers, section by section. */
 export function fullerCharacterDescription(held: string, other: string): string {
   const fuller = (a = '', b = '') => (a === NOTHING_TO_SAY || (b !== NOTHING_TO_SAY && b.length > a.length) ? b : a)

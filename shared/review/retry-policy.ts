@@ -14,18 +14,35 @@ const STABLE_VALIDATION_FAILURE = anyOf(
   /没有返回可解析的语义证据|无法编译为本地逐集审阅结果|结果未满足可定位、可采纳的结构要求/,
   /审阅卡片.*经过\s*\d+\s*次定点修复/,
   /返回的(?:剧情|语言|可拍性)审阅结构无效/,
+  // Its reasons quote the script, where a room may be number 503.
+  /AI 返回结果未通过校验/,
+)
+
+const OVERLOAD = anyOf(
+  /\b(?:429|502|503|504|524)\b/,
+  /service\s+is\s+too\s+busy|temporarily\s+unavailable/,
+  /服务器(?:繁忙|负载过高)|服务繁忙|请求超时|连接超时/,
+  /network\s+error|fetch\s+failed|econnreset|etimedout|(?:headers?|body)\s+timeout/,
+  /writing_agent_upstream_(?:timeout|network_error|request_failed)/,
+  /upstream\s+(?:request\s+)?(?:timed?\s*out|stalled)/,
 )
 
 const TRANSIENT_FAILURE = anyOf(
-  /\b(?:429|502|503|504|524)\b/,
-  /service\s+is\s+too\s+busy|temporarily\s+unavailable/,
-  /服务器(?:繁忙|负载过高)|服务繁忙|请求超时|连接超时|网络(?:错误|异常|中断)|请检查网络/,
-  /network\s+error|fetch\s+failed|econnreset|etimedout|econnrefused|epipe/,
-  /(?:headers?|body)\s+timeout|und_err_(?:headers|body)_timeout/,
-  /writing_agent_upstream_(?:timeout|network_error|request_failed)/,
-  /upstream\s+(?:request\s+)?(?:timed?\s*out|stalled)/,
+  OVERLOAD,
+  /网络(?:错误|异常|中断)|请检查网络|econnrefused|epipe|und_err_(?:headers|body)_timeout/,
   EMPTY_FINAL_OUTPUT,
 )
+
+const CONCURRENCY_PRESSURE = anyOf(OVERLOAD, /容量不足|并发|限流/)
+
+export const isChapterReviewEmptyFinalOutputError = (message: string) => EMPTY_FINAL_OUTPUT.test(message)
+
+/** Asked only about a failure that is retried. */
+export const isChapterReviewConcurrencyPressure = (message: string) => CONCURRENCY_PRESSURE.test(message)
+
+export function describeChapterReviewRetryCause(message: string): string {
+  return EMPTY_FINAL_OUTPUT.test(message) ? 'AI 此次只返回了思考过程，没有最终结果' : 'AI 上游暂时繁忙或连接中断'
+}
 
 export function isRetryableChapterReviewError(message: string): boolean {
   return !STABLE_VALIDATION_FAILURE.test(message) && TRANSIENT_FAILURE.test(message)

@@ -38,9 +38,11 @@ const SPEAKER_NAME = /^[\p{L}\p{N}·・\-—_]{1,20}$/u
 const NOT_SPOKEN_LINE = /^(?:△|(?:人物|地点|时间|场景|场次)[：:])/
 
 /** The letters and digits that are said aloud; directions in parentheses are not. */
-export function countShortDramaDialogueCharacters(text: string): number {
-  return text.replace(PARENTHETICAL, '').match(/[\p{L}\p{N}]/gu)?.length ?? 0
+export function spokenCharacters(text: string): string[] {
+  return text.replace(PARENTHETICAL, '').match(/[\p{L}\p{N}]/gu) ?? []
 }
+
+export const countShortDramaDialogueCharacters = (text: string) => spokenCharacters(text).length
 
 export function resolveShortDramaDialogueLengthRisk(characters: number): ShortDramaDialogueRisk {
   if (characters >= SHORT_DRAMA_DIALOGUE_CRITICAL_MIN) return 'critical'
@@ -57,17 +59,20 @@ export function dialogueColonIndex(line: string): number {
   return line.replace(PARENTHETICAL, (direction) => ' '.repeat(direction.length)).search(/[：:]/)
 }
 
-/** True when the text before a colon names one or more speakers. */
-export function isDialoguePrefix(value: string): boolean {
+/** Who speaks, by the text before a colon; nobody when it is no speaker's label. */
+export function speakersOf(value: string): string[] {
   const prefix = stripMarkdownEmphasis(value)
-  if (!prefix || prefix.startsWith('△') || prefix.length > MAX_PREFIX_LENGTH) return false
-  const names = prefix
+  if (!prefix || prefix.startsWith('△') || prefix.length > MAX_PREFIX_LENGTH) return []
+  const label = prefix
     .replace(/(?:OS|VO)$/i, '')
     .replace(PARENTHETICAL, '')
     .trim()
-  if (isScriptFieldLabel(names) || NUMBERED_UNIT.test(names) || SCENE_MARKS.test(names)) return false
-  return names.split(SPEAKER_SEPARATOR).every((name) => SPEAKER_NAME.test(name.trim()))
+  if (isScriptFieldLabel(label) || NUMBERED_UNIT.test(label) || SCENE_MARKS.test(label)) return []
+  const names = label.split(SPEAKER_SEPARATOR).map((name) => name.trim())
+  return names.every((name) => SPEAKER_NAME.test(name)) ? names : []
 }
+
+export const isDialoguePrefix = (value: string) => speakersOf(value).length > 0
 
 function speechAfterSpeaker(line: string): string {
   const colon = dialogueColonIndex(line)

@@ -3,11 +3,13 @@
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
+import { measureDecomposition } from './decomposition'
 import { measureFeishu } from './feishu'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
 import { measureProse } from './prose'
 import { measureRecords } from './records'
+import { measureReview } from './review'
 import { measureSearch } from './search'
 import { measureStart } from './start'
 import { measureStore } from './store'
@@ -23,9 +25,11 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   start: measureStart,
   writing: measureWriting,
   assistants: measureAssistants,
+  review: measureReview,
   search: measureSearch,
   prose: measureProse,
   archives: measureArchives,
+  decomposition: measureDecomposition,
 }
 
 // The program is measured as users run it.

@@ -10,6 +10,8 @@ export interface SkillCommandActivation {
   executionPolicy?: SkillExecutionPolicyInput
   /** What the agent is asked in place of the typed text. */
   agentPrompt: string
+  /** What follows the command's name. */
+  body?: string
   screenplayTask?: 'screenplay-create' | 'screenplay-review'
   screenplaySpecialty?: 'script-doctor' | 'dialogue-diagnostic'
 }
@@ -55,7 +57,7 @@ function forceFernquill(
 
 export function resolveSkillCommandActivation(prompt: string): SkillCommandActivation | undefined {
   const [, id, body] = GENERIC_SKILL_COMMAND_RE.exec(prompt.trim()) ?? []
-  if (id) return requireSkill(id, body)
+  if (id) return { ...requireSkill(id, body), body }
   const command = FERNQUILL_COMMAND_RE.exec(prompt.trim())
   return command ? forceFernquill(command[1]) : undefined
 }

@@ -1,6 +1,6 @@
 // One exchange with the agent.
 import { isAiCanceled, streamAi } from '@renderer/ai/client'
-import { trackAi } from '@renderer/ai/tracked'
+import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
 import { errorMessage, pickFields } from '@shared/values'
 import { shallowReactive } from 'vue'
 import { projectMaterial } from './contexts'
@@ -69,19 +69,26 @@ export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
     store.cancelAiTask(task.key)
   }, GLOBAL_ASSISTANT_STREAM_TIMEOUT_MS)
 
-  try {
-    if (command?.screenplayTask) throw new Error(`当前版本不支持此 AI 任务：${command.screenplayTask}`)
-    const { text, result, meta } = await trackAi(task, ({ signal }) =>
-      streamAi(request, {
-        agent: true,
-        signal,
-        onProgress: (event) => store.recordAssistantProgress(replyId, event, at),
-      }),
-    )
-    reply = text
+  async function answer(run: TrackedRun) {
+    if (command?.screenplayTask) {
+      // A whole screenplay takes longer than a reply, and its request has a time limit of its own.
+      clearTimeout(limit)
+      return (await import('./screenplay-command')).runScreenplayCommand(scope, command, run)
+    }
+    const { text, result, meta } = await streamAi(request, {
+      agent: true,
+      signal: run.signal,
+      onProgress: (event) => store.recordAssistantProgress(replyId, event, at),
+    })
     store.mergeProducedGlobalAssistantProposal(meta, at.projectId)
+    return { text, truncated: result?.truncated }
+  }
+
+  try {
+    const { text, truncated } = await trackAi(task, answer)
+    reply = text
     store.finalizeAssistantStreamingMessage(replyId, { content: () => text }, at)
-    if (result?.truncated) toast.warning('回复达到长度上限，可能没有写完；可以让助手接着写。')
+    if (truncated) toast.warning('回复达到长度上限，可能没有写完；可以让助手接着写。')
   } catch (error) {
     wasStopped = isAiCanceled(error) && !hasTimedOut
     store.finalizeAssistantStreamingMessage(replyId, endingOf(error), at)

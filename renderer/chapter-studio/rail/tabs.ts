@@ -15,11 +15,18 @@ export interface RailTab {
 }
 
 export const ASSISTANT_TAB = 'assistant'
+export const REVIEW_TAB = 'review'
 
 export const RAIL_TABS: readonly RailTab[] = [
   {
     key: ASSISTANT_TAB,
     label: '创作助理',
     component: defineAsyncComponent(() => import('@renderer/assistant/chapter/ChapterAiPanel.vue')),
+  },
+  {
+    key: REVIEW_TAB,
+    label: '审阅',
+    component: defineAsyncComponent(() => import('@renderer/review/ReviewPanel.vue')),
+    isOffered: (store) => store.currentProject?.projectKind === 'short-drama',
   },
 ]

@@ -1,0 +1,211 @@
+import { join } from 'node:path'
+import { openDatabase } from '@main/support/sqlite'
+import { getWorkspaceDbPath } from '@main/workspace/paths'
+import { openTestWorkspace } from '@main/workspace/testing'
+import type { AssetTopic, DecompositionUnit, JobInput } from '@shared/decomposition/types'
+import { unitsOf } from '@shared/decomposition/units'
+import { aPayload } from '@shared/testing/builders'
+import { describe, expect, it, onTestFinished } from 'vitest'
+import { authorizeCoreCall } from '../run-grant'
+import { createDecompositionStore } from '../store/job-store'
+import { openJobDatabase } from '../store/schema'
+import { createAssetWriter } from '../writer/asset-writer'
+import { createDecompositionCore } from './core'
+
+const MODEL = { modelId: 'm', displayName: 'm', contextWindow: 128_000 }
+const CHAPTERS = [1, 2].map((order) => ({
+  id: `c${order}`,
+  title: `第${order}章`,
+  order,
+  text: `开头${order}\n林晚推门${order}`,
+}))
+const seen = (name: string, more = {}) => ({ name, sources: ['p0002'], ...more })
+
+async function start(assets: Parameters<typeof aPayload>[0] = {}, input: Partial<JobInput> = {}) {
+  const workspace = openTestWorkspace()
+  await workspace.save(aPayload(assets))
+  const { dataDirectory } = workspace.store
+  const db = openJobDatabase(join(dataDirectory, 'jobs.sqlite'))
+  const project = openDatabase(getWorkspaceDbPath(dataDirectory))
+  onTestFinished(() => void [db.close(), project.close()])
+  const core = createDecompositionCore(
+    createDecompositionStore(db),
+    createAssetWriter(getWorkspaceDbPath(dataDirectory)),
+  )
+  const { id } = core.create({
+    projectId: 'p1',
+    projectTitle: '书',
+    chapters: CHAPTERS,
+    range: { start: 1, end: 2 },
+    extractionMode: 'full',
+    models: { reading: MODEL, integration: MODEL },
+    ...input,
+  })
+  const advance = () => core.control(id, { action: 'advance' })
+
+  /** Claims the unit, and answers the function that submits for it. */
+  function claim(unitId: string) {
+    const { job, attemptId } = core.openPackage(id, [unitId])
+    const inputRevision = job.units[unitId]!.inputRevision
+    return (submission: unknown) =>
+      core.submit({ jobId: id, unitId, attemptId, outputVersion: 1, inputRevision, submission })
+  }
+
+  /** Up to the registry unit, with these observations in the first chapter. */
+  function read(found: Partial<Record<AssetTopic, unknown[]>>) {
+    claim('chunk:1')(batch({ chapterId: 'c1', ...found }, { chapterId: 'c2' }))
+    advance()
+    advance()
+  }
+
+  function integrate(cardsOf: (unit: DecompositionUnit) => unknown[] = () => []) {
+    if (core.get(id).phase === 'registry') claim('registry')({ kind: 'registry' })
+    while (core.get(id).phase !== 'finalize') {
+      for (const unit of core.readyUnits(id)) claim(unit.id)({ cards: cardsOf(unit) })
+      advance()
+    }
+  }
+
+  const rows = (sql: string) => project.prepare(sql).raw().all()
+  return { core, id, db, project, advance, claim, read, integrate, rows }
+}
+
+const batch = (...cards: unknown[]) => ({ kind: 'reading-batch', data: { chunkId: 'chunk:1', cards } })
+
+describe('reading', () => {
+  it('keeps saved chapters over a crash, fences the old attempt and fails after three', async () => {
+    const { core, id, claim } = await start()
+    const first = claim('chunk:1')
+    for (const source of ['p0', 'p', '2', 'p0003']) {
+      expect(() => first(batch({ chapterId: 'c1', props: [{ name: '钥匙', sources: [source] }] }))).toThrow(
+        `阅读观察“钥匙”引用了不存在的原文段落：${source}`,
+      )
+    }
+    expect(() => first(batch({ chapterId: 'c1', props: [{}] }))).toThrow('提交校验失败：data.cards[0].props[0].name：')
+    first(batch({ chapterId: 'c1' }))
+    core.recoverAndResume(id)
+    expect(unitsOf(core.get(id)).map(({ status }) => status)).toEqual(['pending', 'done', 'pending'])
+
+    claim('chunk:1')
+    expect(() => first(batch({ chapterId: 'c2' }))).toThrow('尝试已失效')
+    core.recoverAndResume(id)
+    claim('chunk:1')
+    core.finishPackage(id, core.get(id).activeAttemptId!, { error: '断线' })
+    expect(core.get(id)).toMatchObject({ status: 'failed', lastError: '断线' })
+
+    core.control(id, { action: 'retry-unit', unitId: 'chunk:1' })
+    claim('chunk:1')(batch({ chapterId: 'c2' }))
+    expect(core.coverage(id).counts).toMatchObject({ reading: 2, expectedReading: 2 })
+  })
+})
+
+describe('the registry', () => {
+  it('is stored with its record or not at all, and a repeat applies nothing', async () => {
+    const { core, id, claim, read } = await start()
+    read({ characters: [seen('阿甲'), seen('乙', { form: 'human' }), seen('丙', { form: 'animal' })] })
+    const submit = claim('registry')
+    const merge = (...names: string[]) => ({ kind: 'merge', topic: 'characters', names })
+
+    expect(() => submit({ kind: 'registry', decisions: [merge('阿甲', '乙'), merge('阿甲', '丙')] })).toThrow(
+      '不能合并',
+    )
+    expect(core.registry(id).characters).toHaveLength(3)
+    const record = submit({ kind: 'registry', decisions: [{ ...merge('阿甲', '乙'), canonicalName: '甲' }] })
+    expect(submit({ kind: 'registry', decisions: [{ kind: 'split', topic: 'characters', names: ['甲'] }] })).toEqual(
+      record,
+    )
+    const merged = core.registry(id).characters.find(({ name }) => name === '甲')
+    expect(merged).toMatchObject({ form: 'human', chunkCount: 2, aliases: expect.arrayContaining(['阿甲', '乙']) })
+  })
+})
+
+describe('cards', () => {
+  it('are one for each entry, with quotations of the text and the form of the registry', async () => {
+    const { core, id, read, integrate } = await start()
+    read({ characters: [seen('团子', { form: 'animal' }), seen('林晚', { description: '船家的女儿' })] })
+    const invented = [{ chapterId: 'c1', quote: '原文没有这句' }]
+    integrate(() => [7, { name: '团子', form: 'human', evidence: invented }, { name: '团子' }, { name: '路人' }])
+
+    const cards = Object.fromEntries(core.cards(id).map((card) => [card.name, card]))
+    expect(Object.keys(cards).sort()).toEqual(['团子', '林晚'])
+    expect(cards.团子).toMatchObject({ form: 'animal', evidence: [{ chapterTitle: '第1章', quote: '林晚推门1' }] })
+    expect(cards.林晚?.description).toContain('【身份】船家的女儿')
+    expect(core.get(id).warnings?.map(({ code }) => code)).toEqual(
+      expect.arrayContaining(['cards.normalized', 'cards.out_of_scope', 'cards.duplicate', 'cards.candidate']),
+    )
+  })
+})
+
+describe('delivery', () => {
+  const characters = ['甲', '乙'].map((name) => ({ id: name, name, description: '原稿' }))
+
+  it('keeps every asset that the author keeps, and writes the others once', async () => {
+    const { core, id, project, advance, read, integrate, rows } = await start({ characters })
+    read({ characters: [seen('甲'), seen('乙'), seen('丙')] })
+    integrate()
+    project.exec("UPDATE characters SET description = '手改'")
+    for (const _ of characters) {
+      expect(advance).toThrow('目标资产已被修改')
+      expect(advance).toThrow('资产整合单元尚未完成：assets:characters:1')
+      core.control(id, { action: 'resolve-conflict', unitId: 'assets:characters:1', conflictChoice: 'keep-user' })
+    }
+    expect(advance().status).toBe('completed')
+    expect(core.control(id, { action: 'stop' }).status).toBe('completed')
+    expect(rows('SELECT name, substr(description, 1, 4) FROM characters ORDER BY rowid')).toEqual([
+      ['甲', '手改'],
+      ['乙', '手改'],
+      ['丙', '【身份】'],
+    ])
+  })
+
+  it('regenerates a card that found its target by an alias, and writes no earlier unit again', async () => {
+    const sceneLocations = ['s1', 's2'].map((sceneId) => ({ id: sceneId, name: '客厅', description: sceneId }))
+    const propItems = [{ id: 'key', name: '钥匙' }]
+    const { core, id, project, advance, read, integrate, rows } = await start({ sceneLocations, propItems })
+    read({ scenes: [seen('客厅')], props: [seen('铜钥匙', { aliases: ['钥匙'] })] })
+    integrate()
+    project.exec("UPDATE prop_items SET description = '手改'")
+    expect(advance).toThrow('目标资产已被修改')
+    project.exec("UPDATE scene_locations SET description = '交付后手改' WHERE id = 's1'")
+
+    core.control(id, { action: 'resolve-conflict', unitId: 'assets:props:1', conflictChoice: 'regenerate' })
+    integrate(() => [{ name: '铜钥匙', aliases: ['钥匙'], description: '重写' }])
+    expect(advance().status).toBe('completed')
+    expect(rows('SELECT id, name, description FROM prop_items')).toEqual([['key', '铜钥匙', '重写']])
+    expect(rows('SELECT description FROM scene_locations ORDER BY id')).toEqual([['交付后手改'], ['s2']])
+  })
+
+  it('repairs only what the author has left alone, and leaves nothing of a deleted project', async () => {
+    const { core, db, project, advance, read, integrate, rows } = await start()
+    read({
+      characters: ['甲', '乙', '丙'].map((name) => seen(name, { form: 'human' })),
+      scenes: [seen('书房')],
+      props: [seen('笔')],
+    })
+    integrate(({ topic }) => (topic === 'scenes' ? [{ name: '书房', family: '沈府' }] : []))
+    advance()
+    const nothing = { characters: [], scenes: [], props: [] }
+    expect(core.repairAssets('p1')).toEqual({ ids: nothing, skipped: 0 })
+
+    project.exec(`UPDATE characters SET tags_json = '[]'; UPDATE characters SET role = '手改' WHERE name = '乙';
+      DELETE FROM characters WHERE name = '丙'`)
+    expect(core.repairAssets('p1')).toMatchObject({ ids: { characters: [expect.any(String)] }, skipped: 1 })
+    expect(rows("SELECT name FROM characters WHERE tags_json LIKE '%角色形态:human%'")).toEqual([['甲']])
+    expect(core.repairAssets('p1')).toEqual({ ids: nothing, skipped: 1 })
+
+    core.deleteProject('p1')
+    expect(db.serialize().includes('林晚推门')).toBe(false)
+  })
+})
+
+it.each([
+  ['get', ['other'], '任务不属于本次运行'],
+  ['deleteJob', ['job'], '不能调用'],
+  ['openPackage', ['job', ['chunk:1', 'chunk:2']], '单元不在本次运行授权范围：chunk:2'],
+  ['submit', [{ jobId: 'job', unitId: 'chunk:1', attemptId: 'old' }], '尝试不属于本次运行'],
+  ['submit', [{ jobId: 'job', unitId: 'chunk:2', attemptId: 'own' }], '单元不在本次运行授权范围'],
+  ['finishPackage', ['job', 'old'], '尝试不属于本次运行'],
+])('an agent process may not call %s with %j', (method, args, refusal) => {
+  const grant = { jobId: 'job', unitIds: ['chunk:1'], attemptIds: ['own'] }
+  expect(() => authorizeCoreCall({ ...grant, phase: 'read' }, { method, args })).toThrow(refusal)
+})

@@ -1,0 +1,105 @@
+// The one door for every result of a job. A refusal goes back to the agent, so it names what to correct.
+import { chaptersById, paragraphOf } from '@shared/decomposition/evidence'
+import { applyRegistryDecisions } from '@shared/decomposition/registry-edits'
+import { describeIssues, UnitSubmissionSchema } from '@shared/decomposition/schemas'
+import type {
+  DecompositionRecord,
+  DecompositionUnit,
+  DecompositionWarning,
+  JobHead,
+  SubmissionInput,
+  SubmissionOf,
+  UnitSubmission,
+} from '@shared/decomposition/types'
+import { ASSET_TOPICS, readingCheckpointId } from '@shared/decomposition/units'
+import { isOneOf, isRecord, nowIso } from '@shared/values'
+import type { DecompositionStore } from '../store/job-store'
+import { saveReadingBatch, saveRecord } from '../store/records'
+import { canonicalizeCards, normalizeSubmittedCards } from './asset-cards'
+import { registryOf } from './reports'
+
+const WRONG_KIND: Record<DecompositionUnit['kind'], string> = {
+  reading: '阅读单元只能提交阅读卡或完成标记',
+  registry: '名册单元只能提交名册决定',
+  assets: '整合单元只能提交对应专题的资产卡',
+  review: '审校单元只能提交对应专题的问题',
+  coverage: '覆盖单元只能提交覆盖统计',
+}
+
+function assertSubmissionMatchesUnit(unit: DecompositionUnit, submission: UnitSubmission): void {
+  const { kind } = submission
+  if (unit.id.startsWith('chunk:') && kind !== 'reading-batch') {
+    throw new Error('阅读块必须提交阅读批次，不能提交单章检查点')
+  }
+  if (unit.id.startsWith('reading:') && kind !== 'reading') throw new Error('章节检查点只能提交单章阅读卡')
+  const unitKind = kind === 'reading-batch' || kind === 'finish-card' ? 'reading' : kind
+  if (unitKind !== unit.kind || ('topic' in submission && submission.topic !== unit.topic)) {
+    throw new Error(WRONG_KIND[unit.kind])
+  }
+}
+
+function assertReadingSources(
+  store: DecompositionStore,
+  job: JobHead,
+  unitId: string,
+  submission: SubmissionOf<'reading' | 'reading-batch'>,
+): void {
+  if (submission.kind === 'reading') {
+    const { chapterId } = submission.data
+    const isOwn = job.chunks.some(
+      (chunk) => chunk.chapterIds.includes(chapterId) && readingCheckpointId(chunk, chapterId) === unitId,
+    )
+    if (!isOwn) throw new Error('阅读卡章节与当前检查点不一致')
+  }
+  for (const card of submission.kind === 'reading' ? [submission.data] : submission.data.cards) {
+    const [chapter] = store.chapters(job.id, [card.chapterId])
+    if (!chapter) throw new Error(`阅读卡引用了所选范围外的章节：${card.chapterId}`)
+    for (const { name, sources } of ASSET_TOPICS.flatMap((topic) => card[topic])) {
+      const missing = sources.find((source) => !paragraphOf(chapter, source))
+      if (missing !== undefined) throw new Error(`阅读观察“${name}”引用了不存在的原文段落：${missing}`)
+    }
+  }
+}
+
+/** The caller holds the transaction: after a refusal nothing of the submission is stored. */
+export function submit(store: DecompositionStore, input: SubmissionInput): DecompositionRecord {
+  const { jobId, unitId, attemptId, outputVersion, inputRevision } = input
+  const job = store.head(jobId)
+  if (job.status !== 'running') throw new Error('任务已停止，拒绝接收迟到的提交')
+  const unit = store.unit(jobId, unitId)
+  const warnings: DecompositionWarning[] = []
+  const warn = (code: string, message: string) => void warnings.push({ code, message, unitId })
+  const chapters = chaptersById(unit.kind === 'assets' ? store.chapters(jobId) : [])
+
+  let given = input.submission
+  if (unit.kind === 'assets' && isRecord(given) && Array.isArray(given.cards)) {
+    const { kind = 'assets', topic = unit.topic, cards } = given
+    const isCards = kind === 'assets' && isOneOf(topic, ASSET_TOPICS)
+    given = { ...given, kind, topic, cards: isCards ? normalizeSubmittedCards(topic, cards, chapters, warn) : cards }
+  }
+  const parsed = UnitSubmissionSchema.safeParse(given)
+  if (!parsed.success) throw new Error(`提交校验失败：${describeIssues(parsed.error)}`)
+  const submission = parsed.data
+  assertSubmissionMatchesUnit(unit, submission)
+
+  const fence = { jobId, unitId, attemptId, outputVersion, inputRevision }
+  if (submission.kind === 'reading' || submission.kind === 'reading-batch') {
+    assertReadingSources(store, job, unitId, submission)
+    if (submission.kind === 'reading-batch') return saveReadingBatch(store, { ...fence, submission })
+  }
+  if (submission.kind === 'assets') {
+    const { topic, cards } = submission
+    const entries = registryOf(store, jobId)[topic]
+    submission.cards = canonicalizeCards(cards, { topic, unit, entries, chapters }, warn)
+  }
+
+  const { record, isNew } = saveRecord(store, { ...fence, submission })
+  if (!isNew) return record
+  if (submission.kind === 'assets') store.mergeCards(jobId, submission.topic, submission.cards, unitId)
+  if (submission.kind === 'registry' && submission.decisions.length > 0) {
+    const decided = applyRegistryDecisions(registryOf(store, jobId), submission.decisions)
+    store.saveRegistry(jobId, { ...decided, version: decided.version + 1, updatedAt: nowIso() })
+  }
+  store.addWarnings(jobId, warnings)
+  return record
+}

@@ -1,0 +1,101 @@
+// One work package, seen from the host: a process of its own, a grant, a time limit and a way to the model.
+import { createModelRelay } from '@main/ai/model/relay/host-relay'
+import { isRelayMessage, type RelayRequest } from '@main/ai/model/relay/messages'
+import type { WritingGatewayFetch } from '@main/cloud/writing/gateway'
+import { startUtilityProcess } from '@main/support/utility-process'
+import { deferred } from '@shared/async/waits'
+import type { CloudScope } from '@shared/cloud/types'
+import type { DecompositionModel, JobHead, PackageResult } from '@shared/decomposition/types'
+import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
+import { asRecord, asText, errorMessage } from '@shared/values'
+import type { CoreCallMessage, FromAgent, ToAgent } from './agent/protocol'
+import type { CoreCall } from './core/core'
+import { authorizeCoreCall, type DecompositionRunGrant } from './run-grant'
+
+const PACKAGE_TIME_LIMIT_MS = 8 * 60_000
+const PROMPT_VERSION = 'asset-decomposition-1'
+
+export interface PackageSources {
+  core: CoreCall
+  gateway: WritingGatewayFetch
+  currentScope(): Promise<CloudScope>
+}
+
+export type PackageOutcome = { ok: true; result: PackageResult } | { ok: false; error: string }
+
+export interface RunningPackage {
+  /** Never rejects. */
+  outcome: Promise<PackageOutcome>
+  kill(): void
+}
+
+export function snapshotOf(model: DecompositionModel): LongTextModelSnapshot {
+  const { modelId, displayName, contextWindow, maxOutputTokens = 32_000, thinkingLevel = 'high' } = model
+  return {
+    catalogId: modelId,
+    model: modelId,
+    displayName,
+    route: modelId.replace(/::.*/s, ''),
+    protocol: 'chat-completions',
+    contextWindow,
+    maxOutputTokens,
+    reasoningEffort: thinkingLevel,
+    promptVersion: PROMPT_VERSION,
+    schemaVersion: PROMPT_VERSION,
+  }
+}
+
+export function startPackage(
+  { core, gateway, currentScope }: PackageSources,
+  job: JobHead,
+  unitIds: string[],
+): RunningPackage {
+  const { reading, integration } = job.models
+  const grant: DecompositionRunGrant = { jobId: job.id, phase: job.phase, unitIds, attemptIds: [] }
+  const agent = startUtilityProcess<ToAgent, FromAgent>('decomposition/agent-utility', '资产拆解')
+  const outcome = deferred<PackageOutcome>()
+  let isOver = false
+
+  // The job and the project that is billed are those of this package, whatever the request says.
+  async function authorize({ model }: RelayRequest) {
+    if ((await core('head', job.id)).status !== 'running') throw new Error('任务不在运行中')
+    if (job.faux || (model !== reading.modelId && model !== integration.modelId)) throw new Error('模型不属于当前任务')
+    return { projectId: job.projectId, expectedScope: await currentScope() }
+  }
+  const relay = createModelRelay({ gateway, authorize, send: agent.send })
+
+  function settle(result: PackageOutcome): void {
+    isOver = true
+    clearTimeout(timer)
+    agent.kill()
+    relay.abortAll('Agent 进程已停止')
+    outcome.resolve(result)
+  }
+  const fail = (error: string) => settle({ ok: false, error })
+  const timer = setTimeout(fail, PACKAGE_TIME_LIMIT_MS, '工作包超过运行时限，已中止并保留已保存成果')
+
+  async function answerCoreCall(call: CoreCallMessage): Promise<void> {
+    const reply = { type: 'core-reply', id: call.id } as const
+    try {
+      authorizeCoreCall(grant, call)
+      const result: unknown = await Reflect.apply(core, undefined, [call.method, ...call.args])
+      if (call.method === 'openPackage') grant.attemptIds.push(asText(asRecord(result).attemptId))
+      agent.send({ ...reply, success: true, result })
+    } catch (error) {
+      agent.send({ ...reply, success: false, error: errorMessage(error) })
+    }
+  }
+
+  agent.onMessage((message) => {
+    if (isOver) return
+    if (isRelayMessage(message)) relay.receive(message)
+    else if (message.type === 'core-call') void answerCoreCall(message)
+    else if (message.success) settle({ ok: true, result: message.result })
+    else fail(message.error || '工作包失败')
+  })
+  void agent.exited.then((code) => fail(`资产拆解 Utility 已退出（code ${code}），任务状态已保留`))
+  agent.send({ type: 'init', model: snapshotOf(job.phase === 'read' ? reading : integration), faux: job.faux === true })
+  agent.send({ type: 'run', id: 1, jobId: job.id, unitIds })
+
+  return { outcome: outcome.promise, kill: () => fail('工作包已停止，任务状态已保留') }
+}

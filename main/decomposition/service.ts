@@ -1,0 +1,108 @@
+import type { HostChannels } from '@main/channels/types'
+import type { CloudClient } from '@main/cloud/client'
+import { createWritingGateway } from '@main/cloud/writing/gateway'
+import type { AiLog } from '@main/ports/model'
+import { createWorkerClient, startWorker, WorkerExitError } from '@main/support/workers'
+import { cloudScopeOf } from '@shared/cloud/scope'
+import { DECOMPOSITION_MIN_CONTEXT_WINDOW } from '@shared/decomposition/chunks'
+import { DecompositionCommandSchema, describeIssues } from '@shared/decomposition/schemas'
+import type { DecompositionModel, DecompositionResults } from '@shared/decomposition/types'
+import { collectWrittenAssetIds, isFinished } from '@shared/decomposition/units'
+import type { CoreCall, DecompositionCore } from './core/core'
+import { createEngine } from './engine'
+import { startPackage } from './package-runner'
+
+export interface DecompositionSources {
+  channels: HostChannels
+  cloud: Pick<CloudClient, 'duskmereCloudFetch' | 'ensureDuskmereSession' | 'fetchDuskmereWritingModels'>
+  log: Pick<AiLog, 'logAiStreamLifecycle'>
+}
+
+export type DecompositionService = ReturnType<typeof createDecompositionService>
+
+export function createDecompositionService(
+  { channels, cloud, log }: DecompositionSources,
+  workerData: { dbPath: string; workspaceDbPath: string },
+) {
+  const worker = createWorkerClient<DecompositionCore>(() => startWorker('decomposition/core-worker', { workerData }))
+  let isClosed = false
+
+  const core: CoreCall = async (method, ...args) => {
+    if (isClosed) throw new Error('资产拆解后台已退出')
+    return worker.call(method, ...args).catch((error) => {
+      throw error instanceof WorkerExitError ? new Error('资产拆解后台已退出，任务状态已保留', { cause: error }) : error
+    })
+  }
+  const gateway = createWritingGateway(cloud.duskmereCloudFetch, log.logAiStreamLifecycle)
+  const currentScope = async () => cloudScopeOf(await cloud.ensureDuskmereSession())
+  const engine = createEngine(core, (job, unitIds) => startPackage({ core, gateway, currentScope }, job, unitIds))
+
+  async function listModels(): Promise<DecompositionModel[]> {
+    return (await cloud.fetchDuskmereWritingModels())
+      .map(({ value, label, writing }) => ({
+        modelId: value,
+        displayName: label,
+        contextWindow: writing?.contextWindow ?? 0,
+        maxOutputTokens: writing?.maxTokens || undefined,
+      }))
+      .filter(({ contextWindow }) => contextWindow >= DECOMPOSITION_MIN_CONTEXT_WINDOW)
+  }
+
+  async function run(jobId: string) {
+    const step = await engine.runNextPackage(jobId)
+    const job = await core('get', jobId)
+    channels.broadcast('onDecompositionProgress', job)
+    if (isFinished(job)) {
+      // The one place that learns of written assets; marking them for the cloud belongs here too.
+      channels.broadcast('onDecompositionAssetsChanged', { projectId: job.projectId, ids: collectWrittenAssetIds(job) })
+    }
+    return step
+  }
+
+  async function handle(request: unknown): Promise<DecompositionResults[keyof DecompositionResults]> {
+    const parsed = DecompositionCommandSchema.safeParse(request)
+    if (!parsed.success) throw new Error(`资产拆解请求无效：${describeIssues(parsed.error)}`)
+    const command = parsed.data
+    switch (command.operation) {
+      case 'models':
+        return listModels()
+      case 'create':
+        return core('create', command.input)
+      case 'list':
+        return core('list', command.projectId)
+      case 'repair-assets':
+        return core('repairAssets', command.projectId)
+      case 'control':
+        return engine.control(command.jobId, command)
+      case 'save-registry':
+        return core('saveRegistry', command.jobId, command.registry)
+      case 'cards':
+        return core('cards', command.jobId, command.topic)
+      case 'issues':
+        return core('reviewIssues', command.jobId)
+      case 'run':
+        return run(command.jobId)
+      case 'delete':
+        await engine.halt(command.jobId)
+        await core('deleteJob', command.jobId)
+        return null
+      default:
+        return core(command.operation, command.jobId)
+    }
+  }
+
+  return {
+    handle,
+    async haltProject(projectId: string): Promise<void> {
+      const unfinished = (await core('list', projectId)).filter((job) => !isFinished(job))
+      await Promise.all(unfinished.map(({ id }) => engine.halt(id)))
+    },
+    deleteProject: (projectId: string) => core('deleteProject', projectId),
+    haltAll: engine.haltAll,
+    close(): Promise<void> {
+      isClosed = true
+      engine.killAll()
+      return worker.stop()
+    },
+  }
+}

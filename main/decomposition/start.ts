@@ -1,0 +1,38 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { LifecycleSteps } from '@main/app/lifecycle'
+import { getWorkspaceDbPath } from '@main/workspace/paths'
+import type { WorkspaceStore } from '@main/workspace/store'
+import type { DecompositionService, DecompositionSources } from './service'
+
+export const JOB_DATABASE_NAME = 'asset-decomposition-v1.sqlite'
+
+interface Sources extends DecompositionSources {
+  workspace: Pick<WorkspaceStore, 'dataDirectory' | 'ensureWorkspaceDb' | 'steps'>
+}
+
+/** Nothing of the subject is loaded before its first command. */
+export function startDecomposition({ workspace, ...sources }: Sources): LifecycleSteps {
+  const dbPath = join(workspace.dataDirectory, JOB_DATABASE_NAME)
+  const workspaceDbPath = getWorkspaceDbPath(workspace.dataDirectory)
+  let started: Promise<DecompositionService> | undefined
+
+  function service(): Promise<DecompositionService> {
+    started ??= import('./service').then((module) =>
+      module.createDecompositionService(sources, { dbPath, workspaceDbPath }),
+    )
+    return started
+  }
+
+  sources.channels.handle('decomposition', async (command) => {
+    await workspace.ensureWorkspaceDb()
+    return { success: true, result: await (await service()).handle(command) }
+  })
+  workspace.steps.add('decomposition', {
+    closeForDeletion: async ({ projectId }) => (await started)?.haltProject(projectId),
+    afterDeletion: async ({ projectId }) => existsSync(dbPath) && (await service()).deleteProject(projectId),
+  })
+
+  const close = async () => (await started)?.close()
+  return { finish: async () => (await started)?.haltAll(), abort: close, stop: close }
+}

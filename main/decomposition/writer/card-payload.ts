@@ -1,0 +1,45 @@
+import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
+import { FORM_TAG } from '@shared/characters/form'
+import type { AssetCard, AssetTopic } from '@shared/decomposition/types'
+import type { AssetEntityType, AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
+import { nowIso, uniqueTrimmedList } from '@shared/values'
+
+export const ENTITY_TYPE: Record<AssetTopic, AssetEntityType> = {
+  characters: 'character',
+  scenes: 'scene_location',
+  props: 'prop_item',
+}
+
+export type CardPayload = Omit<AssetMutationPayload, 'expectedSha256'>
+
+export function cardPayload(card: AssetCard): CardPayload {
+  const { name, description, evidence } = card
+  const chapterTitles = uniqueTrimmedList(evidence.map(({ chapterTitle }) => chapterTitle))
+  const common = { name, description, evidence, chapterTitles }
+  if (card.topic === 'characters') {
+    const { role, age, lifeStage, form, assetKind } = card
+    const profile = {
+      ...(age && { ageProfile: normalizeCharacterAgeProfile({ ageDescription: age, lifeStage, basis: 'inferred' }) }),
+      sourceEvidence: evidence
+        .filter(({ chapterTitle, quote }) => chapterTitle && quote)
+        .map(({ chapterTitle, quote }) => ({ chapterTitle, snippet: quote })),
+      firstSeenTitle: evidence[0]?.chapterTitle ?? '',
+      chapterTitles,
+    }
+    const tags = [
+      ...card.tags.filter((tag) => !FORM_TAG.test(tag)),
+      ...(form === 'unknown' ? [] : [`角色形态:${form}`]),
+    ]
+    return { ...common, role, appearanceDescription: '', tags, profile, assetKind }
+  }
+  const drawn = { ...common, type: card.type, visualDescription: '', importance: card.importance }
+  if (card.topic === 'scenes') return { ...drawn, familyName: card.family?.trim() || undefined }
+  return { ...drawn, aliases: card.aliases, storyFunction: '', currentState: '' }
+}
+
+export function assetUpsert(
+  job: { id: string; projectId: string },
+  fields: Pick<AssetMutation, 'mutationId' | 'entityType' | 'entityId' | 'payload'>,
+): AssetMutation {
+  return { schemaVersion: 1, projectId: job.projectId, jobId: job.id, op: 'upsert', createdAt: nowIso(), ...fields }
+}

@@ -1,0 +1,195 @@
+// The jobs of one project, and the one of them that is shown and driven.
+import { saveFirst } from '@renderer/archives/save-first'
+import { getPlatformBridgeOrNull } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import type {
+  AssetCard,
+  AssetRegistry,
+  ConflictChoice,
+  DecompositionJob,
+  DecompositionJobSummary,
+  JobControl,
+  JobInput,
+  ReviewIssue,
+} from '@shared/decomposition/types'
+import { collectWrittenAssetIds, selectedAssetTopics, unitsOf } from '@shared/decomposition/units'
+import { buildAssetExtractionRecord } from '@shared/extraction/state'
+import { errorMessage } from '@shared/values'
+import { onScopeDispose, shallowReactive } from 'vue'
+import { sendDecomposition as send } from './client'
+import { driveDecomposition } from './drive'
+import { readableError } from './labels'
+
+const POLL_MS = 2000
+const STALLED = '任务暂未完成，已保存成果保留。请查看失败或冲突项后继续未完成项。'
+
+interface State {
+  jobs: DecompositionJobSummary[]
+  job?: DecompositionJob
+  registry?: AssetRegistry
+  cards: AssetCard[]
+  issues: ReviewIssue[]
+  /** An operation or a drive is under way. */
+  running: boolean
+  error: string
+  recovery: string
+}
+
+export type AssetDecomposition = ReturnType<typeof useAssetDecomposition>
+
+export function useAssetDecomposition(projectId: string) {
+  const store = useAppStore()
+  const state = shallowReactive<State>({ jobs: [], cards: [], issues: [], running: false, error: '', recovery: '' })
+  /** By job id: what to do when a job that was started here has written its cards. */
+  const onDelivered = new Map<string, () => void>()
+  let stop = new AbortController()
+
+  // The test for conflicts sees the database, and the page's copy of a written asset is replaced afterwards.
+  const saveEdits = () => saveFirst(store, '项目保存失败，已停止写入图鉴')
+  const tell = (error: unknown) => void (state.error = readableError(errorMessage(error, '资产拆解操作失败')))
+
+  function updateJob(job: DecompositionJob): void {
+    if (job.id === state.job?.id && job.updatedAt >= state.job.updatedAt) state.job = job
+  }
+
+  function show(job?: DecompositionJob): void {
+    Object.assign(state, { job, registry: undefined, cards: [], issues: [], error: '' })
+  }
+
+  async function loadJobs(): Promise<void> {
+    state.jobs = await send({ operation: 'list', projectId })
+  }
+
+  async function refresh(jobId: string): Promise<void> {
+    const job = await send({ operation: 'get', jobId })
+    const registry = await send({ operation: 'registry', jobId })
+    const cards = await send({ operation: 'cards', jobId })
+    const issues = await send({ operation: 'issues', jobId })
+    if (state.job?.id === jobId) Object.assign(state, { registry, cards, issues })
+    updateJob(job)
+    await loadJobs()
+  }
+
+  async function control(jobId: string, command: JobControl): Promise<void> {
+    updateJob(await send({ operation: 'control', jobId, ...command }))
+  }
+
+  /** A delivery that broke off has written some units, which the host announces only at the job's end. */
+  async function takeOverWrittenAssets(): Promise<void> {
+    if (state.job?.phase !== 'finalize' || store.hasUnsavedWork || store.persistenceError) return
+    await store.refreshProjectAssets(projectId, collectWrittenAssetIds(state.job))
+  }
+
+  async function drive(jobId: string): Promise<void> {
+    const { signal } = stop
+    const poll = setInterval(() => send({ operation: 'get', jobId }).then(updateJob, () => {}), POLL_MS)
+    try {
+      const onRecovery = (text: string) => void (state.recovery = text)
+      const outcome = await driveDecomposition({
+        send,
+        jobId,
+        signal,
+        onJob: updateJob,
+        onRecovery,
+        beforeDelivery: saveEdits,
+      })
+      if (outcome === 'done') onDelivered.get(jobId)?.()
+      await refresh(jobId)
+      if (outcome === 'stalled' && !signal.aborted && state.job?.status !== 'stopped') state.error = STALLED
+    } catch (error) {
+      tell(error)
+      await refresh(jobId).then(takeOverWrittenAssets, () => {})
+    } finally {
+      clearInterval(poll)
+    }
+  }
+
+  /** One at a time. A failure is shown, and leaves the author's edits of the registry as they are. */
+  async function operate(operation: () => Promise<unknown>): Promise<void> {
+    if (state.running) return
+    stop = new AbortController()
+    Object.assign(state, { running: true, error: '' })
+    await operation().catch(tell)
+    Object.assign(state, { running: false, recovery: '' })
+  }
+
+  /** Changes the shown job, and drives it on. */
+  const proceed = (change: (jobId: string) => Promise<unknown>) =>
+    operate(async () => {
+      const jobId = state.job?.id
+      if (!jobId) return
+      await change(jobId)
+      await drive(jobId)
+    })
+
+  function markChaptersOnDelivery(jobId: string, input: JobInput): void {
+    const records = input.chapters.map((chapter) => buildAssetExtractionRecord(chapter))
+    onDelivered.set(jobId, () => {
+      for (const topic of selectedAssetTopics(input)) store.markAssetExtractionChapters(topic, records, projectId)
+    })
+  }
+
+  const unsubscribe = getPlatformBridgeOrNull()?.onDecompositionProgress?.(updateJob)
+  onScopeDispose(() => {
+    stop.abort()
+    unsubscribe?.()
+  })
+
+  return {
+    state,
+    loadJobs,
+    showSetup: () => show(),
+    /** Only shows: nothing is paid for before the author says so. */
+    loadJob: (jobId: string) =>
+      operate(async () => {
+        show(await send({ operation: 'get', jobId }))
+        await refresh(jobId)
+      }),
+    start: (input: JobInput) =>
+      operate(async () => {
+        await saveEdits()
+        const job = await send({ operation: 'create', input })
+        if (!input.dryRun && input.extractionMode !== 'gap-fill') markChaptersOnDelivery(job.id, input)
+        show(job)
+        await control(job.id, { action: 'start' })
+        await loadJobs()
+        await drive(job.id)
+      }),
+    async pause(): Promise<void> {
+      stop.abort()
+      if (state.job) await control(state.job.id, { action: 'stop' }).catch(tell)
+    },
+    /** Goes on with all that is unfinished; failed units get new attempts. */
+    resume: () =>
+      proceed(async (jobId) => {
+        for (const { id, status } of unitsOf(await send({ operation: 'get', jobId }))) {
+          if (status === 'failed') await control(jobId, { action: 'retry-unit', unitId: id })
+        }
+      }),
+    confirmRegistry: () =>
+      proceed(async (jobId) => {
+        if (state.registry) state.registry = await send({ operation: 'save-registry', jobId, registry: state.registry })
+        await control(jobId, { action: 'set-auto-continue', autoContinue: true })
+        await control(jobId, { action: 'advance' })
+      }),
+    retryUnit: (unitId: string) => proceed((jobId) => control(jobId, { action: 'retry-unit', unitId })),
+    resolveConflict: (unitId: string, conflictChoice: ConflictChoice) =>
+      proceed(async (jobId) => {
+        await saveEdits()
+        await control(jobId, { action: 'resolve-conflict', unitId, conflictChoice })
+      }),
+    removeJob: (jobId: string) =>
+      operate(async () => {
+        await send({ operation: 'delete', jobId })
+        if (state.job?.id === jobId) show()
+        await loadJobs()
+      }),
+    /** Answers how many assets were left alone because the author had changed them. */
+    async repairAssets(): Promise<number> {
+      await saveEdits()
+      const { ids, skipped } = await send({ operation: 'repair-assets', projectId })
+      await store.refreshProjectAssets(projectId, ids)
+      return skipped
+    },
+  }
+}

@@ -1,0 +1,134 @@
+// What the author chooses for a new job.
+import { readLongTextProjectChapters } from '@renderer/long-text-decomposition/project-chapters'
+import { useAppStore } from '@renderer/store'
+import type { AssetTopic, DecompositionModel, JobInput } from '@shared/decomposition/types'
+import { ASSET_TOPICS, isFinished } from '@shared/decomposition/units'
+import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
+import { errorMessage } from '@shared/values'
+import { computed, reactive, shallowRef, watch } from 'vue'
+import { sendDecomposition } from './client'
+import type { AssetDecomposition } from './use-asset-decomposition'
+
+const TEST_MODEL = { modelId: 'faux', displayName: 'Faux（测试）', contextWindow: 128_000, maxOutputTokens: 8000 }
+
+interface SetupForm {
+  mode: 'full' | 'incremental'
+  topics: AssetTopic[]
+  from: number | null
+  to: number | null
+  reading?: string
+  integration?: string
+  autoContinue: boolean
+  isTest: boolean
+  isLoading: boolean
+  notice: string
+}
+
+export type JobSetup = ReturnType<typeof useJobSetup>
+
+export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
+  const store = useAppStore()
+  const form = reactive<SetupForm>({
+    mode: 'full',
+    topics: [...ASSET_TOPICS],
+    from: 1,
+    to: 1,
+    autoContinue: false,
+    isTest: false,
+    isLoading: false,
+    notice: '',
+  })
+  const chapters = shallowRef<LongTextSourceChapter[]>([])
+  const cloudModels = shallowRef<DecompositionModel[]>([])
+  const models = computed((): DecompositionModel[] => (form.isTest ? [TEST_MODEL] : cloudModels.value))
+
+  const chosen = computed(() => {
+    if (form.mode === 'full') return chapters.value.slice((form.from ?? 1) - 1, form.to ?? undefined)
+    const pending = new Set(
+      form.topics.flatMap((topic) => store.getPendingAssetExtractionChapters(topic, chapters.value, projectId)),
+    )
+    return chapters.value.filter((chapter) => pending.has(chapter))
+  })
+
+  watch(models, (offered) => {
+    const preferred = offered.find(({ displayName }) => /审阅|提取专用/.test(displayName)) ?? offered[0]
+    for (const role of ['reading', 'integration'] as const) {
+      if (!offered.some(({ modelId }) => modelId === form[role])) form[role] = preferred?.modelId
+    }
+  })
+
+  const tell = (error: unknown) => void (form.notice = errorMessage(error, '资产拆解操作失败'))
+
+  async function loadModels(): Promise<void> {
+    if (!form.isTest && cloudModels.value.length === 0)
+      cloudModels.value = await sendDecomposition({ operation: 'models' })
+  }
+  watch(
+    () => form.isTest,
+    () => loadModels().catch(tell),
+  )
+
+  async function load(): Promise<void> {
+    if (!store.currentProject) throw new Error('请先打开一个作品')
+    const { state } = jobs
+    await jobs.loadJobs().catch(() => {})
+    const unfinished = state.jobs.find((job) => !isFinished(job))
+    if (unfinished && !state.job) await jobs.loadJob(unfinished.id)
+
+    const isWorking = state.running || state.jobs.some(({ status }) => status === 'running')
+    if (form.isTest || isWorking) await store.refreshProjectAssets(projectId)
+    else await jobs.repairAssets()
+    chapters.value = await readLongTextProjectChapters(store, projectId)
+    Object.assign(form, { from: 1, to: Math.max(1, chapters.value.length) })
+    await loadModels()
+  }
+
+  async function whileLoading(work: () => Promise<unknown>): Promise<void> {
+    if (form.isLoading) return
+    Object.assign(form, { isLoading: true, notice: '' })
+    await work().catch(tell)
+    form.isLoading = false
+  }
+
+  function snapshot(id: string | undefined): DecompositionModel {
+    const model = models.value.find(({ modelId }) => modelId === id)
+    if (!model) throw new Error('请选择可用模型')
+    return { ...model, thinkingLevel: 'high' }
+  }
+
+  function input(): JobInput {
+    return {
+      projectId,
+      projectTitle: `${form.isTest ? '[测试] ' : ''}${store.currentProject?.title ?? ''}`,
+      chapters: chosen.value.map((chapter, index) => ({ ...chapter, order: index + 1 })),
+      range: { start: 1, end: chosen.value.length },
+      extractionMode: form.mode,
+      selectedTopics: ASSET_TOPICS.filter((topic) => form.topics.includes(topic)),
+      models: { reading: snapshot(form.reading), integration: snapshot(form.integration) },
+      autoContinue: form.autoContinue,
+      ...(form.isTest && { faux: true, dryRun: true }),
+    }
+  }
+
+  return {
+    form,
+    chapters,
+    chosen,
+    models,
+    canStart: computed(() => !form.isLoading && form.topics.length > 0 && chosen.value.length > 0),
+    open: () => whileLoading(load),
+    refreshAssets: () =>
+      whileLoading(async () => {
+        const skipped = await jobs.repairAssets()
+        if (skipped > 0) form.notice = `${skipped} 张资产已有手工修改，已保留；其余资产已刷新。`
+      }),
+    async start(): Promise<void> {
+      form.notice = ''
+      try {
+        await jobs.start(input())
+      } catch (error) {
+        tell(error)
+      }
+    },
+  }
+}

@@ -1,0 +1,65 @@
+// Episodes as reviews read them.
+import type { AppStore } from '@renderer/store'
+import type { ScopeChapter } from '@shared/ai/tasks/review'
+import type { ChapterRecord } from '@shared/chapters/types'
+import type { FrozenEpisode } from '@shared/review/resume'
+import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import type { EpisodeKey } from './stored'
+
+export const EPISODE_GONE = '当前分集已经不存在'
+
+export const chaptersOf = (store: AppStore, projectId: string) => store.projectWorkspaces[projectId]?.chapters ?? []
+
+export const findEpisode = (store: AppStore, { projectId, chapterId }: EpisodeKey) =>
+  chaptersOf(store, projectId).find(({ id }) => id === chapterId)
+
+export const toScopeChapter = ({ chapterId, title, summary, sourceText }: FrozenEpisode): ScopeChapter => ({
+  chapterId,
+  title,
+  summary,
+  content: sourceText,
+})
+
+/** Fails when the author's last words cannot be saved: results would speak of a text that is not on disk. */
+export async function saveTypedText(store: AppStore): Promise<void> {
+  store.flushEditorContent()
+  await store.flushChapterMutations()
+  if (store.persistenceError) throw new Error(`正文保存失败：${store.persistenceError}`)
+}
+
+/** Its text may be empty. The body stays out of the store, so that reading a book does not push the open one out. */
+export async function freezeEpisode(
+  store: AppStore,
+  projectId: string,
+  chapter: ChapterRecord,
+): Promise<FrozenEpisode> {
+  const body = await store.peekChapterBody(chapter, projectId)
+  if (body === undefined) throw new Error(`“${chapter.title}”正文读取失败`)
+  return {
+    chapterId: chapter.id,
+    title: chapter.title,
+    summary: chapter.summary,
+    sourceText: getPlainTextFromEditorContent(body),
+    sourceContentHash: hashNormalizedEditorContent(body),
+  }
+}
+
+/** With the author's last words. */
+export async function readEpisode(store: AppStore, episode: EpisodeKey): Promise<FrozenEpisode> {
+  await saveTypedText(store)
+  const chapter = findEpisode(store, episode)
+  if (!chapter) throw new Error(EPISODE_GONE)
+  return freezeEpisode(store, episode.projectId, chapter)
+}
+
+/** Those of the episodes that exist and have text, in the order of the book. */
+export async function freezeEpisodes(store: AppStore, projectId: string, chapterIds: readonly string[]) {
+  await saveTypedText(store)
+  const wanted = new Set(chapterIds)
+  const frozen: FrozenEpisode[] = []
+  for (const chapter of chaptersOf(store, projectId)) {
+    if (wanted.has(chapter.id)) frozen.push(await freezeEpisode(store, projectId, chapter))
+  }
+  return frozen.filter(({ sourceText }) => sourceText)
+}

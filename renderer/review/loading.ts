@@ -1,0 +1,70 @@
+// Loads the review of the open episode and the report that belongs to it.
+import type { AppStore } from '@renderer/store'
+import { selectChapterReviewBatchForLoad } from '@shared/review/resume'
+import { errorMessage } from '@shared/values'
+import { nextTick } from 'vue'
+import type { Reports } from './reports'
+import type { Sessions } from './sessions'
+import type { ReviewState } from './state'
+import { type EpisodeKey, readLatestReport } from './stored'
+
+export interface ReviewParts {
+  store: AppStore
+  state: ReviewState
+  sessions: Sessions
+  reports: Reports
+}
+
+export function createLoading({ store, state, sessions, reports }: ReviewParts) {
+  let loads = 0
+  let newest = Promise.resolve()
+
+  async function read(episode: EpisodeKey, isNewest: () => boolean): Promise<void> {
+    const { projectId, chapterId } = episode
+    // Cards that met an editor still waiting for its text would all become stale.
+    await store.ensureChapterBodyLoaded(chapterId, projectId)
+    await nextTick()
+    await sessions.open(episode, isNewest)
+    const latest = isNewest() ? await readLatestReport(projectId) : null
+    if (!isNewest()) return
+    const batchId = selectChapterReviewBatchForLoad(chapterId, state.session.value?.reviewBatchId, latest)
+    const live = batchId ? await reports.open({ projectId, batchId }) : undefined
+    if (isNewest()) reports.show(live)
+  }
+
+  /** Takes the marks out of the text. A run goes on. */
+  function leave(): void {
+    loads++
+    sessions.close()
+    state.error.value = ''
+    state.loading.value = false
+  }
+
+  /** Resolves when no load is under way, however many have overtaken each other. */
+  async function whenLoaded(): Promise<void> {
+    for (let awaited: unknown; awaited !== newest; await awaited) awaited = newest
+  }
+
+  function load(): Promise<void> {
+    leave()
+    const episode = { projectId: store.selectedProjectId, chapterId: store.selectedChapterId }
+    const own = loads
+    const isNewest = () => own === loads
+    // A report that holds the new episode stays up, so that following its evidence does not lose the place in it.
+    const shown = state.batchReport.value
+    if (shown?.projectId !== episode.projectId || !shown.chapterIds.includes(episode.chapterId)) reports.show(undefined)
+    if (!episode.projectId || !episode.chapterId) return whenLoaded()
+
+    state.loading.value = true
+    newest = read(episode, isNewest)
+      .catch((error) => {
+        if (isNewest()) state.error.value = errorMessage(error, '读取本地审阅记录失败')
+      })
+      .finally(() => {
+        if (isNewest()) state.loading.value = false
+      })
+    return whenLoaded()
+  }
+
+  return { load, whenLoaded, leave }
+}

@@ -1,0 +1,158 @@
+// The two requests that lead from a diagnostic to cards. A run's stop does not reach them; the top strip's does.
+import type { AiRequest } from '@renderer/ai/client'
+import { trackAi } from '@renderer/ai/tracked'
+import type { AppStore } from '@renderer/store'
+import type { TypedTaskKind } from '@shared/ai/tasks/table'
+import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
+import { gatherReviewBasis, prepareShortDramaReviewContextSnapshot } from '@shared/review/project-basis'
+import { anchorsFor, occurrencesOf } from '@shared/review/quotations'
+import type { CreativeProposalContent } from '@shared/review/results'
+import { startSession, withAddedCards } from '@shared/review/sessions'
+import type {
+  ChapterReviewSession,
+  ReviewRepairBundle,
+  ShortDramaReviewBatchReport,
+  ShortDramaReviewDiagnostic,
+  ShortDramaReviewFinding,
+} from '@shared/review/types'
+import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from '@shared/review/vocabulary'
+import { uniqueId } from '@shared/values'
+import { freezeEpisodes, readEpisode, toScopeChapter } from '../episode-text'
+import type { ReviewParts } from '../loading'
+import { REVIEW_SKILL_IDS, requestWithRetry } from '../requests'
+import { CHAPTER_REVIEW_TASK_PREFIX, REVIEW_TASK } from '../state'
+
+export interface Repair {
+  projectId: string
+  diagnostic: ShortDramaReviewDiagnostic
+  bundle: ReviewRepairBundle
+  proposal?: CreativeProposalContent
+}
+
+/** The basis that the review was made on, else the project as it is now. */
+function contextFor(store: AppStore, projectId: string, review: ChapterReviewSession | null) {
+  const project = store.projects.find(({ id }) => id === projectId)
+  const workspace = store.projectWorkspaces[projectId]
+  if (!project || !workspace) throw new Error('作品已经不存在')
+  const basis: ShortDramaReviewContextSnapshot = review?.reviewContextSnapshot ?? {
+    ...gatherReviewBasis(project, workspace, store.getProjectConstraints(projectId)),
+    ...review?.reviewContextSummary,
+  }
+  return {
+    projectId,
+    projectKind: project.projectKind,
+    projectGenre: project.genre,
+    reviewReasoningEffort: 'high' as const,
+    reviewContextSnapshot: prepareShortDramaReviewContextSnapshot(basis),
+    forcedSkillIds: REVIEW_SKILL_IDS,
+  }
+}
+
+async function askAside<Kind extends TypedTaskKind>(
+  { state }: ReviewParts,
+  { name, job, ...task }: { projectId: string; name: string; label: string; description: string; job: string },
+  request: AiRequest<Kind>,
+) {
+  const key = `${CHAPTER_REVIEW_TASK_PREFIX}${task.projectId}:${name}:${Date.now()}`
+  const attempt = { ...request, clientKey: key, failureText: 'AI 审阅辅助任务失败' }
+  const answer = await trackAi({ ...REVIEW_TASK, ...task, key }, (tracked) =>
+    requestWithRetry(state, attempt, { ...tracked, label: job }),
+  )
+  return answer.result
+}
+
+export async function requestProposal(
+  parts: ReviewParts,
+  { projectId, chapterIds }: ShortDramaReviewBatchReport,
+  diagnostic: ShortDramaReviewDiagnostic,
+  userInstruction: string,
+): Promise<CreativeProposalContent> {
+  const shared = contextFor(parts.store, projectId, parts.state.session.value)
+  const scopeChapters = (await freezeEpisodes(parts.store, projectId, chapterIds)).map(toScopeChapter)
+  if (scopeChapters.length === 0) throw new Error('关联分集正文不可用')
+  const { proposal, truncated } = await askAside(
+    parts,
+    {
+      projectId,
+      name: `proposal:${diagnostic.id}`,
+      label: '规划跨集创意补设',
+      description: `正在为“${diagnostic.title}”生成待批准方案`,
+      job: '规划创意补设方案',
+    },
+    {
+      task: 'short-drama-review-creative-proposal',
+      context: { ...shared, diagnostic, scopeChapters, userInstruction },
+    },
+  )
+  if (truncated || !proposal.objective || !proposal.rationale) throw new Error('AI 没有返回可用的创意补设方案')
+  return proposal
+}
+
+/** An episode may write its own facts, and must leave those of the others to them. */
+function shareOf(proposal: CreativeProposalContent, chapterId: string) {
+  const { newFacts, changedExistingFacts, plannedEdits } = proposal
+  const isOwn = ({ affectedChapterIds }: { affectedChapterIds: string[] }) => affectedChapterIds.includes(chapterId)
+  return {
+    approvedProposal: proposal,
+    currentPlannedEdit: plannedEdits.find((edit) => edit.chapterId === chapterId) ?? null,
+    siblingChapterPlans: plannedEdits.filter((edit) => edit.chapterId !== chapterId),
+    factsAuthorizedForCurrentChapter: newFacts.filter(isOwn),
+    changedFactsAuthorizedForCurrentChapter: changedExistingFacts.filter(isOwn),
+    factsForbiddenInCurrentChapter: [...newFacts, ...changedExistingFacts].filter(
+      (fact) => fact.affectedChapterIds.length > 0 && !isOwn(fact),
+    ),
+  }
+}
+
+/** Answers the ids of the bundle's cards in this episode, and asks for them only when it has none. */
+export async function convertDiagnosticTarget(
+  parts: ReviewParts,
+  repair: Repair,
+  chapterId: string,
+): Promise<string[]> {
+  const { store, sessions } = parts
+  const { projectId, diagnostic, bundle, proposal } = repair
+  const key = { projectId, chapterId }
+  const idsIn = (review: ChapterReviewSession | null) =>
+    review?.findings.filter(({ repairBundleId }) => repairBundleId === bundle.id).map(({ id }) => id) ?? []
+  const stored = await sessions.read(key)
+  if (idsIn(stored).length) return idsIn(stored)
+
+  const { title, sourceText: draftText, sourceContentHash } = await readEpisode(store, key)
+  if (!draftText) throw new Error(`“${title}”还没有正文，不能生成修改卡`)
+  const { review } = await askAside(
+    parts,
+    {
+      projectId,
+      name: `conversion:${diagnostic.id}`,
+      label: '生成跨集修复子卡',
+      description: `正在为“${title}”生成修改卡`,
+      job: `${title}·跨集修复`,
+    },
+    {
+      task: 'short-drama-review-diagnostic-conversion',
+      context: {
+        ...contextFor(store, projectId, stored),
+        ...(proposal && shareOf(proposal, chapterId)),
+        chapterId,
+        diagnostic,
+        chapterTitle: title,
+        draftText,
+        authorizedFacts: '',
+      },
+    },
+  )
+  const cards = review.findings.flatMap((card): ShortDramaReviewFinding[] => {
+    const [position, ...others] = occurrencesOf(draftText, card.sourceText)
+    if (card.kind !== 'replace' || position === undefined || others.length || card.sourceText.includes('\n')) return []
+    const ids = { id: uniqueId('review-repair'), repairBundleId: bundle.id, originDiagnosticId: diagnostic.id }
+    const anchors = anchorsFor(draftText, position, card.sourceText)
+    return [{ ...card, ...ids, ...anchors, status: 'pending', staleReason: undefined, origin: 'story-ai' }]
+  })
+  if (cards.length === 0) return []
+  await sessions.change(key, (held) => {
+    const base = held ?? startSession({ ...key, sourceContentHash }, {})
+    return withAddedCards(base, cards.slice(0, MAX_SHORT_DRAMA_REVIEW_FINDINGS - base.findings.length))
+  })
+  return idsIn(await sessions.read(key))
+}

@@ -1,0 +1,67 @@
+// The review of one episode: story, language and filmability, each given the result of the one before.
+import { applyEpisodeReviewChannelToBatchReport, applyEpisodeReviewToBatchReport } from '@shared/review/batch-report'
+import { EPISODE_CHECK_IDS } from '@shared/review/checks'
+import type { ShortDramaReviewResult } from '@shared/review/results'
+import { startSession } from '@shared/review/sessions'
+import type { ChapterReviewSession } from '@shared/review/types'
+import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from '@shared/review/vocabulary'
+import { buildContext, type Groundwork } from './context'
+import { type Lane, originOf } from './lane'
+import { askForCheck, once, type Run, taskIdOf } from './run'
+
+const PHASES = { story: '剧情', language: '语言', filmability: '可拍性' }
+type Channel = keyof typeof PHASES
+
+export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane): Promise<void> {
+  const { episode } = lane
+  const { chapterId, sourceContentHash } = episode
+  const context = buildContext(run, groundwork, episode)
+
+  async function pass(channel: Channel, storyReview?: ShortDramaReviewResult): Promise<ShortDramaReviewResult> {
+    const job = lane.begin(EPISODE_CHECK_IDS[channel], channel, PHASES[channel])
+    async function ask(): Promise<ShortDramaReviewResult> {
+      const request = { task: `short-drama-review-${channel}` as const, context: { ...context, storyReview } }
+      const { truncated, review, ...rest } = (await askForCheck(run, job, request)).result
+      return { ...rest, review: { ...review, truncated: review.truncated || truncated === true } }
+    }
+    // The last channel's result is the review itself.
+    const result = await (channel === 'filmability'
+      ? ask().then(keep)
+      : once(run, { stage: `episode:${channel}`, chapterId, sourceContentHash }, ask))
+
+    const { review, auditEvents } = result
+    const actionableCount = review.findings.filter(({ origin }) => origin === `${channel}-ai`).length
+    const candidateCount = actionableCount + auditEvents.filter((event) => event.channel === channel).length
+    const outcome = {
+      taskId: taskIdOf(run, job),
+      chapterId,
+      actionableCount,
+      candidateCount,
+      truncated: review.truncated,
+    }
+    await run.live.change((report) => {
+      applyEpisodeReviewChannelToBatchReport(report, job.checkId, outcome)
+      const findingIds = review.findings.map(({ id }) => id)
+      if (channel === 'filmability') applyEpisodeReviewToBatchReport(report, episode, findingIds, auditEvents)
+    })
+    return result
+  }
+
+  /** Cards that the author had made from this run's diagnostics meanwhile are part of its result. */
+  function repairCardsOf(held: ChapterReviewSession | null) {
+    const bundles = run.live.report.repairBundles
+    return held?.findings.filter((card) => bundles.some(({ id }) => id === card.repairBundleId)) ?? []
+  }
+
+  async function keep(result: ShortDramaReviewResult): Promise<ShortDramaReviewResult> {
+    const reviewed = { projectId: run.project.id, chapterId, sourceContentHash }
+    await run.sessions.change(reviewed, (held) => {
+      const findings = [...repairCardsOf(held), ...result.review.findings].slice(0, MAX_SHORT_DRAMA_REVIEW_FINDINGS)
+      return { ...startSession(reviewed, { ...result.review, findings }), ...originOf(run) }
+    })
+    return result
+  }
+
+  const story = run.configuration.mode === 'deep' ? await pass('story') : undefined
+  await pass('filmability', await pass('language', story))
+}

@@ -1,0 +1,126 @@
+// The five readings of the whole range, with which a deep review begins.
+import { requestAi } from '@renderer/ai/client'
+import { platformApi } from '@renderer/platform/api'
+import { isDeepSeekV4Model, isGpt56SolModel } from '@shared/ai/model-families'
+import type { RangeReviewContext, ScopeChapter } from '@shared/ai/tasks/review'
+import type { CutMark } from '@shared/ai/types'
+import { findCheck } from '@shared/review/batch-report'
+import { RANGE_SPECIALTIES, RANGE_STAGE_BY_CHECK, type RangeSpecialty } from '@shared/review/checks'
+import { applySpecialtyReviewToBatchReport } from '@shared/review/diagnostics'
+import { buildGlobalReviewSynthesisEvidenceScope, planChapterReviewGlobalChunks } from '@shared/review/range-chunks'
+import { mergeSpecialtyReviews } from '@shared/review/range-merge'
+import type { RangeReview, RangeReviewResult } from '@shared/review/results'
+import { errorMessage } from '@shared/values'
+import { toScopeChapter } from '../episode-text'
+import { REVIEW_SETTINGS } from '../requests'
+import {
+  askForCheck,
+  type CheckJob,
+  failCheck,
+  noteIncident,
+  once,
+  RUN_KEY,
+  type Run,
+  restored,
+  sharedContextOf,
+  taskIdOf,
+} from './run'
+
+type Chunks = ScopeChapter[][]
+type SpecialtyResult = RangeReviewResult & CutMark
+
+const stageOf = ({ id }: RangeSpecialty) => ({ stage: RANGE_STAGE_BY_CHECK[id] })
+const scopeOf = ({ episodes }: Run) => [...episodes.values()].map(toScopeChapter)
+
+async function planChunks(run: Run): Promise<Chunks> {
+  const lines = isGpt56SolModel(run.model) ? await platformApi.fetchDuskmereModels().catch(() => undefined) : undefined
+  const listed = lines?.success ? lines.result.models.find(({ value }) => value === run.model) : undefined
+  return planChapterReviewGlobalChunks(listed ?? { value: run.model }, scopeOf(run), run.basis)
+}
+
+/** Puts the prompts' shared beginning into the provider's cache. Its failure costs money, but no coverage. */
+async function warmUp(run: Run, chunks: Chunks): Promise<void> {
+  const { signal, state, live } = run
+  for (const [index, scopeChapters] of chunks.entries()) {
+    state.progressLabel.value =
+      chunks.length > 1 ? `正在预热重复上下文 ${index + 1}/${chunks.length}…` : '正在预热项目资料、技能和正式正文缓存…'
+    const context: RangeReviewContext = { ...sharedContextOf(run), reviewReasoningEffort: 'disabled', scopeChapters }
+    const failure = await requestAi(
+      { task: 'short-drama-review-cache-warmup', clientKey: RUN_KEY, settings: REVIEW_SETTINGS, context },
+      { signal, clientTaskId: `${run.clientTaskId}:cache-warmup:chunk:${index}` },
+    ).then(({ result }) => (result.ready ? '' : '上游未确认缓存预热'), errorMessage)
+    if (signal.aborted) return
+    if (!failure) continue
+    noteIncident(run, {
+      id: `cache-warmup-failed:${live.key.batchId}:${index}`,
+      reason: 'cache-warmup-failed',
+      channel: 'renderer',
+      title: 'DeepSeek 缓存预热未完成',
+      detail: `${failure}；真实五专项将继续执行，不影响检查覆盖。`,
+    })
+  }
+}
+
+async function readRange(run: Run, job: CheckJob, { task }: RangeSpecialty, chunks: Chunks): Promise<SpecialtyResult> {
+  const effort = isGpt56SolModel(run.model) && { reviewReasoningEffort: 'high' as const }
+  const results: SpecialtyResult[] = []
+  async function ask(part: string, fields: Pick<RangeReviewContext, 'scopeChapters' | 'chunkReviews'>) {
+    const label = chunks.length > 1 ? `${job.label} · ${part}` : job.label
+    const context = { ...sharedContextOf(run), ...effort, ...fields }
+    const { result } = await askForCheck(run, { ...job, label }, { task, context })
+    results.push(result)
+    return result
+  }
+
+  if (chunks.length === 1) return ask('', { scopeChapters: scopeOf(run) })
+  for (const [index, scopeChapters] of chunks.entries())
+    await ask(`第 ${index + 1}/${chunks.length} 段`, { scopeChapters })
+  const chunkReviews = results.map(({ globalReview }) => globalReview)
+  const scopeChapters = buildGlobalReviewSynthesisEvidenceScope(scopeOf(run), chunkReviews)
+  const { globalReview } = await ask('汇总', { scopeChapters, chunkReviews })
+  // The synthesis sees only the quotations of findings, from which no ledger of every episode can be written.
+  const emotionRhythmLedger =
+    mergeSpecialtyReviews(chunkReviews)?.emotionRhythmLedger ?? globalReview.emotionRhythmLedger
+  return {
+    globalReview: { ...globalReview, emotionRhythmLedger },
+    auditEvents: results.flatMap(({ auditEvents }) => auditEvents),
+    ...(results.some(({ truncated }) => truncated) && { truncated: true }),
+  }
+}
+
+async function runSpecialty(run: Run, specialty: RangeSpecialty, chunks: Chunks): Promise<RangeReview[]> {
+  const job: CheckJob = { checkId: specialty.id, label: specialty.label, channel: 'global' }
+  try {
+    const result = await once(run, stageOf(specialty), () => readRange(run, job, specialty, chunks))
+    const applied = { specialtyId: specialty.id, taskId: taskIdOf(run, job), episodes: run.episodes }
+    if (findCheck(run.live.report, specialty.id)?.status !== 'completed') {
+      await run.live.change((report) => applySpecialtyReviewToBatchReport(report, applied, result))
+    }
+    return [result.globalReview]
+  } catch (error) {
+    await failCheck(run, job, error)
+    return []
+  }
+}
+
+/** Answers what the specialties that succeeded have found together. */
+export async function reviewRange(run: Run): Promise<RangeReview | undefined> {
+  const chunks = await planChunks(run)
+  const isAllSaved = RANGE_SPECIALTIES.every((specialty) => restored(run, stageOf(specialty)))
+  if (isDeepSeekV4Model(run.model) && !isAllSaved) await warmUp(run, chunks)
+
+  let ended = 0
+  function showProgress(): void {
+    run.state.progressLabel.value = `正在通读 ${run.episodes.size} 集：${ended}/${RANGE_SPECIALTIES.length} 个范围专项已结束`
+  }
+  showProgress()
+  const readings = RANGE_SPECIALTIES.map(async (specialty) => {
+    const reviews = await runSpecialty(run, specialty, chunks)
+    ended++
+    showProgress()
+    return reviews
+  })
+  // A failure ends the run only when nothing of it is under way any more.
+  await Promise.allSettled(readings)
+  return mergeSpecialtyReviews((await Promise.all(readings)).flat())
+}

@@ -1,0 +1,77 @@
+// The reviews of single episodes. A review is saved whole, so all changes to one take turns: those of a run, of a
+// repair and of the author, whether its episode is open or not.
+import { mainDocumentKey } from '@renderer/chapter-studio/editor/document-key'
+import { createKeyedSerialQueue } from '@shared/async/serial-queue'
+import { chapterKey } from '@shared/chapters/chapter-key'
+import type { ChapterReviewSession } from '@shared/review/types'
+import { errorMessage, nowIso } from '@shared/values'
+import { normalizeFindingsForEditor } from './placement'
+import type { ReviewState } from './state'
+import { type EpisodeKey, readSession, saveSession } from './stored'
+
+export type Sessions = ReturnType<typeof createSessions>
+
+/** Answers the review as it shall be, or nothing to leave it alone. */
+type SessionEdit = (held: ChapterReviewSession | null) => ChapterReviewSession | null | undefined
+
+const keyOf = ({ projectId, chapterId }: EpisodeKey) => chapterKey(projectId, chapterId)
+
+export function createSessions(state: ReviewState) {
+  const turns = createKeyedSerialQueue()
+  let openKey = ''
+
+  const isOpen = (episode: EpisodeKey) => keyOf(episode) === openKey
+  const current = async (episode: EpisodeKey) => (isOpen(episode) ? state.session.value : readSession(episode))
+
+  /** Only while it shows this episode's formal text. Cards that are checked against anything else would all be lost. */
+  function editorOf(episode: EpisodeKey) {
+    const editor = state.editor.value
+    return isOpen(episode) && editor?.getReviewDocumentKey() === mainDocumentKey(episode.chapterId) ? editor : undefined
+  }
+
+  function present(given: ChapterReviewSession) {
+    const editor = editorOf(given)
+    const placed = editor ? normalizeFindingsForEditor(editor, given) : { session: given, changed: false }
+    state.session.value = placed.session
+    state.editor.value?.setReviewFindings(placed.session.findings)
+    return placed
+  }
+
+  function change(episode: EpisodeKey, edit: SessionEdit): Promise<void> {
+    return turns.run(keyOf(episode), async () => {
+      const edited = edit(await current(episode))
+      if (!edited) return
+      const stamped = { ...edited, updatedAt: nowIso() }
+      await saveSession(isOpen(episode) ? present(stamped).session : stamped)
+    })
+  }
+
+  function changeUnattended(episode: EpisodeKey, edit: SessionEdit): Promise<void> {
+    return change(episode, edit).catch((error) => {
+      if (isOpen(episode)) state.error.value = errorMessage(error, '保存审阅状态失败')
+    })
+  }
+
+  function close(): void {
+    openKey = ''
+    state.session.value = null
+    state.expandedFindingId.value = ''
+    state.editor.value?.clearReviewFindings()
+  }
+
+  /** `isWanted` is asked when the review has been read. */
+  function open(episode: EpisodeKey, isWanted: () => boolean): Promise<void> {
+    return turns.run(keyOf(episode), async () => {
+      const stored = await readSession(episode)
+      if (!isWanted()) return
+      openKey = keyOf(episode)
+      if (!stored) return
+      if (present(stored).changed) void changeUnattended(episode, (held) => held)
+      editorOf(episode)?.revalidateReviewFindings()
+    })
+  }
+
+  const read = (episode: EpisodeKey) => turns.run(keyOf(episode), () => current(episode))
+
+  return { editorOf, read, change, changeUnattended, open, close }
+}

@@ -1,0 +1,85 @@
+import { useAppStore } from '@renderer/store'
+import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
+import { gatherReviewBasis } from '@shared/review/project-basis'
+import type { ChapterReviewConfiguration } from '@shared/review/resume'
+import type { ReviewScope } from '@shared/review/vocabulary'
+import { clamp, errorMessage, nowIso } from '@shared/values'
+import { computed, ref } from 'vue'
+import { readLatestDeepReport } from '../stored'
+import { describeBaseline, describePlan, type ReviewType } from './choices'
+
+export const MAX_WINDOW = 10
+
+/** The choices of one review. Editing its basis never changes the project. */
+export function useReviewSetup() {
+  const store = useAppStore()
+  const type = ref<ReviewType>('light')
+  const chosenScope = ref<ReviewScope>('chapter')
+  const windowSize = ref<number | null>(MAX_WINDOW)
+  const windowStartId = ref('')
+  const basis = ref<Required<ShortDramaReviewContextSnapshot>>()
+  const originalSignature = ref('')
+  const baselineText = ref('')
+
+  const scope = computed({
+    get: () => (type.value === 'script-doctor' ? 'chapter' : chosenScope.value),
+    set: (value) => (chosenScope.value = value),
+  })
+  const selectedChapters = computed(() => {
+    if (scope.value === 'full-book') return store.chapters
+    if (scope.value === 'chapter') return store.selectedChapter ? [store.selectedChapter] : []
+    const start = store.chapters.findIndex(({ id }) => id === windowStartId.value)
+    return store.chapters.slice(start, start + (windowSize.value ?? 1))
+  })
+  const writtenCount = computed(() => selectedChapters.value.filter(({ id }) => store.getChapterWordCount(id)).length)
+
+  function resetFromProject(): void {
+    if (!store.currentProject) return
+    const gathered = gatherReviewBasis(store.currentProject, store.currentWorkspace, store.projectConstraints)
+    originalSignature.value = JSON.stringify(gathered)
+    basis.value = gathered
+  }
+
+  async function resetDialog(): Promise<void> {
+    store.flushEditorContent()
+    const { chapters, selectedChapterId, selectedProjectId } = store
+    const size = clamp(chapters.length, 1, MAX_WINDOW)
+    const open = chapters.findIndex(({ id }) => id === selectedChapterId)
+    type.value = 'light'
+    chosenScope.value = 'chapter'
+    windowSize.value = size
+    windowStartId.value = chapters[clamp(open, 0, chapters.length - size)]?.id ?? ''
+    resetFromProject()
+    baselineText.value = '正在读取本机最近一次深度审阅…'
+    baselineText.value = await readLatestDeepReport(selectedProjectId).then(
+      describeBaseline,
+      (error) => `基线读取失败：${errorMessage(error)}。轻量审阅仍可使用当前项目资料运行。`,
+    )
+  }
+
+  function buildConfiguration(): ChapterReviewConfiguration {
+    return {
+      scope: scope.value,
+      mode: type.value === 'deep' ? 'deep' : 'standard',
+      chapterIds: selectedChapters.value.map(({ id }) => id),
+      specialty: type.value === 'dialogue-doctor' ? type.value : undefined,
+      contextSnapshot: { ...JSON.parse(JSON.stringify(basis.value)), createdAt: nowIso() },
+    }
+  }
+
+  return {
+    type,
+    scope,
+    windowSize,
+    windowStartId,
+    basis,
+    baselineText,
+    selectedChapters,
+    writtenCount,
+    isBasisEdited: computed(() => JSON.stringify(basis.value) !== originalSignature.value),
+    plan: computed(() => describePlan(type.value, scope.value, writtenCount.value, store.appSettings.model)),
+    resetFromProject,
+    resetDialog,
+    buildConfiguration,
+  }
+}

@@ -1,0 +1,54 @@
+// The host's review store. Every call fails with the host's sentence.
+import { platformApi } from '@renderer/platform/api'
+import type { Envelope } from '@shared/channels/define'
+import type { DiagnosticUpdate } from '@shared/channels/review'
+import type {
+  ChapterReviewSession,
+  ShortDramaReviewBatchReport,
+  ShortDramaReviewCheckpoint,
+} from '@shared/review/types'
+
+export type EpisodeKey = Pick<ChapterReviewSession, 'projectId' | 'chapterId'>
+export type BatchKey = Pick<ShortDramaReviewBatchReport, 'projectId' | 'batchId'>
+export type StageKey = Pick<ShortDramaReviewCheckpoint, 'stage'> &
+  Partial<Pick<ShortDramaReviewCheckpoint, 'chapterId' | 'sourceContentHash'>>
+
+async function resultOf<Result>(request: Promise<Envelope<{ result: Result }>>, fallback: string): Promise<Result> {
+  const answer = await request
+  if (!answer.success) throw new Error(answer.error || fallback)
+  return answer.result
+}
+
+export const readSession = ({ projectId, chapterId }: EpisodeKey) =>
+  resultOf(platformApi.getLocalChapterReview({ projectId, chapterId }), '读取本地审阅记录失败')
+
+export function saveSession(session: ChapterReviewSession) {
+  const { projectId, chapterId } = session
+  return resultOf(platformApi.saveLocalChapterReview({ projectId, chapterId, session }), '保存本地审阅记录失败')
+}
+
+export const readReport = (key: BatchKey) =>
+  resultOf(platformApi.getLocalChapterReviewBatch(key), '读取审阅批次报告失败')
+
+export const readLatestReport = (projectId: string) =>
+  resultOf(platformApi.getLatestLocalChapterReviewBatch({ projectId }), '读取最近审阅批次失败')
+
+export const readLatestDeepReport = (projectId: string) =>
+  resultOf(platformApi.getLatestLocalDeepChapterReviewBatch({ projectId }), '读取最近深度审阅批次失败')
+
+export const saveReport = (report: ShortDramaReviewBatchReport) =>
+  resultOf(platformApi.saveLocalChapterReviewBatch({ projectId: report.projectId, report }), '保存审阅批次报告失败')
+
+export const saveDiagnosticStatus = (update: DiagnosticUpdate) =>
+  resultOf(platformApi.updateLocalChapterReviewDiagnostic(update), '更新跨集问题失败')
+
+export const listCheckpoints = (key: BatchKey) =>
+  resultOf(platformApi.listLocalChapterReviewCheckpoints(key), '读取审阅恢复点失败')
+
+export const saveCheckpoint = (key: BatchKey, stage: StageKey, checkpointPayload: unknown) =>
+  resultOf(platformApi.saveLocalChapterReviewCheckpoint({ ...key, ...stage, checkpointPayload }), '保存审阅检查点失败')
+
+export async function deleteEpisodeCheckpoints(key: BatchKey, chapterId: string): Promise<void> {
+  const answer = await platformApi.deleteLocalChapterReviewCheckpoint({ ...key, chapterId, allForChapter: true })
+  if (!answer.success) throw new Error(answer.error || '清理分集审阅检查点失败')
+}

@@ -1,0 +1,71 @@
+// The review as the studio's controls meet it: what is asked first, and what the author is told afterwards.
+import { isAiCanceled } from '@renderer/ai/client'
+import { REVIEW_TAB } from '@renderer/chapter-studio/rail/tabs'
+import { useRightRail } from '@renderer/chapter-studio/rail/use-right-rail'
+import { useConfirm } from '@renderer/design/confirm'
+import { useAppStore } from '@renderer/store'
+import type { ChapterReviewConfiguration } from '@shared/review/resume'
+import { errorMessage } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import type { RunOutcome } from './run/perform'
+import { useChapterReview } from './use-chapter-review'
+
+/** Waits for the work and tells how it has ended. Work that the author has stopped ends in silence. */
+export function useOutcome() {
+  const message = useMessage()
+  return async (work: Promise<unknown>, fallback: string, success?: string): Promise<boolean> => {
+    try {
+      await work
+      if (success) message.success(success)
+      return true
+    } catch (error) {
+      if (!isAiCanceled(error)) message.error(errorMessage(error, fallback))
+      return false
+    }
+  }
+}
+
+export function useReviewEntries() {
+  const store = useAppStore()
+  const review = useChapterReview()
+  const rail = useRightRail()
+  const message = useMessage()
+  const confirm = useConfirm()
+  const tell = useOutcome()
+
+  async function handleReviewEntry(): Promise<void> {
+    if (!store.selectedChapter) return void message.warning('请先选择需要审阅的分集')
+    if (review.running) rail.open(REVIEW_TAB)
+    await review.load()
+    if (review.error) message.error(review.error)
+    // A run that has not finished this episode has left no review, but can be continued.
+    if (review.session || review.batchReport) rail.open(REVIEW_TAB)
+    else if (!review.error && !review.running) review.isSetupShown = true
+  }
+
+  async function follow(run: Promise<RunOutcome>): Promise<void> {
+    const { selectedProjectId } = store
+    if ((await run) !== 'partial-failure') return
+    message.warning('审阅有检查项没有完成，已完成的结果都已保存')
+    if (selectedProjectId === store.selectedProjectId) review.view = 'report'
+  }
+
+  async function runReviewWithConfirmation(configuration: ChapterReviewConfiguration): Promise<void> {
+    const question = {
+      title: configuration.scope === 'chapter' ? '重新审阅本集' : '开始范围审阅',
+      content: `当前分集还有 ${review.pending} 项待处理。新结果会替换所选分集各自的上一批审阅记录；已经采纳的正文修改不会回滚。`,
+      positiveText: '重新审阅',
+    }
+    if (review.pending > 0 && !(await confirm(question))) return
+    rail.open(REVIEW_TAB)
+    review.view = configuration.scope === 'chapter' ? 'cards' : 'report'
+    await review.whenLoaded()
+    await tell(follow(review.start(configuration)), 'AI 审阅失败')
+  }
+
+  return {
+    handleReviewEntry,
+    runReviewWithConfirmation,
+    handleResume: () => tell(follow(review.resume()), 'AI 审阅失败'),
+  }
+}

@@ -1,0 +1,87 @@
+// Folds the readings of a job into its list of candidates.
+import { normalizeExtractedCharacterAssetKind } from '../characters/asset-kind'
+import { inferCharacterEntityForm } from '../characters/form'
+import { stableId } from '../long-text-decomposition/stable-id'
+import { nowIso } from '../values'
+import { aliasesFrom, namesOf, withNameIndex } from './registry-edits'
+import type {
+  AssetRegistry,
+  AssetRegistryEntry,
+  AssetTopic,
+  DecompositionJob,
+  DecompositionRecord,
+  ReadingObservation,
+} from './types'
+import { byTopic, selectedAssetTopics } from './units'
+
+/** The records that were made for the job and their units as these stand now. */
+export function activeRecords(job: DecompositionJob, records: readonly DecompositionRecord[]): DecompositionRecord[] {
+  return records.filter(
+    ({ outputVersion, inputRevision, unitId }) =>
+      outputVersion === job.outputVersion && inputRevision === job.units[unitId]?.inputRevision,
+  )
+}
+
+const comparable = (name: string) => name.normalize('NFKC').trim().toLowerCase()
+
+function isSought(job: DecompositionJob, topic: AssetTopic, observation: ReadingObservation): boolean {
+  if (job.extractionMode !== 'gap-fill' || job.targetedTopic !== topic) return true
+  const { name = '', aliases = [] } = job.targetedAsset ?? {}
+  const sought = [name, ...aliases].map(comparable).filter(Boolean)
+  return namesOf(observation).some((text) => sought.includes(comparable(text)))
+}
+
+function classify(name: string, { description, form = 'unknown', assetKind }: ReadingObservation) {
+  return {
+    form: inferCharacterEntityForm({ name, role: description, description, characterForm: form }),
+    assetKind: normalizeExtractedCharacterAssetKind({ name, role: description, assetKind }),
+  }
+}
+
+function entriesOf(job: DecompositionJob, records: readonly DecompositionRecord[], topic: AssetTopic) {
+  const entries = new Map<string, AssetRegistryEntry>()
+  for (const { id: recordId, submission } of records) {
+    if (submission.kind !== 'reading') continue
+    const { chapterId, chapterOrder } = submission.data
+    const observations = submission.data[topic].filter((observation) => isSought(job, topic, observation))
+    for (const [index, observation] of observations.entries()) {
+      const name = observation.name.trim()
+      if (!name) continue
+      // A person and a dog of one name stay two entries.
+      const kind = topic === 'characters' ? classify(name, observation) : {}
+      const key = [name, ...Object.values(kind)].join('\0')
+      const entry = entries.get(key) ?? {
+        id: stableId('ra', job.id, topic, key),
+        name,
+        aliases: [],
+        mentions: [],
+        ...kind,
+        firstChapterOrder: chapterOrder,
+        chunkCount: 0,
+      }
+      const { description, sources } = observation
+      const aliases = aliasesFrom(name, observation.aliases)
+      const id = stableId('rm', job.id, recordId, topic, String(index))
+      entry.chunkCount = entry.mentions.push({ id, chapterId, chapterOrder, aliases, description, sources, ...kind })
+      entry.aliases = aliasesFrom(name, [...entry.aliases, ...aliases])
+      entry.firstChapterOrder = Math.min(entry.firstChapterOrder, chapterOrder)
+      entries.set(key, entry)
+    }
+  }
+  // Readers finish in any order; the author reads the mentions in that of the book.
+  for (const { mentions } of entries.values()) mentions.sort((a, b) => a.chapterOrder - b.chapterOrder)
+  return [...entries.values()].sort((a, b) => a.firstChapterOrder - b.firstChapterOrder || a.name.localeCompare(b.name))
+}
+
+export function buildAssetRegistry(job: DecompositionJob, records: readonly DecompositionRecord[]): AssetRegistry {
+  const active = activeRecords(job, records)
+  const selected = selectedAssetTopics(job)
+  const lists = byTopic((topic) => (selected.includes(topic) ? entriesOf(job, active, topic) : []))
+  return withNameIndex({ version: 1, updatedAt: nowIso(), editedByUser: false, ...lists, nameIndex: {} })
+}
+
+export function assertTargetObserved(job: DecompositionJob, registry: AssetRegistry): void {
+  const { extractionMode, targetedTopic, targetedAsset } = job
+  if (extractionMode !== 'gap-fill' || !targetedTopic || registry[targetedTopic].length > 0) return
+  throw new Error(`在已定位正文中没有找到“${targetedAsset?.name || '目标资产'}”的${targetedTopic}观察；未写入图鉴`)
+}

@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest'
+import * as steps from './batch-report'
+import { applySpecialtyReviewToBatchReport } from './diagnostics'
+import { deriveEmotionRhythmAlerts } from './emotion-alerts'
+import { isShortDramaReviewBatchReport } from './guards'
+import { buildShortDramaLightReviewBaseline, filterShortDramaLightReviewBaseline } from './light-baseline'
+import type { RangeFinding, RangeReview } from './results'
+import { selectChapterReviewBatchForLoad } from './resume'
+import type { EmotionLedgerEntry } from './types'
+
+const TEXTS = { e1: '甲：钥匙呢\n△门开了', e2: '△门开了\n乙：在我这' }
+const episodes = new Map(
+  Object.entries(TEXTS).map(([id, sourceText]) => [
+    id,
+    { chapterId: id, title: id, summary: '', sourceText, sourceContentHash: 'h' },
+  ]),
+)
+const aReport = () =>
+  steps.createChapterReviewBatchReport(
+    { batchId: 'b', projectId: 'p', scope: 'full-book', mode: 'deep', chapterIds: ['e1', 'e2'] },
+    [],
+  )
+
+test('a failure stays in sight while other episodes go on, and goes when the last episode is covered', () => {
+  const report = aReport()
+  const id = 'episode-story'
+  const finish = (chapterId: string) =>
+    steps.applyEpisodeReviewChannelToBatchReport(report, id, {
+      taskId: 't',
+      chapterId,
+      candidateCount: 2,
+      actionableCount: 1,
+      truncated: false,
+    })
+  steps.updateReviewCheckExecution(report, id, { status: 'failed', taskId: 't', error: '被拒绝' })
+  steps.updateReviewCheckExecution(report, id, { status: 'recovering', error: '503' })
+  finish('e2')
+  finish('e2')
+  expect(steps.findCheck(report, id)).toMatchObject({ status: 'failed', error: '被拒绝', candidateCount: 2 })
+  finish('e1')
+  expect(steps.findCheck(report, id)).toMatchObject({ status: 'completed', error: undefined })
+})
+
+test.each([
+  ['completed', 'partial-failure', 'pending'],
+  ['stopped', 'stopped', 'cancelled'],
+  ['failed', 'failed', 'failed'],
+] as const)('a run that ends %s with checks that never began can be stored', (ending, state, status) => {
+  const report = aReport()
+  steps.finalizeChapterReviewBatchReport(report, ending)
+  expect([report.state, report.checks.at(-1)?.status, isShortDramaReviewBatchReport(report)]).toEqual([
+    state,
+    status,
+    true,
+  ])
+})
+
+test('the same finding of two specialties is one diagnostic, which later light reviews of its episodes know', () => {
+  const report = aReport()
+  function apply(specialtyId: 'story-contract' | 'filmability', chapterIds: string[], evidence: string[]): void {
+    const finding = {
+      id: specialtyId,
+      category: 'continuity',
+      title: '钥匙',
+      explanation: '来路不明',
+      chapterIds,
+      evidence,
+    }
+    const globalReview = { findings: [finding as RangeFinding] } as RangeReview
+    applySpecialtyReviewToBatchReport(report, { specialtyId, taskId: 't', episodes }, { globalReview, auditEvents: [] })
+  }
+  apply('story-contract', ['e2', 'e1'], ['钥匙', '△门开了'])
+  apply('filmability', ['e1', 'e2'], ['钥匙', '凭空的话'])
+  expect(report.diagnostics).toMatchObject([{ requiresCreativeDecision: true, statusUpdatedAt: report.createdAt }])
+  const evidence = report.diagnostics[0]?.evidence.map(
+    (one) => `${one.chapterId} ${one.anchorStatus} ${one.prefixText}`,
+  )
+  expect(evidence).toEqual(['e1 resolved 甲：', 'e2 ambiguous ', 'e2 missing '])
+
+  const knownTo = (id: string) => filterShortDramaLightReviewBaseline(buildShortDramaLightReviewBaseline(report)!, id)
+  expect(['e1', 'e3'].map((id) => knownTo(id).pendingDiagnostics.length)).toEqual([1, 0])
+  report.diagnostics[0]!.status = 'dismissed'
+  expect(knownTo('e1').pendingDiagnostics).toEqual([])
+})
+
+test.each([
+  [[2, 9], 'none', []],
+  [[2, 9, 4], 'none', ['连续无明确情绪回报', '承诺偏移']],
+  [[5, 6, 5], 'small', ['近似平台', '情绪模板', '承诺偏移']],
+])('emotion alerts for intensities %j with reward %s', (intensities, rewardStrength, expected) => {
+  const entry = { chapterTitle: '集', phase: 'setup', rewardKind: '线索', payoffBeat: '', rewardStrength }
+  const ledger = intensities.map((intensity) => ({ ...entry, intensity }) as EmotionLedgerEntry)
+  expect(deriveEmotionRhythmAlerts(ledger, { rewardUnits: ['甜'] })).toEqual(
+    expected.map((text) => expect.stringContaining(text)),
+  )
+})
+
+test.each([
+  ['e1', 'own', 'stopped', 'latest'],
+  ['e1', 'own', 'completed', 'own'],
+  ['e1', undefined, 'completed', 'latest'],
+  ['e2', undefined, 'stopped', undefined],
+] as const)('%s, reviewed by %s, with a %s latest run shows %s', (chapterId, own, state, shown) => {
+  expect(selectChapterReviewBatchForLoad(chapterId, own, { batchId: 'latest', state, chapterIds: ['e1'] })).toBe(shown)
+})

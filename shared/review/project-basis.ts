@@ -1,0 +1,110 @@
+// The basis of a review: gathered from a project, edited by the author, and cut down to what goes into prompts.
+import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import type { ProjectRecord } from '@shared/projects/types'
+import { resolveGenreEmotionRhythmBaseline } from '@shared/short-drama/emotion-baselines'
+import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
+import { nowIso, trimmedList, uniqueBy } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import type { EmotionBaseline, ReviewBasisDocument, ShortDramaReviewContextSnapshot } from './basis'
+
+type Basis = ShortDramaReviewContextSnapshot
+
+const TELLS_THE_STORY = /novel_setting|current_status|故事|设定|现状/
+const PLACEHOLDER = /待 AI 生成|待补充/
+
+function collectWorkflowDocuments({ outlineVolumes, workflowDocuments }: ProjectWorkspace): ReviewBasisDocument[] {
+  const ofVolumes = outlineVolumes.flatMap((volume) =>
+    volume.workflowDocuments.map(({ key, title, content }) => ({
+      key: `${volume.id}:${key}`,
+      title: outlineVolumes.length > 1 ? `${volume.title} · ${title}` : title,
+      content,
+    })),
+  )
+  const documents = ofVolumes.length ? uniqueBy(ofVolumes, ({ key }) => key) : workflowDocuments
+  return documents.map(({ key, title, content }) => ({
+    key,
+    title,
+    content,
+    included: content.trim() !== '' && !PLACEHOLDER.test(content),
+  }))
+}
+
+function resolveDefaultEmotionBaseline(genre: string): EmotionBaseline {
+  const profile = resolveGenreQualityProfile({ genre })
+  const rhythm = resolveGenreEmotionRhythmBaseline(profile)
+  return { profileId: profile.genreId, ...rhythm, rewardUnits: [...profile.rewardUnits], userNotes: '' }
+}
+
+export function gatherReviewBasis(
+  { title, genre, targetPlatform, dramaMode }: ProjectRecord,
+  workspace: ProjectWorkspace,
+  constraints: readonly KnowledgeDocument[],
+): Required<Basis> {
+  const workflowDocuments = collectWorkflowDocuments(workspace)
+  const storyOverview = workflowDocuments
+    .filter((document) => TELLS_THE_STORY.test(`${document.key} ${document.title}`))
+    .map((document) => `【${document.title}】\n${document.content}`)
+    .join('\n\n')
+  const names = new Map(workspace.characters.map(({ id, name }) => [id, name]))
+  return {
+    projectOverview: { title, genre, targetPlatform, dramaMode, storyOverview },
+    emotionBaseline: resolveDefaultEmotionBaseline(genre),
+    userFocus: '',
+    protectedCreativeDecisions: '',
+    characters: workspace.characters.map(({ id, name, role, description, defaultVoiceProfile: voice }) => {
+      const sample = voice.sampleText.trim() && `代表台词：${voice.sampleText.trim()}`
+      const voiceProfile = trimmedList([formatCharacterVoiceProfile(voice), sample]).join('；')
+      return { id, name, role, description, voiceProfile, included: true }
+    }),
+    relationships: workspace.characterRelationships.map(({ createdAt, updatedAt, ...relationship }) => ({
+      ...relationship,
+      fromCharacterName: names.get(relationship.fromCharacterId) ?? '未知人物',
+      toCharacterName: names.get(relationship.toCharacterId) ?? '未知人物',
+      included: true,
+    })),
+    workflowDocuments,
+    projectConstraints: constraints.map((one) => ({
+      key: one.id,
+      title: one.title,
+      content: one.content,
+      included: true,
+    })),
+    createdAt: nowIso(),
+  }
+}
+
+function trimmedBaseline(baseline: EmotionBaseline): EmotionBaseline {
+  return {
+    profileId: baseline.profileId?.trim(),
+    primaryEmotion: baseline.primaryEmotion.trim(),
+    rewardUnits: trimmedList(baseline.rewardUnits),
+    rhythmPattern: baseline.rhythmPattern.trim(),
+    lowPointAllowance: baseline.lowPointAllowance.trim(),
+    phaseGoal: baseline.phaseGoal.trim(),
+    userNotes: baseline.userNotes.trim(),
+  }
+}
+
+/** What the author has left out goes no further than this. */
+export function prepareShortDramaReviewContextSnapshot(basis: Basis): Basis {
+  const included = <Item extends { included: boolean }>(items: Item[]) => items.filter((item) => item.included)
+  const documents = (items: ReviewBasisDocument[]) =>
+    included(items)
+      .map((item) => ({ ...item, content: item.content.trim() }))
+      .filter(({ content }) => content)
+  return {
+    ...basis,
+    emotionBaseline: basis.emotionBaseline && trimmedBaseline(basis.emotionBaseline),
+    userFocus: basis.userFocus.trim(),
+    protectedCreativeDecisions: basis.protectedCreativeDecisions.trim(),
+    characters: included(basis.characters).map((character) => ({
+      ...character,
+      description: character.description.trim(),
+      voiceProfile: character.voiceProfile.trim(),
+    })),
+    relationships: included(basis.relationships),
+    workflowDocuments: documents(basis.workflowDocuments),
+    projectConstraints: documents(basis.projectConstraints),
+  }
+}

@@ -1,0 +1,74 @@
+// A range that is too long for the model is read in overlapping chunks, whose results one more request combines.
+import { isGpt56SolModel } from '@shared/ai/model-families'
+import type { ScopeChapter } from '@shared/ai/tasks/review'
+import type { WritingMetadata } from '@shared/cloud/types'
+import { groupBy, uniqueTrimmedList } from '@shared/values'
+import type { RangeFinding, RangeReview } from './results'
+
+// All in tokens.
+const GPT_5_6_GLOBAL_TASK_OUTPUT_BUDGET = 32_000
+const GPT_5_6_FALLBACK_CONTEXT_WINDOW = 256_000
+const GPT_5_6_GLOBAL_PROMPT_RESERVE = 24_000
+const GPT_5_6_MIN_CHAPTER_INPUT_BUDGET = 8000
+
+export interface ReviewModel {
+  value: string
+  writing?: Pick<WritingMetadata, 'maxTokens' | 'contextWindow'>
+}
+
+/** A Chinese character is seldom more than one token, and the JSON around it is far less. */
+const estimateTokens = (value: object) => Math.ceil(JSON.stringify(value).length * 1.1)
+const declared = (limit = 0) => (Number.isFinite(limit) && limit >= 1 ? Math.floor(limit) : undefined)
+
+function inputBudgetOf({ writing }: ReviewModel, basis: object): number {
+  const window = declared(writing?.contextWindow) ?? GPT_5_6_FALLBACK_CONTEXT_WINDOW
+  const output = Math.min(GPT_5_6_GLOBAL_TASK_OUTPUT_BUDGET, declared(writing?.maxTokens) ?? Number.POSITIVE_INFINITY)
+  const fixed = estimateTokens(basis) + GPT_5_6_GLOBAL_PROMPT_RESERVE
+  return Math.max(GPT_5_6_MIN_CHAPTER_INPUT_BUDGET, window - output - fixed)
+}
+
+/** Neighbouring chunks share one episode where it fits. An episode is never split. */
+export function planChapterReviewGlobalChunks(
+  model: ReviewModel,
+  chapters: readonly ScopeChapter[],
+  basis: object,
+): ScopeChapter[][] {
+  if (!isGpt56SolModel(model.value)) return [[...chapters]]
+  const budget = inputBudgetOf(model, basis)
+  const chunks: ScopeChapter[][] = []
+  let filled = 0
+  for (const chapter of chapters) {
+    const size = estimateTokens(chapter)
+    const chunk = chunks.at(-1)
+    if (chunk && filled + size <= budget) {
+      chunk.push(chapter)
+      filled += size
+      continue
+    }
+    const overlap = chunk?.slice(-1).filter((last) => estimateTokens(last) + size <= budget) ?? []
+    chunks.push([...overlap, chapter])
+    filled = overlap.reduce((sum, last) => sum + estimateTokens(last), size)
+  }
+  return chunks
+}
+
+function quotesOf({ chapterIds, evidence: quotes, causalRepair: plan }: RangeFinding) {
+  const cited = quotes.flatMap((evidence) => chapterIds.map((chapterId) => ({ chapterId, evidence })))
+  if (!plan) return cited
+  const anchors = plan.repairTargets.map(({ chapterId, anchorText }) => ({ chapterId, evidence: anchorText }))
+  const event = { chapterId: plan.eventChapterId, evidence: plan.eventEvidence }
+  return [...cited, event, ...plan.existingEvidence, ...anchors]
+}
+
+/** Each episode with only those passages that the chunks' reviews have cited. */
+export function buildGlobalReviewSynthesisEvidenceScope(
+  chapters: readonly ScopeChapter[],
+  chunkReviews: readonly RangeReview[],
+): ScopeChapter[] {
+  const quotes = chunkReviews.flatMap(({ findings }) => findings.flatMap(quotesOf))
+  const byChapter = groupBy(quotes, ({ chapterId }) => chapterId.trim())
+  return chapters.map((chapter) => ({
+    ...chapter,
+    content: uniqueTrimmedList(byChapter.get(chapter.chapterId)?.map(({ evidence }) => evidence)).join('\n'),
+  }))
+}

@@ -1,0 +1,44 @@
+// The result of any screenplay task as text for a conversation.
+import { PLAIN_REPAIR_REPORT } from '@shared/ai/tasks/screenplay'
+import { asText, isRecord, recordList, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
+
+const section = (heading: string, lines: string[]) => [heading, ...lines].join('\n')
+const labelled = (label: string, text: string) => text && label + text
+
+function reviewerEntry({ roleId, position, evidenceRefs }: UnknownRecord): string {
+  const references = labelled('\n  证据引用：', trimmedList(evidenceRefs).join('；'))
+  return `- ${asText(roleId) || '未命名视角'}｜${asText(position)}${references}`
+}
+
+function findingEntry(finding: UnknownRecord, index: number): string {
+  const advice =
+    trimmedText(finding.replacementText ?? finding.suggestion) || asText(finding.explanation ?? finding.reason)
+  return [
+    `${index + 1}. ${asText(finding.title) || '未命名问题'}`,
+    labelled('｜优先级：', asText(finding.priority)),
+    labelled('｜分歧：', asText(finding.disagreementLevel)),
+    `\n   证据：${trimmedText(finding.sourceText) || '未提供'}`,
+    `\n   建议：${advice}`,
+    labelled('\n   参与视角：', trimmedList(finding.reviewerRoleIds).join('、')),
+  ].join('')
+}
+
+const dimensionLine = ({ id, status, note }: UnknownRecord) =>
+  `- ${asText(id)}｜${asText(status, 'uncertain')}：${asText(note)}`
+
+export function formatScreenplayResult(result: unknown): string {
+  if (!isRecord(result)) return String(result ?? '')
+  const { draftText, revisedText, reportMarkdown, synthesisMarkdown, diffMarkdown, dimensions } = result
+  const report = trimmedText(reportMarkdown)
+  const reviewers = recordList(result.reviewers).map(reviewerEntry)
+  const findings = recordList(result.findings).map(findingEntry)
+  const sections = [
+    trimmedText(draftText ?? revisedText ?? reportMarkdown ?? synthesisMarkdown),
+    revisedText && report !== PLAIN_REPAIR_REPORT && labelled('修订说明：\n', report),
+    labelled('版本差异：\n', trimmedText(diffMarkdown)),
+    Array.isArray(dimensions) && section('七维台词诊断：', recordList(dimensions).map(dimensionLine)),
+    reviewers.length && section('会诊视角：', reviewers),
+    findings.length && section('专项建议：', findings),
+  ]
+  return sections.filter(Boolean).join('\n\n') || JSON.stringify(result, null, 2)
+}

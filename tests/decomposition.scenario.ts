@@ -1,0 +1,183 @@
+import { execFileSync } from 'node:child_process'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { JOB_DATABASE_NAME } from '@main/decomposition/start'
+import { aChapter, aPayload } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { openStudio, type Studio } from './harness'
+import { closeDialog } from './harness/assets'
+import { command, jobInput } from './harness/decomposition'
+import { button, shown } from './harness/home'
+import { waitUntilGone } from './harness/host-process'
+import { APP_STORE } from './harness/interface'
+import { card, openPanel, shows } from './harness/workbench'
+import { waitUntil } from './waits'
+
+const chapters = (count: number) =>
+  Array.from({ length: count }, (_, index) =>
+    aChapter({
+      id: `c${index + 1}`,
+      title: `第${index + 1}章：渡口`,
+      content: `<p>第${index + 1}夜，林晚提着灯走上渡口。</p><p>船夫没有抬头。</p>`,
+    }),
+  )
+const zhang = {
+  id: 'zhang',
+  name: '示例人物',
+  description: '原稿',
+  appearanceDescription: '左眉一道疤',
+  tags: [{ label: '别名：老张' }],
+}
+
+const modelRequests = (studio: Studio) => studio.cloud.requestsTo('/api/desktop/writing/llm')
+const readings = (studio: Studio, chapterId: string) =>
+  modelRequests(studio).filter(({ prompt }) => prompt.includes(`"chapterId":"${chapterId}","title"`))
+const listJobs = (studio: Studio) => command(studio, { operation: 'list', projectId: 'p1' })
+
+async function openDialog(studio: Studio): Promise<void> {
+  await openPanel(studio, '雾港来信', '道具图谱')
+  await button(studio.page, '资产拆解').click()
+}
+
+async function startJob({ page }: Studio): Promise<void> {
+  await button(page, '新建任务').click()
+  await button(page, '开始拆解').click()
+}
+
+function agentPid({ hostPid }: Studio): number {
+  const children = execFileSync('ps', ['-ww', '-o', 'pid=,args=', '--ppid', String(hostPid)], {
+    encoding: 'utf8',
+    env: { ...process.env, LC_ALL: 'C.UTF-8' },
+  })
+  const pid = /^\s*(\d+) 资产拆解/m.exec(children)?.[1]
+  if (!pid) throw new Error(`No agent process among\n${children}`)
+  return Number(pid)
+}
+
+test('a test job writes nothing, and a real one writes its cards beside what the author wrote', async () => {
+  const studio = await openStudio({ workspace: aPayload({ chapters: chapters(3), characters: [zhang] }) })
+  const { page } = studio
+  await openDialog(studio)
+  await page.getByRole('switch', { name: '测试模式' }).click()
+  await startJob(studio)
+  await page.getByRole('listitem', { name: '测试人物' }).getByRole('button', { name: '拆分' }).click()
+  await shows(page, '名册确认 · 本阶段')
+  await button(page, '确认名册并继续').click()
+  await shown(page, '已完成交付')
+  for (const number of [1, 2, 3]) await shown(page, `测试人物（候选${number}）`)
+  expect(modelRequests(studio)).toEqual([])
+  expect(studio.query('SELECT description FROM characters')).toEqual([{ description: '原稿' }])
+
+  await button(page, '新建任务').click()
+  await page.getByRole('switch', { name: '测试模式' }).click()
+  await shows(page, '默认线路')
+  await startJob(studio)
+  await button(page, '确认名册并继续').click()
+  await shown(page, '已完成交付')
+  await shown(page, '《第1章：渡口》第1夜，林晚提着灯走上渡口。')
+  await button(page, '新建任务').click()
+  await page.getByText('新增或改动', { exact: true }).click()
+  await shown(page, '没有新增或改动过的正文需要提取')
+  await closeDialog(page, '资产拆解')
+  await card(page, '示例道具').waitFor()
+  await studio.quit()
+
+  expect(new Set(modelRequests(studio).map(({ body }) => body.projectId))).toEqual(new Set(['p1']))
+  expect(studio.query('SELECT description, appearance_description, tags_json FROM characters')).toEqual([
+    {
+      description: expect.stringMatching(/^【身份】.+【外貌】.+【性格】.+【能力】.+【说话方式】/s),
+      appearance_description: '左眉一道疤',
+      tags_json: expect.stringContaining('别名：老张'),
+    },
+  ])
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a character that is edited meanwhile is kept or replaced, as the author says', async () => {
+  const sceneLocations = ['s1', 's2'].map((id) => ({ id, name: '示例场景', description: id }))
+  const studio = await openStudio({
+    workspace: aPayload({ chapters: chapters(1), characters: [zhang], sceneLocations }),
+  })
+  const { page } = studio
+  async function editDuringJob(description: string, choice: string) {
+    await startJob(studio)
+    await button(page, '确认名册并继续').waitFor()
+    await page.evaluate(`${APP_STORE}.updateCharacter('zhang', { description: '${description}' })`)
+    await button(page, '确认名册并继续').click()
+    await shown(page, '内容冲突，等待处理')
+    await button(page, choice).first().click()
+    await shown(page, '已完成交付')
+    return studio.query('SELECT description FROM characters')
+  }
+
+  await openDialog(studio)
+  expect(await editDuringJob('手改', '保留当前卡')).toEqual([{ description: '手改' }])
+  expect(studio.query('SELECT name FROM prop_items')).toEqual([{ name: '示例道具' }])
+  expect(await editDuringJob('又改', '重新生成')).toEqual([{ description: expect.stringContaining('【身份】') }])
+})
+
+test('a job outlives its process and its host, and goes with its project', async () => {
+  const studio = await openStudio({ workspace: aPayload({ chapters: chapters(2) }) })
+  const { cloud } = studio
+  const readFirst = { kind: 'reading-batch', data: { chunkId: 'chunk:1', cards: [{ chapterId: 'c1' }] } }
+  const unitRequests = () => modelRequests(studio).filter(({ taskType }) => taskType === 'submit_unit').length
+  cloud.queueReply(
+    'submit_unit',
+    { toolCalls: [{ name: 'submit_unit', arguments: readFirst }] },
+    { stall: 'body' },
+    { stall: 'body' },
+  )
+  await openDialog(studio)
+  await startJob(studio)
+  await waitUntil(() => unitRequests() === 2)
+  await shown(studio.page, '写入回执中…')
+  process.kill(agentPid(studio), 'SIGKILL')
+  await waitUntil(() => unitRequests() === 3)
+
+  const [model] = await command(studio, { operation: 'models' })
+  const create = (limits = {}) =>
+    command(studio, { operation: 'create', input: jobInput(['正文'], { ...model!, ...limits }) })
+  await expect(create()).rejects.toThrow('该项目已有未完成的资产拆解任务，请先继续或删除')
+  const orphan = agentPid(studio)
+  await studio.killHost()
+  await waitUntilGone(orphan)
+
+  await studio.start()
+  await openDialog(studio)
+  await button(studio.page, '继续未完成项').click()
+  await button(studio.page, '确认名册并继续').click()
+  await shown(studio.page, '已完成交付')
+  // Twice in the one conversation that saved it.
+  expect([readings(studio, 'c1').length, readings(studio, 'c2').length]).toEqual([2, 4])
+  expect(studio.query('SELECT name FROM characters')).toEqual([{ name: '示例人物' }])
+  await expect(create({ contextWindow: 32_000, maxOutputTokens: 16_000 })).rejects.toThrow(
+    '模型窗口不足以容纳拆解方案。',
+  )
+
+  cloud.fault({ taskType: 'spawn_subagent', status: 402, body: { error: '余额不足' } })
+  await startJob(studio)
+  await shows(studio.page, '请检查模型线路、登录状态和可用额度，处理后继续未完成项。')
+  cloud.queueReply('submit_unit', { stall: 'body' }, { stall: 'body' })
+  const asked = unitRequests()
+  await button(studio.page, '继续未完成项').click()
+  await waitUntil(() => unitRequests() === asked + 1)
+  await button(studio.page, '暂停').click()
+  await shows(studio.page, '已暂停')
+  await button(studio.page, '继续未完成项').click()
+  await waitUntil(() => unitRequests() === asked + 2)
+
+  const working = agentPid(studio)
+  const sent = modelRequests(studio).length
+  await closeDialog(studio.page, '资产拆解')
+  await button(studio.page, '返回我的作品').click()
+  await card(studio.page, '雾港来信').hover()
+  await button(studio.page, '项目菜单').click()
+  await studio.page.getByText('删除项目', { exact: true }).click()
+  await button(studio.page, '确认删除').click()
+  await card(studio.page, '雾港来信').waitFor({ state: 'detached' })
+  await waitUntilGone(working)
+  await waitUntil(async () => (await listJobs(studio)).length === 0)
+  await studio.quit()
+  expect(modelRequests(studio)).toHaveLength(sent)
+  expect((await readFile(join(studio.userDataDir, 'data', JOB_DATABASE_NAME))).includes('林晚')).toBe(false)
+})

@@ -1,0 +1,163 @@
+import { join } from 'node:path'
+import { openDatabase } from '@main/support/sqlite'
+import { REVIEW_DIMENSIONS } from '@shared/review/vocabulary'
+import { aPayload } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { openStudio, type Studio } from './harness'
+import { clickChapter, manuscript, openChapter, storedBody, typeAtEnd } from './harness/chapter-studio'
+import { button, field, shown } from './harness/home'
+import { aDrama, anEpisode, newestReport, startReview, storedReview } from './harness/review'
+import { card, choosePanel, shows } from './harness/workbench'
+
+const LANGUAGE = 'short-drama-review-language'
+const TWICE = '林晚（急）：快走！'
+
+const reviewRequests = ({ cloud }: Studio) => cloud.requestsTo(({ taskType }) => /review|screenplay/.test(taskType))
+const statuses = (studio: Studio) =>
+  Object.fromEntries(storedReview(studio, 'c1')?.findings.map(({ title, status }) => [title, status]) ?? [])
+const press = ({ page }: Studio, title: string, name: string) =>
+  card(page, title).getByRole('button', { name, exact: true }).click()
+
+function reviewOf(...candidates: object[]) {
+  const dimensionScores = REVIEW_DIMENSIONS.map((dimension) => ({ dimension, score: 7, comment: '尚可' }))
+  return { json: { review: { qualityStatus: 'needs-revision', dimensionScores, candidates, truncated: false } } }
+}
+
+function suggestion(title: string, sourceText: string, replacementText: string, more = {}) {
+  const explanation = '这句话在解释，而不是在逼对方表态。'
+  return { severity: 'warning', category: 'dialogue', title, explanation, sourceText, replacementText, ...more }
+}
+
+function runSql({ userDataDir }: Studio, sql: string): void {
+  const db = openDatabase(join(userDataDir, 'data', 'workspace.db'))
+  db.exec(sql)
+  db.close()
+}
+
+test('a light review gives cards that change the text only when accepted, and never lose it', async () => {
+  const episode = anEpisode(1, TWICE, '△警笛由远及近。', TWICE)
+  const studio = await openStudio({ workspace: aPayload({ chapters: [episode] }, { projects: [aDrama()] }) })
+  const { cloud } = studio
+  let { page } = studio
+  await openChapter(studio, 'c1')
+  cloud.queueReply(
+    LANGUAGE,
+    reviewOf(
+      suggestion('台词太平', '你来晚了1天。', '货？你该问问你父亲。'),
+      suggestion('重复的催促', '快走！', '跟紧我！'),
+      suggestion('凭空的引文', '我从没说过这句话', '我不认'),
+      suggestion('铺垫', '昨晚还在这里', '是我亲手锁进来的', { crossChapter: { globalFindingId: 'x', role: 'setup' } }),
+    ),
+  )
+  cloud.queueReply('short-drama-review-filmability', reviewOf())
+  await button(page, '审阅').click()
+  await shows(page, '未找到深度审阅基线。')
+  await button(page, '开始审阅').click()
+  await card(page, '重复的催促').getByText('正文中存在多个相同原文，前后文无法唯一定位').waitFor()
+  await expect.poll(() => newestReport(studio)?.state).toBe('completed')
+  expect(reviewRequests(studio).map(({ taskType }) => taskType)).toEqual([LANGUAGE, 'short-drama-review-filmability'])
+  expect(statuses(studio)).toEqual({ 台词太平: 'pending', 铺垫: 'pending', 重复的催促: 'stale', 凭空的引文: 'stale' })
+
+  await press(studio, '台词太平', '采纳')
+  await expect.poll(() => statuses(studio).台词太平).toBe('accepted')
+  const accepted = episode.content.replace('你来晚了1天。', '货？你该问问你父亲。')
+  expect(storedBody(studio, 'c1')).toBe(accepted)
+
+  runSql(studio, "CREATE TRIGGER full_disk BEFORE UPDATE ON chapters BEGIN SELECT RAISE(ABORT, '磁盘已满'); END")
+  await press(studio, '铺垫', '采纳')
+  await shows(page, '本地保存失败，已恢复原文：')
+  await manuscript(studio).locator('.chapter-review-deletion').getByText('昨晚还在这里').waitFor()
+  runSql(studio, 'DROP TRIGGER full_disk')
+  await press(studio, '铺垫', '采纳')
+  await expect.poll(() => statuses(studio).铺垫).toBe('accepted')
+  expect(studio.query('SELECT content FROM chapter_versions')).toEqual([{ content: episode.content }])
+
+  await manuscript(studio).press('Control+z')
+  await expect.poll(() => statuses(studio).铺垫).toBe('pending')
+  const wordy = { title: '铺垫', explanation: '说得更满', replacementText: '长'.repeat(42) }
+  cloud.queueReply('short-drama-review-card-inspiration', { json: { suggestion: wordy } })
+  await press(studio, '铺垫', '抽一个新写法')
+  await shown(page, '这张审阅卡已按要求重新生成，尚未修改正文')
+  await shows(page, '改后仍有 46 字的连续台词')
+  await card(page, '凭空的引文').getByText('凭空的引文').click()
+  await press(studio, '凭空的引文', '忽略')
+  await expect.poll(() => statuses(studio).凭空的引文).toBe('ignored')
+  const asLeft = storedReview(studio, 'c1')
+
+  await studio.restart()
+  page = studio.page
+  await openChapter(studio, 'c1')
+  await button(page, '审阅').click()
+  await card(page, '台词太平').getByText('已采纳').waitFor()
+  expect(storedBody(studio, 'c1')).toBe(accepted)
+
+  const sent = reviewRequests(studio).length
+  cloud.queueReply(LANGUAGE, '{"foo":1}')
+  await startReview(studio, '轻量审阅')
+  await shows(page, '当前分集还有 1 项待处理。')
+  await button(page, '重新审阅').click()
+  await shown(page, '执行失败')
+  await shows(page, '无法编译为本地逐集审阅结果')
+  expect(reviewRequests(studio)).toHaveLength(sent + 1)
+  expect(storedReview(studio, 'c1')).toEqual(asLeft)
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('the dialogue doctor adds cards; the script doctor reports and revises beside the text', async () => {
+  const tooLong = `外婆（叹气）：${'话'.repeat(50)}`
+  const chapters = [anEpisode(1, TWICE, TWICE, tooLong), anEpisode(2), anEpisode(3)]
+  const studio = await openStudio({ workspace: aPayload({ chapters }, { projects: [aDrama()] }) })
+  const { page, cloud } = studio
+  await openChapter(studio, 'c1')
+  cloud.queueReply(LANGUAGE, reviewOf(suggestion('台词太平', '你来晚了1天。', '晚了。')))
+  cloud.queueReply('short-drama-review-filmability', reviewOf())
+  await startReview(studio, '轻量审阅')
+  await press(studio, '台词太平', '采纳')
+  await card(page, '台词太平').getByText('已采纳').waitFor()
+
+  const findings = [
+    { title: '催得太空', sourceText: TWICE, replacementText: '林晚：跟紧我！', reason: '没有信息' },
+    { title: '外婆话长', sourceText: tooLong, replacementText: '外婆（叹气）：回家吧。', reason: '一口气说不完' },
+  ]
+  const diagnosis = { json: { specialty: 'dialogue-diagnostic', dimensions: [], findings, reportMarkdown: '报告' } }
+  const byEpisode = ({ prompt }: { prompt: string }) => (prompt.includes(tooLong) ? diagnosis : {})
+  cloud.queueReply('screenplay-review', byEpisode, byEpisode, byEpisode)
+  await startReview(studio, '台词医生', '全本')
+  await expect.poll(() => newestReport(studio)).toMatchObject({ specialty: 'dialogue-doctor', state: 'completed' })
+  expect(statuses(studio)).toEqual({ 台词太平: 'accepted', 外婆话长: 'pending' })
+  expect(storedReview(studio, 'c3')?.findings).toHaveLength(1)
+  const asked = reviewRequests(studio).findLast(({ prompt }) => prompt.includes(tooLong))
+  expect(asked?.prompt).toMatch(/lengthCandidates.*"speaker":\s*"外婆"/s)
+  await page.getByRole('radio', { name: '本集卡片' }).click()
+  await shows(page, '相同原文出现 2 次，无法安全确定修改位置。')
+
+  await clickChapter(studio, '第2集：渡口')
+  const finding = { priority: 'must-fix', title: '开场太慢', explanation: '冲突来得晚', suggestion: '先亮钥匙' }
+  const closing = JSON.stringify({ findings: [{ ...finding, sourceText: '你来晚了2天。' }] })
+  cloud.queueReply('screenplay-review', `## 会诊\n\n台词尚可，结构松散。\n\n\`\`\`json\n${closing}\n\`\`\``)
+  await startReview(studio, '剧本医生')
+  await shown(page, '剧本医生结果已保存到独立剧本产物')
+  await page.getByRole('checkbox', { name: '开场太慢', checked: true }).waitFor()
+  await button(page, '按所选建议生成修订版本').click()
+  await shown(page, '修订版本已保存为新的 screenplay artifact，正式正文未改变')
+  expect(storedBody(studio, 'c2')).toBe(chapters[1]?.content)
+  await button(page, '完成').click()
+
+  await startReview(studio, '剧本医生')
+  await button(page, '按所选建议生成修订版本').waitFor()
+  await button(page, '完成').click()
+  await manuscript(studio).click()
+  await typeAtEnd(studio, '灯灭')
+  await button(page, '剧本医生结果').click()
+  await button(page, '按所选建议生成修订版本').click()
+  await shown(page, '当前正文已发生变化，上一份专项建议已过期；请重新运行专项审阅')
+  await button(page, '完成').click()
+
+  await button(page, '返回工作台').click()
+  await choosePanel(page, '全局助手')
+  await shows(page, '【独立剧本专项审阅 · 剧本医生】')
+  await field(page, '给全局助手的消息').fill('/SKILL screenplay-script-doctor 船夫（抬头）：今夜不渡人。')
+  await button(page, '发送').click()
+  await shows(page, '证据：船夫（抬头）：今夜不渡人。')
+  expect(studio.pageErrors).toEqual([])
+})

@@ -1,0 +1,230 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { deferred } from '@shared/async/waits'
+import { aChapter, aPayload, aVolume, aWorkspace } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { WRITING_LINES } from '../local-cloud/routes/models'
+import { openStudio, type Studio } from './harness'
+import { manuscript, openChapter, typeAtEnd, untilSaved } from './harness/chapter-studio'
+import { button, field, shown } from './harness/home'
+import { APP_STORE } from './harness/interface'
+import { aDrama, anEpisode, chooseReview, episodes, newestReport, startReview, storedReview } from './harness/review'
+import { shows } from './harness/workbench'
+
+const KIND = 'short-drama-review-'
+const STALL = { stall: 'headers' } as const
+
+const requests = ({ cloud }: Studio, kind = '') =>
+  cloud.requestsTo(({ taskType }) => (kind ? taskType === KIND + kind : taskType.startsWith(KIND)))
+const kindsOf = (studio: Studio) => requests(studio).map(({ taskType }) => taskType.slice(KIND.length))
+const episodeIn = ({ prompt }: { prompt: string }) =>
+  Number(/第(\d+)批货/.exec(prompt.split('正式正文：').at(-1) ?? '')?.[1])
+const untilEnded = (studio: Studio, state: string) => expect.poll(() => newestReport(studio)?.state).toBe(state)
+const useLine = ({ page }: Studio, model: string) =>
+  page.evaluate(`${APP_STORE}.updateActiveAiProfileModel('${model}', 'manual')`)
+
+async function openBook(chapters: unknown[]): Promise<Studio> {
+  const studio = await openStudio({ workspace: aPayload({ chapters }, { projects: [aDrama()] }) })
+  await openChapter(studio, 'c1')
+  return studio
+}
+
+function commonStart(texts: string[]): string {
+  const [first = ''] = texts
+  const length = [...first].findIndex((character, at) => texts.some((text) => text[at] !== character))
+  return first.slice(0, length)
+}
+
+test('a deep review shares its prompts’ beginning, survives a crash, and pays for no stage twice', async () => {
+  const studio = await openBook(episodes(10))
+  const { cloud } = studio
+  await useLine(studio, WRITING_LINES.deepSeek)
+  // Five lanes: two episodes end, then three wait at their last channel and the later ones at their second.
+  const times = <Reply>(count: number, reply: Reply) => Array.from({ length: count }, () => reply)
+  let hasCrashed = false
+  const stalledFrom = (first: number) => (request: { prompt: string }) =>
+    !hasCrashed && episodeIn(request) >= first ? STALL : {}
+  cloud.queueReply(`${KIND}language`, ...times(8, stalledFrom(6)))
+  cloud.queueReply(`${KIND}filmability`, ...times(5, stalledFrom(3)))
+  await chooseReview(studio, '深度审阅', '连续多集')
+  await shows(studio.page, '5 路启动，公共前缀落盘后渐进到 10 路')
+  await button(studio.page, '开始审阅').click()
+  // The second success adds a lane.
+  await expect.poll(() => [requests(studio, 'language').length, requests(studio, 'filmability').length]).toEqual([8, 5])
+
+  const range = requests(studio).slice(0, 6)
+  expect(kindsOf(studio).slice(0, 7).lastIndexOf('cache-warmup')).toBe(0)
+  expect(new Set(kindsOf(studio).slice(0, 6)).size).toBe(6)
+  expect(commonStart(range.map(({ prompt }) => prompt))).toContain('你来晚了10天')
+  expect(commonStart(requests(studio, 'story').map(({ prompt }) => prompt))).toContain('雾港来信')
+
+  await studio.killHost()
+  hasCrashed = true
+  const before = requests(studio).length
+  await studio.start()
+  await openChapter(studio, 'c9')
+  await typeAtEnd(studio, '后来加的话')
+  await untilSaved(studio)
+  await button(studio.page, '审阅').click()
+  await shown(studio.page, '可从本地继续：已保存 5 个范围专项、2 集最终结果、6 集剧情阶段、3 集语言阶段。')
+  await button(studio.page, '继续未完成审阅').click()
+  await untilEnded(studio, 'completed')
+  const resumed = kindsOf(studio).slice(before).sort()
+  expect(resumed).toEqual([...times(8, 'filmability'), ...times(5, 'language'), ...times(2, 'story')])
+  expect(requests(studio).filter(({ prompt }) => prompt.includes('后来加的话'))).toEqual([])
+
+  const { batchId } = newestReport(studio) ?? {}
+  await startReview(studio, '深度审阅')
+  await button(studio.page, '重新审阅').click()
+  await expect.poll(() => newestReport(studio)?.batchId).not.toBe(batchId)
+  await untilEnded(studio, 'completed')
+  expect(kindsOf(studio).slice(before + resumed.length)).toEqual(['story', 'language', 'filmability'])
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a range that exceeds the model’s window is read in chunks and then combined', async () => {
+  const studio = await openBook([1, 2, 3].map((number) => anEpisode(number, `△${'雨'.repeat(3000)}`)))
+  const line = studio.cloud.models.llm.find(({ value }) => value === WRITING_LINES.solChat)
+  Object.assign(line?.writing ?? {}, { contextWindow: 40_000 })
+  await useLine(studio, WRITING_LINES.solChat)
+  await startReview(studio, '深度审阅', '全本')
+  await untilEnded(studio, 'completed')
+  const wholeEpisodes = requests(studio, 'continuity-ledger').map(
+    ({ prompt }) => prompt.match(/第\d批货/g)?.join() ?? '',
+  )
+  expect(wholeEpisodes).toEqual(['第1批货,第2批货', '第2批货,第3批货', ''])
+  expect(newestReport(studio)?.emotionRhythm?.ledger).toHaveLength(3)
+})
+
+test('a run gives way under pressure, stops for good, and keeps to its own project', async () => {
+  const chapters = episodes(10).with(6, aChapter({ id: 'c7', title: '第7集', content: '' }))
+  const other = aWorkspace({
+    outlineVolumes: [aVolume({ id: 'v2' })],
+    chapters: [aChapter({ id: 'd1', volumeId: 'v2', title: '别的第1集', content: '<p>别的故事</p>' })],
+  })
+  const workspaces = { p1: aWorkspace({ chapters }), p2: other }
+  const studio = await openStudio({
+    workspace: aPayload({}, { projects: [aDrama(), aDrama('p2', '别的剧')], workspaces }),
+  })
+  const { page, cloud } = studio
+  await openChapter(studio, 'c1')
+  await startReview(studio, '轻量审阅')
+  await untilEnded(studio, 'completed')
+
+  cloud.fault({ taskType: `${KIND}language`, ...STALL, times: 4 })
+  const outage = cloud.fault({ taskType: `${KIND}language`, status: 503, times: Number.POSITIVE_INFINITY })
+  await startReview(studio, '轻量审阅', '全本')
+  await button(page, '重新审阅').click()
+  await shows(page, '：AI 上游暂时繁忙或连接中断（第 1 次），5 秒后继续。任务没有总时限。')
+  await shows(page, '渐进并行目标 3/5 路')
+  await button(page, '停止审阅').click()
+  await button(page, '继续未完成审阅').waitFor()
+  const sent = requests(studio).length
+  await page.getByRole('radio', { name: '本集卡片' }).click()
+  await button(page, '抽一个新写法').first().click()
+  await shown(page, '这张审阅卡已按要求重新生成，尚未修改正文')
+  await untilEnded(studio, 'stopped')
+  await page.getByRole('radio', { name: '审阅报告' }).click()
+  await expect.poll(() => page.getByText('已取消', { exact: true }).count()).toBe(2)
+  expect(kindsOf(studio).slice(sent)).toEqual(['card-inspiration'])
+  outage.release()
+
+  const switched = deferred()
+  cloud.fault({ taskType: `${KIND}language`, ...STALL, until: switched.promise, times: 5 })
+  await button(page, '继续未完成审阅').click()
+  await expect.poll(() => requests(studio).length).toBe(sent + 6)
+  await page.evaluate("location.hash = '#/projects/p2/chapters/d1'")
+  await shows(page, '另一部作品正在审阅')
+  switched.resolve()
+  await untilEnded(studio, 'completed')
+  await shown(page, '本集还没有审阅结果')
+  expect(await page.getByText('审阅报告').count()).toBe(0)
+  const resumed = requests(studio).slice(sent + 1)
+  expect(resumed).toHaveLength(18)
+  expect(resumed.filter(({ prompt }) => prompt.includes('别的'))).toEqual([])
+  expect(resumed.at(-1)?.prompt).toContain('雾港来信')
+  expect(newestReport(studio)?.completedChapterIds).not.toContain('c7')
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('diagnostics are located, dismissed and repaired across episodes; the report is exported', async () => {
+  const studio = await openBook([anEpisode(1), anEpisode(2), anEpisode(3)])
+  const { page, cloud } = studio
+  const diagnostic = (title: string) => page.getByRole('region', { name: title }).last()
+  const [cause, fact] = [diagnostic('缺少铺垫'), diagnostic('没有来路')]
+  const repairCards = (id: string) => storedReview(studio, id)?.findings.filter((card) => card.repairBundleId)
+  async function unfold(entry: typeof cause): Promise<void> {
+    const head = entry.getByRole('button').first()
+    if ((await head.getAttribute('aria-expanded')) === 'false') await head.click()
+  }
+  async function propose(): Promise<void> {
+    await fact.getByRole('button', { name: '规划创意补设' }).click()
+    await button(page, '生成方案').click()
+    await shown(page, '创意补设方案 · 等待批准')
+  }
+
+  const held = cloud.fault({ taskType: `${KIND}story`, ...STALL, times: 3 })
+  await startReview(studio, '深度审阅', '全本')
+  await expect.poll(() => requests(studio, 'story')).toHaveLength(3)
+  await unfold(cause)
+  await cause.getByRole('button', { name: /^第2集/ }).click()
+  await manuscript(studio).locator('.chapter-review-diagnostic-evidence').getByText('第2扇铁门').waitFor()
+  await cause.getByRole('button', { name: '不是问题', exact: true }).click()
+  await page.getByText('其他理由').click()
+  expect(await button(page, '确认判定').isDisabled()).toBe(true)
+  await field(page, '说明').fill('第三集会交代')
+  await button(page, '确认判定').click()
+  await shown(page, '已记录判定理由')
+  held.release()
+  await untilEnded(studio, 'completed')
+  expect(
+    newestReport(studio)
+      ?.diagnostics.map(({ status }) => status)
+      .sort(),
+  ).toEqual(['dismissed', 'open'])
+
+  await page.getByRole('radio', { name: '本集卡片' }).click()
+  await button(page, '采纳').first().click()
+  await shown(page, '已采纳')
+  await page.getByRole('radio', { name: '审阅报告' }).click()
+  await unfold(fact)
+  await propose()
+  await button(page, '拒绝方案').click()
+  await shown(page, '方案已拒绝，不会生成正文修改卡')
+  const conversions = () => requests(studio, 'diagnostic-conversion')
+  expect(conversions()).toEqual([])
+
+  await propose()
+  cloud.queueReply(`${KIND}diagnostic-conversion`, {}, { status: 400, body: { error: { message: '内容被拒绝' } } })
+  await button(page, '批准方案并生成子卡').click()
+  await button(page, '继续生成缺失子卡').click()
+  await shown(page, '缺失的分集修改子卡已补齐；仍需逐条采纳才会修改正文')
+  expect(conversions().map(episodeIn)).toEqual([1, 2, 2])
+  expect(conversions()[0]?.prompt).toMatch(/不得写入当前集的其他分集事实：\n[^\n]*对手认得这件东西/)
+  expect(['c1', 'c2', 'c3'].map((id) => repairCards(id)?.length)).toEqual([1, 1, 0])
+  expect(storedReview(studio, 'c2')?.findings.filter(({ status }) => status === 'accepted')).toHaveLength(1)
+
+  const [readable, raw] = [join(studio.filesDir, 'report.md'), join(studio.filesDir, 'report.json')]
+  await button(page, '下载检查报告').click()
+  await studio.choosePath(readable)
+  await shown(page, '检查报告已保存。')
+  expect(await readFile(readable, 'utf8')).toContain('理由：其他理由 第三集会交代')
+  await button(page, '导出原始 JSON').click()
+  await studio.choosePath(raw)
+  await shown(page, '原始 JSON 报告已保存。')
+  const exported = await readFile(raw, 'utf8')
+  expect(JSON.parse(exported)).toMatchObject({ moduleType: 'short-drama-review-report' })
+  expect(exported).not.toContain('第3批货')
+
+  await unfold(cause)
+  await cause.getByRole('button', { name: '重新打开' }).click()
+  await cause.getByRole('button', { name: '用现有事实修复' }).click()
+  await shown(page, '跨集修复子卡已进入各责任分集的待修改页，尚未修改正文')
+  expect(repairCards('c1')).toHaveLength(2)
+
+  await page.evaluate(`${APP_STORE}.deleteProject('p1')`)
+  for (const table of ['sessions', 'batches', 'checkpoints']) {
+    await expect.poll(() => studio.query(`SELECT * FROM chapter_review_${table}`)).toEqual([])
+  }
+  expect(studio.pageErrors).toEqual([])
+})
