@@ -24,7 +24,8 @@ function chaptersBeingRead(store: Store, job: JobRow): Set<string> {
     `SELECT DISTINCT k.chapter_id AS id
     FROM ltd_units u, json_each(u.spec_json, '$.chunkIds') listed CROSS JOIN ltd_chunks k
     WHERE u.job_id = ? AND u.kind = 'reading' AND k.source_id = ? AND k.id = listed.value`,
-    job.id, job.source_id,
+    job.id,
+    job.source_id,
   )
   return new Set(rows.map(({ id }) => id))
 }

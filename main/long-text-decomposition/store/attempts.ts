@@ -57,7 +57,11 @@ export function failAttempt(store: Store, input: LongTextStoreInput<'failAttempt
   const state = ended === 'failed' && retryable && hasAttemptsLeft(job, unit) ? 'pending' : ended
   store.run(
     'UPDATE ltd_attempts SET state = ?, ended_at = ?, error = ?, usage_json = coalesce(?, usage_json) WHERE id = ?',
-    ended, nowIso(), message, usage, attempt.id,
+    ended,
+    nowIso(),
+    message,
+    usage,
+    attempt.id,
   )
   releaseUnit(store, unit, state, message)
   store.event(job, 'unit.failed', { state, code: trimmedText(input.code, 128), retryable }, unit.id, attempt.id)

@@ -43,7 +43,9 @@ function readyUnits(store: Store, job: JobRow, condition: string, count: number)
     WHERE u.job_id = ? AND u.status = 'pending' AND ${MANAGER} IS NULL AND ${condition}
       AND (u.kind = 'coordinator' OR spent_attempts < ?) AND NOT ${WAITS_FOR_OTHERS}
     ORDER BY u.priority, u.rowid LIMIT ?`,
-    job.id, job.max_attempts, count,
+    job.id,
+    job.max_attempts,
+    count,
   )
 }
 
@@ -80,11 +82,21 @@ function claimUnit(store: Store, job: JobRow, row: UnitRow, leaseMs = 10 * MINUT
     `UPDATE ltd_units SET status = 'running', active_attempt_id = ?, attempt_count = ?, lease_until = ?, error = NULL,
       updated_at = ?
     WHERE job_id = ? AND id = ?`,
-    attemptId, number, leaseUntil, now, job.id, row.id,
+    attemptId,
+    number,
+    leaseUntil,
+    now,
+    job.id,
+    row.id,
   )
   store.run(
     `INSERT INTO ltd_attempts VALUES (?, ?, ?, ?, ?, 'running', ?, NULL, NULL, NULL, NULL, NULL, NULL)`,
-    attemptId, job.id, row.id, job.generation, number, now,
+    attemptId,
+    job.id,
+    row.id,
+    job.generation,
+    number,
+    now,
   )
   store.event(job, 'unit.claimed', { number }, row.id, attemptId)
 

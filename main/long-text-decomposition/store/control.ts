@@ -97,7 +97,8 @@ export function cancel(store: Store, input: LongTextStoreInput<'cancel'>) {
   store.run(
     `UPDATE ltd_units SET status = 'cancelled', active_attempt_id = NULL, lease_until = NULL, updated_at = ?
     WHERE job_id = ? AND status ${IS_UNFINISHED}`,
-    nowIso(), job.id,
+    nowIso(),
+    job.id,
   )
   store.run(
     `UPDATE ltd_attempts SET state = 'cancelled', ended_at = ? WHERE job_id = ? AND state ${IS_ACTIVE}`,

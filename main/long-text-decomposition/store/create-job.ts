@@ -76,8 +76,17 @@ export function createJob(store: Store, input: LongTextJobDefinition) {
   const now = nowIso()
   store.run(
     `INSERT INTO ltd_jobs VALUES (?, ?, ?, ?, 'queued', 'reading', 1, 0, 0, ?, ?, ?, ?, ?, ?, ?, NULL)`,
-    jobId, projectId, sourceId, title, owner, json(models), json([...new Set(goals)]), configJson,
-    maxAttempts, now, now,
+    jobId,
+    projectId,
+    sourceId,
+    title,
+    owner,
+    json(models),
+    json([...new Set(goals)]),
+    configJson,
+    maxAttempts,
+    now,
+    now,
   )
   const job = findJob(store, { projectId, jobId })
   insertUnits(store, job, plan.units)

@@ -1,5 +1,6 @@
 // The chunks of a new job, and the units that read them.
 import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
+import { buildSimpleAssetReadingPrompt } from '@shared/long-text-decomposition/reading/simple'
 import type {
   LongTextChunk,
   LongTextChunking,
@@ -120,7 +121,7 @@ export function planReading(
   isRead: IsRead = () => true,
 ): ReadingPlan {
   if (isTansyWorkflow(configuration)) {
-    const promptCharacters = 3000
+    const promptCharacters = buildSimpleAssetReadingPrompt([], configuration).system.length
     return planBlocks(planTansyReading(chapters, model, promptCharacters), isRead)
   }
   const chunking = checkedChunking(configuration.chunking)

@@ -50,7 +50,12 @@ function markDone(store: Store, result: ResultRow, attemptCount: number): void {
     `UPDATE ltd_units SET status = 'done', result_id = ?, active_attempt_id = ?, attempt_count = ?, lease_until = NULL,
       error = NULL, updated_at = ?
     WHERE job_id = ? AND id = ?`,
-    result.id, result.attempt_id, attemptCount, nowIso(), result.job_id, result.unit_id,
+    result.id,
+    result.attempt_id,
+    attemptCount,
+    nowIso(),
+    result.job_id,
+    result.unit_id,
   )
 }
 
@@ -65,8 +70,14 @@ export function saveWithoutRequest(
   const result = newResult(unit, attempt.id, data, null)
   store.run(
     `INSERT INTO ltd_attempts VALUES (?, ?, ?, ?, ?, 'done', ?, ?, NULL, NULL, ?, NULL, NULL)`,
-    attempt.id, job.id, unit.id, job.generation, attempt.number,
-    result.created_at, attempt.requestId, result.created_at,
+    attempt.id,
+    job.id,
+    unit.id,
+    job.generation,
+    attempt.number,
+    result.created_at,
+    attempt.requestId,
+    result.created_at,
   )
   store.insert('ltd_results', ...columnsOf(result))
   markDone(store, result, attempt.number)
@@ -87,11 +98,14 @@ export function stageResult(store: Store, input: LongTextStoreInput<'stageResult
     store.insert('ltd_staged', ...columnsOf(staged), job.generation)
     store.run(
       `UPDATE ltd_units SET status = 'saving', updated_at = ? WHERE job_id = ? AND id = ?`,
-      staged.created_at, job.id, unit.id,
+      staged.created_at,
+      job.id,
+      unit.id,
     )
     store.run(
       `UPDATE ltd_attempts SET state = 'saving', usage_json = coalesce(?, usage_json) WHERE id = ?`,
-      usage, attempt.id,
+      usage,
+      attempt.id,
     )
     store.event(job, 'unit.staged', { resultId: staged.id }, unit.id, attempt.id)
   }

@@ -37,7 +37,8 @@ function supersede(
   const dependents = store.all<UnitRow>(
     `${SELECT_UNITS} JOIN ltd_dependencies d ON d.job_id = u.job_id AND d.unit_id = u.id
     WHERE d.job_id = ? AND d.dependency_id = ?`,
-    job.id, unit.id,
+    job.id,
+    unit.id,
   )
   if (dependents.some(({ status, attempt_count }) => status !== 'pending' || attempt_count)) throw new Error(refusal)
   insertUnits(store, job, units)

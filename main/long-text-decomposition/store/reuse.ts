@@ -1,9 +1,9 @@
 // What an earlier job of the same account has read with the same input is not paid for again.
 import { json } from '@shared/long-text-decomposition/encoding'
+import { evidenceId } from '@shared/long-text-decomposition/reading/quotes'
 import type { LongTextChunk, LongTextJobSummary } from '@shared/long-text-decomposition/records'
-import { stableId } from '@shared/long-text-decomposition/stable-id'
 import { isTansyWorkflow } from '@shared/long-text-decomposition/vocabulary'
-import { asRecord, isOneOf, isRecord, nowIso, type UnknownRecord } from '@shared/values'
+import { asRecord, isOneOf, nowIso, type UnknownRecord } from '@shared/values'
 import { z } from 'zod'
 import { isSameAccount, newId } from './checks'
 import type { Store } from './context'
@@ -40,10 +40,7 @@ function rebindCard(card: UnknownRecord, chunk: LongTextChunk, job: JobRow, sour
 
   const sourceHash = source.hash
   const newIds = new Map(
-    quotes.map((item) => [
-      item.id,
-      stableId('evidence', job.project_id, sourceHash, chapterId, String(item.start), String(item.end)),
-    ]),
+    quotes.map((item) => [item.id, evidenceId(job.project_id, sourceHash, chapterId, item.start, item.end)]),
   )
   const evidence = quotes.map((item) => ({ ...item, id: newIds.get(item.id), sourceHash, chapterId, chapterTitle }))
   const place = { chapterTitle, chapterOrder, chapterNumber: chapterOrder + 1 }
@@ -75,7 +72,7 @@ function reusableData(store: Store, job: JobRow, unit: UnitRow, earlier: ResultR
   if (data.type !== 'reading-card') return earlier.data_json
   const chunk = findChunk(store, job.source_id, specOf(unit).chunkIds[0] ?? '')
   const card = chunk && rebindCard(data, chunk, job, sourceOf(store, job))
-  return isRecord(card) ? json(card) : undefined
+  return card && json(card)
 }
 
 export function reuseReadingResults(store: Store, job: JobRow): void {

@@ -31,7 +31,9 @@ export function getPublication(store: Store, input: LongTextStoreInput<'getPubli
     `SELECT publication_id AS publicationId, result_id AS resultId, target, target_revision AS targetRevision,
       committed_at AS committedAt
     FROM ltd_publications WHERE job_id = ? AND publication_id = ? AND target = ?`,
-    findJob(store, input).id, input.publicationId, input.target,
+    findJob(store, input).id,
+    input.publicationId,
+    input.target,
   )
   return receipt ?? null
 }

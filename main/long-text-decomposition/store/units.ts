@@ -103,7 +103,15 @@ export function insertUnits(store: Store, job: JobRow, given: readonly LongTextU
     if (stored) throw new Error('同一单元 ID 的输入不能变化；请创建新版本')
     store.run(
       `INSERT INTO ltd_units VALUES (?, ?, ?, ?, ?, 'pending', ?, ?, 0, NULL, NULL, NULL, ?, ?, NULL)`,
-      job.id, spec.id, spec.kind, spec.title, spec.modelRole, inputHash, encoded, nowIso(), spec.priority,
+      job.id,
+      spec.id,
+      spec.kind,
+      spec.title,
+      spec.modelRole,
+      inputHash,
+      encoded,
+      nowIso(),
+      spec.priority,
     )
     insertDependencies(store, job, spec)
   }
@@ -114,7 +122,11 @@ export function insertUnits(store: Store, job: JobRow, given: readonly LongTextU
 export function rewriteUnit(store: Store, job: JobRow, spec: StoredUnitSpec): void {
   store.run(
     'UPDATE ltd_units SET spec_json = ?, input_hash = ?, updated_at = ? WHERE job_id = ? AND id = ?',
-    specJson(spec), unitInputHash(store, job, spec), nowIso(), job.id, spec.id,
+    specJson(spec),
+    unitInputHash(store, job, spec),
+    nowIso(),
+    job.id,
+    spec.id,
   )
   store.run('DELETE FROM ltd_dependencies WHERE job_id = ? AND unit_id = ?', job.id, spec.id)
   insertDependencies(store, job, spec)
@@ -125,7 +137,11 @@ export function releaseUnit(store: Store, unit: UnitRow, status: UnitRow['status
   store.run(
     `UPDATE ltd_units SET status = ?, error = ?, active_attempt_id = NULL, lease_until = NULL, updated_at = ?
     WHERE job_id = ? AND id = ?`,
-    status, error, nowIso(), unit.job_id, unit.id,
+    status,
+    error,
+    nowIso(),
+    unit.job_id,
+    unit.id,
   )
 }
 
