@@ -9,9 +9,11 @@ export interface ModelCapacity {
 }
 
 export const DECOMPOSITION_DEFAULT_MAX_TOKENS = 4096
+export const DECOMPOSITION_MIN_CONTEXT_WINDOW = 16_000
 /** Kept free in every request, for what the protocol adds. */
 export const PROTOCOL_RESERVE = 4096
 
+const DECOMPOSITION_EVIDENCE_RATIO = 0.5
 const CALL_OUTPUT_FLOOR = 800
 const DECOMPOSITION_CALL_OUTPUT_CEILING = 16_000
 const CUSTOM_REASONING_SHARE = 0.6
@@ -54,4 +56,11 @@ export function decompositionChaptersPerSubmission(capacity: ModelCapacity): num
 
 export function decompositionRegistryPartNames(capacity: ModelCapacity): number {
   return clamp(batchLimit(capacity, 'registryName'), 60, 600)
+}
+
+/** The tokens that a request may spend on quoted evidence. */
+export function decompositionEvidenceBudget(capacity: ModelCapacity): number {
+  const { contextWindow = DECOMPOSITION_MIN_CONTEXT_WINDOW, maxTokens = DECOMPOSITION_DEFAULT_MAX_TOKENS } = capacity
+  const free = contextWindow - Math.min(maxTokens, 32_768) - 8000
+  return Math.max(4000, Math.floor(free * DECOMPOSITION_EVIDENCE_RATIO))
 }

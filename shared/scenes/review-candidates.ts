@@ -11,7 +11,7 @@ import {
 import { uniqueBy } from '@shared/values'
 import { defaultAssetState, normalizeAssetStateDependency, sceneShouldRunAsDerivedState } from './asset-state'
 import { normalizeExtractedSceneAssetIdentity } from './base-state'
-import { buildSceneIdentityKey } from './identity'
+import { buildSceneIdentityKey, sceneAssetStateHasMajorSpatialChange } from './identity'
 import { normalizeSceneName, uniqueEvidence, uniqueStrings } from './lists'
 import type {
   AssetImportance,
@@ -107,9 +107,12 @@ function existingSceneLookup({ sceneFamilies, sceneLocations }: SceneLibrary) {
   })
   const ids = new Map(keyed.reverse())
   return function resolveExistingSceneAssetId(sceneName: string, familyName: string, state: ExtractedSceneAssetState) {
-    return (
-      ids.get(buildSceneIdentityKey({ sceneName, familyName, assetState: { ...state, changedElements: [] } })) ?? ''
-    )
+    const idOf = (assetState: ExtractedSceneAssetState) =>
+      ids.get(buildSceneIdentityKey({ sceneName, familyName, assetState }))
+    const stored = { ...state, changedElements: [] }
+    // A ruin whose family had no base was stored as a base itself.
+    const asBase = sceneAssetStateHasMajorSpatialChange(stored) ? idOf({ ...stored, isBaseState: true }) : undefined
+    return idOf(stored) ?? asBase ?? ''
   }
 }
 

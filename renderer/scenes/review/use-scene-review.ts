@@ -45,12 +45,12 @@ export function useSceneReview(job: AssetExtractionHandle) {
   return {
     ...review,
     /** Its scenes go by the new name too. */
-    renameFamily(key: string, name = ''): void {
+    renameFamily(key: string, name: string): void {
       review.editRows('familyCandidates', key, { name })
       for (const scene of review.draft.value?.candidates ?? [])
         if (scene.familyKey === key) review.editRows('candidates', scene.key, { familyName: name })
     },
-    moveScene(key: string, familyName = ''): void {
+    moveScene(key: string, familyName: string): void {
       const familyKey = familyKeyOfName(familyName, review.draft.value?.familyCandidates ?? [])
       review.editRows('candidates', key, { familyName, familyKey })
     },

@@ -1,0 +1,117 @@
+import { useCharacterReview } from '@renderer/characters/review/use-character-review'
+import { usePropReview } from '@renderer/props/review/use-prop-review'
+import { useSceneReview } from '@renderer/scenes/review/use-scene-review'
+import { settle, useFakeClock } from '@renderer/store/testing'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene, aReviewableView } from '@shared/testing/extraction'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { effectScope, nextTick, ref } from 'vue'
+import type { AssetExtractionHandle } from '../types'
+
+const told = vi.hoisted((): string[] => [])
+vi.mock('naive-ui', () => {
+  const tell = (text: string) => told.push(text)
+  return { useMessage: () => ({ success: tell, warning: tell, error: tell }) }
+})
+useFakeClock()
+
+async function start<Review>(useKind: (job: AssetExtractionHandle) => Review) {
+  const { store } = await startStore(libraryOf(1, 1))
+  const job = {
+    ...{ run: ref(), recoveryError: ref(''), busy: ref(false), resumable: ref(false), progressText: ref('') },
+    ...{ chapters: vi.fn(), start: vi.fn(), resume: vi.fn(), pause: vi.fn(), acknowledge: vi.fn() },
+    refresh: async () => {},
+  }
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  return { store, job, review: scope.run(() => useKind(job))! }
+}
+
+it('keeps an edit across a publication and a change of project, and opens when the run rests', async () => {
+  const { store, job, review } = await start(usePropReview)
+  const view = (...names: string[]) =>
+    aReviewableView('props', { props: names.map((name) => aFoundProp(name, { identityId: name })) })
+  job.busy.value = true
+  await review.publish(view('铜镜'))
+  review.editRows('candidates', '铜镜', { type: '法器' })
+  await review.publish(view('铜镜', '海图'))
+  await review.publish({ ...view('玉玺'), id: 'another run' })
+  expect(review.visible.value).toBe(false)
+
+  job.busy.value = false
+  await nextTick()
+  expect(review.visible.value).toBe(true)
+  review.editRows('candidates', '海图', { selected: false })
+  store.selectProject('p2')
+  await settle()
+  expect([review.draft.value, review.visible.value]).toEqual([undefined, false])
+  store.selectProject('p1')
+  expect(review.draft.value?.candidates).toMatchObject([{ type: '法器' }, { selected: false, selectedEdited: true }])
+})
+
+it('writes characters and their looks once, however often the review is completed', async () => {
+  const { store, job, review } = await start(useCharacterReview)
+  store.createCharacter({ name: '老周', appearanceDescription: '花白胡子', characterImages: ['assets/zhou.png'] })
+  const characters = [aFoundCharacter('林晚', { aliases: ['晚晚'] }), aFoundCharacter('苏晴'), aFoundCharacter('老周')]
+  const appearances = [
+    aFoundAppearance('晚晚', '夜行衣'),
+    aFoundAppearance('林晚', '常服', { kind: 'base' }),
+    aFoundAppearance('老周', '蓑衣'),
+    aFoundAppearance('路人', '斗笠'),
+  ]
+  await review.publish(aReviewableView('characters', { characters, appearances }))
+  review.editRows('candidates', '林晚', { name: '林晚秋' })
+  job.acknowledge.mockRejectedValueOnce(new Error('提取结果已变化'))
+  await review.complete()
+  await review.complete()
+
+  expect(told.slice(-2)).toEqual([
+    '图谱或审核状态保存失败，候选已保留，请重试保存',
+    '已处理 3 个角色候选，写入 3 个形象，1 个形象找不到所属角色，未写入；完成 1 个正文检查',
+  ])
+  expect(store.characters).toMatchObject([
+    {
+      name: '林晚秋',
+      tags: [{ label: '别名：晚晚' }],
+      appearanceDescription: '清瘦，身着常服',
+      appearanceVariants: [
+        { name: '常服', isBase: true },
+        { name: '夜行衣', evidence: [{ chapterId: 'c1' }] },
+      ],
+    },
+    { name: '苏晴', appearanceVariants: [] },
+    { appearanceVariants: [{ isBase: true, stableTraits: '花白胡子', images: ['assets/zhou.png'] }, { name: '蓑衣' }] },
+  ])
+  expect(review.draft.value).toBeUndefined()
+})
+
+it('links derived scenes to their base within the family, and finds all again in the next run', async () => {
+  const { store, job, review } = await start(useSceneReview)
+  const derived = { isBaseState: false, baseSceneName: '张家院子' }
+  const scenes = [
+    aFoundScene('新宅', '张家', { ...derived, stateLabel: '重建后', inheritedFromSceneName: '废园' }),
+    aFoundScene('废园', '张家', { ...derived, stateLabel: '火灾后废墟', changedElements: ['焦黑的梁柱'] }),
+    aFoundScene('张家院子', '张家'),
+    aFoundScene('张家院子-夜晚', '张家', { ...derived, stateLabel: '夜晚' }),
+    aFoundScene('塌楼', '李家', { ...derived, stateLabel: '灾后废墟' }),
+  ]
+  await review.publish(aReviewableView('scenes', { scenes }))
+  expect(review.draft.value?.candidates[1]?.assetState.forbiddenFutureElements).toEqual(['焦黑的梁柱'])
+  review.editRows('familyCandidates', '李家', { selected: false })
+  job.acknowledge.mockRejectedValueOnce(new Error('提取结果已变化'))
+  await review.complete()
+  await review.complete()
+
+  const idOf = (name: string) => store.sceneLocations.find((scene) => scene.name === name)?.id
+  expect(store.sceneFamilies).toMatchObject([{ name: '张家', baseSceneId: idOf('张家院子') }, { name: '李家' }])
+  expect(store.sceneLocations).toMatchObject([
+    { name: '张家院子' },
+    { name: '塌楼', assetState: { isBaseState: true } },
+    { name: '废园', assetState: { isBaseState: false, baseSceneId: idOf('张家院子') } },
+    { name: '新宅', assetState: { baseSceneId: idOf('张家院子'), inheritedFromSceneId: idOf('废园') } },
+  ])
+
+  await review.publish(aReviewableView('scenes', { scenes }, { id: 'run-2' }))
+  const candidates = review.draft.value?.candidates ?? []
+  expect(candidates.map(({ mergeTargetId }) => mergeTargetId)).toEqual(candidates.map(({ name }) => idOf(name)))
+})

@@ -1,0 +1,167 @@
+import { formatCharacterDossier, fullerCharacterDescription } from '@shared/characters/dossier'
+import { mergeExtractedAppearances, mergeExtractedCharacters } from '@shared/characters/review-candidates'
+import { mergeCharacterDescription } from '@shared/characters/review-writes'
+import { normalizePropItems } from '@shared/props/normalize'
+import {
+  describePropCandidateDestination,
+  PROP_CANDIDATE_TARGET_PREFIX,
+  preparePropCandidates,
+  summarizePropReviewWrites,
+} from '@shared/props/review-candidates'
+import { planPropReviewWrites } from '@shared/props/review-writes'
+import { aCharacter, aWorkspace } from '@shared/testing/builders'
+import { aFoundAppearance, aFoundCharacter, aFoundProp } from '@shared/testing/extraction'
+import { describe, expect, it } from 'vitest'
+import { preserveExtractionEdits } from './rows'
+
+describe('edits across publications', () => {
+  const row = (members = {}) => ({
+    key: 'k',
+    selected: true,
+    selectedEdited: false,
+    name: '甲',
+    importance: 'minor',
+    confidence: 0.5,
+    ...members,
+  })
+  const incoming = row({ name: '乙', importance: 'supporting', confidence: 0.9 })
+
+  it.each([
+    ['an untouched row follows the extraction', row(), row(), incoming],
+    ['a changed field stays', row({ name: '改' }), row(), { name: '改', confidence: 0.9 }],
+    [
+      'an unticked row stays so',
+      row({ selected: false, selectedEdited: true }),
+      row({ selected: false }),
+      { selected: false },
+    ],
+    [
+      'after a restart texts stay',
+      row({ selected: false }),
+      undefined,
+      { name: '甲', selected: true, importance: 'supporting', confidence: 0.9 },
+    ],
+    ['after a restart a higher rank stays', row({ importance: 'main' }), undefined, { importance: 'main' }],
+  ])('%s', (_, previous, baseline, expected) => {
+    expect(preserveExtractionEdits([incoming], [previous, row({ key: 'gone' })], baseline && [baseline])).toMatchObject(
+      [expected],
+    )
+  })
+})
+
+describe('characters', () => {
+  const found = (name: string, ...aliases: string[]) => aFoundCharacter(name, { aliases })
+
+  it.each([
+    ['an alias of one', [found('林晚', '晚晚'), found('晚晚')], ['林晚']],
+    ['an alias of two', [found('林晚', '小姐'), found('苏晴', '小姐'), found('小姐')], ['林晚', '苏晴', '小姐']],
+    ['two that list each other', [found('老张', '张三'), found('张三', '老张')], ['老张']],
+    ['a chain of aliases', [found('林晚', '晚晚'), found('晚晚', '阿晚'), found('阿晚'), found(' ')], ['林晚']],
+  ])('merges by %s', (_, batch, names) => {
+    expect(mergeExtractedCharacters(batch, []).map(({ name }) => name)).toEqual(names)
+  })
+
+  it('sums the findings of one person and aims them at her record, unless a job has identified her', () => {
+    const batch = [
+      aFoundCharacter('晚晚', { importance: 'main', confidence: 0, role: '邮差' }),
+      aFoundCharacter('林晚', { aliases: ['晚晚'], importance: 'supporting', confidence: 0.7 }),
+      { ...aFoundCharacter('林晚', { confidence: 0 }), longTextIdentityId: 'e1' },
+    ]
+    expect(mergeExtractedCharacters(batch, [aCharacter({ id: 'lin' })])).toMatchObject([
+      {
+        mergeTargetId: 'lin',
+        importance: 'main',
+        appearanceCount: 2,
+        confidence: 0.7,
+        role: '邮差',
+        aliases: ['林晚'],
+      },
+      { key: 'entity:e1', mergeTargetId: '', confidence: 0.6, selected: false },
+    ])
+  })
+
+  it('keeps looks of different kinds apart, and of one look the longer texts', () => {
+    const looks = [{ stableTraits: '短' }, { generationPrompt: '短' }, { kind: 'disguise', confidence: 0.5 }] as const
+    expect(mergeExtractedAppearances(looks.map((look) => aFoundAppearance('林晚', '夜行衣', look)))).toMatchObject([
+      { stableTraits: '身形清瘦', generationPrompt: '清瘦，身着夜行衣', evidence: [{}] },
+      { kind: 'disguise', selected: false },
+    ])
+  })
+
+  it('joins two dossiers section by section', () => {
+    const [one, other] = [
+      { role: '邮差', ability: '识路' },
+      { role: '雾港邮差', speech: '轻' },
+    ].map(formatCharacterDossier)
+    expect(fullerCharacterDescription(one!, other!)).toBe(
+      formatCharacterDossier({ role: '雾港邮差', ability: '识路', speech: '轻' }),
+    )
+  })
+
+  const written = '旧'.repeat(30)
+  const long = `${'旧'.repeat(100)}【能力】暂无`
+  it.each([
+    [`${written}待补充`, '新', '新'],
+    ['很短', '新', '新'],
+    [written, '旧旧', written],
+    [written, '从正文中提取的角色候选。', written],
+    [long, '新', `${long}\n\n全文提取补充：新`],
+  ])('merges into the description %#', (description, found, expected) => {
+    expect(mergeCharacterDescription({ description }, { description: found })).toBe(expected)
+  })
+})
+
+describe('props', () => {
+  const propItems = normalizePropItems([
+    { id: 'sword', name: '青霜剑', storyFunction: '信物' },
+    { id: 'jade', name: '玉佩' },
+  ])
+  const workspace = aWorkspace({ propItems, characters: [aCharacter({ id: 'lin' })] })
+  const into = (key: string) => PROP_CANDIDATE_TARGET_PREFIX + key
+  const reviewed = (...rows: [name: string, target?: string, selected?: boolean][]) =>
+    preparePropCandidates(
+      rows.map(([name], index) => aFoundProp(name, { identityId: `k${index}`, holderName: '林晚' })),
+      propItems,
+    ).map((row, index) => ({
+      ...row,
+      mergeTargetId: rows[index]?.[1] ?? row.mergeTargetId,
+      selected: rows[index]?.[2] ?? true,
+    }))
+
+  it('aims only a specific name at its namesake, and points out doubles', () => {
+    const rows = reviewed(['青霜剑'], ['玉佩'], ['铜镜'], ['铜镜'], ['海图'])
+    expect(rows.map((row) => describePropCandidateDestination(row, rows, propItems))).toEqual([
+      '合并已有道具：青霜剑',
+      ...Array(3).fill('身份待核，当前按新建保存'),
+      '新建道具',
+    ])
+    expect(planPropReviewWrites(rows, workspace)).toMatchObject([
+      { targetId: 'sword', fields: { name: '青霜剑', storyFunction: '信物', characterIds: ['lin'] } },
+      { targetId: '', fields: { name: '玉佩（独立2）' } },
+      { fields: { name: '铜镜', aliases: [] } },
+      { fields: { name: '铜镜（独立2）', aliases: ['铜镜'] } },
+      { fields: { name: '海图', characterId: 'lin' } },
+    ])
+  })
+
+  it('follows a chain of candidates to its end', () => {
+    const rows = reviewed(['残图', into('k1')], ['旧图', into('k2')], ['海图'])
+    expect(summarizePropReviewWrites(rows, propItems)).toEqual({
+      newCount: 1,
+      existingCount: 0,
+      mergedCandidates: 2,
+      invalid: 0,
+    })
+    expect(planPropReviewWrites(rows, workspace)).toMatchObject([
+      { fields: { name: '海图', aliases: ['残图', '旧图'], evidence: { length: 3 } } },
+    ])
+  })
+
+  it.each([
+    [reviewed(['甲', into('k1')], ['乙', into('k0')]), '候选合并关系形成循环'],
+    [reviewed(['甲', into('k1')], ['乙', undefined, false]), '“甲”引用的待合并候选未选择写入'],
+    [reviewed(['甲', 'deleted']), '“甲”的合并目标已不存在'],
+  ])('refuses targets that lead nowhere %#', (rows, text) => {
+    expect(() => planPropReviewWrites(rows, workspace)).toThrow(text)
+  })
+})

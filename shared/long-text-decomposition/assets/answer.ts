@@ -1,0 +1,30 @@
+import { z } from 'zod'
+import { text, texts } from '../../ai/schemas/fields'
+import { LIFE_STAGES } from '../../characters/types'
+import { parseLongTextModelJson } from '../model-json'
+import { simpleAssetSchema } from '../reading/simple'
+
+const assetRow = simpleAssetSchema.extend({
+  role: text.optional(),
+  age: text.optional(),
+  lifeStage: z.enum(LIFE_STAGES).optional(),
+  ageSource: text.optional(),
+  voice: text.optional(),
+  voiceSource: text.optional(),
+  type: text.optional(),
+  holder: text.optional(),
+  scene: text.optional(),
+  storyFunction: text.optional(),
+  currentState: text.optional(),
+  importance: z.enum(['main', 'supporting', 'core', 'recurring', 'minor']).optional(),
+  tags: texts.optional(),
+})
+
+/** `sources`, `ageSource` and `voiceSource` name observations. */
+export type AssetRow = z.infer<typeof assetRow>
+
+export const simpleAssetIntegrationSchema = z.object({ assets: z.array(assetRow) })
+
+export function readAssetRows(answer: unknown): AssetRow[] {
+  return simpleAssetIntegrationSchema.parse(parseLongTextModelJson(answer)).assets
+}
