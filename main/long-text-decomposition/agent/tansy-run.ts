@@ -56,7 +56,13 @@ export async function executeTansyModel(request: ModelRequest, work: Submission 
       throw error
     })
   }
-  const agent = createAgent({ systemPrompt: prompt.system, model, thinkingLevel: thinking(request.model), tools, stream })
+  const agent = createAgent({
+    systemPrompt: prompt.system,
+    model,
+    thinkingLevel: thinking(request.model),
+    tools,
+    stream,
+  })
   const guard = createRequiredOutputGuard(agent, activeTool.name)
 
   function takeReply(reply: AssistantReply): void {

@@ -41,7 +41,7 @@ export function createAccountScope(cloud: Pick<CloudClient, 'getDuskmerePublicSe
     isOpen,
     async read(): Promise<CloudScope & { sessionGeneration: string }> {
       const session = await cloud.getDuskmerePublicSession()
-      if (!session) throw duskmereLoginRequiredError('missing')
+      if (!session) throw duskmereLoginRequiredError('unknown')
       return { ...cloudScopeOf(session), sessionGeneration }
     },
     async inCurrentScope<T>(operation: () => Promise<T>): Promise<T> {

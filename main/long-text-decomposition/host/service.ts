@@ -1,5 +1,6 @@
 // The host's side of long-text jobs: who may ask what, and which model requests may go to the cloud.
 import { dirname, join } from 'node:path'
+import type { AiLog } from '@main/ai/model/types'
 import type { RelayRequest } from '@main/ai/model/relay/messages'
 import { referenceNovelPath } from '@main/asset-files/reference-texts'
 import type { CloudClient } from '@main/cloud/client'
@@ -23,7 +24,7 @@ export interface LongTextSources {
   userDataDir: string
   workspace: Pick<WorkspaceStore, 'dataDirectory' | 'flushWorkspace'>
   cloud: Pick<CloudClient, 'duskmereCloudFetch' | 'fetchDuskmereUserModels' | 'getDuskmerePublicSession'>
-  logLifecycle: Parameters<typeof createWritingGateway>[1]
+  log: Pick<AiLog, 'logAiStreamLifecycle'>
   getActiveCloudSkillRoots(): Promise<CloudSkillRoot[]>
 }
 
@@ -40,7 +41,7 @@ export type LongTextService = ReturnType<typeof createLongTextService>
 export function createLongTextService(options: ServiceOptions) {
   const { workspace, cloud, account, dbPath } = options
   const utility = createUtilityClient({
-    gateway: createWritingGateway(cloud.duskmereCloudFetch, options.logLifecycle),
+    gateway: createWritingGateway(cloud.duskmereCloudFetch, options.log.logAiStreamLifecycle),
     authorize: authorizeModelRequest,
     isAccepting: account.isOpen,
     emit: options.emit,
@@ -57,8 +58,8 @@ export function createLongTextService(options: ServiceOptions) {
 
   async function authorizeModelRequest({ projectId, jobId, model }: RelayRequest) {
     const scope = await account.read()
-    const job = utility.isRunning() && (await store('authorize', { projectId, jobId, scope }))
-    if (!job || job.status !== 'running' || !Object.values(job.models).some((frozen) => frozen.model === model)) {
+    const job = utility.isRunning() ? await store('authorize', { projectId, jobId, scope }) : undefined
+    if (job?.status !== 'running' || !Object.values(job.models).some((frozen) => frozen.model === model)) {
       throw new Error('作业状态或模型授权已变化')
     }
     const { sessionGeneration: _generation, ...expectedScope } = scope

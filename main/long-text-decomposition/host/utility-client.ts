@@ -3,7 +3,7 @@ import { isRelayMessage } from '@main/ai/model/relay/messages'
 import { startUtilityProcess } from '@main/support/utility-process'
 import { type Deferred, deferred, withTimeLimit } from '@shared/async/waits'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
-import type { FromUtility, ToUtility, UtilityApi, UtilityOperations, UtilitySetup } from '../protocol'
+import type { FromUtility, ToUtility, UtilityApi, UtilitySetup } from '../protocol'
 
 const MAX_PENDING = 64
 const RPC_TIME_LIMIT_MS = 60_000
@@ -14,7 +14,7 @@ export interface UtilityOptions extends Omit<ModelRelayOptions, 'send'> {
   emit(job: LongTextJobSummary): void
 }
 
-type Call<Api extends UtilityOperations> = <Name extends keyof Api & keyof UtilityApi>(
+type Call = <Name extends keyof UtilityApi>(
   operation: Name,
   input: Parameters<UtilityApi[Name]>[0],
 ) => Promise<Awaited<ReturnType<UtilityApi[Name]>>>
@@ -33,7 +33,7 @@ function connect({ readSetup, emit, ...relayOptions }: UtilityOptions) {
     for (const answer of pending.values()) answer.reject(new Error(reason))
   }
 
-  const call: Call<UtilityApi> = async (operation, input) => {
+  const call: Call = async (operation, input) => {
     if (hasEnded) throw new Error(operation === 'init' ? '长文执行进程在初始化前退出，请重试' : EXITED)
     if (pending.size >= MAX_PENDING) throw new Error('长文请求队列已满')
     const id = ++lastId
@@ -64,11 +64,11 @@ export type UtilityClient = ReturnType<typeof createUtilityClient>
 export function createUtilityClient(options: UtilityOptions) {
   let current: ReturnType<typeof connect> | undefined
 
-  const call: Call<UtilityOperations> = async (operation, input) => {
+  const call: Call = async (operation, input) => {
     if (!current?.isAlive()) current = connect(options)
     const utility = current
     await utility.ready
-    return utility.call(operation, input)
+    return await utility.call(operation, input)
   }
   const isRunning = () => current?.isAlive() === true
 

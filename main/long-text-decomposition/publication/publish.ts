@@ -110,6 +110,16 @@ export function publishReferenceDocuments(db: SqliteDatabase, input: Publication
     const documents = documentIds.flatMap((documentId) => readDocument(db, documentId) ?? [])
     const missingDocumentIds = documentIds.filter((documentId) => !documents.some((kept) => kept.id === documentId))
     const replayed = earlier !== undefined
-    return { publicationId, projectId, jobId, resultId, referenceWorkId, committedAt, documents, missingDocumentIds, replayed }
+    return {
+      publicationId,
+      projectId,
+      jobId,
+      resultId,
+      referenceWorkId,
+      committedAt,
+      documents,
+      missingDocumentIds,
+      replayed,
+    }
   })
 }

@@ -47,7 +47,12 @@ export function createAttempt(context: RuntimeContext, claim: LongTextClaim, sig
   const { store, report } = context
   const { job, unit, model } = claim
   const access = accessOf(job)
-  const fence: LongTextFence = { ...access, unitId: unit.id, attemptId: claim.attempt.id, generation: claim.attempt.generation }
+  const fence: LongTextFence = {
+    ...access,
+    unitId: unit.id,
+    attemptId: claim.attempt.id,
+    generation: claim.attempt.generation,
+  }
   const facts: AttemptFacts = { awaitsReply: false, hasSavedSomething: false }
   const usage: RunUsage = {}
   let acceptedRequests = 0
@@ -159,8 +164,8 @@ export function createAttempt(context: RuntimeContext, claim: LongTextClaim, sig
     fence,
     signal,
     facts,
-    fits: (prompt: ModelPrompt, schema: z.ZodType, room?: number) =>
-      plainPromptFits(model, withFeedback(prompt, claim.retryFeedback), schema, room),
+    fits: (prompt: ModelPrompt, schema: z.ZodType) =>
+      plainPromptFits(model, withFeedback(prompt, claim.retryFeedback), schema),
     ask,
     askAndSave,
     runAgent,

@@ -41,8 +41,8 @@ function fits(model: LongTextModelSnapshot, conversation: Conversation, room = 0
   return requestBytes(conversation) + room <= Math.min(requestByteLimit(tansyModel(model)), MAX_REQUEST_BYTES)
 }
 
-export function plainPromptFits(model: LongTextModelSnapshot, prompt: ModelPrompt, schema: z.ZodType, room = 0) {
-  return fits(model, plainConversation(prompt, schema), room)
+export function plainPromptFits(model: LongTextModelSnapshot, prompt: ModelPrompt, schema: z.ZodType): boolean {
+  return fits(model, plainConversation(prompt, schema))
 }
 
 function agentPromptFits(model: LongTextModelSnapshot, prompt: ModelPrompt, schema: z.ZodType): boolean {

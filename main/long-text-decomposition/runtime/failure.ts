@@ -1,6 +1,7 @@
 // How an attempt that did not succeed is ended, and with that whether its unit runs again unasked.
 import { CONTEXT_BUDGET_EXCEEDED } from '@main/ai/model/tool-agent/request-size'
 import { ContentValidationError, PromptBudgetError } from '@shared/long-text-decomposition/content-errors'
+import { formatLongTextSchemaIssues } from '@shared/long-text-decomposition/schema-issues'
 import { OUTPUT_BUDGET_EXHAUSTED } from '@shared/long-text-decomposition/vocabulary'
 import { asRecord, errorCode, errorMessage, isOneOf } from '@shared/values'
 import { z } from 'zod'
@@ -9,8 +10,8 @@ import { ModelBudgetError } from './budget'
 import { NotAcceptedError, tellsOfBalance } from './patient-fetch'
 
 // A diagnostic comes back in the next attempt's prompt.
-const MAX_DETAILS = 12
-const MAX_DETAIL_LENGTH = 160
+const MAX_DETAILS = 8
+const MAX_DETAIL_LENGTH = 240
 
 export interface AttemptFacts {
   /** The last request was sent, and its reply came to no end. */
@@ -26,7 +27,7 @@ export const failureMessage = (error: unknown): string => errorMessage(error).tr
 
 function findingOf(error: unknown): Omit<LongTextDiagnosticInput, 'rawText' | 'data'> | undefined {
   if (error instanceof z.ZodError) {
-    const details = error.issues.map(({ path, message }) => `${path.join('.')}: ${message}`)
+    const details = formatLongTextSchemaIssues(error.issues)
     return { phase: 'schema', code: 'SCHEMA_VALIDATION_FAILED', message: '模型输出不符合约定的结构', details }
   }
   if (!(error instanceof ContentValidationError)) return undefined

@@ -143,6 +143,7 @@ export async function replanBlockedAssetIntegrations({ store, report }: RuntimeC
     const replacementUnitId = `${unitId}:bounded`
     const [cards, registry] = [readingCards(results), finalRegistry(results)]
     const units = planAssetIntegrationBatches(kind, cards, registry, results, context, fits, replacementUnitId)
-    if (units.length > 0) report(await store('replaceUnsentIntegration', { ...access, unitId, units, replacementUnitId }))
+    if (units.length > 0)
+      report(await store('replaceUnsentIntegration', { ...access, unitId, units, replacementUnitId }))
   }
 }

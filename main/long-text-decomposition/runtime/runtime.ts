@@ -44,7 +44,11 @@ export function createLongTextRuntime({ emit, ...sources }: RuntimeSources & { e
     const job = reported(await store('resume', { ...access, scope, retryUnknown }))
     const running = pumps.get(job.id)
     if (running) running.wake()
-    else pumps.set(job.id, startPump(context, access, scope, () => pumps.delete(job.id)))
+    else
+      pumps.set(
+        job.id,
+        startPump(context, access, scope, () => pumps.delete(job.id)),
+      )
     return job
   }
 

@@ -95,7 +95,8 @@ export function createLongTextSkillLoader(roots: SkillRoots): LongTextSkillLoade
   return async (request) => {
     const { job, topic } = request
     const method = job.models.reading.promptVersion
-    if (method === SIMPLE_ASSET_PROMPT_VERSION || (topic === 'reading' && method.startsWith('asset-reading-'))) return []
+    if (method === SIMPLE_ASSET_PROMPT_VERSION || (topic === 'reading' && method.startsWith('asset-reading-')))
+      return []
     const key = `${job.id}:${topic}`
     const selection =
       selections.get(key) ??

@@ -43,9 +43,11 @@ export async function runCoordinator(attempt: Attempt, runChild: (claim: LongTex
   }
 
   const prompt = { system: '', user: `请执行「${unit.title}」：一次派发全部单元，再按回执核对。` }
-  const completed = await attempt.coordinate(prompt, { assignments: unit.input?.assignments ?? [], run }).catch((error) => {
-    // What stopped a child without costing it an attempt costs its coordinator none either.
-    throw interruption ?? error
-  })
+  const completed = await attempt
+    .coordinate(prompt, { assignments: unit.input?.assignments ?? [], run })
+    .catch((error) => {
+      // What stopped a child without costing it an attempt costs its coordinator none either.
+      throw interruption ?? error
+    })
   await attempt.save({ type: 'coordinator', completed })
 }

@@ -24,7 +24,9 @@ interface Checkpoint {
 export function materializeForGoals(job: LongTextJobSummary, answer: unknown, chunks: LongTextChunk[]): ReadingBatch {
   const batch = materializeSimpleAssetReading(answer, chunks, readingScopeOf(job))
   if (!job.configuration.targetedAsset) return batch
-  const emptied = Object.fromEntries(ASSET_TOPICS.filter((topic) => !job.goals.includes(topic)).map((topic) => [topic, []]))
+  const emptied = Object.fromEntries(
+    ASSET_TOPICS.filter((topic) => !job.goals.includes(topic)).map((topic) => [topic, []]),
+  )
   return { ...batch, cards: batch.cards.map((card) => ({ ...card, ...emptied })) }
 }
 
@@ -34,10 +36,15 @@ function joinParts(parts: readonly unknown[], chunkId: string | undefined) {
   return { cards: [{ chunkId, ...Object.fromEntries(lists) }] }
 }
 
-function submissionRules(checkpoints: Checkpoint[], { chaptersPerSubmission, maxAssetsPerPart }: LongTextUnitInput = {}) {
+function submissionRules(
+  checkpoints: Checkpoint[],
+  { chaptersPerSubmission, maxAssetsPerPart }: LongTextUnitInput = {},
+) {
   const describe = ({ stagedPartId, cards }: LongTextReadingPart) => ({
     partId: stagedPartId,
-    names: recordList(cards).flatMap((card) => ASSET_TOPICS.flatMap((topic) => recordList(card[topic]).map(({ name }) => name))),
+    names: recordList(cards).flatMap((card) =>
+      ASSET_TOPICS.flatMap((topic) => recordList(card[topic]).map(({ name }) => name)),
+    ),
   })
   const units = checkpoints.map(({ id, chunks, parts }) => ({
     unitId: id,
@@ -60,7 +67,11 @@ export async function runReadingBlock(attempt: Attempt, blockChunks: LongTextChu
   const checkpoints: Checkpoint[] = []
   for (const { id, status, chunkIds } of await allUnits(store, access, unit.id)) {
     if (status === 'done') continue
-    checkpoints.push({ id, chunks: blockChunks.filter((chunk) => chunkIds.includes(chunk.id)), parts: await readParts(id) })
+    checkpoints.push({
+      id,
+      chunks: blockChunks.filter((chunk) => chunkIds.includes(chunk.id)),
+      parts: await readParts(id),
+    })
   }
 
   const submit: Submission['submit'] = async (checkpointId, data, part) => {

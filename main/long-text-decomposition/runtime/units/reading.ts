@@ -46,7 +46,9 @@ async function readingTask({ job, context }: Attempt, chunks: LongTextChunk[]): 
 export async function runReading(attempt: Attempt): Promise<void> {
   const { context, access, unit } = attempt
   const chunks = await readUnitChunks(context.store, access, unit.id)
-  return unit.input?.tansyBlock ? runReadingBlock(attempt, chunks) : attempt.askAndSave(await readingTask(attempt, chunks))
+  return unit.input?.tansyBlock
+    ? runReadingBlock(attempt, chunks)
+    : attempt.askAndSave(await readingTask(attempt, chunks))
 }
 
 /** What had to be read is what the reading units name now: a dense chunk may have been halved on the way. */
