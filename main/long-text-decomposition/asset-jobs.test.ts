@@ -9,7 +9,10 @@ describe('an asset job through the channel', { timeout: 120_000 }, () => {
     const { start, ask, channels } = await startTestLongText()
     for (const model of [WRITING_LINES.chat, WRITING_LINES.responses]) {
       const job = await start({ chapters: SIX, configuration: { assetExtractionMode: 'full' } }, model)
-      expect(await job.atRest(), JSON.stringify((await job.units()).filter(u => u.error))).toMatchObject({ status: 'awaiting_review', usage: { outputTokens: expect.any(Number) } })
+      expect(await job.atRest(), JSON.stringify((await job.units()).filter((u) => u.error))).toMatchObject({
+        status: 'awaiting_review',
+        usage: { outputTokens: expect.any(Number) },
+      })
       const units = await job.units()
       const titles = ['通读主控 · 2项', '名册员 · 分片 1', '全局名册 · 覆盖检查', '范围、证据与结果完整性检查']
       expect(units.map(({ title }) => title)).toEqual(expect.arrayContaining(titles))

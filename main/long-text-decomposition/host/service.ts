@@ -1,10 +1,10 @@
 // The host's side of long-text jobs: who may ask what, and which model requests may go to the cloud.
 import { dirname, join } from 'node:path'
-import type { AiLog } from '@main/ai/model/types'
 import type { RelayRequest } from '@main/ai/model/relay/messages'
 import { referenceNovelPath } from '@main/asset-files/reference-texts'
 import type { CloudClient } from '@main/cloud/client'
 import { createWritingGateway } from '@main/cloud/writing/gateway'
+import type { AiLog } from '@main/ports/model'
 import type { CloudSkillRoot } from '@main/skills/cloud/service'
 import { resourcePath } from '@main/support/installation'
 import { getWorkspaceDbPath } from '@main/workspace/paths'

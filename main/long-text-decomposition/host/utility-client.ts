@@ -64,11 +64,10 @@ export type UtilityClient = ReturnType<typeof createUtilityClient>
 export function createUtilityClient(options: UtilityOptions) {
   let current: ReturnType<typeof connect> | undefined
 
-  const call: Call = async (operation, input) => {
+  const call: Call = (operation, input) => {
     if (!current?.isAlive()) current = connect(options)
     const utility = current
-    await utility.ready
-    return await utility.call(operation, input)
+    return utility.ready.then(() => utility.call(operation, input))
   }
   const isRunning = () => current?.isAlive() === true
 
