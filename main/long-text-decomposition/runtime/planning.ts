@@ -52,7 +52,7 @@ function quotedAliases({ goals: [goal] }: Job, cards: readonly ReadingCard[]): s
   return [...new Set(aliases)]
 }
 
-/** It reads the results of the units that it depends on. Naming them too would outgrow the spec in a long novel. */
+/** It reads the results of the units that it depends on. Naming them too would be too much for one record in a long novel. */
 function afterAll(units: readonly LongTextUnitRecord[], id: 'registry' | 'coverage', title: string): LongTextUnitSpec {
   return { id, kind: id, title, dependsOn: units.map((unit) => unit.id) }
 }
