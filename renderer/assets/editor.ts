@@ -64,7 +64,8 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
   watch(
     record,
     (now, before) => {
-      if (visible.value && now && before?.id === now.id) followRecord(form.value, rules.formOf(before), rules.formOf(now))
+      if (visible.value && now && before?.id === now.id)
+        followRecord(form.value, rules.formOf(before), rules.formOf(now))
     },
     { flush: 'sync' },
   )

@@ -12,7 +12,13 @@ import { lacksNameOrDescription, type SceneEditor } from './scene-editor'
 
 export type SceneDescriptions = ReturnType<typeof useSceneDescriptions>
 
-function orderOf(kit: AssetKit, scene: SceneLocationRecord, art: SceneArtContext, input: GenerationInput, requirement?: string) {
+function orderOf(
+  kit: AssetKit,
+  scene: SceneLocationRecord,
+  art: SceneArtContext,
+  input: GenerationInput,
+  requirement?: string,
+) {
   const { projectId, projectTitle, projectGenre, worldviewTitles, worldviewEntries, autoMode, settings } = input
   return {
     owner: kit.ownerOf(scene.id, projectId),
@@ -69,8 +75,12 @@ export function useSceneDescriptions(kit: AssetKit, editor: SceneEditor) {
   }
 
   /** One step of a batch. Throws. */
-  const generateVisualForScene = (scene: SceneLocationRecord, art: SceneArtContext, input: GenerationInput, parent: AiTaskCancellation) =>
-    writeAsStep(orderOf(kit, scene, art, input), { parent })
+  const generateVisualForScene = (
+    scene: SceneLocationRecord,
+    art: SceneArtContext,
+    input: GenerationInput,
+    parent: AiTaskCancellation,
+  ) => writeAsStep(orderOf(kit, scene, art, input), { parent })
 
   function clear(ids: string[]): number {
     if (ids.includes(editor.id)) editor.form.visualDescription = ''
