@@ -5,11 +5,40 @@ import { text, textFields, texts } from './fields'
 
 const confidence = z.number()
 const basis = z.enum(['explicit', 'inferred', 'unspecified'])
-const evidence = z.array(z.object(textFields('chapterTitle', 'snippet')))
-const sourceRefs = z.array(z.object(textFields('chapterTitle', 'snippet', 'reason')))
 
 /** Only an explicit false says that more is to be found. */
 const complete = z.boolean().optional()
+
+
+
+
+const blueprintSpace = z.object({
+  ...textFields('id', 'name', 'role', 'position'),
+  connectedTo: texts,
+  entrances: texts,
+  keyProps: texts,
+  materialRules: texts,
+})
+
+
+
+
+
+
+
+/** The three places in which a record points at the text. */
+interface EvidenceForm {
+  evidence: z.ZodType
+  sourceRef: z.ZodType
+  propAppearance: z.ZodType
+}
+
+export const SOURCE_REF_FIELDS = textFields('reason')
+export const PROP_APPEARANCE_FIELDS = textFields('sceneName', 'holderName', 'state', 'function')
+
+export function extractionSchemasWith<Form extends EvidenceForm>(form: Form) {
+const evidence = z.array<Form['evidence']>(form.evidence)
+const sourceRefs = z.array<Form['sourceRef']>(form.sourceRef)
 
 const character = z.object({
   ...textFields('name', 'role', 'description'),
@@ -32,20 +61,6 @@ const appearance = z.object({
   ...textFields('stableTraits', 'deltaDescription', 'generationPrompt'),
   evidence,
   confidence,
-})
-
-export const characterExtractionSchema = z.object({
-  complete,
-  characters: z.array(character),
-  appearances: z.array(appearance),
-})
-
-const blueprintSpace = z.object({
-  ...textFields('id', 'name', 'role', 'position'),
-  connectedTo: texts,
-  entrances: texts,
-  keyProps: texts,
-  materialRules: texts,
 })
 
 const sceneFamily = z.object({
@@ -77,16 +92,6 @@ const scene = z.object({
   confidence,
 })
 
-export const sceneExtractionSchema = z.object({ complete, sceneFamilies: z.array(sceneFamily), scenes: z.array(scene) })
-
-// The strict forms have no optional members.
-export const strictCharacterExtractionSchema = characterExtractionSchema
-  .extend({ characters: z.array(character.required()) })
-  .required()
-export const strictSceneExtractionSchema = sceneExtractionSchema
-  .extend({ scenes: z.array(scene.required()) })
-  .required()
-
 const prop = z.object({
   name: text,
   matchedPropId: text.optional(),
@@ -97,10 +102,31 @@ const prop = z.object({
   chapterTitles: texts,
   ...textFields('sceneName', 'holderName'),
   tags: texts,
-  appearances: z.array(z.object(textFields('chapterTitle', 'snippet', 'sceneName', 'holderName', 'state', 'function'))),
+  appearances: z.array<Form['propAppearance']>(form.propAppearance),
   evidence,
   importance: z.enum(ASSET_IMPORTANCES),
   confidence,
 })
 
-export const propExtractionSchema = z.object({ props: z.array(prop) })
+return {
+characters: z.object({ complete, characters: z.array(character), appearances: z.array(appearance) }),
+scenes: z.object({ complete, sceneFamilies: z.array(sceneFamily), scenes: z.array(scene) }),
+props: z.object({ props: z.array(prop) }),
+}
+}
+
+const quote = z.object(textFields('chapterTitle', 'snippet'))
+
+export const { characters: characterExtractionSchema, scenes: sceneExtractionSchema, props: propExtractionSchema } = extractionSchemasWith({
+evidence: quote,
+sourceRef: quote.extend(SOURCE_REF_FIELDS),
+propAppearance: quote.extend(PROP_APPEARANCE_FIELDS),
+})
+
+// The strict forms have no optional members.
+export const strictCharacterExtractionSchema = characterExtractionSchema
+  .extend({ characters: z.array(characterExtractionSchema.shape.characters.element.required()) })
+  .required()
+export const strictSceneExtractionSchema = sceneExtractionSchema
+  .extend({ scenes: z.array(sceneExtractionSchema.shape.scenes.element.required()) })
+  .required()

@@ -3,17 +3,9 @@ import type { AssetExtractionType } from '../../extraction/types'
 import type { ReadingScope } from '../reading/card'
 import type { MentionKind } from '../registry/types'
 
-export const ASSET_TOPICS = ['characters', 'scenes', 'props'] as const
-
 export const KIND_OF_TOPIC = { characters: 'character', scenes: 'scene', props: 'prop' } as const
 
 export type PayloadGroup = keyof AssetExtractionPayload
-
-export const GROUPS_OF_TOPIC: Record<AssetExtractionType, PayloadGroup[]> = {
-  characters: ['characters', 'appearances'],
-  scenes: ['scenes', 'sceneFamilies'],
-  props: ['props'],
-}
 
 export interface CandidateIdentity {
   /** The group and the row's place in it: "scenes.0". */
