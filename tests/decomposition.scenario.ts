@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { JOB_DATABASE_NAME } from '@main/decomposition/start'
@@ -45,12 +45,9 @@ async function startJob({ page }: Studio): Promise<void> {
 }
 
 function agentPid({ hostPid }: Studio): number {
-  const children = execFileSync('ps', ['-ww', '-o', 'pid=,args=', '--ppid', String(hostPid)], {
-    encoding: 'utf8',
-    env: { ...process.env, LC_ALL: 'C.UTF-8' },
-  })
-  const pid = /^\s*(\d+) 资产拆解/m.exec(children)?.[1]
-  if (!pid) throw new Error(`No agent process among\n${children}`)
+  const children = readFileSync(`/proc/${hostPid}/task/${hostPid}/children`, 'utf8').trim().split(' ')
+  const pid = children.find((child) => readFileSync(`/proc/${child}/cmdline`, 'utf8').startsWith('资产拆解'))
+  if (!pid) throw new Error('The host has no agent process')
   return Number(pid)
 }
 
@@ -116,68 +113,71 @@ test('a character that is edited meanwhile is kept or replaced, as the author sa
   expect(await editDuringJob('又改', '重新生成')).toEqual([{ description: expect.stringContaining('【身份】') }])
 })
 
-test('a job outlives its process and its host, and goes with its project', async () => {
-  const studio = await openStudio({ workspace: aPayload({ chapters: chapters(2) }) })
-  const { cloud } = studio
-  const readFirst = { kind: 'reading-batch', data: { chunkId: 'chunk:1', cards: [{ chapterId: 'c1' }] } }
-  const unitRequests = () => modelRequests(studio).filter(({ taskType }) => taskType === 'submit_unit').length
-  cloud.queueReply(
-    'submit_unit',
-    { toolCalls: [{ name: 'submit_unit', arguments: readFirst }] },
-    { stall: 'body' },
-    { stall: 'body' },
-  )
-  await openDialog(studio)
-  await startJob(studio)
-  await waitUntil(() => unitRequests() === 2)
-  await shown(studio.page, '写入回执中…')
-  process.kill(agentPid(studio), 'SIGKILL')
-  await waitUntil(() => unitRequests() === 3)
+test.runIf(process.platform === 'linux')(
+  'a job outlives its process and its host, and goes with its project',
+  async () => {
+    const studio = await openStudio({ workspace: aPayload({ chapters: chapters(2) }) })
+    const { cloud } = studio
+    const readFirst = { kind: 'reading-batch', data: { chunkId: 'chunk:1', cards: [{ chapterId: 'c1' }] } }
+    const unitRequests = () => modelRequests(studio).filter(({ taskType }) => taskType === 'submit_unit').length
+    cloud.queueReply(
+      'submit_unit',
+      { toolCalls: [{ name: 'submit_unit', arguments: readFirst }] },
+      { stall: 'body' },
+      { stall: 'body' },
+    )
+    await openDialog(studio)
+    await startJob(studio)
+    await waitUntil(() => unitRequests() === 2)
+    await shown(studio.page, '写入回执中…')
+    process.kill(agentPid(studio), 'SIGKILL')
+    await waitUntil(() => unitRequests() === 3)
 
-  const [model] = await command(studio, { operation: 'models' })
-  const create = (limits = {}) =>
-    command(studio, { operation: 'create', input: jobInput(['正文'], { ...model!, ...limits }) })
-  await expect(create()).rejects.toThrow('该项目已有未完成的资产拆解任务，请先继续或删除')
-  const orphan = agentPid(studio)
-  await studio.killHost()
-  await waitUntilGone(orphan)
+    const [model] = await command(studio, { operation: 'models' })
+    const create = (limits = {}) =>
+      command(studio, { operation: 'create', input: jobInput(['正文'], { ...model!, ...limits }) })
+    await expect(create()).rejects.toThrow('该项目已有未完成的资产拆解任务，请先继续或删除')
+    const orphan = agentPid(studio)
+    await studio.killHost()
+    await waitUntilGone(orphan)
 
-  await studio.start()
-  await openDialog(studio)
-  await button(studio.page, '继续未完成项').click()
-  await button(studio.page, '确认名册并继续').click()
-  await shown(studio.page, '已完成交付')
-  // Twice in the one conversation that saved it.
-  expect([readings(studio, 'c1').length, readings(studio, 'c2').length]).toEqual([2, 4])
-  expect(studio.query('SELECT name FROM characters')).toEqual([{ name: '示例人物' }])
-  await expect(create({ contextWindow: 32_000, maxOutputTokens: 16_000 })).rejects.toThrow(
-    '模型窗口不足以容纳拆解方案。',
-  )
+    await studio.start()
+    await openDialog(studio)
+    await button(studio.page, '继续未完成项').click()
+    await button(studio.page, '确认名册并继续').click()
+    await shown(studio.page, '已完成交付')
+    // Twice in the one conversation that saved it.
+    expect([readings(studio, 'c1').length, readings(studio, 'c2').length]).toEqual([2, 4])
+    expect(studio.query('SELECT name FROM characters')).toEqual([{ name: '示例人物' }])
+    await expect(create({ contextWindow: 32_000, maxOutputTokens: 16_000 })).rejects.toThrow(
+      '模型窗口不足以容纳拆解方案。',
+    )
 
-  cloud.fault({ taskType: 'spawn_subagent', status: 402, body: { error: '余额不足' } })
-  await startJob(studio)
-  await shows(studio.page, '请检查模型线路、登录状态和可用额度，处理后继续未完成项。')
-  cloud.queueReply('submit_unit', { stall: 'body' }, { stall: 'body' })
-  const asked = unitRequests()
-  await button(studio.page, '继续未完成项').click()
-  await waitUntil(() => unitRequests() === asked + 1)
-  await button(studio.page, '暂停').click()
-  await shows(studio.page, '已暂停')
-  await button(studio.page, '继续未完成项').click()
-  await waitUntil(() => unitRequests() === asked + 2)
+    cloud.fault({ taskType: 'spawn_subagent', status: 402, body: { error: '余额不足' } })
+    await startJob(studio)
+    await shows(studio.page, '请检查模型线路、登录状态和可用额度，处理后继续未完成项。')
+    cloud.queueReply('submit_unit', { stall: 'body' }, { stall: 'body' })
+    const asked = unitRequests()
+    await button(studio.page, '继续未完成项').click()
+    await waitUntil(() => unitRequests() === asked + 1)
+    await button(studio.page, '暂停').click()
+    await shows(studio.page, '已暂停')
+    await button(studio.page, '继续未完成项').click()
+    await waitUntil(() => unitRequests() === asked + 2)
 
-  const working = agentPid(studio)
-  const sent = modelRequests(studio).length
-  await closeDialog(studio.page, '资产拆解')
-  await button(studio.page, '返回我的作品').click()
-  await card(studio.page, '雾港来信').hover()
-  await button(studio.page, '项目菜单').click()
-  await studio.page.getByText('删除项目', { exact: true }).click()
-  await button(studio.page, '确认删除').click()
-  await card(studio.page, '雾港来信').waitFor({ state: 'detached' })
-  await waitUntilGone(working)
-  await waitUntil(async () => (await listJobs(studio)).length === 0)
-  await studio.quit()
-  expect(modelRequests(studio)).toHaveLength(sent)
-  expect((await readFile(join(studio.userDataDir, 'data', JOB_DATABASE_NAME))).includes('林晚')).toBe(false)
-})
+    const working = agentPid(studio)
+    const sent = modelRequests(studio).length
+    await closeDialog(studio.page, '资产拆解')
+    await button(studio.page, '返回我的作品').click()
+    await card(studio.page, '雾港来信').hover()
+    await button(studio.page, '项目菜单').click()
+    await studio.page.getByText('删除项目', { exact: true }).click()
+    await button(studio.page, '确认删除').click()
+    await card(studio.page, '雾港来信').waitFor({ state: 'detached' })
+    await waitUntilGone(working)
+    await waitUntil(async () => (await listJobs(studio)).length === 0)
+    await studio.quit()
+    expect(modelRequests(studio)).toHaveLength(sent)
+    expect((await readFile(join(studio.userDataDir, 'data', JOB_DATABASE_NAME))).includes('林晚')).toBe(false)
+  },
+)

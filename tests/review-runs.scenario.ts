@@ -100,11 +100,11 @@ test('a run gives way under pressure, stops for good, and keeps to its own proje
   const chapters = episodes(10).with(6, aChapter({ id: 'c7', title: '第7集', content: '' }))
   const other = aWorkspace({
     outlineVolumes: [aVolume({ id: 'v2' })],
-    chapters: [aChapter({ id: 'd1', volumeId: 'v2', title: '别的第1集', content: '<p>别的故事</p>' })],
+    chapters: [aChapter({ id: 'd1', volumeId: 'v2', title: '第1集：雪国', content: '<p>雪国的故事</p>' })],
   })
   const workspaces = { p1: aWorkspace({ chapters }), p2: other }
   const studio = await openStudio({
-    workspace: aPayload({}, { projects: [aDrama(), aDrama('p2', '别的剧')], workspaces }),
+    workspace: aPayload({}, { projects: [aDrama(), aDrama('p2', '雪国列传')], workspaces }),
   })
   const { page, cloud } = studio
   await openChapter(studio, 'c1')
@@ -141,7 +141,7 @@ test('a run gives way under pressure, stops for good, and keeps to its own proje
   expect(await page.getByText('审阅报告').count()).toBe(0)
   const resumed = requests(studio).slice(sent + 1)
   expect(resumed).toHaveLength(18)
-  expect(resumed.filter(({ prompt }) => prompt.includes('别的'))).toEqual([])
+  expect(resumed.filter(({ prompt, body }) => prompt.includes('雪国') || body.projectId !== 'p1').length).toBe(0)
   expect(resumed.at(-1)?.prompt).toContain('雾港来信')
   expect(newestReport(studio)?.completedChapterIds).not.toContain('c7')
   expect(studio.pageErrors).toEqual([])

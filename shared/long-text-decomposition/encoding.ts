@@ -18,8 +18,15 @@ export function canonical(value: unknown): string {
     .join(',')}}`
 }
 
+/** Counts without encoding, since texts of megabytes are measured again and again. */
 export function utf8Bytes(text: string): number {
-  return new TextEncoder().encode(text).length
+  let bytes = 0
+  for (let at = 0; at < text.length; at++) {
+    const point = text.codePointAt(at) ?? 0
+    if (point > 0xffff) at++
+    bytes += point < 0x80 ? 1 : point < 0x800 ? 2 : point <= 0xffff ? 3 : 4
+  }
+  return bytes
 }
 
 function isPlain(value: object): boolean {

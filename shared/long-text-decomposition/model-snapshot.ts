@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { isRecord } from '../values'
+import { json } from './encoding'
 
 const MAX_SNAPSHOT_BYTES = 8192
 const CREDENTIAL_KEY =
@@ -49,7 +50,5 @@ export function modelSnapshot(model: unknown): LongTextModelSnapshot {
   }
   const parsed = snapshotSchema.safeParse(model)
   if (!parsed.success) throw new Error(parsed.error.issues[0]?.message)
-  const json = JSON.stringify(parsed.data)
-  if (new TextEncoder().encode(json).length > MAX_SNAPSHOT_BYTES) throw new Error('模型快照超过大小限制')
-  return JSON.parse(json)
+  return JSON.parse(json(parsed.data, MAX_SNAPSHOT_BYTES))
 }

@@ -1,0 +1,76 @@
+// A gap fill reads further chapters when its target turns out to have other names.
+import type { LongTextUnitSpec } from '@shared/long-text-decomposition/records'
+import {
+  locateTargetedAssetSource,
+  MAX_TARGET_NAME_LENGTH,
+  parseTargetedAssetRequest,
+} from '@shared/long-text-decomposition/targeted-asset'
+import { uniqueTrimmedList } from '@shared/values'
+import type { LongTextStoreInput } from './api'
+import type { Store } from './context'
+import { chapterName, planReading } from './reading-plan'
+import { summary } from './records'
+import { findJob, modelsOf } from './rows'
+import type { JobRow } from './schema'
+import { chaptersOfChunks, readChapters, storeChunk } from './source'
+import { insertUnits } from './units'
+
+const MAX_EXPANSIONS = 2
+/** As many as an event can hold. */
+const LOGGED_ALIASES = 20
+
+function chaptersBeingRead(store: Store, job: JobRow): Set<string> {
+  const rows = store.all<{ id: string }>(
+    `SELECT DISTINCT k.chapter_id AS id
+    FROM ltd_units u, json_each(u.spec_json, '$.chunkIds') listed CROSS JOIN ltd_chunks k
+    WHERE u.job_id = ? AND u.kind = 'reading' AND k.source_id = ? AND k.id = listed.value`,
+    job.id,
+    job.source_id,
+  )
+  return new Set(rows.map(({ id }) => id))
+}
+
+export function expandTargetedReading(store: Store, input: LongTextStoreInput<'expandTargetedReading'>) {
+  const job = findJob(store, input)
+  const configuration = store.configuration(job)
+  const { targetedAsset, targetedSearchedAliases = [], targetedExpansionRounds = 0 } = configuration
+  const hasRegistry = store.has(`SELECT 1 FROM ltd_units WHERE job_id = ? AND kind = 'registry'`, job.id)
+  if (!targetedAsset || job.status !== 'running' || hasRegistry || targetedExpansionRounds >= MAX_EXPANSIONS) {
+    return summary(store, job)
+  }
+  const request = parseTargetedAssetRequest(targetedAsset)
+  const searched = new Set([request.name, ...request.aliases, ...targetedSearchedAliases])
+  const aliases = uniqueTrimmedList(input.aliases).filter(
+    (alias) => alias.length <= MAX_TARGET_NAME_LENGTH && !searched.has(alias),
+  )
+  if (!aliases.length) return summary(store, job)
+
+  const chapters = readChapters(store, job.source_id)
+  const found = new Set(
+    aliases.flatMap((name) => locateTargetedAssetSource(chapters, { name, chapterIds: request.chapterIds }).chapterIds),
+  )
+  const planned = chaptersBeingRead(store, job)
+  // Cut anew: the source also holds the chunks of other jobs, which cover the same text.
+  const chunks = planReading(chapters, modelsOf(job).reading, configuration).chunks.filter(
+    ({ chapterId }) => found.has(chapterId) && !planned.has(chapterId),
+  )
+  for (const chunk of chunks) storeChunk(store, job.source_id, chunk)
+  const units = chunks.map(
+    (chunk): LongTextUnitSpec => ({
+      id: `targeted:${chunk.id}`,
+      kind: 'reading',
+      title: `别名补查 · ${chapterName(chunk)}`,
+      priority: chunk.order,
+      chunkIds: [chunk.id],
+      input: { sourceChapters: chaptersOfChunks([chunk]) },
+    }),
+  )
+  insertUnits(store, job, units)
+  store.writeConfiguration(job, {
+    ...configuration,
+    targetedSearchedAliases: [...targetedSearchedAliases, ...aliases],
+    targetedExpansionRounds: targetedExpansionRounds + 1,
+  })
+  store.event(job, 'targeted.alias_search', { aliases: aliases.slice(0, LOGGED_ALIASES), count: units.length })
+  return summary(store, job)
+}

@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest'
+import { modelsWith } from './store/testing'
+import { planTansyReading } from './tansy-planning'
+
+function plan(...chapters: { text: string; volume?: string }[]) {
+  const numbered = chapters.map((chapter, at) => ({ id: `c${at}`, title: '', ...chapter }))
+  return planTansyReading(numbered, modelsWith('asset-simple-1').reading, 2000).map(({ spans }) =>
+    spans.map(({ chapterOrder, start, end }) => `${chapterOrder}:${start}-${end}`).join(' '),
+  )
+}
+
+const short = { text: '字' }
+
+it('keeps volumes apart, and leaves empty chapters out', () => {
+  const chapters = [short, short, short, { text: '', volume: '二' }, { ...short, volume: '三' }]
+  expect(plan(...chapters)).toEqual(['0:0-1 1:0-1', '2:0-1', '4:0-1'])
+})
+
+it('gives each piece of a long chapter a block of its own', () => {
+  const text = `${'字'.repeat(8000)}\n${'字'.repeat(12_000)}`
+  expect(plan(short, { text }, short)).toEqual(['0:0-1', '1:0-8001', '1:8001-19465', '1:19465-20001', '2:0-1'])
+})

@@ -1,0 +1,49 @@
+import { controlLongTextJob, longTextJobs } from '@renderer/long-text-decomposition/client'
+import { accessOf } from '@renderer/long-text-decomposition/jobs'
+import { useAppStore } from '@renderer/store'
+import { errorMessage } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { computed, reactive, ref, watch } from 'vue'
+import { useClock } from '../elapsed'
+import { type DockEntry, dockEntries } from './entries'
+
+export function useDock() {
+  const store = useAppStore()
+  const message = useMessage()
+  const dismissedJobs = reactive(new Set<string>())
+  const collapsed = ref(false)
+  let collapsedByUser = false
+
+  const entries = computed(() =>
+    dockEntries(
+      [...longTextJobs.value.values()].filter(({ id }) => !dismissedJobs.has(id)),
+      [...store.runningAiTasks, ...store.recentAiTasks],
+    ),
+  )
+  const countOf = (stage: DockEntry['stage']) =>
+    computed(() => entries.value.filter((entry) => entry.stage === stage).length)
+  const runningCount = countOf('running')
+  watch(runningCount, (count) => (collapsed.value = count === 0 || collapsedByUser), { immediate: true })
+
+  /** A job that does not stop goes on costing money. */
+  const reportFailedPause = (error: unknown) => message.error(`暂停失败：${errorMessage(error)}`)
+
+  return {
+    entries,
+    runningCount,
+    failedCount: countOf('error'),
+    collapsed,
+    now: useClock(() => runningCount.value > 0),
+    toggle(): void {
+      collapsed.value = collapsedByUser = !collapsed.value
+    },
+    stop({ job, key }: DockEntry): void {
+      if (job) controlLongTextJob(accessOf(job), { operation: 'pause' }).catch(reportFailedPause)
+      else store.cancelAiTask(key)
+    },
+    remove({ job, key }: DockEntry): void {
+      if (job) dismissedJobs.add(job.id)
+      else store.dismissAiTask(key)
+    },
+  }
+}

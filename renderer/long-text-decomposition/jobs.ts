@@ -1,0 +1,58 @@
+// What a job's summary says about it.
+import { type AssetExtractionType, assetExtractionTypes } from '@shared/extraction/types'
+import type { LongTextAccess, LongTextJobSummary } from '@shared/long-text-decomposition/records'
+import type { LongTextJobStatus } from '@shared/long-text-decomposition/vocabulary'
+import { asRecord, asText } from '@shared/values'
+
+/** Jobs with this policy put their certain assets into the project by themselves. */
+export const AUTO_IMPORT_POLICY = 'safe-v1'
+
+const ACTIVE_JOB_STATES: readonly LongTextJobStatus[] = ['queued', 'running', 'pausing']
+export const RESUMABLE_JOB_STATES: readonly LongTextJobStatus[] = ['paused', 'blocked', 'failed']
+/** A job that can be resumed still holds its asset types. */
+export const CONFLICTING_ASSET_JOB_STATES: readonly LongTextJobStatus[] = [
+  ...ACTIVE_JOB_STATES,
+  ...RESUMABLE_JOB_STATES,
+  'awaiting_review',
+]
+
+export const accessOf = ({ projectId, id }: LongTextJobSummary): LongTextAccess => ({ projectId, jobId: id })
+
+export const isLongTextJobActive = ({ status }: LongTextJobSummary) => ACTIVE_JOB_STATES.includes(status)
+
+export const usesAutoImport = (job: LongTextJobSummary) => job.configuration.assetImportPolicy === AUTO_IMPORT_POLICY
+
+export const assetGoalsOf = (job: LongTextJobSummary) => assetExtractionTypes.filter((type) => job.goals.includes(type))
+
+export function isProjectSourced({ configuration: { sourceKind, referenceWorkId } }: LongTextJobSummary): boolean {
+  return sourceKind === 'project' || (!referenceWorkId && sourceKind !== 'reference')
+}
+
+/** The result that was taken over for this type; empty while there is none. */
+export function acknowledgedResultId(job: LongTextJobSummary, assetType: AssetExtractionType): string {
+  return asText(asRecord(job.configuration.reviewAcknowledged)[assetType])
+}
+
+/** The jobs over a project's own chapters that extract one of these types, the newest first. */
+export function projectAssetJobs(
+  jobs: Iterable<LongTextJobSummary>,
+  projectId: string,
+  goals: readonly AssetExtractionType[],
+): LongTextJobSummary[] {
+  return [...jobs]
+    .filter((job) => job.projectId === projectId && isProjectSourced(job))
+    .filter((job) => goals.some((goal) => job.goals.includes(goal)))
+    .sort((a, b) => b.createdAt.localeCompare(a.createdAt))
+}
+
+export function findConflictingProjectAssetJob(
+  jobs: Iterable<LongTextJobSummary>,
+  projectId: string,
+  goals: readonly AssetExtractionType[],
+): LongTextJobSummary | undefined {
+  return projectAssetJobs(jobs, projectId, goals).find((job) =>
+    job.status === 'awaiting_review'
+      ? goals.some((goal) => job.goals.includes(goal) && !acknowledgedResultId(job, goal))
+      : CONFLICTING_ASSET_JOB_STATES.includes(job.status),
+  )
+}
