@@ -48,7 +48,11 @@ export function createReplyQueue() {
 function replyText({ text, json, reasoning, toolCalls }: Reply, request: RecordedRequest): string {
   if (json !== undefined) return JSON.stringify(json)
   if (text !== undefined || reasoning || toolCalls) return text ?? ''
-  return sampleLongTextAnswer(request) ?? sampleTextOfTask(request.taskType, request.prompt) ?? sampleAnswer(asRecord(request.body.requestBody))
+  return (
+    sampleLongTextAnswer(request) ??
+    sampleTextOfTask(request.taskType, request.prompt) ??
+    sampleAnswer(asRecord(request.body.requestBody))
+  )
 }
 
 function withSampleToolCalls(reply: Reply, request: RecordedRequest): Reply {

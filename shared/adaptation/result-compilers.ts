@@ -90,17 +90,15 @@ export function compileCardResult(result: UnknownRecord, context: UnknownRecord)
 }
 
 export function compileCharacterResult(result: UnknownRecord) {
-  const characters = recordList(result.characters).map(
-    (character, at): UnknownRecord & { id: string } => ({
-      ...character,
-      id: clean(character.id) || `character-${at + 1}`,
-      aliases: list(character.aliases),
-      mergeCandidates: list(character.mergeCandidates),
-      relationshipIds: list(character.relationshipIds),
-      stageIds: list(character.stageIds),
-      evidenceRefs: evidenceList(character.evidenceRefs),
-    }),
-  )
+  const characters = recordList(result.characters).map((character, at): UnknownRecord & { id: string } => ({
+    ...character,
+    id: clean(character.id) || `character-${at + 1}`,
+    aliases: list(character.aliases),
+    mergeCandidates: list(character.mergeCandidates),
+    relationshipIds: list(character.relationshipIds),
+    stageIds: list(character.stageIds),
+    evidenceRefs: evidenceList(character.evidenceRefs),
+  }))
   const names = new Map(characters.map(({ id, name }) => [id, clean(name)]))
   /** A model often writes a name where an id is asked for. */
   function endOf(id: unknown, name: unknown): string {

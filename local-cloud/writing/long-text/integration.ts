@@ -1,5 +1,5 @@
 // The sample of each topic: its lists, and one binding for every item in them.
-import { KNOWLEDGE_SOURCE_LABELS_PLACEHOLDER } from '@shared/knowledge/labels'
+import { resolveKnowledgeSourceTypeLabel } from '@shared/knowledge/labels'
 import { REFERENCE_SOURCE_TYPES } from '@shared/long-text-decomposition/integration/topics'
 import { asList, asRecord, asText, recordList, type UnknownRecord } from '@shared/values'
 import { SAMPLE_NAMES, sampleText } from './material'
@@ -121,7 +121,7 @@ function storyLists(material: UnknownRecord): Record<string, UnknownRecord[]> {
 
 function referenceDocuments(evidenceIds: unknown[]): UnknownRecord[] {
   return REFERENCE_SOURCE_TYPES.map((sourceType) => {
-    const label = KNOWLEDGE_SOURCE_LABELS_PLACEHOLDER[sourceType]
+    const label = resolveKnowledgeSourceTypeLabel(sourceType)
     const texts = { title: `【示例】${label}`, content: sampleText(label), summary: sampleText('摘要') }
     return { ...texts, sourceType, keywords: ['示例'], evidenceIds }
   })

@@ -28,7 +28,7 @@ export function longTextTaskType(request: UnknownRecord): string | undefined {
   const tools = recordList(request.tools).map(toolName)
   // The coordinator of an asset decomposition has the same tool, but other tasks.
   if (tools.includes('spawn_subagent')) {
-    const isOurs = JSON.stringify(request.tools).includes('"unitId"') && taskOf(request).includes('工作包：')
+    const isOurs = JSON.stringify(request.tools).includes('subagent_id') && taskOf(request).includes('工作包：')
     return isOurs ? 'long-text-coordinator' : undefined
   }
   const material = materialOf(request)

@@ -15,7 +15,9 @@ export function materializeIntegrationEvidence(reply: unknown, cards: readonly R
   const known = evidenceById(cards)
   const conflict = cards.flatMap((card) => card.evidence).find((it) => canonical(it) !== canonical(known.get(it.id)))
   if (conflict) {
-    throw new ContentValidationError('CONFLICTING_EVIDENCE_ID', '同一证据ID对应不同原文范围，不能猜测引用', [conflict.id])
+    throw new ContentValidationError('CONFLICTING_EVIDENCE_ID', '同一证据ID对应不同原文范围，不能猜测引用', [
+      conflict.id,
+    ])
   }
 
   function walkMembers(record: object) {

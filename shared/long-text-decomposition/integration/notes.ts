@@ -53,7 +53,11 @@ function linkedName({ item, card }: Sighting): UnknownRecord {
 }
 
 /** Every entity gets its first sighting before any gets a second; its last comes next. */
-export function assetNotes(entities: readonly RegistryEntity[], cards: readonly ReadingCard[], registry: EntityRegistry) {
+export function assetNotes(
+  entities: readonly RegistryEntity[],
+  cards: readonly ReadingCard[],
+  registry: EntityRegistry,
+) {
   const byEntity = entities.map((entity) => {
     const notes = mentionsOf(entity, registry.mentions)
       .filter(({ cardId }) => cardsById(cards).has(cardId))
@@ -68,7 +72,9 @@ export function assetNotes(entities: readonly RegistryEntity[], cards: readonly 
           ...fields,
           ...linkedName(sighting),
           exclusionReason: 'exclusionReason' in item ? item.exclusionReason : '',
-          evidenceIds: item.evidenceIds.length ? distinct([...item.evidenceIds.slice(0, QUOTES_PER_NOTE), ...evidenceIds]) : [],
+          evidenceIds: item.evidenceIds.length
+            ? distinct([...item.evidenceIds.slice(0, QUOTES_PER_NOTE), ...evidenceIds])
+            : [],
         }
       })
       .filter(isQuoted)

@@ -104,7 +104,9 @@ const OUTPUTS: Record<IntegrationTopic, z.ZodType<UnknownRecord>> = {
   'adaptation-characters': characterBibleSchema,
 }
 
-const evidenceId = nonEmpty.describe('本次资料中真实存在的证据ID；程序恢复对应章节与完整原文，不抄写snippet或chapterTitle')
+const evidenceId = nonEmpty.describe(
+  '本次资料中真实存在的证据ID；程序恢复对应章节与完整原文，不抄写snippet或chapterTitle',
+)
 
 const WIRE_OUTPUTS = extractionSchemasWith({
   evidence: z.object({ evidenceId }),

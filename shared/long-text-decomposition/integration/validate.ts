@@ -66,9 +66,12 @@ function checkAsset(item: UnknownRecord, binding: EvidenceBinding, topic: AssetE
   const kind = path.startsWith('sceneFamilies.') ? 'scene-family' : KIND_OF_TOPIC[topic]
   const bound = entityIds.flatMap((id) => sources.entities.get(id) ?? [])
   const [entity] = bound
-  demand(bound.length === 1 && entity?.kind === kind, 'ASSET_IDENTITY_BINDING', '每个资产必须绑定一个对应类型的登记实体', [
-    `${path}: 需要一个${kind}实体，收到 ${bound.map((it) => `${it.id}(${it.kind})`).join(', ')}`,
-  ])
+  demand(
+    bound.length === 1 && entity?.kind === kind,
+    'ASSET_IDENTITY_BINDING',
+    '每个资产必须绑定一个对应类型的登记实体',
+    [`${path}: 需要一个${kind}实体，收到 ${bound.map((it) => `${it.id}(${it.kind})`).join(', ')}`],
+  )
   const isRelated = evidenceIds.some((id) => entity.evidenceIds.includes(id))
   demand(isRelated, 'UNRELATED_ASSET_EVIDENCE', '资产缺少该实体原文证据')
   const name = asText(item.characterName) || asText(item.name)
@@ -103,7 +106,11 @@ function checkBindings({ topic, output, evidenceBindings }: IntegrationEnvelope,
 }
 
 /** Gives the expected entities that are neither delivered nor excluded. */
-function checkExclusions(envelope: IntegrationEnvelope, expected: RegistryEntity[], sources: Sources): RegistryEntity[] {
+function checkExclusions(
+  envelope: IntegrationEnvelope,
+  expected: RegistryEntity[],
+  sources: Sources,
+): RegistryEntity[] {
   const open = indexBy(expected, ({ id }) => id)
   for (const id of envelope.evidenceBindings.flatMap(({ entityIds }) => entityIds)) open.delete(id)
   for (const { entityId, evidenceIds } of envelope.excludedEntities ?? []) {
@@ -130,7 +137,11 @@ function checkOutput({ topic, output }: IntegrationEnvelope, context: UnknownRec
   const stageIds = recordList(context.stages).map(({ id }) => id)
   for (const record of recordsIn(output)) {
     const { chapterId, chapterNumber, stageId } = record
-    demand(isQuoted(record, evidence), 'UNVERIFIED_LEGACY_EVIDENCE', '旧格式引文必须逐字对应已定位证据，不能裁尾或更换章节')
+    demand(
+      isQuoted(record, evidence),
+      'UNVERIFIED_LEGACY_EVIDENCE',
+      '旧格式引文必须逐字对应已定位证据，不能裁尾或更换章节',
+    )
     if (typeof chapterId === 'string') {
       const card = sources.cards.find((it) => it.chapterId === chapterId)
       demand(card, 'UNKNOWN_CHAPTER', '改编证据引用了范围外章节')
@@ -166,7 +177,11 @@ export function validateIntegrationResult(
   assertScope(cards, registry)
   assertAdaptationContext(topic, context)
   const envelope = getIntegrationSchema(topic).parse(parseJson(reply))
-  demand(envelope.complete && envelope.output.complete !== false, 'INTEGRATION_INCOMPLETE', '专题输出不完整，不能标完成')
+  demand(
+    envelope.complete && envelope.output.complete !== false,
+    'INTEGRATION_INCOMPLETE',
+    '专题输出不完整，不能标完成',
+  )
   const sources: Sources = {
     cards,
     evidence: evidenceById(cards),

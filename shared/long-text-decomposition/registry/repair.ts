@@ -134,5 +134,8 @@ export function buildRegistryRepairPrompt(
     protocolIssues: issues.map((issue) => ({ ...issue, details: issue.details.map(wireIds.encodeText) })),
   }
   const material = asRecord(compactBrief(registryMaterial(registry, cards, mentionsAround(state))))
-  return { system: `${IDENTITY_SYSTEM}\n${REPAIR_RULES}`, user: JSON.stringify(wireIds.encode({ ...material, repair })) }
+  return {
+    system: `${IDENTITY_SYSTEM}\n${REPAIR_RULES}`,
+    user: JSON.stringify(wireIds.encode({ ...material, repair })),
+  }
 }
