@@ -52,7 +52,9 @@ export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
     () => inRange.value,
   )
   const topics = computed(() =>
-    ASSET_TOPICS.filter((topic) => (form.mode === 'gap-fill' ? topic === form.targetedTopic : form.topics.includes(topic))),
+    ASSET_TOPICS.filter((topic) =>
+      form.mode === 'gap-fill' ? topic === form.targetedTopic : form.topics.includes(topic),
+    ),
   )
   const chosen = computed(() => {
     if (form.mode === 'full') return inRange.value

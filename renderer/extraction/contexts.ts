@@ -56,7 +56,9 @@ export function buildExtractionContext(store: AppStore, assetType: AssetExtracti
 
 /** Of the project's assets a job gets names only: its configuration travels with every report of its progress. */
 export function buildJobContext(store: AppStore, goals: readonly AssetExtractionType[]) {
-  const { sourceSceneKeys: _keys, ...sceneNames } = KNOWN_ASSETS.scenes(store.getProjectWorkspace(store.selectedProjectId))
+  const { sourceSceneKeys: _keys, ...sceneNames } = KNOWN_ASSETS.scenes(
+    store.getProjectWorkspace(store.selectedProjectId),
+  )
   return {
     ...projectContext(store),
     ...(goals.includes('characters') && { existingCharacterNames: namesOf(store.characters) }),

@@ -147,7 +147,9 @@ export function useJobExtraction(
     if (!summary || runId !== boundId.value) throw new Error('项目或提取任务已变化，请切回来源项目后重试保存')
     const resultId = applied.value?.resultId
     if (projectionError.value || !resultId) throw new Error('审核候选尚未保存，请先重试恢复')
-    acceptLongTextJob(await longTextCommand({ operation: 'acknowledge-assets', ...accessOf(summary), assetType, resultId }))
+    acceptLongTextJob(
+      await longTextCommand({ operation: 'acknowledge-assets', ...accessOf(summary), assetType, resultId }),
+    )
   }
 
   function followProject(): void {
@@ -168,7 +170,9 @@ export function useJobExtraction(
     return isDone ? { ...view, status: 'completed' as const } : view
   })
   const progress = (word: (saved: number, total: number, phase: string) => string) =>
-    computed(() => (job.value ? word(job.value.counts.saved, job.value.counts.total, longTextPhaseLabel(job.value.phase)) : ''))
+    computed(() =>
+      job.value ? word(job.value.counts.saved, job.value.counts.total, longTextPhaseLabel(job.value.phase)) : '',
+    )
 
   return {
     run,

@@ -50,5 +50,14 @@ export function useTargetSearch(projectId: () => string, chapters: () => readonl
   }
 
   watch([request, chapters], forget, { flush: 'sync' })
-  return { form, request, location, isSearching, error, canLocate, locate, reset: () => Object.assign(form, emptyForm()) }
+  return {
+    form,
+    request,
+    location,
+    isSearching,
+    error,
+    canLocate,
+    locate,
+    reset: () => Object.assign(form, emptyForm()),
+  }
 }

@@ -7,7 +7,9 @@ import { acknowledgedResultId, assetGoalsOf } from '../jobs'
 const TYPE_NAMES = { characters: '人物', scenes: '场景', props: '道具' }
 
 /** By job and type; `drafts` is the failure to read the saved reviews. A type that failed waits for a retry. */
-export const importFailures = shallowReactive(new Map<string, Partial<Record<AssetExtractionType | 'drafts', string>>>())
+export const importFailures = shallowReactive(
+  new Map<string, Partial<Record<AssetExtractionType | 'drafts', string>>>(),
+)
 /** The imports that have finished while this page runs. */
 export const readyReceipts = shallowReactive(new Set<string>())
 /** Rises with the scope and with every receipt that becomes ready. */

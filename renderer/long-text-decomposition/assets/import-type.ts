@@ -29,7 +29,11 @@ async function applyResult(work: TypeImport): Promise<AssetAutoReceipt | undefin
   const { store, job, assetType, signal } = work
   const { id: jobId, projectId, revision } = job
   const key = currentKey(work)
-  const { projection, resultId, sidecar, chapters, processedChapters } = await readFinalAssetReview(job, assetType, signal)
+  const { projection, resultId, sidecar, chapters, processedChapters } = await readFinalAssetReview(
+    job,
+    assetType,
+    signal,
+  )
   const version = work.assetVersion()
   const plan = await requestAssetAutoPlan(
     { projectId, jobId, assetType, projection, resultId, sidecar, chapters, ...snapshotAssets(store) },

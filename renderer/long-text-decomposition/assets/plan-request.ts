@@ -9,7 +9,9 @@ import type { FinalAssetReview } from './results'
 const PLAN_LIMIT_MS = 60_000
 
 /** Names and order only: no picture travels to the worker. */
-export function snapshotAssets(assets: Pick<AppStore, 'characters' | 'sceneFamilies' | 'sceneLocations' | 'propItems'>) {
+export function snapshotAssets(
+  assets: Pick<AppStore, 'characters' | 'sceneFamilies' | 'sceneLocations' | 'propItems'>,
+) {
   return {
     characters: pickFields(assets.characters, 'id', 'name', 'sortOrder', 'tags'),
     sceneFamilies: pickFields(assets.sceneFamilies, 'id', 'name', 'sortOrder'),

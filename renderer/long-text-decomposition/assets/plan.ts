@@ -97,7 +97,8 @@ function readSceneCandidates(request: Request) {
       if (familyId) link(scene, familyOfEntity.get(familyId))
       else if (existingFamilies(normalizeAssetCandidateName(familyNameOf(scene.row))).length)
         hold(scene, HOLD_REASONS.sameName)
-      if (!bases.includes(scene)) link(scene, bases.find(({ row }) => row.name === assetState?.baseSceneName) ?? bases[0])
+      if (!bases.includes(scene))
+        link(scene, bases.find(({ row }) => row.name === assetState?.baseSceneName) ?? bases[0])
     }
   }
   spreadHolds([...scenes, ...families])
@@ -109,7 +110,11 @@ function readSceneCandidates(request: Request) {
 
 function planScenes(request: Request): Planned {
   const { scenes, families } = readSceneCandidates(request)
-  const candidates = chosen(request, 'scenes', mergeExtractedScenes(prepareExtractedScenes(freeRows(scenes)), NO_SCENES))
+  const candidates = chosen(
+    request,
+    'scenes',
+    mergeExtractedScenes(prepareExtractedScenes(freeRows(scenes)), NO_SCENES),
+  )
   const familyCandidates = chosen(request, 'scene-family', mergeExtractedFamilies(freeRows(families), candidates, []))
   const sceneFamilies: SceneFamilyRecord[] = []
   const sceneLocations: SceneLocationRecord[] = []

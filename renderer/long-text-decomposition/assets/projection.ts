@@ -20,7 +20,9 @@ export interface RowIdentity {
   previousAssetRevision?: string
 }
 
-export type LongTextAssetProjection = { [Group in PayloadGroup]: (AssetExtractionPayload[Group][number] & RowIdentity)[] }
+export type LongTextAssetProjection = {
+  [Group in PayloadGroup]: (AssetExtractionPayload[Group][number] & RowIdentity)[]
+}
 
 type StoredIdentity = CandidateIdentity & Pick<RowIdentity, 'previousAssetId' | 'previousAssetRevision'>
 

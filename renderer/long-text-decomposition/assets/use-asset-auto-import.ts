@@ -11,7 +11,9 @@ import { assetAutoImportRevision, importFailures, readyReceipts, retryRequest } 
 export function useAssetAutoImport(): void {
   if (!hasLongTextService()) return
   const store = useAppStore()
-  const projectId = computed(() => (store.isCurrentAssetAutoProject(store.selectedProjectId) ? store.selectedProjectId : ''))
+  const projectId = computed(() =>
+    store.isCurrentAssetAutoProject(store.selectedProjectId) ? store.selectedProjectId : '',
+  )
   let scope = new AbortController()
   let assetVersion = 0
   let isWanted = false
