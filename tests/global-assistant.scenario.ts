@@ -138,6 +138,16 @@ test('a proposal is written back item by item, and only as it was reviewed', asy
   await expect.poll(world).toContain('灯塔,B 每夜都亮')
   await closeReview(page)
 
+  // What a stopped turn has shown as done is not lost with it.
+  const note = call('knowledge_save_document', { title: '潮汐表', sourceType: 'canon-fact', content: '子时涨潮。' })
+  cloud.queueReply(CHAT, { toolCalls: [entry('船坞', 'E 荒了'), note] }, { stall: 'headers' })
+  await ask(page, '录入船坞')
+  await cloud.waitForRequest(({ taskType }) => taskType === CHAT, 6)
+  await button(page, '停止生成').click()
+  await file('船坞').waitFor()
+  await expect.poll(() => studio.query('SELECT title FROM knowledge_documents')).toEqual([{ title: '潮汐表' }])
+  await review(page).getByRole('button', { name: '清除提案' }).click()
+
   // Without a model, the sample proposes too.
   await ask(page, '随便录点什么')
   await file('示例设定').waitFor()
