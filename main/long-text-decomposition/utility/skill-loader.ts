@@ -1,6 +1,7 @@
 // The method texts that go into a unit's prompt. They are taken whole or not at all.
 import { loadSkillReferenceFile, routedReferenceFiles } from '@main/skills/package-files'
 import { createSkillRegistry } from '@main/skills/registry'
+import { integrationTasks } from '@shared/long-text-decomposition/integration/topics'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { SIMPLE_ASSET_PROMPT_VERSION } from '@shared/long-text-decomposition/vocabulary'
 import { SCENE_GRAPH_AUTO_SKILL_ID } from '@shared/scenes/auto-description'
@@ -13,6 +14,7 @@ const MAX_REFERENCE_FILES = 200
 const MAX_METHOD_CHARACTERS = 256_000
 const REFERENCE_TASK = 'reference-style-analysis'
 const TASKS: Record<string, string | undefined> = {
+  ...integrationTasks,
   reference: REFERENCE_TASK,
   'full-book': REFERENCE_TASK,
 }

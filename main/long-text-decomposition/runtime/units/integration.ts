@@ -9,6 +9,9 @@ import {
 import { materializeSimpleAssetIntegration } from '@shared/long-text-decomposition/assets/integrate'
 import { buildAssetMergePrompt, buildSimpleAssetIntegrationPrompt } from '@shared/long-text-decomposition/assets/prompt'
 import { ASSET_TOPICS } from '@shared/long-text-decomposition/assets/types'
+import { buildIntegrationPrompt } from '@shared/long-text-decomposition/integration/prompt'
+import { materializeIntegrationResult } from '@shared/long-text-decomposition/integration/result'
+import { getIntegrationWireSchema, type IntegrationTopic } from '@shared/long-text-decomposition/integration/topics'
 import type { LongTextResultRecord } from '@shared/long-text-decomposition/records'
 import { isTansyWorkflow, SIMPLE_ASSET_PROMPT_VERSION } from '@shared/long-text-decomposition/vocabulary'
 import { asRecord, isOneOf, trimmedList } from '@shared/values'
@@ -45,11 +48,29 @@ function integrateSimpleCards(attempt: Attempt, topic: AssetExtractionType, resu
   })
 }
 
+async function integrateTopic(attempt: Attempt, topic: IntegrationTopic, results: LongTextResultRecord[]) {
+  const { job, model } = attempt
+  const context = { title: job.title, ...job.configuration }
+  const registry = finalRegistry(results)
+  const schema = getIntegrationWireSchema(topic)
+  const { prompt, ...shown } = buildIntegrationPrompt({
+    topic,
+    cards: readingCards(results),
+    registry,
+    context,
+    model,
+    skills: await attempt.context.loadSkills({ job, topic, context }),
+    fits: (candidate) => attempt.fits(candidate, schema),
+  })
+  const toResult = (answer: unknown) => materializeIntegrationResult(answer, { topic, registry, context, ...shown })
+  return attempt.askAndSave({ prompt, schema, toResult })
+}
+
 export async function runIntegration(attempt: Attempt): Promise<void> {
   const { job, unit } = attempt
   const topic = unit.input?.topic
   const results = await readUnitResults(attempt.context.store, attempt.access, unit)
   return job.models.reading.promptVersion === SIMPLE_ASSET_PROMPT_VERSION && isOneOf(topic, ASSET_TOPICS)
     ? integrateSimpleCards(attempt, topic, results)
-    : Promise.reject(new Error('当前版本暂不支持整书拆解'))
+    : integrateTopic(attempt, topic as IntegrationTopic, results)
 }

@@ -1,3 +1,5 @@
+import { ASSET_TOPICS } from '@shared/long-text-decomposition/assets/types'
+import type { ReadingCard } from '@shared/long-text-decomposition/reading/card'
 import { buildEntityRegistry } from '@shared/long-text-decomposition/registry/build'
 import {
   collectTansyRegistry,
@@ -10,17 +12,42 @@ import {
   readTansyRegistryEvidence,
   tansyRegistrySchema,
 } from '@shared/long-text-decomposition/registry/registrar'
+import { judgeRegistry } from '@shared/long-text-decomposition/registry/rounds'
+import { type EntityRegistry, registryDecisionsSchema } from '@shared/long-text-decomposition/registry/types'
 import { isTansyWorkflow } from '@shared/long-text-decomposition/vocabulary'
-import { trimmedList } from '@shared/values'
+import { isOneOf, trimmedList } from '@shared/values'
 import type { Attempt } from '../attempt'
-import { REGISTRY_UNIT_ID, readingCards, readingScopeOf, readUnitResults } from '../saved'
+import { allPages, REGISTRY_UNIT_ID, readingCards, readingScopeOf, readUnitResults } from '../saved'
+
+async function readSavedRounds({ context: { store }, access, unit }: Attempt): Promise<unknown> {
+  const attempts = await allPages((paging) => store('listAttempts', { ...access, ...paging, unitId: unit.id }))
+  const newest = attempts.findLast(({ hasDiagnostic }) => hasDiagnostic)
+  return newest && (await store('getAttemptDiagnostic', { ...access, attemptId: newest.id }))?.data
+}
+
+async function judgeInRounds(attempt: Attempt, registry: EntityRegistry, cards: ReadingCard[]): Promise<void> {
+  const saved = await readSavedRounds(attempt)
+  attempt.facts.progress = saved
+  const judged = await judgeRegistry({
+    registry,
+    cards,
+    saved,
+    hasAssetGoals: attempt.job.goals.some((goal) => isOneOf(goal, ASSET_TOPICS)),
+    fits: (prompt) => attempt.fits(prompt, registryDecisionsSchema),
+    ask: (prompt) => attempt.ask(prompt, registryDecisionsSchema),
+    onProgress(progress) {
+      attempt.facts.progress = progress
+    },
+  })
+  await attempt.save(judged)
+}
 
 export async function runRegistry(attempt: Attempt): Promise<void> {
   const { job, unit } = attempt
   const results = await readUnitResults(attempt.context.store, attempt.access, unit)
   const cards = readingCards(results)
   const base = buildEntityRegistry(cards, readingScopeOf(job))
-  if (!isTansyWorkflow(job.configuration)) throw new Error('当前版本暂不支持整书拆解')
+  if (!isTansyWorkflow(job.configuration)) return judgeInRounds(attempt, base, cards)
   if (unit.id === REGISTRY_UNIT_ID) return attempt.save(finishTansyRegistry(base, results))
 
   const { registryRefs, registryMergeRefs } = unit.input ?? {}
