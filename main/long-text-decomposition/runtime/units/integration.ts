@@ -50,7 +50,7 @@ function integrateSimpleCards(attempt: Attempt, topic: AssetExtractionType, resu
 
 async function integrateTopic(attempt: Attempt, topic: IntegrationTopic, results: LongTextResultRecord[]) {
   const { job, model } = attempt
-  const context = { title: job.title, ...job.configuration }
+  const context = job.configuration
   const registry = finalRegistry(results)
   const schema = getIntegrationWireSchema(topic)
   const { prompt, ...shown } = buildIntegrationPrompt({
@@ -62,7 +62,8 @@ async function integrateTopic(attempt: Attempt, topic: IntegrationTopic, results
     skills: await attempt.context.loadSkills({ job, topic, context }),
     fits: (candidate) => attempt.fits(candidate, schema),
   })
-  const toResult = (answer: unknown) => materializeIntegrationResult(answer, { topic, registry, context, ...shown })
+  const toResult = (answer: unknown) =>
+    materializeIntegrationResult(answer, { topic, registry, context, title: job.title, ...shown })
   return attempt.askAndSave({ prompt, schema, toResult })
 }
 
