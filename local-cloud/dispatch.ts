@@ -6,6 +6,7 @@ import { Answer, Refusal, readBody, readForm } from './http'
 import type { RecordedRequest } from './recorder'
 import { findRoute, type Route } from './route'
 import type { Account } from './state'
+import { longTextTaskType } from './writing/long-text/material'
 import { promptOf, taskTypeOf } from './writing/request'
 
 export interface Dispatch {
@@ -29,7 +30,7 @@ async function receive(incoming: IncomingMessage, ended: RecordedRequest['ended'
   const form = await readForm(bytes, headers['content-type'])
   const body = asRecord(parseJson(text))
   const prompt = promptOf(asRecord(body.requestBody))
-  const taskType = taskTypeOf(prompt, asRecord(body.requestBody))
+  const taskType = longTextTaskType(asRecord(body.requestBody)) ?? taskTypeOf(prompt, asRecord(body.requestBody))
   return { method, port, path, query, headers, bytes, text, body, form, prompt, taskType, ended }
 }
 

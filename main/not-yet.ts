@@ -22,8 +22,10 @@ export const getWorkspaceCloudProjectPreviews = () => ({ success: false as const
 /** No project has a team's text, so every write is allowed. */
 export const assertTeamTextWritable = async (_projectId: string) => {}
 
+/** No project is bound to a team or archived, so each may be worked on in any team. */
+export const assertProjectInScope = async (_projectId: string) => {}
+
 export function refuseReservedRequests(channels: HostChannels): void {
-  channels.handle('longTextDecomposition', () => ({ success: false, error: '当前版本暂不支持长文拆解' }))
   for (const member of Object.keys(reservedRequests) as (keyof typeof reservedRequests)[]) {
     channels.handle(member, () => ({ success: false, error: reservedRequests[member].fallback }))
   }

@@ -28,7 +28,9 @@ import { startExtraction } from './extraction/start'
 import { startFeishu } from './feishu/start'
 import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
+import { startLongText } from './long-text-decomposition/start'
 import {
+  assertProjectInScope,
   assertTeamTextWritable,
   getCanvasSession,
   getWorkspaceCloudProjectPreviews,
@@ -142,13 +144,16 @@ export function wireServices(host: Host): void {
   })
 
   const skills = startSkills(host, workspace.ensureWorkspaceDb, cloud)
-  registerAccountChannels(host.channels, cloud, [skills.accountFollower])
 
   const chapterToolGroups = startChapterAssistant({ channels: host.channels, workspace, assertTeamTextWritable })
   registerHumanizeChannel(host.channels, cloud.duskmereCloudFetch)
   const screenplayArtifacts = startReviewStore(host.channels, workspace.ensureWorkspaceDb)
 
   const aiLog = createAiLog(host.userDataDir)
+  const longText = startLongText({ ...host, ...skills.cloudSkills, workspace, cloud, log: aiLog, assertProjectInScope })
+  host.lifecycle.add('long-text', longText.lifecycle)
+  registerAccountChannels(host.channels, cloud, longText.withScopeTransition, [skills.accountFollower])
+
   const model = createModelClient({ cloud, log: aiLog, defaultBaseUrl })
   const knowledge = createKnowledge({ workspace, model, channels: host.channels })
   const ai = createAiService({

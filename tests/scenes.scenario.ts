@@ -22,7 +22,7 @@ import {
   writePicture,
 } from './harness/assets'
 import { button, field, shown } from './harness/home'
-import { card, openPanel, save, shows } from './harness/workbench'
+import { card, choosePanel, openPanel, save, shows } from './harness/workbench'
 
 const SCENE = ASSET_KINDS.scene
 const PREVIEW = '场景图片预览'
@@ -138,6 +138,13 @@ test('a new scene gets its description, a nine-grid board, a shot of it and four
 
   // The same place again is the same scene, and an empty form must not blank it.
   await button(page, '新增场景').click()
+  await field(page, '场景名称').fill('客栈')
+  await field(page, '场景说明').fill('重写的说明')
+  await button(page, '保存').click()
+  await shown(page, '已有同一场景，现在编辑的是它；再次保存会写入刚才填写的内容')
+  expect(await field(page, '场景说明').inputValue()).toBe('重写的说明')
+  await save(page, '取消')
+  await button(page, '新增场景').click()
   await studio.chooseFiles([await writePicture(join(studio.filesDir, '客栈.png'), '#123')], () =>
     button(page, '上传图片').click(),
   )
@@ -164,7 +171,7 @@ test('a batch draws the bases first, skips what depends on a failed one, and can
   const counts = () => sceneLocations.map(({ name }) => storedImages(studio, SCENE, name).length)
 
   await openScenes(studio)
-  const release = cloud.images.hold()
+  let release = cloud.images.hold()
   await startBatch(page)
   await expect.poll(() => cloud.images.billed).toBe(2)
   await button(page, '停止批量生成').click()
@@ -172,8 +179,21 @@ test('a batch draws the bases first, skips what depends on a failed one, and can
   release()
   expect([orders(studio).length, counts()]).toEqual([2, [0, 1, 0, 0, 0]])
 
+  // The batch outlives its panel, and describes a scene whose form is open by then.
+  release = cloud.images.hold()
   await startBatch(page, '重新生成全部')
+  await choosePanel(page, '作品概览')
+  await choosePanel(page, '场景图谱')
+  await openRecord(page, '南港')
+  await openRecord(page, '货仓')
+  await field(page, '类型').fill('仓库')
+  release()
   await shown(page, '全部场景视觉和图片已批量生成完成')
+  await save(page)
+  await expect
+    .poll(() => studio.query(`SELECT type, visual_description AS text FROM scene_locations WHERE id = 'store'`))
+    .toEqual([{ type: '仓库', text: expect.stringContaining('示例') }])
+  await button(page, '全部族组').click()
   expect(counts()).toEqual([1, 2, 1, 1, 1])
   const derived = lastOrderFor(studio, 'rain')
   expect(await referencesOf(derived)).toEqual([await pixelsOfStored(studio, storedImages(studio, SCENE, '客栈')[1])])
@@ -217,7 +237,10 @@ test('palettes stay in their project, rule only where they are chosen, and stay 
   async function generateInn() {
     const count = storedImages(studio, SCENE, '客栈').length
     await openRecord(page, '客栈')
-    await button(page, '生成场景图').click()
+    const finish = cloud.images.hold()
+    await button(page, '生成场景图').dblclick()
+    await shown(page, '同样的场景图正在生成，请稍候')
+    finish()
     await expect.poll(() => imageTiles(page, SCENE).count()).toBe(count + 1)
     await save(page)
   }

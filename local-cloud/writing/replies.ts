@@ -3,6 +3,7 @@ import { asRecord } from '@shared/values'
 import type { Delivery } from '../faults'
 import type { RecordedRequest } from '../recorder'
 import type { Piece, Usage } from './completion'
+import { sampleLongTextAnswer } from './long-text/answers'
 import { sampleAnswer } from './sample'
 import { sampleTextOfTask } from './sample-texts'
 import { sampleToolCalls } from './sample-tool-calls'
@@ -47,7 +48,11 @@ export function createReplyQueue() {
 function replyText({ text, json, reasoning, toolCalls }: Reply, request: RecordedRequest): string {
   if (json !== undefined) return JSON.stringify(json)
   if (text !== undefined || reasoning || toolCalls) return text ?? ''
-  return sampleTextOfTask(request.taskType, request.prompt) ?? sampleAnswer(asRecord(request.body.requestBody))
+  return (
+    sampleLongTextAnswer(request) ??
+    sampleTextOfTask(request.taskType, request.prompt) ??
+    sampleAnswer(asRecord(request.body.requestBody))
+  )
 }
 
 function withSampleToolCalls(reply: Reply, request: RecordedRequest): Reply {

@@ -2,6 +2,7 @@
 
 import { asRecord, recordList, type UnknownRecord } from '@shared/values'
 import type { RecordedRequest } from '../recorder'
+import { sampleLongTextCalls } from './long-text/tool-calls'
 import { messagesOf, toolName } from './request'
 import { sampleDecompositionCalls } from './sample-decomposition'
 
@@ -43,7 +44,7 @@ const editChapter: Rule = ({ taskType, prompt }) => {
   return [{ name: 'edit_chapter', arguments: edit }]
 }
 
-const RULES: Rule[] = [loadRequiredSkills, editChapter, proposeEntry, sampleDecompositionCalls]
+const RULES: Rule[] = [loadRequiredSkills, editChapter, proposeEntry, sampleLongTextCalls, sampleDecompositionCalls]
 
 export function sampleToolCalls(request: RecordedRequest): SampleToolCall[] {
   const body = asRecord(request.body.requestBody)

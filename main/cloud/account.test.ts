@@ -1,4 +1,5 @@
 import { createMemoryChannels } from '@main/channels/memory-channels'
+import { createAccountScope } from '@main/long-text-decomposition/host/account-scope'
 import { expect, test } from 'vitest'
 import { registerAccountChannels } from './channels'
 import { AUTHOR, startCloudAndClient, startSignedIn } from './testing'
@@ -12,7 +13,8 @@ const OTHER = { username: '苏然', password: 'other' }
 test('the account channels sign in, change the team and sign out, one change at a time', async () => {
   const { cloud, client } = await startCloudAndClient()
   const channels = createMemoryChannels()
-  registerAccountChannels(channels, client)
+  const account = createAccountScope(client, { stop: async () => {}, kill: () => {} })
+  registerAccountChannels(channels, client, account.withScopeTransition)
   const { invoke } = channels
   expect(await invoke('getDuskmereSession', undefined)).toEqual({ success: true, result: null })
   expect(await invoke('loginDuskmere', { username: '  ', password: 'x' })).toMatchObject({

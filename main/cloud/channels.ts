@@ -9,19 +9,8 @@ import type { CloudModelCatalog } from '@shared/cloud/types'
 import { asRecord, asText } from '@shared/values'
 import type { CloudClient } from './client'
 
-/** One change of account or team at a time. A second is refused rather than queued: it was meant for the old state. */
-function createScopeTransition() {
-  let isChanging = false
-  return async <T>(change: () => Promise<T>): Promise<T> => {
-    if (isChanging) throw new Error('账号切换正在进行，请稍后重试')
-    isChanging = true
-    try {
-      return await change()
-    } finally {
-      isChanging = false
-    }
-  }
-}
+/** Runs one change of account or team at a time, after the work that belongs to the old one has ended. */
+export type ScopeTransition = <T>(change: () => Promise<T>) => Promise<T>
 
 async function readModelCatalog(cloud: CloudClient): Promise<CloudModelCatalog> {
   const lists = await cloud.fetchDuskmereUserModels()
@@ -48,10 +37,9 @@ export interface AccountFollower {
 export function registerAccountChannels(
   channels: HostChannels,
   cloud: CloudClient,
+  withScopeTransition: ScopeTransition,
   followers: AccountFollower[] = [],
 ): void {
-  const withScopeTransition = createScopeTransition()
-
   function changeAccount<T>(change: () => Promise<T>, step: keyof AccountFollower): Promise<T> {
     return withScopeTransition(async () => {
       const result = await change()

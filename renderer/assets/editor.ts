@@ -1,5 +1,6 @@
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import type { AssetRecord } from '@shared/assets/kinds'
+import { isSameValue } from '@shared/values'
 import { computed, onScopeDispose, proxyRefs, type Ref, ref, shallowRef, watch } from 'vue'
 import { type AssetKit, isSameOwner } from './kit'
 
@@ -18,6 +19,12 @@ export interface EditorRules<Entity, Form> {
 
 /** What the kit needs of an editor, whatever its form. */
 export type AssetEditor = Omit<ReturnType<typeof useAssetEditor<AssetRecord, { name: string }>>, 'form'>
+
+/** Where the record has changed and the author has not, the form follows it. */
+function followRecord<Form extends object>(form: Form, before: Form, now: Form): void {
+  for (const field in now)
+    if (!isSameValue(before[field], now[field]) && isSameValue(before[field], form[field])) form[field] = now[field]
+}
 
 export function useAssetEditor<Entity extends AssetRecord, Form extends { name: string }>(
   kit: AssetKit,
@@ -53,6 +60,15 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
   onScopeDispose(close)
   watch(() => store.selectedProjectId, close, { flush: 'sync' })
   watch(visible, markSeen)
+  // A batch or the assistant may write the record while its form is open; 保存 would put the old texts back.
+  watch(
+    record,
+    (now, before) => {
+      if (visible.value && now && before?.id === now.id)
+        followRecord(form.value, rules.formOf(before), rules.formOf(now))
+    },
+    { flush: 'sync' },
+  )
 
   /** Writes the form without a word, and creates its record when there is none. */
   function save(): ImageOwner {
@@ -83,9 +99,12 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
     if (!visible.value) return
     const problem = rules.problem?.(form.value)
     if (problem) return void message.warning(problem)
-    const text = record.value ? kit.wording.updated : kit.wording.created
+    const [isNew, count] = [!record.value, kit.records().length]
     save()
-    message.success(text)
+    // The store answered a record that exists, and has not taken what was typed.
+    if (isNew && kit.records().length === count)
+      return void message.warning(`已有同一${kit.label}，现在编辑的是它；再次保存会写入刚才填写的内容`)
+    message.success(isNew ? kit.wording.created : kit.wording.updated)
     close()
   }
 

@@ -1,4 +1,5 @@
 // Where the three panels differ in a text or a habit. What differs only by the kind's label stands in its flow.
+import { labelledOptions } from '@renderer/design/options'
 import type { AssetEntityType } from '@shared/images/types'
 
 interface AssetWording {
@@ -111,9 +112,6 @@ export const ASSET_WORDING: Record<AssetEntityType, AssetWording> = {
 }
 
 export const ASSET_IMPORTANCE_LABELS = { core: '核心', recurring: '常见', minor: '次要' } as const
-export const ASSET_IMPORTANCE_OPTIONS = Object.entries(ASSET_IMPORTANCE_LABELS).map(([value, label]) => ({
-  value,
-  label,
-}))
+export const ASSET_IMPORTANCE_OPTIONS = labelledOptions(ASSET_IMPORTANCE_LABELS)
 
 export const IMAGE_LINE_OFF = '图片生成暂未接入当前云端线路，请先启用云端作图专线。'

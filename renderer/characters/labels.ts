@@ -28,9 +28,6 @@ export const APPEARANCE_KIND_LABELS: Record<CharacterAppearanceKind, string> = {
   other: '其他',
 }
 
-export const optionsOf = (labels: Record<string, string>) =>
-  Object.entries(labels).map(([value, label]) => ({ value, label }))
-
 /** What a picture of the character is called, before its number. */
 export const pictureNoun = (kind: CharacterAssetKind) => (kind === 'crowd' ? '人群群像资产' : '三视图人物资产')
 

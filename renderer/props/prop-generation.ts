@@ -61,15 +61,12 @@ export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
 
   async function startBatchGenerateProps(): Promise<void> {
     const [targets, isAll] = [batchTargets.value, batch.mode === 'all']
-    if (targets.length === 0) {
-      batch.visible = false
-      return void message.info(isAll ? '当前没有可生成的道具' : '所有道具都已有道具图片')
-    }
     await batch.run(
       {
         label: '批量生成道具图',
         description: `正在按 ${batch.concurrency} 个并发${isAll ? '生成全部' : '补齐'}道具图片`,
         entityIds: targets.map(({ id }) => id),
+        nothing: isAll ? '当前没有可生成的道具' : '所有道具都已有道具图片',
         success: isAll ? '全部道具图片已批量生成完成' : '道具图片已批量补齐',
         failed: ({ length }) => ({ entry: `${length} 个道具生成失败`, warning: `批量生成完成，${length} 个道具失败` }),
       },

@@ -128,10 +128,6 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
       return void message.warning('请至少勾选一个要重新生成的场景族组')
     const scope = resolveBatchScopeLabel(store.sceneFamilies, choice.value)
     const isFilling = dialog.mode === 'missing'
-    if (targets.value.length === 0) {
-      dialog.visible = false
-      return void message.info(scope + (isFilling ? '都已有视觉描述和场景图片' : '没有可生成的图鉴资产'))
-    }
     const what = `${isFilling ? '补齐' : '重新生成'}${scope}的${imageMode.value === 'single' ? '场景图片' : '九宫格分镜板'}`
     await dialog.run(
       {
@@ -139,6 +135,7 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
         description: `正在按依赖顺序和 ${dialog.concurrency} 个全局并发${what}`,
         entityIds: targets.value.map(({ id }) => id),
         subject: scope,
+        nothing: scope + (isFilling ? '都已有视觉描述和场景图片' : '没有可生成的图鉴资产'),
         success: `${scope}视觉和图片已批量生成完成`,
         failed: ({ length }) => ({
           entry: `${length} 个任务生成失败或被跳过`,

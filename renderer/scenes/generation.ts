@@ -88,6 +88,9 @@ export function formatSceneGenerationSuccessMessage(
   return `${done}（${model}，参考图 ${finiteNumber(trace?.referenceCount) ?? 0} 张）`
 }
 
+/** What the editor has ordered and still waits for: a double click must not pay for the same picture twice. */
+const openOrders = new Set<string>()
+
 /** The picture shows what the form says, saved or not. */
 export async function handleGenerateSceneImage(kit: AssetKit, editor: SceneEditor, mode: SceneImageMode) {
   const { store, message } = kit
@@ -103,13 +106,19 @@ export async function handleGenerateSceneImage(kit: AssetKit, editor: SceneEdito
   if (editor.record?.familyId !== form.familyId) editor.save()
   if (!editor.record) return
 
-  const scene = { ...editor.record, ...buildSceneFormPayload(form, editor.id), familyId: editor.record.familyId }
+  const payload = buildSceneFormPayload(form, editor.id)
+  const order = JSON.stringify([editor.owner, mode, payload])
+  if (openOrders.has(order)) return void message.info('同样的场景图正在生成，请稍候')
+  const scene = { ...editor.record, ...payload, familyId: editor.record.familyId }
   const input = captureSceneGenerationInput(kit, scene)
+  openOrders.add(order)
   try {
     const outcome = await generateSceneImage(kit, { scene, mode, input, art: sceneArtGenerationContext(scene, input) })
     if (outcome.warning) message.warning(outcome.warning)
     else message.success(formatSceneGenerationSuccessMessage(mode, outcome))
   } catch (error) {
     if (!isStopped(error)) message.error(errorMessage(error))
+  } finally {
+    openOrders.delete(order)
   }
 }

@@ -1,4 +1,5 @@
 // How the choices of the environment design change a direction. What the author set beside the preset stays.
+import { labelledOptions } from '@renderer/design/options'
 import { normalizeSceneArtDirection } from '@shared/visual-style/scene-art-direction'
 import {
   findSceneArtPreset,
@@ -6,7 +7,6 @@ import {
   SCENE_RICHNESS_LABELS,
 } from '@shared/visual-style/scene-art-presets'
 import type { SceneArtDirection } from '@shared/visual-style/types'
-import { labelledOptions } from './wording'
 
 /** A family without a direction of its own follows the project. */
 export const INHERITED = 'inherited'

@@ -13,6 +13,3 @@ export const RENDER_MODE_LABELS: Readonly<Record<VisualStyleRenderMode, string>>
 }
 
 export const NO_PROJECT = '当前没有可用项目'
-
-export const labelledOptions = <Value extends string>(labels: Readonly<Record<Value, string>>) =>
-  Object.entries<string>(labels).map(([value, label]) => ({ value, label }))

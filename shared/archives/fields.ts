@@ -62,6 +62,7 @@ export const TABLES_LEFT_BEHIND: Readonly<Record<string, string>> = {
   asset_extraction_runs: 'Progress of extractions on this machine.',
   decomposition_asset_writes: 'Receipts of jobs on this machine.',
   decomposition_pending_assets: 'A hand-over between a job and a window of this machine.',
+  long_text_publications: 'Receipts of jobs on this machine.',
   assistant_sessions: "The chapter assistant's conversations are no part of the format.",
   chapter_review_sessions: REVIEWS,
   chapter_review_batches: REVIEWS,

@@ -5,14 +5,14 @@ export const CHARACTER_MEDIA_VALIDATION_TASK_KEY = 'character-media-validation'
 
 const stamp = () => `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`
 
-/** Opens the key of every image task of one entity, whether a page or the host began it. */
-export function imageTaskKeyPrefix({ kind }: AssetKind, entityId = ''): string {
-  return `${kind}-image-generate:${entityId || 'draft'}:`
+/** Opens the key of every image task of one entity, whether a page or the host began it, or of one kind of `work`. */
+export function imageTaskKeyPrefix({ kind }: AssetKind, entityId = '', work = ''): string {
+  return `${kind}-image-generate:${entityId || 'draft'}:${work && `${work}:`}`
 }
 
 /** New at every call. `work` tells a retouch or the like from a generation. */
 export function createImageTaskKey(kind: AssetKind, entityId: string, work = ''): string {
-  return imageTaskKeyPrefix(kind, entityId) + (work && `${work}:`) + stamp()
+  return imageTaskKeyPrefix(kind, entityId, work) + stamp()
 }
 
 export function batchTaskKeyPrefix({ kind }: AssetKind): string {

@@ -5,6 +5,7 @@ import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
 import { measureDecomposition } from './decomposition'
 import { measureFeishu } from './feishu'
+import { measureLongText } from './long-text'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
 import { measureProse } from './prose'
@@ -30,6 +31,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   prose: measureProse,
   archives: measureArchives,
   decomposition: measureDecomposition,
+  'long-text': measureLongText,
 }
 
 // The program is measured as users run it.

@@ -1,5 +1,6 @@
 import { assetExtractionTypes } from '@shared/extraction/types'
 import { json } from '@shared/long-text-decomposition/encoding'
+import { assertIntegrationCanFit } from '@shared/long-text-decomposition/integration/capacity'
 import { modelSnapshot, noSecrets } from '@shared/long-text-decomposition/model-snapshot'
 import type { LongTextConfiguration, LongTextModels } from '@shared/long-text-decomposition/records'
 import { locateTargetedAssetSource, parseTargetedAssetRequest } from '@shared/long-text-decomposition/targeted-asset'
@@ -67,6 +68,10 @@ export function createJob(store: Store, input: LongTextJobDefinition) {
 
   const plan = planReading(chapters, models.reading, configuration, ({ chapterId }) => selected?.has(chapterId) ?? true)
   if (!plan.units.length) throw new Error('来源正文为空或超出上限')
+  // Only the simple asset integration works in batches; every other takes the whole book in one request.
+  if (models.reading.promptVersion !== SIMPLE_ASSET_PROMPT_VERSION) {
+    assertIntegrationCanFit(models.integration, plan.chunks.length)
+  }
   const sourceHash = hash(chapters)
   const sourceId = storeSource(store, { projectId, revision, hash: sourceHash, chapters })
   for (const chunk of plan.chunks) storeChunk(store, sourceId, chunk)

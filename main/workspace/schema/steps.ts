@@ -26,6 +26,7 @@ import { ensureRemovedImagesSchema } from './23-removed-images'
 import { ensureChapterReviewSchema } from './24-reviews'
 import { ensureScreenplayArtifactSchema } from './25-screenplay-artifacts'
 import { ensureExtractionRunSchema } from './26-extraction-runs'
+import { ensureLongTextPublicationSchema } from './27-long-text-publications'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -67,6 +68,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureChapterReviewSchema,
   ensureScreenplayArtifactSchema,
   ensureExtractionRunSchema,
+  ensureLongTextPublicationSchema,
 ]
 
 /** Stored as `user_version`. It decides no step; it only tells beforehand that the next open will change the schema. */

@@ -14,6 +14,8 @@ export interface BatchPlan {
   description: string
   /** One per step of the progress. */
   entityIds: readonly string[]
+  /** The word when there is no step. */
+  nothing: string
   success: string
   /** The error of the task's entry, which without one ends as done, and the closing warning. A failure reads "<name>：<reason>". */
   failed(failures: readonly string[]): { entry?: string; warning: string }
@@ -52,7 +54,15 @@ export function useAssetBatch(kit: AssetKit) {
     ),
   )
 
+  /** A second run would order what the first has not finished yet, and pay for it twice. */
+  function requireIdle(): boolean {
+    const [task] = running.value
+    if (task) message.warning(`“${task.label}”正在进行，请等它完成或先停止`)
+    return !task
+  }
+
   function open(): void {
+    if (!requireIdle()) return
     if (kit.records().length === 0) return void message.warning(`当前没有可生成的${kit.label}`)
     // The costly choice is never there by default.
     mode.value = 'missing'
@@ -85,6 +95,8 @@ export function useAssetBatch(kit: AssetKit) {
   /** Closes the dialog, runs `work` and ends with one message. */
   async function run(plan: BatchPlan, work: (run: BatchRun) => Promise<unknown>): Promise<void> {
     visible.value = false
+    if (!requireIdle()) return
+    if (plan.entityIds.length === 0) return void message.info(plan.nothing)
     const { label, description } = plan
     const [key, projectId, limit] = [createBatchTaskKey(kind), store.selectedProjectId, concurrency.value]
     const token = createAiTaskCancellation(platformApi.cancelAiTask)

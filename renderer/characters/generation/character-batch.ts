@@ -45,15 +45,12 @@ export function useCharacterBatch(
 
   async function startBatchGenerateCharacters(): Promise<void> {
     const [targets, isAll] = [batchTargets.value, batch.mode === 'all']
-    if (targets.length === 0) {
-      batch.visible = false
-      return void kit.message.info(shown().length === 0 ? '当前没有可生成的角色' : '这些角色都已有外型描述和图片')
-    }
     await batch.run(
       {
         label: '批量生成角色图',
         description: `正在按 ${batch.concurrency} 个并发${isAll ? '生成全部' : '补齐'}角色图片`,
         entityIds: targets.map(({ id }) => id),
+        nothing: shown().length === 0 ? '当前没有可生成的角色' : '这些角色都已有外型描述和图片',
         success: isAll ? '全部角色图片已批量生成完成' : '角色外型与图片已批量补齐',
         failed: (failures) => ({
           entry: `${failures.length} 个角色生成失败`,

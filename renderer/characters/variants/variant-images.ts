@@ -37,12 +37,13 @@ function planOf(kit: AssetKit, owner: ImageOwner, variantId: string) {
   return { name: variant.name, imagePath, prompt: buildCharacterAppearanceEditPrompt(variant, formInputOf(character)) }
 }
 
-function batchPlan(ids: readonly string[], counts: { failed: number; waiting: number }): BatchPlan {
+function batchPlan(ids: readonly string[], hasStates: boolean, counts: { failed: number; waiting: number }): BatchPlan {
   const total = ids.length
   return {
     label: '批量生成角色状态图',
     description: '正在按基础图逐个生成状态',
     entityIds: ids,
+    nothing: hasStates ? '所有状态都已经有图片，无需重复生成' : '当前角色还没有可生成的状态版本',
     success: `已生成全部 ${total} 个未生成状态`,
     stopped: '状态批量生成已停止，已完成的图片已保留',
     waiting: () =>
@@ -112,10 +113,6 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
     if (!owner) return
     const others = editor.form.appearanceVariants.filter(({ id }) => id !== editor.form.baseAppearanceId)
     const targets = others.filter(({ id }) => imagesOf(id).length === 0)
-    if (targets.length === 0)
-      return void message.info(
-        others.length > 0 ? '所有状态都已经有图片，无需重复生成' : '当前角色还没有可生成的状态版本',
-      )
 
     const counts = { failed: 0, waiting: 0 }
     async function generateAndCount(of: ImageOwner, variantId: string, token: AiTaskCancellation): Promise<void> {
@@ -130,6 +127,7 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
     isBatchRunning.value = true
     const plan = batchPlan(
       targets.map(({ id }) => id),
+      others.length > 0,
       counts,
     )
     await batch.run(plan, async ({ token, step }) => {

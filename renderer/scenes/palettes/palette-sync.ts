@@ -5,13 +5,15 @@ import type { AssetKit } from '@renderer/assets/kit'
 import { requestRedraw } from '@renderer/assets/tasks/image-requests'
 import { runImageTask } from '@renderer/assets/tasks/image-task'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
-import { createImageTaskKey } from '@shared/assets/task-keys'
+import { createImageTaskKey, imageTaskKeyPrefix } from '@shared/assets/task-keys'
 import { createGate } from '@shared/async/gate'
 import { errorMessage } from '@shared/values'
 import { proxyRefs, ref, watch } from 'vue'
 import type { SceneEditor } from '../scene-editor'
 
 export type PaletteSync = ReturnType<typeof usePaletteSync>
+
+const SYNC_ALL = 'palette-sync-all'
 
 const redrawOf = (palette: string, imagePath: string) => ({
   imagePath,
@@ -73,6 +75,8 @@ export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: 
     if (!record) message.warning('请先选择一个已保存的场景图鉴')
     else if (!palette) message.warning('这个场景还没有色卡图，请先打开任一场景图并点击“提取色卡”生成')
     else if (record.sceneImages.length === 0) message.warning('这个场景还没有可同步的场景图片')
+    else if (kit.store.isAiTaskRunningWithPrefix(imageTaskKeyPrefix(kit.kind, record.id, SYNC_ALL)))
+      message.warning('这个场景的图片正在同步色卡，请等它完成')
     else return { ...record, palette }
     return undefined
   }
@@ -84,7 +88,7 @@ export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: 
     const [owner, limit] = [kit.ownerOf(scene.id), concurrency.value]
     const entry = {
       owner,
-      key: createImageTaskKey(kit.kind, scene.id, 'palette-sync-all'),
+      key: createImageTaskKey(kit.kind, scene.id, SYNC_ALL),
       label: '批量同步色卡',
       description: `正在按 ${limit} 个并发为 ${scene.name} 的 ${scene.sceneImages.length} 张图片同步色卡`,
       failure: '批量同步色卡失败',

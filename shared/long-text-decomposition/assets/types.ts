@@ -9,12 +9,6 @@ export const KIND_OF_TOPIC = { characters: 'character', scenes: 'scene', props: 
 
 export type PayloadGroup = keyof AssetExtractionPayload
 
-export const GROUPS_OF_TOPIC: Record<AssetExtractionType, PayloadGroup[]> = {
-  characters: ['characters', 'appearances'],
-  scenes: ['scenes', 'sceneFamilies'],
-  props: ['props'],
-}
-
 export interface CandidateIdentity {
   /** The group and the row's place in it: "scenes.0". */
   path: string

@@ -52,6 +52,12 @@ export const registryDecisionsSchema = z.strictObject({ decisions: z.array(regis
 
 export type RegistryDecision = z.infer<typeof registryDecisionSchema>
 
+export interface RegistryIssue {
+  code: string
+  message: string
+  details: string[]
+}
+
 export interface RejectedDecision {
   decision: RegistryDecision
   code: string
@@ -67,6 +73,8 @@ export interface EntityRegistry extends ReadingScope {
   ambiguityClusters: AmbiguityCluster[]
   decisions: RegistryDecision[]
   rejectedDecisions?: RejectedDecision[]
+  /** Entries of the model's answers that could not be used. */
+  protocolIssues?: RegistryIssue[]
 }
 
 /** What one registrar made of the entities that it was shown. */

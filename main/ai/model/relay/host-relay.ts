@@ -38,6 +38,8 @@ function codesOf(error: unknown, depth = 0): string[] {
 function describeFailure(error: unknown): RelayFailureFields {
   const fields = asRecord(error)
   if (ACCOUNT_REFUSALS.includes(errorCode(error))) return REFUSED
+  // The request waited for a new token, and none came.
+  if (errorCode(error) === 'AUTH_SESSION_REFRESH_FAILED') return { code: errorCode(error), requestNotSent: true }
   const statusCode = finiteNumber(fields.statusCode ?? fields.status)
   const unreached = codesOf(error).find((code) => NEVER_CONNECTED.test(code))
   return dropUndefined({

@@ -1,0 +1,62 @@
+// How an attempt that did not succeed is ended, and with that whether its unit runs again unasked.
+import { CONTEXT_BUDGET_EXCEEDED } from '@main/ai/model/tool-agent/request-size'
+import { ContentValidationError, PromptBudgetError } from '@shared/long-text-decomposition/content-errors'
+import { formatLongTextSchemaIssues } from '@shared/long-text-decomposition/schema-issues'
+import { OUTPUT_BUDGET_EXHAUSTED } from '@shared/long-text-decomposition/vocabulary'
+import { asRecord, errorCode, errorMessage, isOneOf } from '@shared/values'
+import { z } from 'zod'
+import type { LongTextDiagnosticInput, LongTextFailure } from '../store/api'
+import { ModelBudgetError } from './budget'
+import { NotAcceptedError, tellsOfBalance } from './patient-fetch'
+
+// A diagnostic comes back in the next attempt's prompt.
+const MAX_DETAILS = 8
+const MAX_DETAIL_LENGTH = 240
+
+export interface AttemptFacts {
+  /** The last request was sent, and its reply came to no end. */
+  awaitsReply: boolean
+  hasSavedSomething: boolean
+  /** The last reply, where it is read as a whole. */
+  rawText?: string
+  /** Finished work that has no result yet, for the next attempt to go on from. */
+  progress?: unknown
+}
+
+export const failureMessage = (error: unknown): string => errorMessage(error).trim().slice(0, 2000) || '任务执行失败'
+
+function findingOf(error: unknown): Omit<LongTextDiagnosticInput, 'rawText' | 'data'> | undefined {
+  if (error instanceof z.ZodError) {
+    const details = formatLongTextSchemaIssues(error.issues)
+    return { phase: 'schema', code: 'SCHEMA_VALIDATION_FAILED', message: '模型输出不符合约定的结构', details }
+  }
+  if (!(error instanceof ContentValidationError)) return undefined
+  const { code, details } = error
+  return { phase: code === 'INVALID_JSON' ? 'parse' : 'content', code, message: failureMessage(error), details }
+}
+
+function diagnosticOf(error: unknown, { rawText, progress }: AttemptFacts): LongTextDiagnosticInput | undefined {
+  const finding = findingOf(error)
+  const details = finding?.details?.slice(0, MAX_DETAILS).map((detail) => detail.slice(0, MAX_DETAIL_LENGTH))
+  if (progress === undefined) return finding && { ...finding, details, rawText }
+  const unfinished = { code: 'REGISTRY_ROUNDS_INCOMPLETE', message: failureMessage(error) }
+  return { ...unfinished, ...finding, phase: 'content', details, data: progress }
+}
+
+export function describeFailure(error: unknown, facts: AttemptFacts, isCoordinator: boolean): LongTextFailure {
+  const diagnostic = diagnosticOf(error, facts)
+  const finding = findingOf(error)
+  const message = error instanceof z.ZodError ? `${finding?.message}：${diagnostic?.details?.join('；')}` : error
+  const failure = { message: failureMessage(message), code: finding?.code ?? errorCode(error), diagnostic }
+
+  if (error instanceof NotAcceptedError || (!finding && tellsOfBalance(error))) return { ...failure, interrupted: true }
+  // A coordinator's request makes nothing that could be made twice.
+  if (facts.awaitsReply && !isCoordinator) return { ...failure, submissionUnknown: true }
+  if (failure.message === CONTEXT_BUDGET_EXCEEDED) return { ...failure, retryable: facts.hasSavedSomething }
+  const isFinal =
+    error instanceof ModelBudgetError ||
+    error instanceof PromptBudgetError ||
+    failure.code === OUTPUT_BUDGET_EXHAUSTED ||
+    isOneOf(asRecord(error).statusCode, [400, 404, 422])
+  return { ...failure, retryable: !isFinal }
+}

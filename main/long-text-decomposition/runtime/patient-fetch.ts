@@ -1,0 +1,47 @@
+// A request that the cloud did not accept has cost nothing, so it is repeated here and uses up no attempt.
+import { MAX_REQUEST_BYTES } from '@main/ai/model/relay/messages'
+import type { Fetch } from '@main/ai/model/request-rewrite'
+import { CONTEXT_BUDGET_EXCEEDED } from '@main/ai/model/tool-agent/request-size'
+import { asRecord, errorCode, errorMessage, finiteNumber, isOneOf } from '@shared/values'
+
+const FIRST_WAIT_MS = 2000
+const LONGEST_WAIT_MS = 60_000
+const PATIENCE_MS = 10 * 60_000
+
+/** Nothing more of the job can run until the user has seen to the cause. */
+export class NotAcceptedError extends Error {}
+
+export const tellsOfBalance = (error: unknown): boolean =>
+  /余额不足|额度不足|insufficient[ _](?:balance|quota)/i.test(errorMessage(error))
+
+export interface RequestWatch {
+  /** Right before the request goes to the host. */
+  onSend(): Promise<unknown>
+  /** `isUnpaid`: the cloud surely did not take it on. Otherwise it answered with another failure. */
+  onRefusal(isUnpaid: boolean): Promise<unknown>
+  wait(ms: number): Promise<unknown>
+}
+
+export function patientFetch(relay: Fetch, watch: RequestWatch): Fetch {
+  return async (address, init) => {
+    if (Buffer.byteLength(String(init?.body)) > MAX_REQUEST_BYTES) throw new Error(CONTEXT_BUDGET_EXCEEDED)
+    let waitedMs = 0
+    for (let backoffMs = FIRST_WAIT_MS; ; backoffMs = Math.min(backoffMs * 2, LONGEST_WAIT_MS)) {
+      await watch.onSend()
+      try {
+        return await relay(address, init)
+      } catch (error) {
+        const { statusCode, requestNotSent, retryAfterMs } = asRecord(error)
+        const needsUser =
+          errorCode(error) === 'RELAY_REFUSED' || isOneOf(statusCode, [401, 402, 403]) || tellsOfBalance(error)
+        const isUnpaid = needsUser || requestNotSent === true || isOneOf(statusCode, [429, 502, 503])
+        if (isUnpaid || statusCode !== undefined) await watch.onRefusal(isUnpaid)
+        if (!isUnpaid) throw error
+        if (needsUser || waitedMs >= PATIENCE_MS) throw new NotAcceptedError(errorMessage(error), { cause: error })
+        const waitMs = Math.min(finiteNumber(retryAfterMs) || backoffMs, PATIENCE_MS - waitedMs)
+        waitedMs += waitMs
+        await watch.wait(waitMs)
+      }
+    }
+  }
+}

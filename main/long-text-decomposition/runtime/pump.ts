@@ -1,0 +1,118 @@
+// The loop of one job: run what can run, and when nothing is left, plan the next phase or end.
+import { logError } from '@main/support/log-error'
+import { deferred } from '@shared/async/waits'
+import type { LongTextAccess, LongTextJobSummary, LongTextScope } from '@shared/long-text-decomposition/records'
+import { ACTIVE_UNIT_STATUSES, isTansyWorkflow } from '@shared/long-text-decomposition/vocabulary'
+import { isOneOf } from '@shared/values'
+import type { RuntimeContext } from './context'
+import { failureMessage } from './failure'
+import { planNext } from './planning'
+import { runUnit } from './run-unit'
+import { allUnits } from './saved'
+
+const LEASE_MS = 15 * 60_000
+const DISPATCH_LIMIT = 20
+
+export interface Pump {
+  access: LongTextAccess
+  /** Never rejects. No attempt of the job is in flight any more. */
+  ended: Promise<void>
+  /** A unit may have become runnable. */
+  wake(): void
+  /** Aborts the attempts, and leaves the job's status to the caller. */
+  stop(): void
+}
+
+export function startPump(
+  context: RuntimeContext,
+  access: LongTextAccess,
+  scope: LongTextScope,
+  onEnd: () => void,
+): Pump {
+  const { store, slots, report } = context
+  const stopping = new AbortController()
+  const { signal } = stopping
+  const attempts = new Set<Promise<void>>()
+  let change = deferred()
+  let changes = 0
+  let fault: unknown
+
+  function wake(): void {
+    changes++
+    change.resolve()
+    change = deferred()
+  }
+
+  async function claimNext(): Promise<boolean> {
+    const release = await slots.acquire(signal)
+    const claim = await store('claim', { ...access, scope, leaseMs: LEASE_MS }).catch((error) => {
+      release()
+      throw error
+    })
+    if (!claim) {
+      release()
+      return false
+    }
+    report(claim.job)
+    const attempt = runUnit(context, claim, signal)
+      .catch((error) => void (fault ??= error))
+      .finally(() => {
+        release()
+        attempts.delete(attempt)
+        wake()
+      })
+    attempts.add(attempt)
+    return true
+  }
+
+  /** Nothing runs and nothing can be claimed. Answers the job when it has come to rest. */
+  async function decide(job: LongTextJobSummary, isCurrent: () => boolean): Promise<LongTextJobSummary | undefined> {
+    const units = await allUnits(store, access)
+    if (!isCurrent()) return undefined
+    const some = (...statuses: string[]) => units.some(({ status }) => isOneOf(status, statuses))
+    if (some('failed', 'submission_unknown', 'interrupted')) {
+      return store('block', { ...access, error: '存在失败或请求状态不明的单元，请检查后重试失败项' })
+    }
+    if (some(...ACTIVE_UNIT_STATUSES)) return store('recover', access)
+    if (some('pending')) throw new Error('存在等待单元但依赖无法满足，任务已暂停')
+    if (await planNext(context, job, units)) return undefined
+    return store('finish', { ...access, status: 'awaiting_review' })
+  }
+
+  async function loop(): Promise<void> {
+    while (!signal.aborted) {
+      if (fault) throw fault
+      const seen = changes
+      const changed = change.promise
+      const isCurrent = () => seen === changes && !signal.aborted
+      const job = await store('getSummary', access)
+      if (!isOneOf(job.status, ['running', 'queued'])) return
+      if (isTansyWorkflow(job.configuration)) await store('prepareDispatch', { ...access, limit: DISPATCH_LIMIT })
+      if ((await claimNext()) || !isCurrent()) continue
+      if (attempts.size > 0) {
+        await changed
+        continue
+      }
+      const resting = await decide(job, isCurrent)
+      if (resting) return report(resting)
+    }
+  }
+
+  async function run(): Promise<void> {
+    try {
+      await loop()
+    } catch (error) {
+      if (signal.aborted) return
+      stopping.abort()
+      await store('block', { ...access, error: failureMessage(error) }).then(report, (failure) =>
+        logError('[long-text] a job could not be blocked:', failure),
+      )
+    } finally {
+      stopping.abort()
+      if (attempts.size > 0) await Promise.all(attempts)
+      onEnd()
+    }
+  }
+
+  return { access, ended: run(), wake, stop: () => stopping.abort() }
+}

@@ -1,0 +1,64 @@
+import { ASSET_TOPICS } from '@shared/long-text-decomposition/assets/types'
+import type { ReadingCard } from '@shared/long-text-decomposition/reading/card'
+import { buildEntityRegistry } from '@shared/long-text-decomposition/registry/build'
+import {
+  collectTansyRegistry,
+  finishTansyRegistry,
+  registryPartsOf,
+} from '@shared/long-text-decomposition/registry/merging'
+import {
+  buildTansyRegistryPrompt,
+  materializeTansyRegistry,
+  readTansyRegistryEvidence,
+  tansyRegistrySchema,
+} from '@shared/long-text-decomposition/registry/registrar'
+import { judgeRegistry } from '@shared/long-text-decomposition/registry/rounds'
+import { type EntityRegistry, registryDecisionsSchema } from '@shared/long-text-decomposition/registry/types'
+import { isTansyWorkflow } from '@shared/long-text-decomposition/vocabulary'
+import { isOneOf, trimmedList } from '@shared/values'
+import type { Attempt } from '../attempt'
+import { plainPromptFits } from '../budget'
+import { allPages, REGISTRY_UNIT_ID, readingCards, readingScopeOf, readUnitResults } from '../saved'
+
+async function readSavedRounds({ context: { store }, access, unit }: Attempt): Promise<unknown> {
+  const attempts = await allPages((paging) => store('listAttempts', { ...access, ...paging, unitId: unit.id }))
+  const newest = attempts.findLast(({ hasDiagnostic }) => hasDiagnostic)
+  return newest && (await store('getAttemptDiagnostic', { ...access, attemptId: newest.id }))?.data
+}
+
+async function judgeInRounds(attempt: Attempt, registry: EntityRegistry, cards: ReadingCard[]): Promise<void> {
+  const saved = await readSavedRounds(attempt)
+  attempt.facts.progress = saved
+  const judged = await judgeRegistry({
+    registry,
+    cards,
+    saved,
+    hasAssetGoals: attempt.job.goals.some((goal) => isOneOf(goal, ASSET_TOPICS)),
+    // Without this attempt's feedback: the rounds must come out the same in every attempt.
+    fits: (prompt) => plainPromptFits(attempt.model, prompt, registryDecisionsSchema),
+    ask: (prompt) => attempt.ask(prompt, registryDecisionsSchema),
+    onProgress(progress) {
+      attempt.facts.progress = progress
+    },
+  })
+  await attempt.save(judged)
+}
+
+export async function runRegistry(attempt: Attempt): Promise<void> {
+  const { job, unit } = attempt
+  const results = await readUnitResults(attempt.context.store, attempt.access, unit)
+  const cards = readingCards(results)
+  const base = buildEntityRegistry(cards, readingScopeOf(job))
+  if (!isTansyWorkflow(job.configuration)) return judgeInRounds(attempt, base, cards)
+  if (unit.id === REGISTRY_UNIT_ID) return attempt.save(finishTansyRegistry(base, results))
+
+  const { registryRefs, registryMergeRefs } = unit.input ?? {}
+  const registry = registryMergeRefs ? collectTansyRegistry(base, registryPartsOf(results)) : base
+  const refs = trimmedList(registryMergeRefs ?? registryRefs)
+  return attempt.askAndSave({
+    prompt: buildTansyRegistryPrompt(registry, cards, refs),
+    schema: tansyRegistrySchema,
+    readEvidence: (ref, offset) => readTansyRegistryEvidence(registry, cards, refs, ref, offset),
+    toResult: (answer) => materializeTansyRegistry(answer, registry, refs),
+  })
+}

@@ -1,0 +1,43 @@
+import { createWorkerClient, startWorker, WorkerExitError } from '@main/support/workers'
+import { withTimeLimit } from '@shared/async/waits'
+import { errorMessage } from '@shared/values'
+import type { LongTextStorageWorkerApi, LongTextStoreCall, LongTextStoreMethod } from '../store/api'
+
+const MAX_OPEN = 64
+const CLOSE_TIME_LIMIT_MS = 10_000
+
+/** The way to the job database, whose one connection lives in a worker thread. */
+export function createStorageClient(dbPath: string) {
+  const worker = createWorkerClient<LongTextStorageWorkerApi>(() =>
+    startWorker('long-text-decomposition/store/long-text-storage-worker', { workerData: { dbPath } }),
+  )
+  let open = 0
+  let isUsed = false
+  let isClosing = false
+
+  async function request(method: LongTextStoreMethod, input: unknown): Promise<unknown> {
+    if (!method) throw new Error('缺少持久化操作')
+    if (isClosing) throw new Error('长文存储正在关闭')
+    if (open >= MAX_OPEN) throw new Error('长文存储请求队列已满，请稍后重试')
+    isUsed = true
+    open++
+    try {
+      return await Reflect.apply(worker.call, worker, [method, input])
+    } catch (error) {
+      if (error instanceof WorkerExitError) throw new Error('长文存储 Worker 已退出；请恢复已保存任务')
+      throw new Error(errorMessage(error, '长文进度保存失败'))
+    } finally {
+      open--
+    }
+  }
+
+  async function close(): Promise<void> {
+    if (isClosing) return
+    isClosing = true
+    if (!isUsed) return
+    const late = () => new Error('长文存储关闭超时；下次需恢复')
+    await withTimeLimit(worker.call('__close'), CLOSE_TIME_LIMIT_MS, late).finally(worker.stop)
+  }
+
+  return { request, store: request as LongTextStoreCall, close }
+}

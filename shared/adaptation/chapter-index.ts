@@ -1,0 +1,66 @@
+// The chapter coordinates of an adaptation. Stored runs and jobs name these ids and offsets, so they must not change.
+import { fnv1aHex } from '../text/fingerprint'
+
+export interface AdaptationChapter {
+  id: string
+  number: number
+  title: string
+  characterCount: number
+  startOffset: number
+  endOffset: number
+}
+
+const PIECE_LENGTH = 6000
+const HEADING = /^\s*(?:#{1,6}\s*)?第\s*([\d０-９零一二三四五六七八九十百两]+)\s*[章节回卷部].{0,80}$/gm
+const NUMERALS = new Map([...[...'零一二三四五六七八九'].map((numeral, value) => [numeral, value] as const), ['两', 2]])
+
+function splitAt(text: string, mark: string): [string, string] {
+  const at = text.indexOf(mark)
+  return [text.slice(0, at), text.slice(at + 1)]
+}
+
+/** 0 when nothing is recognised. */
+export function adaptationChineseNumber(numeral: string): number {
+  const text = numeral.trim()
+  if (/^\d+$/.test(text)) return Number(text)
+  if (text.includes('百')) {
+    const [hundreds, rest] = splitAt(text, '百')
+    return (NUMERALS.get(hundreds) ?? 1) * 100 + adaptationChineseNumber(rest)
+  }
+  if (!text.includes('十')) return NUMERALS.get(text) ?? 0
+  const [tens, ones] = splitAt(text, '十')
+  return (NUMERALS.get(tens) ?? 1) * 10 + (NUMERALS.get(ones) ?? 0)
+}
+
+function stretch(startOffset: number, endOffset: number) {
+  return { characterCount: endOffset - startOffset, startOffset, endOffset }
+}
+
+/** The text that the offsets of an index refer to. */
+export const withLineFeeds = (text: string): string => text.replaceAll('\r\n', '\n')
+
+export function buildAdaptationChapterIndex(source: string, preserveOriginalOffsets = false): AdaptationChapter[] {
+  const text = preserveOriginalOffsets ? source : withLineFeeds(source)
+  const headings = [...text.matchAll(HEADING)]
+  if (headings.length < 2) {
+    return Array.from({ length: Math.max(1, Math.ceil(text.length / PIECE_LENGTH)) }, (_, index) => ({
+      id: `chunk-${index + 1}`,
+      number: index + 1,
+      title: `原文分块 ${index + 1}`,
+      ...stretch(index * PIECE_LENGTH, Math.min(text.length, (index + 1) * PIECE_LENGTH)),
+    }))
+  }
+  return headings.map((heading, index) => {
+    const number = adaptationChineseNumber(heading[1] ?? '') || index + 1
+    return {
+      id: `chapter-${number}-${index + 1}`,
+      number,
+      title: heading[0].trim(),
+      ...stretch(heading.index, headings[index + 1]?.index ?? text.length),
+    }
+  })
+}
+
+export function hashAdaptationSource(text: string): string {
+  return `fnv1a-${fnv1aHex(text)}-${text.length}`
+}

@@ -1,0 +1,45 @@
+// Reading the loosely written values of an adaptation draft.
+import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
+
+export interface AdaptationEvidenceRef {
+  chapterId: string
+  chapterNumber?: number
+  reason: string
+}
+
+const OUTER_QUOTES = /^['"“”]+|['"“”]+$/g
+// Digits are a list mark only with a mark behind them: 3年后 and 1.5倍 keep theirs.
+const LIST_MARKS = /^(?:(?:[-*•.、)）]|\d+[.、)）](?!\d))\s*)+/
+const MARKS_ONLY = /^[-*•\d.、)）\s]*$/
+const NUMBER = `(${UNIT_NUMBER_TOKEN_PATTERN})`
+const CHAPTER_MARKS = [`第\\s*${NUMBER}\\s*章`, 'chapter-(\\d+)', `^${NUMBER}\\s*(?:章|(?=[:：|-]|$))`].map(
+  (mark) => new RegExp(`${mark}\\s*[:：|-]?\\s*(.*)`, 'i'),
+)
+
+export function clean(value: unknown): string {
+  return String(value ?? '')
+    .replace(OUTER_QUOTES, '')
+    .trim()
+}
+
+export function list(value: unknown): string[] {
+  if (Array.isArray(value)) return value.flatMap(list)
+  return clean(value)
+    .split(/\r?\n|[；;、]/)
+    .map((item) => item.trim().replace(LIST_MARKS, ''))
+    .filter((item) => !MARKS_ONLY.test(item))
+}
+
+function evidenceOf(item: string): AdaptationEvidenceRef {
+  const [, numeral = '', rest] = CHAPTER_MARKS.map((mark) => mark.exec(item)).find(Boolean) ?? []
+  const chapterNumber = parseUnitNumberToken(numeral)
+  const reason = clean(rest) || clean(item)
+  if (chapterNumber) return { chapterId: `chapter-${chapterNumber}`, chapterNumber, reason }
+  return { chapterId: clean(item).slice(0, 40), reason }
+}
+
+export function evidence(value: unknown): AdaptationEvidenceRef[] {
+  return list(value)
+    .map(evidenceOf)
+    .filter(({ chapterId, reason }) => chapterId && reason)
+}

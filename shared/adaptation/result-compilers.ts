@@ -1,0 +1,116 @@
+// Brings the results of the adaptation steps into their final shape: ids, episode ranges and links.
+import { parseUnitNumberToken } from '../text/unit-numbers'
+import { finiteNumber, isRecord, recordList, type UnknownRecord } from '../values'
+import { clean, evidence, list } from './draft-values'
+
+const DEFAULT_EPISODE_COUNT = 80
+
+const RELATION_NAMES = {
+  'direct-action': ['主角直接行动', '直接行动'],
+  'external-pressure': ['外部压力', '外部事件作用于主角'],
+  'relationship-change': ['主角关系变化', '关系变化'],
+  'information-reveal': ['关键信息揭示', '信息揭示'],
+  'side-branch': ['可删支线', '弱支线', '支线'],
+}
+
+export const PROTAGONIST_RELATIONS = Object.keys(RELATION_NAMES)
+
+export function protagonistRelationOf(relation: unknown, action: unknown): string {
+  const known = Object.entries(RELATION_NAMES).find((names) => names.flat().includes(clean(relation)))
+  return known?.[0] ?? (clean(action) ? 'direct-action' : 'external-pressure')
+}
+
+const evidenceList = (value: unknown) => (Array.isArray(value) ? value : evidence(value))
+
+export function targetEpisodeCountOf(context: UnknownRecord): number {
+  return Math.max(1, finiteNumber(context.targetEpisodeCount) ?? DEFAULT_EPISODE_COUNT)
+}
+
+/** A stage without an episode range gets an even share. */
+export function compileStageResult(result: UnknownRecord, context: UnknownRecord) {
+  const target = targetEpisodeCountOf(context)
+  const given = recordList(result.stages)
+  const step = Math.max(1, Math.floor(target / given.length))
+  const stages = given.map((stage, at) => ({
+    ...stage,
+    id: clean(stage.id) || `stage-${at + 1}`,
+    index: at + 1,
+    protagonistEvents: list(stage.protagonistEvents),
+    evidenceRefs: list(stage.evidenceRefs),
+    targetEpisodeStart: finiteNumber(stage.targetEpisodeStart) || at * step + 1,
+    targetEpisodeEnd: finiteNumber(stage.targetEpisodeEnd) || (at === given.length - 1 ? target : (at + 1) * step),
+  }))
+  return { ...result, stages }
+}
+
+const stageKey = (value: unknown) =>
+  clean(value)
+    .toLowerCase()
+    .replace(/[\s—–_-]/g, '')
+
+function stageOfCard(card: UnknownRecord, position: number, stages: UnknownRecord[]): UnknownRecord | undefined {
+  const key = stageKey(card.stageId)
+  function isNamed(stage: UnknownRecord): boolean {
+    const title = stageKey(stage.title)
+    return stageKey(stage.id) === key || (title !== '' && (key.includes(title) || title.includes(key)))
+  }
+  const number = parseUnitNumberToken(/(?:阶段|stage)([0-9一二三四五])/.exec(key)?.[1] ?? '')
+  return (
+    stages.find((stage) => key && isNamed(stage)) ??
+    stages.find((stage) => number && finiteNumber(stage.index) === number) ??
+    stages[position % stages.length]
+  )
+}
+
+export function compileCardResult(result: UnknownRecord, context: UnknownRecord) {
+  const stages = recordList(context.stages)
+  const cards = recordList(result.cards).map((card, at) => {
+    const stage = isRecord(context.focusStage) ? context.focusStage : stageOfCard(card, at, stages)
+    const stageId = clean(stage?.id) || clean(card.stageId) || 'stage-unknown'
+    const beats = list(card.storyBeats)
+    return {
+      ...card,
+      stageId,
+      id: `${stageId}-card-${at + 1}`,
+      protagonistRelation: protagonistRelationOf(card.protagonistRelation, card.protagonistAction),
+      protagonistGoal: clean(card.protagonistGoal),
+      protagonistAction: clean(card.protagonistAction),
+      protagonistObstacle: clean(card.protagonistObstacle) || clean(card.conflict),
+      protagonistChoice: clean(card.protagonistChoice),
+      protagonistResult: clean(card.protagonistResult) || clean(card.result),
+      protagonistStateChange: clean(card.protagonistStateChange),
+      nextHook: clean(card.nextHook),
+      storyBeats: beats.length ? beats : [clean(card.synopsis)].filter(Boolean),
+      targetEpisodeStart: finiteNumber(card.targetEpisodeStart) || finiteNumber(stage?.targetEpisodeStart) || 1,
+      targetEpisodeEnd: finiteNumber(card.targetEpisodeEnd) || finiteNumber(stage?.targetEpisodeEnd) || 10,
+      sourceRefs: evidenceList(card.sourceRefs),
+    }
+  })
+  return { ...result, cards }
+}
+
+export function compileCharacterResult(result: UnknownRecord) {
+  const characters = recordList(result.characters).map((character, at): UnknownRecord & { id: string } => ({
+    ...character,
+    id: clean(character.id) || `character-${at + 1}`,
+    aliases: list(character.aliases),
+    mergeCandidates: list(character.mergeCandidates),
+    relationshipIds: list(character.relationshipIds),
+    stageIds: list(character.stageIds),
+    evidenceRefs: evidenceList(character.evidenceRefs),
+  }))
+  const names = new Map(characters.map(({ id, name }) => [id, clean(name)]))
+  /** A model often writes a name where an id is asked for. */
+  function endOf(id: unknown, name: unknown): string {
+    if (names.has(clean(id))) return clean(id)
+    return [...names].find(([, known]) => known && [clean(id), clean(name)].includes(known))?.[0] ?? ''
+  }
+  const relationships = recordList(result.relationships).map((relationship, at) => ({
+    ...relationship,
+    id: clean(relationship.id) || `relationship-${at + 1}`,
+    fromCharacterId: endOf(relationship.fromCharacterId, relationship.from),
+    toCharacterId: endOf(relationship.toCharacterId, relationship.to),
+    evidenceRefs: evidenceList(relationship.evidenceRefs),
+  }))
+  return { ...result, characters, relationships }
+}

@@ -1,0 +1,113 @@
+// A topic is integrated in one request: all summaries, and as many observations with their quotes as fit.
+import { targetEpisodeCountOf } from '../../adaptation/result-compilers'
+import { asRecord, asText, pickFields, recordList, type UnknownRecord } from '../../values'
+import { assetsPerReply } from '../assets/plan'
+import type { ModelPrompt } from '../content-errors'
+import { largestFitting } from '../lists'
+import { buildLongTextPromptMethodology, joinSections, type MethodSkill } from '../methodology'
+import type { LongTextModelSnapshot } from '../model-snapshot'
+import { requestOutputLimit } from '../output-budget'
+import type { PromptFits } from '../prompt-budget'
+import type { ReadingCard } from '../reading/card'
+import { assertScope, inReadingOrder } from '../reading/coverage'
+import { evidenceById } from '../reading/quotes'
+import type { EntityRegistry, RegistryEntity } from '../registry/types'
+import { compactBrief, createContentWireIds } from '../registry/wire-ids'
+import { integrationSystem } from './briefs'
+import { assetNotes, mainCast, type Note, storyNotes } from './notes'
+import { type IntegrationTopic, isAssetTopic } from './topics'
+import { assertAdaptationContext, expectedEntities } from './validate'
+
+export { assertIntegrationCanFit } from './capacity'
+
+/** Kept free for the feedback that a retry appends. */
+const RETRY_RESERVE = 4096
+
+export interface IntegrationRequest {
+  topic: IntegrationTopic
+  cards: readonly ReadingCard[]
+  registry: EntityRegistry
+  /** The job's configuration. */
+  context: UnknownRecord
+  skills?: readonly MethodSkill[]
+  model: LongTextModelSnapshot
+  fits: PromptFits
+}
+
+export interface IntegrationPrompt {
+  prompt: ModelPrompt
+  /** With only the evidence that stands in the prompt: nothing else may be cited. */
+  cards: ReadingCard[]
+  requireEntityCoverage: boolean
+}
+
+/** What the user confirmed in the earlier steps of an adaptation. */
+function confirmations(topic: IntegrationTopic, context: UnknownRecord): UnknownRecord {
+  if (!topic.startsWith('adaptation-') || topic === 'adaptation-lead') return {}
+  const { leadSelection, stages, focusStage } = context
+  if (topic === 'adaptation-stages') return { leadSelection, targetEpisodeCount: targetEpisodeCountOf(context) }
+  if (topic === 'adaptation-cards') return { leadSelection, stages, focusStage: focusStage ?? undefined }
+  const outline = ['id', 'title', 'sourceChapterStart', 'sourceChapterEnd']
+  return {
+    leadSelection,
+    stages: pickFields(recordList(stages), ...outline),
+    cards: pickFields(recordList(context.cards), ...outline, 'stageId', 'synopsis', 'participatingCharacterIds'),
+  }
+}
+
+/** Quotes are spent on the stage that is asked about. */
+function cardsInFocus({ topic, context }: IntegrationRequest, cards: ReadingCard[]): ReadingCard[] {
+  const { sourceChapterStart: start, sourceChapterEnd: end } = asRecord(context.focusStage)
+  const within = cards.filter(({ chapterNumber }) => chapterNumber >= Number(start) && chapterNumber <= Number(end))
+  return topic === 'adaptation-cards' && within.length ? within : cards
+}
+
+function rankedNotes(request: IntegrationRequest, cards: ReadingCard[], entities: RegistryEntity[]): Note[] {
+  const { topic, registry, model } = request
+  if (!isAssetTopic(topic)) return storyNotes(topic, cardsInFocus(request, cards))
+  const mostSeen = entities.toSorted((a, b) => b.mentionIds.length - a.mentionIds.length)
+  const room = assetsPerReply(topic, requestOutputLimit(model.maxOutputTokens))
+  return assetNotes(mostSeen.slice(0, room), cards, registry)
+}
+
+/** When not even the summaries and one quote fit, that least prompt is given, and the test before sending refuses it. */
+export function buildIntegrationPrompt(request: IntegrationRequest): IntegrationPrompt {
+  const { topic, registry, context, skills, fits } = request
+  assertScope(request.cards, registry)
+  assertAdaptationContext(topic, context)
+  const allCards = inReadingOrder(request.cards)
+  const allEntities = expectedEntities(topic, allCards, registry)
+  const ranked = rankedNotes(request, allCards, allEntities)
+  const system = joinSections(integrationSystem(topic), buildLongTextPromptMethodology(topic, context, skills))
+  const opening = {
+    topic,
+    title: asText(context.projectTitle),
+    ...confirmations(topic, context),
+    chapters: pickFields(allCards, 'chapterId', 'chapterNumber', 'chapterTitle', 'summary'),
+    cast: isAssetTopic(topic) ? [] : mainCast(allCards),
+  }
+
+  function withNotes(count: number): IntegrationPrompt {
+    const notes = ranked.slice(0, count).sort((a, b) => a.chapterNumber - b.chapterNumber)
+    const cited = new Set(notes.flatMap(({ evidenceIds }) => evidenceIds))
+    const noted = new Set(notes.map(({ entityId }) => entityId))
+    const cards = allCards.map((card) => ({ ...card, evidence: card.evidence.filter(({ id }) => cited.has(id)) }))
+    const entities = allEntities
+      .filter(({ id }) => noted.has(id))
+      .map(({ id, kind, name, aliases, mentionIds, evidenceIds }) => ({
+        ...{ id, kind, name, aliases, mentionCount: mentionIds.length },
+        evidenceIds: evidenceIds.filter((evidenceId) => cited.has(evidenceId)),
+      }))
+    const evidence = pickFields([...evidenceById(cards).values()], 'id', 'chapterTitle', 'quote')
+    const material = compactBrief({ ...opening, entities, notes, evidence })
+    const user = JSON.stringify(createContentWireIds(registry, cards).encode(material))
+    const requireEntityCoverage = isAssetTopic(topic) && entities.length === allEntities.length
+    return { prompt: { system, user }, cards, requireEntityCoverage }
+  }
+
+  const count = largestFitting(ranked.length, (tried) => {
+    const { user } = withNotes(tried).prompt
+    return fits({ system, user: user + ' '.repeat(RETRY_RESERVE) })
+  })
+  return withNotes(count || 1)
+}
