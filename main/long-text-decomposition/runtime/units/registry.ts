@@ -1,4 +1,4 @@
-import { ASSET_TOPICS } from '@shared/long-text-decomposition/assets/types'
+import { assetExtractionTypes } from '@shared/extraction/types'
 import type { ReadingCard } from '@shared/long-text-decomposition/reading/card'
 import { buildEntityRegistry } from '@shared/long-text-decomposition/registry/build'
 import {
@@ -33,7 +33,7 @@ async function judgeInRounds(attempt: Attempt, registry: EntityRegistry, cards: 
     registry,
     cards,
     saved,
-    hasAssetGoals: attempt.job.goals.some((goal) => isOneOf(goal, ASSET_TOPICS)),
+    hasAssetGoals: attempt.job.goals.some((goal) => isOneOf(goal, assetExtractionTypes)),
     // Without this attempt's feedback: the rounds must come out the same in every attempt.
     fits: (prompt) => plainPromptFits(attempt.model, prompt, registryDecisionsSchema),
     ask: (prompt) => attempt.ask(prompt, registryDecisionsSchema),
