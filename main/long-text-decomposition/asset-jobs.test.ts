@@ -23,7 +23,7 @@ const person = (name: string, aliases: string[] = []) => ({ name, aliases, descr
 
 describe('an asset job through the channel', { timeout: 120_000 }, () => {
   it('reads, registers and integrates on both protocols, and tells the page that asked', async () => {
-    const { start, ask, channels, requests } = await startTestLongText()
+    const { start, ask, channels } = await startTestLongText()
     for (const model of [WRITING_LINES.chat, WRITING_LINES.responses]) {
       const job = await start({ chapters: SIX, configuration: FRESH }, model)
       expect(await job.atRest()).toMatchObject({
@@ -42,10 +42,6 @@ describe('an asset job through the channel', { timeout: 120_000 }, () => {
         expect(configuration.reviewAcknowledged?.[assetType]).toBe(resultId)
       }
     }
-    const read = requests(READING).length
-    const again = await start({ chapters: SIX }, WRITING_LINES.chat)
-    expect((await again.atRest()).status).toBe('awaiting_review')
-    expect(requests(READING)).toHaveLength(read)
     const told = channels.sent.filter(({ member }) => member === 'onLongTextDecompositionProgress')
     expect(told.at(-1)).toMatchObject({ windowId: 'window-1', payload: { status: 'awaiting_review' } })
   })
@@ -67,6 +63,8 @@ describe('an asset job through the channel', { timeout: 120_000 }, () => {
     expect(cloud.requests).toHaveLength(sent)
 
     expect((await job.resume(true)).status).toBe('awaiting_review')
+    const twin = await start({ chapters: TWO })
+    expect((await twin.atRest()).status).toBe('awaiting_review')
     expect(requests(READING)).toHaveLength(5)
   })
 

@@ -10,8 +10,8 @@ import {
   requestOutputLimit,
   tansyCapacity,
 } from '@shared/long-text-decomposition/output-budget'
-import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 import { numberedSegments } from '@shared/long-text-decomposition/reading/quotes'
+import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 
 const TOKENS_PER_CHARACTER = 1.5
 const MAX_BLOCK_CHAPTERS = 20
