@@ -1,4 +1,5 @@
 import { applyAssetAutoPlanToWorkspace } from '@shared/extraction/auto-plan'
+import { createEmptyAssetExtractionState } from '@shared/extraction/state'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import { aCharacter, aWorkspace } from '@shared/testing/builders'
 import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene } from '@shared/testing/extraction'
@@ -25,11 +26,8 @@ function imported(
     sidecar: data.assetReviewSidecar,
     ...snapshotAssets(book),
   })
-  const unmarked = { ...book, assetExtractionState: undefined }
-  return {
-    ...plan,
-    book: { ...book, ...applyAssetAutoPlanToWorkspace(unmarked, assetType, '[]', plan, [], new Set()) } as typeof BOOK,
-  }
+  const unmarked = { ...book, assetExtractionState: createEmptyAssetExtractionState() }
+  return { ...plan, book: applyAssetAutoPlanToWorkspace(unmarked, assetType, '[]', plan, [], new Set()) }
 }
 
 it('holds namesakes and unresolved people with their looks, and adds nobody twice', () => {
