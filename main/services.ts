@@ -85,7 +85,10 @@ export function wireServices(host: Host): void {
     stop: workspace.close,
   })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
-  host.lifecycle.add('archives', startArchives({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
+  host.lifecycle.add(
+    'archives',
+    startArchives({ channels: host.channels, dialogs: host.desktop.dialogs, workspace, backups }),
+  )
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 
   host.lifecycle.add('backup', { start: () => dataWatch.checkAndBackUp(workspace), stop: backups.stop })

@@ -107,6 +107,9 @@ test('a project travels to another machine, and parts of it come back over the o
     expect.stringContaining('改过'),
   ])
   expect(column(studio, "SELECT name FROM characters WHERE id = 'rival'")).toEqual(['改名'])
+  expect(readdirSync(join(studio.userDataDir, 'backups/workspace-db-safety'))).toEqual([
+    expect.stringContaining('before-archive-import'),
+  ])
 
   for (const _ of ['first copy', 'second copy']) {
     await pickArchive(studio, file)

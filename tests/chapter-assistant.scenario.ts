@@ -103,8 +103,10 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   await button(page, '插入光标').click()
   await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>渡口。第一段。</p><p>第二段。</p>')
 
-  await ask(studio, '再想想')
+  await button(page, '续写').click()
+  await ask(studio, '')
   await cloud.waitForRequest(({ taskType }) => taskType === TASK, 2)
+  await button(page, '问答').click()
   await button(page, '停止生成').click()
   await shown(page, '已停止生成')
   await ask(studio, '换个说法')
@@ -116,9 +118,9 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   await shown(page, '已载入拆分稿生成记录 · 分镜表')
   await ask(studio, '镜头够吗')
   await shown(page, '镜头够了。')
-  expect(requests(studio).at(-1)?.prompt).not.toMatch(/已载入拆分稿|再想想/)
+  expect(requests(studio).at(-1)?.prompt).not.toMatch(/已载入拆分稿|接着写一小段/)
   await open()
-  await shown(page, '再想想')
+  await shown(page, '[续写] 顺着正文的结尾，接着写一小段。')
 
   const stored = sessionsOf(studio)[1]!
   expect(stored.id).toBe('chapter-assistant:parallel:p1:d1')

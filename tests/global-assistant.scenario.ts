@@ -103,6 +103,8 @@ test('a proposal is written back item by item, and only as it was reviewed', asy
   await ask(page, '录入三处地点')
   await file('旧宅').getByText('旧宅').first().click()
   await draft.fill('没有标签')
+  await review(page).getByRole('button', { name: '清除提案' }).click()
+  await button(page, '取消').click()
   await button(page, '全部确认').click()
   await button(page, '写回已确认项').click()
   await shows(page, '旧宅：编辑内容必须保留字段标签')
@@ -124,6 +126,7 @@ test('a proposal is written back item by item, and only as it was reviewed', asy
   await ask(page, '灯楼是亮的')
   await file('灯楼').waitFor()
   await closeReview(page)
+  await thread(page).getByRole('region', { name: '产出动作' }).getByText('提议更新世界观「灯楼」').waitFor()
   await button(page, '写回世界观').click()
   await shows(page, '已写回世界观：盐仓')
   await shows(page, '未匹配')
@@ -134,6 +137,16 @@ test('a proposal is written back item by item, and only as it was reviewed', asy
   await button(page, '写回已确认项').click()
   await expect.poll(world).toContain('灯塔,B 每夜都亮')
   await closeReview(page)
+
+  // What a stopped turn has shown as done is not lost with it.
+  const note = call('knowledge_save_document', { title: '潮汐表', sourceType: 'canon-fact', content: '子时涨潮。' })
+  cloud.queueReply(CHAT, { toolCalls: [entry('船坞', 'E 荒了'), note] }, { stall: 'headers' })
+  await ask(page, '录入船坞')
+  await cloud.waitForRequest(({ taskType }) => taskType === CHAT, 6)
+  await button(page, '停止生成').click()
+  await file('船坞').waitFor()
+  await expect.poll(() => studio.query('SELECT title FROM knowledge_documents')).toEqual([{ title: '潮汐表' }])
+  await review(page).getByRole('button', { name: '清除提案' }).click()
 
   // Without a model, the sample proposes too.
   await ask(page, '随便录点什么')

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { LONG_TEXT_DATABASE_NAME } from '@shared/long-text-decomposition/vocabulary'
-import { aPayload } from '@shared/testing/builders'
+import { aPayload, aProject } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { waitUntilGone } from './harness/host-process'
@@ -57,7 +57,7 @@ test('a job survives the end of the host and of its own process, and pays twice 
 })
 
 test('a deleted project leaves nothing of its job, and a damaged job database holds nobody up', async () => {
-  const studio = await openStudio({ workspace: aPayload({}, {}) })
+  const studio = await openStudio({ workspace: aPayload({}, { projects: [aProject(), aProject({ id: 'p2' })] }) })
   const { cloud } = studio
   cloud.fault({ taskType: READING, stall: 'body', times: 2 })
   await startAssetJob(studio, TEXTS, 'p2')

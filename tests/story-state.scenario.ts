@@ -34,6 +34,9 @@ test('the state is filled from the written chapters, once, and is then audited',
   await choosePanel(page, '故事状态')
   await button(page, '补录中 1/12').click()
   await shows(page, '上一次状态补录还在进行中，请稍候。')
+  expect(await studio.call('backfillProjectState', { settings: {}, projectId: 'p1' })).toMatchObject({
+    error: expect.stringContaining('还在进行中'),
+  })
   held.release()
   await shows(page, '状态补录完成：11 / 12 章成功，1 章跳过。')
   await page.getByRole('region', { name: '角色状态' }).getByText('12号码头').waitFor()

@@ -10,7 +10,7 @@ import { openSeededWorkspace } from '@main/workspace/testing'
 import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
 import type { ProjectArchiveModule } from '@shared/archives/modules'
 import type { ArchiveImportRequest } from '@shared/archives/types'
-import { aChapter, aPayload } from '@shared/testing/builders'
+import { aChapter, aCharacter, anOutlineItem, aPayload, aVersion, aVolume } from '@shared/testing/builders'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
 import { expect, test, vi } from 'vitest'
 import { ZipFile } from 'yazl'
@@ -24,6 +24,7 @@ async function openLibrary(payload: WorkspacePayload = aFullBook(3), files: Reco
   writeFiles(dataDirectory, files)
   const file = join(temporaryDirectory(), 'book.pvan')
   const dialogs = { openFiles: async () => [file], saveFile: async () => file }
+  const backups = { createWorkspaceDatabaseSafetyBackup: vi.fn(async () => '') }
   const db = await store.ensureWorkspaceDb()
   const importFrom = (request: Partial<ArchiveImportRequest> = {}) =>
     channels.invoke('importProjectArchive', { filePath: file, ...request })
@@ -31,7 +32,8 @@ async function openLibrary(payload: WorkspacePayload = aFullBook(3), files: Reco
     ...workspace,
     db,
     file,
-    steps: startArchives({ channels, dialogs, workspace: store }),
+    backups,
+    steps: startArchives({ channels, dialogs, workspace: store, backups }),
     exportBook: () => channels.invoke('exportProjectArchive', { projectId: 'p1' }),
     importFrom,
     async importBook(request?: Partial<ArchiveImportRequest>) {
@@ -133,6 +135,29 @@ test('an overwrite restores the chosen modules, keeps replaced texts, and leaves
   expect(files()).toEqual(BOOK_FILES)
 })
 
+test('volumes and characters that an overwrite removes take no chapter and no prop with them', async () => {
+  const { exportBook, importBook, edit } = await openLibrary()
+  await exportBook()
+  await edit((held) => ({
+    outlineVolumes: [...held.outlineVolumes, aVolume({ id: 'later' })],
+    outlineItems: [...held.outlineItems, anOutlineItem({ id: 'plan', volumeId: 'later' })],
+    chapters: [
+      ...held.chapters,
+      aChapter({ id: 'new', volumeId: 'later', outlineItemId: 'plan', content: '<p>新</p>' }),
+    ],
+    chapterVersions: [aVersion({ id: 'draft', chapterId: 'new' })],
+    characters: [...held.characters, aCharacter({ id: 'guest' })],
+    characterRelationships: held.characterRelationships.map((tie) => ({ ...tie, toCharacterId: 'guest' })),
+    propItems: held.propItems.map((prop) => ({ ...prop, characterId: 'guest', characterIds: ['guest'] })),
+  }))
+  const { workspace } = await importBook(overwriting('outline', 'characters'))
+  expect(workspace).toMatchObject({
+    chapters: [{}, {}, {}, { content: '<p>新</p>', volumeId: workspace.outlineVolumes[1]?.id }],
+    chapterVersions: [{ id: 'draft' }],
+    propItems: [{ characterIds: [] }],
+  })
+})
+
 const MANIFEST = { app: '砚舟写作', projectId: 'p', projectTitle: '来客' }
 const LINK = 'assets/projects/p/misc/link'
 
@@ -210,11 +235,13 @@ test('a hostile archive writes only into its own folder, and replaces no file of
   expect(workspace.sceneLocations).toMatchObject([{ name: '旧式场景' }])
 })
 
-test('when the records cannot be written, new files are taken out again and old ones are not replaced', async () => {
-  const { dataDirectory, store, exportBook, importFrom, everything } = await openLibrary()
+test('when the backup or the records cannot be written, new files are taken out again and old ones are not replaced', async () => {
+  const { dataDirectory, store, backups, exportBook, importFrom, everything } = await openLibrary()
   await exportBook()
   writeFiles(dataDirectory, { [PORTRAIT]: 'repainted' })
   const before = everything()
+  backups.createWorkspaceDatabaseSafetyBackup.mockRejectedValueOnce(new Error('只读'))
+  expect(await importFrom({ mode: 'overwrite-project' })).toMatchObject({ error: expect.stringContaining('备份') })
   vi.spyOn(store, 'rewriteWorkspace').mockRejectedValue(new Error('磁盘已满'))
   expect(await importFrom()).toMatchObject({ error: '磁盘已满' })
   expect(await importFrom({ mode: 'overwrite-project' })).toMatchObject({ error: '磁盘已满' })

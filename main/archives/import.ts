@@ -68,7 +68,11 @@ function planDeliveries(
 }
 
 /** Answers the id of the project that received it. Whatever was saved while it unpacked stays. */
-export function importProjectArchive(workspace: Workspace, request: ArchiveImport, signal: AbortSignal) {
+export function importProjectArchive(
+  { workspace, backUp }: { workspace: Workspace; backUp(): Promise<void> },
+  request: ArchiveImport,
+  signal: AbortSignal,
+) {
   const { dataDirectory } = workspace
   const { filePath, mode } = request
   const selected = expandModules(request.modules)
@@ -79,9 +83,13 @@ export function importProjectArchive(workspace: Workspace, request: ArchiveImpor
     const content = remapArchiveContent(records, projectId, selected, held)
     const deliveries = planDeliveries(dataDirectory, archive, content, selected)
     const place = { dataDirectory, newProjectId: held ? undefined : projectId }
-    await importFiles(place, { archive, deliveries, signal }, () =>
-      workspace.rewriteWorkspace((library) => withArchive(library, content, mode, selected), { bodiesOf: [projectId] }),
-    )
+    await importFiles(place, { archive, deliveries, signal }, async () => {
+      // Only now, so that the backup holds what was saved during the unpacking.
+      if (held) await backUp()
+      await workspace.rewriteWorkspace((library) => withArchive(library, content, mode, selected), {
+        bodiesOf: [projectId],
+      })
+    })
     return projectId
   })
 }

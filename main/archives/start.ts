@@ -3,18 +3,20 @@ import { join } from 'node:path'
 import type { Dialogs } from '@desktop/types'
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { ARCHIVE_STAGING_FOLDER } from '@main/backups/regenerable'
+import type { Backups } from '@main/backups/service'
 import type { HostChannels } from '@main/channels/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { CANCELED, cannotWrite, failureOf } from '@main/transfer/file-answers'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { createGate } from '@shared/async/gate'
 import { toFileStem } from '@shared/transfer/file-names'
-import { asRecord, asText, choice, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, choice, errorMessage, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
 
 export interface ArchivesDeps {
   channels: HostChannels
   dialogs: Pick<Dialogs, 'openFiles' | 'saveFile'>
   workspace: WorkspaceStore
+  backups: Pick<Backups, 'createWorkspaceDatabaseSafetyBackup'>
 }
 
 const ARCHIVE_FILTERS = [{ name: '砚舟写作项目归档', extensions: ['pvan'] }]
@@ -52,7 +54,7 @@ function registerJsonChannels({ channels, dialogs }: ArchivesDeps): void {
 
 /** A whole project out and in, as an archive or as JSON. The work itself loads at its first use. */
 export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps, 'start' | 'finish'>> {
-  const { channels, dialogs, workspace } = deps
+  const { channels, dialogs, workspace, backups } = deps
   // One at a time: an export must not read the files that an import is replacing.
   const turns = createGate(1)
   let quit = new AbortController()
@@ -82,6 +84,16 @@ export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps,
     return { ...DONE, filePath, preview: await inspectProjectArchive(filePath) }
   }
 
+  /** An overwrite removes whatever was written after the export. */
+  async function backUp(): Promise<void> {
+    try {
+      await workspace.flushWorkspace()
+      await backups.createWorkspaceDatabaseSafetyBackup('before-archive-import')
+    } catch (error) {
+      throw new Error(`覆盖前备份数据库失败，项目没有改动：${errorMessage(error)}`)
+    }
+  }
+
   async function importArchive(value: unknown) {
     const fields = asRecord(value)
     const request = {
@@ -92,7 +104,7 @@ export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps,
     }
     if (!request.filePath) throw new Error('缺少要导入的项目归档文件。')
     const selectedProjectId = await inTurn(async (signal) =>
-      (await import('./import')).importProjectArchive(workspace, request, signal),
+      (await import('./import')).importProjectArchive({ workspace, backUp }, request, signal),
     )
     return { ...DONE, selectedProjectId }
   }

@@ -1,7 +1,12 @@
 // What a backup holds and what it is called. The storage clean-up reads the same layout.
 import { join } from 'node:path'
 
-export const BACKUP_REASONS = ['startup', 'before-update-install', 'before-cloud-sync'] as const
+export const BACKUP_REASONS = [
+  'startup',
+  'before-update-install',
+  'before-cloud-sync',
+  'before-archive-import',
+] as const
 
 export type BackupReason = (typeof BACKUP_REASONS)[number]
 

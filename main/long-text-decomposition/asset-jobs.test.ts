@@ -38,9 +38,9 @@ describe('an asset job through the channel', { timeout: 120_000 }, () => {
         const resultId = units.find(({ kind }) => kind === assetType)!.resultId!
         const { data } = await ask({ operation: 'results', ...job.access, resultId })
         expect(data).toMatchObject({ assetReviewWriteEligible: true })
-        await ask({ operation: 'acknowledge-assets', ...job.access, assetType, resultId })
+        const { configuration } = await ask({ operation: 'acknowledge-assets', ...job.access, assetType, resultId })
+        expect(configuration.reviewAcknowledged?.[assetType]).toBe(resultId)
       }
-      expect((await job.atRest()).status).toBe('completed')
     }
     const told = channels.sent.filter(({ member }) => member === 'onLongTextDecompositionProgress')
     expect(told.at(-1)).toMatchObject({ windowId: 'window-1', payload: { status: 'awaiting_review' } })

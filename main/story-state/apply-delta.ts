@@ -99,7 +99,7 @@ function applyRelationship(rows: Rows, chapter: number, update: RelationshipUpda
     last_interaction_chapter: chapter,
   }
   if (stored) {
-    rows.update(RELATIONSHIPS, { ...row, current_status: status_change ? status_change.to : stored.current_status })
+    rows.update(RELATIONSHIPS, { ...row, current_status: status_change?.to ?? stored.current_status })
   } else if (participants) {
     const [participant_a, participant_b] = participants
     rows.insert(RELATIONSHIPS, { ...row, participant_a, participant_b, current_status: status_change?.to || '初识' })

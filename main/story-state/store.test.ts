@@ -117,9 +117,23 @@ describe('the story state', () => {
     expect(read()).toMatchObject({ characterStates: [], relationships: [], activeForeshadowing: [] })
   })
 
+  it('keeps a chapter whose threads and relationships are not fully described', () => {
+    const { apply, read } = openState()
+    const tie = { relationship_id: '沈-林', participants: ['沈砚', '林晚'] }
+    apply(1, { relationships_delta: [{ ...tie, status_change: '同门' }] })
+    apply(2, {
+      relationships_delta: [{ ...tie, status_change: { pivot_event: '夜谈' } }],
+      foreshadowing_delta: { planted: [{ id: '刻字' }] },
+    })
+    expect(read()).toMatchObject({
+      relationships: [{ currentStatus: '同门', lastInteractionChapter: 2 }],
+      activeForeshadowing: [{ description: '刻字', type: '' }],
+    })
+  })
+
   it.each([
     ['a character without a name', { characters_updated: [{ character_id: '林晚' }, { changes: {} }] }],
-    ['a thread without a description', { foreshadowing_delta: { planted: [aThread('刻字', { description: null })] } }],
+    ['a thread without a name', { foreshadowing_delta: { planted: [{ description: '剑上的刻字' }] } }],
     ['a relationship of one', { relationships_delta: [{ relationship_id: '沈-', participants: ['沈砚'] }] }],
   ])('stores nothing of a delta with %s', (_case, broken) => {
     const { apply, read } = openState()

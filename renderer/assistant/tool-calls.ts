@@ -31,6 +31,18 @@ const SCOPE_LABELS = new Map(
   }),
 )
 const EDIT_VERBS = new Map(Object.entries({ replace: '替换', insert: '插入', append: '追加' }))
+const PROPOSAL_SUBJECTS = new Map(
+  Object.entries({
+    propose_constraint: '约束',
+    propose_worldview: '世界观',
+    propose_character: '人物',
+    propose_character_delete: '人物',
+    propose_outline: '大纲',
+    propose_organization: '组织',
+  }),
+)
+
+export const isProposalCall = ({ toolName }: Pick<AssistantToolCall, 'toolName'>) => PROPOSAL_SUBJECTS.has(toolName)
 
 const wordsOf = (isShortDrama: boolean) => unitWordsOf(isShortDrama ? 'short-drama' : 'novel')
 
@@ -87,6 +99,13 @@ function describeDataRead(args: UnknownRecord, isShortDrama: boolean): string {
   return args.summary_only === true ? `查看${label}的摘要列表` : `读取${label}内容`
 }
 
+function describeProposal(toolName: string, args: UnknownRecord): string {
+  const target = trimmedText(args.match_title) || trimmedText(args.match_name)
+  const verb = toolName === 'propose_character_delete' ? '删除' : target ? '更新' : '新增'
+  const name = target || trimmedText(args.title) || trimmedText(args.name)
+  return `提议${verb}${PROPOSAL_SUBJECTS.get(toolName)}${name && `「${name}」`}`
+}
+
 export function describeToolAction(call: Pick<AssistantToolCall, 'toolName' | 'args'>, isShortDrama = false): string {
   const args = asRecord(call.args)
   const { unit } = wordsOf(isShortDrama)
@@ -105,8 +124,14 @@ export function describeToolAction(call: Pick<AssistantToolCall, 'toolName' | 'a
       return '保存知识文档'
     case 'skill_load':
       return '加载相关技能'
+    case 'skill_read_reference':
+      return '读取技能文件'
+    case 'skill_glob':
+      return '浏览技能文件'
+    case 'skill_run_script':
+      return '执行技能脚本'
     default:
-      return call.toolName
+      return isProposalCall(call) ? describeProposal(call.toolName, args) : call.toolName
   }
 }
 
@@ -120,7 +145,8 @@ export function getMessageToolCalls({ turns, toolCalls }: AssistantMessage): Ass
 
 export function toolGroupKey({ toolName }: Pick<AssistantToolCall, 'toolName'>): ToolGroup['key'] {
   if (toolName === 'search_project' || toolName === 'skill_load') return 'search'
-  return toolName === 'knowledge_save_document' || toolName === 'edit_chapter' ? 'write' : 'read'
+  const produces = toolName === 'knowledge_save_document' || toolName === 'edit_chapter' || isProposalCall({ toolName })
+  return produces ? 'write' : 'read'
 }
 
 /** Only neighbours are joined, so that the groups keep the order in which things happened. */

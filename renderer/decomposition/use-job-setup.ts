@@ -1,4 +1,6 @@
 // What the author chooses for a new job.
+import { pendingChapters } from '@renderer/extraction/use-asset-extraction'
+import { useTargetSearch } from '@renderer/extraction/use-target-search'
 import { readLongTextProjectChapters } from '@renderer/long-text-decomposition/project-chapters'
 import { useAppStore } from '@renderer/store'
 import type { AssetTopic, DecompositionModel, JobInput } from '@shared/decomposition/types'
@@ -12,8 +14,9 @@ import type { AssetDecomposition } from './use-asset-decomposition'
 const TEST_MODEL = { modelId: 'faux', displayName: 'Faux（测试）', contextWindow: 128_000, maxOutputTokens: 8000 }
 
 interface SetupForm {
-  mode: 'full' | 'incremental'
+  mode: JobInput['extractionMode']
   topics: AssetTopic[]
+  targetedTopic: AssetTopic
   from: number | null
   to: number | null
   reading?: string
@@ -31,6 +34,7 @@ export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
   const form = reactive<SetupForm>({
     mode: 'full',
     topics: [...ASSET_TOPICS],
+    targetedTopic: 'characters',
     from: 1,
     to: 1,
     autoContinue: false,
@@ -42,12 +46,21 @@ export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
   const cloudModels = shallowRef<DecompositionModel[]>([])
   const models = computed((): DecompositionModel[] => (form.isTest ? [TEST_MODEL] : cloudModels.value))
 
+  const inRange = computed(() => chapters.value.slice((form.from ?? 1) - 1, form.to ?? undefined))
+  const search = useTargetSearch(
+    () => projectId,
+    () => inRange.value,
+  )
+  const topics = computed(() =>
+    ASSET_TOPICS.filter((topic) =>
+      form.mode === 'gap-fill' ? topic === form.targetedTopic : form.topics.includes(topic),
+    ),
+  )
   const chosen = computed(() => {
-    if (form.mode === 'full') return chapters.value.slice((form.from ?? 1) - 1, form.to ?? undefined)
-    const pending = new Set(
-      form.topics.flatMap((topic) => store.getPendingAssetExtractionChapters(topic, chapters.value, projectId)),
-    )
-    return chapters.value.filter((chapter) => pending.has(chapter))
+    if (form.mode === 'full') return inRange.value
+    if (form.mode === 'incremental') return pendingChapters(store, form.topics, chapters.value)
+    const located = new Set(search.location.value?.chapterIds)
+    return chapters.value.filter(({ id }) => located.has(id))
   })
 
   watch(models, (offered) => {
@@ -103,7 +116,8 @@ export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
       chapters: chosen.value.map((chapter, index) => ({ ...chapter, order: index + 1 })),
       range: { start: 1, end: chosen.value.length },
       extractionMode: form.mode,
-      selectedTopics: ASSET_TOPICS.filter((topic) => form.topics.includes(topic)),
+      selectedTopics: topics.value,
+      ...(form.mode === 'gap-fill' && { targetedTopic: form.targetedTopic, targetedAsset: search.request.value }),
       models: { reading: snapshot(form.reading), integration: snapshot(form.integration) },
       autoContinue: form.autoContinue,
       ...(form.isTest && { faux: true, dryRun: true }),
@@ -114,8 +128,9 @@ export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
     form,
     chapters,
     chosen,
+    search,
     models,
-    canStart: computed(() => !form.isLoading && form.topics.length > 0 && chosen.value.length > 0),
+    canStart: computed(() => !form.isLoading && topics.value.length > 0 && chosen.value.length > 0),
     open: () => whileLoading(load),
     refreshAssets: () =>
       whileLoading(async () => {

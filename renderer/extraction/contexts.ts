@@ -38,7 +38,7 @@ const KNOWN_ASSETS: Record<AssetExtractionType, (workspace: ProjectWorkspace) =>
   }),
 }
 
-export function buildExtractionContext(store: AppStore, assetType: AssetExtractionType): AssetExtractionContext {
+function projectContext(store: AppStore): AssetExtractionContext {
   const project = store.currentProject
   const workspace = store.getProjectWorkspace(store.selectedProjectId)
   return {
@@ -47,6 +47,27 @@ export function buildExtractionContext(store: AppStore, assetType: AssetExtracti
     projectKind: project?.projectKind ?? 'novel',
     worldviewEntries: pickFields(workspace.worldviewEntries, 'type', 'title', 'content'),
     worldviewTitles: workspace.worldviewEntries.map(({ title }) => title).filter(Boolean),
-    ...KNOWN_ASSETS[assetType](workspace),
+  }
+}
+
+export function buildExtractionContext(store: AppStore, assetType: AssetExtractionType): AssetExtractionContext {
+  return { ...projectContext(store), ...KNOWN_ASSETS[assetType](store.getProjectWorkspace(store.selectedProjectId)) }
+}
+
+/** Of the project's assets a job gets names only: its configuration travels with every report of its progress. */
+export function buildJobContext(store: AppStore, goals: readonly AssetExtractionType[]) {
+  const { sourceSceneKeys: _keys, ...sceneNames } = KNOWN_ASSETS.scenes(
+    store.getProjectWorkspace(store.selectedProjectId),
+  )
+  return {
+    ...projectContext(store),
+    ...(goals.includes('characters') && { existingCharacterNames: namesOf(store.characters) }),
+    ...(goals.includes('props') && { knownPropNames: namesOf(store.propItems) }),
+    ...(goals.includes('scenes') && {
+      ...sceneNames,
+      sceneGraphAutoModeEnabled: false,
+      sceneGraphAutoMode: false,
+      sceneArtDirection: store.visualStyleProfile?.scene.artDirection,
+    }),
   }
 }

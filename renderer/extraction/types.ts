@@ -1,11 +1,18 @@
 import type { AssetExtractionInput, AssetExtractionView, ExtractionChapter } from '@shared/extraction/view'
+import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
+import type { TargetedAssetRequest } from '@shared/long-text-decomposition/targeted-asset'
 import type { Ref } from 'vue'
 
-export type ExtractionStartInput = Omit<AssetExtractionInput, 'projectId' | 'assetType'>
+export interface ExtractionStartInput extends Pick<AssetExtractionInput, 'mode' | 'chapters' | 'chapterIds'> {
+  /** What a gap fill is after. */
+  targetedAsset?: TargetedAssetRequest
+}
 
 /** The extraction of one asset type in the open project. Its operations fail with a sentence for the user. */
 export interface AssetExtractionHandle {
   run: Readonly<Ref<AssetExtractionView | undefined>>
+  /** The long-text job behind the view, where there is one. */
+  backgroundJob: Readonly<Ref<LongTextJobSummary | undefined>>
   /** The last failure to read the run or to save its candidates; empty when there is none. */
   recoveryError: Readonly<Ref<string>>
   busy: Readonly<Ref<boolean>>
@@ -13,12 +20,14 @@ export interface AssetExtractionHandle {
   progressText: Readonly<Ref<string>>
   chapters(): Promise<ExtractionChapter[]>
   /** Resolves when the run is under way. */
-  start(input: ExtractionStartInput): Promise<void>
+  start(input: ExtractionStartInput, allAssets?: boolean): Promise<void>
   resume(): Promise<void>
   pause(): Promise<void>
   /** The review of all that the run has found is finished. Refused while the run is running. */
   acknowledge(runId: string | undefined): Promise<void>
   refresh(): Promise<void>
+  /** Shows the background job in the task panel. */
+  openTask(): void
 }
 
 /** What the way into an extraction needs of a panel's review. "The draft" is that of the open project. */

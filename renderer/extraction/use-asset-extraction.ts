@@ -1,12 +1,25 @@
-import { useAppStore } from '@renderer/store'
-import type { AssetExtractionType } from '@shared/extraction/types'
-import { ASSET_EXTRACTION_LABELS, type AssetExtractionMode } from '@shared/extraction/view'
+import { type AppStore, useAppStore } from '@renderer/store'
+import { type AssetExtractionType, assetExtractionTypes } from '@shared/extraction/types'
+import { ASSET_EXTRACTION_LABELS, type ExtractionChapter } from '@shared/extraction/view'
 import { useMessage } from 'naive-ui'
-import { buildExtractionContext } from './contexts'
 import { useResumableAssetExtraction } from './handle'
-import type { AssetExtractionHandle, ExtractionReview } from './types'
+import type { AssetExtractionHandle, ExtractionReview, ExtractionStartInput } from './types'
 
 export type AssetExtraction = ReturnType<typeof useAssetExtraction<ExtractionReview>>
+
+interface StartChoice extends Pick<ExtractionStartInput, 'mode' | 'targetedAsset'> {
+  allAssets?: boolean
+}
+
+/** Those that are new or changed for any of the types. */
+export function pendingChapters<Chapter extends ExtractionChapter>(
+  store: AppStore,
+  types: readonly AssetExtractionType[],
+  chapters: readonly Chapter[],
+): Chapter[] {
+  const pending = new Set(types.flatMap((type) => store.getPendingAssetExtractionChapters(type, chapters)))
+  return chapters.filter((chapter) => pending.has(chapter))
+}
 
 /** A panel's way from the text to its review. Hand the result to `AssetPanel`. */
 export function useAssetExtraction<Review extends ExtractionReview>(
@@ -24,7 +37,7 @@ export function useAssetExtraction<Review extends ExtractionReview>(
   }
 
   /** Answers whether a run has started. */
-  async function start(mode: AssetExtractionMode): Promise<boolean> {
+  async function start({ mode, allAssets, targetedAsset }: StartChoice): Promise<boolean> {
     if (job.busy.value) return false
     const projectId = store.selectedProjectId
     await review.ensureLoaded()
@@ -33,10 +46,10 @@ export function useAssetExtraction<Review extends ExtractionReview>(
     const chapters = await job.chapters()
     if (projectId !== store.selectedProjectId) throw new Error('项目已切换，请重新开始提取')
     if (!chapters.length) return refuse('warning', '当前项目还没有可扫描的正文')
-    const chosen = mode === 'incremental' ? store.getPendingAssetExtractionChapters(assetType, chapters) : chapters
+    const types = allAssets ? assetExtractionTypes : [assetType]
+    const chosen = mode === 'incremental' ? pendingChapters(store, types, chapters) : chapters
     if (!chosen.length) return refuse('info', '没有新增或改动过的正文需要提取')
-    const context = buildExtractionContext(store, assetType)
-    await job.start({ mode, chapters, chapterIds: chosen.map(({ id }) => id), context })
+    await job.start({ mode, chapters, chapterIds: chosen.map(({ id }) => id), targetedAsset }, allAssets)
     return true
   }
 

@@ -1,19 +1,60 @@
-import { useAppStore } from '@renderer/store'
+import { longTextJobs, openLongTextJob, refreshLongTextJobs } from '@renderer/long-text-decomposition/client'
+import { acknowledgedResultId, findConflictingProjectAssetJob } from '@renderer/long-text-decomposition/jobs'
+import { type AppStore, useAppStore } from '@renderer/store'
+import { type AssetExtractionType, assetExtractionTypes } from '@shared/extraction/types'
 import type { AssetExtractionMode, ExtractionChapter } from '@shared/extraction/view'
 import { errorMessage } from '@shared/values'
+import { useMessage } from 'naive-ui'
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
-import type { AssetExtraction } from './use-asset-extraction'
+import { unifiedAssetExtractionEnabled } from './handle'
+import { OccupiedError } from './job-start'
+import { type AssetExtraction, pendingChapters } from './use-asset-extraction'
+import { useTargetSearch } from './use-target-search'
+
+export interface Blocker {
+  goal: AssetExtractionType
+  status: string
+  /** The job to open; without one the way leads to the goal's panel. */
+  jobId?: string
+}
+
+function blockerOf(store: AppStore, goal: AssetExtractionType): Blocker | undefined {
+  const draft = store.waitingExtractionReview(goal)
+  if (draft) {
+    const job = longTextJobs.value.get(draft.runId ?? '')
+    if (job && acknowledgedResultId(job, goal)) return { goal, status: '已确认 · 草稿待清理' }
+    return { goal, status: '待审核草稿', jobId: job?.status === 'awaiting_review' ? job.id : undefined }
+  }
+  const job = findConflictingProjectAssetJob(longTextJobs.value.values(), store.selectedProjectId, [goal])
+  return job && { goal, status: job.status === 'awaiting_review' ? '待审核' : '已有任务占用', jobId: job.id }
+}
 
 /** The checks before a start. Each opening is one load, and what an earlier one answers late is dropped. */
 export function useExtractionDialog({ assetType, job, review, start }: AssetExtraction, show: Ref<boolean>) {
   const store = useAppStore()
+  const message = useMessage()
+  const desktop = unifiedAssetExtractionEnabled()
   const mode = ref<AssetExtractionMode>('full')
+  const wantsAllAssets = ref(true)
   const chapters = shallowRef<ExtractionChapter[]>([])
   const isLoading = ref(false)
   const isSubmitting = ref(false)
   const loadError = ref('')
   const startError = ref('')
+  const search = useTargetSearch(
+    () => store.selectedProjectId,
+    () => chapters.value,
+  )
   let generation = 0
+
+  const isGapFill = computed(() => mode.value === 'gap-fill')
+  const allAssets = computed(() => desktop && !isGapFill.value && wantsAllAssets.value)
+  const goals = computed(() => (allAssets.value ? assetExtractionTypes : [assetType]))
+  const blockers = computed(() => goals.value.flatMap((goal) => blockerOf(store, goal) ?? []))
+  const isReady = computed(() => chapters.value.length > 0 && !isSubmitting.value && !blockers.value.length)
+  const canStart = computed(
+    () => isReady.value && !job.busy.value && (!isGapFill.value || !!search.location.value?.chapterIds.length),
+  )
 
   async function load(): Promise<void> {
     const loading = ++generation
@@ -23,7 +64,8 @@ export function useExtractionDialog({ assetType, job, review, start }: AssetExtr
     isLoading.value = show.value
     if (!show.value) return
     try {
-      const [saved] = await Promise.all([job.chapters(), review.ensureLoaded()])
+      const jobs = desktop && refreshLongTextJobs(store.selectedProjectId)
+      const [saved] = await Promise.all([job.chapters(), review.ensureLoaded(), jobs])
       if (loading !== generation) return
       chapters.value = saved
       if (!saved.length) loadError.value = '当前项目还没有已保存的正文。'
@@ -34,9 +76,12 @@ export function useExtractionDialog({ assetType, job, review, start }: AssetExtr
     isLoading.value = false
   }
 
-  const canStart = computed(
-    () => chapters.value.length > 0 && !isSubmitting.value && !review.isWaiting.value && !job.busy.value,
-  )
+  function refused(error: unknown): void {
+    if (error instanceof OccupiedError) {
+      show.value = false
+      message.warning(error.message)
+    } else startError.value = errorMessage(error, '提取任务操作失败')
+  }
 
   async function submit(): Promise<void> {
     if (!canStart.value) return
@@ -44,28 +89,37 @@ export function useExtractionDialog({ assetType, job, review, start }: AssetExtr
     isSubmitting.value = true
     startError.value = ''
     try {
-      if ((await start(mode.value)) && submitting === generation) show.value = false
+      const targetedAsset = isGapFill.value ? search.request.value : undefined
+      const hasStarted = await start({ mode: mode.value, allAssets: allAssets.value, targetedAsset })
+      if (hasStarted && submitting === generation) show.value = false
     } catch (error) {
-      if (submitting === generation) startError.value = errorMessage(error, '提取任务操作失败')
+      if (submitting === generation) refused(error)
     }
     if (submitting === generation) isSubmitting.value = false
   }
 
-  function openReview(): void {
+  function follow({ goal, jobId }: Blocker): void {
     show.value = false
-    review.open()
+    if (jobId) openLongTextJob(jobId)
+    else if (goal === assetType) review.open()
+    else store.setPanel(goal)
   }
 
   watch(show, load, { immediate: true })
-  watch(mode, () => (startError.value = ''))
+  watch([mode, wantsAllAssets, search.request], () => (startError.value = ''))
   watch(
     () => store.selectedProjectId,
     () => {
       show.value = false
       mode.value = 'full'
+      wantsAllAssets.value = true
+      search.reset()
     },
   )
 
-  const changed = computed(() => store.getPendingAssetExtractionChapters(assetType, chapters.value))
-  return { mode, chapters, changed, isLoading, isSubmitting, loadError, startError, canStart, load, submit, openReview }
+  const changed = computed(() => pendingChapters(store, goals.value, chapters.value))
+  return {
+    ...{ desktop, mode, wantsAllAssets, chapters, changed, search, blockers },
+    ...{ isLoading, isSubmitting, isReady, loadError, startError, canStart, load, submit, follow },
+  }
 }

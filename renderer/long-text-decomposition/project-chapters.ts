@@ -1,7 +1,9 @@
 import type { AppStore } from '@renderer/store'
+import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { trimmedText } from '@shared/values'
+import { trimmedList, trimmedText } from '@shared/values'
+import { isProjectSourced } from './jobs'
 
 /** The saved chapters of the open project that have text: all, or those that are named. */
 export async function readLongTextProjectChapters(
@@ -33,4 +35,11 @@ export async function readLongTextProjectChapters(
       }
     })
     .filter(({ text }) => text)
+}
+
+/** What a job must be shown again to go on. Nothing for a reference work, which the host reads itself. */
+export async function readJobChapters(store: AppStore, job: LongTextJobSummary) {
+  if (!isProjectSourced(job)) return undefined
+  const { sourceChapterIds: ids } = job.configuration
+  return readLongTextProjectChapters(store, job.projectId, Array.isArray(ids) ? trimmedList(ids) : undefined)
 }

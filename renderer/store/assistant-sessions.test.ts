@@ -42,7 +42,8 @@ it('takes the proposal of a run once, also when it was cleared in between', asyn
   const producedSettingProposal = { worldviewCreates: [{ type: '地理', title: '渡口', content: '一条船' }] }
   const meta = { ...normalizeAiRun({ id: 'run', task: 'global-assistant' }), producedSettingProposal }
   const merge = () => store.mergeProducedGlobalAssistantProposal(meta, store.selectedProjectId)
-  expect(merge()).toBe(true)
+  store.updateAssistantSessionProposal({ lastProposalPrompt: '早已写回的请求' })
+  expect([merge(), store.activeGlobalAssistantSession?.lastProposalPrompt]).toEqual([true, ''])
   store.updateAssistantSessionProposal({ proposal: null })
   expect([merge(), store.activeGlobalAssistantSession?.proposal]).toEqual([false, null])
 })

@@ -144,7 +144,9 @@ export function createAssistantSessions({ state, workspaces, persistence }: Stor
     const sessionId = trimmedText(meta.assistantSessionId)
     const current = getGlobalAssistantSession(projectId, sessionId)?.proposal
     const proposal = mergeGlobalAssistantProposals(current, meta.producedSettingProposal)
-    if (!proposal || !updateAssistantSessionProposal({ proposal }, { projectId, sessionId })) return false
+    // Or asking again would answer the request behind an earlier proposal, which is long settled.
+    const origin = current ? {} : { lastProposalPrompt: '', lastAssistantReply: '' }
+    if (!proposal || !updateAssistantSessionProposal({ proposal, ...origin }, { projectId, sessionId })) return false
     mergedRunIds.add(meta.id)
     return true
   }

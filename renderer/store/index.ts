@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia'
 import { createAiRunLog } from './ai-runs'
 import { createAiTasks } from './ai-tasks'
+import { createAssetAutoImport } from './assets/auto-import'
 import { createExtractionLedger } from './assets/extraction-ledger'
 import { createPropItems } from './assets/props'
 import { createSceneFamilies, createSceneLocations } from './assets/scenes'
@@ -100,6 +101,7 @@ export const useAppStore = defineStore('app', () => {
     createPropItems(core, unread),
     reviewDrafts,
     createExtractionLedger(core),
+    createAssetAutoImport(core),
     knowledge,
     aiTasks,
     assistant,

@@ -4,7 +4,7 @@ import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
-import type { StateBackfillProgress } from '@shared/story-state/types'
+import { BACKFILL_RUNNING, type StateBackfillProgress } from '@shared/story-state/types'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, shallowReactive } from 'vue'
@@ -98,7 +98,7 @@ export function useStateBackfill() {
     const projectId = store.currentProject?.id
     const count = validChapterCount.value
     if (!projectId) return void message.warning('请先选择一个项目再执行状态补录。')
-    if (backfills.has(projectId)) return void message.info('上一次状态补录还在进行中，请稍候。')
+    if (backfills.has(projectId)) return void message.info(BACKFILL_RUNNING)
     if (count === 0) return void message.warning('当前项目还没有正文可以补录状态。')
     const agreed = await confirm({
       title: '从已有章节补录状态库',

@@ -28,7 +28,8 @@ export const CANDIDATE_LIMITS = { aliases: 10, tags: 12, evidence: 40, appearanc
 const MIN_SELECTED_CONFIDENCE = 0.55
 
 type FoundCharacter = ExtractedCharacter & LongTextIdentity
-type FoundAppearance = ExtractedAppearance & LongTextIdentity
+/** A job gives a look an identity of its own, and names its character as the parent. */
+type FoundAppearance = ExtractedAppearance & LongTextIdentity & { longTextFamilyIdentityId?: string }
 
 export interface CharacterReviewCandidate extends FoundCharacter, ReviewRow {
   /** The character that it is merged into; empty for a new one. */
@@ -153,7 +154,9 @@ const longer = (held = '', found = '') => (found.trim().length > held.length ? f
 
 export function mergeExtractedAppearances(found: readonly FoundAppearance[]): AppearanceReviewCandidate[] {
   const candidates = new Map<string, AppearanceReviewCandidate>()
-  for (const item of found) {
+  for (const look of found) {
+    const ownerId = look.longTextFamilyIdentityId
+    const item = ownerId ? { ...look, longTextIdentityId: ownerId } : look
     const [characterName, name] = [item.characterName.trim(), item.name.trim()]
     if (!characterName || !name) continue
     const key = `${entityKey(item.longTextIdentityId) || canonical(characterName)}:${item.kind}:${canonical(name)}`

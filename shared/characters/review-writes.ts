@@ -73,6 +73,11 @@ function mergedFields(held: CharacterRecord, candidate: CharacterReviewCandidate
   }
 }
 
+type Reviewed = Pick<
+  CharacterExtractionReview,
+  'projectId' | 'runId' | 'candidates' | 'appearances' | 'processedChapters'
+> & { requestId?: number }
+
 type Look = Omit<AppearanceReviewCandidate, 'evidence'> & { id: string; evidence: CharacterAppearanceEvidence[] }
 
 /** The first variant becomes the base. So before any other look, the character's own description and pictures do. */
@@ -106,7 +111,7 @@ function withLook(character: CharacterRecord, look: Look): CharacterRecord {
   return { ...character, ...state, appearanceDescription: character.appearanceDescription || baseText }
 }
 
-function chosenLooks(draft: CharacterExtractionReview, chapters: readonly { id: string; title: string }[]): Look[] {
+function chosenLooks(draft: Reviewed, chapters: readonly { id: string; title: string }[]): Look[] {
   const chapterIds = new Map([
     ...chapters.map(({ id, title }) => [title.trim(), id] as const),
     ...draft.processedChapters.map(({ chapterId, chapterTitle }) => [chapterTitle.trim(), chapterId] as const),
@@ -127,7 +132,7 @@ function chosenLooks(draft: CharacterExtractionReview, chapters: readonly { id: 
 
 /** Throws a sentence for the user when a chosen target is gone. */
 export function writeReviewedCharacters(
-  draft: CharacterExtractionReview,
+  draft: Reviewed,
   {
     characters,
     chapters,

@@ -67,7 +67,7 @@ export function preparePropCandidates(
     const confidence = prop.confidence ?? 0.75
     return {
       ...prop,
-      key: prop.identityId || `legacy:${normalizePropName(prop.name)}:${position}`,
+      key: prop.longTextIdentityId || prop.identityId || `legacy:${normalizePropName(prop.name)}:${position}`,
       confidence,
       selected: confidence >= MIN_SELECTED_CONFIDENCE,
       selectedEdited: false,

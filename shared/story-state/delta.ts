@@ -34,8 +34,8 @@ export interface RelationshipUpdate {
 }
 
 export interface ForeshadowingDelta {
-  planted: Array<{ id?: string; type?: string; description?: string; method?: string; payoff_chapter?: number }>
-  advanced: Array<{ id?: string; clue?: string; method?: string }>
+  planted: Array<{ id?: string; type: string; description: string; method: string; payoff_chapter?: number }>
+  advanced: Array<{ id?: string; clue: string; method: string }>
   resolved: Array<{ id?: string }>
 }
 
@@ -115,22 +115,22 @@ function readForeshadowing({ planted, advanced, resolved }: UnknownRecord): Fore
       const payoff = finiteNumber(thread.payoff_chapter)
       return {
         id: givenText(thread.id),
-        type: givenText(thread.type),
-        description: givenText(thread.description),
-        method: givenText(thread.method),
+        type: scalarText(thread.type),
+        description: scalarText(thread.description) || scalarText(thread.id),
+        method: scalarText(thread.method),
         payoff_chapter: Number.isSafeInteger(payoff) ? payoff : undefined,
       }
     }),
     advanced: entries(advanced, 'id').map(({ id, clue, method }) => ({
       id: givenText(id),
-      clue: givenText(clue),
-      method: givenText(method),
+      clue: scalarText(clue),
+      method: scalarText(method),
     })),
     resolved: entries(resolved, 'id').map(({ id }) => ({ id: givenText(id) })),
   }
 }
 
-/** Completes a model's answer. What an entry cannot do without is left missing, for the store to refuse. */
+/** Completes a model's answer. What only describes an entry gets a default; what names it is left missing, for the store to refuse. */
 export function readStateDelta(answer: UnknownRecord): StoryStateDelta {
   const timeline = asRecord(answer.timeline)
   return {

@@ -110,3 +110,5 @@ export interface StateBackfillResult {
   processedChapters: number
   skipped: number
 }
+
+export const BACKFILL_RUNNING = '上一次状态补录还在进行中，请稍候。'

@@ -14,4 +14,6 @@ it('shows a changed phrase whole, with a little of the text around it', () => {
   const { segments } = buildWordDiff('很久以前，一头睡着的牛。', '很久以前，船头朝着外海。')
   const shown = aroundChanges(withWholePhrases(segments), 2).map(({ value }) => value)
   expect(shown).toEqual(['……前，', '一头睡着的牛', '船头朝着外海', '。'])
+  const sentences = withWholePhrases(buildWordDiff('甲。乙', '丙。丁').segments)
+  expect(sentences.map(({ value }) => value)).toEqual(['甲', '丙', '。', '乙', '丁'])
 })

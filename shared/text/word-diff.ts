@@ -4,6 +4,7 @@ const DEFAULT_DIFF_TIMEOUT_MS = 500
 const DEFAULT_MAX_EDIT_LENGTH = 4000
 /** A word of an alphabet, a run of white space, or any other single character: Chinese has no word gaps. */
 const UNIT = /[\p{Script=Latin}\d]+|\s+|./gsu
+const SENTENCE_END = /[。！？\n]/
 
 export interface DiffSegment {
   kind: 'added' | 'removed' | 'unchanged'
@@ -67,7 +68,8 @@ export function withWholePhrases(segments: readonly DiffSegment[], longestChance
   }
   for (const [index, { kind, value }] of segments.entries()) {
     const isBetweenChanges = index > 0 && index < segments.length - 1
-    if (kind === 'unchanged' && !(isBetweenChanges && value.length <= longestChance)) {
+    const isChance = isBetweenChanges && value.length <= longestChance && !SENTENCE_END.test(value)
+    if (kind === 'unchanged' && !isChance) {
       endChange()
       joined.push({ kind, value })
       continue

@@ -9,6 +9,8 @@ import { resolveAgentMaxSteps, resolveStreamingAgentMaxSteps } from './step-limi
 import { buildAgentSystemPrompt } from './system-prompt'
 import { type AgentToolGroup, type AgentToolScope, createAgentTools } from './tool-groups'
 
+const CONVERSATIONS = ['global-assistant', 'chapter-assistant']
+
 export interface AgentPorts extends RunnerPorts {
   toolGroups: readonly AgentToolGroup[]
 }
@@ -99,6 +101,15 @@ export async function runAgentTask(
   const scope = createToolScope(run, plan, (document) => collector.collectDocument(document), stream)
   const tools = createAgentTools(plan.toolGroups, scope, requiredSkillIds.length > 0)
 
+  /** Pages merge these into the project. */
+  function handOver(): void {
+    const { settingProposal } = scope
+    if (collector.documents.length > 0) run.details.producedKnowledgeDocuments = collector.documents
+    if (Object.values(settingProposal).some((entries) => asList(entries).length > 0)) {
+      run.details.producedSettingProposal = settingProposal
+    }
+  }
+
   const { finalText, toolCalls } = await runLoop(model, run, stream ? 'AGENT_STREAM' : 'AGENT', {
     settings,
     systemPrompt: await buildAgentSystemPrompt(skills, run, prepared, plan),
@@ -110,18 +121,16 @@ export async function runAgentTask(
     recoverDisabledToolCall: tools.length === 0,
     ctx: { projectId, signal },
     handlers: stream ?? { onTextDelta() {} },
+  }).catch((error) => {
+    // An assistant has shown each call as done, so their work stands. Other runs hand over only what was accepted.
+    if (CONVERSATIONS.includes(request.task)) handOver()
+    throw error
   })
 
   noteSkillUse(ports, run, prepared, plan, toolCalls)
   if (!plan.preloadsSkills) skills.assertRequiredSkillsLoaded(request, toolCalls)
   if (plan.isDraft && !finalText.trim()) throw blankDraftError(request.task)
   const result = normalizeReply(prepared, finalText)
-
-  // Pages merge these into the project, so only an accepted run hands them over.
-  const { settingProposal } = scope
-  if (collector.documents.length > 0) run.details.producedKnowledgeDocuments = collector.documents
-  if (Object.values(settingProposal).some((entries) => asList(entries).length > 0)) {
-    run.details.producedSettingProposal = settingProposal
-  }
+  handOver()
   return result
 }

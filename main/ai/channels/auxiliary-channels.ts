@@ -2,6 +2,7 @@ import type { HostChannels } from '@main/channels/types'
 import type { KnowledgePort } from '@main/ports/knowledge'
 import type { ModelPort } from '@main/ports/model'
 import type { AiSettingsInput } from '@shared/ai/types'
+import { BACKFILL_RUNNING } from '@shared/story-state/types'
 import { trimmedText } from '@shared/values'
 import type { RunningWork } from '../runner/running-work'
 import type { TaskRunnerOptions } from '../runner/task-runner'
@@ -53,6 +54,9 @@ export function registerAuxiliaryChannels(options: AuxiliaryChannelOptions): voi
     answer('saveScreenplayArtifact', () => saveScreenplayArtifact(options, request)),
   )
 
+  // A reloaded page no longer knows of its back-fill, and a second one would pay twice.
+  const backfilling = new Set<string>()
+
   channels.handle('backfillProjectState', (payload, { windowId }) =>
     answer('backfillProjectState', () => {
       const projectId = requireProjectId(payload?.projectId)
@@ -64,7 +68,9 @@ export function registerAuxiliaryChannels(options: AuxiliaryChannelOptions): voi
           (progress) => channels.send(windowId, 'onBackfillStateProgress', progress),
           signal,
         )
-      return withBillingProject(projectId, () => work.run(backfill))
+      if (backfilling.has(projectId)) throw new Error(BACKFILL_RUNNING)
+      backfilling.add(projectId)
+      return withBillingProject(projectId, () => work.run(backfill)).finally(() => backfilling.delete(projectId))
     }),
   )
 }

@@ -19,6 +19,19 @@ describe('an edit of prose', () => {
     ['within bold', '<p><strong>甲乙</strong>丙</p>', replace('乙', '新'), '<p><strong>甲新</strong>丙</p>'],
     ['across paragraphs', paragraphs('甲乙', '丙', '丁戊'), replace('乙丙丁', '一\n\n二'), paragraphs('甲一', '二戊')],
     [
+      'quoted line by line',
+      paragraphs('乙丙(丁', '甲乙 ', '', '　　丙(<br>丁戊'),
+      replace('乙\n\n丙(\r\n丁', '一\n二'),
+      paragraphs('乙丙(丁', '甲一', '二戊'),
+    ],
+    ['after quoted lines', paragraphs('甲', '乙', '丙'), insert('甲\n乙\n', '新'), paragraphs('甲', '乙', '新', '丙')],
+    [
+      'quoted with a dash',
+      '<p>甲</p><ul><li><p>乙丙</p></li></ul>',
+      replace('甲\n- 乙', '新'),
+      '<p>新</p><ul><li><p>丙</p></li></ul>',
+    ],
+    [
       'into a list',
       '<p>甲乙</p><ul><li><p>丙</p></li><li><p>丁戊</p></li></ul>',
       replace('乙丙丁', '新'),

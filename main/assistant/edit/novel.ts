@@ -1,4 +1,4 @@
-// Edits of prose: the text is found exactly, and only the paragraphs that it touches are written anew.
+// Edits of prose: the text is found word for word, and only the paragraphs that it touches are written anew.
 import {
   type BodyParent,
   isElement,
@@ -28,13 +28,32 @@ interface Splice extends TextRange {
 
 /** A table keeps its shape when its text goes. */
 const TABLE_PART = /^(?:colgroup|thead|tbody|tfoot|tr|td|th)$/
+const LINE_END = '\u2029'
 
+const escapeRegExp = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 const textOf = (runs: Run[]) => runs.map(({ text }) => text).join('')
 const plainTextOf = (blocks: TextBlock[]) => textOf(blocks.flatMap(({ runs }) => runs)).replaceAll('\u00a0', ' ')
 
 /** Without any line breaks at paragraph ends: its offsets are those by which an edit finds its place. */
 export function getNovelEditText(body: string): string {
   return plainTextOf(textBlocksOf(parseBody(body)))
+}
+
+/**
+ * A prompt shows the body line by line, so a model quotes it with line breaks that the edit text lacks.
+ * Answers offsets into the edit text.
+ */
+function findAcrossLines(blocks: TextBlock[], wanted: string): TextRange | undefined {
+  const lined = blocks
+    .map(({ runs }) => runs.map(({ text, atom }) => (atom?.startsWith('<br') ? LINE_END : text)).join(''))
+    .join(LINE_END)
+    .replaceAll('\u00a0', ' ')
+  // A list item is shown behind a dash.
+  const lines = linesOf(wanted).map((line) => escapeRegExp(line.trim()).replace(/^- /, '(?:- )?'))
+  const match = new RegExp(lines.join(`[^\\S${LINE_END}]*${LINE_END}\\s*`)).exec(lined)
+  if (!match?.[0]) return undefined
+  const offsetOf = (index: number) => lined.slice(0, index).replaceAll(LINE_END, '').length
+  return { start: offsetOf(match.index), end: offsetOf(match.index + match[0].length) }
 }
 
 function cutAt(blocks: TextBlock[], character: number, side: 'before' | 'after'): Cut {
@@ -108,9 +127,11 @@ export function computeNovelEdit(stored: string, edit: ChapterEditRequest): Edit
   const kept = text.trim() ? body.html : ''
 
   function find(wanted: string, role: 'target' | 'anchor') {
-    const start = text.indexOf(wanted.replaceAll('\u00a0', ' '))
-    if (start < 0) throw new Error(`Could not find ${role} text: ${quoted(wanted, 50)}`)
-    return { from: cutAt(blocks, start, 'before'), to: cutAt(blocks, start + wanted.length - 1, 'after') }
+    const sought = wanted.replaceAll('\u00a0', ' ')
+    const start = text.indexOf(sought)
+    const range = start < 0 ? findAcrossLines(blocks, sought) : { start, end: start + sought.length }
+    if (!range) throw new Error(`Could not find ${role} text: ${quoted(wanted, 50)}`)
+    return { from: cutAt(blocks, range.start, 'before'), to: cutAt(blocks, range.end - 1, 'after') }
   }
 
   function inserted(): string {

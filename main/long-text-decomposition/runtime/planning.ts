@@ -1,6 +1,7 @@
 // The phases of a job, each planned from what the earlier ones saved: reading, registry, integration, coverage.
+
+import { assetExtractionTypes } from '@shared/extraction/types'
 import { planAssetIntegrationBatches } from '@shared/long-text-decomposition/assets/plan'
-import { ASSET_TOPICS } from '@shared/long-text-decomposition/assets/types'
 import type { ModelPrompt } from '@shared/long-text-decomposition/content-errors'
 import type { ReadingCard } from '@shared/long-text-decomposition/reading/card'
 import type {
@@ -42,7 +43,7 @@ const hasSimpleCards = (job: Job) => job.models.reading.promptVersion === SIMPLE
 
 /** The aliases of the target that the text itself gives. */
 function quotedAliases({ goals: [goal] }: Job, cards: readonly ReadingCard[]): string[] {
-  if (!isOneOf(goal, ASSET_TOPICS)) return []
+  if (!isOneOf(goal, assetExtractionTypes)) return []
   const aliases = cards.flatMap((card) =>
     card[goal].flatMap(({ aliases, evidenceIds }) => {
       const cited = card.evidence.filter(({ id }) => evidenceIds.includes(id))
@@ -80,12 +81,14 @@ function planIntegration(job: Job, results: Results): LongTextUnitSpec[] {
   })
   const cards = readingCards(results)
   const fits = (prompt: ModelPrompt) => assetPromptFits(job.models.integration, prompt)
-  const units = ASSET_TOPICS.filter((topic) => goals.includes(topic)).flatMap((topic) => {
-    const batches = hasSimpleCards(job)
-      ? planAssetIntegrationBatches(topic, cards, finalRegistry(results), results, integrationContextOf(job), fits)
-      : []
-    return batches.length > 0 ? batches : topicUnit(topic, topic)
-  })
+  const units = assetExtractionTypes
+    .filter((topic) => goals.includes(topic))
+    .flatMap((topic) => {
+      const batches = hasSimpleCards(job)
+        ? planAssetIntegrationBatches(topic, cards, finalRegistry(results), results, integrationContextOf(job), fits)
+        : []
+      return batches.length > 0 ? batches : topicUnit(topic, topic)
+    })
   if (goals.includes('full-book')) units.push(topicUnit('reference', 'integration'))
   if (goals.includes('adaptation')) {
     const step = choice(configuration.adaptationTask, ['stages', 'cards', 'characters'], 'lead')
@@ -133,7 +136,7 @@ export async function replanBlockedAssetIntegrations({ store, report }: RuntimeC
 
   for (const unit of await allUnits(store, access)) {
     const { id: unitId, kind, status, error = '' } = unit
-    if (!isOneOf(kind, ASSET_TOPICS) || !isOneOf(status, ['interrupted', 'failed', 'pending'])) continue
+    if (!isOneOf(kind, assetExtractionTypes) || !isOneOf(status, ['interrupted', 'failed', 'pending'])) continue
     if (!BUDGET_FAILURE.test(error)) continue
     const attempts = await allPages((paging) => store('listAttempts', { ...access, ...paging, unitId }))
     if (attempts.some(({ requestSentAt }) => requestSentAt)) continue

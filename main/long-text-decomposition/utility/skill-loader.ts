@@ -2,10 +2,11 @@
 import { loadSkillReferenceFile, routedReferenceFiles } from '@main/skills/package-files'
 import { createSkillRegistry } from '@main/skills/registry'
 import { integrationTasks } from '@shared/long-text-decomposition/integration/topics'
+import type { MethodSkill } from '@shared/long-text-decomposition/methodology'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { SIMPLE_ASSET_PROMPT_VERSION } from '@shared/long-text-decomposition/vocabulary'
 import { SCENE_GRAPH_AUTO_SKILL_ID } from '@shared/scenes/auto-description'
-import type { PickedSkill, SkillDefinition } from '@shared/skills/types'
+import type { SkillDefinition } from '@shared/skills/types'
 import { recordList, type UnknownRecord } from '@shared/values'
 import type { SkillRoots } from '../protocol'
 
@@ -18,8 +19,6 @@ const TASKS: Record<string, string | undefined> = {
   reference: REFERENCE_TASK,
   'full-book': REFERENCE_TASK,
 }
-
-export type MethodSkill = Pick<PickedSkill, 'id' | 'name' | 'content' | 'referenceContents'>
 
 export interface SkillRequest {
   job: Pick<LongTextJobSummary, 'id' | 'projectId' | 'goals' | 'models'>

@@ -35,8 +35,8 @@ test('a job gets the required skills and the best others, whole or not at all', 
   const roots = { builtinRoot: temporaryDirectory(), projectRoot: temporaryDirectory(), cloudRoots: [] }
   function add(folder: string, head: string, body = '方法') {
     mkdirSync(folder, { recursive: true })
-    const manifest = `manifest:\n  tasks:\n    - reference-style-analysis\n  ${head}`
-    writeFileSync(join(folder, 'SKILL.md'), `---\ndescription: 方法\nenabled: true\n${manifest}\n---\n${body}`)
+    const manifest = `manifest:\n  enabled: true\n  compatibility: native\n  tasks: [reference-style-analysis]\n  ${head}`
+    writeFileSync(join(folder, 'SKILL.md'), `---\ndescription: 方法\n${manifest}\n---\n${body}`)
   }
   for (const [at, id] of [...'abcde'].entries()) add(join(roots.builtinRoot, id), `priority: ${at + 1}`)
   add(join(roots.builtinRoot, 'must'), 'required: true')

@@ -99,6 +99,16 @@ it('keeps an image deleted that a late answer still lists, and writes the answer
   expect(store.hasWorkspaceImageUnread('p1', 'character', 'c')).toBe(true)
 })
 
+it('speaks of the team after a change of cover only where there is one', async () => {
+  const answers = [false, true].map((resolutionPending) => ({ ...REMOVED, teamPublished: false, resolutionPending }))
+  const { list } = await openEditor({ queueWorkspaceImageEntityOperation: async () => answers.shift()! })
+  for (const isTeam of [false, true]) {
+    await list.selectCover(C)
+    await pass(0)
+    expect(pageText()?.includes('团队云端发布未完成')).toBe(isTeam)
+  }
+})
+
 it('deletes nothing after a switch of project', async () => {
   const { store, list } = await openEditor({})
   void list.remove(A)

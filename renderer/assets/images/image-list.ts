@@ -64,7 +64,8 @@ async function moveToFront({ store, message, label }: AssetKit, owner: ImageOwne
       images: store.getWorkspaceImages(owner),
     })
     if (!answer.success) throw new Error(answer.error)
-    const warning = unpublishedWarning(answer, `${label}图片顺序已保留在本机`)
+    // The answer never says "published"; only a team project has anything left to wait for.
+    const warning = answer.resolutionPending && unpublishedWarning(answer, `${label}图片顺序已保留在本机`)
     if (warning) message.warning(warning)
   } catch (error) {
     lead(before)

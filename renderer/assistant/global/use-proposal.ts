@@ -1,6 +1,7 @@
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, ref, shallowReactive } from 'vue'
+import { isProposalCall } from '../tool-calls'
 import { assistantClaimsPreparedDiff } from './claims'
 import { generateProposal } from './generate-proposal'
 import { type Category, describeNothingWritten } from './proposal-lists'
@@ -75,9 +76,7 @@ export function useProposal() {
     if (proposal.value || isSessionBusy(activeSessionId.value)) return undefined
     const reply = store.messages.at(-1)
     if (reply?.role !== 'assistant' || !reply.content.trim() || reply.isError || reply.isCanceled) return undefined
-    const hasProposed = reply.toolCalls?.some(
-      ({ toolName, status }) => toolName.startsWith('propose_') && status === 'done',
-    )
+    const hasProposed = reply.toolCalls?.some((call) => isProposalCall(call) && call.status === 'done')
     return hasProposed || reply.id === dismissedReplyId.value ? undefined : reply
   })
 

@@ -21,6 +21,7 @@ async function start<Review>(useKind: (job: AssetExtractionHandle) => Review) {
     ...{ run: ref(), recoveryError: ref(''), busy: ref(false), resumable: ref(false), progressText: ref('') },
     ...{ chapters: vi.fn(), start: vi.fn(), resume: vi.fn(), pause: vi.fn(), acknowledge: vi.fn() },
     refresh: async () => {},
+    ...{ backgroundJob: ref(), openTask: vi.fn() },
   }
   const scope = effectScope()
   onTestFinished(() => scope.stop())

@@ -1,5 +1,6 @@
 import cytoscape, { type Core, type CoseLayoutOptions, type LayoutOptions, type Position } from 'cytoscape'
 import { buildRelationsGraphElements, SMALLEST_NODE } from './elements'
+import { legibleLabels, type NodeLabel } from './labels'
 import type { FilteredRelationsGraph, RelationsGraphFocusState } from './model'
 import { buildStylesheet } from './stylesheet'
 
@@ -8,21 +9,13 @@ const MAX_ZOOM = 2.4
 const MAX_FITTED_ZOOM = 1.15
 const MARGIN = 60
 const LARGE_CAST = 60
+/** With more characters the ring around a camp is too wide to be seen with it, and the view goes to the members. */
+const WIDE_OUTER_RING = 30
 const GOLDEN_ANGLE = Math.PI * (3 - Math.sqrt(5))
 
 export interface GraphFocus extends RelationsGraphFocusState {
   selectedId: string
   isCamp: boolean
-}
-
-export interface NodeLabel {
-  id: string
-  label: string
-  left: number
-  top: number
-  active: boolean
-  muted: boolean
-  accent: string
 }
 
 /** The library's types lack "end": work the layout out first, then move the nodes there. */
@@ -89,9 +82,10 @@ export function createDrawing(
 ) {
   const positions = new Map<string, Position>()
   let cy: Core | undefined
+  let hoveredId = ''
 
   function syncNodeLabels(): void {
-    on.labels(
+    const labels =
       cy?.nodes().map((node) => ({
         id: node.id(),
         label: node.data('label'),
@@ -100,8 +94,9 @@ export function createDrawing(
         active: node.hasClass('selected-node'),
         muted: node.hasClass('muted-node'),
         accent: node.data('accent'),
-      })) ?? [],
-    )
+        node: { top: node.renderedPosition().y, radius: node.renderedWidth() / 2 },
+      })) ?? []
+    on.labels(legibleLabels(labels, hoveredId))
   }
 
   function fitting(work: () => unknown): void {
@@ -153,13 +148,19 @@ export function createDrawing(
     drawn.on('tap', (event) => on.tap(event.target !== drawn && event.target.isNode() ? event.target.id() : ''))
     // Every pan, zoom, move and resize ends in a frame.
     drawn.on('render', syncNodeLabels)
+    drawn.on('mouseover mouseout', 'node', ({ type, target }) => {
+      hoveredId = type === 'mouseover' ? target.id() : ''
+      syncNodeLabels()
+    })
+    if (focus.isCamp && graph.nodes.length > WIDE_OUTER_RING) drawn.one('layoutstop', fit)
     applyFocusClasses(focus)
     fitting(() => drawn.layout(resolveLayout(focus, graph.nodes.length) as LayoutOptions).run())
   }
 
   function fit(): void {
     cy?.stop().resize()
-    fitting(() => cy?.fit(undefined, MARGIN))
+    const members = cy && cy.nodes().length > WIDE_OUTER_RING ? cy.nodes('.member-node, .camp-anchor') : undefined
+    fitting(() => cy?.fit(members?.nonempty() ? members : undefined, MARGIN))
   }
 
   function centreOn(nodeId: string): void {

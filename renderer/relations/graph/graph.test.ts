@@ -2,6 +2,7 @@ import { aCharacter, aWorkspace } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { parseColorToRgb, resolveAccentColor } from './colours'
 import { createDoubleTap } from './double-tap'
+import { legibleLabels } from './labels'
 import {
   buildCharacterNodeId,
   buildRelationsGraphData,
@@ -63,4 +64,23 @@ test('only two quick taps on one node make a pair', () => {
     ['a', 642],
   ] as const
   expect(taps.map(([id, time]) => isDoubleTap(id, time))).toEqual([false, false, true, false, false, false])
+})
+
+test('a name gives way to another name and to another node, unless it is pointed at', () => {
+  const at = (id: string, left: number, top: number, radius = 13) => ({
+    id,
+    label: id,
+    left,
+    top: top + 43,
+    node: { top, radius },
+    active: false,
+    muted: false,
+    accent: '',
+  })
+  const labels = [at('甲', 0, 0), at('乙', 0, 43), at('丙', 200, 0), at('丁', 210, 0, 18)]
+  const shown = (hoveredId: string) => legibleLabels(labels, hoveredId).map(({ id }) => id)
+  expect([shown(''), shown('甲')]).toEqual([
+    ['丁', '乙'],
+    ['甲', '丁', '乙'],
+  ])
 })

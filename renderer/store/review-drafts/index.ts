@@ -3,6 +3,7 @@ import {
   type AssetExtractionReview,
   allocateExtractionReviewIds,
   assetExtractionReviewEngine,
+  isEmptyReview,
   type ReviewOf,
 } from '@shared/extraction/review/draft'
 import { type AssetExtractionType, assetExtractionTypes } from '@shared/extraction/types'
@@ -123,6 +124,12 @@ export function createReviewDrafts(core: StoreCore) {
     return load
   }
 
+  /** The open project's draft of a type, unless it has nothing in it. */
+  function waitingExtractionReview(assetType: AssetExtractionType): AssetExtractionReview | undefined {
+    const draft = shelves[assetType].current.value
+    return draft && !isEmptyReview(draft) ? draft : undefined
+  }
+
   function hasPersistedAssetExtractionDraft(assetType: AssetExtractionType, projectId: string, jobId: string): boolean {
     const draft = shelves[assetType].of(projectId)
     return draft?.runId === jobId && storage.stored.has(draft)
@@ -157,6 +164,7 @@ export function createReviewDrafts(core: StoreCore) {
     clearFulltextPropExtractionReview: props.clear,
     assetExtractionReviewStorageErrors: storage.errors,
     ensureAssetExtractionReviewsLoaded,
+    waitingExtractionReview,
     hasPersistedAssetExtractionDraft,
     retryAssetExtractionDraftSave,
     cleanupDeletedProjectReviewDrafts,

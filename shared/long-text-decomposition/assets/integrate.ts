@@ -11,7 +11,7 @@ import { ContentValidationError } from '../content-errors'
 import { distinct, indexBy } from '../lists'
 import { type ReadingCard, type ReadingEvidence, scopeOf } from '../reading/card'
 import { snippetOf } from '../reading/quotes'
-import { aliasesBeside, type EntityRegistry, type RegistryEntity } from '../registry/types'
+import { type AmbiguityCluster, aliasesBeside, type EntityRegistry, type RegistryEntity } from '../registry/types'
 import { type AssetRow, readAssetRows } from './answer'
 import {
   type AssetObservation,
@@ -64,6 +64,12 @@ function entityOfAsset(
     mentionIds,
     evidenceIds: distinct([...mentions.flatMap(({ evidenceIds }) => evidenceIds), ...context.map(({ id }) => id)]),
   }
+}
+
+/** An identity whose rows could not be merged is in doubt too, or the import would add the hero twice. */
+function clustersToWatch({ ambiguityClusters, entities }: EntityRegistry): AmbiguityCluster[] {
+  const reason = '同一登记身份的资料未能归并为一张资产卡'
+  return [...ambiguityClusters, ...entities.map(({ id, kind, mentionIds }) => ({ id, kind, mentionIds, reason }))]
 }
 
 const tagsOf = (record: { tags: string[] }, row: AssetRow) => distinct([...record.tags, ...(row.tags ?? [])])
@@ -150,7 +156,9 @@ export function integrateAssetRows(
     const context = owners.flatMap((id) => around.get(id) ?? [])
     return entityOfAsset(asset, context, topic, registry)
   })
-  const ambiguities = keepAmbiguities ? {} : { ambiguityClusters: [], decisions: [] }
+  const ambiguities = keepAmbiguities
+    ? { ambiguityClusters: clustersToWatch(registry) }
+    : { ambiguityClusters: [], decisions: [] }
   const { payload, ...review } = toAssetExtractionReview(cards, { ...registry, entities, ...ambiguities })
   const output = describedPayload(topic, payload, assets)
   const ungroupedCount = assets.length - rows.length

@@ -13,6 +13,9 @@ import type { Sighting } from '../registry/lookup'
 import type { MentionKind, RegistryEntity } from '../registry/types'
 import { citedEvidence } from './observations'
 
+const KEPT_AT_EACH_END = 15
+const MAX_SOURCE_REFS = 3
+
 const LAYER_LABELS: Record<NarrativeLayer, string> = {
   present: '',
   past: '回忆',
@@ -45,6 +48,13 @@ export function contextualDescription(item: {
 export const distinctSnippets = (snippets: readonly EvidenceSnippet[]) =>
   uniqueBy(snippets, ({ chapterTitle, snippet }) => JSON.stringify([chapterTitle, snippet]))
 
+/** A result is stored as one record of limited size, and a hero is quoted thousands of times. */
+function firstAndLast<T>(passages: T[]): T[] {
+  return passages.length > 2 * KEPT_AT_EACH_END
+    ? passages.toSpliced(KEPT_AT_EACH_END, passages.length - 2 * KEPT_AT_EACH_END)
+    : passages
+}
+
 export const formTag = (form: string) => `角色形态:${form}`
 
 const firstText = (texts: readonly string[]) => texts.find(Boolean) ?? ''
@@ -61,12 +71,13 @@ function commonFields({ entity, sightings, cards }: SeenEntity<MentionKind>) {
     description: joinTexts(sightings.map(({ item }) => contextualDescription(item))),
     firstSeenTitle: firstText(chapterTitles),
     chapterTitles,
-    evidence: distinctSnippets(legacyEvidence(entity.evidenceIds, cards)),
+    evidence: firstAndLast(distinctSnippets(legacyEvidence(entity.evidenceIds, cards))),
     confidence: sightings.reduce((best, { item }) => Math.max(best, item.confidence), 0),
   }
 }
 
-const sourceRefsOf = (evidence: readonly EvidenceSnippet[]) => evidence.map((it) => ({ ...it, reason: '' }))
+const sourceRefsOf = (evidence: readonly EvidenceSnippet[]) =>
+  evidence.slice(0, MAX_SOURCE_REFS).map((it) => ({ ...it, reason: '' }))
 
 export function characterRecord(seen: SeenEntity<'character'>): ExtractedCharacter {
   const items = seen.sightings.map(({ item }) => item)
@@ -141,7 +152,7 @@ export function propRecord(seen: SeenEntity<'prop'>): ExtractedProp {
     sceneName: lastText(appearances.map(({ sceneName }) => sceneName)),
     holderName: lastText(appearances.map(({ holderName }) => holderName)),
     tags: [],
-    appearances,
+    appearances: firstAndLast(appearances),
     importance: highest(ASSET_IMPORTANCES, items),
   }
 }

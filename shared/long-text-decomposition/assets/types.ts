@@ -3,8 +3,6 @@ import type { AssetExtractionType } from '../../extraction/types'
 import type { ReadingScope } from '../reading/card'
 import type { MentionKind } from '../registry/types'
 
-export const ASSET_TOPICS = ['characters', 'scenes', 'props'] as const
-
 export const KIND_OF_TOPIC = { characters: 'character', scenes: 'scene', props: 'prop' } as const
 
 export type PayloadGroup = keyof AssetExtractionPayload

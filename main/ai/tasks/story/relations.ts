@@ -146,6 +146,7 @@ export const relationEnhanceHandler: AiTaskHandler<'relation-enhance'> = {
           '表单里已有的内容是作者的意图：名称和事实不改，只把含糊的地方写具体；待生成的字段填入实质内容，资料少就依据题材创作，不写“待补充”。',
           ...rules,
           resolveWritingStyleInstruction(context),
+          '这是供日后查阅的设定，不是正文：用陈述句写清事实和利害，不写成正在发生的场景；写作风格只影响用词。',
         ),
         replyFormat(template),
       ),

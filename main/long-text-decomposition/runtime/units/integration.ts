@@ -1,4 +1,5 @@
 import type { AssetExtractionType } from '@shared/extraction/types'
+import { assetExtractionTypes } from '@shared/extraction/types'
 import { simpleAssetIntegrationSchema } from '@shared/long-text-decomposition/assets/answer'
 import {
   collectAssetBatches,
@@ -8,7 +9,6 @@ import {
 } from '@shared/long-text-decomposition/assets/batches'
 import { materializeSimpleAssetIntegration } from '@shared/long-text-decomposition/assets/integrate'
 import { buildAssetMergePrompt, buildSimpleAssetIntegrationPrompt } from '@shared/long-text-decomposition/assets/prompt'
-import { ASSET_TOPICS } from '@shared/long-text-decomposition/assets/types'
 import { buildIntegrationPrompt } from '@shared/long-text-decomposition/integration/prompt'
 import { materializeIntegrationResult } from '@shared/long-text-decomposition/integration/result'
 import { getIntegrationWireSchema, type IntegrationTopic } from '@shared/long-text-decomposition/integration/topics'
@@ -50,7 +50,7 @@ function integrateSimpleCards(attempt: Attempt, topic: AssetExtractionType, resu
 
 async function integrateTopic(attempt: Attempt, topic: IntegrationTopic, results: LongTextResultRecord[]) {
   const { job, model } = attempt
-  const context = { title: job.title, ...job.configuration }
+  const context = job.configuration
   const registry = finalRegistry(results)
   const schema = getIntegrationWireSchema(topic)
   const { prompt, ...shown } = buildIntegrationPrompt({
@@ -62,7 +62,8 @@ async function integrateTopic(attempt: Attempt, topic: IntegrationTopic, results
     skills: await attempt.context.loadSkills({ job, topic, context }),
     fits: (candidate) => attempt.fits(candidate, schema),
   })
-  const toResult = (answer: unknown) => materializeIntegrationResult(answer, { topic, registry, context, ...shown })
+  const toResult = (answer: unknown) =>
+    materializeIntegrationResult(answer, { topic, registry, context, title: job.title, ...shown })
   return attempt.askAndSave({ prompt, schema, toResult })
 }
 
@@ -70,7 +71,7 @@ export async function runIntegration(attempt: Attempt): Promise<void> {
   const { job, unit } = attempt
   const topic = unit.input?.topic
   const results = await readUnitResults(attempt.context.store, attempt.access, unit)
-  return job.models.reading.promptVersion === SIMPLE_ASSET_PROMPT_VERSION && isOneOf(topic, ASSET_TOPICS)
+  return job.models.reading.promptVersion === SIMPLE_ASSET_PROMPT_VERSION && isOneOf(topic, assetExtractionTypes)
     ? integrateSimpleCards(attempt, topic, results)
     : integrateTopic(attempt, topic as IntegrationTopic, results)
 }

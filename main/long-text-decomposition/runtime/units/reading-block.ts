@@ -1,5 +1,5 @@
 // A few chapters read by one agent, which hands them in one by one. What is saved is never sent again.
-import { ASSET_TOPICS } from '@shared/long-text-decomposition/assets/types'
+import { assetExtractionTypes } from '@shared/extraction/types'
 import type { ReadingBatch } from '@shared/long-text-decomposition/reading/card'
 import {
   buildSimpleAssetReadingPrompt,
@@ -25,14 +25,14 @@ export function materializeForGoals(job: LongTextJobSummary, answer: unknown, ch
   const batch = materializeSimpleAssetReading(answer, chunks, readingScopeOf(job))
   if (!job.configuration.targetedAsset) return batch
   const emptied = Object.fromEntries(
-    ASSET_TOPICS.filter((topic) => !job.goals.includes(topic)).map((topic) => [topic, []]),
+    assetExtractionTypes.filter((topic) => !job.goals.includes(topic)).map((topic) => [topic, []]),
   )
   return { ...batch, cards: batch.cards.map((card) => ({ ...card, ...emptied })) }
 }
 
 function joinParts(parts: readonly unknown[], chunkId: string | undefined) {
   const cards = parts.flatMap((part) => recordList(asRecord(part).cards))
-  const lists = ASSET_TOPICS.map((topic) => [topic, cards.flatMap((card) => recordList(card[topic]))])
+  const lists = assetExtractionTypes.map((topic) => [topic, cards.flatMap((card) => recordList(card[topic]))])
   return { cards: [{ chunkId, ...Object.fromEntries(lists) }] }
 }
 
@@ -43,7 +43,7 @@ function submissionRules(
   const describe = ({ stagedPartId, cards }: LongTextReadingPart) => ({
     partId: stagedPartId,
     names: recordList(cards).flatMap((card) =>
-      ASSET_TOPICS.flatMap((topic) => recordList(card[topic]).map(({ name }) => name)),
+      assetExtractionTypes.flatMap((topic) => recordList(card[topic]).map(({ name }) => name)),
     ),
   })
   const units = checkpoints.map(({ id, chunks, parts }) => ({

@@ -1,4 +1,4 @@
-import { ASSET_TOPICS } from '@shared/long-text-decomposition/assets/types'
+import { assetExtractionTypes } from '@shared/extraction/types'
 import type { ReadingCard } from '@shared/long-text-decomposition/reading/card'
 import { buildEntityRegistry } from '@shared/long-text-decomposition/registry/build'
 import {
@@ -17,6 +17,7 @@ import { type EntityRegistry, registryDecisionsSchema } from '@shared/long-text-
 import { isTansyWorkflow } from '@shared/long-text-decomposition/vocabulary'
 import { isOneOf, trimmedList } from '@shared/values'
 import type { Attempt } from '../attempt'
+import { plainPromptFits } from '../budget'
 import { allPages, REGISTRY_UNIT_ID, readingCards, readingScopeOf, readUnitResults } from '../saved'
 
 async function readSavedRounds({ context: { store }, access, unit }: Attempt): Promise<unknown> {
@@ -32,8 +33,9 @@ async function judgeInRounds(attempt: Attempt, registry: EntityRegistry, cards: 
     registry,
     cards,
     saved,
-    hasAssetGoals: attempt.job.goals.some((goal) => isOneOf(goal, ASSET_TOPICS)),
-    fits: (prompt) => attempt.fits(prompt, registryDecisionsSchema),
+    hasAssetGoals: attempt.job.goals.some((goal) => isOneOf(goal, assetExtractionTypes)),
+    // Without this attempt's feedback: the rounds must come out the same in every attempt.
+    fits: (prompt) => plainPromptFits(attempt.model, prompt, registryDecisionsSchema),
     ask: (prompt) => attempt.ask(prompt, registryDecisionsSchema),
     onProgress(progress) {
       attempt.facts.progress = progress

@@ -6,7 +6,7 @@ import { viewOf } from '@shared/extraction/run/progress'
 import type { AssetExtractionView } from '@shared/extraction/view'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
-import { useResumableAssetExtraction } from './handle'
+import { useRunExtraction } from './run-handle'
 import type { ExtractionReview } from './types'
 
 useFakeClock()
@@ -38,7 +38,7 @@ async function openHandle() {
   const publish = vi.fn<ExtractionReview['publish']>(async () => {})
   const scope = effectScope()
   onTestFinished(() => scope.stop())
-  const job = scope.run(() => useResumableAssetExtraction('props', publish))!
+  const job = scope.run(() => useRunExtraction('props', publish))!
   await pass(0)
   async function tell(changes: Partial<AssetExtractionView>) {
     bridge.emit('onAssetExtractionProgress', { ...FIRST, ...changes })

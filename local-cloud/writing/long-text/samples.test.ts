@@ -1,0 +1,101 @@
+// The samples go through the checks of a model's answers. Spoilt in one place each, they show those checks too.
+import type { ModelPrompt } from '@shared/long-text-decomposition/content-errors'
+import { utf8Bytes } from '@shared/long-text-decomposition/encoding'
+import { buildIntegrationPrompt } from '@shared/long-text-decomposition/integration/prompt'
+import { materializeIntegrationResult } from '@shared/long-text-decomposition/integration/result'
+import { getIntegrationWireSchema, type IntegrationTopic } from '@shared/long-text-decomposition/integration/topics'
+import { buildReadingPrompt } from '@shared/long-text-decomposition/reading/prompt'
+import { buildSimpleAssetReadingPrompt } from '@shared/long-text-decomposition/reading/simple'
+import { materializeReadingCard } from '@shared/long-text-decomposition/reading/validate'
+import { buildEntityRegistry } from '@shared/long-text-decomposition/registry/build'
+import { judgeRegistry } from '@shared/long-text-decomposition/registry/rounds'
+import { chunkOf, failureOf, MODEL, SCOPE } from '@shared/long-text-decomposition/testing'
+import { expect, it } from 'vitest'
+import { sampleLongTextAnswer } from './answers'
+import { longTextTaskType } from './material'
+import { sampleLongTextCalls } from './tool-calls'
+
+function requestOf({ system, user }: ModelPrompt, tools: object[] = []) {
+  const requestBody = { instructions: system, input: user, tools }
+  return { taskType: longTextTaskType(requestBody) ?? '', body: { requestBody } }
+}
+
+const answerTo = (prompt: ModelPrompt) => sampleLongTextAnswer(requestOf(prompt)) ?? ''
+const fits = ({ system, user }: ModelPrompt) => utf8Bytes(system + user) < 22_000
+
+const cards = Array.from({ length: 60 }, (_, at) => chunkOf(at + 1)).map((chunk) =>
+  materializeReadingCard(answerTo(buildReadingPrompt(chunk)), chunk, SCOPE),
+)
+const registry = await judgeRegistry({
+  ...{ registry: buildEntityRegistry(cards, SCOPE), cards, hasAssetGoals: true, fits },
+  ask: async (prompt) => answerTo(prompt),
+  onProgress: () => {},
+})
+const context = { leadSelection: { name: '林晚' }, stages: [{ id: 'stage-7' }], cards: [{}], referenceWorkId: 'work-1' }
+
+function integrate(topic: IntegrationTopic, spoil = (reply: string) => reply) {
+  const { prompt, ...shown } = buildIntegrationPrompt({ topic, cards, registry, context, model: MODEL, fits })
+  expect(fits(prompt)).toBe(true)
+  getIntegrationWireSchema(topic).parse(JSON.parse(answerTo(prompt)))
+  return materializeIntegrationResult(spoil(answerTo(prompt)), { topic, registry, context, title: '渡口', ...shown })
+}
+
+const evidence = [{ chapterTitle: '第1章', snippet: '林晚上了船。\n' }]
+const importable = { assetReviewWriteEligible: true, assetReviewSidecar: { unresolvedClusters: [] } }
+
+it.each<[IntegrationTopic, object]>([
+  ['characters', { ...importable, assetPayload: { characters: [{ name: '示例人物', evidence }] } }],
+  ['scenes', { ...importable, assetPayload: { scenes: [{ name: '示例场景' }] }, entityCoverageComplete: true }],
+  ['props', { ...importable, assetPayload: { props: [{ name: '示例道具' }] } }],
+  [
+    'reference',
+    {
+      documents: Array(9).fill({
+        sourceLabel: '渡口',
+        metadata: { referenceWorkId: 'work-1', longTextEvidence: [{}] },
+      }),
+    },
+  ],
+  ['adaptation-lead', { analysis: { candidates: [{ name: '示例人物' }] } }],
+  ['adaptation-stages', { analysis: { stages: [{ sourceChapterEnd: 60, targetEpisodeEnd: 80 }] } }],
+  ['adaptation-cards', { analysis: { cards: [{ id: 'stage-7-card-1' }] } }],
+  ['adaptation-characters', { analysis: { characters: [{ id: 'character-1', lastAppearanceChapter: 60 }] } }],
+])('integrates a book that is too long to be quoted whole: %s', (topic, result) => {
+  expect(integrate(topic)).toMatchObject(result)
+})
+
+it.each<[string, IntegrationTopic, string | RegExp, string]>([
+  ['INTEGRATION_INCOMPLETE', 'props', '"complete":true', '"complete":false'],
+  ['UNKNOWN_EVIDENCE', 'props', '"evidenceId":"@e1"', '"evidenceId":"@e999"'],
+  ['MIXED_EVIDENCE_FORMAT', 'props', '"evidenceId":"@e1"', '"evidenceId":"@e1","snippet":"船"'],
+  ['UNBOUND_ASSET_EVIDENCE', 'props', '"evidenceId":"@e1"', '"evidenceId":"@e2"'],
+  ['ASSET_IDENTITY_BINDING', 'props', '@a3', '@a1'],
+  ['ASSET_NAME_MISMATCH', 'props', '"name":"示例道具"', '"name":"铜钥匙"'],
+  ['UNKNOWN_CHAPTER_TITLE', 'props', '第1章', '尾声'],
+  ['INVALID_BINDING_PATH', 'props', 'props.0', 'props.1'],
+  ['MISSING_EVIDENCE_BINDING', 'props', /"evidenceBindings".*/, '"evidenceBindings":[]}'],
+  ['UNREVIEWED_ENTITY', 'props', /"output".*/, '"output":{"props":[]},"evidenceBindings":[]}'],
+  ['REFERENCE_BINDING_MISMATCH', 'reference', '"@e1"', '"@e1","@e2"'],
+  ['CHAPTER_NUMBER_MISMATCH', 'adaptation-lead', '"chapterNumber":1', '"chapterNumber":2'],
+  ['ADAPTATION_RANGE_OUTSIDE_SOURCE', 'adaptation-stages', ':60', ':61'],
+  ['UNKNOWN_CONFIRMED_STAGE', 'adaptation-cards', 'stage-7', 'stage-8'],
+])('refuses a topic with %s', (code, topic, right, wrong) => {
+  expect(failureOf(() => integrate(topic, (reply) => reply.replace(right, wrong)))).toBe(code)
+})
+
+it('fills a gap only with its target, from the paragraph that names it', () => {
+  const chunks = [chunkOf(1, '起雾了。\n船夫人称“老渡”。'), chunkOf(2, '无人。')]
+  const { system, user } = buildSimpleAssetReadingPrompt(chunks, {
+    targetedAsset: { name: '船夫' },
+    assetType: 'characters',
+  })
+  const task = `${user}\n\n【工具提交协议】\n{"unitIds":["reading:chunk-1","reading:chunk-2"]}`
+  const [call] = sampleLongTextCalls(requestOf({ system, user: task }, [{ name: 'submit_decomposition' }]))
+  const target = expect.objectContaining({ name: '船夫', aliases: ['老渡'], sources: ['p0002'] })
+  expect(call?.arguments).toEqual({
+    items: [
+      { unitId: 'reading:chunk-1', data: { cards: [{ chunkId: 'chunk-1', characters: [target] }] } },
+      { unitId: 'reading:chunk-2', data: { cards: [{ chunkId: 'chunk-2' }] } },
+    ],
+  })
+})

@@ -1,0 +1,78 @@
+import type { RecordedRequest } from '@local-cloud/recorder'
+import { sampleLongTextAnswer } from '@local-cloud/writing/long-text/answers'
+import { AUTHOR } from '@main/cloud/testing'
+import { asRecord, parseJson, recordList } from '@shared/values'
+import { describe, expect, it } from 'vitest'
+import { startTestLongText } from './testing'
+
+const READING = 'long-text-reading'
+const REGISTRY = 'long-text-registry'
+
+const book = (chapters: number) =>
+  Array.from({ length: chapters }, (_, at) => `第${at + 1}章 渡口\r\n林晚在第${at + 1}天上了船。\r\n`).join('')
+
+const sampleOf = (request: RecordedRequest) => asRecord(parseJson(sampleLongTextAnswer(request)))
+
+function withTenMentions(request: RecordedRequest) {
+  const card = sampleOf(request)
+  const [person] = recordList(card.characters)
+  const others = [...'甲乙丙丁戊己庚'].map((name) => ({ ...person, id: name, name: `路人${name}` }))
+  return { json: { ...card, characters: [person, ...others] } }
+}
+
+function withUnknownMention(request: RecordedRequest) {
+  const decisions = recordList(sampleOf(request).decisions)
+  return { json: { decisions: [...decisions, { ...decisions[0], toMentionId: 'm99999' }] } }
+}
+
+describe('a job over a reference work', { timeout: 180_000 }, () => {
+  it('judges a long registry in rounds, and publishes its documents once, under a later login', async () => {
+    const { start, ask, cloud, requests, writeReference, channels, load, save, stored } = await startTestLongText()
+    writeReference(book(100))
+    const stalePage = await load()
+    cloud.queueReply(READING, ...Array(100).fill(withTenMentions))
+    cloud.queueReply(REGISTRY, withUnknownMention)
+    const job = await start({ referenceWorkId: 'work', goals: ['full-book', 'characters', 'scenes', 'props'] })
+    expect((await job.atRest()).status).toBe('awaiting_review')
+    expect(requests(READING)).toHaveLength(100)
+    expect(requests(REGISTRY).length).toBeGreaterThan(1)
+
+    await channels.invoke('logoutDuskmere', undefined)
+    await channels.invoke('loginDuskmere', AUTHOR)
+    const units = await job.units()
+    const adopt = (unitId: string) => {
+      const resultId = units.find(({ id }) => id === unitId)!.resultId!
+      return ask({ operation: 'publish-reference', ...job.access, resultId, referenceWorkId: 'work' })
+    }
+    await expect(adopt('integration:props')).rejects.toThrow('该结果不是此参考作品的可采纳拆书文档')
+    const first = await adopt('integration:reference')
+    await save(stalePage)
+    expect(await adopt('integration:reference')).toEqual({ ...first, replayed: true })
+    const ids = (documents: { id: string }[]) => documents.map(({ id }) => id).sort()
+    expect(ids((await stored()).knowledgeDocuments)).toEqual(ids(first.documents))
+  })
+
+  it('numbers the chapters as an adaptation does, and reads the book once for all its steps', async () => {
+    const { start, ask, cloud, requests, writeReference, longText } = await startTestLongText()
+    writeReference(`写在前面的话。\r\n${book(3)}`)
+    cloud.queueReply(READING, '这不是 JSON')
+    const lead = await start({ referenceWorkId: 'work', goals: ['adaptation'], title: '主角' })
+    const { status, source } = await lead.atRest()
+    expect(status).toBe('awaiting_review')
+    expect(requests(READING).filter(({ prompt }) => prompt.includes('"code":"INVALID_JSON"'))).toHaveLength(1)
+    const { chapters, legacySource } = await ask({ operation: 'source', ...lead.access })
+    expect(chapters.map(({ id }) => id)).toEqual(['chapter-1-1', 'chapter-2-2', 'chapter-3-3'])
+    expect(legacySource?.chapters.map(({ id }) => id)).toEqual(chapters.map(({ id }) => id))
+
+    await longText.withScopeTransition(async () => {})
+    const leadSelection = { name: '示例人物', confirmed: true }
+    const configuration = { adaptationTask: 'stages', leadSelection, expectedSourceHash: source.hash }
+    const stages = await start({ referenceWorkId: 'work', goals: ['adaptation'], title: '阶段', configuration })
+    expect((await stages.atRest()).status).toBe('awaiting_review')
+    expect(requests(READING)).toHaveLength(4)
+
+    writeReference(book(4))
+    const changed = start({ referenceWorkId: 'work', goals: ['adaptation'], configuration })
+    await expect(changed).rejects.toThrow('来源正文已变化，请重新拆解；本次没有发起模型调用')
+  })
+})

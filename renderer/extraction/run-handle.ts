@@ -1,0 +1,182 @@
+import { readLongTextProjectChapters } from '@renderer/long-text-decomposition/project-chapters'
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import type { AssetExtractionType } from '@shared/extraction/types'
+import type { AssetExtractionCommand, AssetExtractionKey, AssetExtractionView } from '@shared/extraction/view'
+import { errorMessage } from '@shared/values'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { sendCommand, trackRun } from './commands'
+import { buildExtractionContext } from './contexts'
+import { extractionProgressText } from './progress'
+import type { AssetExtractionHandle, ExtractionReview, ExtractionStartInput } from './types'
+
+const BACKSTOP_POLL_MS = 2000
+const UNREADABLE = '无法读取提取进度'
+
+const versionOf = ({ id, revision }: AssetExtractionView) => `${id}:${revision}`
+const logFailure = (error: unknown) => console.error('[asset-extraction]', error)
+
+/** Follows the open project's run of one asset type, and hands each new view to `publish` once, in order. */
+export function useRunExtraction(
+  assetType: AssetExtractionType,
+  publish: ExtractionReview['publish'],
+): AssetExtractionHandle {
+  const store = useAppStore()
+  const run = shallowRef<AssetExtractionView>()
+  const readError = ref('')
+  /** While this is set nothing is published; `resume` tries again. */
+  const draftError = ref('')
+  const starting = ref(false)
+  const busy = computed(() => starting.value || run.value?.status === 'running')
+  let queue = Promise.resolve()
+  /** Rises with whatever makes a read that is under way out of date. */
+  let version = 0
+  let published = ''
+  let disposed = false
+
+  const currentKey = (): AssetExtractionKey => ({ projectId: store.selectedProjectId, assetType })
+  const isCurrent = (key: AssetExtractionKey) =>
+    !disposed && key.projectId === store.selectedProjectId && key.assetType === assetType
+
+  async function accept(view: AssetExtractionView): Promise<void> {
+    if (!isCurrent(view)) return
+    const shown = run.value
+    readError.value = view.revision < 0 ? view.error || UNREADABLE : ''
+    if (readError.value) {
+      run.value = shown && { ...shown, status: 'paused', error: readError.value }
+      return
+    }
+    const revisionShown = shown?.id === view.id ? shown.revision : -1
+    if (view.revision < revisionShown) return
+    // A retry is told by an event only: a poll of the same revision must not take that back.
+    const keepsRetryNote = view.revision === revisionShown && shown?.description.startsWith(`${view.description} · `)
+    if (!keepsRetryNote) run.value = view
+    if (draftError.value || !view.reviewPending || versionOf(view) === published) return
+    await publish(view)
+    if (isCurrent(view)) published = versionOf(view)
+  }
+
+  /** What cannot be saved is not worth paying for: the run waits. */
+  function stopAfterFailedDraft({ projectId }: AssetExtractionView, error: unknown): void {
+    console.error('[asset-extraction] review projection failed:', error)
+    if (isCurrent({ projectId, assetType })) draftError.value = `审核草稿保存失败：${errorMessage(error)}`
+    sendCommand(store, { operation: 'pause', projectId, assetType }).catch(() => undefined)
+  }
+
+  function enqueue(view: AssetExtractionView | undefined): Promise<void> {
+    if (view) queue = queue.then(() => accept(view)).catch((error) => stopAfterFailedDraft(view, error))
+    return queue
+  }
+
+  async function command(sent: AssetExtractionCommand): Promise<AssetExtractionView | undefined> {
+    const view = await sendCommand(store, sent)
+    version++
+    await enqueue(view)
+    return view
+  }
+
+  async function read(key: AssetExtractionKey, failure: string): Promise<AssetExtractionView | undefined> {
+    const reading = isCurrent(key) ? ++version : -1
+    const isFresh = () => reading === version && isCurrent(key)
+    try {
+      const view = await sendCommand(store, { operation: 'get', ...key }, failure)
+      if (isFresh() && view) void enqueue(view)
+      else if (isFresh()) {
+        run.value = undefined
+        readError.value = ''
+      }
+      return view
+    } catch (error) {
+      if (isFresh()) readError.value = errorMessage(error, failure)
+      throw error
+    }
+  }
+
+  async function refresh(): Promise<void> {
+    if (disposed || !store.selectedProjectId) return
+    await read(currentKey(), UNREADABLE)
+    await queue
+  }
+
+  const track = (key: AssetExtractionKey, sent: AssetExtractionCommand) =>
+    trackRun(
+      store,
+      key,
+      () => command(sent),
+      () => read(key, '读取后台提取进度失败'),
+    )
+
+  const chapters = () => readLongTextProjectChapters(store, store.selectedProjectId)
+
+  async function start({ targetedAsset, ...input }: ExtractionStartInput, allAssets = false): Promise<void> {
+    if (allAssets || targetedAsset) throw new Error('统一资产提取任务不可用')
+    if (starting.value) return
+    const key = currentKey()
+    starting.value = true
+    draftError.value = ''
+    try {
+      const context = buildExtractionContext(store, assetType)
+      await track(key, { operation: 'start', input: { ...input, ...key, context } })
+    } finally {
+      starting.value = false
+    }
+  }
+
+  async function resume(): Promise<void> {
+    const key = currentKey()
+    draftError.value = ''
+    published = ''
+    await refresh()
+    if (draftError.value) throw new Error('审核草稿保存失败，请先重试保存')
+    if (!isCurrent(key) || run.value?.status === 'completed') return
+    try {
+      await track(key, { operation: 'resume', ...key, chapters: await chapters() })
+    } catch (error) {
+      await refresh().catch(() => undefined)
+      throw error
+    }
+  }
+
+  async function acknowledge(runId: string | undefined): Promise<void> {
+    if (!runId) return
+    await queue
+    const view = run.value
+    if (view?.id !== runId || !isCurrent(view)) throw new Error('项目或提取任务已变化，请切回来源项目后重试保存')
+    // A review that failed only at its last step is completed a second time.
+    if (!view.reviewPending) return
+    if (draftError.value || published !== versionOf(view)) throw new Error('审核结果尚未保存，请先重试保存')
+    await command({ operation: 'acknowledge', ...currentKey(), runId, revision: view.revision })
+  }
+
+  function followProject(): void {
+    version++
+    run.value = undefined
+    readError.value = draftError.value = published = ''
+    refresh().catch(logFailure)
+  }
+
+  const unsubscribe = platformApi.onAssetExtractionProgress(enqueue)
+  const backstop = setInterval(() => busy.value && refresh().catch(logFailure), BACKSTOP_POLL_MS)
+  watch(() => store.selectedProjectId, followProject, { immediate: true, flush: 'sync' })
+  onScopeDispose(() => {
+    disposed = true
+    clearInterval(backstop)
+    unsubscribe()
+  })
+
+  return {
+    run,
+    backgroundJob: computed(() => undefined),
+    recoveryError: computed(() => draftError.value || readError.value),
+    busy,
+    resumable: computed(() => run.value?.status === 'paused'),
+    progressText: computed(() => (run.value ? extractionProgressText(run.value) : '')),
+    chapters,
+    start,
+    resume,
+    pause: async () => void (await command({ operation: 'pause', ...currentKey() })),
+    acknowledge,
+    refresh,
+    openTask() {},
+  }
+}

@@ -1,0 +1,163 @@
+import { useClock } from '@renderer/ai/elapsed'
+import { useConfirm } from '@renderer/design/confirm'
+import { useAppStore } from '@renderer/store'
+import type {
+  LongTextAttemptDiagnostic,
+  LongTextAttemptRecord,
+  LongTextJobSummary,
+  LongTextResultRecord,
+  LongTextUnitRecord,
+} from '@shared/long-text-decomposition/records'
+import { asRecord, errorMessage } from '@shared/values'
+import { computed, type Ref, ref, watch } from 'vue'
+import { controlLongTextJob, type LongTextControl, longTextCommand, readLongTextResult } from '../client'
+import { accessOf, isLongTextJobActive } from '../jobs'
+import { readJobChapters } from '../project-chapters'
+import { isUnitFailed, longTextUnitRetryState, orderLongTextUnits } from '../units'
+import { useLatest } from './use-latest'
+import { useTaskLists } from './use-task-lists'
+
+type Job = Readonly<Ref<LongTextJobSummary>>
+
+export type Task = ReturnType<typeof useTask>
+
+/** One unit with its attempts, and either its result or why an attempt failed. */
+function useUnitDetail(job: Job, { units }: ReturnType<typeof useTaskLists>) {
+  const access = accessOf(job.value)
+  const selectedUnitId = ref('')
+  const selectedUnit = computed(() => units.value.get(selectedUnitId.value))
+  const result = useLatest<LongTextResultRecord>()
+  const diagnostic = useLatest<LongTextAttemptDiagnostic>()
+  const diagnosedAttemptId = ref('')
+
+  function hideDiagnostic(): void {
+    diagnostic.clear()
+    diagnosedAttemptId.value = ''
+  }
+
+  function viewResult(resultId: string | undefined): void {
+    result.clear()
+    if (resultId) void result.load(() => readLongTextResult(access, resultId))
+  }
+
+  function viewDiagnostic({ id: attemptId, unitId }: LongTextAttemptRecord): void {
+    diagnostic.clear()
+    diagnosedAttemptId.value = attemptId
+    void diagnostic.load(async () => {
+      const found = await longTextCommand({ operation: 'diagnostic', ...access, attemptId })
+      if (!found) throw new Error('该次尝试没有可读取的失败诊断。')
+      if (found.jobId !== access.jobId || found.unitId !== unitId || found.attemptId !== attemptId)
+        throw new Error('失败诊断与当前调用不匹配，请重新打开任务')
+      return found
+    })
+  }
+
+  watch(selectedUnitId, hideDiagnostic)
+  watch(() => (selectedUnit.value?.status === 'done' ? selectedUnit.value.resultId : undefined), viewResult)
+  return { selectedUnitId, selectedUnit, result, diagnostic, diagnosedAttemptId, viewDiagnostic, hideDiagnostic }
+}
+
+/** One control at a time. */
+function useControls(job: Job) {
+  const store = useAppStore()
+  const confirm = useConfirm()
+  const access = accessOf(job.value)
+  const acting = ref(false)
+  const controlError = ref('')
+  const publicationMessage = ref('')
+
+  async function act(work: () => Promise<unknown>): Promise<void> {
+    if (acting.value) return
+    acting.value = true
+    controlError.value = ''
+    await work().catch((error) => (controlError.value = errorMessage(error, '长文操作失败')))
+    acting.value = false
+  }
+
+  const control = (sent: LongTextControl, allowUnknownRetry = false) =>
+    act(async () => {
+      const goesOn = sent.operation === 'resume' || sent.operation === 'retry'
+      const chapters = goesOn ? await readJobChapters(store, job.value) : undefined
+      await controlLongTextJob(access, sent, { allowUnknownRetry, chapters })
+    })
+
+  async function retry(unit: LongTextUnitRecord): Promise<void> {
+    if (longTextUnitRetryState(unit, job.value.maxAttempts).disabled) return
+    const isUnknown = unit.status === 'submission_unknown'
+    const question = {
+      title: '重试待核实请求',
+      content: '上次请求可能已被模型服务受理。重新调用可能再次产生费用；已保存的其他成果会保留。',
+      positiveText: '新建一次尝试',
+      negativeText: '返回',
+    }
+    if (!isUnknown || (await confirm(question))) await control({ operation: 'retry', unitId: unit.id }, isUnknown)
+  }
+
+  async function cancel(): Promise<void> {
+    const isAgreed = await confirm({
+      title: '取消任务并释放占用',
+      content: `“${job.value.title}”取消后不能再继续，尚未入库的候选也不会再入库。已入库的资产保留，已保存的成果仍可在这里查看。`,
+      positiveText: '取消任务',
+      negativeText: '返回',
+      danger: true,
+    })
+    if (isAgreed) await control({ operation: 'cancel' })
+  }
+
+  const adoptReference = (resultId: string) =>
+    act(async () => {
+      const { configuration, source } = job.value
+      const { documents } = await longTextCommand({
+        operation: 'publish-reference',
+        ...access,
+        resultId,
+        referenceWorkId: configuration.referenceWorkId ?? '',
+        expectedSourceHash: source.hash,
+      })
+      store.mergeKnowledgeDocuments(documents)
+      publicationMessage.value = `已采纳 ${documents.length} 篇参考拆书文档。人物、场景和道具仍需各自审核。`
+    })
+
+  return { acting, controlError, publicationMessage, control, retry, cancel, adoptReference }
+}
+
+/** The panel's state for one job. Another job gets a state of its own, so no late answer can reach the wrong one. */
+export function useTask(job: Job) {
+  const lists = useTaskLists(job)
+  const detail = useUnitDetail(job, lists)
+  const taskFilter = ref<'all' | 'failed' | { title: string; unitIds: string[] }>('all')
+  const ordered = computed(() => orderLongTextUnits(lists.units.value.values()))
+  const failedUnits = computed(() => ordered.value.filter(isUnitFailed))
+
+  const shownUnits = computed(() => {
+    const filter = taskFilter.value
+    if (typeof filter === 'string') return filter === 'all' ? ordered.value : failedUnits.value
+    // With the block that reads for them.
+    const ids = new Set(filter.unitIds.flatMap((id) => [id, lists.units.value.get(id)?.input?.managedBy]))
+    return ordered.value.filter(({ id }) => ids.has(id))
+  })
+
+  function showFailedTasks(): void {
+    lists.activeTab.value = 'units'
+    taskFilter.value = 'failed'
+    detail.selectedUnitId.value = failedUnits.value[0]?.id ?? ''
+  }
+
+  const isReferenceJob = computed(() => !!job.value.configuration.referenceWorkId)
+  return {
+    job,
+    ...lists,
+    ...detail,
+    ...useControls(job),
+    taskFilter,
+    shownUnits,
+    failedUnits,
+    showFailedTasks,
+    now: useClock(() => isLongTextJobActive(job.value)),
+    /** The finished unit whose documents can be adopted. */
+    referenceUnit: computed(() =>
+      ordered.value.find(({ input, resultId }) => isReferenceJob.value && resultId && input?.topic === 'reference'),
+    ),
+    canAdopt: computed(() => isReferenceJob.value && asRecord(detail.result.value?.data).topic === 'reference'),
+  }
+}

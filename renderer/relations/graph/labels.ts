@@ -1,0 +1,45 @@
+// Names keep their size at every zoom, so in a crowd there is no room for all of them.
+
+const LINE_HEIGHT = 18
+const CHARACTER_WIDTH = 12
+const PADDING = 12
+const MAX_CHARACTERS = 9
+
+/** All in pixels of the view. */
+export interface NodeLabel {
+  id: string
+  label: string
+  left: number
+  top: number
+  active: boolean
+  muted: boolean
+  accent: string
+  /** Its node, which stands above it. */
+  node: { top: number; radius: number }
+}
+
+const halfWidth = ({ label }: NodeLabel) => (Math.min(label.length, MAX_CHARACTERS) * CHARACTER_WIDTH + PADDING) / 2
+
+const liesOnLabel = (one: NodeLabel, other: NodeLabel) =>
+  Math.abs(one.top - other.top) < LINE_HEIGHT && Math.abs(one.left - other.left) < halfWidth(one) + halfWidth(other)
+
+const liesOnNode = (one: NodeLabel, { left, node }: NodeLabel) =>
+  Math.abs(one.top - node.top) < node.radius + LINE_HEIGHT / 4 &&
+  Math.abs(one.left - left) < halfWidth(one) + node.radius
+
+/**
+ * Leaves out a name that would cover another one, or be taken for that of another node. The selected node and the one
+ * under the pointer always have theirs; then come those in focus, the best connected first.
+ */
+export function legibleLabels(labels: readonly NodeLabel[], hoveredId: string): NodeLabel[] {
+  const isWanted = ({ id, active }: NodeLabel) => active || id === hoveredId
+  const candidates = labels
+    .filter((one) => !isWanted(one))
+    .sort((a, b) => Number(a.muted) - Number(b.muted) || b.node.radius - a.node.radius)
+  const shown = labels.filter(isWanted)
+  for (const one of candidates) {
+    const misleads = labels.some((other) => other !== one && (one.muted || !other.muted) && liesOnNode(one, other))
+    if (!misleads && !shown.some((other) => liesOnLabel(one, other))) shown.push(one)
+  }
+  return shown
+}

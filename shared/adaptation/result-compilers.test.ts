@@ -1,0 +1,37 @@
+import { expect, it } from 'vitest'
+import { evidence, list } from './draft-values'
+import { compileCardResult, compileCharacterResult, compileStageResult } from './result-compilers'
+
+it('takes list marks and chapter numbers off, but no number that belongs to the text', () => {
+  expect(list(['1. 相遇；3年后重逢', '- 2) 1.5倍\n4、'])).toEqual(['相遇', '3年后重逢', '1.5倍'])
+  expect(evidence('第一百零五章：拒婚；他一怒拒婚；7|重逢')).toEqual([
+    { chapterId: 'chapter-105', chapterNumber: 105, reason: '拒婚' },
+    { chapterId: '他一怒拒婚', reason: '他一怒拒婚' },
+    { chapterId: 'chapter-7', chapterNumber: 7, reason: '重逢' },
+  ])
+})
+
+it('spreads the episodes over stages that name none', () => {
+  const { stages } = compileStageResult({ stages: [{}, {}, {}] }, {})
+  expect(stages.map((it) => `${it.targetEpisodeStart}-${it.targetEpisodeEnd}`)).toEqual(['1-26', '27-52', '53-80'])
+})
+
+it.each([
+  ['stage-10', 'stage-10'],
+  ['复仇之路', 'b'],
+  ['阶段二', 'b'],
+  ['', 'a'],
+])('files a card of "%s" under stage %s', (stageId, expected) => {
+  const stages = [{ id: 'a', title: '' }, { id: 'b', title: '复仇', index: 2 }, { id: 'stage-10' }]
+  expect(compileCardResult({ cards: [{ stageId }] }, { stages }).cards[0]?.id).toBe(`${expected}-card-1`)
+})
+
+it('finds the ends of a relationship by name', () => {
+  const result = {
+    characters: [{ name: '林晚' }, {}],
+    relationships: [{ fromCharacterId: '林晚', toCharacterId: '谁' }],
+  }
+  expect(compileCharacterResult(result).relationships).toMatchObject([
+    { fromCharacterId: 'character-1', toCharacterId: '' },
+  ])
+})

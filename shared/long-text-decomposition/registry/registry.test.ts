@@ -1,0 +1,144 @@
+import { describe, expect, it } from 'vitest'
+import type { ModelPrompt } from '../content-errors'
+import { cardsOf, failureOf, MODEL, SCOPE } from '../testing'
+import { buildEntityRegistry } from './build'
+import { applyRegistryDecisions } from './decisions'
+import { collectTansyRegistry, finishTansyRegistry, planTansyRegistryMerges, registryPartsOf } from './merging'
+import { materializeTansyRegistry, planTansyRegistry, readTansyRegistryEvidence } from './registrar'
+import { judgeRegistry, type RegistryJudgement } from './rounds'
+
+const cards = cardsOf(
+  { characters: [{ name: '林晚', form: 'human' }], props: ['铜钥匙'] },
+  { characters: [{ name: '晚儿', aliases: ['林晚'] }] },
+  { characters: ['林晚', { name: '大黄', form: 'animal' }] },
+)
+const registry = buildEntityRegistry(cards, SCOPE)
+const ids = registry.entities.map(({ id }) => id)
+
+describe('identity decisions', () => {
+  function decide(from: number, relation: string, to: number, proofs = [from, to]) {
+    const [fromMentionId, toMentionId] = [from, to].map((at) => registry.mentions[at]?.id)
+    const evidenceIds = proofs.flatMap((at) => registry.mentions[at]?.evidenceIds)
+    return { fromMentionId, toMentionId, relation, evidenceIds, reason: '依据' }
+  }
+
+  it('merge along a chain, to the same entity in any order', () => {
+    const decisions = [decide(0, 'same', 2), decide(3, 'same', 2)]
+    const { entities } = applyRegistryDecisions(registry, { decisions })
+    expect(entities).toMatchObject([{ name: '林晚', aliases: ['晚儿'] }, { name: '铜钥匙' }, { name: '大黄' }])
+    expect(applyRegistryDecisions(registry, { decisions: decisions.toReversed() }).entities).toEqual(entities)
+  })
+
+  it.each([
+    ['INVALID_IDENTITY_PAIR', [decide(0, 'same', 1)]],
+    ['UNKNOWN_IDENTITY_EVIDENCE', [decide(0, 'different', 2, [3])]],
+    ['MISSING_IDENTITY_PROOF', [decide(0, 'same', 2, [0])]],
+    ['INCOMPATIBLE_FORM', [decide(0, 'same', 4)]],
+    ['IDENTITY_CONTRADICTION', [decide(0, 'same', 2), decide(2, 'same', 3), decide(0, 'different', 3)]],
+    ['IDENTITY_CONTRADICTION', [decide(0, 'different', 3), decide(0, 'same', 2), decide(2, 'same', 3)]],
+  ])('are refused with %s', (code, decisions) => {
+    expect(failureOf(() => applyRegistryDecisions(registry, { decisions }))).toBe(code)
+  })
+})
+
+describe('the identity judge', () => {
+  const book = cardsOf(...Array.from({ length: 12 }, () => ({ characters: ['林晚'] })))
+  const material = (prompt: ModelPrompt) => JSON.parse(prompt.user)
+  function chain(prompt: ModelPrompt) {
+    const mentions: { id: string; evidenceIds: string[] }[] = material(prompt).mentions
+    return mentions.slice(1).map((to, at) => {
+      const ends = { fromMentionId: mentions[at]?.id, toMentionId: to.id }
+      return { ...ends, relation: 'same', evidenceIds: [...mentions[at]!.evidenceIds, ...to.evidenceIds], reason: '同' }
+    })
+  }
+  const judge = (given: Partial<RegistryJudgement>) =>
+    judgeRegistry({
+      registry: buildEntityRegistry(book, SCOPE),
+      cards: book,
+      hasAssetGoals: true,
+      fits: (prompt) => material(prompt).mentions.length <= 5,
+      ask: async (prompt) => ({ decisions: chain(prompt) }),
+      onProgress: () => {},
+      ...given,
+    })
+
+  it('joins a hero across rounds, and pays for no finished round again after a failure', async () => {
+    let saved: unknown
+    const firstAsked: string[] = []
+    async function ask(prompt: ModelPrompt) {
+      if (firstAsked.push(material(prompt).mentions[0].id) === 2) throw new Error('断线')
+      return { decisions: [{ fromMentionId: '@m99', toMentionId: '@m1' }, ...chain(prompt)] }
+    }
+    await expect(judge({ ask, onProgress: (kept) => (saved = JSON.parse(JSON.stringify(kept))) })).rejects.toThrow(
+      '断线',
+    )
+    const judged = await judge({ ask, saved })
+    expect(firstAsked).toEqual(['@m1', '@m5', '@m5', '@m9'])
+    expect(judged.entities).toHaveLength(1)
+    expect(judged.protocolIssues).toHaveLength(3)
+  })
+
+  it.each([
+    { mendsAt: 2, requests: 2, entities: 1, rejected: 0 },
+    { mendsAt: 9, requests: 3, entities: 2, rejected: 1 },
+  ])('repairs a failed pair twice at most: %o', async ({ mendsAt, requests, entities, rejected }) => {
+    const asked: ModelPrompt[] = []
+    async function ask(prompt: ModelPrompt) {
+      const [first, ...others] = chain(prompt)
+      return { decisions: [asked.push(prompt) < mendsAt ? { ...first, evidenceIds: ['@e1'] } : first, ...others] }
+    }
+    const judged = await judge({ ask, fits: () => true })
+    expect([asked.length, judged.entities.length, judged.rejectedDecisions?.length]).toEqual([
+      requests,
+      entities,
+      rejected,
+    ])
+    expect(material(asked[1]!).repair.failedPairs).toMatchObject([
+      { code: 'MISSING_IDENTITY_PROOF', endpoints: [{ missingProof: false }, { id: '@m2', missingProof: true }] },
+    ])
+  })
+
+  it('is not asked in several rounds for a job without asset goals', async () => {
+    expect((await judge({ hasAssetGoals: false })).entities).toHaveLength(12)
+  })
+})
+
+describe('registrars', () => {
+  it.each([
+    ['UNKNOWN_REGISTRY_REF', [{ refs: ['r1', 'r01'] }]],
+    ['MIXED_REGISTRY_KIND', [{ refs: ['r1', 'r2'] }]],
+    ['INVENTED_REGISTRY_NAME', [{ refs: ['r1'], name: '林姑娘' }]],
+    ['编号重复出现', [{ refs: ['r1', 'r3'] }, { refs: ['r3', 'r4'] }]],
+  ])('are refused with %s', (failure, groups) => {
+    expect(failureOf(() => materializeTansyRegistry({ groups }, registry, ids))).toContain(failure)
+  })
+
+  it('look up only their own numbers, and get no entry that is too large', () => {
+    const lookUp = (ref: string) => readTansyRegistryEvidence(registry, cards, ids.slice(1, 2), ref)
+    expect(lookUp('r1')).toMatchObject({ text: expect.stringContaining('铜钥匙'), nextOffset: null })
+    expect(() => lookUp('r2')).toThrow('只能查证当前任务列出的编号')
+    expect(() => planTansyRegistry(registry, cards, MODEL, [], () => false)).toThrow('单条名册资料超过预算')
+  })
+
+  it('find one person again who fell into two parts', () => {
+    const saved = (unitId: string, data: unknown) => ({ id: unitId, unitId, kind: 'registry' as const, data })
+    const first = { groups: [{ refs: ['r1', 'r3'], name: '晚儿', tier: 'major_supporting' }] }
+    const results = [
+      saved('registry:part:1', materializeTansyRegistry(first, registry, ids.slice(0, 3))),
+      saved('registry:part:2', materializeTansyRegistry({ groups: [] }, registry, ids.slice(3))),
+    ]
+    const refs = ids.slice(2, 4)
+    expect(planTansyRegistryMerges(registry, cards, results, () => true)).toMatchObject([
+      { id: 'registry:merge:1', input: { registryMergeRefs: refs } },
+      { id: 'registry', dependsOn: ['registry:part:1', 'registry:part:2', 'registry:merge:1'] },
+    ])
+    const collected = collectTansyRegistry(registry, registryPartsOf(results))
+    const merge = materializeTansyRegistry({ groups: [{ refs: ['r1', 'r2'], name: '林晚' }] }, collected, refs)
+    expect(finishTansyRegistry(registry, [...results, saved('registry:merge:1', merge)]).entities).toMatchObject([
+      { name: '林晚', aliases: ['晚儿'], tier: 'major_supporting' },
+      { name: '铜钥匙' },
+      { name: '大黄', tier: 'passerby' },
+    ])
+    expect(() => finishTansyRegistry(registry, results.slice(1))).toThrow('名册未唯一覆盖全部观察')
+  })
+})
