@@ -140,5 +140,10 @@ test('a gap fill reads only where its target stands, and marks no chapter', asyn
   await shows(page, '共 3 章')
   await page.getByText('按名称补漏', { exact: true }).click()
   await locate('小苏', '将阅读 2 / 3 章')
+  const asked = cloud.requests.length
+  await button(page, '开始拆解').click()
+  const prompts = () => cloud.requests.slice(asked).map(({ prompt }) => prompt)
+  await expect.poll(() => prompts().join()).toContain('小苏上了船')
+  expect(prompts().join()).not.toContain('无关的一章')
   expect(studio.pageErrors).toEqual([])
 })
