@@ -1,9 +1,30 @@
 import type { AppStore } from '@renderer/store'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { slicesOf } from '@shared/long-text-decomposition/lists'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { trimmedList, trimmedText } from '@shared/values'
 import { isProjectSourced } from './jobs'
+
+const READS_AT_ONCE = 16
+
+/** Past the store, where each of a thousand bodies would redraw the page and push another one out. */
+async function readWithBodies(store: AppStore, projectId: string, ids: readonly string[]): Promise<ChapterRecord[]> {
+  async function withBody(chapter: ChapterRecord): Promise<ChapterRecord> {
+    const content = await store.peekChapterBody(chapter, projectId)
+    if (content === undefined) throw new Error(`“${chapter.title || chapter.id}”正文读取失败`)
+    return { ...chapter, content }
+  }
+
+  const read: ChapterRecord[] = []
+  for (const slice of slicesOf(ids, READS_AT_ONCE)) {
+    // Looked up only now: a record from before its body was loaded would pass for an empty chapter.
+    const wanted = new Set(slice)
+    read.push(...(await Promise.all(store.chapters.filter(({ id }) => wanted.has(id)).map(withBody))))
+  }
+  return read
+}
 
 /** The saved chapters of the open project that have text: all, or those that are named. */
 export async function readLongTextProjectChapters(
@@ -21,7 +42,7 @@ export async function readLongTextProjectChapters(
   const places = new Map(store.chapters.map(({ id }, index) => [id, index + 1]))
   const wanted = chapterIds && new Set(chapterIds)
   const ids = [...places.keys()].filter((id) => wanted?.has(id) ?? true)
-  const loaded = await store.ensureChapterBodiesLoaded(ids, projectId)
+  const loaded = await readWithBodies(store, projectId, ids)
   if (!isOpen()) throw new Error('项目已切换，请重新开始提取')
 
   return loaded
