@@ -140,7 +140,9 @@ export function useTask(job: Job) {
   function showFailedTasks(): void {
     lists.activeTab.value = 'units'
     taskFilter.value = 'failed'
-    detail.selectedUnitId.value = failedUnits.value[0]?.id ?? ''
+    // A coordinator fails with any of its units, and its own retry gets none of them further.
+    const cause = failedUnits.value.find(({ kind }) => kind !== 'coordinator') ?? failedUnits.value[0]
+    detail.selectedUnitId.value = cause?.id ?? ''
   }
 
   const isReferenceJob = computed(() => !!job.value.configuration.referenceWorkId)

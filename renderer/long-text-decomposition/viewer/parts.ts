@@ -48,9 +48,10 @@ function namesIn(content: UnknownRecord): Map<string, string> {
 export function resultParts(data: unknown) {
   const content = contentOf(asRecord(data))
   const names = namesIn(content)
+  const isPackage = content.type === 'coordinator' || content.type === 'reading-block'
   const nameOf = (id: unknown, fallback = '关联待核实') => names.get(asText(id)) ?? fallback
   return {
-    overview: isRecord(data) ? content : data,
+    overview: isPackage ? '这个工作包已完成，资料保存在它的各个子任务里。' : isRecord(data) ? content : data,
     names,
     evidence: new Map(recordList(content.evidence).map((item) => [asText(item.id), item])),
     reviewNotes: trimmedList(content.reviewNotes),
