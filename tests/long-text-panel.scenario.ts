@@ -20,7 +20,7 @@ import {
   pressInTask,
   taskShows,
 } from './harness/long-text-pages'
-import { openPanel } from './harness/workbench'
+import { choosePanel, openPanel } from './harness/workbench'
 
 const READING = 'long-text-asset-reading'
 const TITLE = '全部资产提取 · 雾港来信'
@@ -62,10 +62,15 @@ test('an asset panel starts a job, tells how it stands, and lets it go on', asyn
   await closeTask(page)
   await line.getByText('需要处理').waitFor()
   await dock(page).getByText('1 项失败').waitFor()
+  // A chapter that is written meanwhile is no change of the job's text.
+  await page.evaluate(`${APP_STORE}.createChapter()`)
+  await page.evaluate(`${APP_STORE}.updateChapter(${APP_STORE}.chapters.at(-1).id, { content: '<p>第三天。</p>' })`)
+  await choosePanel(page, '道具图谱')
   await button(page, '继续任务').click()
   await taskShows(page, '道具 · 已入库')
   await closeTask(page)
   await line.waitFor({ state: 'hidden' })
+  await dock(page).waitFor({ state: 'hidden' })
   expect(studio.query('SELECT name FROM prop_items')).toEqual([{ name: '示例道具' }])
   expect(studio.pageErrors).toEqual([])
 })
@@ -84,7 +89,8 @@ test('the panel finds a job paused after its process died, and repeats a request
   await retry.click()
   await answer(studio, '重试待核实请求', '返回')
   expect(cloud.requestsTo(isReading)).toHaveLength(1)
-  await retry.click()
+  await pressInTask(page, '查看失败项')
+  await pressInTask(page, '重试')
   await answer(studio, '重试待核实请求', '新建一次尝试')
   await taskShows(page, '道具 · 已入库')
   expect(cloud.requestsTo(isReading)).toHaveLength(2)

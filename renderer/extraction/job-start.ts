@@ -60,7 +60,8 @@ export async function startAssetJob(
     targetedAsset,
     sourceKind: 'project',
     assetType: allAssets ? 'all' : assetType,
-    sourceChapterIds: source.length < chapters.length ? chapterIds : undefined,
+    // Also of a whole book: a chapter that is added during a pause is no change of the job's text.
+    sourceChapterIds: source.map(({ id }) => id),
     assetExtractionMode: mode,
     autoDescriptionMode: false,
     assetImportPolicy: AUTO_IMPORT_POLICY,

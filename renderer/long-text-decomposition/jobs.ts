@@ -33,6 +33,11 @@ export function acknowledgedResultId(job: LongTextJobSummary, assetType: AssetEx
   return asText(asRecord(job.configuration.reviewAcknowledged)[assetType])
 }
 
+/** The job has no other goals than assets, and all of them were taken over: nothing is left to do about it. */
+export function isFullyImported(job: LongTextJobSummary): boolean {
+  return assetGoalsOf(job).filter((type) => acknowledgedResultId(job, type)).length === job.goals.length
+}
+
 /** The jobs over a project's own chapters that extract one of these types, the newest first. */
 export function projectAssetJobs(
   jobs: Iterable<LongTextJobSummary>,

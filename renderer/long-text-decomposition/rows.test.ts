@@ -1,5 +1,5 @@
 import { dockElapsedText, dockEntries } from '@renderer/ai/dock/entries'
-import type { LongTextUnitRecord } from '@shared/long-text-decomposition/records'
+import type { LongTextJobSummary, LongTextUnitRecord } from '@shared/long-text-decomposition/records'
 import { expect, it } from 'vitest'
 import { aJob, aUnit } from './testing'
 import { longTextChapterRows, longTextUnitRetryState } from './units'
@@ -43,6 +43,19 @@ it('reads a result in words, with each piece of evidence once and last', () => {
   const texts = (options = {}) => resultFields(row, { ...context, ...options }).map(({ value }) => value)
   expect(texts()).toEqual(['林晚', '关联待核实', '88%', '原文未明确，待核实', '描述：低哑', '灯灭了。'])
   expect(texts({ compactReading: true })).toEqual(['林晚', '关联待核实', '描述：低哑', '灯灭了。'])
+})
+
+it.each<[Partial<LongTextJobSummary>, number]>([
+  [{ goals: ['props'] }, 0],
+  [{ goals: ['props', 'scenes'] }, 1],
+  [{ goals: ['props', 'full-book'] }, 1],
+])('docks a job whose props are imported only while it has more to give: %j', (members, count) => {
+  const job = aJob({
+    status: 'awaiting_review',
+    configuration: { reviewAcknowledged: { props: 'result' } },
+    ...members,
+  })
+  expect(dockEntries([job], [])).toHaveLength(count)
 })
 
 it('docks the six newest jobs and the tasks that have no place of their own', () => {

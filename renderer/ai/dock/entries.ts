@@ -1,5 +1,5 @@
 // The dock's entries: the tracked tasks of all pages, and the newest long-text jobs seen as such tasks.
-import { isLongTextJobActive } from '@renderer/long-text-decomposition/jobs'
+import { isFullyImported, isLongTextJobActive } from '@renderer/long-text-decomposition/jobs'
 import { longTextStateText } from '@renderer/long-text-decomposition/labels'
 import type { AiTaskRun, AiTaskStage } from '@renderer/store/ai-tasks'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
@@ -41,7 +41,10 @@ function entryOf(job: LongTextJobSummary): DockEntry {
 }
 
 export function dockEntries(jobs: readonly LongTextJobSummary[], runs: readonly AiTaskRun[]): DockEntry[] {
-  const newest = [...jobs].sort((a, b) => b.updatedAt.localeCompare(a.updatedAt)).slice(0, MAX_JOB_ENTRIES)
+  const newest = jobs
+    .filter((job) => !isFullyImported(job))
+    .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt))
+    .slice(0, MAX_JOB_ENTRIES)
   return [...newest.map(entryOf), ...runs.filter(belongsInDock)]
 }
 
