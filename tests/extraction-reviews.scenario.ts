@@ -2,11 +2,13 @@ import { join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
 import { aChapter, aCharacter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene, aReviewableView } from '@shared/testing/extraction'
+import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { answerQuestion } from './harness/assets'
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
+import { chaptersOf, closeTask, openExtraction, taskPanel } from './harness/long-text-pages'
 import { closeReview, detachReviewFromRun, publishView, reviewDialog, storedDrafts } from './harness/reviews'
 import { card, choosePanel, openPanel, pressOnCard } from './harness/workbench'
 
@@ -19,35 +21,46 @@ function alterDatabase({ userDataDir }: Studio, sql: string): void {
   db.close()
 }
 
-test('each panel extracts the sample, and later reads only what has changed', async () => {
-  const texts = ['黄铜罗盘指向灯塔。', '潮水漫过了第三级石阶。', '天亮前，信到了。']
-  const chapters = texts.map((text, index) =>
-    aChapter({ id: `c${index}`, title: `第${index + 1}章`, content: `<p>${text}</p>` }),
-  )
-  const studio = await openStudio({ workspace: aPayload({ chapters }) })
+test('each panel extracts the sample, has it reviewed beside its namesake, and later reads only what has changed', async () => {
+  const chapters = chaptersOf(['黄铜罗盘指向灯塔。', '潮水漫过了第三级石阶。', '天亮前，信到了。'])
+  const namesakes = normalizeWorkspacePayload({
+    projects: [aProject()],
+    workspaces: {
+      p1: {
+        ...aWorkspace({ chapters, characters: [aCharacter({ name: '示例人物' })] }),
+        sceneLocations: [{ id: 'scene', name: '示例场景' }],
+        propItems: [{ id: 'prop', name: '示例道具' }],
+      },
+    },
+  })
+  const studio = await openStudio({ workspace: namesakes })
   async function extract(mode: string) {
-    await button(studio.page, '从正文提取').click()
-    await studio.page.getByRole('dialog').getByText(mode, { exact: true }).click()
+    await openExtraction(studio.page, mode)
+    await studio.page.getByRole('checkbox', { name: '同时提取角色、场景和道具' }).click()
     await button(studio.page, '开始提取').click()
+  }
+  async function review(sample: string) {
+    await reviewDialog(studio.page).getByRole('article', { name: sample }).first().waitFor()
+    await closeReview(studio.page, '完成审核')
   }
 
   await openPanel(studio, '雾港来信', '角色图鉴')
   for (const [panel, sample] of [
     ['角色图鉴', '示例人物'],
     ['场景图谱', '示例场景'],
-    ['道具图谱', '黄铜罗盘'],
+    ['道具图谱', '示例道具'],
   ] as const) {
     await choosePanel(studio.page, panel)
     await studio.page.getByRole('heading', { name: panel }).waitFor()
     await extract('全文提取')
-    await reviewDialog(studio.page).getByRole('article', { name: sample }).waitFor()
-    await closeReview(studio.page, '完成审核')
+    await review(sample)
+    await taskPanel(studio.page).getByText('· 已入库').waitFor()
+    await closeTask(studio.page)
   }
-  await shown(studio.page, '已处理 1 个道具候选；完成 3 个正文检查')
 
   await studio.restart()
-  const tables = ['characters', 'scene_families', 'scene_locations', 'prop_items']
-  expect(tables.flatMap((table) => names(studio, table))).toEqual(['示例人物', '示例地点', '示例场景', '黄铜罗盘'])
+  expect(names(studio, 'characters')).toEqual(['示例人物', '示例人物'])
+  expect(names(studio, 'prop_items').sort()).toEqual(['示例道具', '示例道具（独立2）'])
   await openPanel(studio, '雾港来信', '道具图谱')
   await extract('新增或改动')
   await shown(studio.page, '没有新增或改动过的正文需要提取')
@@ -56,8 +69,7 @@ test('each panel extracts the sample, and later reads only what has changed', as
   await studio.page.evaluate(`${APP_STORE}.ensureChapterBodyLoaded('c1')`)
   await studio.page.evaluate(`${APP_STORE}.updateChapter('c1', { content: '<p>鲸骨短笛浮了上来。</p>' })`)
   await button(studio.page, '开始提取').click()
-  await reviewDialog(studio.page).getByRole('article', { name: '鲸骨短笛' }).waitFor()
-  await closeReview(studio.page, '完成审核')
+  await review('示例道具')
   await shown(studio.page, '已处理 1 个道具候选；完成 1 个正文检查')
   expect(studio.pageErrors).toEqual([])
 })

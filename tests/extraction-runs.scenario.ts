@@ -1,10 +1,8 @@
 import type { AssetExtractionType } from '@shared/extraction/types'
 import type { AssetExtractionCommand, AssetExtractionView, ExtractionChapter } from '@shared/extraction/view'
-import { aChapter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
+import { aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { button } from './harness/home'
-import { openPanel, save, shows } from './harness/workbench'
 
 const PROPS = 'fulltext-prop-extract'
 const SHORT = [
@@ -132,52 +130,4 @@ test('a run goes on after a crash, a quit and an edit that was undone, and ends 
   expect(await run.resume(LONG)).toMatchObject({ error: '未找到可恢复的提取任务' })
   expect(studio.query('SELECT id FROM asset_extraction_runs')).toEqual([])
   expect(asked(studio)).toHaveLength(6)
-})
-
-test('the panel starts a run, tells how it stands, and leads back into its review', async () => {
-  const chapters = LONG.map(({ id, title, text }) => aChapter({ id, title, content: `<p>${text}</p>` }))
-  const projects = [aProject(), aProject({ id: 'p2', title: '白纸' })]
-  const workspaces = { p1: aWorkspace({ chapters }), p2: aWorkspace({ chapters: [aChapter({ id: 'blank' })] }) }
-  const studio = await openStudio({ workspace: aPayload({}, { projects, workspaces }) })
-  const { cloud, page } = studio
-  const line = page.getByRole('region', { name: '道具提取' })
-  async function startRun() {
-    await button(page, '从正文提取').click()
-    await save(page, '开始提取')
-  }
-
-  await openPanel(studio, '白纸', '道具图谱')
-  await button(page, '从正文提取').click()
-  await shows(page, '当前项目还没有已保存的正文。')
-  expect(await button(page, '开始提取').isDisabled()).toBe(true)
-  await save(page, '取消')
-
-  // A run that has found nothing leaves no review behind, and stands in nobody's way.
-  await openPanel(studio, '雾港来信', '道具图谱')
-  cloud.queueReply(PROPS, { status: 402, body: { error: '余额不足' } }, {}, { stall: 'answer' })
-  await startRun()
-  await line.getByText('余额不足').waitFor()
-  await line.getByText('已完成 0/3，失败 1').waitFor()
-  await startRun()
-  await line.getByText('扫描 2/3 · 初次提取').waitFor()
-  await expect.poll(() => asked(studio)).toHaveLength(3)
-  await button(page, '详情').click()
-  await button(page, '暂停').click()
-  await save(page, '稍后审核')
-
-  await button(page, '从正文提取').click()
-  await shows(page, '道具 · 待审核草稿')
-  expect(await button(page, '开始提取').isDisabled()).toBe(true)
-  await button(page, '前往图鉴').click()
-  await page.getByRole('dialog', { name: '从正文提取道具' }).waitFor({ state: 'hidden' })
-  await save(page, '稍后审核')
-
-  await button(page, '继续任务').click()
-  await save(page, '稍后审核')
-  await line.getByText('已完成 3/3').waitFor()
-  await button(page, '审核候选').click()
-  await save(page, '完成审核')
-  await line.waitFor({ state: 'hidden' })
-  expect(studio.query('SELECT name FROM prop_items')).toHaveLength(3)
-  expect(studio.pageErrors).toEqual([])
 })

@@ -76,7 +76,7 @@ test('a deleted project leaves nothing of its job, and a damaged job database ho
   writeFileSync(join(dataFolder(studio), LONG_TEXT_DATABASE_NAME), '损坏'.repeat(4096))
   for (const leave of [() => studio.call('logoutDuskmere', undefined), () => studio.quit()]) {
     await studio.signIn()
-    await expect(askLongText(studio, { operation: 'list', projectId: 'p1' })).rejects.toThrow()
+    await expect(askLongText(studio, { operation: 'list', projectId: 'p1' })).rejects.toThrow('长文任务数据库已损坏')
     await leave()
   }
 })

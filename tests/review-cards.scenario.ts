@@ -6,6 +6,7 @@ import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { clickChapter, manuscript, openChapter, storedBody, typeAtEnd } from './harness/chapter-studio'
 import { button, field, shown } from './harness/home'
+import { APP_STORE } from './harness/interface'
 import { aDrama, anEpisode, newestReport, startReview, storedReview } from './harness/review'
 import { card, choosePanel, shows } from './harness/workbench'
 
@@ -159,5 +160,11 @@ test('the dialogue doctor adds cards; the script doctor reports and revises besi
   await field(page, '给全局助手的消息').fill('/SKILL screenplay-script-doctor 船夫（抬头）：今夜不渡人。')
   await button(page, '发送').click()
   await shows(page, '证据：船夫（抬头）：今夜不渡人。')
+
+  const artifacts = () =>
+    studio.query('SELECT id FROM screenplay_artifacts UNION SELECT id FROM screenplay_artifact_versions')
+  expect(artifacts()).not.toEqual([])
+  await page.evaluate(`${APP_STORE}.deleteProject('p1')`)
+  await expect.poll(artifacts).toEqual([])
   expect(studio.pageErrors).toEqual([])
 })

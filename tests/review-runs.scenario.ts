@@ -222,6 +222,16 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
   await shown(page, '跨集修复子卡已进入各责任分集的待修改页，尚未修改正文')
   expect(repairCards('c1')).toHaveLength(2)
 
+  await startReview(studio, '台词医生')
+  await button(page, '重新审阅').click()
+  await expect.poll(() => newestReport(studio)).toMatchObject({ specialty: 'dialogue-doctor', state: 'completed' })
+  // The deep review's report is still the one that the episode opens with.
+  await studio.reload()
+  await openChapter(studio, 'c2')
+  await button(page, '审阅').click()
+  await page.getByRole('radio', { name: '审阅报告' }).click()
+  await fact.waitFor()
+
   await page.evaluate(`${APP_STORE}.deleteProject('p1')`)
   for (const table of ['sessions', 'batches', 'checkpoints']) {
     await expect.poll(() => studio.query(`SELECT * FROM chapter_review_${table}`)).toEqual([])

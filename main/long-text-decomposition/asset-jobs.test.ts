@@ -63,6 +63,8 @@ describe('an asset job through the channel', { timeout: 120_000 }, () => {
     expect(cloud.requests).toHaveLength(sent)
 
     expect((await job.resume(true)).status).toBe('awaiting_review')
+    const twin = await start({ chapters: TWO })
+    expect((await twin.atRest()).status).toBe('awaiting_review')
     expect(requests(READING)).toHaveLength(5)
   })
 

@@ -1,5 +1,6 @@
 import type { RecordedRequest } from '@local-cloud/recorder'
 import { sampleLongTextAnswer } from '@local-cloud/writing/long-text/answers'
+import { materialOf } from '@local-cloud/writing/long-text/material'
 import { AUTHOR } from '@main/cloud/testing'
 import { asRecord, parseJson, recordList } from '@shared/values'
 import { describe, expect, it } from 'vitest'
@@ -31,11 +32,13 @@ describe('a job over a reference work', { timeout: 180_000 }, () => {
     writeReference(book(100))
     const stalePage = await load()
     cloud.queueReply(READING, ...Array(100).fill(withTenMentions))
-    cloud.queueReply(REGISTRY, withUnknownMention)
+    cloud.queueReply(REGISTRY, withUnknownMention, { status: 500 })
     const job = await start({ referenceWorkId: 'work', goals: ['full-book', 'characters', 'scenes', 'props'] })
     expect((await job.atRest()).status).toBe('awaiting_review')
     expect(requests(READING)).toHaveLength(100)
-    expect(requests(REGISTRY).length).toBeGreaterThan(1)
+    const [firstRound, , ...later] = requests(REGISTRY).map(({ body }) => materialOf(asRecord(body.requestBody)))
+    expect(later.length).toBeGreaterThan(0)
+    expect(later).not.toContainEqual(firstRound)
 
     await channels.invoke('logoutDuskmere', undefined)
     await channels.invoke('loginDuskmere', AUTHOR)
@@ -50,6 +53,17 @@ describe('a job over a reference work', { timeout: 180_000 }, () => {
     expect(await adopt('integration:reference')).toEqual({ ...first, replayed: true })
     const ids = (documents: { id: string }[]) => documents.map(({ id }) => id).sort()
     expect(ids((await stored()).knowledgeDocuments)).toEqual(ids(first.documents))
+  })
+
+  it('reads a chunk in halves when its card outgrew the reply', async () => {
+    const { start, cloud, requests, writeReference } = await startTestLongText()
+    writeReference('林晚上了船，江水很急。\n'.repeat(200))
+    cloud.queueReply(READING, { text: '{"type":', cutOff: true })
+    const job = await start({ referenceWorkId: 'work', goals: ['full-book'] })
+    expect((await job.atRest()).status).toBe('blocked')
+    const [dense] = await job.units()
+    expect((await job.retry(dense!.id)).status).toBe('awaiting_review')
+    expect(requests(READING)).toHaveLength(3)
   })
 
   it('numbers the chapters as an adaptation does, and reads the book once for all its steps', async () => {

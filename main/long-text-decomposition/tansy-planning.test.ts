@@ -20,3 +20,8 @@ it('gives each piece of a long chapter a block of its own', () => {
   const text = `${'字'.repeat(8000)}\n${'字'.repeat(12_000)}`
   expect(plan(short, { text }, short)).toEqual(['0:0-1', '1:0-8001', '1:8001-19465', '1:19465-20001', '2:0-1'])
 })
+
+it('cuts a chapter that would fit by its length, but not with an id for each of its short lines', () => {
+  expect(plan({ text: '字'.repeat(9000) })).toHaveLength(1)
+  expect(plan({ text: '好的\n'.repeat(3000) }).length).toBeGreaterThan(1)
+})

@@ -1,4 +1,7 @@
 // Cuts a book into the reading blocks of an asset job: as much as one run of the model can read and hand in.
+import { jsonBytes, requestByteLimit } from '@main/ai/model/tool-agent/request-size'
+import { tansyModel } from '@main/ai/model/tool-agent/tansy-model'
+import { slicesOf } from '@shared/long-text-decomposition/lists'
 import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
 import {
   DECOMPOSITION_DEFAULT_MAX_TOKENS,
@@ -7,13 +10,17 @@ import {
   requestOutputLimit,
   tansyCapacity,
 } from '@shared/long-text-decomposition/output-budget'
+import { numberedSegments } from '@shared/long-text-decomposition/reading/quotes'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 
 const TOKENS_PER_CHARACTER = 1.5
 const MAX_BLOCK_CHAPTERS = 20
+const MIN_BLOCK_TOKENS = 1000
 const MAX_BLOCK_TOKENS = 60_000
 /** For the tools' receipts, which come back into the window. */
 const RECEIPT_RESERVE = 24_576
+/** For the tool's description, the rules of submission and a first receipt. */
+const TOOL_RESERVE = 12_288
 const MIN_USABLE_WINDOW = 20_000
 
 export interface ChapterSpan {
@@ -50,7 +57,7 @@ function inputBudget(model: LongTextModelSnapshot, promptCharacters: number): nu
   const window = Math.max(DECOMPOSITION_MIN_CONTEXT_WINDOW, Math.floor(usable * 0.6))
   const output = Math.min(maxOutputTokens ?? DECOMPOSITION_DEFAULT_MAX_TOKENS, 8192)
   const budget = Math.floor((window - output - 3000 - TOKENS_PER_CHARACTER * promptCharacters) * 0.6)
-  if (budget < 1000) throw new Error('模型窗口不足以容纳拆解方案。')
+  if (budget < MIN_BLOCK_TOKENS) throw new Error('模型窗口不足以容纳拆解方案。')
   return Math.min(MAX_BLOCK_TOKENS, budget)
 }
 
@@ -80,18 +87,23 @@ function cutIntoBlocks(chapters: readonly LongTextSourceChapter[], budget: numbe
   return blocks
 }
 
-/** An empty chapter is in no block. */
+/** In the request every line has an id, and the material is JSON inside JSON. */
+function bytesInRequest({ chapter, start, end }: ChapterSpan): number {
+  return jsonBytes(JSON.stringify(numberedSegments({ text: chapter.text.slice(start, end) })))
+}
+
+/** An empty chapter is in no block. A text of very short lines gets smaller blocks, or they could never be sent. */
 export function planTansyReading(
   chapters: readonly LongTextSourceChapter[],
   model: LongTextModelSnapshot,
   promptCharacters: number,
 ): TansyReadingBlock[] {
   const submissions = decompositionChaptersPerSubmission(tansyCapacity(model))
-  const blocks: TansyReadingBlock[] = []
-  for (const spans of cutIntoBlocks(chapters, inputBudget(model, promptCharacters))) {
-    for (let from = 0; from < spans.length; from += submissions) {
-      blocks.push({ id: `chunk:${blocks.length + 1}`, submissions, spans: spans.slice(from, from + submissions) })
-    }
+  const room = requestByteLimit(tansyModel(model)) - 3 * promptCharacters - TOOL_RESERVE
+  const fits = (spans: ChapterSpan[]) => spans.reduce((sum, span) => sum + bytesInRequest(span), 0) <= room
+  for (let budget = inputBudget(model, promptCharacters); ; budget = Math.floor(budget * 0.8)) {
+    const blocks = cutIntoBlocks(chapters, budget).flatMap((spans) => slicesOf(spans, submissions))
+    if (budget > MIN_BLOCK_TOKENS && !blocks.every(fits)) continue
+    return blocks.map((spans, at) => ({ id: `chunk:${at + 1}`, submissions, spans }))
   }
-  return blocks
 }

@@ -1,10 +1,16 @@
+import { type SqliteErrorKind, sqliteErrorKind } from '@main/support/sqlite'
 import { createWorkerClient, startWorker, WorkerExitError } from '@main/support/workers'
 import { withTimeLimit } from '@shared/async/waits'
+import { LONG_TEXT_DATABASE_NAME } from '@shared/long-text-decomposition/vocabulary'
 import { errorMessage } from '@shared/values'
 import type { LongTextStorageWorkerApi, LongTextStoreCall, LongTextStoreMethod } from '../store/api'
 
 const MAX_OPEN = 64
 const CLOSE_TIME_LIMIT_MS = 10_000
+const SQLITE_FAILURES: Partial<Record<SqliteErrorKind, string>> = {
+  damaged: `长文任务数据库已损坏，作品不受影响；请退出后从备份恢复或移走 data/${LONG_TEXT_DATABASE_NAME}`,
+  full: '磁盘空间不足，长文进度未能保存；已有成果保留，腾出空间后可继续',
+}
 
 /** The way to the job database, whose one connection lives in a worker thread. */
 export function createStorageClient(dbPath: string) {
@@ -25,7 +31,7 @@ export function createStorageClient(dbPath: string) {
       return await Reflect.apply(worker.call, worker, [method, input])
     } catch (error) {
       if (error instanceof WorkerExitError) throw new Error('长文存储 Worker 已退出；请恢复已保存任务')
-      throw new Error(errorMessage(error, '长文进度保存失败'))
+      throw new Error(SQLITE_FAILURES[sqliteErrorKind(error)] ?? errorMessage(error, '长文进度保存失败'))
     } finally {
       open--
     }

@@ -1,4 +1,5 @@
 // Turns any saved value into labelled texts. All of it is a model's text, and is only ever shown as text.
+import { resolveKnowledgeSourceTypeLabel } from '@shared/knowledge/labels'
 import { asText, isRecord, type UnknownRecord } from '@shared/values'
 import { FIELD_LABELS, INTERNAL_KEYS, VALUE_LABELS } from './vocabulary'
 
@@ -51,6 +52,7 @@ function readable(key: string, value: unknown, { names }: FieldContext): string 
   if (key === 'confidence' && typeof value === 'number') return `${Math.round(value * 100)}%`
   if (typeof value === 'boolean') return value ? '是' : '否'
   if (typeof value !== 'string') return plainText(value)
+  if (key === 'sourceType') return resolveKnowledgeSourceTypeLabel(value)
   if (/Ids?$/.test(key)) return names.get(value) ?? '关联待核实'
   return VALUE_LABELS.get(key === 'narrativeLayer' ? 'layer' : key)?.get(value) ?? value
 }

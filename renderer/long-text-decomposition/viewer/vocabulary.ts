@@ -69,10 +69,5 @@ export const VALUE_LABELS = new Map(
     protagonistRelation: table(
       'direct-action:主动行动 external-pressure:外部压力 relationship-change:关系变化 information-reveal:信息揭示 side-branch:支线',
     ),
-    sourceType: table(
-      `reference-summary:全书概要 reference-chunk:分段拆解 reference-contract:故事契约 reference-style-profile:文风画像
-      reference-rhythm-index:节奏索引 reference-emotion-module:情绪模块 reference-character-system:人物体系
-      reference-setting-system:设定体系 reference-beat-unit:桥段`,
-    ),
   }),
 )

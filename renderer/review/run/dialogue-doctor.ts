@@ -63,7 +63,8 @@ export async function diagnoseDialogue(run: Run, { episode, begin }: Lane): Prom
   await run.sessions.change(diagnosed, (held) => {
     const merged = mergeDialogueDoctorReport(held, diagnosed)
     compiled = merged
-    return { ...merged.session, ...originOf(run) }
+    // The cards join a deep review without taking it over: its report, with the open diagnostics, is found through it.
+    return held?.reviewMode === 'deep' ? merged.session : { ...merged.session, ...originOf(run) }
   })
   await run.live.change((report) => {
     const findingIds = compiled.added.map(({ id }) => id)

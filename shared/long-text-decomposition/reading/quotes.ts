@@ -11,7 +11,7 @@ export function evidenceId(projectId: string, sourceHash: string, chapterId: str
 }
 
 /** The segments as a prompt shows them. */
-export const numberedSegments = (chunk: ReadingChunk) =>
+export const numberedSegments = (chunk: Pick<ReadingChunk, 'text'>) =>
   buildReadingSourceSegments(chunk).map(({ id, text }) => ({ id, text }))
 
 export function quoteSegments(

@@ -30,7 +30,7 @@ export const FILMABILITY_CHECK_ORDER = [
 ]
 
 const OUTPUT_RULES = [
-  '新卡的 category 只能是 filmable，不要改已有候选占用的原文。',
+  '新卡的 category 只能是 filmable，不要改已有候选占用的原文。已有候选由客户端保留，不要重复返回。',
   '已有的剧情卡若必须调整镜头表达，保留它的身份（title、category、crossChapter）和 sourceText，只改 replacementText。',
   say.QUOTE_RULE,
   say.REWRITE_RULE,

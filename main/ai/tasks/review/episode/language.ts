@@ -30,7 +30,7 @@ export const LANGUAGE_CHECK_ORDER = [
 ]
 
 const CARD_RULES = [
-  `新卡只用这些 category：${LANGUAGE_REVIEW_CATEGORIES.join('、')}，crossChapter 为 null。镜头和调度留给后面的可拍性通道。`,
+  `新卡只用这些 category：${LANGUAGE_REVIEW_CATEGORIES.join('、')}，不带 crossChapter。镜头和调度留给后面的可拍性通道。`,
   say.QUOTE_RULE,
   say.REWRITE_RULE,
   `改台词时引用整行。${say.DIALOGUE_FORM_RULE}同一行有几处毛病，合在一张卡里改完。`,

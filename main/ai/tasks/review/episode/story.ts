@@ -52,6 +52,7 @@ const BOUNDARIES = bullets([
   `只用这七个剧情 category：${STORY_REVIEW_CATEGORIES.join('、')}；跨集责任卡可以用最准确的 category。`,
   '不得输出 typo、wording、punctuation、grammar、dialogue、format、filmable。只有画面信息的先后顺序让观众看不懂剧情时，才记为 continuity 或 information-or-relationship。',
   '先完成下文列出的每一项跨集责任：一项一张卡，crossChapter 照抄它的 globalFindingId 和 target.role，优先改在 target.anchorText 那一行；再处理本集自己的 P0（critical）和 P1（warning）问题，这些卡的 crossChapter 为 null。',
+  '编剧可能只采纳其中一张，所以每张卡单独采纳也要读得通，不得把一句话拆给两张卡。几项责任锚在同一行时，最重的一项改这一行，其余的改在前后相邻的行；责任互相矛盾时以更重的为准，另一项在不冲突的前提下达成它的目的。',
   '每张卡都有真实的 sourceText 和写完的 replacementText。“加强动机”“补铺垫”这样的意见不是卡片：写出补的那个动作、那句话。要插入内容，就引用插入点所在的一行，在改后文本里保留它，再换行写新增的内容。',
   '只用本集正文、本集集纲、全局底稿和用户锁定资料里的事实。事实不够时降低行为的烈度，不得编造金额、债务、遗嘱、秘密、道具、职业步骤或后续剧情。',
   '分清问题发生在哪一集、该由哪一集来修。本集只承担分给自己的 setup、trigger、capability、escalation、event-adjustment 或 consequence 等责任，不把别集的活挪过来，也不提前揭晓后面的事。',
