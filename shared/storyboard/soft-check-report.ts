@@ -26,7 +26,7 @@ const ESTIMATE_WORD =
   /估算|估时|字\s*[/／]\s*秒|字每秒|每秒.{0,6}字|时长|耗时|需要.{0,6}秒|说不完|说得完|超时|容量|负荷|语速|字速/
 
 // Not trimmed: quotes and the original output are matched against the storyboard character for character.
-function bounded(value: unknown, max = 2000): string {
+export function bounded(value: unknown, max = 2000): string {
   return cutText(asText(value), max)
 }
 
