@@ -34,12 +34,12 @@ export function mergeCharacterDescription(
   return `${description.trim()}\n\n全文提取补充：${found}`
 }
 
-/** Aliases take the places that are left. */
+/** Only found tags give way to the limit, the aliases first. */
 function buildMergedTags(held: readonly CharacterTag[], { tags, importance, aliases }: CharacterReviewCandidate) {
   const found = [...tags, IMPORTANCE_TAGS[importance], ...aliases.map((alias) => ALIAS_TAG_PREFIX + alias)]
-  return uniqueNames([...held.map(({ label }) => label), ...found], MAX_MERGED_TAGS).map(
-    (label) => held.find((tag) => tag.label === label) ?? { label },
-  )
+  const taken = new Set(held.map(({ label }) => canonical(label)))
+  const fresh = found.filter((label) => !taken.has(canonical(label)))
+  return [...held, ...uniqueNames(fresh, Math.max(0, MAX_MERGED_TAGS - held.length)).map((label) => ({ label }))]
 }
 
 const foundRole = ({ role }: CharacterReviewCandidate) => (role === UNCONFIRMED_ROLE ? '' : role.trim())

@@ -62,6 +62,10 @@ function characterFields(raw: UnknownRecord, name: string, defaults: Classificat
   } as const
 }
 
+/** True of a card that only bears the description which stands in for none. */
+export const isUndescribed = ({ topic, description }: AssetCard): boolean =>
+  description === normalizeAssetCard(topic, {}).description
+
 /** `defaults` are those of a character's registry entry: its kind wins, its form fills a gap. */
 export function normalizeAssetCard(topic: AssetTopic, raw: UnknownRecord, defaults: Classification = {}): AssetCard {
   const name = trimmedText(raw.name) || '未命名'

@@ -1,5 +1,6 @@
 import type { UnknownRecord } from '@shared/values'
 import { asList, asRecord, asText, choice, clampedNumber, cutText, isOneOf, isRecord, recordList } from '@shared/values'
+import { SCRIPT_SPLIT_TASK } from './split-profiles'
 import {
   STORYBOARD_CHECK_DIMENSIONS,
   STORYBOARD_CHECK_STATUSES,
@@ -137,5 +138,5 @@ export function resolveStoryboardSoftCheckPhase(context: unknown): StoryboardSof
 }
 
 export function isStoryboardSoftCheckTask(request: { task: string; context?: unknown }): boolean {
-  return request.task === 'short-drama-script-split' && resolveStoryboardSoftCheckPhase(request.context) !== undefined
+  return request.task === SCRIPT_SPLIT_TASK && resolveStoryboardSoftCheckPhase(request.context) !== undefined
 }

@@ -158,6 +158,20 @@ describe('delivery', () => {
     ])
   })
 
+  it('leaves the description of an asset about which the text says nothing', async () => {
+    const held = [{ id: 'held', name: '甲', description: '原稿' }]
+    const { advance, read, integrate, rows } = await start({ characters, sceneLocations: held, propItems: held })
+    read({ characters: [seen('甲')], scenes: [seen('甲'), seen('乙')], props: [seen('甲')] })
+    integrate()
+    advance()
+    const descriptions = (table: string) => rows(`SELECT description FROM ${table} ORDER BY rowid`).flat()
+    expect(['characters', 'scene_locations', 'prop_items'].map(descriptions)).toEqual([
+      ['原稿', '原稿'],
+      ['原稿', '未填写场景设定'],
+      ['原稿'],
+    ])
+  })
+
   it('regenerates a card that found its target by an alias, and writes no earlier unit again', async () => {
     const sceneLocations = ['s1', 's2'].map((sceneId) => ({ id: sceneId, name: '客厅', description: sceneId }))
     const propItems = [{ id: 'key', name: '钥匙' }]
@@ -166,7 +180,7 @@ describe('delivery', () => {
     integrate()
     project.exec("UPDATE prop_items SET description = '手改'")
     expect(advance).toThrow('目标资产已被修改')
-    project.exec("UPDATE scene_locations SET description = '交付后手改' WHERE id = 's1'")
+    project.exec("UPDATE scene_locations SET name = '前厅', description = '交付后手改' WHERE id = 's1'")
 
     core.control(id, { action: 'resolve-conflict', unitId: 'assets:props:1', conflictChoice: 'regenerate' })
     integrate(() => [{ name: '铜钥匙', aliases: ['钥匙'], description: '重写' }])

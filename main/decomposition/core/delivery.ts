@@ -80,6 +80,8 @@ export function finalize(store: DecompositionStore, writer: AssetWriter, jobId: 
   for (const unit of assetUnits(job)) {
     if (unit.status === 'skipped' || (unit.conflictResolution === 'keep-user' && !unit.conflictCardId)) continue
     if (unit.status !== 'done') throw new Error(`资产整合单元尚未完成：${unit.id}`)
+    // Written before a later unit broke off. An asset that was renamed or deleted since would come back as a new one.
+    if (unit.outputRefs.length > 0) continue
     const cards = recordedCards(store, job, unit)?.map((card) => delivered.get(card.id) ?? card)
     if (!cards) throw new Error(`缺少已保存的资产卡回执：${unit.id}`)
     try {

@@ -4,6 +4,7 @@ import { ASSET_TABLES, assetRowSha, findAssetIdByName, readAssetSha, sha } from 
 import { clearPendingAssetsForJob } from '@main/workspace/handoff/pending'
 import { applyWorkspaceMutationBatch } from '@main/workspace/mutations/apply-batch'
 import { statement } from '@main/workspace/rows/statements'
+import { isUndescribed } from '@shared/decomposition/cards'
 import { namesOf } from '@shared/decomposition/registry-edits'
 import type { AssetBaseline, AssetCard, AssetTopic, JobHead, OutputRef } from '@shared/decomposition/types'
 import { ASSET_TOPICS } from '@shared/decomposition/units'
@@ -81,7 +82,9 @@ function writeCards(db: SqliteDatabase, job: JobHead, cards: readonly AssetCard[
     targets.add(entityId)
     // By id first: two assets may bear one name.
     const expectedSha256 = baseline[`${topic}:id:${entityId}`] ?? baseline[`${topic}:${card.name}`] ?? ''
-    const payload = { ...cardPayload(card), expectedSha256 }
+    // An empty text leaves the author's, and a stand-in must not do more.
+    const description = expectedSha256 && isUndescribed(card) ? '' : card.description
+    const payload = { ...cardPayload(card), description, expectedSha256 }
     const mutationId = `ldreceipt_${sha({ job: job.id, output, entityType, entityId, payload })}`
     return { card, mutation: assetUpsert(job, { mutationId, entityType, entityId, payload }) }
   })

@@ -1,6 +1,6 @@
 import { formatCharacterDossier, fullerCharacterDescription } from '@shared/characters/dossier'
 import { mergeExtractedAppearances, mergeExtractedCharacters } from '@shared/characters/review-candidates'
-import { mergeCharacterDescription } from '@shared/characters/review-writes'
+import { mergeCharacterDescription, writeReviewedCharacters } from '@shared/characters/review-writes'
 import { normalizePropItems } from '@shared/props/normalize'
 import {
   describePropCandidateDestination,
@@ -108,6 +108,17 @@ describe('characters', () => {
     [long, '新', `${long}\n\n全文提取补充：新`],
   ])('merges into the description %#', (description, found, expected) => {
     expect(mergeCharacterDescription({ description }, { description: found })).toBe(expected)
+  })
+
+  it.each([
+    ['甲 乙 丙 丁 戊 己 庚', ' 新'],
+    ['甲 乙 丙 丁 戊 己 庚 辛 Boss boss', ''],
+  ])('keeps all of the tags %s, and adds found ones while there is room', (held, added) => {
+    const characters = [aCharacter({ tags: held.split(' ').map((label) => ({ label })) })]
+    const candidates = mergeExtractedCharacters([aFoundCharacter('林晚', { tags: ['甲', '新', '又'] })], characters)
+    const draft = { projectId: 'p1', candidates, appearances: [], processedChapters: [] }
+    const [written] = writeReviewedCharacters(draft, { characters, chapters: [] }).characters
+    expect(written?.tags.map(({ label }) => label).join(' ')).toBe(held + added)
   })
 })
 

@@ -43,7 +43,7 @@ const IDENTITY_RULES = [
 const PROFILE_RULES = [
   SCENE_ASSET_FACTUAL_RULE,
   SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE,
-  '场景的 description 写 60 到 180 字：室内还是室外、大小、出入口、固定陈设、材质与新旧。spatialArrangement 写方位关系，livingStandard 写正文显出的贫富与维护状况，没有依据写“未指定”。不写生图提示词、镜头和光影设计。',
+  '场景的 description 不超过 180 字：室内还是室外、大小、出入口、固定陈设、材质与新旧。场景和族组的说明会直接用于作图，正文没有交代的方面略去不提，不要写“未指定”“未交代”来凑数。spatialArrangement 写方位关系；livingStandard 写正文显出的贫富与维护状况，只有这一项在没有依据时填“未指定”。不写生图提示词、镜头和光影设计。',
   '族组的 description 写整个地点是什么、归谁；sharedVisualRules 写各空间共有的建筑形制与材料；spatialBlueprint 只列正文出现过的空间及其连通关系，没交代的方位留空；baseSceneName 写最能代表这个地点的场景。',
 ]
 
