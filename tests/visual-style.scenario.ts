@@ -26,7 +26,7 @@ async function storedProfile(studio: Studio, projectId = 'p1'): Promise<VisualSt
   return answer.success ? answer.payload.workspaces[projectId]?.visualStyleProfile : undefined
 }
 
-test('a custom style is cropped, analysed and drawn from; a preset then keeps its references, switched off', async () => {
+test('a custom style is cropped, analysed and drawn from; a preset then asks, and keeps its references, switched off', async () => {
   const library = aPayload(ONE_OF_EACH)
   const studio = await openStudio({
     workspace: {
@@ -104,6 +104,11 @@ test('a custom style is cropped, analysed and drawn from; a preset then keeps it
   }
 
   await chooseStyle(studio, '国漫')
+  await shows(studio.page, `“${profile.name}”的视觉圣经和项目色卡将被预设替换`)
+  await save(studio.page, '取消')
+  expect(await storedProfile(studio)).toEqual(profile)
+  await chooseStyle(studio, '国漫')
+  await save(studio.page, '替换')
   await shows(studio.page, '；原参考图已保留但停用，请按新题材重新选择')
   expect(await studio.page.getByRole('checkbox', { name: '启用', exact: true }).isChecked()).toBe(false)
   await button(studio.page, '删除参考图').click()

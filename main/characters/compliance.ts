@@ -1,5 +1,5 @@
 // Checks the pictures of characters one after the other, and keeps each verdict in the character's profile.
-import type { SqliteDatabase } from '@main/support/sqlite'
+import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { CharacterAssetValidationProgress, ProjectValidationOutcome } from '@shared/channels/characters'
 import { normalizeCharacterAssetCompliance } from '@shared/characters/compliance'
@@ -94,9 +94,11 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, s
 
     const verdicts = new Map<string, CharacterAssetComplianceEntry>()
     for (const image of targets) {
-      persistCompliance(db, check, image, { status: 'processing' })
+      const store = (entry: CharacterAssetComplianceEntry) =>
+        runWithSqliteBusyRetry(() => persistCompliance(db, check, image, entry))
+      await store({ status: 'processing' })
       const verdict = await verdictOn(check.projectId, image, name)
-      persistCompliance(db, check, image, verdict)
+      await store(verdict)
       verdicts.set(image, verdict)
       // The map shares its column with the profile: a page that saved another field would write its old map back.
       await workspace.announceLatestSnapshot()

@@ -4,6 +4,7 @@ import { aPicture } from '@main/assets/testing'
 import { createImageWorker } from '@main/assets/worker/client'
 import { startSignedIn } from '@main/cloud/testing'
 import { openSeededWorkspace } from '@main/workspace/testing'
+import { normalizeCharacter } from '@shared/characters/normalize'
 import { normalizePropItems } from '@shared/props/normalize'
 import { normalizeSceneLocations } from '@shared/scenes/normalize'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
@@ -110,6 +111,21 @@ test('what was published comes back without doubling a record or a picture, or c
   expect([await texts(), downloads()]).toEqual([before, 1])
 })
 
+test('the way back from a publish costs imported records no variant, and fills no field with a summary', async () => {
+  const { base, publish, importBase, book, store } = await start()
+  base.state.rows.character = [row('c1', '林岚'), row('v1', '冬装', { rowRole: 'variant', parentSyncKey: 'c1' })]
+  base.state.rows.scene = [row('f1', '客栈', { notes: '木楼' }), row('s1', '大堂', { parentSyncKey: 'f1' })]
+  await importBase()
+  await publish()
+  await store.rewriteProject('p1', (stored) => {
+    const sceneFamilies = stored.workspace.sceneFamilies.map((family) => ({ ...family, name: '悦来客栈' }))
+    return { ...stored, workspace: { ...stored.workspace, sceneFamilies } }
+  })
+  const before = await book()
+  await importBase()
+  expect(await book()).toEqual(before)
+})
+
 test('a match keeps the author’s words and pictures; a record of the import follows its row', async () => {
   const { base, importBase, book, lists, store } = await start(
     { characters: [lin([`${folder}/own.png`])] },
@@ -211,7 +227,15 @@ test('only a Base that was read whole removes anything, and only empty shells', 
     { id: 'shell', name: '空壳' },
     { id: 'told', name: '有字', description: '一句话' },
   ]
-  const { base, cloud, importBase, tryImport, book } = await start({ propItems: normalizePropItems(shells) })
+  const characters = [
+    {},
+    { identityAnchors: { face: '左眉有疤' } },
+    { defaultVoiceProfile: { description: '沙哑' } },
+  ].map((fields, index) => normalizeCharacter({ id: `extra-${index}`, name: `路人${index}`, ...fields }))
+  const { base, cloud, importBase, tryImport, book } = await start({
+    propItems: normalizePropItems(shells),
+    characters,
+  })
   const before = await book()
   cloud.fault({
     path: `${FEISHU}/asset-sync/run`,
@@ -222,7 +246,8 @@ test('only a Base that was read whole removes anything, and only empty shells', 
   await importBase()
   expect((await book()).propItems).toEqual(before.propItems)
   base.state.rows.prop = [row('p1', '铜镜')]
-  expect(await importBase()).toMatchObject({ removedProps: 1 })
+  base.state.rows.character = [row('c1', '林岚')]
+  expect(await importBase()).toMatchObject({ removedProps: 1, removedCharacters: 1 })
   expect((await book()).propItems.map(({ name }) => name)).toEqual(['铜镜', '有字'])
 })
 

@@ -4,6 +4,7 @@ import { sha256Hex } from '@main/assets/image-sets'
 import type { ProjectContent } from '@main/workspace/snapshot/project'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { stableStringify, uniqueTrimmedList } from '@shared/values'
+import { labelled } from './summary'
 
 const MB = 2 ** 20
 export const MAX_FEISHU_ASSET_BYTES = 20 * MB
@@ -47,11 +48,6 @@ function safePreflightError(error: unknown): string {
   const message = error instanceof Error ? error.message.trim() : ''
   return TOLD_AS_THEY_ARE.test(message) ? message.slice(0, 500) : '图片读取或转换失败，请确认原文件仍然存在且可访问'
 }
-
-const labelled = (values: Record<string, string>) =>
-  Object.entries(values)
-    .flatMap(([label, value]) => (value.trim() ? `${label}：${value.trim()}` : []))
-    .join('\n')
 
 const compacted = (passages: readonly { snippet: string }[]) =>
   uniqueTrimmedList(passages.map(({ snippet }) => snippet)).join('\n')

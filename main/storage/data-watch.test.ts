@@ -2,8 +2,9 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createBackups } from '@main/backups/service'
 import { aUserDataDirectory } from '@main/backups/testing'
-import { openDatabase } from '@main/support/sqlite'
+import { canWrite, openDatabase } from '@main/support/sqlite'
 import { readStoredBook } from '@main/transfer/book-sources'
+import { createWorkspaceDatabase } from '@main/workspace/database'
 import { aMutation, openTestWorkspace } from '@main/workspace/testing'
 import { aChapter } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
@@ -78,6 +79,26 @@ test('a damaged log hides no book and stops no export', async () => {
     '<p>初稿</p>',
     expect.stringContaining('已损坏'),
   ])
+})
+
+test('a disk that is too full to open the database leaves the books readable, and writable once it has room', async () => {
+  const { root, workspace } = await aUserDataDirectory()
+  await workspace.store.close()
+  let isFull = true
+  const database = createWorkspaceDatabase({
+    dataDirectory: join(root, 'data'),
+    async onOpened() {
+      if (isFull) throw Object.assign(new Error('disk I/O error'), { code: 'SQLITE_IOERR_SHMSIZE' })
+    },
+    async onDamaged() {},
+    onRecovered() {},
+  })
+  const look = () => database.read((db) => [readStoredBook(db, 'p1', 'original').chapters.length, canWrite(db)])
+  expect(await look()).toEqual([1, false])
+  await expect(database.ensure()).rejects.toThrow('磁盘可用空间不足')
+  isFull = false
+  expect(await look()).toEqual([1, true])
+  database.close()
 })
 
 test('a backup that fails is told', async () => {

@@ -22,6 +22,16 @@ export function openDatabase(file: string, options: OpenOptions = {}): SqliteDat
   return db
 }
 
+/** For reading on a full disk: it keeps the log's index in memory, and for that locks all others out until closed. */
+export function openWithoutDiskSpace(file: string): SqliteDatabase {
+  const db = openDatabase(file, { fileMustExist: true })
+  db.pragma('locking_mode = EXCLUSIVE')
+  db.pragma('query_only = ON')
+  return db
+}
+
+export const canWrite = (db: SqliteDatabase) => !db.readonly && !db.pragma('query_only', { simple: true })
+
 /** All or nothing: an immediate transaction, or a savepoint when one is already open. `work` must not be async. */
 export function inTransaction<T>(db: SqliteDatabase, work: () => T): T {
   return db.transaction(work).immediate()
@@ -42,7 +52,8 @@ export type SqliteErrorKind = 'busy' | 'damaged' | 'full' | 'read-only' | 'const
 const ERROR_KINDS: ReadonlyArray<[RegExp, SqliteErrorKind]> = [
   [/^SQLITE_(BUSY|LOCKED)/, 'busy'],
   [/^SQLITE_(CORRUPT|NOTADB)/, 'damaged'],
-  [/^SQLITE_FULL/, 'full'],
+  // The second: no room for the index of the write-ahead log, without which a file does not even open.
+  [/^SQLITE_(FULL|IOERR_SHMSIZE)/, 'full'],
   [/^SQLITE_(READONLY|PERM)/, 'read-only'],
   [/^SQLITE_CONSTRAINT/, 'constraint'],
 ]

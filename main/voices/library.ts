@@ -3,7 +3,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { buildProjectCharacterVoiceRelativePath } from '@main/asset-files/paths'
 import { assetMimeFromExtension } from '@main/support/media-types'
-import type { SqliteDatabase } from '@main/support/sqlite'
+import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import type { CharacterVoiceReference } from '@shared/characters/types'
@@ -88,12 +88,12 @@ export function createVoiceLibrary(workspace: VoiceWorkspace) {
   /** Reads, changes and writes as one step of the character. No request or dialog may be awaited inside. */
   function inTurn<T>(
     owner: VoiceOwner,
-    step: (voices: CharacterVoices, persist: (next: CharacterVoices) => CharacterVoices) => Promise<T>,
+    step: (voices: CharacterVoices, persist: (next: CharacterVoices) => Promise<CharacterVoices>) => Promise<T>,
   ): Promise<T> {
     return queue.run(`${owner.projectId}\0${owner.characterId}`, async () => {
       const { db, voices } = await characterVoiceContext(owner)
-      return step(voices, (next) => {
-        persistCharacterVoiceColumns(db, owner, next)
+      return step(voices, async (next) => {
+        await runWithSqliteBusyRetry(() => persistCharacterVoiceColumns(db, owner, next))
         return next
       })
     })
@@ -109,7 +109,7 @@ export function createVoiceLibrary(workspace: VoiceWorkspace) {
       if (twin) await assets.saveBufferToAsset(audio.bytes, twin.audioPath)
       const added = twin ?? (await writeVoice(owner, audio))
       try {
-        return { added, voices: persist(place({ ...owner, ...voices, next: added })) }
+        return { added, voices: await persist(place({ ...owner, ...voices, next: added })) }
       } catch (error) {
         if (!twin) await removeFile(added.audioPath)
         throw error
@@ -131,7 +131,7 @@ export function createVoiceLibrary(workspace: VoiceWorkspace) {
       inTurn(owner, async (voices, persist) => {
         const { audioPath } = resolveCharacterVoiceById(voices, voiceId)
         const current = voices.current?.id === voiceId ? null : voices.current
-        const left = persist({ current, history: voices.history.filter(({ id }) => id !== voiceId) })
+        const left = await persist({ current, history: voices.history.filter(({ id }) => id !== voiceId) })
         if (!allOf(left).some((voice) => voice.audioPath === audioPath)) await removeFile(audioPath)
         return left
       }),

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { createMemoryDialogs } from '@desktop/memory/memory-desktop'
 import { startSignedIn } from '@main/cloud/testing'
+import { openDatabase } from '@main/support/sqlite'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { DEFAULT_VOICE_SAMPLE } from '@shared/characters/voice-profile'
 import { aPayload } from '@shared/testing/builders'
@@ -61,6 +62,23 @@ test.each([
   ['！？', DEFAULT_VOICE_SAMPLE],
   ['😀'.repeat(30), `${'😀'.repeat(20)}。`],
 ])('the line %s is spoken as %s', (text, line) => expect(trimVoiceSample(text)).toBe(line))
+
+test('a voice that was paid for waits for a locked database', async () => {
+  const { store, invoke, files } = await start()
+  const db = await store.ensureWorkspaceDb()
+  const other = openDatabase(db.name)
+  onTestFinished(() => void other.close())
+  db.pragma('busy_timeout = 0')
+  const save = store.assets.saveBufferToAsset
+  vi.spyOn(store.assets, 'saveBufferToAsset').mockImplementationOnce(async (...args) => {
+    const path = await save(...args)
+    other.exec('BEGIN IMMEDIATE')
+    setImmediate(() => other.exec('COMMIT'))
+    return path
+  })
+  expect(await invoke('generateCharacterVoice', LINE)).toMatchObject({ success: true })
+  expect(files()).toHaveLength(1)
+})
 
 test('no voice is lost or stored twice, and a file goes with its voice', async () => {
   const { invoke, upload, files } = await start()

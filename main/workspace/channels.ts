@@ -1,5 +1,6 @@
 import type { ChannelSender } from '@main/channels/types'
 import { logError } from '@main/support/log-error'
+import { canWrite } from '@main/support/sqlite'
 import type { AnswerOf } from '@shared/channels'
 import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
@@ -56,10 +57,10 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
       const page = core.pageOf(windowId)
       try {
         return await core.readInTurn((db): AnswerOf<'loadWorkspace'> => {
-          if (!db.readonly) core.writePublications(db)
+          if (canWrite(db)) core.writePublications(db)
           const stored = readWorkspaceSnapshot(db, { coldChapterBodies, skipsDamage: db.readonly })
           const payload = core.steps.filterLoaded(db, stored)
-          if (!db.readonly && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db, stored)
+          if (canWrite(db) && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db, stored)
           if (asRecord(request).partial !== true) {
             page.base = coldChapterBodies ? { payload, bodies: new Map() } : baseOf(payload)
             page.lastPassed = payload

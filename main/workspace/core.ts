@@ -77,7 +77,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     })
   }
 
-  /** For work that can do without writing: on a damaged file it gets a connection that is `readonly`. */
+  /** For work that can do without writing: on a damaged file or a full disk it gets a connection that cannot. */
   function readInTurn<T>(work: (db: SqliteDatabase) => T): Promise<T> {
     return turns.run(async () => {
       await settleBatches()

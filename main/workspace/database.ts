@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import {
   openDatabase,
+  openWithoutDiskSpace,
   runWithSqliteBusyRetry,
   type SqliteDatabase,
   type SqliteErrorKind,
@@ -40,7 +41,7 @@ export interface WorkspaceDatabase {
   current(): SqliteDatabase | undefined
   /** Runs `work`, again while the database is busy. When it meets damage, the file is let go until it is sound. */
   use<T>(work: (db: SqliteDatabase) => T | Promise<T>): Promise<T>
-  /** Like `use`, but a damaged file is still read as far as that goes, through a connection that cannot write. */
+  /** Like `use`, but a damaged file, or one on a full disk, is still read as far as that goes, through a connection that cannot write. */
   read<T>(work: (db: SqliteDatabase) => T): Promise<T>
   /** Reads every page. Damage is then treated as if `use` had met it. */
   isSound(): Promise<boolean>
@@ -133,10 +134,15 @@ export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceData
     return runWithSqliteBusyRetry(() => work(db)).catch(fail)
   }
 
-  function readDamaged<T>(work: (db: SqliteDatabase) => T): T {
+  function readWithoutWriting<T>(work: (db: SqliteDatabase) => T, failure: unknown): T {
+    const isDamaged = failure instanceof WorkspaceDamagedError
+    if (!isDamaged && (connection || sqliteErrorKind(failure) !== 'full')) throw failure
+    const file = getWorkspaceDbPath(dataDirectory)
     let db: SqliteDatabase | undefined
     try {
-      db = openDatabase(getWorkspaceDbPath(dataDirectory), { readonly: true })
+      db = isDamaged ? openDatabase(file, { readonly: true }) : openWithoutDiskSpace(file)
+      // A file that still waits for its tables or its upgrade needs room first.
+      if (!isDamaged && !isCurrent(db)) throw failure
       return work(db)
     } catch (error) {
       throw sqliteErrorKind(error) === 'damaged' ? new WorkspaceDamagedError(error) : error
@@ -149,8 +155,7 @@ export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceData
     ensure,
     current: () => connection,
     use,
-    read: (work) =>
-      use(work).catch((error) => (error instanceof WorkspaceDamagedError ? readDamaged(work) : Promise.reject(error))),
+    read: (work) => use(work).catch((error) => readWithoutWriting(work, error)),
     isSound: () =>
       use(assertSound).then(
         () => true,

@@ -46,7 +46,21 @@ export function usePresetChoice() {
     message.success('已启用“自定义视觉风格”；请上传参考图并使用 GPT 生成视觉圣经')
   }
 
-  function switchToPreset(presetId: string): void {
+  /** Only an analysis leaves a palette plan, and an analysis was paid for. */
+  async function mayReplaceStyle(): Promise<boolean> {
+    const { selectedProjectId: projectId, visualStyleProfile: current } = store
+    if (current?.presetId !== CUSTOM_VISUAL_STYLE_PRESET_ID || !current.projectPalette) return true
+    const agreed = await confirm({
+      title: '替换自定义视觉风格',
+      content: `“${current.name}”的视觉圣经和项目色卡将被预设替换，之后需要重新分析才能再用；参考图会保留但停用，已有图片不受影响。`,
+      positiveText: '替换',
+      danger: true,
+    })
+    return agreed && store.selectedProjectId === projectId
+  }
+
+  async function switchToPreset(presetId: string): Promise<void> {
+    if (!(await mayReplaceStyle())) return
     const profile = applyVisualStylePreset(store.visualStyleProfile, presetId)
     store.updateVisualStyleProfile(profile)
     message.success(
@@ -60,7 +74,7 @@ export function usePresetChoice() {
       if (presetId === selectedPreset.value) return
       if (presetId === NO_PROFILE) void switchOff()
       else if (presetId === CUSTOM_VISUAL_STYLE_PRESET_ID) switchToCustom()
-      else switchToPreset(presetId)
+      else void switchToPreset(presetId)
     },
   })
 

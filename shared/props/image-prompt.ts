@@ -1,4 +1,5 @@
 import type { CharacterRecord } from '@shared/characters/types'
+import { sceneStructureAndMaterials } from '@shared/scenes/auto-description'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { compilePropAssetPrompt } from '@shared/visual-style/asset-prompts/prop'
 import { buildPropEraMaterialGuard } from '@shared/visual-style/material-guards'
@@ -44,7 +45,7 @@ function holderLine({ name, role, appearanceDescription, description }: Characte
 }
 
 function sceneLine({ name, type, visualDescription, description }: SceneLocationRecord): string {
-  return `关联场景视觉口径（只用于时代、地域、材质、色谱和维护状态；不得复制场景构图或生成复杂背景）：${name}；场景类型：${stated(type)}；视觉描述：${stated(visualDescription, description)}`
+  return `关联场景视觉口径（只用于时代、地域、材质、色谱和维护状态；不得复制场景构图或生成复杂背景）：${name}；场景类型：${stated(type)}；视觉描述：${stated(sceneStructureAndMaterials(visualDescription), description)}`
 }
 
 export function buildPropImagePromptFromProp(prop: PromptedProp, context: PropPromptContext): string {

@@ -67,3 +67,8 @@ export function sceneDescriptionForImageMode(description: string, mode: SceneIma
     .join('，')
   return joinLines([HEADERS[0] + structure, HEADERS[5] + materials, HEADERS[6] + lighting, terms && HEADERS[7] + terms])
 }
+
+/** What a scene lends to another picture: not its views, its light or its bans, which may forbid that very picture. */
+export function sceneStructureAndMaterials(description: string): string {
+  return sceneDescriptionForImageMode(description, 'nine-grid').replace(/【(?:统一光影与材质|负面提示词)】[\s\S]*/, '')
+}

@@ -1,3 +1,4 @@
+import { buildPropImagePromptFromProp } from '@shared/props/image-prompt'
 import { aWorkspace } from '@shared/testing/builders'
 import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
 import { expect, test } from 'vitest'
@@ -85,6 +86,14 @@ function promptOf(description: string, mode: SceneImageMode, { imageModel = '', 
   })
 }
 
+function promptOfPropInScene() {
+  const workspace = aWorkspace({
+    sceneLocations: [{ id: 's', name: '客栈', visualDescription: AUTO }],
+    propItems: [{ id: 'bell', name: '铜铃', sceneLocationId: 's' }],
+  })
+  return buildPropImagePromptFromProp(workspace.propItems[0]!, { ...workspace, profile, referenceCount: 0 })
+}
+
 // What the prompt holds, and what it must not.
 test.each<[string, string, string[], string[]]>([
   [
@@ -106,6 +115,7 @@ test.each<[string, string, string[], string[]]>([
   ],
   ['an auto description', promptOf(AUTO, 'single'), [FOUR_PANEL_SCENE_LAYOUT], [SINGLE_SCENE_LAYOUT]],
   ['a nine-grid', promptOf(AUTO, 'nine-grid'), [NINE_GRID_SCENE_LAYOUT], ['四宫格']],
+  ['a prop in the scene', promptOfPropInScene(), ['入口朝南'], ['四宫格', '左上角', '禁止下雨']],
   [
     'reference-only style',
     promptOf('电影级雨打门槛', 'single', { referenceOnly: true }),

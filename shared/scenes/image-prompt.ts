@@ -11,7 +11,7 @@ import { sceneSafeProfile } from '@shared/visual-style/sanitizers'
 import { buildSceneArtDirectionPrompt, sceneArtDesignText } from '@shared/visual-style/scene-art-prompts'
 import { resolveSceneVisualStyleProfile } from '@shared/visual-style/style-prompts'
 import { type PromptedScene, type SceneArtContext, type SceneSurroundings, withSceneArtDirection } from './art-context'
-import { hasSceneGraphAutoSections, sceneDescriptionForImageMode } from './auto-description'
+import { hasSceneGraphAutoSections, sceneDescriptionForImageMode, sceneStructureAndMaterials } from './auto-description'
 import {
   FOUR_PANEL_SCENE_LAYOUT,
   NINE_GRID_SCENE_LAYOUT,
@@ -122,11 +122,7 @@ function familyLines({ scene, input: { family } }: Request): string[] {
 }
 
 function stateLines({ scene: { assetState: state }, art }: Request): string[] {
-  // The base lends its structure, not its own views or bans: it may forbid the very rain that this state shows.
-  const base = sceneDescriptionForImageMode(art.sceneBaseVisualDescription, 'nine-grid').replace(
-    /【(?:统一光影与材质|负面提示词)】[\s\S]*/,
-    '',
-  )
+  const base = sceneStructureAndMaterials(art.sceneBaseVisualDescription)
   return [
     state.isBaseState
       ? '当前为基础状态：画这个空间平日稳定的样子，不提前出现后续剧情造成的变化。'

@@ -25,6 +25,9 @@ const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
 }
 
 const SET_APART = /^(?:$|[：:、.\-—–\s（(【[《])/
+/** A clause that ends as speech does, even where nobody set a mark behind it. */
+const SPOKEN_END = /[了啦吧呢吗]$/
+const SPOKEN_CLAUSE = /[了啦吧呢吗][，,]/
 /** What no volume's name holds. */
 const PROSE_MARK = /[。！？!?；;…～~“”]/
 
@@ -98,9 +101,10 @@ function classifyVolumeName(text: string, kind: ProjectKind): VolumeHeading | un
   if (!prefix) return undefined
   const name = text.slice(prefix.length)
   // A volume's heading is dropped, so whatever reads like a sentence stays text.
-  if (PROSE_MARK.test(name)) return undefined
-  if (!SET_APART.test(name)) return CLAUSE_MARK.test(name) ? undefined : 'doubtful'
-  return prefix.includes('组') && /^\s*[：:]/.test(name) ? 'doubtful' : 'named'
+  if (PROSE_MARK.test(name) || SPOKEN_CLAUSE.test(name)) return undefined
+  const isSpeaker = prefix.includes('组') && /^\s*[：:]/.test(name)
+  if (SET_APART.test(name) && !isSpeaker) return 'named'
+  return SPOKEN_END.test(name) || (!isSpeaker && CLAUSE_MARK.test(name)) ? undefined : 'doubtful'
 }
 
 export function classifyVolumeHeading(line: string, kind: ProjectKind): VolumeHeading | undefined {

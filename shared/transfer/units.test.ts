@@ -49,6 +49,12 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     { 第1章: '第三回合，他赢了。\n卷一床铺盖就走了。' },
   ],
   [
+    'last words without a mark, which look like a volume',
+    'novel',
+    '第1章\n第一卷写完了\n第2章\n第一卷 写完了，谢谢大家\n第二卷 天亮了\n第3章\n甲',
+    { 第1章: '第一卷写完了', 第2章: '第一卷 写完了，谢谢大家', 第3章: '甲' },
+  ],
+  [
     'indents, gaps and scene breaks',
     'novel',
     '第1章\r\n\r\n　　甲\r\n\r\n　　乙\r\n\r\n***\r\n\r\n丙',

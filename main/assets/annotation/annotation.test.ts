@@ -36,6 +36,13 @@ describe.each(['svg', 'filters'] as const)('the %s renderer', (renderer) => {
     },
   )
 
+  test.each(['jpeg', 'png'] as const)('draws on a turned %s photograph as it is shown', async (format) => {
+    const photo = await ground.clone().withMetadata({ orientation: 6 }).toFormat(format).toBuffer()
+    const drawn = sharp(await render(`data:image/${format};base64,${photo.toString('base64')}`, [FRAME]))
+    const onFrame = await drawn.extract({ left: 60, top: 300, width: 1, height: 1 }).removeAlpha().raw().toBuffer()
+    expect(onFrame.toString('hex')).toBe('ff3b30')
+  })
+
   test('writes Chinese as characters, not as boxes, whatever else the label holds', async () => {
     const source = await aPicture('png')
     const label = (name: string) =>

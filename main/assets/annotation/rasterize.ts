@@ -8,6 +8,7 @@ import { assertNativeImageEncodedInputSize, DECODING } from '@main/asset-files/i
 import { type FfmpegTools, runFfmpeg } from '@main/support/ffmpeg'
 import { createGate } from '@shared/async/gate'
 import { asList, asRecord, asText, parseJson } from '@shared/values'
+import sharp from 'sharp'
 import { buildFilterAnnotationGraph } from './filter-graph'
 import { buildAnnotationSvg } from './svg'
 
@@ -77,23 +78,34 @@ async function probeImageSize(file: string, ffprobe: string) {
   return { width, height, demuxer }
 }
 
+async function isTurned(bytes: Buffer): Promise<boolean> {
+  const metadata = await sharp(bytes, DECODING)
+    .metadata()
+    .catch(() => undefined)
+  return (metadata?.orientation ?? 1) > 1
+}
+
+/** Carries no orientation tag any more. */
+const uprightPng = (bytes: Buffer) =>
+  sharp(bytes, DECODING)
+    .autoOrient()
+    .png()
+    .toBuffer()
+    .catch(() => undefined)
+
 async function writeSource(source: string, folder: string, ffprobe: string): Promise<Ground> {
   const { bytes, extension } = decodeImageDataUrl(source)
   const file = join(folder, `source.${extension}`)
   await writeFile(file, bytes)
-  try {
-    const { demuxer, ...size } = await probeImageSize(file, ffprobe)
-    return { ...size, input: [...onlyAs([demuxer]), '-i', file] }
-  } catch (error) {
-    if (extension !== 'avif') throw error
-    // ffmpeg 5 finds no picture in the AVIF files of a common encoder.
-    const { default: sharp } = await import('sharp')
-    const png = await sharp(bytes, DECODING)
-      .png()
-      .toBuffer()
-      .catch(() => Promise.reject(error))
-    return writeSource(`data:image/png;base64,${png.toString('base64')}`, folder, ffprobe)
-  }
+  const probe = probeImageSize(file, ffprobe)
+  const probed = await probe.catch(() => undefined)
+  // ffmpeg 5 finds no picture in the AVIF files of a common encoder. And marks are placed on a photograph as it is
+  // shown, turned by its orientation tag, of which ffprobe tells nothing.
+  const needsConversion = probed ? await isTurned(bytes) : extension === 'avif'
+  const png = needsConversion && (await uprightPng(bytes))
+  if (png) return writeSource(`data:image/png;base64,${png.toString('base64')}`, folder, ffprobe)
+  const { demuxer, ...size } = await probe
+  return { ...size, input: [...onlyAs([demuxer]), '-i', file] }
 }
 
 async function supportsSvgDecoder(ffmpeg: string): Promise<boolean> {

@@ -74,6 +74,10 @@ export function applyFeishuImport(
       sceneLocations: prioritizeImportedItems(scenes.values(), sceneIds),
       propItems: prioritizeImportedItems(props.values(), propIds),
     },
-    { ...imported, importedIds: new Set(rows.flatMap(({ target }) => [target.id, target.parentId ?? ''])) },
+    {
+      ...imported,
+      importedIds: new Set(rows.flatMap(({ target }) => [target.id, target.parentId ?? ''])),
+      publishedIds: new Set(rows.map(({ row }) => row.sourceId)),
+    },
   )
 }

@@ -26,6 +26,8 @@ export interface RowTarget {
   type: keyof typeof ID_PREFIXES
   id: string
   isNew: boolean
+  /** Whether the record was made from this very row. */
+  isOwn: boolean
   /** The character of a variant, or the family of a new scene. */
   parentId?: string
 }
@@ -69,8 +71,8 @@ function createMatcher(projectId: string, type: RowTarget['type'], records: read
     const namesakes = byName.get(row.displayName) ?? []
     const id =
       [row.sourceId, ownId].find((id) => ids.has(id)) ?? (byTag.get(tagForRow(row))?.[0] ?? theOnly(namesakes))?.id
-    if (id) return { type, id, isNew: false }
-    return !row.sourceId && namesakes.length > 1 ? undefined : { type, id: ownId, isNew: true }
+    if (id) return { type, id, isNew: false, isOwn: id === ownId }
+    return !row.sourceId && namesakes.length > 1 ? undefined : { type, id: ownId, isNew: true, isOwn: true }
   }
 }
 

@@ -9,7 +9,8 @@ import { normalizeSceneFamilySpatialBlueprint } from '@shared/scenes/blueprint'
 import { normalizeSceneLocation } from '@shared/scenes/normalize'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { isSameValue } from '@shared/values'
-import { FEISHU_FAMILY_PREFIX, FEISHU_VARIANT_PREFIX, type RowTarget } from './match'
+import { isDescriptionSummary } from '../summary'
+import type { RowTarget } from './match'
 import { type FeishuAssetRow, type Tagged, tagForRow, tagLabelsOf } from './rows'
 
 /** A matched row with its files on disk. */
@@ -37,6 +38,9 @@ function withCells<Cells extends Record<string, Cell>, T extends Record<keyof Ce
 }
 
 const carriesTagOf = (record: Tagged, row: FeishuAssetRow) => tagLabelsOf(record).includes(tagForRow(row))
+/** Nothing where they are only the summary that a publish made of this record. */
+const notesFor = ({ id }: { id: string }, { sourceId, notes }: FeishuAssetRow) =>
+  sourceId === id && isDescriptionSummary(notes) ? '' : notes
 const joined = (held: string[], added: string[]) => [...new Set([...held, ...added])]
 const stamped = <T>(before: T, after: T, now: string): T => (after === before ? before : { ...after, updatedAt: now })
 const madeAt = (now: string) => ({ createdAt: now, updatedAt: now })
@@ -53,7 +57,11 @@ export function characterOf(held: CharacterRecord | undefined, fetched: FetchedR
       characterImages: images,
       ...madeAt(now),
     })
-  const cells = { name: row.displayName, description: row.originalDescription, appearanceDescription: row.notes }
+  const cells = {
+    name: row.displayName,
+    description: row.originalDescription,
+    appearanceDescription: notesFor(start, row),
+  }
   const character = withCells(start, cells, carriesTagOf(start, row))
   if (!voice) return character
   const { current, history } = replaceCharacterVoiceReference({
@@ -74,7 +82,7 @@ export function withVariant(
   const start = held ?? { id: target.id, name: '', kind: 'other', deltaDescription: '', images: [], ...madeAt(now) }
   const cells = { name: row.displayName, deltaDescription: row.notes || row.originalDescription }
   const variant = {
-    ...withCells(start, cells, target.id.startsWith(FEISHU_VARIANT_PREFIX)),
+    ...withCells(start, cells, target.isOwn),
     images: joined(start.images, images),
   }
   // The first variant of a character counts as its base, which a costume from the Base is not.
@@ -109,8 +117,8 @@ export function newFamily(id: string, name: string, now: string): SceneFamilyRec
 
 export function familyOf(held: SceneFamilyRecord | undefined, { row, target }: FetchedRow, now: string) {
   const start = held ?? newFamily(target.id, '未命名场景族组', now)
-  const cells = { name: row.displayName, description: row.originalDescription, sharedVisualRules: row.notes }
-  return stamped(start, withCells(start, cells, target.id.startsWith(FEISHU_FAMILY_PREFIX)), now)
+  const cells = { name: row.displayName, description: row.originalDescription, sharedVisualRules: notesFor(start, row) }
+  return stamped(start, withCells(start, cells, target.isOwn), now)
 }
 
 function withDrawnCells<T extends SceneLocationRecord | PropItemRecord>(
@@ -121,7 +129,7 @@ function withDrawnCells<T extends SceneLocationRecord | PropItemRecord>(
   const cells = {
     name: row.displayName,
     description: row.originalDescription,
-    visualDescription: row.notes,
+    visualDescription: notesFor(record, row),
     firstSeenTitle: row.firstEpisode,
     chapterTitles: row.episodes,
   }

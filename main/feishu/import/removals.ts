@@ -1,5 +1,6 @@
 // What an import clears away: nothing in which the author has left a word, a picture or a link.
 import type { CharacterRecord } from '@shared/characters/types'
+import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import type { FeishuRemovals } from '@shared/feishu/types'
 import type { AssetEntityType } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
@@ -11,6 +12,8 @@ interface Judgement {
   completeTables: ReadonlySet<AssetEntityType>
   knownIds: ReadonlySet<string>
   importedIds: ReadonlySet<string>
+  /** The records whose rows a publish wrote. It writes no variants, so such a row cannot miss any. */
+  publishedIds: ReadonlySet<string>
 }
 
 const isBlank = (...values: (string | readonly unknown[])[]) => values.every(({ length }) => length === 0)
@@ -19,13 +22,29 @@ const isBlankCharacter = (character: CharacterRecord) =>
   isBlank(character.role, character.description, character.appearanceDescription, character.tags) &&
   isBlank(character.characterImages, character.appearanceVariants, character.voiceReferenceHistory) &&
   isBlank(character.sourceEvidence, character.chapterTitles, character.ageProfile.ageDescription) &&
+  isBlank(character.englishName, character.firstSeenScene, character.firstSeenTitle) &&
+  isBlank(...Object.values(character.identityAnchors), ...Object.values(character.continuityCostume)) &&
+  isBlank(formatCharacterVoiceProfile(character.defaultVoiceProfile), character.defaultVoiceProfile.sampleText) &&
   !character.voiceReference
 
 const hasNoTexts = (record: SceneLocationRecord | PropItemRecord) =>
-  isBlank(record.description, record.visualDescription, record.tags, record.evidence, record.chapterTitles)
+  isBlank(
+    record.description,
+    record.visualDescription,
+    record.tags,
+    record.evidence,
+    record.chapterTitles,
+    record.firstSeenTitle,
+  )
+
+const hasNoState = ({ assetState: state, sceneFacts }: SceneLocationRecord) =>
+  isBlank(state.plotPhase, state.timeState, state.spatialArrangement, state.livingStandard, state.productionUse) &&
+  isBlank(...Object.values(sceneFacts ?? {}))
 
 const isBlankScene = (scene: SceneLocationRecord) =>
-  hasNoTexts(scene) && isBlank(scene.sceneImages, scene.colorPaletteImages, scene.colorPalettePrompt, scene.sourceRefs)
+  hasNoTexts(scene) &&
+  hasNoState(scene) &&
+  isBlank(scene.sceneImages, scene.colorPaletteImages, scene.colorPalettePrompt, scene.sourceRefs)
 
 const isBlankProp = (prop: PropItemRecord) =>
   hasNoTexts(prop) &&
@@ -52,7 +71,8 @@ function collectMentions(value: unknown, mentions: Set<string>, ownId?: unknown)
   return mentions
 }
 
-export function removeLeftovers(workspace: ProjectWorkspace, { completeTables, knownIds, importedIds }: Judgement) {
+export function removeLeftovers(workspace: ProjectWorkspace, judgement: Judgement) {
+  const { completeTables, knownIds, importedIds, publishedIds } = judgement
   const mentions = collectMentions({ ...workspace, sceneFamilies: [] }, new Set())
   function withoutShells<T extends { id: string }>(
     kind: AssetEntityType,
@@ -67,7 +87,8 @@ export function removeLeftovers(workspace: ProjectWorkspace, { completeTables, k
   function pruneStaleFeishuCharacterVariants(character: CharacterRecord): CharacterRecord {
     const { appearanceVariants: held } = character
     const kept = held.filter(({ id }) => !id.startsWith(FEISHU_VARIANT_PREFIX) || importedIds.has(id))
-    if (!completeTables.has('character') || kept.length === held.length) return character
+    if (!completeTables.has('character') || publishedIds.has(character.id) || kept.length === held.length)
+      return character
     removedCharacterVariants += held.length - kept.length
     return { ...character, appearanceVariants: kept }
   }
