@@ -6,7 +6,7 @@ export const INTERNAL_KEYS = new Set(
   `id type schemaVersion projectId sourceHash sourceRevision chunkId chunkIds chunkHash chapterId chapterOrder start end
   cardId localId mentionIds sourceIds path index metadata evidenceBindings candidateIdentities assetReviewSidecar
   assetReviewWriteEligible assetPayload output analysis reviewNotes rejectedDecisions excludedEntities ambiguityClusters
-  identityId assetCode sourceLabel`.split(/\s+/),
+  identityId assetCode sourceLabel missingChunkIds invalidChunkIds`.split(/\s+/),
 )
 
 const table = (pairs: string) =>
@@ -30,6 +30,7 @@ export const FIELD_LABELS = table(
   entityCoverageComplete:实体已全部核对 documents:拆书文档 sourceType:文档类型 content:正文 keywords:关键词
   styleAnalysis:文风分析 overview:概述 sentenceStyle:句式 dialogueRatio:对白比例 pacingControl:节奏 emotionExpression:情绪表达
   narrativePerspective:叙事视角 styleRules:文风规则 plotOutline:剧情梗概 reusableStylePrompt:可复用的文风提示 avoidRules:应当避免
+  total:正文范围 completed:已读完 isComplete:没有遗漏 note:说明
   candidates:主人公候选 stages:阶段 cards:剧情卡 evidenceRefs:依据 sourceChapterStart:起始章 sourceChapterEnd:结束章
   targetEpisodeStart:起始集 targetEpisodeEnd:结束集 startState:起点状态 endState:终点状态 goal:目标 obstacle:阻碍
   personality:性格 emotionalNeed:情感需求 turningPoint:转折 stagePayoff:阶段回报 transitionHook:过渡钩子
