@@ -68,6 +68,19 @@ describe('an asset job through the channel', { timeout: 120_000 }, () => {
     expect(requests(READING)).toHaveLength(5)
   })
 
+  it('does not repeat unasked a request whose reply was lost on the way', async () => {
+    const { start, cloud, requests } = await startTestLongText()
+    for (const model of [WRITING_LINES.chat, WRITING_LINES.responses]) {
+      for (const close of ['before-answer', 'in-body'] as const) {
+        const sent = requests(READING).length
+        cloud.fault({ taskType: READING, close })
+        const job = await start({ chapters: TWO, configuration: FRESH }, model)
+        expect(await job.atRest()).toMatchObject({ status: 'blocked', counts: { unknown: 1 } })
+        expect(requests(READING)).toHaveLength(sent + 1)
+      }
+    }
+  })
+
   it('loses no attempt to a cloud that is busy, away or unpaid', async () => {
     const dataDir = temporaryDirectory()
     const { start, cloud, ask } = await startTestLongText({ dataDir })

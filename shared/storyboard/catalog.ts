@@ -216,6 +216,12 @@ export const STORYBOARD_OPTIONS_CONTRACT = JSON.stringify({
   choices: Object.fromEntries(optionalChoices.map(({ field, values }) => [field, values])),
 })
 
+/** `hostContract` comes with the skill scan. */
+export function assertStoryboardRuntimeCompatible(hostContract: unknown): void {
+  if (hostContract === STORYBOARD_OPTIONS_CONTRACT) return
+  throw new Error('分镜界面与后台版本不同步，请保存后重启应用；已选配置会保留，无需重新勾选。')
+}
+
 export function isStoryboardDuration(value: unknown): value is StoryboardDuration {
   return isOneOf(value, STORYBOARD_DURATIONS)
 }

@@ -1,4 +1,4 @@
-import { splitStoryboardVideoBlocks, twoDigits } from './segments'
+import { isVideoNumber, splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { parseStoryboardShotLayout, type StoryboardShot } from './shots'
 import { STORYBOARD_CHECK_LIMIT } from './soft-check-report'
 import { storyboardSoundRanges } from './sound-ranges'
@@ -23,15 +23,21 @@ export function storyboardCheckBody(text: string): string {
 }
 
 /** Throws for a storyboard over capacity: a check of its first part must not pass for a check of the whole. */
-export function parseStoryboardCheckShots(text: string): StoryboardCheckShot[] {
+export function assertStoryboardCheckable(text: string): void {
   if (text.length > STORYBOARD_CHECK_LIMIT) {
     throw new Error('分镜超过软校验单次容量；保留原稿并标为待复核，不截断后宣称通过。')
   }
+}
+
+export const storyboardShotId = (video: number, shot: number) => `${twoDigits(video)}-${twoDigits(shot)}`
+
+export function parseStoryboardCheckShots(text: string): StoryboardCheckShot[] {
+  assertStoryboardCheckable(text)
   return splitStoryboardVideoBlocks(storyboardCheckBody(text)).flatMap(({ video, offset, block }) =>
     parseStoryboardShotLayout(block).shots.map((shot) => ({
       ...shot,
       video,
-      id: `${twoDigits(video)}-${twoDigits(shot.number)}`,
+      id: storyboardShotId(video, shot.number),
       offset: offset + shot.offset,
     })),
   )
@@ -67,4 +73,9 @@ export function isStoryboardIssueAutoRepairable(
   if (!REPAIRABLE_CATEGORIES.includes(issue.category)) return manual
   const isTransition = /^←(?:承上|衔接至)/.test(quote) && storyboardCheckBody(outputText).includes(quote)
   return inPicture || isTransition ? { repairable: true } : manual
+}
+
+/** The segments that shot ids cite, each once. */
+export function storyboardIssueVideos(shotIds: readonly string[]): number[] {
+  return [...new Set(shotIds.map((id) => Number.parseInt(id, 10)).filter(isVideoNumber))]
 }

@@ -59,6 +59,11 @@ export function dialogueColonIndex(line: string): number {
   return line.replace(PARENTHETICAL, (direction) => ' '.repeat(direction.length)).search(/[：:]/)
 }
 
+/** Heads a field, a numbered unit or a scene. */
+export function isNonSpeechLabel(label: string): boolean {
+  return isScriptFieldLabel(label) || NUMBERED_UNIT.test(label) || SCENE_MARKS.test(label)
+}
+
 /** Who speaks, by the text before a colon; nobody when it is no speaker's label. */
 export function speakersOf(value: string): string[] {
   const prefix = stripMarkdownEmphasis(value)
@@ -67,7 +72,7 @@ export function speakersOf(value: string): string[] {
     .replace(/(?:OS|VO)$/i, '')
     .replace(PARENTHETICAL, '')
     .trim()
-  if (isScriptFieldLabel(label) || NUMBERED_UNIT.test(label) || SCENE_MARKS.test(label)) return []
+  if (isNonSpeechLabel(label)) return []
   const names = label.split(SPEAKER_SEPARATOR).map((name) => name.trim())
   return names.every((name) => SPEAKER_NAME.test(name)) ? names : []
 }

@@ -18,7 +18,7 @@ import type { StoryboardOptions } from './types'
 const DEFAULT_SEGMENT_COUNT = 5
 
 /** Each field of the options with the key that carries it in a task context, in canonical order. */
-const CONTEXT_KEYS: readonly (readonly [keyof StoryboardOptions, string])[] = [
+const CONTEXT_KEYS = [
   ['sourceMode', 'scriptSplitStoryboardSourceMode'],
   ['dialogueMode', 'scriptSplitScreenplayDialogueMode'],
   ['style', 'scriptSplitStoryboardStyle'],
@@ -30,7 +30,9 @@ const CONTEXT_KEYS: readonly (readonly [keyof StoryboardOptions, string])[] = [
   ['wildCameraEnabled', 'scriptSplitStoryboardWildCameraEnabled'],
   ['focusedRoutingEnabled', 'scriptSplitStoryboardFocusedRoutingEnabled'],
   ['creative', 'scriptSplitStoryboardCreative'],
-]
+] as const satisfies readonly (readonly [keyof StoryboardOptions, string])[]
+
+export type StoryboardOptionsContext = { [Key in (typeof CONTEXT_KEYS)[number][1]]?: unknown }
 
 function isUnset(value: unknown): boolean {
   return value === undefined || value === null || value === ''
@@ -103,7 +105,7 @@ export function normalizeStoryboardOptions(context: unknown): StoryboardOptions 
   return normalizeFields(Object.fromEntries(CONTEXT_KEYS.map(([field, key]) => [field, given[key]])))
 }
 
-export function storyboardOptionsToContext(options: StoryboardOptions): UnknownRecord {
+export function storyboardOptionsToContext(options: StoryboardOptions): StoryboardOptionsContext {
   const present = CONTEXT_KEYS.filter(([field]) => options[field] !== undefined)
   return Object.fromEntries(present.map(([field, key]) => [key, options[field]]))
 }

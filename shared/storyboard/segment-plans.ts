@@ -13,6 +13,10 @@ function withEmotionRoute(modules: readonly StoryboardRouteId[], options?: Story
   return options?.emotionImpactLevel === 'extreme' ? [...modules, EMOTION_IMPACT_ROUTE] : [...modules]
 }
 
+export function authorizedStoryboardRoutes(options: StoryboardOptions): StoryboardRouteId[] {
+  return withEmotionRoute(options.creative?.modules ?? [], options)
+}
+
 /** The allowed modules among a plan's ids, old ids migrated, in canonical order. */
 export function sanitizePlanSegmentModules(
   ids: readonly unknown[],
@@ -49,7 +53,7 @@ export function normalizeStoryboardSegmentRepairScope(
   value: unknown,
   options: StoryboardOptions,
 ): StoryboardSegmentRepairScope {
-  const authorized = withEmotionRoute(options.creative?.modules ?? [], options)
+  const authorized = authorizedStoryboardRoutes(options)
   const { modules, useWuxi } = asRecord(value)
   const isAuthorized =
     Array.isArray(modules) &&

@@ -38,13 +38,17 @@ export function findStoryboardSelfCheckOffset(markdown: string): number | undefi
   return findSelfCheckHeading(markdown)
 }
 
-/** The video segments in document order. Nothing after the self-check heading is one. */
-export function splitStoryboardVideoBlocks(markdown: string): StoryboardVideoBlock[] {
-  const body = markdown.slice(0, findStoryboardSelfCheckOffset(markdown))
-  const headings = unfencedLines(body).flatMap(({ text, offset }) => {
+export function findSegmentHeadings(markdown: string): { video: number; offset: number }[] {
+  return unfencedLines(markdown).flatMap(({ text, offset }) => {
     const match = SEGMENT_HEADING.exec(text)
     return match ? [{ video: Number(match[1]), offset }] : []
   })
+}
+
+/** The video segments in document order. Nothing after the self-check heading is one. */
+export function splitStoryboardVideoBlocks(markdown: string): StoryboardVideoBlock[] {
+  const body = markdown.slice(0, findStoryboardSelfCheckOffset(markdown))
+  const headings = findSegmentHeadings(body)
   return headings.map(({ video, offset }, index) => ({
     video,
     offset,

@@ -19,3 +19,13 @@ export function isStoryboardSkillContentVersionAtLeast(version: unknown, minimum
   const difference = candidate.base.map((part, index) => part - (minimum.base[index] ?? 0)).find(Boolean)
   return difference === undefined ? candidate.preRelease.length === 0 : difference > 0
 }
+
+function versionGate(feature: string, minimum: string) {
+  return (skillVersion: unknown): void => {
+    if (isStoryboardSkillContentVersionAtLeast(skillVersion, minimum)) return
+    throw new Error(`${feature}需要自动分镜 Skill v${minimum} 或更高版本，请先同步新版 Skill。`)
+  }
+}
+
+export const assertSkillSupports45Seconds = versionGate('45 秒分镜', STORYBOARD_45S_MIN_SKILL_VERSION)
+export const assertSkillSupportsActingLongTake = versionGate('演技长镜', STORYBOARD_ACTING_LONG_TAKE_MIN_SKILL_VERSION)

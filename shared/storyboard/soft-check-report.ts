@@ -1,5 +1,6 @@
 import type { UnknownRecord } from '@shared/values'
 import { asList, asRecord, asText, choice, clampedNumber, cutText, isOneOf, isRecord, recordList } from '@shared/values'
+import { SCRIPT_SPLIT_TASK } from './split-profiles'
 import {
   STORYBOARD_CHECK_DIMENSIONS,
   STORYBOARD_CHECK_STATUSES,
@@ -25,7 +26,7 @@ const ESTIMATE_WORD =
   /估算|估时|字\s*[/／]\s*秒|字每秒|每秒.{0,6}字|时长|耗时|需要.{0,6}秒|说不完|说得完|超时|容量|负荷|语速|字速/
 
 // Not trimmed: quotes and the original output are matched against the storyboard character for character.
-function bounded(value: unknown, max = 2000): string {
+export function bounded(value: unknown, max = 2000): string {
   return cutText(asText(value), max)
 }
 
@@ -137,5 +138,5 @@ export function resolveStoryboardSoftCheckPhase(context: unknown): StoryboardSof
 }
 
 export function isStoryboardSoftCheckTask(request: { task: string; context?: unknown }): boolean {
-  return request.task === 'short-drama-script-split' && resolveStoryboardSoftCheckPhase(request.context) !== undefined
+  return request.task === SCRIPT_SPLIT_TASK && resolveStoryboardSoftCheckPhase(request.context) !== undefined
 }

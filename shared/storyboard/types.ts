@@ -60,6 +60,30 @@ export interface StoryboardDialogueLedgerEntry {
   charCount: number
 }
 
+/** One video segment as the first stage of the focused route plans it. */
+export interface StoryboardFocusedSegment extends StoryboardSegmentPlan {
+  title: string
+  focus: string
+  /** Where in the source it starts. */
+  sourceCue: string
+  beatBoundary?: string
+  dialogueIds?: string[]
+  dialogueSpan?: string
+  estimatedDialogueChars?: number
+}
+
+/** What one request of the second stage writes, and whose references it loads. */
+export interface StoryboardFocusedBatchScope extends StoryboardSegmentRepairScope {
+  /** From 1. */
+  batchIndex: number
+  totalBatches: number
+  videoNumbers: number[]
+  segments: StoryboardFocusedSegment[]
+  /** The lines of its segments. */
+  dialogueLedger?: StoryboardDialogueLedgerEntry[]
+  isFinalBatch: boolean
+}
+
 export const STORYBOARD_CHECK_DIMENSIONS = ['structure', 'source', 'continuity', 'emotion', 'modules'] as const
 export const STORYBOARD_CHECK_STATUSES = ['checked', 'uncertain', 'not-applicable'] as const
 export const STORYBOARD_SOFT_CHECK_PHASES = ['review', 'repair', 'verify'] as const

@@ -65,6 +65,13 @@ it('lets the last unit of a very long book depend on all others', () => {
   expect(store.addUnits({ ...access, units: [last, ...all] }).counts.total).toBe(603)
 })
 
+it('keeps the registry of a book of a thousand chapters', () => {
+  const { start, save } = openTestStore()
+  const { claim, statuses } = start(ONE_CHAPTER)
+  save(fenceOf(claim()), { mentions: Array(20_000).fill('-'.repeat(500)) })
+  expect(statuses()).toEqual(['done'])
+})
+
 it('repeats a failed unit with its feedback until the limit', () => {
   const { store, start } = openTestStore()
   const { access, scoped, claim, units, statuses } = start(ONE_CHAPTER)

@@ -9,6 +9,9 @@ import { resultRecord } from './records'
 import { childrenOf, fence, findJob, findUnit } from './rows'
 import type { JobRow, ResultRow, UnitRow } from './schema'
 
+/** The registry and a topic's candidates cover the whole book: some 10 to 15 MiB for each thousand chapters. */
+const MAX_RESULT_BYTES = 128 * 1024 * 1024
+
 export function lookUpResult(store: Store, job: JobRow, resultId: string): ResultRow | undefined {
   return store.one('SELECT * FROM ltd_results WHERE id = ? AND job_id = ?', String(resultId), job.id)
 }
@@ -85,7 +88,7 @@ export function saveWithoutRequest(
 }
 
 export function stageResult(store: Store, input: LongTextStoreInput<'stageResult'>) {
-  const data = json(input.data)
+  const data = json(input.data, MAX_RESULT_BYTES)
   const usage = usageJson(input.usage)
   const { job, unit, attempt } = fence(store, input)
   let staged = lookUpStaged(store, attempt.id)

@@ -1,3 +1,5 @@
+import type { ScriptSplitContext } from '@shared/storyboard/split-context'
+
 /** Fields that the runner reads for kinds without a row. Each moves into its kind's context when that gets one. */
 export type UnclaimedField =
   // Reference works
@@ -12,13 +14,7 @@ export type UnclaimedField =
   | 'sourceText'
   | 'sourceTitle'
   // Storyboards
-  | 'scriptSplitAttempt'
-  | 'scriptSplitExecutionProfile'
-  | 'scriptSplitFenweiNextSegment'
-  | 'scriptSplitFineStoryboardNextUnit'
-  | 'scriptSplitPhase'
-  | 'scriptSplitSegmentRepairTarget'
-  | 'scriptSplitShotlistNextUnit'
+  | keyof ScriptSplitContext
   | 'storyboardOptions'
   // Drafts scene by scene
   | 'sceneFocus'

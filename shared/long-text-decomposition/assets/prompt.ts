@@ -13,7 +13,7 @@ const BRIEFS: Record<AssetExtractionType, { subject: string; brief: string }> = 
   characters: {
     subject: '角色',
     brief:
-      'description写成作者能直接取用的人物档案：先写身份和稳定的外貌、衣着，再写性格与关键关系，最后按先后写经历和状态变化。role是一句话身份；importance取main/supporting/minor；form、assetKind按原文填，动物不套人的长相。只有原文写明年龄才填age、lifeStage，并用ageSource指出依据；有声音描写或说话特点才填voice和voiceSource。称谓和举止不能把未成年人写成成年人。contextEvidence是别人条目里涉及此人的原文，只取确属此人的事实。',
+      'description写成作者能直接取用的人物档案：先写身份和稳定的外貌、衣着，再写性格与关键关系，最后按先后写经历和状态变化。role是一句话身份；importance取main/supporting/minor；form、assetKind按原文填，动物不套人的长相。只有原文写明年龄才填age、lifeStage，有声音描写或说话特点才填voice；ageSource、voiceSource各填本卡sources中作依据的一个ID（如a1），不是evidence的ID，填错则该项作废。称谓和举止不能把未成年人写成成年人。contextEvidence是别人条目里涉及此人的原文，只取确属此人的事实。',
   },
   scenes: {
     subject: '场景',
@@ -28,7 +28,7 @@ const BRIEFS: Record<AssetExtractionType, { subject: string; brief: string }> = 
 }
 
 const BY_IDENTITY =
-  'entityGroups是已登记的身份：每个身份恰好一张卡，sources列出它的全部来源，不拆分、不遗漏，不同身份不合并。'
+  'entityGroups是已登记的身份：每个身份恰好一张卡，sources列出它的全部来源，不拆分、不遗漏，不同身份不合并；一个unitId的data须含本批全部资产卡。'
 const BY_EVIDENCE = 'entityGroups供参考：有原文依据才合并，同名不是依据，拿不准就分开；每条来源只属于一张卡。'
 const TARGETED = '本次是定向补漏：targetedAsset只是查找线索，不是故事事实，不要据此补写。'
 

@@ -1,0 +1,105 @@
+import type { AssetKind } from '@shared/episodes/types'
+import { shotlistUnit } from '@shared/storyboard/units/testing'
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { auditEpisodeStoryboard } from './audit'
+import { requestEpisodeAssetAudit } from './audit-client'
+import type { EpisodeAssetInventoryItem } from './audit-types'
+
+function asset(name: string, kind: AssetKind, more?: Partial<EpisodeAssetInventoryItem>): EpisodeAssetInventoryItem {
+  return { id: name, name, kind, hasImage: true, ...more }
+}
+
+const looks = ['风衣', '红风衣'].map((name, index) => ({ id: name, name, isBaseAppearance: !index, hasImage: false }))
+const assets = [
+  asset('林晚', 'character', { aliases: ['阿晚'], appearances: looks }),
+  asset('林晚晚', 'character', { aliases: ['阿晚'] }),
+  asset('周屿', 'character', { hasImage: false }),
+  asset('旧书店', 'scene'),
+  asset('怀表', 'prop'),
+]
+
+function segmentsOf(skillId: string, contentText: string) {
+  const document = { documentId: 'doc', sourceHash: 'hash', skillId, contentText }
+  return auditEpisodeStoryboard({ assets, document, episode: {} }).segments
+}
+
+describe('the asset audit', () => {
+  it('reports each unknown or ambiguous reference of the script once', () => {
+    const chapterPlainText = '林晚：你来了\r\n 苏然：是我\n苏然：走吧\n阿晚：好\n△电话里传来老陈的声音'
+    expect(auditEpisodeStoryboard({ assets, episode: { chapterPlainText } })).toEqual({
+      issues: [
+        { kind: 'character', name: '苏然', evidence: ' 苏然：是我', reason: 'not-found', candidateAssetIds: [] },
+        {
+          kind: 'character',
+          name: '阿晚',
+          evidence: '阿晚：好',
+          reason: 'ambiguous',
+          candidateAssetIds: ['林晚', '林晚晚'],
+        },
+      ],
+      warnings: [],
+      segments: [],
+    })
+  })
+
+  it.each([
+    ['@林晚 进门\n人物：林晚；场景：旧书店；道具：n/a', ['林晚:风衣 explicit-at', '旧书店:__asset__ typed-field'], []],
+    ['林晚晚回头', ['林晚晚:__asset__ exact-name'], []],
+    ['人物：C1、无\n指代：C1=林晚', ['林晚:风衣 typed-field'], []],
+    ['【资产引用】\n@怀表\n【分镜】\n林晚走进旧书店', ['怀表:__asset__ explicit-at'], []],
+    [
+      '【固定台词】\n旁白：雨夜\n阿晚：走\n周屿：好\n苏然：等等',
+      [],
+      ['ambiguous 阿晚：走', 'missing-image 周屿：好', 'not-found 苏然：等等'],
+    ],
+  ])('binds %j', (text, bound, unresolved) => {
+    const [segment] = segmentsOf('tarvik-director', `第1镜\n${text}`)
+    expect(segment?.suggestedAssetBindings.map(({ bindingId, evidence }) => `${bindingId} ${evidence}`)).toEqual(
+      bound.map((binding) => `${segment?.id}:${binding}`),
+    )
+    expect(segment?.unresolvedAssetMentions.map(({ reason, excerpt }) => `${reason} ${excerpt}`)).toEqual(unresolved)
+  })
+
+  it('names changes of appearance and holder, except after a change of scene', () => {
+    const text = [
+      `${shotlistUnit('SL01')}风衣`,
+      `${shotlistUnit('SL02', { holder: '周屿' })}红风衣`,
+      `${shotlistUnit('SL03')}风衣\n连续性：转场`,
+    ].join('\n')
+    expect(segmentsOf('industrial-shotlist-seedance-v1', text).map(({ changes }) => changes)).toEqual([
+      [],
+      ['林晚 的形象从 风衣 变为 红风衣，核对换装镜头。', '怀表 的持有人从 林晚 变为 周屿，核对交接镜头。'],
+      [],
+    ])
+  })
+})
+
+describe('the audit client', () => {
+  afterEach(() => vi.unstubAllGlobals())
+
+  type Act = (worker: Record<string, (event?: unknown) => void>, stop: AbortController) => void
+  const throwing: Act = () => {
+    throw new Error('clone')
+  }
+
+  it.each<[string, Act, unknown]>([
+    ['a reply', (worker) => worker.onmessage?.({ data: { error: '坏' } }), { error: '坏' }],
+    ['a failure', (worker) => worker.onerror?.(), '无法运行资产核对'],
+    ['a failed start', throwing, '无法启动资产核对'],
+    ['an abort', (_, stop) => stop.abort(), expect.any(String)],
+  ])('ends its worker after %s', async (_, act, outcome) => {
+    const stop = new AbortController()
+    const terminate = vi.fn()
+    vi.stubGlobal(
+      'Worker',
+      class {
+        [handler: string]: (event?: unknown) => void
+        terminate = terminate
+        postMessage = () => act(this, stop)
+      },
+    )
+    const reply = requestEpisodeAssetAudit({ assets, episode: {} }, stop.signal)
+    expect(await reply.catch((error: Error) => error.message)).toEqual(outcome)
+    expect(terminate).toHaveBeenCalledOnce()
+  })
+})

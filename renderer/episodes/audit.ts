@@ -1,0 +1,102 @@
+// Do the assets that an episode and its split document name exist, and which image would each unit use?
+import { buildAssetNameIndex, episodeAssetGroups, normalizeSearchValue } from '@shared/episodes/name-index'
+import { readScriptLine } from '@shared/episodes/script-line'
+import type { AssetKind, NamedAsset } from '@shared/episodes/types'
+import { type BindableAsset, createAssetBindingSuggester } from '@shared/storyboard/units/bindings'
+import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
+import type { ScriptSplitProductionUnit as Unit } from '@shared/storyboard/units/types'
+import { uniqueBy } from '@shared/values'
+import type {
+  EpisodeAssetAuditEpisode,
+  EpisodeAssetAuditRequest,
+  EpisodeAssetAuditResult,
+  EpisodeAssetAuditSegment,
+  EpisodeAssetInventoryItem,
+  EpisodeAssetReferenceIssue,
+} from './audit-types'
+
+const MENTION_EXCERPT_LENGTH = 400
+
+type NameLists = Record<'characters' | 'scenes' | 'props', readonly NamedAsset[]>
+
+function auditEpisodeAssetReferences(episode: EpisodeAssetAuditEpisode & NameLists): EpisodeAssetReferenceIssue[] {
+  const index = buildAssetNameIndex(episodeAssetGroups(episode))
+  const references = (episode.chapterPlainText ?? '')
+    .split(/\r?\n/)
+    .flatMap((line) => readScriptLine(line).references)
+    .filter(({ inferred }) => !inferred)
+  const distinct = uniqueBy(references, ({ kind, name }) => `${kind}: ${normalizeSearchValue(name)}`)
+  return distinct.flatMap(({ kind, name, evidence }) => {
+    const ids = [...index.find(kind, name)]
+    if (ids.length === 1) return []
+    return { kind, name, evidence, reason: ids.length ? 'ambiguous' : 'not-found', candidateAssetIds: ids }
+  })
+}
+
+function bindableAsset(item: EpisodeAssetInventoryItem): BindableAsset {
+  const mark = ({ hasImage }: { hasImage: boolean }) => (hasImage ? 'available' : undefined)
+  const appearances = item.appearances?.map((appearance) => ({ ...appearance, imageUrl: mark(appearance) }))
+  return { ...item, imageUrl: mark(item), appearances }
+}
+
+/** The longest name of an appearance that stands in the block. */
+function findExplicitAppearance(block: string, { appearances = [] }: EpisodeAssetInventoryItem): string | undefined {
+  const named = appearances.map(({ name }) => name.trim()).filter((name) => block.includes(name))
+  return named.sort((a, b) => b.length - a.length)[0]
+}
+
+function appearanceChanges(previous: Unit, unit: Unit, characters: readonly EpisodeAssetInventoryItem[]): string[] {
+  return characters.flatMap((character) => {
+    const [before, after] = [previous, unit].map(({ rawBlock }) => findExplicitAppearance(rawBlock, character))
+    return before && after && before !== after
+      ? `${character.name} 的形象从 ${before} 变为 ${after}，核对换装镜头。`
+      : []
+  })
+}
+
+function holderChanges(previous: Unit, unit: Unit): string[] {
+  const holders = new Map(previous.shotlist?.spatialLock.props.map(({ assetName, owner }) => [assetName, owner]))
+  return (unit.shotlist?.spatialLock.props ?? []).flatMap(({ assetName, owner }) => {
+    const before = holders.get(assetName)
+    return before && owner && before !== owner ? `${assetName} 的持有人从 ${before} 变为 ${owner}，核对交接镜头。` : []
+  })
+}
+
+function mentionExcerpt({ rawBlock, source }: Unit, name: string): string {
+  const line = rawBlock.split('\n').find((text) => text.includes(name))
+  return line?.trim().slice(0, MENTION_EXCERPT_LENGTH) || source.sourceExcerpt
+}
+
+export function auditEpisodeStoryboard({
+  assets,
+  document,
+  episode,
+}: EpisodeAssetAuditRequest): EpisodeAssetAuditResult {
+  const ofKind = (wanted: AssetKind) => assets.filter(({ kind }) => kind === wanted)
+  const groups = { characters: ofKind('character'), scenes: ofKind('scene'), props: ofKind('prop') }
+  const characters = new Map(groups.characters.map((character) => [character.id, character]))
+  const { units, warnings } = document ? compileScriptSplitProductionDocument(document) : { units: [], warnings: [] }
+  const suggestBindings = createAssetBindingSuggester(assets.map(bindableAsset))
+
+  const segments = units.map((unit, index): EpisodeAssetAuditSegment => {
+    const { suggestedAssetBindings, unresolvedAssetMentions } = suggestBindings(unit)
+    const cast = suggestedAssetBindings
+      .filter(({ assetKind }) => assetKind === 'character')
+      .flatMap(({ assetId }) => characters.get(assetId) ?? [])
+    const previous = unit.continuityHint === 'reset' ? undefined : units[index - 1]
+    return {
+      id: unit.id,
+      number: unit.number,
+      title: unit.title,
+      rawBlock: unit.rawBlock,
+      excerpt: unit.source.sourceExcerpt,
+      suggestedAssetBindings,
+      unresolvedAssetMentions: unresolvedAssetMentions.map((mention) => ({
+        ...mention,
+        excerpt: mentionExcerpt(unit, mention.mentionName),
+      })),
+      changes: previous ? [...appearanceChanges(previous, unit, cast), ...holderChanges(previous, unit)] : [],
+    }
+  })
+  return { issues: auditEpisodeAssetReferences({ ...episode, ...groups }), warnings, segments }
+}

@@ -1,0 +1,74 @@
+// What the three kinds of document that are written in batches have in common. A batch ends with a marker:
+//   <!-- VQ_SHOTLIST status=continue next=SL05 total=12 -->
+import { collapseEmptyLines } from './split-notices'
+
+export interface BatchMarkerReading {
+  /** The text without its markers. */
+  content: string
+  controlStatus?: 'continue' | 'complete'
+  next?: number
+  total?: number
+}
+
+export interface CompleteDocumentInspection {
+  valid: boolean
+  errors: string[]
+}
+
+/** Pattern source; its group is a positive number of at most four digits, without leading zeros. */
+export const UNIT_NUMBER = String.raw`0*([1-9]\d{0,3})(?!\d)`
+/** Pattern source: white space inside a line. */
+export const BLANKS = String.raw`[^\S\r\n]*`
+
+const ANY_HEADING = new RegExp(String.raw`^${BLANKS}#{1,6}[^\S\r\n]+\S`, 'm')
+
+/** A pattern for the start of every line, in any letter case. A blank in `source` stands for any number of them. */
+export function linePattern(source: string): RegExp {
+  return new RegExp(`^ ${source}`.replaceAll(' ', BLANKS), 'gim')
+}
+
+export function numbersOf(text: string, pattern: RegExp): number[] {
+  return [...text.matchAll(pattern)].map((match) => Number(match[1]))
+}
+
+/** The last marker decides. */
+export function readBatchMarkers(text: string, name: string): BatchMarkerReading {
+  const markers = new RegExp(String.raw`<!--\s*${name}\b([^<>]*?)-->`, 'gi')
+  const attributes = [...text.matchAll(markers)].at(-1)?.[1] ?? ''
+  const status = /\bstatus\s*=\s*["']?([^\s"',;]+)/i.exec(attributes)?.[1]?.toLowerCase()
+  const numberOf = (key: string) =>
+    Number(new RegExp(String.raw`\b${key}\s*=\s*["']?(?:B|SL|P|片段)?\s*(\d+)(?![\d.])`, 'i').exec(attributes)?.[1]) ||
+    undefined
+  return {
+    content: collapseEmptyLines(text.replace(markers, '')),
+    controlStatus: status === undefined || status === 'continue' ? status : 'complete',
+    next: numberOf('next'),
+    total: numberOf('total'),
+  }
+}
+
+/** The numbers that the section under the first `heading` lists, each once. */
+export function readIndexNumbers(text: string, heading: RegExp, entry: RegExp): number[] {
+  const [found] = text.matchAll(heading)
+  if (!found) return []
+  const rest = text.slice(found.index + found[0].length)
+  return [...new Set(numbersOf(rest.slice(0, ANY_HEADING.exec(rest)?.index), entry))]
+}
+
+export const countsFromOne = (numbers: readonly number[]) => numbers.every((number, index) => number === index + 1)
+
+export interface NumberingMessages {
+  none: string
+  repeated: string
+  outOfOrder: string
+  notAsIndexed: string
+}
+
+export function numberingErrors(actual: number[], expected: number[], messages: NumberingMessages): string[] {
+  const errors: string[] = []
+  if (!actual.length) errors.push(messages.none)
+  if (new Set(actual).size < actual.length) errors.push(messages.repeated)
+  if (!countsFromOne(actual)) errors.push(messages.outOfOrder)
+  if (expected.length && expected.join() !== actual.join()) errors.push(messages.notAsIndexed)
+  return errors
+}

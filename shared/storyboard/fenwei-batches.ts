@@ -1,0 +1,87 @@
+// Atmosphere storyboards: segments 001, 002 …, which may also ask for a further batch in words.
+import {
+  type CompleteDocumentInspection,
+  linePattern,
+  numberingErrors,
+  numbersOf,
+  readBatchMarkers,
+  readIndexNumbers,
+  UNIT_NUMBER,
+} from './batch-reading'
+
+export interface FenweiBatchInspection {
+  /** The text without its markers. */
+  content: string
+  controlStatus?: 'continue' | 'complete'
+  nextSegmentNumber?: number
+  totalSegmentCount?: number
+  /** In document order, repeats kept. */
+  segmentNumbers: number[]
+  indexedSegmentNumbers: number[]
+  requestsContinuation: boolean
+  hasZeroSoundCoverage: boolean
+  hasFinalBatchDeclaration: boolean
+}
+
+const SEGMENT_FIELD = linePattern(String.raw`(?:[-*] )?(?:\*\*)?片段编号(?:\*\*)? [：:] (?:片段 )?P?${UNIT_NUMBER}`)
+const SEGMENT_HEADING = linePattern(`#{2,6} 片段 P?${UNIT_NUMBER}`)
+const INDEX_HEADING = linePattern('#{1,6} 完整片段索引 $')
+const INDEX_ENTRY = linePattern(`[-*|] (?:片段 )?P?${UNIT_NUMBER} (?:[：:|]|$)`)
+
+// In "下一批（第2批，共4个）从片段005开始" only the last number is a segment's.
+const NEXT_IN_WORDS = new RegExp(
+  String.raw`(?<!无|没有)(?:下一批|后续批次|待续批|剩余片段范围).*?(?<!\d)${UNIT_NUMBER}(?![ \t]*[批个条秒])`,
+)
+const FINAL_WORDS = /最后一批|剩余片段范围\s*[：:]\s*(?:无|0(?!\d))/
+const ALL_SOUND_COVERED = [
+  /未覆盖(?:声音)?(?:条数)?\s*(?:[：:]\s*)?0(?!\d)/,
+  /所有声音(?:内容)?均?(?:已经?)?(?:逐字)?覆盖.{0,80}(?:无遗漏|通过)/,
+]
+
+export const fenweiSegmentId = (number: number) => String(number).padStart(3, '0')
+
+export function extractFenweiSegmentNumbers(text: string): number[] {
+  const fields = numbersOf(text, SEGMENT_FIELD)
+  return fields.length ? fields : numbersOf(text, SEGMENT_HEADING)
+}
+
+export const extractFenweiIndexNumbers = (text: string) => readIndexNumbers(text, INDEX_HEADING, INDEX_ENTRY)
+
+export const hasFenweiZeroSoundCoverage = (text: string) => ALL_SOUND_COVERED.some((words) => words.test(text))
+
+export function inspectFenweiResumableBatch(text: string): FenweiBatchInspection {
+  const { content, controlStatus, next, total } = readBatchMarkers(text, 'VQ_FENWEI_BATCH')
+  const nextInWords = Number(NEXT_IN_WORDS.exec(content)?.[1]) || undefined
+  const isFinal = controlStatus === 'complete' || FINAL_WORDS.test(content)
+  return {
+    content,
+    controlStatus,
+    nextSegmentNumber: next ?? nextInWords,
+    totalSegmentCount: total,
+    segmentNumbers: extractFenweiSegmentNumbers(content),
+    indexedSegmentNumbers: extractFenweiIndexNumbers(content),
+    requestsContinuation: controlStatus === 'continue' || (nextInWords !== undefined && !isFinal),
+    hasZeroSoundCoverage: hasFenweiZeroSoundCoverage(content),
+    hasFinalBatchDeclaration: isFinal,
+  }
+}
+
+export function inspectCompleteFenweiResumableDocument(
+  text: string,
+  expectedNumbers: readonly number[] = [],
+  requireFinalBatchDeclaration = false,
+): CompleteDocumentInspection & { segmentNumbers: number[] } {
+  const { segmentNumbers, ...batch } = inspectFenweiResumableBatch(text)
+  const expected = [...new Set(expectedNumbers)]
+  const listed = (numbers: number[]) => numbers.map(fenweiSegmentId).join('、')
+  const errors = numberingErrors(segmentNumbers, expected, {
+    none: '没有识别到任何“片段编号”',
+    repeated: '片段编号存在重复',
+    outOfOrder: `片段编号必须从001连续递增，当前为：${listed(segmentNumbers)}`,
+    notAsIndexed: `实际片段必须完整覆盖首批索引：${listed(expected)}`,
+  })
+  if (batch.requestsContinuation) errors.push('仍声明存在下一批或剩余片段')
+  if (!batch.hasZeroSoundCoverage) errors.push('缺少最终“未覆盖声音为0”的覆盖结果')
+  if (requireFinalBatchDeclaration && !batch.hasFinalBatchDeclaration) errors.push('续批文档缺少最后一批声明')
+  return { valid: !errors.length, errors, segmentNumbers }
+}

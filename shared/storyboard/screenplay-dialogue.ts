@@ -1,0 +1,151 @@
+// The spoken lines of a screenplay, numbered D01, D02 … Prompt and plan check both number them here.
+import { readScriptLine } from '@shared/episodes/script-line'
+import { parseEpisodeSpeaker } from '@shared/episodes/speaker'
+import {
+  countShortDramaDialogueCharacters,
+  dialogueColonIndex,
+  isDialoguePrefix,
+  isNonSpeechLabel,
+  stripMarkdownEmphasis,
+} from './dialogue'
+import { dialogueIdOf } from './dialogue-ledger'
+import type { StoryboardDialogueLedgerEntry } from './types'
+
+export interface ScreenplayDialogueTurn extends StoryboardDialogueLedgerEntry {
+  /** The source line that opens the turn, from 1. */
+  line: number
+}
+
+export interface ScreenplayDialogueSlice {
+  /** Of the turn; `start` and `end` are offsets into its text. */
+  id: string
+  start: number
+  end: number
+  charCount: number
+}
+
+const ACTION_OR_HEADING = /^(?:[△▲]|#{1,6}(?:\s|$))/
+const LABEL_DECORATION = /^-\s+|[【】[\]]|（[^）]*）|\([^)]*\)/g
+const OPENING_QUOTE = /^[“"「『]/
+const LEADING_DIRECTION = /^(?:（[^）]*）|\([^)]*\))\s*/
+const WRAPPED_SPEECH = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」|『([^『』]*)』)$/
+const DIRECTION = /(（[^）]*）|\([^)]*\))/
+const PAUSE = /[，。！？；、…—]$/
+
+/** Actions, headings of any kind and fields such as "场景：". */
+export function isNonSpeechLine(line: string): boolean {
+  const colon = dialogueColonIndex(line)
+  const label = stripMarkdownEmphasis(colon > 0 ? line.slice(0, colon) : line).replace(LABEL_DECORATION, '')
+  return (
+    ACTION_OR_HEADING.test(line) ||
+    isNonSpeechLabel(label.trim()) ||
+    readScriptLine(line).references.some(({ kind }) => kind === 'scene')
+  )
+}
+
+/** Directions go; a voice that is heard but not seen keeps its whole label. */
+function speakerKey(prefix: string): string {
+  const label = stripMarkdownEmphasis(prefix)
+  const speaker = parseEpisodeSpeaker(label)
+  return speaker && !speaker.voice ? speaker.name : label
+}
+
+function spokenWords(text: string): string {
+  const words = text.replace(LEADING_DIRECTION, '').trim()
+  return words.replace(WRAPPED_SPEECH, '$1$2$3$4')
+}
+
+function formatError(line: number, fault: string): Error {
+  return new Error(`剧本模式第${line}行${fault}，请使用“角色：台词”格式`)
+}
+
+export function numberTurns(turns: readonly Omit<ScreenplayDialogueTurn, 'id'>[]): ScreenplayDialogueTurn[] {
+  return turns.map((turn, index) => ({ ...turn, id: dialogueIdOf(index + 1) }))
+}
+
+/** Throws a message for the user at the first line that looks like speech but names no speaker. */
+export function extractScreenplayDialogue(source: string): ScreenplayDialogueTurn[] {
+  const turns: { speaker: string; text: string; line: number }[] = []
+  let open: (typeof turns)[number] | undefined
+  for (const [index, raw] of source.split(/\r?\n/).entries()) {
+    const text = raw.trim()
+    const colon = dialogueColonIndex(text)
+    const prefix = text.slice(0, Math.max(0, colon))
+    const isSilent = !text || isNonSpeechLine(text)
+    if (isDialoguePrefix(prefix) || (!isSilent && parseEpisodeSpeaker(stripMarkdownEmphasis(prefix)))) {
+      // In "**林晚：** 你来了" the bold marks close after the colon.
+      const speech = text.slice(colon + 1).replace(/^(?:\*\*(?=\s))?\s*/, '')
+      open = { speaker: speakerKey(prefix), text: speech, line: index + 1 }
+      turns.push(open)
+    } else if (isSilent) open = undefined
+    else if (prefix) throw formatError(index + 1, '说话人格式无法识别')
+    else if (open) open.text += `\n${text}`
+    else if (OPENING_QUOTE.test(text)) throw formatError(index + 1, '台词缺少说话人')
+  }
+  return numberTurns(
+    turns.flatMap((turn) => {
+      const text = spokenWords(turn.text.trim())
+      return text.trim() ? { ...turn, text, charCount: countShortDramaDialogueCharacters(text) } : []
+    }),
+  )
+}
+
+interface Boundary {
+  end: number
+  /** Spoken characters from the start of the turn. */
+  count: number
+  isPause: boolean
+}
+
+/** Where a turn may be cut: behind each character, but never inside a direction. */
+function boundariesOf(text: string): Boundary[] {
+  const graphemes = new Intl.Segmenter('zh', { granularity: 'grapheme' })
+  const tokens = text
+    .split(DIRECTION)
+    .flatMap((piece, index) => (index % 2 ? piece : Array.from(graphemes.segment(piece), ({ segment }) => segment)))
+  let end = 0
+  let count = 0
+  return tokens.map((token) => {
+    end += token.length
+    count += countShortDramaDialogueCharacters(token)
+    return { end, count, isPause: PAUSE.test(token) }
+  })
+}
+
+/** The end of the next of `parts` slices: near an even share, at a pause if one is close enough. */
+function nextCut(boundaries: Boundary[], from: Boundary, total: number, parts: number, budget: number) {
+  const remaining = total - from.count
+  const target = Math.ceil(remaining / parts)
+  const min = Math.max(1, remaining - (parts - 1) * budget)
+  const max = Math.min(budget, remaining - (parts - 1))
+  const tolerance = Math.floor(target / 3)
+  const distance = ({ count }: Boundary) => Math.abs(count - from.count - target)
+
+  let safe: Boundary | undefined
+  let pause: Boundary | undefined
+  for (const boundary of boundaries) {
+    const sum = boundary.count - from.count
+    if (safe && sum > Math.min(max, target + tolerance)) break
+    if (sum < min || sum > max) continue
+    if (!safe || distance(boundary) <= distance(safe)) safe = boundary
+    if (boundary.isPause && distance(boundary) <= (pause ? distance(pause) : tolerance)) pause = boundary
+  }
+  return pause ?? safe
+}
+
+/** The slices touch and cover the whole text. What cannot be cut stays in the last one, above the budget. */
+export function splitLongTurn(
+  { id, text, charCount }: ScreenplayDialogueTurn,
+  budget: number,
+): ScreenplayDialogueSlice[] {
+  const boundaries = charCount > budget ? boundariesOf(text) : []
+  const slices: ScreenplayDialogueSlice[] = []
+  let from: Boundary = { end: 0, count: 0, isPause: false }
+  for (let parts = Math.ceil(charCount / budget); parts > 1; parts--) {
+    const cut = nextCut(boundaries, from, charCount, parts, budget)
+    if (!cut) break
+    slices.push({ id, start: from.end, end: cut.end, charCount: cut.count - from.count })
+    from = cut
+  }
+  return [...slices, { id, start: from.end, end: text.length, charCount: charCount - from.count }]
+}

@@ -1,0 +1,77 @@
+// One segment of a storyboard, taken out and put back so that every other character stays as it was.
+import { uniqueBy } from '@shared/values'
+import { unfencedLines } from './markdown'
+import { findSegmentHeadings, findSelfCheckHeading } from './segments'
+import { STORYBOARD_CHECK_LIMIT } from './soft-check-report'
+import { collectStoryboardStaticIssues } from './static-check'
+import type { StoryboardOptions } from './types'
+
+export interface StoryboardVideoRange {
+  video: number
+  start: number
+  end: number
+  /** The text from `start` to `end`, not trimmed. */
+  block: string
+}
+
+export interface StoryboardSegmentEntry {
+  videoNumber: number
+  title?: string
+}
+
+/** Unlike `splitStoryboardVideoBlocks` it also finds the segments behind a self-check. */
+export function storyboardVideoBlocks(storyboard: string): StoryboardVideoRange[] {
+  if (storyboard.length > STORYBOARD_CHECK_LIMIT) throw new Error('分镜超过单章修正容量，保留原稿。')
+  return findSegmentHeadings(storyboard).map(({ video, offset }, index, headings) => {
+    const stretch = storyboard.slice(offset, headings[index + 1]?.offset)
+    const block = stretch.slice(0, findSelfCheckHeading(stretch))
+    return { video, start: offset, end: offset + block.length, block }
+  })
+}
+
+/** Nothing unless exactly one segment has the number. */
+export function extractStoryboardVideoBlock(storyboard: string, video: number): StoryboardVideoRange | undefined {
+  const found = storyboardVideoBlocks(storyboard).filter((range) => range.video === video)
+  return video >= 1 && found.length === 1 ? found[0] : undefined
+}
+
+/** Throws the reason when the rewritten text is refused. What it says before its heading is dropped. */
+export function replaceStoryboardVideoBlock(
+  storyboard: string,
+  video: number,
+  repaired: string,
+  options: StoryboardOptions,
+): { output: string; replacedBlock: string } {
+  const target = extractStoryboardVideoBlock(storyboard, video)
+  if (!target) throw new Error('原稿未能唯一定位目标视频段。')
+  const [rewritten, ...others] = storyboardVideoBlocks(repaired)
+  if (rewritten?.video !== video || others.length || findSelfCheckHeading(repaired) !== undefined) {
+    throw new Error('重修结果必须只包含目标视频段，且不得包含其他视频段或自检。')
+  }
+  const replacement = rewritten.block.trimEnd()
+  const fault = collectStoryboardStaticIssues(replacement, { ...options, segmentCount: 1 }).find(
+    ({ category, confidence }) => category === 'structure' && confidence === 'high',
+  )
+  if (fault) throw new Error(`重修结果未通过结构检查：${fault.message}`)
+  // An open fence would swallow all the segments that follow.
+  if (findSelfCheckHeading(`${replacement}\n## 自检`) === undefined) {
+    throw new Error('重修结果未通过结构检查：代码围栏没有闭合。')
+  }
+
+  const rest = storyboard.slice(target.start + target.block.trimEnd().length)
+  return { output: storyboard.slice(0, target.start) + replacement + rest, replacedBlock: target.block }
+}
+
+/** Reads the text of a heading such as "视频编号 03｜重逢". */
+export function parseStoryboardSegmentHeading(heading: string): StoryboardSegmentEntry | undefined {
+  const [, number, title] = /^视频编号\s*(\d+)(?!\w)\s*[｜|：:—–·-]?\s*(.*)/.exec(heading.trim()) ?? []
+  return Number(number) > 0 ? { videoNumber: Number(number), ...(title && { title }) } : undefined
+}
+
+/** The segments to navigate by, each number once. */
+export function extractStoryboardSegments(storyboard: string): StoryboardSegmentEntry[] {
+  const entries = unfencedLines(storyboard)
+    .filter(({ text }) => /^##\s/.test(text))
+    .flatMap(({ text }) => parseStoryboardSegmentHeading(text.slice(2).replace(/(?<![\s#])[\s#]+$/, '')) ?? [])
+  return uniqueBy(entries, ({ videoNumber }) => videoNumber)
+}

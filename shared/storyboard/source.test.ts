@@ -1,0 +1,138 @@
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { aCharacter, aParallelDocument } from '@shared/testing/builders'
+import { describe, expect, it } from 'vitest'
+import { assertStoryboardRuntimeCompatible, STORYBOARD_OPTIONS_CONTRACT } from './catalog'
+import { normalizeStoryboardCreativeConfig } from './creative-config'
+import { extractScreenplayDialogue } from './screenplay-dialogue'
+import {
+  buildScreenplayStoryboardPlan,
+  buildScreenplayStoryboardRules,
+  extractStoryboardScreenplayDialogue,
+  getStoryboardScreenplayBudget,
+} from './screenplay-plan'
+import { assertSkillSupports45Seconds, assertSkillSupportsActingLongTake } from './skill-version'
+import { buildStoryboardCharacterContext, latestAutomaticStoryboardDocument } from './source-context'
+import { buildRecoveryCopy, buildStagedSkillCheckpoint } from './split-notices'
+
+const words = (count: number) => '字'.repeat(count)
+
+describe('screenplay dialogue', () => {
+  it('numbers what is spoken and nothing else', () => {
+    const source = [
+      '第1集：重逢',
+      '人物：林晚、苏然',
+      '林晚（看表：三点）：（冷笑）“你来了”',
+      '1-2 夜 内 客厅',
+      '苏然：（沉默）',
+      '△ 屏幕上写着：再见',
+      '苏然（OS）：我来了',
+      '“还带了伞”',
+      '【字幕：三年后】',
+      '雨停了。',
+      'Mary Ann: hi',
+      '',
+      '旁人散去。',
+    ].join('\r\n')
+    expect(extractScreenplayDialogue(source)).toEqual([
+      { id: 'D01', speaker: '林晚', text: '你来了', line: 3, charCount: 3 },
+      { id: 'D02', speaker: '苏然（OS）', text: '我来了\n“还带了伞”', line: 7, charCount: 7 },
+      { id: 'D03', speaker: 'Mary Ann', text: 'hi', line: 11, charCount: 2 },
+    ])
+  })
+
+  it.each([
+    ['雨夜。\n“谁？”', {}, '剧本模式第2行台词缺少说话人'],
+    ['门开了。他说：走', {}, '剧本模式第1行说话人格式无法识别'],
+    ['雨下了一夜。', {}, '原词模式未识别到台词'],
+    ['甲：好', { segmentCount: '2.5' }, '分片段数量必须是大于 0 的整数'],
+  ])('refuses "%s"', (source, more, message) => {
+    expect(() => buildScreenplayStoryboardPlan(source, { duration: '30', ...more })).toThrow(message)
+  })
+
+  it.each([
+    ['15', 'classic', [45, 45, 32, 32, 30, 30]],
+    ['20', 'fast-cut', [60, 60, 45, 45, 40, 40]],
+    ['30', 'classic', [90, 90, 65, 65, 60, 60]],
+    ['45', 'classic', [135, 135, 97, 97, 90, 90]],
+    ['15', 'acting-long-take', [63, 45, 45, 45, 30, 30]],
+    ['20', 'acting-long-take', [84, 60, 60, 60, 40, 40]],
+    ['30', 'acting-long-take', [126, 90, 90, 90, 60, 60]],
+    ['45', 'acting-long-take', [189, 135, 135, 135, 90, 90]],
+  ] as const)('budgets %s seconds of %s', (duration, shotPacing, budgets) => {
+    const creative = normalizeStoryboardCreativeConfig({ modules: ['pixel-game'] })
+    const found = [{}, { creative }, { wuxiEnabled: true }].map((more) =>
+      getStoryboardScreenplayBudget({ duration, shotPacing, ...more }),
+    )
+    expect(found.flatMap((budget) => [budget.estimateBudget, budget.planningBudget])).toEqual(budgets)
+  })
+
+  it.each([
+    [words(135), [135]],
+    [words(136), [68, 68]],
+    [`${words(80)}，${words(220)}`, [80, 110, 110]],
+    [`${words(100)}（停，顿）${words(200)}`, [100, 100, 100]],
+  ])('cuts a long turn only at 45 seconds, evenly or at a pause (%#)', (speech, counts) => {
+    const turns = extractStoryboardScreenplayDialogue(`甲：${speech}`, { duration: '45' })
+    expect(turns.map(({ id, charCount }) => [id, charCount])).toEqual(counts.map((n, at) => [`D0${at + 1}`, n]))
+    expect(turns.map(({ text }) => text).join('')).toBe(speech)
+    expect(extractStoryboardScreenplayDialogue(`甲：${speech}`, { duration: '30' })).toHaveLength(1)
+  })
+
+  it('evens out the buckets of 45-second segments', () => {
+    const source = [70, 30, 30, 20].map((count) => `甲：${words(count)}`).join('\n')
+    const plan = buildScreenplayStoryboardPlan(source, { duration: '45', segmentCount: 'unlimited' })
+    expect(plan.dialogueBuckets.map(({ slices }) => slices.map(({ id }) => id).join())).toEqual(['D01', 'D02,D03,D04'])
+    expect(plan.estimatedSegmentCount).toBe(2)
+    expect(buildScreenplayStoryboardRules(plan, '30', 'fast-cut')[0]).toMatch(/^- 【剧本模式·原词模式】.*8–18 镜/)
+  })
+})
+
+describe('what a split starts from', () => {
+  it('is the newest finished storyboard of the duration and model', () => {
+    const made = (
+      id: string,
+      updatedAt: string,
+      more: Partial<ChapterParallelDocument> = {},
+    ): ChapterParallelDocument => ({
+      ...aParallelDocument({ chapterId: 'c', skillId: 'storyboard-shots', storyboardDuration: '30', modelKey: 'm' }),
+      id,
+      updatedAt,
+      ...more,
+    })
+    const others = [
+      made('checkpoint', '5', { content: buildStagedSkillCheckpoint('甲') }),
+      made('recovery', '6', { content: buildRecoveryCopy('甲') }),
+      made('long', '7', { storyboardDuration: '45' }),
+      made('no model', '8', { modelKey: '' }),
+    ]
+    const all = [made('old', '1'), made('new', '', { generatedAt: '2' }), made('as new', '2'), ...others]
+    expect(latestAutomaticStoryboardDocument(all, 'c', '30', ' m ')?.id).toBe('new')
+    expect(latestAutomaticStoryboardDocument(others, 'c', '30', 'm')?.id).toBe('checkpoint')
+    expect(latestAutomaticStoryboardDocument(all, 'c', '30', ' ')).toBeUndefined()
+  })
+
+  it("is the episode's characters and the relations among them", () => {
+    const identityAnchors = { ...aCharacter().identityAnchors, temperament: '清冷' }
+    const context = buildStoryboardCharacterContext({
+      episodeCharacterIds: ['乙', '甲'],
+      creative: normalizeStoryboardCreativeConfig({ characters: [{ characterId: '乙', performance: '话少' }] }),
+      characters: ['甲', '乙', '丙'].map((id) => aCharacter({ id, name: `小${id}`, identityAnchors })),
+      relationships: ['乙', '丙'].map((to) => ({
+        fromCharacterId: '甲',
+        toCharacterId: to,
+        type: '友',
+        description: '',
+      })),
+    })
+    expect(context.characters.map(({ performance }) => performance)).toEqual(['清冷', '话少'])
+    expect(context.relationships).toEqual([{ from: '小甲', to: '小乙', type: '友', description: '' }])
+  })
+
+  it('is a host of the same version and a skill that is new enough', () => {
+    assertStoryboardRuntimeCompatible(STORYBOARD_OPTIONS_CONTRACT)
+    assertSkillSupportsActingLongTake('1.15.0')
+    expect(() => assertStoryboardRuntimeCompatible(undefined)).toThrow('版本不同步')
+    expect(() => assertSkillSupportsActingLongTake('1.14.0')).toThrow('演技长镜需要自动分镜 Skill v1.15.0 或更高版本')
+    expect(() => assertSkillSupports45Seconds('1.15.0')).toThrow('45 秒分镜需要自动分镜 Skill v1.16.0 或更高版本')
+  })
+})

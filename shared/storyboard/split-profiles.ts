@@ -1,0 +1,87 @@
+// A long split document is asked for in several requests. Its profile says in which phases.
+import { asRecord, isOneOf, isRecord } from '@shared/values'
+import type { StoryboardSoftCheckPhase } from './types'
+
+export const SCRIPT_SPLIT_TASK = 'short-drama-script-split'
+
+export const AUTO_STORYBOARD_SKILL_ID = 'director-storyboard-short-drama'
+export const FINE_STORYBOARD_SKILL_ID = 'fine-storyboard-v1'
+const AUTOMATIC_STORYBOARD_SKILL_IDS = [AUTO_STORYBOARD_SKILL_ID, 'storyboard-shots']
+
+export const STORYBOARD_FOCUSED_EXECUTION_PROFILE = 'storyboard-focused-batched-v1'
+export const STORYBOARD_FOCUSED_PLAN_PHASE = 'storyboard-focused-plan'
+export const STORYBOARD_FOCUSED_BATCH_PHASE = 'storyboard-focused-batch'
+export const STORYBOARD_SEGMENT_REPAIR_PHASE = 'storyboard-segment-repair'
+
+/** Each profile with the phase of its first request and that of all later ones. */
+export const STAGED_PROFILES = {
+  focused: {
+    profile: STORYBOARD_FOCUSED_EXECUTION_PROFILE,
+    first: STORYBOARD_FOCUSED_PLAN_PHASE,
+    later: STORYBOARD_FOCUSED_BATCH_PHASE,
+  },
+  dual: { profile: 'storyboard-dual-deliverable', first: 'storyboard-planning', later: 'storyboard-continuation' },
+  tarvik: { profile: 'tarvik-auto-two-stage', first: 'tarvik-stage-a', later: 'tarvik-stage-b' },
+  fenwei: { profile: 'fenwei-resumable-batches', first: 'fenwei-initial', later: 'fenwei-continuation' },
+  fine: {
+    profile: 'fine-storyboard-resumable-v1',
+    first: 'fine-storyboard-initial',
+    later: 'fine-storyboard-continuation',
+  },
+  shotlist: { profile: 'shotlist-resumable-v1', first: 'shotlist-initial', later: 'shotlist-continuation' },
+} as const
+
+export type StagedSplitKind = keyof typeof STAGED_PROFILES
+type StagedProfile = (typeof STAGED_PROFILES)[StagedSplitKind]
+
+export type ScriptSplitExecutionProfile = StagedProfile['profile'] | 'skill-native'
+export type ScriptSplitPhase =
+  | StagedProfile['first' | 'later']
+  | typeof STORYBOARD_SEGMENT_REPAIR_PHASE
+  | `storyboard-soft-${StoryboardSoftCheckPhase}`
+
+const STAGED_SKILLS = new Map<string, StagedSplitKind>([
+  ...AUTOMATIC_STORYBOARD_SKILL_IDS.map((id) => [id, 'dual'] as const),
+  ['tarvik-director', 'tarvik'],
+  ['fenwei-fenjing', 'fenwei'],
+  [FINE_STORYBOARD_SKILL_ID, 'fine'],
+  ['industrial-shotlist-seedance-v1', 'shotlist'],
+])
+
+export const isAutomaticStoryboardSkillId = (skillId: unknown) => isOneOf(skillId, AUTOMATIC_STORYBOARD_SKILL_IDS)
+
+/** The skill's own profile. The options of an automatic storyboard may choose another route. */
+export function resolveScriptSplitExecutionProfile(skill: { id: string }): ScriptSplitExecutionProfile {
+  const kind = STAGED_SKILLS.get(skill.id)
+  return kind ? STAGED_PROFILES[kind].profile : 'skill-native'
+}
+
+const STAGED_KINDS = Object.keys(STAGED_PROFILES) as StagedSplitKind[]
+
+/** Where a request stands in a staged run; nothing unless its profile and its phase belong together. */
+export function resolveScriptSplitStage(context: unknown) {
+  const { scriptSplitExecutionProfile: profile, scriptSplitPhase: phase } = asRecord(context)
+  const kind = STAGED_KINDS.find((name) => STAGED_PROFILES[name].profile === profile)
+  const step = kind && (['first', 'later'] as const).find((name) => STAGED_PROFILES[kind][name] === phase)
+  return kind && step && { kind, step }
+}
+
+interface SplitRequest {
+  task: string
+  context?: unknown
+}
+
+function isInFocusedPhase({ task, context }: SplitRequest, phase: ScriptSplitPhase): boolean {
+  const { scriptSplitExecutionProfile: profile, scriptSplitPhase } = asRecord(context)
+  return task === SCRIPT_SPLIT_TASK && profile === STORYBOARD_FOCUSED_EXECUTION_PROFILE && scriptSplitPhase === phase
+}
+
+export function resolveStoryboardFocusedPhase(request: SplitRequest): 'plan' | 'batch' | undefined {
+  if (isInFocusedPhase(request, STORYBOARD_FOCUSED_PLAN_PHASE)) return 'plan'
+  return isInFocusedPhase(request, STORYBOARD_FOCUSED_BATCH_PHASE) ? 'batch' : undefined
+}
+
+export function isStoryboardSegmentRepairTask(request: SplitRequest): boolean {
+  const target = asRecord(request.context).scriptSplitSegmentRepairTarget
+  return isInFocusedPhase(request, STORYBOARD_SEGMENT_REPAIR_PHASE) && isRecord(target)
+}

@@ -1,0 +1,117 @@
+// Fine storyboards (units B01, B02 …) and industrial shot lists (SL01, SL02 …), which are read alike.
+import {
+  type CompleteDocumentInspection,
+  linePattern,
+  numberingErrors,
+  numbersOf,
+  readBatchMarkers,
+  readIndexNumbers,
+  UNIT_NUMBER,
+} from './batch-reading'
+import { twoDigits } from './segments'
+
+interface UnitBatchInspection {
+  /** The text without its markers. */
+  content: string
+  controlStatus?: 'continue' | 'complete'
+  totalUnitCount?: number
+  /** In document order, repeats kept. */
+  unitNumbers: number[]
+  indexedUnitNumbers: number[]
+  requestsContinuation: boolean
+  hasFinalBatchDeclaration: boolean
+}
+
+export type FineStoryboardBatchInspection = UnitBatchInspection & { nextUnitId?: number }
+export type ShotlistBatchInspection = UnitBatchInspection & { nextUnitNumber?: number }
+export type CompleteUnitDocumentInspection = CompleteDocumentInspection & { unitNumbers: number[] }
+
+const unitHeading = (letters: string) => linePattern(`#{2,6} ${letters} ${UNIT_NUMBER} [—–：:-] (.*)`)
+const indexEntry = (letters: string) => linePattern(`(?:[-*] )?(?:${letters} )?${UNIT_NUMBER} (?:[：:—–-]|$)`)
+
+/** For `matchAll`; the groups are number and title. Whatever cuts a document into units must use these two. */
+export const FINE_STORYBOARD_UNIT_HEADING = unitHeading('B')
+export const SHOTLIST_UNIT_HEADING = unitHeading('SL')
+
+export const fineStoryboardUnitId = (number: number) => `B${twoDigits(number)}`
+export const shotlistUnitId = (number: number) => `SL${twoDigits(number)}`
+
+const FINE_STORYBOARD = {
+  marker: 'VQ_FINE_STORYBOARD',
+  idOf: fineStoryboardUnitId,
+  unit: 'B 段',
+  noUnit: '没有识别到任何 B 段',
+  heading: FINE_STORYBOARD_UNIT_HEADING,
+  indexHeading: linePattern('#{1,6} (?:完整 )?(?:B 段|片段) 索引 $'),
+  indexEntry: indexEntry('B'),
+  finalWords: /最后一批|终检完成|全部\s*B\s*段[已均]?完成/i,
+}
+
+type UnitKind = typeof FINE_STORYBOARD
+
+const SHOTLIST: UnitKind = {
+  marker: 'VQ_SHOTLIST',
+  idOf: shotlistUnitId,
+  unit: 'SL 单元',
+  noUnit: '没有识别到任何 SL 生产单元',
+  heading: SHOTLIST_UNIT_HEADING,
+  indexHeading: linePattern('#{1,6} (?:完整 )?(?:SL(?: 单元| 段)?|Shotlist|生产单元) 索引 $'),
+  indexEntry: indexEntry('SL'),
+  finalWords: /最后一批|终检完成|全部\s*SL\s*单元[已均]?完成/i,
+}
+
+const indexNumbers = (kind: UnitKind, text: string) => readIndexNumbers(text, kind.indexHeading, kind.indexEntry)
+
+function inspectBatch(kind: UnitKind, text: string): UnitBatchInspection & { next?: number } {
+  const { content, controlStatus, next, total } = readBatchMarkers(text, kind.marker)
+  return {
+    content,
+    controlStatus,
+    next,
+    totalUnitCount: total,
+    unitNumbers: numbersOf(content, kind.heading),
+    indexedUnitNumbers: indexNumbers(kind, content),
+    requestsContinuation: controlStatus === 'continue',
+    hasFinalBatchDeclaration: controlStatus === 'complete' || kind.finalWords.test(content),
+  }
+}
+
+function completenessInspector(kind: UnitKind) {
+  const { unit, idOf } = kind
+  return (
+    text: string,
+    expectedNumbers: readonly number[] = [],
+    requireFinalBatchDeclaration = false,
+  ): CompleteUnitDocumentInspection => {
+    const { unitNumbers, totalUnitCount: total, ...batch } = inspectBatch(kind, text)
+    const expected = [...new Set(expectedNumbers)]
+    const errors = numberingErrors(unitNumbers, expected, {
+      none: kind.noUnit,
+      repeated: `${unit}编号存在重复`,
+      outOfOrder: `${unit}编号必须从 ${idOf(1)} 连续递增`,
+      notAsIndexed: `实际 ${unit}必须完整覆盖全局索引：${expected.map(idOf).join('、')}`,
+    })
+    if (batch.requestsContinuation) errors.push(`仍声明存在下一批 ${unit}`)
+    if (requireFinalBatchDeclaration && !batch.hasFinalBatchDeclaration) errors.push('续批文档缺少最终完成声明')
+    if (total && expected.length && total !== expected.length) {
+      errors.push(`控制标记总 ${unit}数 ${total} 与全局索引 ${expected.length} 不一致`)
+    }
+    return { valid: !errors.length, errors, unitNumbers }
+  }
+}
+
+export const extractFineStoryboardIndexNumbers = (text: string) => indexNumbers(FINE_STORYBOARD, text)
+export const extractShotlistIndexNumbers = (text: string) => indexNumbers(SHOTLIST, text)
+
+export function inspectFineStoryboardBatch(text: string): FineStoryboardBatchInspection {
+  const { next, ...batch } = inspectBatch(FINE_STORYBOARD, text)
+  return { ...batch, nextUnitId: next }
+}
+
+export function inspectShotlistBatch(text: string): ShotlistBatchInspection {
+  const { next, ...batch } = inspectBatch(SHOTLIST, text)
+  return { ...batch, nextUnitNumber: next }
+}
+
+export const inspectCompleteFineStoryboardDocument = completenessInspector(FINE_STORYBOARD)
+export const inspectCompleteShotlistDocument = completenessInspector(SHOTLIST)

@@ -1,0 +1,96 @@
+// The names of characters, scenes and props that a unit's text declares.
+import type { AssetKind } from '@shared/episodes/types'
+import { withoutWhitespace } from '@shared/text/plain-text'
+import { extractBracketSection } from './readers'
+import type { ScriptSplitAssetMention } from './types'
+
+const MAX_NAME_LENGTH = 80
+const CONFIDENCE = { 'explicit-at': 1, 'typed-field': 0.98, 'fixed-dialogue': 0.96, 'exact-name': 0.9 }
+
+const EXPLICIT_NAME = /@([^\s，,、；;|/：:]{1,80})/g
+/** The slash of "n/a" separates nothing. */
+const NAME_SEPARATOR = /[、，,；;|]|(?<!\bn)\/|\/(?!a\b)|\s(?=@)/i
+const NO_NAME = /^(?:无(?:人物|角色|场景|道具)?|暂无|不涉及|none|n\/?a)$/i
+const SPEAKER = /^([\p{Script=Han}a-z][\p{Script=Han}a-z\d·•._-]{0,39})\s*[：:]/iu
+const NO_SPEAKER = /^(?:无台词|旁白|画外音|VO|OS|V\.O\.?|O\.S\.?)$/i
+
+const typedField = (labels: string) =>
+  new RegExp(String.raw`(?:^|[；;][ \t]*)(?:${labels})[ \t]*[：:]([^；;\n]*)`, 'gm')
+const TYPED_FIELDS: [AssetKind, RegExp][] = [
+  ['character', typedField('角色|人物')],
+  ['scene', typedField('场景|地点')],
+  ['prop', typedField('道具|物品')],
+]
+
+/** Two names mean the same exactly when these keys are equal. */
+export function comparableAssetName(name: string): string {
+  return withoutWhitespace(name.normalize('NFKC')).toLowerCase()
+}
+
+export function mentionKey({ kind, rawName }: Pick<ScriptSplitAssetMention, 'kind' | 'rawName'>): string {
+  return `${kind ?? ''}:${comparableAssetName(rawName)}`
+}
+
+export function mentionOf(
+  rawName: string,
+  evidence: ScriptSplitAssetMention['evidence'],
+  kind?: AssetKind,
+): ScriptSplitAssetMention {
+  return { rawName, ...(kind && { kind }), evidence, confidence: CONFIDENCE[evidence] }
+}
+
+export function tokenizeTypedNames(value: string): string[] {
+  return value
+    .replace(/@\s+/g, '@')
+    .split(NAME_SEPARATOR)
+    .map((piece) => piece.trim().replace(/^@|。+$/g, ''))
+    .filter((name) => name && name.length <= MAX_NAME_LENGTH && !NO_NAME.test(name))
+}
+
+/** Of equal mentions the most certain one stays, in the place of the first. */
+function uniqueMentions(mentions: readonly ScriptSplitAssetMention[]): ScriptSplitAssetMention[] {
+  const byKey = new Map<string, ScriptSplitAssetMention>()
+  for (const mention of mentions) {
+    const key = mentionKey(mention)
+    if (mention.confidence > (byKey.get(key)?.confidence ?? 0)) byKey.set(key, mention)
+  }
+  return [...byKey.values()]
+}
+
+function typedMentions(text: string): ScriptSplitAssetMention[] {
+  return TYPED_FIELDS.flatMap(([kind, field]) =>
+    [...text.matchAll(field)]
+      .flatMap(([, value = '']) => tokenizeTypedNames(value))
+      .map((name) => mentionOf(name, 'typed-field', kind)),
+  )
+}
+
+function speakerMentions(text: string): ScriptSplitAssetMention[] {
+  return extractBracketSection(text, '固定台词', ['分镜', '禁止项'])
+    .split('\n')
+    .flatMap((line) => SPEAKER.exec(line.trim())?.[1] ?? [])
+    .filter((speaker) => !NO_SPEAKER.test(speaker))
+    .map((speaker) => mentionOf(speaker, 'fixed-dialogue', 'character'))
+}
+
+export function extractAssetMentions(text: string): ScriptSplitAssetMention[] {
+  const withKind = [...typedMentions(text), ...speakerMentions(text)]
+  const kinds = new Map(withKind.map(({ rawName, kind }) => [comparableAssetName(rawName), kind]))
+  const explicit = [...text.matchAll(EXPLICIT_NAME)].map(([, name = '']) =>
+    mentionOf(name, 'explicit-at', kinds.get(comparableAssetName(name))),
+  )
+  return uniqueMentions([...explicit, ...withKind])
+}
+
+/** The names behind the codes of "指代：C1=林晚，C2=周屿", by lower-case code. */
+export function readRoleCodes(text: string): Map<string, string> {
+  const entries = (text.match(/^[ \t]*指代[：:].*/gm) ?? []).flatMap((line) => [
+    ...line.matchAll(/\b(C\d+)[ \t]*=[ \t]*([^，,；;、]+)/gi),
+  ])
+  return new Map(entries.map(([, code = '', name = '']) => [code.toLowerCase(), name.trim()]))
+}
+
+/** The code that a name such as "C2" or "C2 周屿" begins with, in lower case; else empty. */
+export function roleCodeOf(name: string): string {
+  return /^C\d+(?=\s|$)/i.exec(name)?.[0].toLowerCase() ?? ''
+}
