@@ -45,6 +45,7 @@ import { startSkills } from './skills/start'
 import { registerStorageIpc } from './storage/channels'
 import { createDataWatch } from './storage/data-watch'
 import { createStorageWork } from './storage/work'
+import { registerStoryboardEmotionChannels } from './storyboard/emotion-channels'
 import { APP_VERSION, resourcePath } from './support/installation'
 import { startTransfer } from './transfer/start'
 import { resolveFeedUrl } from './updates/feed'
@@ -148,6 +149,7 @@ export function wireServices(host: Host): void {
   const chapterToolGroups = startChapterAssistant({ channels: host.channels, workspace, assertTeamTextWritable })
   registerHumanizeChannel(host.channels, cloud.duskmereCloudFetch)
   const screenplayArtifacts = startReviewStore(host.channels, workspace.ensureWorkspaceDb)
+  registerStoryboardEmotionChannels(host.channels, workspace.ensureWorkspaceDb)
 
   const aiLog = createAiLog(host.userDataDir)
   const longText = startLongText({ ...host, ...skills.cloudSkills, workspace, cloud, log: aiLog, assertProjectInScope })

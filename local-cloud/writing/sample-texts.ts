@@ -6,6 +6,7 @@ import { sampleExtractionAnswer } from './sample-extraction'
 import { RANGE_SAMPLES } from './sample-ranges'
 import { SCREENPLAY_SAMPLES } from './sample-screenplays'
 import { sampleStoryAnswer } from './sample-story'
+import { STORYBOARD_SAMPLES } from './sample-storyboards'
 import { SAMPLE_ENTRY } from './sample-tool-calls'
 
 function sampleScript(prompt: string): string {
@@ -47,6 +48,7 @@ const REVIEW_SAMPLES = new Map(
 
 export function sampleTextOfTask(taskType: string, prompt: string): string | undefined {
   if (REVIEW_SAMPLES.has(taskType)) return REVIEW_SAMPLES.get(taskType)?.(prompt)
+  if (Object.hasOwn(STORYBOARD_SAMPLES, taskType)) return STORYBOARD_SAMPLES[taskType]?.(prompt)
   if (taskType === 'assistant-action-proposal') return SAMPLE_ACTION
   if (taskType.startsWith('fulltext-')) return sampleExtractionAnswer(taskType, prompt)
   if (taskType === 'spawn_subagent' || taskType === 'submit_unit') return '完成'

@@ -69,6 +69,7 @@ export const TABLES_LEFT_BEHIND: Readonly<Record<string, string>> = {
   chapter_review_checkpoints: REVIEWS,
   screenplay_artifacts: SCREENPLAYS,
   screenplay_artifact_versions: SCREENPLAYS,
+  storyboard_emotion_profiles: 'A cache of analyses that can be made again.',
   removed_images: 'Keeps the recovery on this machine from bringing deleted pictures back.',
   performance_events: 'Timings of this machine.',
   skill_usage_log: 'Statistics of this machine.',

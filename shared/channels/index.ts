@@ -20,6 +20,7 @@ import { shellEvents, shellRequests } from './shell'
 import { skillsEvents, skillsRequests } from './skills'
 import { storageEvents, storageRequests } from './storage'
 import { storyStateEvents, storyStateRequests } from './story-state'
+import { storyboardRequests } from './storyboard'
 import { transferEvents, transferRequests } from './transfer'
 import { visualStyleRequests } from './visual-style'
 import { voicesRequests } from './voices'
@@ -48,6 +49,7 @@ export const REQUEST_CHANNELS = {
   ...skillsRequests,
   ...storageRequests,
   ...storyStateRequests,
+  ...storyboardRequests,
   ...transferRequests,
   ...visualStyleRequests,
   ...voicesRequests,

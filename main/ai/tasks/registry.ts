@@ -7,6 +7,7 @@ import { outlineHandlers } from './outline/handlers'
 import { reviewHandlers } from './review/handlers'
 import { screenplayHandlers } from './screenplay/handlers'
 import { storyHandlers } from './story/handlers'
+import { storyboardHandlers } from './storyboard/handlers'
 import { writingHandlers } from './writing/handlers'
 
 export type GetTaskHandler = (task: string) => AiTaskHandler | Promise<AiTaskHandler>
@@ -37,5 +38,6 @@ export const getTaskHandler = createTaskRegistry([
   ...screenplayHandlers,
   ...openingHandlers,
   ...storyHandlers,
+  ...storyboardHandlers,
   ...bootstrapHandlers,
 ])

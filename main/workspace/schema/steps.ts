@@ -27,6 +27,7 @@ import { ensureChapterReviewSchema } from './24-reviews'
 import { ensureScreenplayArtifactSchema } from './25-screenplay-artifacts'
 import { ensureExtractionRunSchema } from './26-extraction-runs'
 import { ensureLongTextPublicationSchema } from './27-long-text-publications'
+import { ensureStoryboardEmotionSchema } from './28-storyboard-emotions'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -69,6 +70,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureScreenplayArtifactSchema,
   ensureExtractionRunSchema,
   ensureLongTextPublicationSchema,
+  ensureStoryboardEmotionSchema,
 ]
 
 /** Stored as `user_version`. It decides no step; it only tells beforehand that the next open will change the schema. */

@@ -13,6 +13,7 @@ import type { ReviewTasks } from './review'
 import type { SceneTasks } from './scenes'
 import type { ScreenplayTasks } from './screenplay'
 import type { StoryTasks } from './story'
+import type { StoryboardTasks } from './storyboard'
 import type { UnclaimedField } from './unclaimed'
 import type { WritingTasks } from './writing'
 
@@ -27,6 +28,7 @@ type AiTaskTable =
   & ReviewTasks
   & SceneTasks
   & ScreenplayTasks
+  & StoryboardTasks
   & StoryTasks
   & WritingTasks
 
