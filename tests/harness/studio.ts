@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type LocalCloud, type LocalCloudOptions, startLocalCloud } from '@local-cloud/start'
@@ -143,7 +143,11 @@ export class Studio {
   /** Starts the studio again, after it has quit or been killed. */
   async start(script?: string): Promise<void> {
     this.#host = this.spawnAnother(script)
-    await this.#host.started()
+    await this.#host.started().catch(async (error) => {
+      // The terminal gets one sentence; the stack stands in the start-up log, which goes with the test's folder.
+      const log = await readFile(join(this.folder, 'plotvane-startup.log'), 'utf8').catch(() => '')
+      throw new Error(`${error.message}\n${log.slice(-2000)}`, { cause: error })
+    })
     this.#driver = await attachDriver(join(this.userDataDir, 'browser-profile'))
     this.page.on('pageerror', (error) => this.pageErrors.push(error.stack ?? error.message))
     this.page.on('console', (line) => line.type() === 'error' && this.pageErrors.push(line.text()))
