@@ -69,7 +69,7 @@ test('a cover is generated, kept over a restart, ordered again and saved to a fi
   expect(studio.pageErrors).toEqual([])
 })
 
-test('a cover is stopped from the strip, and one that is under way at a quit is collected at the next start', async () => {
+test('a cover is stopped from the dock, and one that is under way at a quit is collected at the next start', async () => {
   const studio = await openStudio()
   const { page, cloud } = studio
   await button(page, '封面工作台').click()
@@ -80,7 +80,7 @@ test('a cover is stopped from the strip, and one that is under way at a quit is 
   cloud.fault({ path: GENERATE, stall: 'body' })
   await button(page, 'AI 生成封面').click()
   const stopped = await cloud.waitForRequest(GENERATE)
-  await page.locator('button.stop').click()
+  await page.getByRole('region', { name: 'AI 任务' }).getByRole('button', { name: '停止 AI 生成封面' }).click()
   await shown(page, '已停止生成封面。')
   expect(await stopped.ended).toEqual({ closedByClient: true })
 
