@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdir, realpath, rm } from 'node:fs/promises'
+import { mkdir, realpath, unlink } from 'node:fs/promises'
 import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -46,7 +46,8 @@ export async function acquireInstanceLock(
     if (holder === 'running') return undefined
     if (holder === 'none') {
       unanswered++
-      if (isFile) await rm(address, { force: true })
+      // Not `rm`, which first looks at the socket: Node 20 then stops resolving links, and loads linked packages empty.
+      if (isFile) await unlink(address).catch(() => {})
     } else if (!isWaiting) {
       isWaiting = true
       hooks.onWaiting()
