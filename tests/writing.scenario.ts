@@ -95,6 +95,7 @@ test('an input method is not disturbed by saving, and its text stays in its chap
   await compose('ma')
   await page.evaluate(`location.hash = '#/projects/p1/chapters/c2'`)
   await expectText(studio, '乙')
+  await readyToWrite(studio)
 
   await clickChapter(studio, '第1章：开篇')
   await expectText(studio, '甲，你好')
