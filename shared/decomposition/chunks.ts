@@ -1,8 +1,11 @@
 // Cuts the chapters of a job into what one reader can be given.
-import { PROTOCOL_RESERVE, requestOutputLimit } from '../long-text-decomposition/output-budget'
+import {
+  DECOMPOSITION_MIN_CONTEXT_WINDOW,
+  PROTOCOL_RESERVE,
+  requestOutputLimit,
+} from '../long-text-decomposition/output-budget'
 import type { DecompositionChunk, DecompositionModel, JobChapter } from './types'
 
-export const DECOMPOSITION_MIN_CONTEXT_WINDOW = 16_000
 /** Small enough that a package of five chunks ends within its time limit. */
 const DECOMPOSITION_MAX_CHUNK_TOKENS = 18_000
 const DECOMPOSITION_MAX_CHUNK_CHAPTERS = 5

@@ -1,5 +1,4 @@
 // The terms in which a range review plans a repair, and a proposal names its facts. Each with its label.
-import { asText } from '@shared/values'
 
 /** What a decisive action must have before it, for the audience to believe it. */
 export const CAUSAL_LINK_LABELS = {
@@ -39,8 +38,3 @@ export const FACT_TYPE_LABELS = {
 export const CAUSAL_LINKS = Object.keys(CAUSAL_LINK_LABELS)
 export const REPAIR_STRATEGIES = Object.keys(REPAIR_STRATEGY_LABELS)
 export const FACT_TYPES = Object.keys(FACT_TYPE_LABELS)
-
-const labelIn = (labels: Record<string, string>) => (term: string) => asText(labels[term], term)
-
-export const repairStrategyLabel = labelIn(REPAIR_STRATEGY_LABELS)
-export const factTypeLabel = labelIn(FACT_TYPE_LABELS)

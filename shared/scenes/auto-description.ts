@@ -5,8 +5,6 @@ import type { SceneImageMode } from './image-modes'
 
 export const SCENE_GRAPH_AUTO_SKILL_ID = 'scene-graph-auto-description'
 export const SCENE_GRAPH_AUTO_MIN_LENGTH = 650
-export const SCENE_EXTRACTION_RESULT_LIMIT = 6
-export const SCENE_EXTRACTION_MAX_PASSES = 8
 
 export const SCENE_GRAPH_AUTO_SECTION_HEADERS = [
   '【固定场景结构】',
