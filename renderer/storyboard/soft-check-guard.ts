@@ -10,21 +10,23 @@ import { findActiveScriptSplitRun } from './split-runs'
 export const storyboardTextOf = ({ content }: Pick<ChapterParallelDocument, 'content'>) =>
   getScriptSplitTextFromEditorContent(content)
 
-/** Tells whether what a check rests on is still as it was at its start. */
+export const findParallelDocument = (store: AppStore, projectId: string, documentId: string) =>
+  store.projectWorkspaces[projectId]?.chapterParallelDocuments.find(({ id }) => id === documentId)
+
+/** Tells whether all that a check rests on is still as it was at its start. */
 export function createSoftCheckGuard(
   store: AppStore,
   { projectId, formalSourceHash }: { projectId: string; formalSourceHash: string },
   document: ChapterParallelDocument,
 ) {
   const textHash = hashStoryboardCheckText(storyboardTextOf(document))
-  let expectedReport: StoryboardSoftCheckReport | undefined = document.storyboardSoftCheck
+  let expectedReport = document.storyboardSoftCheck
 
-  const storedDocument = () =>
-    store.projectWorkspaces[projectId]?.chapterParallelDocuments.find(({ id }) => id === document.id)
-  const storedChapter = () => store.projectWorkspaces[projectId]?.chapters.find(({ id }) => id === document.chapterId)
+  const findChapter = () => store.projectWorkspaces[projectId]?.chapters.find(({ id }) => id === document.chapterId)
+  const isFormalSource = (body: string) => hashNormalizedEditorContent(body) === formalSourceHash
 
   function isDocumentUnchanged(): boolean {
-    const stored = storedDocument()
+    const stored = findParallelDocument(store, projectId, document.id)
     return (
       !!stored &&
       isSameValue(stored.storyboardSoftCheck, expectedReport) &&
@@ -34,26 +36,28 @@ export function createSoftCheckGuard(
     )
   }
 
-  /** A body that is not in memory counts as unchanged. */
+  /** Few bodies stay in memory. One that does not counts as unchanged. */
   function isCurrent(): boolean {
-    const chapter = storedChapter()
+    const chapter = findChapter()
     if (!chapter || store.selectedProjectId !== projectId) return false
     if (findActiveScriptSplitRun((run) => run.projectId === projectId && run.documentId === document.id)) return false
     const isLoaded = store.getChapterBodyLoadState(chapter.id, projectId) === 'loaded'
-    return (!isLoaded || hashNormalizedEditorContent(chapter.content) === formalSourceHash) && isDocumentUnchanged()
+    return (!isLoaded || isFormalSource(chapter.content)) && isDocumentUnchanged()
   }
 
-  /** Also reads a body that is not in memory, for the moments that count. */
+  /** Reads the body when it is not in memory: before a request is paid for, and before anything is written. */
   async function isCurrentForSure(): Promise<boolean> {
-    const chapter = storedChapter()
+    const chapter = findChapter()
     const body = chapter && (await store.peekChapterBody(chapter, projectId))
-    return body !== undefined && hashNormalizedEditorContent(body) === formalSourceHash && isCurrent()
+    return body !== undefined && isFormalSource(body) && isCurrent()
   }
 
   return {
-    storedDocument,
     isCurrent,
     isCurrentForSure,
-    expectReport: (report: StoryboardSoftCheckReport | undefined) => (expectedReport = report),
+    /** The run's own report does not count as a change. */
+    expectReport(report: StoryboardSoftCheckReport | undefined) {
+      expectedReport = report
+    },
   }
 }

@@ -1,38 +1,58 @@
 import type { AiRequest } from '@renderer/ai/client'
+import type { ProjectContext } from '@shared/ai/tasks/common'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
+import type { SkillDefinition } from '@shared/skills/types'
 import { extractNextSegmentContinuityHead, extractPreviousSegmentContinuityTail } from '@shared/storyboard/continuity'
 import { resolveStoryboardSegmentRepairScope } from '@shared/storyboard/repair-scope'
 import { extractStoryboardVideoBlock } from '@shared/storyboard/segment-blocks'
-import type { ScriptSplitPhaseContext } from '@shared/storyboard/split-context'
+import type { ScriptSplitPhaseContext, ScriptSplitSourceContext } from '@shared/storyboard/split-context'
 import {
   SCRIPT_SPLIT_TASK,
   STORYBOARD_FOCUSED_EXECUTION_PROFILE,
   STORYBOARD_SEGMENT_REPAIR_PHASE,
 } from '@shared/storyboard/split-profiles'
-import type {
-  StoryboardOptions,
-  StoryboardSoftCheckIssue,
-  StoryboardSoftCheckPhase,
-} from '@shared/storyboard/types'
-import type { StoryboardCheckStart } from './soft-check'
+import type { StoryboardOptions, StoryboardSoftCheckIssue } from '@shared/storyboard/types'
+import type { MessageApi } from 'naive-ui'
+import type { SoftCheckQuestion } from './soft-check-runner'
+import { softCheckRunKey } from './soft-check-runs'
+
+export type CheckableDocument = ChapterParallelDocument & { storyboardOptions: StoryboardOptions }
+
+export interface StoryboardCheckStart {
+  document: ChapterParallelDocument
+  projectId: string
+  /** The episode's text that the storyboard was made from. */
+  source: string
+  /** `hashNormalizedEditorContent` of the episode, taken when that text was read. */
+  formalSourceHash: string
+  /** As for a split with the document's options. The author's instruction for a repair is its `scriptSplitUserPrompt`. */
+  context: ScriptSplitSourceContext & ProjectContext
+  /** The model line to ask. */
+  modelKey: string
+  skill: Pick<SkillDefinition, 'id'>
+  /** Repair this one issue of the report instead of a full check. */
+  issue?: StoryboardSoftCheckIssue
+  /** Make this video segment anew instead of a full check. */
+  segmentVideo?: number
+  /** Without it the run says nothing. */
+  message?: Pick<MessageApi, 'success' | 'warning'>
+}
 
 /** What a model is told of the segment that it writes anew, and of its two neighbours. */
 function segmentRepairContext(
-  text: string,
-  issues: StoryboardSoftCheckIssue[],
-  userInstruction: string,
-  { storyboardSegmentPlans }: ChapterParallelDocument,
-  options: StoryboardOptions,
+  { storyboardOptions, storyboardSegmentPlans }: CheckableDocument,
+  { text, issues }: SoftCheckQuestion,
   videoNumber: number,
+  userInstruction: string,
 ): ScriptSplitPhaseContext {
   const blockOf = (video: number) => extractStoryboardVideoBlock(text, video)?.block ?? ''
   const target = blockOf(videoNumber)
   return {
-    scriptSplitPhase: STORYBOARD_SEGMENT_REPAIR_PHASE,
     scriptSplitExecutionProfile: STORYBOARD_FOCUSED_EXECUTION_PROFILE,
+    scriptSplitPhase: STORYBOARD_SEGMENT_REPAIR_PHASE,
     scriptSplitSegmentRepairScope: resolveStoryboardSegmentRepairScope(
-      options,
+      storyboardOptions,
       target,
       issues,
       userInstruction,
@@ -51,26 +71,14 @@ function segmentRepairContext(
 }
 
 export function buildSoftCheckRequest(
-  { context, modelKey, skill, issue, segmentVideo }: StoryboardCheckStart,
-  document: ChapterParallelDocument,
-  options: StoryboardOptions,
-  runKey: string,
-  phase: StoryboardSoftCheckPhase,
-  text: string,
-  issues: StoryboardSoftCheckIssue[],
-  timeLimitMs: number,
+  { projectId, context, modelKey, skill, issue, segmentVideo }: StoryboardCheckStart,
+  document: CheckableDocument,
+  question: SoftCheckQuestion,
 ): AiRequest<typeof SCRIPT_SPLIT_TASK> {
-  const phaseContext: ScriptSplitPhaseContext =
-    segmentVideo === undefined
-      ? {
-          scriptSplitPhase: `storyboard-soft-${phase}`,
-          scriptSplitSoftCheckPhase: phase,
-          ...(issue && { scriptSplitSoftCheckWindowed: true }),
-        }
-      : segmentRepairContext(text, issues, context.scriptSplitUserPrompt ?? '', document, options, segmentVideo)
+  const { phase, text, issues, timeLimitMs } = question
   return {
     task: SCRIPT_SPLIT_TASK,
-    clientKey: `storyboard-soft-check:${runKey}`,
+    clientKey: `storyboard-soft-check:${softCheckRunKey(projectId, document.id)}`,
     skillExecutionPolicy: { mode: 'required', requiredSkillIds: [skill.id] },
     settings: {
       provider: CLOUD_PROVIDER,
@@ -84,7 +92,10 @@ export function buildSoftCheckRequest(
       scriptSplitSoftCheckOutput: text,
       scriptSplitSoftCheckIssues: issues,
       scriptSplitSoftCheckTimeoutMs: timeLimitMs,
-      ...phaseContext,
+      ...(segmentVideo === undefined
+        ? { scriptSplitPhase: `storyboard-soft-${phase}`, scriptSplitSoftCheckPhase: phase }
+        : segmentRepairContext(document, question, segmentVideo, context.scriptSplitUserPrompt ?? '')),
+      ...(issue && { scriptSplitSoftCheckWindowed: true }),
     },
     failureText: '后台软校验启动失败。',
   }

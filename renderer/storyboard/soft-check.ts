@@ -1,37 +1,29 @@
 // Checks and repairs a saved storyboard in the background, while the author reads and writes on.
 import { useAppStore } from '@renderer/store'
 import { deferred } from '@shared/async/waits'
-import type { ProjectContext } from '@shared/ai/tasks/common'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import type { SkillDefinition } from '@shared/skills/types'
-import type { ScriptSplitSourceContext } from '@shared/storyboard/split-context'
-import type { StoryboardSoftCheckIssue } from '@shared/storyboard/types'
 import { errorMessage } from '@shared/values'
-import type { MessageApi } from 'naive-ui'
-import { createSoftCheckLink } from './soft-check-link'
+import { findParallelDocument, storyboardTextOf } from './soft-check-guard'
+import { createSoftCheckLink, type SoftCheckLink } from './soft-check-link'
 import { repairSingleStoryboardIssue, repairStoryboardSegmentOutput } from './soft-check-repairs'
+import type { CheckableDocument, StoryboardCheckStart } from './soft-check-request'
 import { runStoryboardSoftCheck, type SoftCheckResult } from './soft-check-runner'
 import { activeSoftCheckRuns, type SoftCheckRun, softCheckRunKey } from './soft-check-runs'
-import { findParallelDocument } from './soft-check-guard'
 
-export interface StoryboardCheckStart {
-  document: ChapterParallelDocument
-  projectId: string
-  /** The episode's text that the storyboard was made from. */
-  source: string
-  /** `hashNormalizedEditorContent` of the episode, taken when that text was read. */
-  formalSourceHash: string
-  /** As for a split with the document's options. The author's instruction for a repair is its `scriptSplitUserPrompt`. */
-  context: ScriptSplitSourceContext & ProjectContext
-  /** The model line to ask. */
-  modelKey: string
-  skill: Pick<SkillDefinition, 'id'>
-  /** Repair this one issue of the report instead of a full check. */
-  issue?: StoryboardSoftCheckIssue
-  /** Make this video segment anew instead of a full check. */
-  segmentVideo?: number
-  /** Without it the run says nothing. */
-  message?: Pick<MessageApi, 'success' | 'warning'>
+const isCheckable = (document?: ChapterParallelDocument): document is CheckableDocument => !!document?.storyboardOptions
+
+async function perform(
+  { source, modelKey, issue, segmentVideo: videoNumber }: StoryboardCheckStart,
+  document: CheckableDocument,
+  link: SoftCheckLink,
+): Promise<SoftCheckResult> {
+  const { storyboardOptions: options, storyboardSoftCheck: report } = document
+  const originalOutput = report?.originalOutput
+  const input = { ...link, source, output: storyboardTextOf(document), options, modelKey, originalOutput }
+  if (!issue && !videoNumber) return runStoryboardSoftCheck(input, report)
+  if (!report) throw new Error('请先重新软校验，再修正这份分镜。')
+  if (issue) return repairSingleStoryboardIssue({ ...input, report, issue })
+  return repairStoryboardSegmentOutput({ ...input, report, videoNumber: videoNumber ?? 0 })
 }
 
 function tellOutcome({ issue, segmentVideo, message }: StoryboardCheckStart, { report }: SoftCheckResult): void {
@@ -43,34 +35,38 @@ function tellOutcome({ issue, segmentVideo, message }: StoryboardCheckStart, { r
 
 /** Starts a full check or a repair. A second run on the same document is refused. */
 export function startBackgroundStoryboardCheck(start: StoryboardCheckStart): void {
-  const { projectId, source, modelKey, issue, segmentVideo: videoNumber, message } = start
+  const { projectId, issue, segmentVideo, message } = start
   const store = useAppStore()
   store.flushEditorContent()
   const key = softCheckRunKey(projectId, start.document.id)
   if (activeSoftCheckRuns.has(key)) return void message?.warning('该稿件已有后台复核或单镜修正正在运行。')
   const document = findParallelDocument(store, projectId, start.document.id)
-  if (!document?.storyboardOptions) return void message?.warning('分镜已移除，复核结果未写入。')
+  if (!isCheckable(document)) return void message?.warning('没有找到可以复核的自动分镜。')
 
+  const documentId = document.id
   const ended = deferred()
   const link = createSoftCheckLink(store, start, document, () => activeSoftCheckRuns.get(key) === run)
   const run: SoftCheckRun = {
-    documentId: document.id,
+    documentId,
     projectId,
     repairingIssueId: issue?.id,
-    repairingSegmentVideo: videoNumber,
+    repairingSegmentVideo: segmentVideo,
     done: ended.promise,
     cancel: link.cancel,
   }
+  activeSoftCheckRuns.set(key, run)
 
-  function perform(): Promise<SoftCheckResult> {
-    const report = document?.storyboardSoftCheck
-    const input = { ...link, source, modelKey, originalOutput: report?.originalOutput }
-    if (!issue && videoNumber === undefined) return runStoryboardSoftCheck(input, report)
-    if (!report) throw new Error('请先重新软校验，再修正这份分镜。')
-    return issue
-      ? repairSingleStoryboardIssue({ ...input, report, issue })
-      : repairStoryboardSegmentOutput({ ...input, report, videoNumber })
+  function tellIfCurrent(result: SoftCheckResult): void {
+    const held = findParallelDocument(store, projectId, documentId)?.storyboardSoftCheck
+    if (link.isStopped() || store.selectedProjectId !== projectId) return
+    if (held?.outputHash === result.report.outputHash) tellOutcome(start, result)
   }
 
-  activeSoftCheckRuns.set(key, run)
+  perform(start, document, link)
+    .then(tellIfCurrent)
+    .catch((error) => message?.warning(errorMessage(error)))
+    .finally(() => {
+      if (activeSoftCheckRuns.get(key) === run) activeSoftCheckRuns.delete(key)
+      ended.resolve()
+    })
 }
