@@ -1,12 +1,12 @@
 import type { AiRequest } from '@renderer/ai/client'
-import type { ProjectContext } from '@shared/ai/tasks/common'
+import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { SkillDefinition } from '@shared/skills/types'
 import { extractNextSegmentContinuityHead, extractPreviousSegmentContinuityTail } from '@shared/storyboard/continuity'
 import { resolveStoryboardSegmentRepairScope } from '@shared/storyboard/repair-scope'
 import { extractStoryboardVideoBlock } from '@shared/storyboard/segment-blocks'
-import type { ScriptSplitPhaseContext, ScriptSplitSourceContext } from '@shared/storyboard/split-context'
+import type { ScriptSplitPhaseContext } from '@shared/storyboard/split-context'
 import {
   SCRIPT_SPLIT_TASK,
   STORYBOARD_FOCUSED_EXECUTION_PROFILE,
@@ -27,7 +27,7 @@ export interface StoryboardCheckStart {
   /** `hashNormalizedEditorContent` of the episode, taken when that text was read. */
   formalSourceHash: string
   /** As for a split with the document's options. The author's instruction for a repair is its `scriptSplitUserPrompt`. */
-  context: ScriptSplitSourceContext & ProjectContext
+  context: ScriptSplitTaskContext
   /** The model line to ask. */
   modelKey: string
   skill: Pick<SkillDefinition, 'id'>
