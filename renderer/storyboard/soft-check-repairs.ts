@@ -34,8 +34,8 @@ function assertFresh({ canceled, isCurrent, report, output, source }: Storyboard
 
 async function askForRepair(input: StoryboardRepairInput, issues: StoryboardSoftCheckIssue[], timeoutText: string) {
   assertFresh(input)
-  const limit = STORYBOARD_SOFT_CHECK_REQUEST_TIMEOUT_MS
-  const answer = await askWithinLimit(input, 'repair', input.output, issues, limit, timeoutText)
+  const timeLimitMs = STORYBOARD_SOFT_CHECK_REQUEST_TIMEOUT_MS
+  const answer = await askWithinLimit(input, { phase: 'repair', text: input.output, issues, timeLimitMs }, timeoutText)
   assertFresh(input)
   return answer
 }

@@ -15,6 +15,14 @@ export const STORYBOARD_SOFT_CHECK_REQUEST_TIMEOUT_MS = 180_000
 /** Of one run, all its requests together. */
 export const STORYBOARD_SOFT_CHECK_TOTAL_TIMEOUT_MS = 300_000
 
+export interface SoftCheckQuestion {
+  phase: StoryboardSoftCheckPhase
+  /** The whole storyboard. */
+  text: string
+  issues: StoryboardSoftCheckIssue[]
+  timeLimitMs: number
+}
+
 export interface SoftCheckAnswer {
   output: string
   runId?: string
@@ -40,12 +48,7 @@ export interface SoftCheckInput extends CheckedTexts {
   canceled(): boolean
   /** Stops the request under way with this error. */
   abort(reason: Error): void
-  generate(
-    phase: StoryboardSoftCheckPhase,
-    text: string,
-    issues: StoryboardSoftCheckIssue[],
-    timeLimitMs: number,
-  ): Promise<SoftCheckAnswer>
+  generate(question: SoftCheckQuestion): Promise<SoftCheckAnswer>
   /** Fails when the storyboard, the episode or the report has changed meanwhile. */
   save(text: string, report: StoryboardSoftCheckReport): Promise<void>
 }
@@ -116,19 +119,12 @@ export function recordStoryboardReviewer(
 /** One request, ended at its time limit. `timeoutText` says why. */
 export function askWithinLimit(
   { generate, abort }: Pick<SoftCheckInput, 'generate' | 'abort'>,
-  phase: StoryboardSoftCheckPhase,
-  text: string,
-  issues: StoryboardSoftCheckIssue[],
-  timeLimitMs: number,
+  question: SoftCheckQuestion,
   timeoutText: string,
 ): Promise<SoftCheckAnswer> {
-  return withTimeLimit(generate(phase, text, issues, timeLimitMs), timeLimitMs, () => {
+  return withTimeLimit(generate(question), question.timeLimitMs, () => {
     const reason = new Error(timeoutText)
-    try {
-      abort(reason)
-    } catch (error) {
-      console.warn('[storyboard-soft-check] stop failed:', error)
-    }
+    abort(reason)
     return reason
   })
 }
@@ -171,7 +167,7 @@ export async function runStoryboardSoftCheck(
 
   try {
     const { timeLimitMs, timeoutText } = resolveSoftCheckTimeLimit(elapsedMs())
-    const answer = await askWithinLimit(input, 'review', output, [], timeLimitMs, timeoutText)
+    const answer = await askWithinLimit(input, { phase: 'review', text: output, issues: [], timeLimitMs }, timeoutText)
     const review = parseStoryboardSemanticCheck(answer.output, source, output)
     const issues = [...report.issues, ...review.issues]
     report = keepRepair(
