@@ -12,7 +12,8 @@ export type StoryboardSkill = { version: string } | undefined
 
 const MANIC_PERFORMANCE_MIN_SKILL_VERSION = '1.5.0'
 
-export const moduleLabel = (id: StoryboardModuleId) => STORYBOARD_MODULES.find((module) => module.id === id)?.label ?? id
+export const moduleLabel = (id: StoryboardModuleId) =>
+  STORYBOARD_MODULES.find((module) => module.id === id)?.label ?? id
 
 export const supportsModule = (skill: StoryboardSkill, id: StoryboardModuleId) =>
   !skill || storyboardModuleAvailable(id, skill.version)
@@ -41,5 +42,8 @@ export function renderableModules(
   const kept = filterGenreRecipeModulesForSkill(modules, skill.version, legacyModuleAliases)
   const { skippedModules: skipped } = kept
   const labels = skipped.map(moduleLabel).join('、')
-  return { modules: kept.modules, skipped: skipped.length ? `跳过 ${labels}。${storyboardModuleUpdateHint(skipped)}` : '' }
+  return {
+    modules: kept.modules,
+    skipped: skipped.length ? `跳过 ${labels}。${storyboardModuleUpdateHint(skipped)}` : '',
+  }
 }

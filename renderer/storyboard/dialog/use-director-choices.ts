@@ -10,10 +10,10 @@ import { resolveGenreDefaultRecipe } from '@shared/storyboard/presets/genre-reci
 import { resolveSelectedDirectorPresetId } from '@shared/storyboard/presets/selection'
 import type { DirectorPreset } from '@shared/storyboard/presets/types'
 import { assertSkillSupportsActingLongTake } from '@shared/storyboard/skill-version'
-import type { StoryboardCreativeConfig, StoryboardOptions, StoryboardShotPacing } from '@shared/storyboard/types'
-import { errorMessage } from '@shared/values'
+import type { StoryboardCreativeConfig, StoryboardShotPacing } from '@shared/storyboard/types'
+import { errorMessage, uniqueId } from '@shared/values'
 import { useMessage } from 'naive-ui'
-import { computed, ref, type Ref, shallowRef } from 'vue'
+import { computed, type Ref, ref, shallowRef } from 'vue'
 import { renderableModules, type StoryboardSkill, supportsModule } from './module-support'
 import type { StoryboardSetup } from './setup'
 
@@ -55,8 +55,9 @@ export function useDirectorChoices(
     message.info(recipeStatus.value)
   }
 
-  function applyGenreDefaultRecipe(genre: StoryboardGenreId = creative.value.genre): void {
-    if (genre === 'none') return clearRecipe()
+  function applyGenreDefaultRecipe(): void {
+    const { genre } = creative.value
+    if (genre === 'none') return void clearRecipe()
     const recipe = resolveGenreDefaultRecipe(genre)
     const { wildCameraLevel, shotPacing, emotionImpactLevel, audioPolicy = setup.value.audioPolicy } = recipe
     const { modules, skipped } = renderableModules(skill.value, recipe.modules)
@@ -71,9 +72,11 @@ export function useDirectorChoices(
   function handleGenreChange(genre: StoryboardGenreId): void {
     if (genre === creative.value.genre) return
     configure({ genre })
-    if (setup.value.autoMatchGenreModules) return applyGenreDefaultRecipe()
-    recipeModules = undefined
-    recipeStatus.value = '题材已更新，当前模块和导演设置已保留。'
+    if (setup.value.autoMatchGenreModules) applyGenreDefaultRecipe()
+    else {
+      recipeModules = undefined
+      recipeStatus.value = '题材已更新，当前模块和导演设置已保留。'
+    }
   }
 
   function handleProductionMediumChange(productionMedium: StoryboardSetup['productionMedium']): void {
@@ -132,7 +135,7 @@ export function useDirectorChoices(
       message.warning('请填写预设名称。')
       return false
     }
-    const id = `custom-${Date.now().toString(36)}`
+    const id = uniqueId('custom')
     try {
       customPresets.value = saveCustomDirectorPreset({ ...currentDirectorPreset(), id, label }, localStorage)
     } catch (error) {
