@@ -1,4 +1,5 @@
 import type { StoryboardEmotionBatch } from '@shared/storyboard/emotions/analysis'
+import type { ScriptSplitContext } from '@shared/storyboard/split-context'
 import type { TextResult } from '../writing-results'
 import type { ProjectContext, Task } from './common'
 
@@ -16,7 +17,15 @@ export interface StoryboardEmotionContext extends ProjectContext {
   units?: readonly object[]
 }
 
+export interface ScriptSplitTaskContext extends ProjectContext, ScriptSplitContext {
+  chapterTitle?: string
+  /** The episode's text as plain text. */
+  chapterContentSnapshot?: string
+}
+
 export interface StoryboardTasks {
+  /** Of a continuation, the result is the new part only. */
+  'short-drama-script-split': Task<ScriptSplitTaskContext, TextResult>
   'short-drama-director-script': Task<DirectorScriptContext, TextResult>
   /** Ids of project, episode and document and both hashes are "pending": the page fills them in before it saves. */
   'short-drama-storyboard-emotion': Task<StoryboardEmotionContext, StoryboardEmotionBatch>

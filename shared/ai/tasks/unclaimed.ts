@@ -1,5 +1,3 @@
-import type { ScriptSplitContext } from '@shared/storyboard/split-context'
-
 /** Fields that the runner reads for kinds without a row. Each moves into its kind's context when that gets one. */
 export type UnclaimedField =
   // Reference works
@@ -14,7 +12,6 @@ export type UnclaimedField =
   | 'sourceText'
   | 'sourceTitle'
   // Storyboards
-  | keyof ScriptSplitContext
   | 'storyboardOptions'
   // Drafts scene by scene
   | 'sceneFocus'

@@ -1,0 +1,34 @@
+// Which skills and models the dialog offers.
+import { supportedLines } from '@shared/cloud/supported-lines'
+import type { CloudModelEntry } from '@shared/cloud/types'
+import type { SkillScanEntry } from '@shared/skills/types'
+import {
+  FINE_STORYBOARD_SKILL_ID,
+  isAutomaticStoryboardSkillId,
+  SCRIPT_SPLIT_TASK,
+} from '@shared/storyboard/split-profiles'
+import { resolveScriptSplitProductionProfile } from '@shared/storyboard/units/compile'
+
+export const SPLIT_MODES = ['automatic-storyboard', 'skill-split', 'review-then-fine', 'full-screenplay'] as const
+export type SplitMode = (typeof SPLIT_MODES)[number]
+export type ConfigMode = SplitMode | 'director'
+
+const DIRECTOR_TASK = 'short-drama-director-script'
+
+const isUsable = ({ scope, enabled, compatibility }: SkillScanEntry) =>
+  scope === 'cloud' && enabled && compatibility !== 'external-only'
+
+const isSplitSkill = ({ id, tasks }: SkillScanEntry) =>
+  tasks.includes(SCRIPT_SPLIT_TASK) || resolveScriptSplitProductionProfile({ skillId: id }) !== 'skill-native-manual'
+
+/** The screenplay workflows end in a fine storyboard. */
+export function isSkillEligible(skill: SkillScanEntry, mode: ConfigMode): boolean {
+  if (!isUsable(skill)) return false
+  if (mode === 'director') return skill.tasks.includes(DIRECTOR_TASK)
+  if (mode === 'automatic-storyboard') return isAutomaticStoryboardSkillId(skill.id)
+  if (mode === 'skill-split') return isSplitSkill(skill) && !isAutomaticStoryboardSkillId(skill.id)
+  return skill.id === FINE_STORYBOARD_SKILL_ID
+}
+
+export const eligibleModels = (models: readonly CloudModelEntry[]) =>
+  supportedLines(models).filter(({ writing }) => writing?.supportsStreaming === true)

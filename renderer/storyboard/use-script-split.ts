@@ -1,0 +1,51 @@
+import { useAppStore } from '@renderer/store'
+import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/chapters/parallel-documents'
+import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
+import { trimmedText } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import type { ScriptSplitRunOptions, SplitSkill } from './run-options'
+import * as split from './split/run'
+
+/** Splits an episode into a production document that one cloud skill writes. The episode's text never changes. */
+export function useScriptSplit() {
+  const store = useAppStore()
+  const message = useMessage()
+
+  /** Nothing when the run was refused, failed or was canceled: `onError` has the reason. */
+  function runScriptSplitForChapter(
+    chapter: Pick<ChapterRecord, 'id'>,
+    skill: SplitSkill,
+    modelKey: string,
+    options: ScriptSplitRunOptions = {},
+  ): Promise<ChapterParallelDocument | null> {
+    return split.runScriptSplit(chapter, skill, modelKey, options.quiet ? options : { ...options, message })
+  }
+
+  /** Splits the open episode. */
+  async function runScriptSplit(skill: SplitSkill, modelKey: string): Promise<ChapterParallelDocument | null> {
+    if (store.selectedChapter) return runScriptSplitForChapter(store.selectedChapter, skill, modelKey)
+    message.warning('请先打开一个短剧项目并选择分集。')
+    return null
+  }
+
+  async function repairStoryboardSegment(
+    chapter: Pick<ChapterRecord, 'id'>,
+    skill: SplitSkill,
+    document: Pick<ChapterParallelDocument, 'id'>,
+    repairSegmentVideo: number,
+    instruction = '',
+  ): Promise<ChapterParallelDocument | null> {
+    store.flushEditorContent()
+    const stored = store.chapterParallelDocuments.find(({ id }) => id === document.id)
+    if (!stored?.storyboardOptions || !stored.storyboardSoftCheck) return null
+    return runScriptSplitForChapter(chapter, skill, stored.modelKey || store.appSettings.model, {
+      softCheckDocument: stored,
+      automaticStoryboardDocument: stored,
+      storyboardOptions: stored.storyboardOptions,
+      repairSegmentVideo,
+      userPrompt: trimmedText(instruction, MAX_STORYBOARD_USER_PROMPT_LENGTH),
+    })
+  }
+
+  return { runScriptSplitForChapter, runScriptSplit, repairStoryboardSegment }
+}
