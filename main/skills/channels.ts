@@ -26,6 +26,7 @@ function toScanEntry(skill: SkillDefinition): SkillScanEntry {
     required: manifest.required,
     family: manifest.family,
     invocationMode: manifest.invocationMode,
+    tasks: manifest.tasks,
     stageIds: manifest.stages,
     cloudVersion: cloud?.version,
     cloudChannel: cloud?.channel,

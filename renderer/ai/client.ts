@@ -12,15 +12,35 @@ const AI_CALL_FAILED = 'AI 调用失败'
 /** The warning for a result that is used although it is `truncated`. */
 export const ANSWER_CUT = 'AI 的回答没有写完，内容可能不完整，请检查后再用'
 
+/** What a stream had brought when it ended early. The author may have paid for it. */
+export interface ReceivedOutput {
+  text: string
+  meta?: AiRunRecord
+}
+
 export class AiCanceledError extends Error {
   override readonly name = 'AiCanceledError'
 
-  constructor() {
+  constructor(readonly received: ReceivedOutput = { text: '' }) {
     super('canceled')
   }
 }
 
+export class AiStreamError extends Error {
+  override readonly name = 'AiStreamError'
+
+  constructor(
+    message: string,
+    readonly received: ReceivedOutput,
+  ) {
+    super(message)
+  }
+}
+
 export const isAiCanceled = (error: unknown): error is AiCanceledError => error instanceof AiCanceledError
+
+export const receivedOutputOf = (error: unknown): ReceivedOutput =>
+  error instanceof AiStreamError || isAiCanceled(error) ? error.received : { text: '' }
 
 export interface AiRequest<Kind extends TypedTaskKind>
   extends Pick<AiTaskPayload, 'clientKey' | 'skillExecutionPolicy'> {
@@ -48,6 +68,7 @@ export interface AiStreamOutcome<Result> {
 export type AiStreamProgress = Exclude<AiStreamEvent, { type: 'done' | 'error' | 'canceled' }>
 
 export interface AiStreamOptions {
+  /** A text that it is aborted with goes to the host as the reason of the stop. */
   signal?: AbortSignal
   onProgress?: (event: AiStreamProgress) => void
   /** The model may use tools. Its calls and the edits that it proposes arrive as progress. */
@@ -88,19 +109,25 @@ export async function streamAi<Kind extends TypedTaskKind>(
   { signal, onProgress, agent }: AiStreamOptions = {},
 ): Promise<AiStreamOutcome<AiResultOf<Kind>>> {
   if (signal?.aborted) throw new AiCanceledError()
-  const failure = (text?: string) => new Error(text || request.failureText || AI_CALL_FAILED)
   const outcome = deferred<AiStreamOutcome<AiResultOf<Kind>>>()
   // Answer and events travel apart, so events may overtake the answer that names their stream.
   const early: AiStreamEvent[] = []
   let streamId = ''
   let streamed = ''
 
+  const received = (content = '', meta?: AiRunRecord): ReceivedOutput => ({
+    text: content.length >= streamed.length ? content : streamed,
+    meta,
+  })
+  const failure = (text?: string, output = received()) =>
+    new AiStreamError(text || request.failureText || AI_CALL_FAILED, output)
+
   function receive(event: AiStreamEvent): void {
     if (!streamId) return void early.push(event)
     if (event.streamId !== streamId) return
     if (event.type === 'chunk') streamed += event.delta
-    if (event.type === 'canceled') outcome.reject(new AiCanceledError())
-    else if (event.type === 'error') outcome.reject(failure(event.error))
+    if (event.type === 'canceled') outcome.reject(new AiCanceledError(received(event.content, event.meta)))
+    else if (event.type === 'error') outcome.reject(failure(event.error, received(event.content, event.meta)))
     else if (event.type !== 'done') onProgress?.(event)
     else
       outcome.resolve({
@@ -111,8 +138,9 @@ export async function streamAi<Kind extends TypedTaskKind>(
   }
 
   function stop(): void {
-    platformApi.stopAiStream({ streamId }).catch(() => undefined)
-    outcome.reject(new AiCanceledError())
+    const reason = typeof signal?.reason === 'string' ? { reason: signal.reason } : {}
+    platformApi.stopAiStream({ streamId, ...reason }).catch(() => undefined)
+    outcome.reject(new AiCanceledError(received()))
   }
 
   const unsubscribe = platformApi.onAiStreamEvent(receive)

@@ -100,6 +100,8 @@ export interface SkillScanEntry
   required: boolean
   family?: SkillFamily
   invocationMode: SkillInvocationMode
+  /** The kinds of AI tasks that it names. */
+  tasks: string[]
   stageIds: string[]
   cloudVersion?: string
   cloudChannel?: string

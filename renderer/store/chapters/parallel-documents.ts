@@ -18,6 +18,27 @@ export function createParallelDocuments({ state, workspaces, persistence, editor
     )
   }
 
+  /**
+   * Answers the stored document, or nothing when its project or chapter is gone. One that exists keeps its title and
+   * its time of creation.
+   */
+  function upsertChapterParallelDocument(
+    projectId: string,
+    document: Partial<ChapterParallelDocument>,
+  ): ChapterParallelDocument | undefined {
+    const given = normalizeChapterParallelDocument(document)
+    if (!workspaces.findChapter(projectId, given.chapterId)) return undefined
+    const held = workspaces.getProjectWorkspace(projectId).chapterParallelDocuments.find(({ id }) => id === given.id)
+    const stored = held ? { ...given, createdAt: held.createdAt, title: held.title } : given
+    changeProject(projectId, (workspace) => ({
+      ...workspace,
+      chapterParallelDocuments: held
+        ? updateById(workspace.chapterParallelDocuments, stored.id, () => stored)
+        : [...workspace.chapterParallelDocuments, stored],
+    }))
+    return stored
+  }
+
   /** Also the editor's report, which finds its document even when another project was opened meanwhile. */
   function updateChapterParallelDocument(documentId: string, changes: ParallelDocumentChanges): void {
     const projectId = projectHolding(documentId)
@@ -28,8 +49,7 @@ export function createParallelDocuments({ state, workspaces, persistence, editor
       ...held,
       chapterParallelDocuments: updateById(held.chapterParallelDocuments, documentId, update),
     }))
-    // Typing comes in a stream, and only a snapshot of everything carries it.
-    persistence.schedulePersist('content' in changes ? 'autosave' : 'fast')
+    persistence.schedulePersist('fast')
   }
 
   function deleteChapterParallelDocument(documentId: string): void {
@@ -47,5 +67,5 @@ export function createParallelDocuments({ state, workspaces, persistence, editor
     }))
   }
 
-  return { updateChapterParallelDocument, deleteChapterParallelDocument }
+  return { upsertChapterParallelDocument, updateChapterParallelDocument, deleteChapterParallelDocument }
 }

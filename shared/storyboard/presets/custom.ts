@@ -5,7 +5,7 @@ import { parseStoryboardCreativeConfig } from '../creative-config'
 import { normalizePresetGenre } from './genre-recipes'
 import type { DirectorPreset } from './types'
 
-export const CUSTOM_PRESETS_KEY = 'plotvane:storyboard-director-presets'
+export const CUSTOM_PRESETS_KEY = 'vane-director-presets'
 const MAX_PRESETS = 30
 const MAX_STORED_LENGTH = 100_000
 const MAX_LABEL_LENGTH = 40

@@ -1,0 +1,63 @@
+import type { AppStore } from '@renderer/store'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
+import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { isSameValue } from '@shared/values'
+import { findActiveScriptSplitRun } from './split-runs'
+
+export const storyboardTextOf = ({ content }: Pick<ChapterParallelDocument, 'content'>) =>
+  getScriptSplitTextFromEditorContent(content)
+
+export const findParallelDocument = (store: AppStore, projectId: string, documentId: string) =>
+  store.projectWorkspaces[projectId]?.chapterParallelDocuments.find(({ id }) => id === documentId)
+
+/** Tells whether all that a check rests on is still as it was at its start. */
+export function createSoftCheckGuard(
+  store: AppStore,
+  { projectId, formalSourceHash }: { projectId: string; formalSourceHash: string },
+  document: ChapterParallelDocument,
+) {
+  const textHash = hashStoryboardCheckText(storyboardTextOf(document))
+  let expectedReport = document.storyboardSoftCheck
+
+  const findChapter = () => store.projectWorkspaces[projectId]?.chapters.find(({ id }) => id === document.chapterId)
+  const isFormalSource = (body: string) => hashNormalizedEditorContent(body) === formalSourceHash
+
+  function isDocumentUnchanged(): boolean {
+    const stored = findParallelDocument(store, projectId, document.id)
+    return (
+      !!stored &&
+      isSameValue(stored.storyboardSoftCheck, expectedReport) &&
+      isSameValue(stored.storyboardOptions, document.storyboardOptions) &&
+      isSameValue(stored.storyboardSegmentPlans, document.storyboardSegmentPlans) &&
+      (stored.content === document.content || hashStoryboardCheckText(storyboardTextOf(stored)) === textHash)
+    )
+  }
+
+  /** Few bodies stay in memory. One that does not counts as unchanged. */
+  function isCurrent(): boolean {
+    const chapter = findChapter()
+    if (!chapter || store.selectedProjectId !== projectId) return false
+    if (findActiveScriptSplitRun((run) => run.projectId === projectId && run.documentId === document.id)) return false
+    const isLoaded = store.getChapterBodyLoadState(chapter.id, projectId) === 'loaded'
+    return (!isLoaded || isFormalSource(chapter.content)) && isDocumentUnchanged()
+  }
+
+  /** Reads the body when it is not in memory: before a request is paid for, and before anything is written. */
+  async function isCurrentForSure(): Promise<boolean> {
+    const chapter = findChapter()
+    const body = chapter && (await store.peekChapterBody(chapter, projectId))
+    return body !== undefined && isFormalSource(body) && isCurrent()
+  }
+
+  return {
+    isCurrent,
+    isCurrentForSure,
+    /** The run's own report does not count as a change. */
+    expectReport(report: StoryboardSoftCheckReport | undefined) {
+      expectedReport = report
+    },
+  }
+}

@@ -1,0 +1,96 @@
+// What ties a check in the background to the document that it is about, and to the model.
+import { isAiCanceled, streamAi } from '@renderer/ai/client'
+import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
+import type { AppStore } from '@renderer/store'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
+import { nowIso } from '@shared/values'
+import { createSoftCheckGuard, findParallelDocument, storyboardTextOf } from './soft-check-guard'
+import { buildSoftCheckRequest, type CheckableDocument, type StoryboardCheckStart } from './soft-check-request'
+import type { SoftCheckAnswer, SoftCheckQuestion } from './soft-check-runner'
+import { persistResults } from './store-results'
+
+/** Tells the host that the stop is a deadline. */
+const STOP_REASON = 'storyboard-soft-check-timeout'
+
+export type SoftCheckLink = ReturnType<typeof createSoftCheckLink>
+
+/** `isRegistered` is false once another run has taken the place of this one. */
+export function createSoftCheckLink(
+  store: AppStore,
+  start: StoryboardCheckStart,
+  document: CheckableDocument,
+  isRegistered: () => boolean,
+) {
+  const { projectId, issue, segmentVideo } = start
+  const isRepair = issue !== undefined || segmentVideo !== undefined
+  const guard = createSoftCheckGuard(store, start, document)
+  const stopping = new AbortController()
+  let stopReason: Error | undefined
+  let isCanceled = false
+
+  function abort(reason: Error): void {
+    stopReason ??= reason
+    stopping.abort(STOP_REASON)
+  }
+
+  function cancel(): void {
+    isCanceled = true
+    abort(new Error('后台软校验已取消。'))
+  }
+
+  async function ensureCurrent(): Promise<void> {
+    if (isRegistered() && (await guard.isCurrentForSure())) return
+    throw new Error('分镜、原文或报告已变化，保留当前稿件，不覆盖用户修改。')
+  }
+
+  async function generate(question: SoftCheckQuestion): Promise<SoftCheckAnswer> {
+    await ensureCurrent()
+    if (stopReason) throw stopReason
+    try {
+      const { text: output, meta } = await streamAi(buildSoftCheckRequest(start, document, question), {
+        agent: true,
+        signal: stopping.signal,
+        onProgress: () => guard.isCurrent() || abort(new Error('稿件已变化，后台复核已停止。')),
+      })
+      return { output, runId: meta.id, modelKey: meta.model, modelProtocol: meta.modelProtocol }
+    } catch (error) {
+      throw stopReason ?? (isAiCanceled(error) ? new Error('后台软校验已停止。') : error)
+    }
+  }
+
+  function write(text: string, report: StoryboardSoftCheckReport): ChapterParallelDocument | undefined {
+    const held = findParallelDocument(store, projectId, document.id)
+    if (!held) return undefined
+    // Only a repair changes the storyboard.
+    const content = isRepair ? serializeStoryboardMarkdownToHtml(text) : held.content
+    const outputHash = hashStoryboardCheckText(storyboardTextOf({ content }))
+    return store.upsertChapterParallelDocument(projectId, {
+      ...held,
+      content,
+      storyboardSoftCheck: { ...report, outputHash },
+      updatedAt: nowIso(),
+    })
+  }
+
+  async function save(text: string, report: StoryboardSoftCheckReport): Promise<void> {
+    store.flushEditorContent()
+    await ensureCurrent()
+    if (isRepair && stopReason) throw stopReason
+    const stored = write(text, report)
+    if (!stored) throw new Error('分镜已移除，复核结果未写入。')
+    guard.expectReport(stored.storyboardSoftCheck)
+    await persistResults('复核结果保存失败，请重试保存。')
+  }
+
+  return {
+    canceled: () => isCanceled,
+    isStopped: () => stopReason !== undefined,
+    isCurrent: () => !stopReason && isRegistered() && guard.isCurrent(),
+    abort,
+    cancel,
+    generate,
+    save,
+  }
+}

@@ -1,0 +1,102 @@
+import type { AiRequest } from '@renderer/ai/client'
+import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
+import type { SkillDefinition } from '@shared/skills/types'
+import { extractNextSegmentContinuityHead, extractPreviousSegmentContinuityTail } from '@shared/storyboard/continuity'
+import { resolveStoryboardSegmentRepairScope } from '@shared/storyboard/repair-scope'
+import { extractStoryboardVideoBlock } from '@shared/storyboard/segment-blocks'
+import type { ScriptSplitPhaseContext } from '@shared/storyboard/split-context'
+import {
+  SCRIPT_SPLIT_TASK,
+  STORYBOARD_FOCUSED_EXECUTION_PROFILE,
+  STORYBOARD_SEGMENT_REPAIR_PHASE,
+} from '@shared/storyboard/split-profiles'
+import type { StoryboardOptions, StoryboardSoftCheckIssue } from '@shared/storyboard/types'
+import type { MessageApi } from 'naive-ui'
+import type { SoftCheckQuestion } from './soft-check-runner'
+import { softCheckRunKey } from './soft-check-runs'
+
+export type CheckableDocument = ChapterParallelDocument & { storyboardOptions: StoryboardOptions }
+
+export interface StoryboardCheckStart {
+  document: ChapterParallelDocument
+  projectId: string
+  /** The episode's text that the storyboard was made from. */
+  source: string
+  /** `hashNormalizedEditorContent` of the episode, taken when that text was read. */
+  formalSourceHash: string
+  /** As for a split with the document's options. The author's instruction for a repair is its `scriptSplitUserPrompt`. */
+  context: ScriptSplitTaskContext
+  /** The model line to ask. */
+  modelKey: string
+  skill: Pick<SkillDefinition, 'id'>
+  /** Repair this one issue of the report instead of a full check. */
+  issue?: StoryboardSoftCheckIssue
+  /** Make this video segment anew instead of a full check. */
+  segmentVideo?: number
+  /** Without it the run says nothing. */
+  message?: Pick<MessageApi, 'success' | 'warning'>
+}
+
+/** What a model is told of the segment that it writes anew, and of its two neighbours. */
+function segmentRepairContext(
+  { storyboardOptions, storyboardSegmentPlans }: CheckableDocument,
+  { text, issues }: SoftCheckQuestion,
+  videoNumber: number,
+  userInstruction: string,
+): ScriptSplitPhaseContext {
+  const blockOf = (video: number) => extractStoryboardVideoBlock(text, video)?.block ?? ''
+  const target = blockOf(videoNumber)
+  return {
+    scriptSplitExecutionProfile: STORYBOARD_FOCUSED_EXECUTION_PROFILE,
+    scriptSplitPhase: STORYBOARD_SEGMENT_REPAIR_PHASE,
+    scriptSplitSegmentRepairScope: resolveStoryboardSegmentRepairScope(
+      storyboardOptions,
+      target,
+      issues,
+      userInstruction,
+      storyboardSegmentPlans,
+      videoNumber,
+    ),
+    scriptSplitSegmentRepairTarget: {
+      videoNumber,
+      currentSegmentMarkdown: target,
+      segmentIssues: issues,
+      userInstruction,
+    },
+    scriptSplitFocusedPreviousTail: extractPreviousSegmentContinuityTail(blockOf(videoNumber - 1)),
+    scriptSplitSegmentNextHead: extractNextSegmentContinuityHead(text, videoNumber),
+  }
+}
+
+export function buildSoftCheckRequest(
+  { projectId, context, modelKey, skill, issue, segmentVideo }: StoryboardCheckStart,
+  document: CheckableDocument,
+  question: SoftCheckQuestion,
+): AiRequest<typeof SCRIPT_SPLIT_TASK> {
+  const { phase, text, issues, timeLimitMs } = question
+  return {
+    task: SCRIPT_SPLIT_TASK,
+    clientKey: `storyboard-soft-check:${softCheckRunKey(projectId, document.id)}`,
+    skillExecutionPolicy: { mode: 'required', requiredSkillIds: [skill.id] },
+    settings: {
+      provider: CLOUD_PROVIDER,
+      model: modelKey,
+      modelSelectionMode: 'manual',
+      aiTimeoutSeconds: timeLimitMs / 1000,
+    },
+    context: {
+      ...context,
+      scriptSplitMode: 'skill-native',
+      scriptSplitSoftCheckOutput: text,
+      scriptSplitSoftCheckIssues: issues,
+      scriptSplitSoftCheckTimeoutMs: timeLimitMs,
+      ...(segmentVideo === undefined
+        ? { scriptSplitPhase: `storyboard-soft-${phase}`, scriptSplitSoftCheckPhase: phase }
+        : segmentRepairContext(document, question, segmentVideo, context.scriptSplitUserPrompt ?? '')),
+      ...(issue && { scriptSplitSoftCheckWindowed: true }),
+    },
+    failureText: '后台软校验启动失败。',
+  }
+}

@@ -1,0 +1,195 @@
+// The review of a saved storyboard: what the rules find, then what a model can prove. The storyboard stays as it is.
+import { withTimeLimit } from '@shared/async/waits'
+import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import { parseStoryboardSemanticCheck } from '@shared/storyboard/semantic-check'
+import { collectStoryboardStaticIssues } from '@shared/storyboard/static-check'
+import type {
+  StoryboardOptions,
+  StoryboardSoftCheckIssue,
+  StoryboardSoftCheckPhase,
+  StoryboardSoftCheckReport,
+} from '@shared/storyboard/types'
+import { errorMessage, nowIso } from '@shared/values'
+
+export const STORYBOARD_SOFT_CHECK_REQUEST_TIMEOUT_MS = 180_000
+/** Of one run, all its requests together. */
+export const STORYBOARD_SOFT_CHECK_TOTAL_TIMEOUT_MS = 300_000
+
+export interface SoftCheckQuestion {
+  phase: StoryboardSoftCheckPhase
+  /** The whole storyboard. */
+  text: string
+  issues: StoryboardSoftCheckIssue[]
+  timeLimitMs: number
+}
+
+export interface SoftCheckAnswer {
+  output: string
+  runId?: string
+  modelKey?: string
+  modelProtocol?: string
+}
+
+interface CheckedTexts {
+  /** The episode's formal text. */
+  source: string
+  /** The storyboard. */
+  output: string
+  options: StoryboardOptions
+  /** The model line to ask. */
+  modelKey: string
+  /** The storyboard before its first repair. */
+  originalOutput?: string
+}
+
+/** What checks and repairs need of the background run that carries them. */
+export interface SoftCheckInput extends CheckedTexts {
+  /** Whether the author has stopped the run. */
+  canceled(): boolean
+  /** Stops the request under way with this error. */
+  abort(reason: Error): void
+  generate(question: SoftCheckQuestion): Promise<SoftCheckAnswer>
+  /** Fails when the storyboard, the episode or the report has changed meanwhile. */
+  save(text: string, report: StoryboardSoftCheckReport): Promise<void>
+}
+
+export interface SoftCheckResult {
+  output: string
+  report: StoryboardSoftCheckReport
+}
+
+const secondsOf = (milliseconds: number) => Math.ceil(milliseconds / 1000)
+
+export function createStoryboardStaticReport({
+  source,
+  output,
+  options,
+  modelKey,
+  originalOutput,
+}: CheckedTexts): StoryboardSoftCheckReport {
+  let issues: StoryboardSoftCheckIssue[] = []
+  let error = ''
+  try {
+    issues = collectStoryboardStaticIssues(output, options)
+  } catch (cause) {
+    error = errorMessage(cause, '规则检查未完成，保留分镜供人工核对。')
+  }
+  return {
+    version: 1,
+    status: error ? 'unavailable' : 'running',
+    phase: 'review',
+    checkedAt: nowIso(),
+    sourceHash: hashStoryboardCheckText(source),
+    outputHash: hashStoryboardCheckText(output),
+    modelKey,
+    requestedModelKey: modelKey,
+    reviewerRunIds: [],
+    reviewerRoutes: [],
+    checks: [],
+    issues,
+    initialIssues: issues,
+    initialIssueCount: issues.length,
+    repair: { attempted: false, applied: false, note: '规则检查已保存，正在后台轻量复核。' },
+    ...(originalOutput !== undefined && { originalOutput }),
+    ...(error && { error }),
+  }
+}
+
+/** The report with the request that was answered. */
+export function recordStoryboardReviewer(
+  report: StoryboardSoftCheckReport,
+  phase: StoryboardSoftCheckPhase,
+  { runId, modelKey, modelProtocol }: SoftCheckAnswer,
+  requestedModelKey: string,
+): StoryboardSoftCheckReport {
+  const route = {
+    phase,
+    modelKey: modelKey || requestedModelKey,
+    ...(runId && { runId }),
+    ...(modelProtocol && { modelProtocol }),
+  }
+  return {
+    ...report,
+    modelKey: modelKey || report.modelKey,
+    reviewerRunIds: runId ? [...report.reviewerRunIds, runId] : report.reviewerRunIds,
+    reviewerRoutes: [...(report.reviewerRoutes ?? []), route],
+  }
+}
+
+/** One request, ended at its time limit. `timeoutText` says why. */
+export function askWithinLimit(
+  { generate, abort }: Pick<SoftCheckInput, 'generate' | 'abort'>,
+  question: SoftCheckQuestion,
+  timeoutText: string,
+): Promise<SoftCheckAnswer> {
+  return withTimeLimit(generate(question), question.timeLimitMs, () => {
+    const reason = new Error(timeoutText)
+    abort(reason)
+    return reason
+  })
+}
+
+/** The limit of a run's next request. Throws when the run has no time left. */
+export function resolveSoftCheckTimeLimit(elapsedMs: number): { timeLimitMs: number; timeoutText: string } {
+  const left = STORYBOARD_SOFT_CHECK_TOTAL_TIMEOUT_MS - elapsedMs
+  if (left <= 0) throw new Error('软校验已达到整轮等待上限，保留已生成分镜和已有复核结果；未继续请求。')
+  if (left <= STORYBOARD_SOFT_CHECK_REQUEST_TIMEOUT_MS) {
+    return { timeLimitMs: left, timeoutText: '软校验已达到整轮等待上限，已停止请求并保留分镜；复核未完成。' }
+  }
+  const timeLimitMs = STORYBOARD_SOFT_CHECK_REQUEST_TIMEOUT_MS
+  return {
+    timeLimitMs,
+    timeoutText: `软校验单次请求超过 ${secondsOf(timeLimitMs)} 秒，已停止请求并保留分镜；复核未完成。`,
+  }
+}
+
+/** What an earlier repair left for the author to look back at. */
+function keepRepair(report: StoryboardSoftCheckReport, previous?: StoryboardSoftCheckReport) {
+  if (!previous?.repair.applied) return report
+  const { repair, initialIssues, initialIssueCount } = previous
+  return { ...report, repair, initialIssues, initialIssueCount }
+}
+
+/**
+ * One review of the stored texts. Its result is in the saved report, also when the review failed; `previous` is the
+ * report that it replaces.
+ */
+export async function runStoryboardSoftCheck(
+  input: SoftCheckInput,
+  previous?: StoryboardSoftCheckReport,
+): Promise<SoftCheckResult> {
+  const { source, output, modelKey, save, canceled } = input
+  const startedAt = Date.now()
+  const elapsedMs = () => Date.now() - startedAt
+  let report = keepRepair(createStoryboardStaticReport(input), previous)
+  await save(output, report)
+  if (report.status === 'unavailable') return { output, report }
+
+  try {
+    const { timeLimitMs, timeoutText } = resolveSoftCheckTimeLimit(elapsedMs())
+    const answer = await askWithinLimit(input, { phase: 'review', text: output, issues: [], timeLimitMs }, timeoutText)
+    const review = parseStoryboardSemanticCheck(answer.output, source, output)
+    const issues = [...report.issues, ...review.issues]
+    report = keepRepair(
+      {
+        ...recordStoryboardReviewer(report, 'review', answer, modelKey),
+        status: review.status,
+        checks: review.checks,
+        issues,
+        initialIssues: issues,
+        initialIssueCount: issues.length,
+        repair: { attempted: false, applied: false, note: '' },
+        checkedAt: nowIso(),
+        elapsedMs: elapsedMs(),
+      },
+      previous,
+    )
+  } catch (error) {
+    const ended = { status: canceled() ? 'canceled' : 'incomplete', error: errorMessage(error) } as const
+    // Once the texts have changed, nothing is written any more, and the first error says why.
+    await save(output, { ...report, ...ended, checkedAt: nowIso(), elapsedMs: elapsedMs() }).catch(() => undefined)
+    throw error
+  }
+  await save(output, report)
+  return { output, report }
+}
