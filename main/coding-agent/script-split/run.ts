@@ -7,10 +7,12 @@ import type { CodexRunHandlers, CodexRunResult, RunManagedCodexTask } from '../t
 import { type AttachmentRequest, type ImageWorkspace, loadScriptSplitCodexImageAttachments } from './attachments'
 import { buildScriptSplitUserContent, withImageBlock } from './prompt-block'
 
+export type SplitModel = Pick<ModelPort, 'runAgent'>
+
 interface Dependencies {
   workspace: ImageWorkspace
   runManagedCodexTask: RunManagedCodexTask
-  model: Pick<ModelPort, 'runAgent'>
+  model: SplitModel
 }
 
 export interface ScriptSplitCodexInput extends AttachmentRequest {
