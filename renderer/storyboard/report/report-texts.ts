@@ -86,5 +86,5 @@ export function reportFacts(
     error,
     repair.attempted &&
       `局部修正：${repair.applied ? '已应用一次' : '未应用，保留原稿'}${repair.note && `。${repair.note}`}`,
-  ].filter((fact) => typeof fact === 'string' && fact !== '')
+  ].filter((fact): fact is string => !!fact)
 }

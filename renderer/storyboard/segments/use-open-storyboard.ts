@@ -1,10 +1,9 @@
+import { SEGMENTS_TAB } from '@renderer/chapter-studio/rail/tabs'
 import { useRightRail } from '@renderer/chapter-studio/rail/use-right-rail'
 import { useAppStore } from '@renderer/store'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { defineStore } from 'pinia'
-import { computed, nextTick, ref, shallowRef, watch } from 'vue'
-
-export const SEGMENTS_TAB = 'segments'
+import { computed, nextTick, reactive, ref, shallowRef, watch } from 'vue'
 
 /** The automatic storyboard in the editor, and the segment at which it is open. */
 export const useOpenStoryboard = defineStore('open-storyboard', () => {
@@ -20,6 +19,9 @@ export const useOpenStoryboard = defineStore('open-storyboard', () => {
   /** Put here by whatever shows the text. False when it has no such segment. */
   const scrollToSegment = shallowRef<(videoNumber: number) => boolean>()
 
+  /** What the author asks of the rewrite of a segment, by document and segment. */
+  const notes = reactive(new Map<string, string>())
+
   watch(documentId, () => (activeVideo.value = undefined))
 
   /** Shows a segment in the editor and in the rail. False when the text has no such segment. */
@@ -31,5 +33,5 @@ export const useOpenStoryboard = defineStore('open-storyboard', () => {
     return scrollToSegment.value?.(videoNumber) ?? false
   }
 
-  return { document, documentId, activeVideo, scrollToSegment, jumpStoryboardSegment }
+  return { document, documentId, activeVideo, notes, scrollToSegment, jumpStoryboardSegment }
 })

@@ -21,7 +21,8 @@ export function useSegmentTracking(area: HTMLElement, view: EditorView): void {
     if (jumpedTo !== undefined) return
     const line = area.getBoundingClientRect().top + HEADING_OFFSET + 1
     const headings = storyboardHeadings(view.state)
-    const topOf = (heading: (typeof headings)[number]) => headingElement(view, heading)?.getBoundingClientRect().top ?? 0
+    const topOf = (heading: (typeof headings)[number]) =>
+      headingElement(view, heading)?.getBoundingClientRect().top ?? 0
     storyboard.activeVideo = (headings.findLast((heading) => topOf(heading) <= line) ?? headings[0])?.videoNumber
   }
 
