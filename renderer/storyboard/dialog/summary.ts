@@ -34,7 +34,10 @@ export function recipeSummary(setup: StoryboardSetup, { genre }: StoryboardCreat
   const count = setup.segmentCount === 'unlimited' ? '不限段数' : `${setup.segmentCount} 段`
   return [
     ['规格', `每段 ${setup.duration} 秒 · ${count}`],
-    ['载体', `${labelOf(PRODUCTION_MEDIUM_OPTIONS, setup.productionMedium)} · ${labelOf(ASPECT_RATIO_OPTIONS, setup.aspectRatio)}`],
+    [
+      '载体',
+      `${labelOf(PRODUCTION_MEDIUM_OPTIONS, setup.productionMedium)} · ${labelOf(ASPECT_RATIO_OPTIONS, setup.aspectRatio)}`,
+    ],
     ['节奏', labelOf(SHOT_PACING_OPTIONS, setup.shotPacing)],
     ['表演', labelOf(STYLE_OPTIONS, setup.style)],
     ['运镜', labelOf(WILD_CAMERA_TIERS, setup.wildCameraLevel)],
