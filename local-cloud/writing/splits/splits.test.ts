@@ -54,7 +54,7 @@ function ask(source: string, given: Partial<ScriptSplitContext>): string {
   const context = { ...ASSETS, ...given, chapterContentSnapshot: source }
   const input = buildPromptInput({ task: SCRIPT_SPLIT_TASK, context }, [], undefined, handler)
   const { system, user } = handler.buildPrompt(input)
-  const transport = buildScriptSplitStageTransportBlock({ task: SCRIPT_SPLIT_TASK, context })
+  const transport = buildScriptSplitStageTransportBlock({ task: SCRIPT_SPLIT_TASK, context, settings: {} })
   const prompt = [system, transport, user].join('\n\n')
   const content = sampleTextOfTask(taskTypeOf(prompt), prompt)
   expect(content).toContain('示例')
@@ -130,10 +130,12 @@ test.each(['novel', 'screenplay'])(
   },
 )
 
-it.each<[StagedSplitKind, string, typeof inspectCompleteShotlistDocument]>([
+it.each<
+  [StagedSplitKind, string, typeof inspectCompleteShotlistDocument | typeof inspectCompleteFenweiResumableDocument]
+>([
   ['fine', 'fine-storyboard-v1', inspectCompleteFineStoryboardDocument],
   ['shotlist', 'industrial-shotlist-seedance-v1', inspectCompleteShotlistDocument],
-  ['fenwei', 'fenwei-fenjing', inspectCompleteFenweiResumableDocument as typeof inspectCompleteShotlistDocument],
+  ['fenwei', 'fenwei-fenjing', inspectCompleteFenweiResumableDocument],
 ])('%s: six units in two batches make a finished document', (kind, skillId, inspect) => {
   const { profile, first, later } = STAGED_PROFILES[kind]
   const request = { scriptSplitExecutionProfile: profile }
