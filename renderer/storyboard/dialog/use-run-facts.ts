@@ -1,0 +1,44 @@
+import { useAppStore } from '@renderer/store'
+import { chosenImagesOf } from '@renderer/storyboard/chosen-images'
+import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
+import { analyzeShortDramaDialogueText } from '@shared/storyboard/dialogue'
+import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { computed } from 'vue'
+import type { ConfigDialog } from './use-config-dialog'
+
+/** What the author should know of the run before it starts. */
+export function useRunFacts({ mode, isAutomatic, engine, range, choices }: ConfigDialog) {
+  const store = useAppStore()
+
+  const episode = computed(() => {
+    const [first, ...others] = range.episodes.value
+    if (!first) return '还没有选择分集'
+    return others.length ? `${first.title} 至 ${others.at(-1)?.title}` : first.title
+  })
+
+  const dialogueCharacters = computed(
+    () =>
+      analyzeShortDramaDialogueText(getScriptSplitTextFromEditorContent(store.selectedChapter?.content ?? ''))
+        .totalCharacters,
+  )
+  const dialogue = computed(() => {
+    const count = dialogueCharacters.value
+    const size = `本集台词 ${count.toLocaleString()} 字`
+    if (!isAutomatic.value || count === 0) return size
+    const segments = estimateStoryboardSegmentCount(count, { ...choices.setup.value, creative: choices.creative.value })
+    return `${size}，按当前时长估算约 ${segments} 段`
+  })
+
+  const images = computed(() => {
+    const chosen = Object.values(chosenImagesOf(store.selectedProjectId, store.selectedChapterId)).flat()
+    const { model } = engine
+    if (mode.value === 'director' || !chosen.length || !model.value) return undefined
+    const { writing, capabilities } = model.value
+    return writing && supportsWritingModelImageInput({ ...writing, capabilities })
+      ? `使用当前集已选的 ${chosen.length} 张资产封面；批量时按集读取。`
+      : '当前仅传剧本文本；请确认所选模型支持图片输入。'
+  })
+
+  return { episode, dialogue, images, outcome: computed(() => undefined) }
+}
