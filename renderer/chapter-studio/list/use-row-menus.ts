@@ -1,5 +1,6 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { openStoryboardConfig } from '@renderer/storyboard/dialog/opening'
 import { useChapterExport } from '@renderer/transfer/use-chapter-export'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { VolumePlacement } from '@shared/outline/items'
@@ -103,7 +104,13 @@ export function useRowMenus(dialogs: RowDialogs): (row: TreeRow) => MenuEntry[] 
       const question = `确定删除“${document.title}”吗？正文剧本不会受到影响。`
       if (await confirmDeletion('删除拆分稿', question)) store.deleteChapterParallelDocument(document.id)
     }
+    function regenerate() {
+      store.selectChapterDocument(document.chapterId, document.id)
+      openStoryboardConfig('split', document)
+    }
+    const isShortDrama = store.currentProject?.projectKind === 'short-drama'
     return [
+      ...(isShortDrama ? [{ key: 'regenerate', label: '重新生成', run: regenerate }] : []),
       { key: 'rename', label: '重命名', run: () => dialogs.rename(document) },
       { key: 'delete', label: '删除拆分稿', run: remove },
     ]

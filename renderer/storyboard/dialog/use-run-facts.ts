@@ -40,5 +40,10 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
       : '当前仅传剧本文本；请确认所选模型支持图片输入。'
   })
 
-  return { episode, dialogue, images, outcome: computed(() => undefined) }
+  const outcome = computed((): { text: string; replaces?: true } | undefined => {
+    if (mode.value === 'director') return { text: '新稿会覆盖所选分集的正文，原稿存入历史版本。', replaces: true }
+    return { text: '生成的拆分稿列在本集下方，正文不动。' }
+  })
+
+  return { episode, dialogue, images, outcome }
 }
