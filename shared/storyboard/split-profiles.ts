@@ -4,6 +4,9 @@ import type { StoryboardSoftCheckPhase } from './types'
 
 export const SCRIPT_SPLIT_TASK = 'short-drama-script-split'
 
+/** Opens the message of a long batch whose format is wrong: pages ask for it once more. */
+export const BATCH_FORMAT_MARK = '[STORYBOARD_BATCH_FORMAT]'
+
 export const AUTO_STORYBOARD_SKILL_ID = 'director-storyboard-short-drama'
 export const FINE_STORYBOARD_SKILL_ID = 'fine-storyboard-v1'
 const AUTOMATIC_STORYBOARD_SKILL_IDS = [AUTO_STORYBOARD_SKILL_ID, 'storyboard-shots']
