@@ -109,6 +109,7 @@ function createMarkerSkills(): SkillsPort {
     assertRequiredSkillsAvailable: ignore,
     assertRequiredSkillsLoaded: vi.fn(),
     buildRequiredSkillRules: (request) => (request.skillExecutionPolicy ? '[load-rules]' : ''),
+    hasStoryboardSelectedReferences: () => false,
     buildRequiredSkillAuthorityBlock: async () => '[authority]',
     buildDraftSkillPreloadBlock: () => ({ block: '[preload]' }),
     buildSkillIndex: () => '[index]',

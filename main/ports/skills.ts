@@ -24,6 +24,8 @@ export interface SkillsPort {
   assertRequiredSkillsAvailable(request: AiTaskPayload, projectId: string): void
   assertRequiredSkillsLoaded(request: AiTaskPayload, toolCalls: AgentToolCall[]): void
   buildRequiredSkillRules(request: AiTaskPayload): string
+  /** Whether a required skill has references that follow from the storyboard's options. */
+  hasStoryboardSelectedReferences(request: AiTaskPayload, projectId: string): boolean
   /** Lays the request's required skills into the prompt, within the budget. */
   buildRequiredSkillAuthorityBlock(request: AiTaskPayload, projectId: string): Promise<string>
 

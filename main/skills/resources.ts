@@ -12,6 +12,11 @@ import {
 
 export const STORYBOARD_ROUTING_FILE = 'storyboard-routing.json'
 
+/** Such a skill's references follow from the storyboard's options, and its version is the one it declares itself. */
+export function hasStoryboardSelectedReferences({ referenceFiles }: Pick<SkillDefinition, 'referenceFiles'>): boolean {
+  return referenceFiles.includes(STORYBOARD_ROUTING_FILE)
+}
+
 const MAX_LINKED_FILES = 200
 const MAX_LINK_DEPTH = 4
 

@@ -18,6 +18,7 @@ import { buildRequiredSkillAuthorityBlock } from './authority-block'
 import { loadSkillReferences } from './package-files'
 import { buildPromptInput } from './prompt-input'
 import type { SkillRegistry } from './registry'
+import { hasStoryboardSelectedReferences } from './resources'
 import { createSkillUsageLog, type OpenWorkspaceDatabase } from './usage-log'
 
 async function mount({ skill, breakdown }: ScoredSkill, request: SkillTask): Promise<PickedSkill> {
@@ -63,6 +64,8 @@ export function createSkills(
       assertRequiredSkillsAvailable(registry.getAllSkills(projectId), request),
     assertRequiredSkillsLoaded,
     buildRequiredSkillRules,
+    hasStoryboardSelectedReferences: (request, projectId) =>
+      skillsById(projectId, requiredSkillIds(request)).some(hasStoryboardSelectedReferences),
     async buildRequiredSkillAuthorityBlock(request, projectId) {
       const skills = skillsById(projectId, requiredSkillIds(request))
       return skills.length ? buildRequiredSkillAuthorityBlock(skills, request) : ''

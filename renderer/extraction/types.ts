@@ -36,6 +36,8 @@ export interface ExtractionReview {
   publish(view: AssetExtractionView): Promise<void>
   /** Resolves when the saved drafts are read. */
   ensureLoaded(): Promise<void>
+  /** The review is on show. */
+  visible: Readonly<Ref<boolean>>
   /** A draft waits that is not empty. */
   isWaiting: Readonly<Ref<boolean>>
   /** Removes a draft that has nothing in it, and leaves any other. */

@@ -7,7 +7,8 @@ import type { AssetExtractionHandle, ExtractionReview, ExtractionStartInput } fr
 
 export type AssetExtraction = ReturnType<typeof useAssetExtraction<ExtractionReview>>
 
-interface StartChoice extends Pick<ExtractionStartInput, 'mode' | 'targetedAsset'> {
+/** Without `chapterIds` all saved chapters are read, or those that the mode asks for. */
+interface StartChoice extends Pick<ExtractionStartInput, 'mode' | 'targetedAsset' | 'chapterIds'> {
   allAssets?: boolean
 }
 
@@ -37,7 +38,7 @@ export function useAssetExtraction<Review extends ExtractionReview>(
   }
 
   /** Answers whether a run has started. */
-  async function start({ mode, allAssets, targetedAsset }: StartChoice): Promise<boolean> {
+  async function start({ mode, allAssets, targetedAsset, chapterIds }: StartChoice): Promise<boolean> {
     if (job.busy.value) return false
     const projectId = store.selectedProjectId
     await review.ensureLoaded()
@@ -47,7 +48,8 @@ export function useAssetExtraction<Review extends ExtractionReview>(
     if (projectId !== store.selectedProjectId) throw new Error('项目已切换，请重新开始提取')
     if (!chapters.length) return refuse('warning', '当前项目还没有可扫描的正文')
     const types = allAssets ? assetExtractionTypes : [assetType]
-    const chosen = mode === 'incremental' ? pendingChapters(store, types, chapters) : chapters
+    const wanted = mode === 'incremental' ? pendingChapters(store, types, chapters) : chapters
+    const chosen = wanted.filter(({ id }) => chapterIds?.includes(id) ?? true)
     if (!chosen.length) return refuse('info', '没有新增或改动过的正文需要提取')
     await job.start({ mode, chapters, chapterIds: chosen.map(({ id }) => id), targetedAsset }, allAssets)
     return true

@@ -1,5 +1,7 @@
+import type { EpisodeAssetGapRequest } from '@renderer/episodes/gap'
 import { longTextJobs, openLongTextJob, refreshLongTextJobs } from '@renderer/long-text-decomposition/client'
 import { acknowledgedResultId, findConflictingProjectAssetJob } from '@renderer/long-text-decomposition/jobs'
+import { readLongTextProjectChapters } from '@renderer/long-text-decomposition/project-chapters'
 import { type AppStore, useAppStore } from '@renderer/store'
 import { type AssetExtractionType, assetExtractionTypes } from '@shared/extraction/types'
 import type { AssetExtractionMode, ExtractionChapter } from '@shared/extraction/view'
@@ -29,8 +31,15 @@ function blockerOf(store: AppStore, goal: AssetExtractionType): Blocker | undefi
   return job && { goal, status: job.status === 'awaiting_review' ? '待审核' : '已有任务占用', jobId: job.id }
 }
 
-/** The checks before a start. Each opening is one load, and what an earlier one answers late is dropped. */
-export function useExtractionDialog({ assetType, job, review, start }: AssetExtraction, show: Ref<boolean>) {
+/**
+ * The checks before a start. Each opening is one load, and what an earlier one answers late is dropped.
+ * With a `gap` only its asset is looked for, and only in its episode.
+ */
+export function useExtractionDialog(
+  { assetType, job, review, start }: AssetExtraction,
+  show: Ref<boolean>,
+  gap: () => EpisodeAssetGapRequest | undefined,
+) {
   const store = useAppStore()
   const message = useMessage()
   const desktop = unifiedAssetExtractionEnabled()
@@ -56,6 +65,17 @@ export function useExtractionDialog({ assetType, job, review, start }: AssetExtr
     () => isReady.value && !job.busy.value && (!isGapFill.value || !!search.location.value?.chapterIds.length),
   )
 
+  function reset(): void {
+    mode.value = 'full'
+    wantsAllAssets.value = true
+    search.reset()
+  }
+
+  function readChapters(): Promise<ExtractionChapter[]> {
+    const episode = gap()
+    return episode ? readLongTextProjectChapters(store, episode.projectId, [episode.chapterId]) : job.chapters()
+  }
+
   async function load(): Promise<void> {
     const loading = ++generation
     chapters.value = []
@@ -65,10 +85,11 @@ export function useExtractionDialog({ assetType, job, review, start }: AssetExtr
     if (!show.value) return
     try {
       const jobs = desktop && refreshLongTextJobs(store.selectedProjectId)
-      const [saved] = await Promise.all([job.chapters(), review.ensureLoaded(), jobs])
+      const [saved] = await Promise.all([readChapters(), review.ensureLoaded(), jobs])
       if (loading !== generation) return
       chapters.value = saved
-      if (!saved.length) loadError.value = '当前项目还没有已保存的正文。'
+      if (!saved.length)
+        loadError.value = gap() ? '本集没有可用的已保存正文，请保存本集正文后重试。' : '当前项目还没有已保存的正文。'
     } catch (error) {
       if (loading !== generation) return
       loadError.value = errorMessage(error, '无法读取正文')
@@ -90,7 +111,9 @@ export function useExtractionDialog({ assetType, job, review, start }: AssetExtr
     startError.value = ''
     try {
       const targetedAsset = isGapFill.value ? search.request.value : undefined
-      const hasStarted = await start({ mode: mode.value, allAssets: allAssets.value, targetedAsset })
+      const episode = gap()
+      const chapterIds = episode && [episode.chapterId]
+      const hasStarted = await start({ mode: mode.value, allAssets: allAssets.value, targetedAsset, chapterIds })
       if (hasStarted && submitting === generation) show.value = false
     } catch (error) {
       if (submitting === generation) refused(error)
@@ -105,15 +128,24 @@ export function useExtractionDialog({ assetType, job, review, start }: AssetExtr
     else store.setPanel(goal)
   }
 
-  watch(show, load, { immediate: true })
+  watch(
+    gap,
+    (episode, before) => {
+      if (!episode && !before) return
+      reset()
+      if (!episode) return
+      mode.value = 'gap-fill'
+      search.form.name = episode.name
+    },
+    { immediate: true },
+  )
+  watch([show, gap], load, { immediate: true })
   watch([mode, wantsAllAssets, search.request], () => (startError.value = ''))
   watch(
     () => store.selectedProjectId,
     () => {
       show.value = false
-      mode.value = 'full'
-      wantsAllAssets.value = true
-      search.reset()
+      reset()
     },
   )
 

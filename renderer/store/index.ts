@@ -7,6 +7,7 @@ import { createPropItems } from './assets/props'
 import { createSceneFamilies, createSceneLocations } from './assets/scenes'
 import { createVisualStyle } from './assets/visual-style'
 import { createAssistantSessions } from './assistant-sessions'
+import { createAssetAssociations } from './chapters/asset-associations'
 import { createChapterBodies } from './chapters/bodies'
 import { createChapterEditing } from './chapters/editing'
 import { createChapterList } from './chapters/list'
@@ -82,6 +83,7 @@ export const useAppStore = defineStore('app', () => {
     createChapterList(core, navigation),
     createChapterVersions(core, bodies, editing, navigation),
     createParallelDocuments(core),
+    createAssetAssociations(core, editing),
     createModuleImport(core),
     createHandOffs(core),
     createOutlineVolumes(core),

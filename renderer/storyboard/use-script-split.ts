@@ -3,6 +3,8 @@ import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/chapters/parallel-doc
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import { trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'
+import { runScriptSplitBatch, type ScriptSplitBatchChoices } from './batch'
+import type { BatchEpisode } from './episode-batch'
 import type { ScriptSplitRunOptions, SplitSkill } from './run-options'
 import * as split from './split/run'
 
@@ -47,5 +49,16 @@ export function useScriptSplit() {
     })
   }
 
-  return { runScriptSplitForChapter, runScriptSplit, repairStoryboardSegment }
+  return {
+    runScriptSplitForChapter,
+    runScriptSplit,
+    repairStoryboardSegment,
+    runScriptSplitBatch: (
+      chapters: readonly BatchEpisode[],
+      skill: SplitSkill,
+      modelKey: string,
+      concurrency?: number,
+      choices: ScriptSplitBatchChoices = {},
+    ) => runScriptSplitBatch(store, message, { chapters, skill, modelKey, concurrency, ...choices }),
+  }
 }

@@ -28,10 +28,14 @@ export interface AgentRunHandlers extends StreamHandlers {
   onAgentStatus?(message: string, step: number, maxSteps: number): void
 }
 
+export type UserContentPart = { type: 'text'; text: string } | { type: 'image'; image: Uint8Array; mediaType: string }
+
 export interface AgentRunParams {
   settings: AiTaskSettings
   systemPrompt: string
   userPrompt: string
+  /** Sent in place of the user prompt, for a line that takes images. */
+  userContent?: UserContentPart[]
   /** 8 when absent. */
   maxSteps?: number
   /** The output cap of every model call of the run. */

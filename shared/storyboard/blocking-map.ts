@@ -4,7 +4,7 @@
 import type { MarkPoint } from '@shared/images/annotations'
 
 const MAX_TEXT_LENGTH = 16_384
-const MAX_FURNITURE = 24
+export const MAX_BLOCKING_FURNITURE = 24
 const DIAGONAL = Math.SQRT1_2
 
 /** One for each person, light enough for a dark ground. */
@@ -87,7 +87,7 @@ export function parseStoryboardBlockingMap(text: unknown): BlockingMapLayout {
   if (!characters.length) throw new Error('缺少站位坐标')
   if (new Set(characters.map(({ name }) => name)).size < characters.length) throw new Error('站位坐标包含重复人物')
 
-  const furniture = entriesOf('家具坐标', FURNITURE, MAX_FURNITURE).map(({ name, values }) => {
+  const furniture = entriesOf('家具坐标', FURNITURE, MAX_BLOCKING_FURNITURE).map(({ name, values }) => {
     const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = values.map(Number)
     if (x1 === x2 || y1 === y2) throw new Error(`家具「${name}」的矩形面积必须大于零`)
     return {

@@ -51,6 +51,10 @@ export function getStoryboardScreenplayBudget(options: BudgetOptions): Screenpla
   return { estimateBudget, planningBudget: Math.min(estimateBudget, ceiling) }
 }
 
+export function estimateStoryboardSegmentCount(dialogueCharacters: number, options: BudgetOptions): number {
+  return Math.max(1, Math.ceil(dialogueCharacters / getStoryboardScreenplayBudget(options).estimateBudget))
+}
+
 /** At 45 seconds a turn above the budget becomes several, each with an id of its own. */
 export function extractStoryboardScreenplayDialogue(source: string, options: BudgetOptions): ScreenplayDialogueTurn[] {
   const turns = extractScreenplayDialogue(source)
@@ -112,7 +116,7 @@ export function buildScreenplayStoryboardPlan(
     throw new Error('原词模式未识别到台词，请使用“角色：台词”格式；需要将叙述或心理描写改成台词/OS时请选择删改模式')
   }
 
-  const { estimateBudget, planningBudget } = getStoryboardScreenplayBudget(options)
+  const { planningBudget } = getStoryboardScreenplayBudget(options)
   const dialogueBuckets = requestedSegmentCount === 'unlimited' ? fillBuckets(dialogue, planningBudget) : []
   if (options.duration === '45') {
     for (const [index, right] of [...dialogueBuckets.entries()].reverse()) {
@@ -121,7 +125,7 @@ export function buildScreenplayStoryboardPlan(
     }
   }
   const { totalCharacters } = analyzeShortDramaDialogueText(source)
-  const estimatedSegmentCount = Math.max(1, Math.ceil(totalCharacters / estimateBudget))
+  const estimatedSegmentCount = estimateStoryboardSegmentCount(totalCharacters, options)
   return { dialogueMode, dialogue, requestedSegmentCount, dialogueBuckets, estimatedSegmentCount }
 }
 

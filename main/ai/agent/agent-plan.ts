@@ -1,6 +1,9 @@
 import { isDraftTask, isScriptSplitTask } from '@shared/ai/task-kinds'
 import type { AiTaskPayload, AiTaskSettings } from '@shared/ai/types'
 import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
+import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
+import type { StoryboardSoftCheckPhase } from '@shared/storyboard/types'
+import { asList } from '@shared/values'
 import { type AgentToolGroup, selectToolGroups } from './tool-groups'
 
 /** What kind of agent run a request is. The prompt, the tools and the checks afterwards all follow from it. */
@@ -9,7 +12,9 @@ export interface AgentPlan {
   isDraft: boolean
   isScriptSplit: boolean
   isShortDrama: boolean
-  softCheckPhase?: string
+  softCheckPhase?: StoryboardSoftCheckPhase
+  /** The author chose images to go with a split. */
+  takesImages: boolean
   requiredSkillIds: string[]
   /** The host lays the skills into the prompt; otherwise the model opens them with tools. */
   preloadsSkills: boolean
@@ -21,17 +26,22 @@ interface PlanInput {
   settings: AiTaskSettings
   isStreamed: boolean
   requiredSkillIds: string[]
+  /** The skill's references follow from the task's options, so no tool could pick them. */
+  hasSelectedReferences: boolean
   toolGroups: readonly AgentToolGroup[]
 }
 
-export function planAgentRun({ request, settings, isStreamed, requiredSkillIds, toolGroups }: PlanInput): AgentPlan {
+export function planAgentRun(input: PlanInput): AgentPlan {
+  const { request, settings, isStreamed, requiredSkillIds, toolGroups } = input
   const { task, context } = request
   const isDraft = isDraftTask(task)
   const isScriptSplit = isScriptSplitTask(task)
-  const softCheckPhase = task === 'short-drama-script-split' ? resolveStoryboardSoftCheckPhase(context) : undefined
+  const softCheckPhase = task === SCRIPT_SPLIT_TASK ? resolveStoryboardSoftCheckPhase(context) : undefined
+  const takesImages = task === SCRIPT_SPLIT_TASK && !softCheckPhase && asList(context.scriptSplitAssetKeys).length > 0
   // A split in stages would pay for loading its skill again in every stage.
-  const isStagedSplit = isScriptSplit && Boolean(softCheckPhase || context.scriptSplitExecutionProfile)
-  const offersTools = !isStagedSplit && settings.writingRuntime?.supportsTools !== false
+  const isStaged = Boolean(softCheckPhase || context.scriptSplitExecutionProfile)
+  const hostLoadsSkill = isScriptSplit && (isStaged || takesImages || input.hasSelectedReferences)
+  const offersTools = !hostLoadsSkill && settings.writingRuntime?.supportsTools !== false
   const offered = offersTools
     ? selectToolGroups(toolGroups, request, { isStreamed, hasRequiredSkills: requiredSkillIds.length > 0 })
     : []
@@ -41,6 +51,7 @@ export function planAgentRun({ request, settings, isStreamed, requiredSkillIds, 
     isScriptSplit,
     isShortDrama: context.projectKind === 'short-drama',
     softCheckPhase,
+    takesImages,
     requiredSkillIds,
     preloadsSkills: isDraft || !offered.some((group) => group.id === 'skills'),
     toolGroups: offered,

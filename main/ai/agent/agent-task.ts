@@ -1,9 +1,12 @@
-import type { ModelPort } from '@main/ports/model'
+import type { RunSplitWithImages } from '@main/ports/split-images'
 import { logError } from '@main/support/log-error'
 import type { AgentRunParams, AgentRunResult, AgentToolCall, TaskStreamHandlers } from '@shared/ai/tools'
+import type { AiRunUsage } from '@shared/knowledge/types'
+import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { asList, trimmedText } from '@shared/values'
 import { normalizeReply } from '../runner/handler-task'
 import type { PreparedTask, RunnerPorts, TaskRun } from '../runner/task-run'
+import { assertSkillProtocolDelivery, assertSplitStreamCompleted } from '../tasks/storyboard/split/reply-checks'
 import { type AgentPlan, planAgentRun } from './agent-plan'
 import { resolveAgentMaxSteps, resolveStreamingAgentMaxSteps } from './step-limits'
 import { buildAgentSystemPrompt } from './system-prompt'
@@ -13,6 +16,7 @@ const CONVERSATIONS = ['global-assistant', 'chapter-assistant']
 
 export interface AgentPorts extends RunnerPorts {
   toolGroups: readonly AgentToolGroup[]
+  runSplitWithImages?: RunSplitWithImages
 }
 
 function createToolScope(
@@ -35,22 +39,43 @@ function createToolScope(
   }
 }
 
-async function runLoop(model: ModelPort, run: TaskRun, label: string, params: AgentRunParams): Promise<AgentRunResult> {
+/** Soft checks are one call bound to a schema, a split may take images along, and all else is a conversation. */
+async function callModel(ports: AgentPorts, run: TaskRun, plan: AgentPlan, params: AgentRunParams) {
+  const { model, runSplitWithImages } = ports
+  const { projectId, chapterId, request } = run
+  if (plan.softCheckPhase) {
+    const { runStoryboardSoftCheckModel } = await import('./soft-check-model')
+    return runStoryboardSoftCheckModel({ ...params, phase: plan.softCheckPhase }, model.aiGenerateTextWithUsage)
+  }
+  const { scriptSplitAssetKeys: assetKeys, scriptSplitAssetImageIndexes: assetImageIndexes } = request.context
+  const choice = { projectId, chapterId, assetKeys, assetImageIndexes }
+  return (plan.takesImages && (await runSplitWithImages?.(params, choice))) || model.runAgent(params)
+}
+
+async function runLoop(
+  ports: AgentPorts,
+  run: TaskRun,
+  plan: AgentPlan,
+  label: string,
+  given: AgentRunParams,
+): Promise<AgentRunResult> {
+  const { log } = ports.model
+  const params = { ...given, onUsage: (usage: AiRunUsage | undefined) => run.spend(usage) }
   const { settings, systemPrompt: system, userPrompt: user } = params
   const { task } = run.request
   run.signal?.throwIfAborted()
-  model.log.logPrompt(label, settings, { system, user }, task, run.usedSkills)
+  log.logPrompt(label, settings, { system, user }, task, run.usedSkills)
   run.stage = 'model-or-response'
-  const outcome = await model.runAgent({ ...params, onUsage: (usage) => run.spend(usage) })
+  const outcome = await callModel(ports, run, plan, params)
   const { finalText, toolCalls, finishReason, rawFinishReason } = outcome
   // What the provider's filter has ended lacks its end, and pages must warn of that.
   const streamCompleted = outcome.streamCompleted && finishReason !== 'content-filter'
   run.replyText = finalText
   Object.assign(run.details, { finishReason, streamCompleted }, toolCalls.length > 0 && { toolCalls })
   const details = { usedSkills: run.usedSkills, finishReason, rawFinishReason, streamCompleted }
-  model.log.logResponse(label, settings, task, finalText, run.elapsedMs, details)
+  log.logResponse(label, settings, task, finalText, run.elapsedMs, details)
   run.signal?.throwIfAborted()
-  return outcome
+  return { ...outcome, streamCompleted }
 }
 
 /** Narrows the run's record from the skills that were on offer to those that reached the model. */
@@ -92,11 +117,18 @@ export async function runAgentTask(
   prepared: PreparedTask,
   stream?: TaskStreamHandlers,
 ): Promise<object> {
-  const { model, knowledge, skills, toolGroups } = ports
+  const { knowledge, skills, toolGroups } = ports
   const { request, projectId, signal } = run
   const { settings, prompt, maxTokens } = prepared
   const requiredSkillIds = skills.requiredSkillIds(request)
-  const plan = planAgentRun({ request, settings, requiredSkillIds, toolGroups, isStreamed: stream !== undefined })
+  const plan = planAgentRun({
+    request,
+    settings,
+    requiredSkillIds,
+    toolGroups,
+    hasSelectedReferences: skills.hasStoryboardSelectedReferences(request, projectId),
+    isStreamed: stream !== undefined,
+  })
   const collector = knowledge.createDocumentCollector(request)
   const scope = createToolScope(run, plan, (document) => collector.collectDocument(document), stream)
   const tools = createAgentTools(plan.toolGroups, scope, requiredSkillIds.length > 0)
@@ -110,7 +142,7 @@ export async function runAgentTask(
     }
   }
 
-  const { finalText, toolCalls } = await runLoop(model, run, stream ? 'AGENT_STREAM' : 'AGENT', {
+  const outcome = await runLoop(ports, run, plan, stream ? 'AGENT_STREAM' : 'AGENT', {
     settings,
     systemPrompt: await buildAgentSystemPrompt(skills, run, prepared, plan),
     userPrompt: prompt.user,
@@ -127,9 +159,14 @@ export async function runAgentTask(
     throw error
   })
 
+  const { finalText, toolCalls } = outcome
   noteSkillUse(ports, run, prepared, plan, toolCalls)
   if (!plan.preloadsSkills) skills.assertRequiredSkillsLoaded(request, toolCalls)
   if (plan.isDraft && !finalText.trim()) throw blankDraftError(request.task)
+  if (request.task === SCRIPT_SPLIT_TASK && !plan.softCheckPhase) {
+    assertSplitStreamCompleted(outcome, request.context.scriptSplitStoryboardDuration)
+    assertSkillProtocolDelivery(finalText)
+  }
   const result = normalizeReply(prepared, finalText)
   handOver()
   return result

@@ -95,7 +95,7 @@ describe('a stream', () => {
     await waitUntil(() => ai.requests.length)
     await ai.channels.invoke('stopAiStream', { streamId, reason: SOFT_CHECK_TIMEOUT_STOP })
     const deadline = { type: 'error', error: expect.stringContaining('软校验已达到等待上限，') }
-    expect(ai.streamEvents()).toMatchObject([{ type: 'chunk' }, deadline, deadline])
+    expect(ai.streamEvents()).toMatchObject([{ type: 'agent_status' }, deadline, deadline])
   })
 })
 

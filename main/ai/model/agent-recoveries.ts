@@ -17,6 +17,11 @@ const FINAL_ANSWER_REQUEST =
 const TOOL_OUTPUTS_RULE =
   '## Responses HTTP 兼容合成\n客户端已经执行了所需的工具，结果完整附在用户消息中。不要再调用或描述工具，请直接依据这些结果完成任务。'
 
+function userContentOf({ systemPrompt, userPrompt, userContent, mergeSystemIntoUser }: AgentRunParams) {
+  if (!userContent) return mergeSystemIntoUser ? `${systemPrompt}\n\n${userPrompt}` : userPrompt
+  return mergeSystemIntoUser ? [{ type: 'text' as const, text: systemPrompt }, ...userContent] : userContent
+}
+
 /** What every model call of a run has in common. `history` follows the user's prompt. */
 export function describeAgentCall(
   createModel: CreateModel,
@@ -24,9 +29,8 @@ export function describeAgentCall(
   options: ModelOptions,
   history: ModelMessage[] = [],
 ) {
-  const { settings, systemPrompt, userPrompt, mergeSystemIntoUser, handlers } = params
-  const content = mergeSystemIntoUser ? `${systemPrompt}\n\n${userPrompt}` : userPrompt
-  const messages: ModelMessage[] = [{ role: 'user', content }, ...history]
+  const { settings, systemPrompt, mergeSystemIntoUser, handlers } = params
+  const messages: ModelMessage[] = [{ role: 'user', content: userContentOf(params) }, ...history]
   return {
     ...resolveCallSettings(settings, params.maxTokens),
     model: createModel(settings, { ...options, onReasoning: (delta) => handlers.onReasoningDelta?.(delta) }),
@@ -104,7 +108,7 @@ export function synthesizeFinalAnswerFromToolOutputs(
   const systemPrompt = `${params.systemPrompt}\n\n${TOOL_OUTPUTS_RULE}`
   return recover(
     createModel,
-    { ...params, systemPrompt, userPrompt },
+    { ...params, systemPrompt, userPrompt, userContent: undefined },
     '线路未返回正文，正在使用已加载 Skill 兼容生成...',
     [],
   )

@@ -8,7 +8,7 @@ import { asRecord } from '@shared/values'
 import { type AuthorityBlockOptions, buildRequiredSkillAuthorityBlock } from '../authority-block'
 import { loadSkillDefinitionFromDirectory } from '../loader'
 import { loadSkillReferenceFile } from '../package-files'
-import { STORYBOARD_ROUTING_FILE } from '../resources'
+import { hasStoryboardSelectedReferences } from '../resources'
 import { assertSkillSegment, MAX_ARCHIVE_BYTES, releasePaths, type SkillRelease } from './layout'
 import { materializeCloudSkillArchive } from './unpack'
 
@@ -53,7 +53,7 @@ async function load({ rootDir, skillId, task, profile, skillVersion }: LoadReque
   const skill = await loadSkillDefinitionFromDirectory({ rootDir, id: skillId, scope: 'cloud' })
   if (!isUsable(skill)) throw new Error('SKILL_CONTENT_UNAVAILABLE')
   // A storyboard skill's routing is bound to the version that the package itself declares.
-  const keepsVersion = skill.referenceFiles.includes(STORYBOARD_ROUTING_FILE)
+  const keepsVersion = hasStoryboardSelectedReferences(skill)
   const definition: SkillDefinition = {
     ...skill,
     version: skillVersion && !keepsVersion ? skillVersion : skill.version,

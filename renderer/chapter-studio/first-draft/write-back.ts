@@ -1,10 +1,10 @@
-import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { writeChapterBody } from '../write-body'
 import { type DraftTarget, missingTargetError, unitLabel } from './target'
 
-const comparable = (html: string) => html.replaceAll('\r\n', '\n').trim()
+const comparable = (html = '') => html.replaceAll('\r\n', '\n').trim()
 
 /** Where every paragraph is followed by an empty line, those lines are the model's habit and mark no scene break. */
 function withoutParagraphGaps(text: string): string {
@@ -15,10 +15,6 @@ function withoutParagraphGaps(text: string): string {
 export function createDraftWriter(store: AppStore, target: DraftTarget): (text: string) => Promise<void> {
   const { projectId, chapterId } = target
 
-  function assertSaved(): void {
-    if (store.persistenceError) throw new Error(store.persistenceError)
-  }
-
   /** What is replaced stays in the version history, also the draft that a repair replaces. */
   async function keepExistingText(): Promise<void> {
     store.flushEditorContent()
@@ -28,16 +24,11 @@ export function createDraftWriter(store: AppStore, target: DraftTarget): (text: 
     const needsVersion = getChapterCharacterCount(chapter.content) > 0
     const saved = await (needsVersion ? store.saveChapterVersion(chapterId, projectId) : store.persistWorkspace())
     if (!saved.success) throw new Error(saved.error)
-    assertSaved()
+    if (store.persistenceError) throw new Error(store.persistenceError)
   }
 
-  async function writeAndVerify(html: string): Promise<boolean> {
-    store.updateChapter(chapterId, { content: html }, { projectId })
-    await store.flushChapterMutations()
-    assertSaved()
-    const stored = await platformApi.readChapterFromDb({ projectId, chapterId })
-    return stored.success && comparable(stored.result.content) === comparable(html)
-  }
+  const writeAndVerify = async (html: string) =>
+    comparable(await writeChapterBody(store, target, html)) === comparable(html)
 
   return async (text) => {
     const html = serializePlainTextToHtml(withoutParagraphGaps(text))

@@ -37,7 +37,7 @@ export function screenplayRequest<Kind extends ScreenplayTask>(
 export async function runScreenplayTask<Kind extends ScreenplayTask>(
   task: Kind,
   input: ScreenplayTaskInput,
-  run?: TrackedRun,
+  run?: Partial<TrackedRun>,
 ) {
   return (await requestAi(screenplayRequest(task, input), run)).result
 }

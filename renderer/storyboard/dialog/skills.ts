@@ -9,9 +9,13 @@ import {
 } from '@shared/storyboard/split-profiles'
 import { resolveScriptSplitProductionProfile } from '@shared/storyboard/units/compile'
 
-export const SPLIT_MODES = ['automatic-storyboard', 'skill-split', 'review-then-fine', 'full-screenplay'] as const
-export type SplitMode = (typeof SPLIT_MODES)[number]
+export type ScreenplayWorkflowMode = 'review-then-fine' | 'full-screenplay'
+export type SplitMode = 'automatic-storyboard' | 'skill-split' | ScreenplayWorkflowMode
 export type ConfigMode = SplitMode | 'director'
+
+/** It reviews one episode, and may write it, before it splits it. */
+export const isScreenplayWorkflow = (mode: ConfigMode): mode is ScreenplayWorkflowMode =>
+  mode === 'review-then-fine' || mode === 'full-screenplay'
 
 const DIRECTOR_TASK = 'short-drama-director-script'
 
@@ -21,7 +25,6 @@ const isUsable = ({ scope, enabled, compatibility }: SkillScanEntry) =>
 const isSplitSkill = ({ id, tasks }: SkillScanEntry) =>
   tasks.includes(SCRIPT_SPLIT_TASK) || resolveScriptSplitProductionProfile({ skillId: id }) !== 'skill-native-manual'
 
-/** The screenplay workflows end in a fine storyboard. */
 export function isSkillEligible(skill: SkillScanEntry, mode: ConfigMode): boolean {
   if (!isUsable(skill)) return false
   if (mode === 'director') return skill.tasks.includes(DIRECTOR_TASK)

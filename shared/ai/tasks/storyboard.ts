@@ -12,19 +12,19 @@ export interface DirectorScriptContext extends ProjectContext {
   previousEpisodeEnding?: string
 }
 
+export interface ScriptSplitTaskContext extends ProjectContext, ScriptSplitContext {
+  chapterTitle?: string
+  /** The episode as plain text: all dialogue and every quote is held against it. */
+  chapterContentSnapshot?: string
+}
+
 export interface StoryboardEmotionContext extends ProjectContext {
   /** The model reads them as they are. An analysis names its unit by `unitId`. */
   units?: readonly object[]
 }
 
-export interface ScriptSplitTaskContext extends ProjectContext, ScriptSplitContext {
-  chapterTitle?: string
-  /** The episode's text as plain text. */
-  chapterContentSnapshot?: string
-}
-
 export interface StoryboardTasks {
-  /** Of a continuation, the result is the new part only. */
+  /** A continuation answers the new part alone, and a soft check its JSON. */
   'short-drama-script-split': Task<ScriptSplitTaskContext, TextResult>
   'short-drama-director-script': Task<DirectorScriptContext, TextResult>
   /** Ids of project, episode and document and both hashes are "pending": the page fills them in before it saves. */

@@ -11,7 +11,5 @@ export type UnclaimedField =
   | 'sourceHash'
   | 'sourceText'
   | 'sourceTitle'
-  // Storyboards
-  | 'storyboardOptions'
   // Drafts scene by scene
   | 'sceneFocus'

@@ -1,0 +1,167 @@
+// What a delivered storyboard must hold before it counts as one. Nothing here repairs a text: a document that fails
+// stays with the page as an unfinished copy.
+import { normalizeStoryboardFocusedBatchScope } from '@shared/storyboard/focused-batches'
+import { extractStoryboardSegmentBatchOutput } from '@shared/storyboard/focused-documents'
+import { assertStoryboard45OutlineMatches, storyboard45SecondLayoutIssue } from '@shared/storyboard/long-segments'
+import {
+  getStoryboardShotPacingLimits,
+  isStoryboardShotDurationAllowed,
+  type StoryboardShotPacingLimits,
+} from '@shared/storyboard/pacing'
+import {
+  findSegmentHeadings,
+  findStoryboardSelfCheckOffset,
+  parseVideoNumber,
+  type StoryboardVideoBlock,
+  splitStoryboardVideoBlocks,
+  twoDigits,
+} from '@shared/storyboard/segments'
+import { parseStoryboardShotLayout, type StoryboardShot } from '@shared/storyboard/shots'
+import { BATCH_FORMAT_MARK, resolveScriptSplitStage } from '@shared/storyboard/split-profiles'
+import { storyboardTimelineIssue } from '@shared/storyboard/timeline'
+import type { StoryboardDuration, StoryboardOptions, StoryboardShotPacing } from '@shared/storyboard/types'
+import { asRecord, asText, errorMessage } from '@shared/values'
+import type { SplitContext, SplitStep } from './step'
+
+const TOLERANCE_SECONDS = 0.001
+const LEGACY_ROW = /^\|[ \t]*\d{2,}[ \t]*\|[ \t]*(\d+(?:\.\d+)?)[ \t]*秒[ \t]*\|/gm
+const CHECKLIST_LINE = /^[ \t]*[-*+] \[[ xX]\]\s+\S/m
+const TOP_HEADING = /^[ \t]{0,3}#{1,2}[ \t]/m
+
+const sum = (durations: readonly number[]) => durations.reduce((total, seconds) => total + seconds, 0)
+const isOff = (durations: readonly number[], duration: StoryboardDuration) =>
+  Math.abs(sum(durations) - Number(duration)) > TOLERANCE_SECONDS
+
+export function storyboardDurationError(invalid: readonly number[], limits: StoryboardShotPacingLimits): Error {
+  let rule = '镜头时长必须为2–4秒'
+  if (limits.isFastCut) rule = '弹性快剪镜头时长必须为1–4秒（支持0.5秒步进）'
+  if (limits.isLongTake) {
+    rule = `演技长镜镜头时长必须为${limits.minShotSec}–${limits.maxShotSec}秒（支持0.5秒步进）`
+  }
+  return new Error(`自动分镜${rule}，发现：${invalid.map((seconds) => `${seconds}秒`).join('、')}`)
+}
+
+function assertLegacyRows(content: string, duration: StoryboardDuration, limits: StoryboardShotPacingLimits): void {
+  const durations = Array.from(content.matchAll(LEGACY_ROW), ([, seconds]) => Number(seconds))
+  if (!durations.length) return
+  const { minShots, maxShots } = limits
+  const invalid = durations.filter((seconds) => !isStoryboardShotDurationAllowed(seconds, limits))
+  if (invalid.length) throw storyboardDurationError(invalid, limits)
+  if (durations.length < minShots || durations.length > maxShots) {
+    throw new Error(`自动分镜旧镜头表镜数须为${minShots}–${maxShots}镜。`)
+  }
+  if (isOff(durations, duration)) throw new Error(`自动分镜旧镜头表时长合计不等于${duration}秒。`)
+}
+
+function shotsOfSegment(
+  { video, block }: StoryboardVideoBlock,
+  duration: StoryboardDuration,
+  { minShots, maxShots }: StoryboardShotPacingLimits,
+): StoryboardShot[] {
+  const name = `自动分镜视频${twoDigits(video)}`
+  const { shots, malformed } = parseStoryboardShotLayout(block)
+  if (!shots.length || malformed) throw new Error(`${name}未能识别镜头块，拒绝跳过时长检查。`)
+  const isNumbered = shots.every(({ number }, index) => number === index + 1)
+  if (shots.length < minShots || shots.length > maxShots || !isNumbered) {
+    throw new Error(`${name}镜数须为${minShots}–${maxShots}镜且编号连续。`)
+  }
+  const issue =
+    duration === '45' ? storyboard45SecondLayoutIssue(block, shots) : storyboardTimelineIssue(shots, Number(duration))
+  if (issue) throw new Error(`${name}时间轴错误：${issue}`)
+  const durations = shots.map((shot) => shot.duration)
+  if (isOff(durations, duration)) throw new Error(`${name}镜头时长合计不等于${duration}秒。`)
+  return shots
+}
+
+export function assertAutomaticStoryboardShotDurations(
+  content: string,
+  duration: StoryboardDuration,
+  shotPacing?: StoryboardShotPacing,
+): void {
+  const limits = getStoryboardShotPacingLimits(duration, shotPacing)
+  const segments = splitStoryboardVideoBlocks(content)
+  if (duration === '45') {
+    const selfCheck = findStoryboardSelfCheckOffset(content)
+    if (selfCheck !== undefined && findSegmentHeadings(content.slice(selfCheck)).length) {
+      throw new Error('45秒自动分镜自检之后不得出现额外视频段。')
+    }
+    if (!segments.length) throw new Error('45秒自动分镜缺少“## 视频编号”分镜块。')
+  }
+  if (!segments.length) {
+    assertLegacyRows(content, duration, limits)
+    return
+  }
+  const shots = segments.flatMap((segment) => shotsOfSegment(segment, duration, limits))
+  const invalid = shots
+    .map((shot) => shot.duration)
+    .filter((seconds) => !isStoryboardShotDurationAllowed(seconds, limits))
+  if (invalid.length) throw storyboardDurationError(invalid, limits)
+}
+
+export function assertComplete45SecondStoryboard(
+  content: string,
+  segments: readonly Pick<StoryboardVideoBlock, 'video'>[],
+  segmentCount: StoryboardOptions['segmentCount'],
+): void {
+  const videos = segments.map(({ video }) => video)
+  const isNumbered = videos.length > 0 && videos.every((video, index) => video === index + 1)
+  if (!isNumbered || (segmentCount !== 'unlimited' && videos.length !== segmentCount)) {
+    throw new Error('45秒自动分镜视频编号须从1连续排列，并符合所选固定段数。')
+  }
+  const selfCheck = findStoryboardSelfCheckOffset(content)
+  const footer = selfCheck === undefined ? '' : content.slice(selfCheck).replace(/^.*/, '')
+  if (!CHECKLIST_LINE.test(footer) || TOP_HEADING.test(footer)) {
+    throw new Error('45秒自动分镜缺少完整的末尾自检。')
+  }
+  const outline = content.slice(0, findSegmentHeadings(content)[0]?.offset)
+  assertStoryboard45OutlineMatches(outline, videos, '实际交付')
+}
+
+/** The deliveries of a dual document are its two halves. */
+function wholeDelivery(content: string, { duration, sourceMode }: StoryboardOptions, context: SplitContext): string {
+  const stage = resolveScriptSplitStage(context)
+  const isSecondHalf = duration === '45' && sourceMode === 'novel' && stage?.kind === 'dual' && stage.step === 'later'
+  return isSecondHalf ? `${asText(context.scriptSplitPriorOutput)}\n\n${content}` : content
+}
+
+function isPlanningHalf(content: string, context: SplitContext): boolean {
+  const stage = resolveScriptSplitStage(context)
+  const isPlanning = stage?.kind === 'dual' && stage.step === 'first'
+  const endsBeforePrompts = content.includes('## 分镜图生成列表') && !content.includes('## 视频提示词基础列表')
+  return isPlanning && endsBeforePrompts && !splitStoryboardVideoBlocks(content).length
+}
+
+/** Pages ask once more for a batch that fails with this mark. */
+function assertLongBatch(content: string, options: StoryboardOptions, context: SplitContext): void {
+  const scope = normalizeStoryboardFocusedBatchScope(context.scriptSplitFocusedBatchScope, options)
+  try {
+    assertAutomaticStoryboardShotDurations(content, options.duration, options.shotPacing)
+    extractStoryboardSegmentBatchOutput(content, scope.videoNumbers, scope.isFinalBatch)
+  } catch (error) {
+    throw new Error(`${BATCH_FORMAT_MARK} ${errorMessage(error)}`, { cause: error })
+  }
+}
+
+/** Throws a message for the user, or for the next try, at the first thing that is amiss. */
+export function assertStoryboardDelivery(
+  content: string,
+  options: StoryboardOptions,
+  step: SplitStep,
+  context: SplitContext,
+): void {
+  const { duration, shotPacing, segmentCount, sourceMode, wuxiEnabled } = options
+  const isLong = duration === '45'
+  const isChecked = step !== 'plan' && (isLong || (sourceMode === 'novel' && !wuxiEnabled))
+  if (!isChecked || isPlanningHalf(content, context)) return
+  if (isLong && step === 'batch') {
+    assertLongBatch(content, options, context)
+    return
+  }
+  const delivery = wholeDelivery(content, options, context)
+  assertAutomaticStoryboardShotDurations(delivery, duration, shotPacing)
+  if (!isLong) return
+  if (step === 'repair') {
+    const target = asRecord(context.scriptSplitSegmentRepairTarget)
+    extractStoryboardSegmentBatchOutput(content, [parseVideoNumber(target.videoNumber) ?? 0], false)
+  } else assertComplete45SecondStoryboard(delivery, splitStoryboardVideoBlocks(delivery), segmentCount)
+}

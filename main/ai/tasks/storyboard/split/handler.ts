@@ -1,0 +1,25 @@
+import type { AiTaskHandler } from '@shared/ai/handler'
+import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
+import { withoutSplitBlockTags } from '@shared/storyboard/split-prompt'
+import { TEXT_REPLY } from '../../text-reply'
+import { assertStoryboardDelivery } from './delivery'
+import { buildSplitPrompt } from './prompt'
+import { readSplitOptions, resolveSplitStep } from './step'
+
+/** Turns an episode into a production document under the one cloud skill that the author chose. */
+export const scriptSplitHandler: AiTaskHandler<typeof SCRIPT_SPLIT_TASK> = {
+  ...TEXT_REPLY,
+  name: SCRIPT_SPLIT_TASK,
+  maxSkills: 1,
+  defaultCapabilities: ['chapters', 'characters', 'project-skills'],
+  buildPrompt: buildSplitPrompt,
+  finalizeWithInput(result, { context }) {
+    const step = resolveSplitStep(context)
+    const options = step === 'soft-check' ? undefined : readSplitOptions(context)
+    // Pages have a message of their own for an empty reply, and ask again.
+    if (!options || !result.content) return result
+    const content = withoutSplitBlockTags(result.content).trim()
+    assertStoryboardDelivery(content, options, step, context)
+    return { ...result, content }
+  },
+}

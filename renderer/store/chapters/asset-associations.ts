@@ -1,0 +1,61 @@
+import { ASSET_KINDS, assetImagesOf } from '@shared/assets/kinds'
+import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
+import { normalizeEpisodeImageOverrides } from '@shared/images/image-overrides'
+import {
+  ASSET_ENTITY_TYPES,
+  type ChapterAssetAssociationOverrides,
+  type EpisodeImageOverride,
+} from '@shared/images/types'
+import { isOneOf } from '@shared/values'
+import type { StoreCore } from '../core'
+import type { ChapterEditing } from './editing'
+
+export interface EpisodeImageChoice extends Omit<EpisodeImageOverride, 'imagePath'> {
+  /** Null clears the choice. */
+  imagePath: string | null
+}
+
+const choiceKey = ({ assetKey, documentId, segmentText }: Omit<EpisodeImageOverride, 'imagePath'>) =>
+  JSON.stringify([assetKey, documentId, segmentText])
+
+/** Which assets an episode uses, its temporary images, and which picture of an asset it shows. */
+export function createAssetAssociations({ workspaces, persistence }: StoreCore, { updateChapter }: ChapterEditing) {
+  /** Of a chapter of the open project. */
+  function updateChapterAssetAssociationOverrides(
+    chapterId: string,
+    overrides: ChapterAssetAssociationOverrides,
+  ): void {
+    updateChapter(chapterId, { assetAssociationOverrides: overrides })
+  }
+
+  function imagesOfAsset(projectId: string, assetKey: string): readonly string[] {
+    const [kind] = assetKey.split(':', 1)
+    if (!isOneOf(kind, ASSET_ENTITY_TYPES)) return []
+    const id = assetKey.slice(kind.length + 1)
+    const records = workspaces.getProjectWorkspace(projectId)[ASSET_KINDS[kind].collection]
+    const record = [...records].find((entry) => entry.id === id)
+    return record ? assetImagesOf(record) : []
+  }
+
+  /** Resolves when the choice is on disk. After a failure it stays in memory and is sent again with the next flush. */
+  async function setEpisodeImageOverride(
+    projectId: string,
+    chapterId: string,
+    { imagePath, ...target }: EpisodeImageChoice,
+  ): Promise<void> {
+    const chapter = workspaces.findChapter(projectId, chapterId)
+    if (!chapter) throw new Error('未找到当前项目的分集')
+    const [choice] = normalizeEpisodeImageOverrides([{ ...target, imagePath: imagePath ?? 'clear' }])
+    if (!choice) throw new Error('图片覆盖参数无效')
+    if (imagePath !== null && !imagesOfAsset(projectId, choice.assetKey).includes(imagePath))
+      throw new Error('所选图片已删除或不属于当前项目资产')
+
+    const held = normalizeChapterAssetAssociationOverrides(chapter.assetAssociationOverrides)
+    const others = (held.imageOverrides ?? []).filter((entry) => choiceKey(entry) !== choiceKey(choice))
+    const overrides = { ...held, imageOverrides: imagePath === null ? others : [...others, choice] }
+    updateChapter(chapterId, { assetAssociationOverrides: overrides }, { projectId })
+    await persistence.queueAndConfirmChapterAssetAssociationMutation(projectId, chapterId, overrides)
+  }
+
+  return { updateChapterAssetAssociationOverrides, setEpisodeImageOverride }
+}

@@ -1,0 +1,140 @@
+// Splits several episodes with one skill and one model.
+import type { AppStore } from '@renderer/store'
+import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
+import type { StoryboardOptions } from '@shared/storyboard/types'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { errorMessage, uniqueBy, uniqueId } from '@shared/values'
+import type { MessageApi } from 'naive-ui'
+import {
+  type BatchEpisode,
+  type EpisodeBatchSummary,
+  inBookOrder,
+  laneCountOf,
+  MAX_EPISODE_BATCH_CONCURRENCY,
+  runEpisodeBatch,
+  startSummary,
+} from './episode-batch'
+import { type SplitSkill, type StoryboardRunChoices, storyboardOptionsOfChoices } from './run-options'
+import { runScriptSplit } from './split/run'
+import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } from './split-runs'
+
+const SCRIPT_SPLIT_BATCH_TASK_PREFIX = 'short-drama-script-split-batch:'
+/** Ends only the entry in the dock, should a batch ever hang. */
+const ENTRY_EXPIRES_AFTER_MS = 24 * 3_600_000
+
+/** What the dialog offers for a batch and the run of each episode takes over. */
+export interface ScriptSplitBatchChoices extends StoryboardRunChoices {
+  userPrompt?: string
+  storyboardAutoSoftCheckEnabled?: boolean
+}
+
+export interface ScriptSplitBatchOrder extends ScriptSplitBatchChoices {
+  chapters: readonly BatchEpisode[]
+  skill: SplitSkill
+  modelKey: string
+  /** Automatic storyboards are always made one after the other. */
+  concurrency?: number
+}
+
+async function hasText(store: AppStore, projectId: string, chapterId: string): Promise<boolean> {
+  store.flushEditorContent()
+  const chapter = await store.readChapterWithBody(chapterId, projectId).catch(() => {
+    throw new Error('正文读取失败')
+  })
+  if (!chapter) throw new Error('对应分集已不存在')
+  return getPlainTextFromEditorContent(chapter.content) !== ''
+}
+
+/** Tells the outcome itself. An episode that fails keeps its last checkpoint and does not stop the others. */
+export async function runScriptSplitBatch(
+  store: AppStore,
+  message: Pick<MessageApi, 'success' | 'warning' | 'error'>,
+  { chapters, skill, modelKey, concurrency = MAX_EPISODE_BATCH_CONCURRENCY, ...choices }: ScriptSplitBatchOrder,
+): Promise<EpisodeBatchSummary> {
+  const project = store.currentProject
+  const episodes = uniqueBy(chapters, ({ id }) => id)
+  const summary = startSummary(episodes.length)
+  const { total } = summary
+  if (project?.projectKind !== 'short-drama' || total === 0) {
+    message.error('没有可批量拆分的短剧分集。')
+    return summary
+  }
+  let storyboardOptions: StoryboardOptions | undefined
+  try {
+    if (isAutomaticStoryboardSkillId(skill.id)) storyboardOptions = storyboardOptionsOfChoices(choices)
+  } catch (error) {
+    message.error(errorMessage(error))
+    return summary
+  }
+
+  const projectId = project.id
+  const isBeingSplit = ({ id }: BatchEpisode) =>
+    activeScriptSplitRuns.has(scriptSplitTaskKey(projectId, id, skill.id, storyboardOptions?.duration, modelKey))
+  const runnable = episodes.filter((episode) => !isBeingSplit(episode))
+  summary.skipped = total - runnable.length
+  if (runnable.length === 0) {
+    message.warning(`所选 ${total} 集均无正文或已经在拆分。`)
+    return summary
+  }
+
+  const key = `${SCRIPT_SPLIT_BATCH_TASK_PREFIX}${projectId}:${uniqueId('batch')}`
+  const lanes = storyboardOptions ? 1 : laneCountOf(concurrency)
+  const count = runnable.length
+
+  async function splitEpisode({ id }: BatchEpisode, signal: AbortSignal): Promise<boolean> {
+    if (!(await hasText(store, projectId, id)) || signal.aborted) return false
+    let failure: unknown = new Error('拆分未完成')
+    const document = await runScriptSplit({ id }, skill, modelKey, {
+      ...choices,
+      project,
+      storyboardOptions,
+      batchId: key,
+      signal,
+      quiet: true,
+      onError: (error) => (failure = error),
+    })
+    if (!document) throw failure
+    return true
+  }
+
+  try {
+    await runEpisodeBatch(store, summary, {
+      task: {
+        key,
+        kind: 'chapter-draft',
+        label: '批量拆分剧本',
+        description: storyboardOptions
+          ? `正在按集顺序生成 ${count} 集自动分镜，并承接上一集正式剧本中的事实`
+          : `正在以 ${lanes} 个并发拆分 ${count} 集；每集按所选 Skill 的格式和必要阶段生成`,
+        panel: 'chapters',
+        projectId,
+        timeoutMs: ENTRY_EXPIRES_AFTER_MS,
+        onCancel() {
+          for (const run of activeScriptSplitRunList.value) if (run.batchId === key) store.cancelAiTask(run.taskKey)
+        },
+      },
+      // A storyboard takes over facts from the episode before it.
+      chains: storyboardOptions ? [inBookOrder(runnable, store.chapters)] : runnable.map((episode) => [episode]),
+      lanes,
+      work: splitEpisode,
+    })
+  } catch (error) {
+    store.finalizeManualTask(key, 'error', errorMessage(error))
+    message.error(`批量拆分调度失败：${errorMessage(error)}`)
+    return summary
+  }
+
+  const { success, failed, skipped, canceled } = summary
+  const counts = `成功 ${success} 集，失败 ${failed} 集`
+  if (canceled) {
+    store.finalizeManualTask(key, 'error', `已取消；${counts}`)
+    message.warning(`批量拆分已取消：已完整完成 ${success} 集；各集最后成功检查点均已保留。`)
+  } else if (failed > 0) {
+    store.finalizeManualTask(key, 'error', `${counts}，跳过 ${skipped} 集`)
+    message.warning(`批量拆分完成：${counts}，跳过 ${skipped} 集。失败集已保留最后成功检查点。`)
+  } else {
+    store.finalizeManualTask(key, 'done')
+    message.success(`批量拆分完成：成功 ${success} 集${skipped ? `，跳过 ${skipped} 集` : ''}。`)
+  }
+  return summary
+}

@@ -1,0 +1,195 @@
+import { useAppStore } from '@renderer/store'
+import { findActiveScriptSplitRun } from '@renderer/storyboard/split-runs'
+import { persistResults } from '@renderer/storyboard/store-results'
+import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/chapters/parallel-documents'
+import { freezeStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
+import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
+import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
+import type { StoryboardCreativeConfig, StoryboardOptions } from '@shared/storyboard/types'
+import { errorMessage, trimmedText } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { computed, ref } from 'vue'
+import { checkEngine, type SplitConfigConfirmPayload } from './confirm'
+import { renderableModules } from './module-support'
+import type { ConfigOpening } from './opening'
+import {
+  readCreativeDraft,
+  readScriptSplitPreferences,
+  rememberCreativeDraft,
+  rememberScriptSplitPreferences,
+  type ScriptSplitPreferences,
+} from './preferences'
+import { initialCreativeConfiguration, initialSetup, type StoryboardSetup } from './setup'
+import type { ConfigMode } from './skills'
+import { useDirectorChoices } from './use-director-choices'
+import { useEngine } from './use-engine'
+import { useEpisodeRange } from './use-episode-range'
+
+export type ConfigDialog = ReturnType<typeof useConfigDialog>
+
+function openingMode({ variant, document }: ConfigOpening): ConfigMode {
+  if (variant === 'director') return 'director'
+  return !document || isAutomaticStoryboardSkillId(document.skillId) ? 'automatic-storyboard' : 'skill-split'
+}
+
+/** The state of one opening of the dialog. For an existing document nothing is remembered. */
+export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitConfigConfirmPayload) => void) {
+  const { document } = opening
+  const store = useAppStore()
+  const message = useMessage()
+  const project = store.currentProject
+  const projectId = project?.id ?? ''
+  const preferences = document ? {} : readScriptSplitPreferences()
+
+  const mode = ref(openingMode(opening))
+  const isAutomatic = computed(() => mode.value === 'automatic-storyboard')
+  const engine = useEngine(mode, { skillId: document?.skillId, modelKey: document?.modelKey ?? preferences.modelKey })
+  const range = useEpisodeRange(mode)
+  const choices = useDirectorChoices(engine.skill, {
+    setup: initialSetup(preferences, document),
+    creative: initialCreativeConfiguration(project, readCreativeDraft(projectId), document),
+  })
+  const userPrompt = ref('')
+  const isConfirming = ref(false)
+  const isSavingCreative = ref(false)
+
+  /** Another duration or model of an automatic storyboard may run beside it. */
+  const isSkillRunning = computed(() => {
+    const { selectedProjectId, selectedChapterId } = store
+    const skillId = engine.selectedSkillId.value
+    const modelKey = engine.selectedModelKey.value?.trim()
+    const run = findActiveScriptSplitRun(
+      (each) =>
+        each.projectId === selectedProjectId &&
+        each.chapterId === selectedChapterId &&
+        each.skillId === skillId &&
+        (!isAutomaticStoryboardSkillId(skillId) ||
+          (each.storyboardDuration === choices.setup.value.duration &&
+            (!each.modelKey || each.modelKey.trim() === modelKey))),
+    )
+    return !!run
+  })
+
+  function remember(changes: ScriptSplitPreferences): void {
+    if (!document) rememberScriptSplitPreferences(changes)
+  }
+
+  type Switch = {
+    [Field in keyof StoryboardSetup]: StoryboardSetup[Field] extends boolean ? Field : never
+  }[keyof StoryboardSetup]
+
+  /** A switch is remembered at once, all else when the dialog closes. */
+  function setSwitch(field: Switch, value: boolean): void {
+    if (field === 'autoMatchGenreModules') choices.setAutoMatchGenreModules(value)
+    else choices.change({ [field]: value })
+    remember({ [field]: value })
+  }
+
+  function rememberStoryboardConfiguration(): void {
+    if (document || mode.value === 'director' || !projectId || store.selectedProjectId !== projectId) return
+    const { wildCameraLevel } = choices.setup.value
+    remember({ ...choices.setup.value, wildCameraEnabled: wildCameraLevel !== 'off' })
+    rememberCreativeDraft(projectId, choices.creative.value)
+  }
+
+  /** Answers what was saved. Throws a message for the user. */
+  async function saveCreative(): Promise<StoryboardCreativeConfig> {
+    if (document) throw new Error('历史稿编辑仅用于本次操作，不能保存为项目配置。')
+    if (!store.currentProject) throw new Error('当前项目已关闭，请重新打开后保存。')
+    if (store.selectedProjectId !== projectId) throw new Error('项目已切换，请重新打开分镜窗口后保存。')
+    const storyboardCreative = freezeStoryboardCreativeConfig(choices.creative.value)
+    isSavingCreative.value = true
+    try {
+      store.updateProject(projectId, { storyboardCreative })
+      await persistResults('项目设置尚未保存，请重试。')
+    } finally {
+      isSavingCreative.value = false
+    }
+    if (store.selectedProjectId !== projectId) {
+      throw new Error('保存期间项目已切换，原项目设置已保留；请重新打开分镜窗口后生成。')
+    }
+    return storyboardCreative
+  }
+
+  async function saveStoryboardCreativeConfiguration(): Promise<void> {
+    try {
+      await saveCreative()
+      message.success('已保存本项目的分镜设置。')
+    } catch (error) {
+      message.error(errorMessage(error))
+    }
+  }
+
+  async function runOptions(skillVersion: string): Promise<StoryboardOptions> {
+    const { autoSoftCheckEnabled, autoMatchGenreModules, ...chosen } = choices.setup.value
+    const creative = document ? choices.creative.value : await saveCreative()
+    const { modules, skipped } = renderableModules(
+      { version: skillVersion },
+      creative.modules,
+      creative.legacyModuleAliases,
+    )
+    if (skipped) message.warning(`本次${skipped}`)
+    return {
+      ...chosen,
+      sourceMode: 'novel',
+      dialogueMode: 'verbatim',
+      wildCameraEnabled: chosen.wildCameraLevel !== 'off',
+      creative: freezeStoryboardCreativeConfig({ ...creative, modules }),
+    }
+  }
+
+  function warnOfRun(state: '已在' | '刚刚开始'): void {
+    const { duration } = choices.setup.value
+    const other =
+      state === '已在' ? '这份拆分稿已经在生成；可以切换到其他分集或其他 Skill 并发拆分。' : '这份拆分稿刚刚开始生成。'
+    const automatic = `当前模型的${duration}秒分镜${state}生成；可以切换其他模型或时长并发拆分。`
+    message.warning(isAutomaticStoryboardSkillId(engine.selectedSkillId.value) ? automatic : other)
+  }
+
+  async function buildPayload(skillId: string, modelKey: string, chapterIds: string[]) {
+    const setup = isAutomatic.value ? choices.setup.value : undefined
+    const skill = await checkEngine(store.selectedProjectId, { mode: mode.value, skillId, modelKey, setup })
+    if (isSkillRunning.value) return warnOfRun('刚刚开始')
+    if (setup?.duration === '45') assertSkillSupports45Seconds(skill.version)
+    const payload: SplitConfigConfirmPayload = {
+      ...{ mode: mode.value, skill, modelKey, chapterIds },
+      concurrency: range.effectiveConcurrency(),
+      targetMode: range.targetMode.value,
+      userPrompt: trimmedText(userPrompt.value, MAX_STORYBOARD_USER_PROMPT_LENGTH),
+    }
+    if (!setup) return payload
+    const storyboardOptions = await runOptions(skill.version)
+    return { ...payload, storyboardOptions, storyboardAutoSoftCheckEnabled: setup.autoSoftCheckEnabled }
+  }
+
+  async function handleConfirm(): Promise<void> {
+    const { value: skillId } = engine.selectedSkillId
+    const { value: modelKey } = engine.selectedModelKey
+    if (!skillId || !modelKey) return
+    const chapterIds = range.targetIds()
+    const verb = mode.value === 'director' ? '转化' : '拆分'
+    if (!chapterIds.length) return void message.warning(`所选范围没有可${verb}的正文剧本。`)
+    if (isSkillRunning.value) return warnOfRun('已在')
+    isConfirming.value = true
+    try {
+      const payload = await buildPayload(skillId, modelKey, chapterIds)
+      if (payload) emit(payload)
+    } catch (error) {
+      message.error(errorMessage(error, '拆分配置校验失败'))
+    }
+    isConfirming.value = false
+  }
+
+  void engine.refreshOptions()
+
+  return {
+    ...{ document, mode, isAutomatic, engine, range, choices, userPrompt, isConfirming, isSavingCreative },
+    ...{
+      isSkillRunning,
+      setSwitch,
+      rememberStoryboardConfiguration,
+      saveStoryboardCreativeConfiguration,
+      handleConfirm,
+    },
+  }
+}

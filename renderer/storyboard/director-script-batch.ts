@@ -1,0 +1,73 @@
+import type { AppStore } from '@renderer/store'
+import { uniqueBy, uniqueId } from '@shared/values'
+import type { MessageApi } from 'naive-ui'
+import { convertToDirectorScript, type DirectorScriptChoices } from './director-script'
+import {
+  type BatchEpisode,
+  type EpisodeBatchSummary,
+  inBookOrder,
+  laneCountOf,
+  MAX_EPISODE_BATCH_CONCURRENCY,
+  runEpisodeBatch,
+  startSummary,
+} from './episode-batch'
+
+const DIRECTOR_SCRIPT_BATCH_TASK_PREFIX = 'short-drama-director-script-batch:'
+
+export interface DirectorScriptBatchOrder extends DirectorScriptChoices {
+  chapters: readonly BatchEpisode[]
+  concurrency?: number
+}
+
+/** Neighbours in the book wait for each other: an episode goes on from the new ending of the one before. */
+function chainsOf(episodes: readonly BatchEpisode[], book: readonly BatchEpisode[]): BatchEpisode[][] {
+  const chains: BatchEpisode[][] = []
+  for (const episode of inBookOrder(episodes, book)) {
+    const before = book[book.findIndex(({ id }) => id === episode.id) - 1]
+    const chain = chains.at(-1)
+    if (before && chain?.at(-1)?.id === before.id) chain.push(episode)
+    else chains.push([episode])
+  }
+  return chains
+}
+
+/** Tells the outcome itself. */
+export async function runDirectorScriptBatch(
+  store: AppStore,
+  message: Pick<MessageApi, 'success' | 'warning'>,
+  { chapters, concurrency = MAX_EPISODE_BATCH_CONCURRENCY, ...choices }: DirectorScriptBatchOrder,
+): Promise<EpisodeBatchSummary> {
+  const project = store.currentProject
+  const episodes = uniqueBy(chapters, ({ id }) => id)
+  const summary = startSummary(episodes.length)
+  if (project?.projectKind !== 'short-drama' || episodes.length === 0) return summary
+
+  const key = `${DIRECTOR_SCRIPT_BATCH_TASK_PREFIX}${project.id}:${uniqueId('batch')}`
+  await runEpisodeBatch(store, summary, {
+    task: {
+      key,
+      kind: 'director-script',
+      label: '导演剧本转化',
+      description: `按上一集最新正文与角色状态转化 ${episodes.length} 集，并自动覆盖保存`,
+      panel: 'chapters',
+      projectId: project.id,
+      timeoutMs: 0,
+    },
+    chains: chainsOf(episodes, store.chapters),
+    lanes: laneCountOf(concurrency),
+    async work({ id: chapterId }, signal) {
+      const { refusal } = await convertToDirectorScript(store, { projectId: project.id, chapterId, ...choices }, signal)
+      return !refusal
+    },
+  })
+
+  const { success, failed, skipped, canceled } = summary
+  if (canceled) {
+    store.finalizeManualTask(key, 'error', `已取消；成功 ${success} 集`)
+    return summary
+  }
+  store.finalizeManualTask(key, failed ? 'error' : 'done')
+  const counts = `成功 ${success} 集，失败 ${failed} 集，跳过 ${skipped} 集`
+  message[failed ? 'warning' : 'success'](`导演剧本转化完成：${counts}。`)
+  return summary
+}

@@ -1,0 +1,19 @@
+// The episodes that are being turned into director scripts in this window. Their text is read-only meanwhile.
+import { shallowReactive } from 'vue'
+
+const runs = shallowReactive(new Set<string>())
+
+/** The task keys, from the end of the checks until the new text is written and verified, or the run has failed. */
+export const activeDirectorScriptRuns: ReadonlySet<string> = runs
+
+export const directorScriptTaskKey = (projectId: string, chapterId: string) =>
+  `short-drama-director-script:${projectId}:${chapterId}`
+
+export async function asDirectorScriptRun<Result>(taskKey: string, work: () => Promise<Result>): Promise<Result> {
+  runs.add(taskKey)
+  try {
+    return await work()
+  } finally {
+    runs.delete(taskKey)
+  }
+}

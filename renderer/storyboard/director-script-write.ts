@@ -1,0 +1,56 @@
+import { type ChapterAddress, readStoredBody, writeChapterBody } from '@renderer/chapter-studio/write-body'
+import type { AppStore } from '@renderer/store'
+import { delay } from '@shared/async/waits'
+import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { errorMessage } from '@shared/values'
+
+/** By then every late report of the editor has been written too. */
+const SETTLE_MS = 750
+const LAST_SETTLE_MS = 120
+
+export const episodeGone = () => new Error('当前分集已不存在。')
+export const conversionCanceled = () => new Error('导演剧本转化已取消。')
+const notSaved = (reason: unknown) => new Error(`导演剧本已生成，但正文保存失败：${errorMessage(reason)}`)
+
+/** Makes a version of the old text. Fails when the episode no longer has the text that was converted. */
+async function keepOldText(store: AppStore, { projectId, chapterId }: ChapterAddress, converted: string) {
+  const version = await store.saveChapterVersion(chapterId, projectId)
+  store.flushEditorContent()
+  const chapter = await store.readChapterWithBody(chapterId, projectId)
+  if (!chapter) throw episodeGone()
+  if (!version.success) throw notSaved(version.error)
+  if (getPlainTextFromEditorContent(chapter.content) !== converted) {
+    throw new Error('正文在转化期间有改动，导演剧本没有写入，正文保持现状。')
+  }
+}
+
+/** The script is written when the database gives it back, also a moment later. */
+export async function replaceWithDirectorScript(
+  store: AppStore,
+  address: ChapterAddress,
+  { converted, script, signal }: { converted: string; script: string; signal?: AbortSignal },
+): Promise<void> {
+  const html = serializePlainTextToHtml(script)
+  const isScript = (body?: string) =>
+    body !== undefined && getPlainTextFromEditorContent(body) === getPlainTextFromEditorContent(html)
+  async function write(): Promise<boolean> {
+    if (signal?.aborted) throw conversionCanceled()
+    const stored = await writeChapterBody(store, address, html).catch((error) => {
+      throw notSaved(error)
+    })
+    return isScript(stored)
+  }
+  async function isStillThere(afterMs: number): Promise<boolean> {
+    await delay(afterMs)
+    return isScript(await readStoredBody(address))
+  }
+
+  await keepOldText(store, address, converted)
+  if (!(await write())) await write()
+  if (await isStillThere(SETTLE_MS)) return
+  await write()
+  if (await isStillThere(LAST_SETTLE_MS)) return
+  await store.reloadChapterFromDb(address.chapterId, address.projectId)
+  throw new Error('导演剧本已生成，但正式正文写回校验失败，原正文未覆盖。')
+}

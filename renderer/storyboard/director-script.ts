@@ -1,0 +1,132 @@
+// Turns an episode's screenplay into a director script, which replaces the episode's text.
+import { isAiCanceled, streamAi } from '@renderer/ai/client'
+import { trackAi } from '@renderer/ai/tracked'
+import type { ChapterAddress } from '@renderer/chapter-studio/write-body'
+import type { AppStore } from '@renderer/store'
+import type { DirectorScriptContext } from '@shared/ai/tasks/storyboard'
+import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
+import type { SkillDefinition } from '@shared/skills/types'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { trimmedText } from '@shared/values'
+import { activeDirectorScriptRuns, asDirectorScriptRun, directorScriptTaskKey } from './director-script-runs'
+import { normalizeDirectorScriptText } from './director-script-text'
+import { conversionCanceled, episodeGone, replaceWithDirectorScript } from './director-script-write'
+
+const PREVIOUS_ENDING_LENGTH = 1200
+const MAX_REQUEST_LENGTH = 4000
+const TIME_LIMIT_MS = 660_000
+const REQUEST_TIMEOUT_SECONDS = 600
+
+export type DirectorSkill = Pick<SkillDefinition, 'id'>
+
+export interface DirectorScriptChoices {
+  skill: DirectorSkill
+  modelKey: string
+  userPrompt?: string
+}
+
+export interface DirectorScriptOrder extends DirectorScriptChoices, ChapterAddress {}
+
+/** With a refusal, nothing was started. */
+export type Conversion =
+  { script: string; title: string; refusal?: undefined } | { script?: undefined; refusal: string }
+
+/** The text on disk together with the author's last words. */
+async function readEpisode(store: AppStore, { projectId, chapterId }: ChapterAddress) {
+  await store.reloadChapterFromDb(chapterId, projectId)
+  store.flushEditorContent()
+  const chapter = await store.readChapterWithBody(chapterId, projectId)
+  return chapter && { ...chapter, text: getPlainTextFromEditorContent(chapter.content) }
+}
+
+type Episode = NonNullable<Awaited<ReturnType<typeof readEpisode>>>
+
+function contextOf(store: AppStore, order: DirectorScriptOrder, episode: Episode, previousText: string) {
+  const { projectId, chapterId, skill, userPrompt } = order
+  const project = store.projects.find(({ id }) => id === projectId)
+  const { chapters = [], outlineItems = [] } = store.projectWorkspaces[projectId] ?? {}
+  const otherSkills = project?.projectSkills.filter(({ id }) => id !== skill.id) ?? []
+  return {
+    projectId,
+    projectTitle: project?.title,
+    projectGenre: project?.genre,
+    projectKind: 'short-drama',
+    dramaMode: project?.dramaMode === 'overseas' ? 'overseas' : 'domestic',
+    dramaLanguage: project?.dramaLanguage || 'zh-CN',
+    // The host refuses a required skill that the list lacks.
+    projectSkills: [...otherSkills.map(({ id, enabled }) => ({ id, enabled })), { id: skill.id, enabled: true }],
+    chapterId,
+    chapterTitle: episode.title,
+    chapterIndex: chapters.findIndex(({ id }) => id === chapterId) + 1,
+    chapterContentSnapshot: episode.text,
+    chapterOutline: resolveChapterOutlineSummaryFromItems(episode, outlineItems),
+    previousEpisodeEnding: previousText.slice(-PREVIOUS_ENDING_LENGTH),
+    userPrompt: trimmedText(userPrompt, MAX_REQUEST_LENGTH) || undefined,
+  } satisfies DirectorScriptContext
+}
+
+/** One tracked task, so a batch must not wrap it in a second one of the same key. */
+async function requestScript(key: string, context: ReturnType<typeof contextOf>, order: DirectorScriptOrder) {
+  const task = {
+    key,
+    kind: 'director-script',
+    label: '导演剧本转化',
+    description: `正在转化《${context.chapterTitle}》，完成后自动覆盖正式正文`,
+    panel: 'chapters',
+    projectId: order.projectId,
+    timeoutMs: TIME_LIMIT_MS,
+  }
+  const request = {
+    task: 'short-drama-director-script' as const,
+    clientKey: key,
+    context,
+    skillExecutionPolicy: { mode: 'required' as const, requiredSkillIds: [order.skill.id] },
+    settings: {
+      provider: CLOUD_PROVIDER,
+      model: order.modelKey,
+      modelSelectionMode: 'manual' as const,
+      aiTimeoutSeconds: REQUEST_TIMEOUT_SECONDS,
+    },
+    failureText: '导演剧本转化失败',
+  }
+  const { result, text } = await trackAi(task, ({ signal }) => streamAi(request, { signal, agent: true }))
+  if (result?.truncated) throw new Error('导演剧本未完整返回，原正文未覆盖。')
+  const script = normalizeDirectorScriptText(result?.content ?? text)
+  if (!script) throw new Error('导演剧本返回为空。')
+  return script
+}
+
+/** Fails with a sentence for the author. The signal also ends a run that is still being prepared. */
+export async function convertToDirectorScript(
+  store: AppStore,
+  order: DirectorScriptOrder,
+  signal?: AbortSignal,
+): Promise<Conversion> {
+  const { projectId, chapterId } = order
+  const key = directorScriptTaskKey(projectId, chapterId)
+  const { chapters = [] } = store.projectWorkspaces[projectId] ?? {}
+  const before = chapters[chapters.findIndex(({ id }) => id === chapterId) - 1]
+  const previous = before && (await readEpisode(store, { projectId, chapterId: before.id }))
+  // Read last, so that nobody can type between this and the lock.
+  const episode = await readEpisode(store, order)
+  if (!episode) throw episodeGone()
+  const { title, text: converted } = episode
+  if (!converted) return { refusal: `《${title}》没有可转化的正文。` }
+  if (activeDirectorScriptRuns.has(key)) return { refusal: `《${title}》的导演剧本正在转化。` }
+  if (signal?.aborted) throw conversionCanceled()
+
+  const cancel = () => store.cancelAiTask(key)
+  signal?.addEventListener('abort', cancel)
+  try {
+    return await asDirectorScriptRun(key, async () => {
+      const script = await requestScript(key, contextOf(store, order, episode, previous?.text ?? ''), order)
+      await replaceWithDirectorScript(store, order, { converted, script, signal })
+      return { script, title }
+    })
+  } catch (error) {
+    throw isAiCanceled(error) ? conversionCanceled() : error
+  } finally {
+    signal?.removeEventListener('abort', cancel)
+  }
+}

@@ -1,0 +1,86 @@
+// What the batches of a short drama have in common: one entry in the task dock, a count, and a cancel that reaches
+// every episode under way.
+import type { AppStore } from '@renderer/store'
+import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import { runConcurrent } from '@shared/async/run-concurrent'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { clamp, errorMessage } from '@shared/values'
+
+export const MAX_EPISODE_BATCH_CONCURRENCY = 5
+
+export type BatchEpisode = Pick<ChapterRecord, 'id' | 'title'>
+
+export interface EpisodeBatchSummary {
+  /** The distinct episodes that were given. */
+  total: number
+  success: number
+  failed: number
+  skipped: number
+  canceled: boolean
+  errors: { chapterId: string; chapterTitle: string; error: string }[]
+}
+
+export const startSummary = (total: number): EpisodeBatchSummary => ({
+  total,
+  success: 0,
+  failed: 0,
+  skipped: 0,
+  canceled: false,
+  errors: [],
+})
+
+export const laneCountOf = (requested: unknown) =>
+  clamp(Math.trunc(Number(requested)) || 1, 1, MAX_EPISODE_BATCH_CONCURRENCY)
+
+/** The episodes in the order of the book. */
+export function inBookOrder<Episode extends BatchEpisode>(episodes: readonly Episode[], book: readonly BatchEpisode[]) {
+  const positions = new Map(book.map(({ id }, index) => [id, index]))
+  return episodes.toSorted((a, b) => (positions.get(a.id) ?? 0) - (positions.get(b.id) ?? 0))
+}
+
+export interface EpisodeBatch {
+  task: AiTaskInput
+  /** One chain after the other per lane; the episodes of a chain wait for each other. */
+  chains: readonly (readonly BatchEpisode[])[]
+  lanes: number
+  /** Answers whether there was anything to do. An episode that ends after a cancel without success is not counted. */
+  work: (episode: BatchEpisode, signal: AbortSignal) => Promise<boolean>
+}
+
+/** Fills the summary. The caller ends the task, which says how it went. */
+export async function runEpisodeBatch(
+  store: AppStore,
+  summary: EpisodeBatchSummary,
+  { task, chains, lanes, work }: EpisodeBatch,
+): Promise<void> {
+  const canceling = new AbortController()
+  const { signal } = canceling
+  const total = chains.flat().length
+  let completed = 0
+
+  async function workOn(episode: BatchEpisode): Promise<void> {
+    try {
+      if (await work(episode, signal)) summary.success++
+      else if (!signal.aborted) summary.skipped++
+      else return
+    } catch (error) {
+      if (signal.aborted) return
+      summary.failed++
+      summary.errors.push({ chapterId: episode.id, chapterTitle: episode.title, error: errorMessage(error) })
+    }
+    store.updateAiTaskProgress(task.key, { completed: ++completed, total })
+  }
+
+  store.registerManualTask({
+    ...task,
+    progress: { completed, total },
+    onCancel() {
+      summary.canceled = true
+      canceling.abort()
+      return task.onCancel?.()
+    },
+  })
+  await runConcurrent(chains, lanes, async (chain) => {
+    for (const episode of chain) if (!signal.aborted) await workOn(episode)
+  })
+}

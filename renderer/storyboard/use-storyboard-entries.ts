@@ -1,0 +1,57 @@
+// What the studio's controls start for the storyboards of an episode.
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import type { SkillScanEntry } from '@shared/skills/types'
+import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
+import { useMessage } from 'naive-ui'
+import type { SplitConfigConfirmPayload } from './dialog/confirm'
+import { configOpening } from './dialog/opening'
+import { useScriptSplit } from './use-script-split'
+
+export function useStoryboardEntries() {
+  const store = useAppStore()
+  const message = useMessage()
+  const { runScriptSplitForChapter, repairStoryboardSegment } = useScriptSplit()
+
+  function handleSplitConfigConfirm(config: SplitConfigConfirmPayload): void {
+    configOpening.value = undefined
+    const { skill, modelKey, userPrompt, storyboardOptions, storyboardAutoSoftCheckEnabled } = config
+    const [first] = config.chapterIds.flatMap((id) => store.chapters.find((chapter) => chapter.id === id) ?? [])
+    if (!first) return
+    const options = { userPrompt, storyboardOptions, storyboardAutoSoftCheckEnabled }
+    void runScriptSplitForChapter(first, skill, modelKey, options)
+  }
+
+  async function findSkillOf({ skillId }: ChapterParallelDocument): Promise<SkillScanEntry | undefined> {
+    const scan = await platformApi.scanProjectSkills(store.selectedProjectId)
+    const skill = scan.success ? scan.skills.find(({ id }) => id === skillId) : undefined
+    if (!skill) message.error('当前项目未找到该分镜使用的技能，请先同步技能。')
+    return skill
+  }
+
+  /** Checks the open storyboard again. */
+  async function handleStoryboardSoftCheck(): Promise<void> {
+    store.flushEditorContent()
+    const { selectedChapterParallelDocument: document, selectedChapter: chapter } = store
+    if (!chapter || !document?.storyboardOptions || !isAutomaticStoryboardSkillId(document.skillId)) return
+    const skill = await findSkillOf(document)
+    if (!skill) return
+    await runScriptSplitForChapter(chapter, skill, document.modelKey || store.appSettings.model, {
+      softCheckDocument: document,
+      automaticStoryboardDocument: document,
+      storyboardOptions: document.storyboardOptions,
+    })
+  }
+
+  /** Makes one video segment of the open storyboard anew. */
+  async function handleStoryboardSegmentRepair(videoNumber: number, instruction = ''): Promise<void> {
+    store.flushEditorContent()
+    const { selectedChapterParallelDocument: document, selectedChapter: chapter } = store
+    if (!chapter || !document?.storyboardOptions) return
+    const skill = await findSkillOf(document)
+    if (skill) await repairStoryboardSegment(chapter, skill, document, videoNumber, instruction)
+  }
+
+  return { handleSplitConfigConfirm, handleStoryboardSoftCheck, handleStoryboardSegmentRepair }
+}

@@ -1,0 +1,133 @@
+import { trackAi } from '@renderer/ai/tracked'
+import { EPISODE_GONE, findEpisode, readEpisode } from '@renderer/review/episode-text'
+import { useOutcome } from '@renderer/review/use-review-entries'
+import { useAppStore } from '@renderer/store'
+import { abortable } from '@shared/async/waits'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { formatScreenplayResult } from '@shared/review/screenplay-text'
+import { uniqueId } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { defineStore } from 'pinia'
+import { computed, ref, shallowRef } from 'vue'
+import type { SplitSkill } from '../run-options'
+import { runScriptSplit } from '../split/run'
+import { runScreenplayWorkflow, type WorkflowReports } from './run'
+import type { WorkflowMode, WorkflowStage } from './stages'
+
+const TASK_KEY = 'screenplay-workflow'
+const STAGE_NOTICE_MS = 1800
+
+export interface ShownWorkflow {
+  workflowRunId: string
+  projectId: string
+  chapterTitle: string
+  stages: readonly WorkflowStage[]
+}
+
+/** The newest run, which stays on show after its end until the author dismisses it. */
+export const useScreenplayWorkflow = defineStore('screenplay-workflow', () => {
+  const store = useAppStore()
+  return {
+    workflow: shallowRef<ShownWorkflow>(),
+    isShown: ref(false),
+    isRunning: computed(() => store.isAiTaskRunning(TASK_KEY)),
+    /** Answers the waiting gate: whether to go on. */
+    answerGate: shallowRef<(goesOn: boolean) => void>(),
+  }
+})
+
+const gateMessage = (reports: WorkflowReports) =>
+  [
+    '【剧本全流程 · 人工 Gate】',
+    `剧本医生报告：\n${formatScreenplayResult(reports['script-doctor'])}`,
+    `台词专家报告：\n${formatScreenplayResult(reports['dialogue-diagnostic'])}`,
+    '请在 Gate 中确认是否进入精细分镜。',
+  ].join('\n\n')
+
+export function useScreenplayWorkflowEntry() {
+  const store = useAppStore()
+  const view = useScreenplayWorkflow()
+  const message = useMessage()
+  const tell = useOutcome()
+
+  async function waitForHumanGate(projectId: string, reports: WorkflowReports, signal: AbortSignal): Promise<boolean> {
+    store.pushAssistantMessage(gateMessage(reports), { projectId })
+    view.isShown = projectId === store.selectedProjectId
+    try {
+      return await abortable(new Promise<boolean>((resolve) => (view.answerGate = resolve)), signal)
+    } finally {
+      view.answerGate = undefined
+      view.isShown = false
+    }
+  }
+
+  async function handleScreenplayWorkflowConfirm(
+    mode: WorkflowMode,
+    chapter: Pick<ChapterRecord, 'id'>,
+    skill: SplitSkill,
+    modelKey: string,
+    userPrompt = '',
+  ): Promise<void> {
+    const project = store.currentProject
+    if (!project) return
+    const episode = { projectId: project.id, chapterId: chapter.id }
+    if (!findEpisode(store, episode)) return void message.error(`${EPISODE_GONE}，无法运行剧本全流程。`)
+    const { title: chapterTitle, sourceText } = await readEpisode(store, episode)
+    if (!sourceText) return void message.warning('当前分集正文为空，无法运行剧本全流程。')
+
+    /** A text that the author has changed meanwhile counts more than the skill's draft. */
+    async function runFineStoryboard(draftText: string | undefined, signal: AbortSignal): Promise<void> {
+      const latest = (await readEpisode(store, episode)).sourceText
+      const isEdited = latest !== '' && latest !== sourceText
+      let failure: unknown = new Error('精细分镜没有生成有效平行文档')
+      const document = await runScriptSplit(chapter, skill, modelKey, {
+        project,
+        userPrompt,
+        signal,
+        sourceTextOverride: isEdited ? undefined : draftText,
+        onError: (error) => (failure = error),
+      })
+      if (!document) throw failure
+    }
+
+    const task = {
+      key: TASK_KEY,
+      kind: 'screenplay-workflow',
+      label: '剧本全流程',
+      description: `《${chapterTitle}》`,
+      panel: 'chapters',
+      projectId: project.id,
+      timeoutMs: 0,
+    }
+    message.loading('正在启动剧本全流程…', { duration: STAGE_NOTICE_MS })
+    const work = trackAi(task, ({ signal }) => {
+      const workflowRunId = uniqueId('workflow')
+      return runScreenplayWorkflow({
+        ...episode,
+        workflowRunId,
+        mode,
+        chapterTitle,
+        sourceText,
+        userPrompt,
+        settings: { model: modelKey, modelSelectionMode: 'manual' },
+        signal,
+        onStages(stages, changed) {
+          view.workflow = { workflowRunId, projectId: project.id, chapterTitle, stages }
+          const completed = stages.filter(({ status }) => status === 'completed').length
+          store.updateAiTaskProgress(TASK_KEY, { completed, total: stages.length })
+          if (changed?.status === 'running') {
+            message.info(`剧本流程 · ${changed.label}`, { duration: STAGE_NOTICE_MS })
+          }
+        },
+        waitForHumanGate: (reports) => waitForHumanGate(project.id, reports, signal),
+        runFineStoryboard: (draftText) => runFineStoryboard(draftText, signal),
+      })
+    })
+    const told = work.then((isComplete) => {
+      if (isComplete) message.success('剧本全流程完成：精细分镜稿已就绪，可从本集制作进入 砚舟画布。')
+    })
+    await tell(told, '剧本全流程执行失败')
+  }
+
+  return { handleScreenplayWorkflowConfirm }
+}
