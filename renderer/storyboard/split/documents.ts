@@ -2,19 +2,29 @@
 import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
 import { useAppStore } from '@renderer/store'
 import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
+import type { AiRunRecord } from '@shared/knowledge/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
 import { buildRecoveryCopy, isRecoveryCopy } from '@shared/storyboard/split-notices'
 import type { StoryboardOptions, StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
-import { choice, nowIso, uniqueId } from '@shared/values'
+import { choice, errorMessage, nowIso, uniqueId } from '@shared/values'
 import type { SplitSkill } from '../run-options'
 import { updateActiveScriptSplitRun } from '../split-runs'
 import { persistResults } from '../store-results'
-import type { SplitAnswer, SplitAuthor } from './requests'
 import type { SplitSource } from './source'
 import type { SplitTarget } from './target'
+
+/** Who wrote a text. */
+export interface SplitAuthor {
+  modelKey: string
+  meta?: AiRunRecord
+}
+
+export interface SplitAnswer extends SplitAuthor {
+  output: string
+}
 
 export interface SplitDocumentsInput {
   taskKey: string
@@ -39,12 +49,11 @@ export type SplitDocuments = ReturnType<typeof createSplitDocuments>
 const NOT_SAVED = '拆分结果尚未保存，已保留在页面中，请重试保存。'
 const hashOf = (content: string) => hashStoryboardCheckText(getScriptSplitTextFromEditorContent(content))
 
-export const recoveryTitleOf = (title: string) => `${title} · 未完成`
-
 export function createSplitDocuments(run: SplitDocumentsInput) {
   const { projectId, skill, source, target, options } = run
   const store = useAppStore()
   const recoveryId = uniqueId('parallel')
+  const recoveryTitle = `${target.title} · 未完成`
   const createdAt = nowIso()
   let segmentPlans: StoryboardSegmentPlan[] | undefined
   let unsaved: SplitAnswer | undefined
@@ -119,8 +128,19 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
   }
 
   async function saveReceived(text: string, author: SplitAuthor): Promise<void> {
-    write(recoveryId, buildRecoveryCopy(text), author, { title: recoveryTitleOf(target.title) })
+    write(recoveryId, buildRecoveryCopy(text), author, { title: recoveryTitle })
     await persistResults(NOT_SAVED)
+  }
+
+  /** Keeps text of a run that has failed. Answers the reason with the place where the author finds it. */
+  async function keepText(reason: string, text: string, author: SplitAuthor): Promise<string> {
+    const stem = reason.replace(/。$/, '')
+    try {
+      await saveReceived(text, author)
+      return `${stem}；已收到的 ${text.length} 字已保存到“${recoveryTitle}”，本次不自动重新计费生成。`
+    } catch (failure) {
+      return `${stem}；未完成正文保存失败：${errorMessage(failure)}`
+    }
   }
 
   return {
@@ -131,14 +151,15 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
       segmentPlans = plans
     },
 
-    noteAnswer(answer: SplitAnswer): void {
+    keepText,
+
+    /** The answer that the run is looking at, until a document holds it. */
+    noteAnswer(answer?: SplitAnswer): void {
       unsaved = answer
     },
 
     /** An answer that failed a check was paid for too. */
-    async keepUnsavedAnswer(): Promise<void> {
-      if (unsaved) await saveReceived(unsaved.output, unsaved)
-    },
+    explainFailure: (reason: string) => (unsaved ? keepText(reason, unsaved.output, unsaved) : reason),
 
     /** The store saves it soon by itself. */
     saveCheckpoint(text: string, author: SplitAuthor): void {

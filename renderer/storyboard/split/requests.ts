@@ -1,11 +1,11 @@
 // The requests of one split: how each is sent, when it is repeated, and how text that was paid for is kept.
 import { AiCanceledError, AiStreamError, isAiCanceled, receivedOutputOf, streamAi } from '@renderer/ai/client'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
-import type { AiRunRecord } from '@shared/knowledge/types'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { ScriptSplitPhaseContext } from '@shared/storyboard/split-context'
 import { BATCH_FORMAT_MARK, SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { errorMessage } from '@shared/values'
+import type { SplitAnswer, SplitDocuments } from './documents'
 import { isRetryableScriptSplitPhaseError } from './retry-rules'
 
 /** The longest that the host accepts. A model may think for minutes before its first word. */
@@ -16,16 +16,6 @@ export const SCRIPT_SPLIT_PHASE_MAX_ATTEMPTS = 2
 
 export const SPLIT_CANCELED = '剧本拆分已取消。'
 const SPLIT_FAILED = '剧本拆分失败'
-
-/** Who wrote a text. */
-export interface SplitAuthor {
-  modelKey: string
-  meta?: AiRunRecord
-}
-
-export interface SplitAnswer extends SplitAuthor {
-  output: string
-}
 
 export interface SplitPhase {
   /** For messages. */
@@ -41,9 +31,7 @@ export interface SplitRequester {
   skillId: string
   context: ScriptSplitTaskContext
   signal: AbortSignal
-  /** The title of the copy that keeps received text. */
-  recoveryTitle: string
-  saveReceived(text: string, author: SplitAuthor): Promise<unknown>
+  documents: Pick<SplitDocuments, 'saveReceived' | 'keepText'>
   onProgress(): void
   warn(text: string): void
 }
@@ -86,10 +74,10 @@ function createPartialSaves(save: (text: string) => Promise<unknown>) {
 }
 
 export function createSplitRequests(run: SplitRequester) {
-  const { signal } = run
+  const { signal, documents } = run
 
   async function stream({ modelKey, context }: SplitPhase, attempt: number): Promise<SplitAnswer> {
-    const partialSaves = createPartialSaves((text) => run.saveReceived(text, { modelKey }))
+    const partialSaves = createPartialSaves((text) => documents.saveReceived(text, { modelKey }))
     try {
       const { text, result, meta } = await streamAi(
         {
@@ -128,17 +116,10 @@ export function createSplitRequests(run: SplitRequester) {
 
   /** The failure of one request, after the text that it brought has been kept. */
   async function keepReceivedText(error: unknown, modelKey: string): Promise<Error> {
-    const message = isAiCanceled(error) ? SPLIT_CANCELED : errorMessage(error, SPLIT_FAILED)
+    const reason = isAiCanceled(error) ? SPLIT_CANCELED : errorMessage(error, SPLIT_FAILED)
     const { text, meta } = receivedOutputOf(error)
-    if (!text.trim()) return new Error(message)
-    const reason = message.replace(/。$/, '')
-    try {
-      await run.saveReceived(text, { modelKey, meta })
-      const kept = `已收到的 ${text.length} 字已保存到“${run.recoveryTitle}”，本次不自动重新计费生成。`
-      return new PaidTextError(`${reason}；${kept}`)
-    } catch (failure) {
-      return new PaidTextError(`${reason}；未完成正文保存失败：${errorMessage(failure)}`)
-    }
+    if (!text.trim()) return new Error(reason)
+    return new PaidTextError(await documents.keepText(reason, text, { modelKey, meta }))
   }
 
   /** One phase. It is asked for a second time only when the first answer had brought nothing. */

@@ -2,8 +2,8 @@ import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { StoryboardOptions } from '@shared/storyboard/types'
 import type { MessageApi } from 'naive-ui'
 import type { SplitSkill } from '../../run-options'
-import type { SplitDocuments } from '../documents'
-import type { SplitAnswer, SplitPhase } from '../requests'
+import type { SplitAnswer, SplitDocuments } from '../documents'
+import type { SplitPhase } from '../requests'
 
 export type SplitMessages = Pick<MessageApi, 'info' | 'success' | 'warning' | 'error'>
 
