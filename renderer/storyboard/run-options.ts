@@ -35,6 +35,8 @@ export interface ScriptSplitRunOptions extends StoryboardRunChoices {
   /** No messages. Failures still reach `onError`. */
   quiet?: boolean
   onError?: (error: unknown) => void
+  /** The preparation is over; from here on the run shows in the dock. */
+  onStart?: () => void
   userPrompt?: string
   /** Wins over the single choices. */
   storyboardOptions?: StoryboardOptions

@@ -113,6 +113,7 @@ async function perform(split: Split): Promise<ChapterParallelDocument> {
     })
     dock.describe(`正在按“${skill.name}”生成`)
     dock.watch()
+    split.onStart?.()
     try {
       return await runSplitPhases({
         skill,
