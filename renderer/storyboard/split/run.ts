@@ -3,12 +3,12 @@ import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
+import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
-import { resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
-import type { StoryboardDuration } from '@shared/storyboard/types'
+import type { StoryboardOptions } from '@shared/storyboard/types'
 import { errorMessage, trimmedText } from '@shared/values'
-import { type ScriptSplitRunOptions, type SplitSkill, storyboardOptionsOfChoices } from '../run-options'
+import type { ScriptSplitRunOptions, SplitSkill } from '../run-options'
 import { startBackgroundStoryboardCheck } from '../soft-check'
 import { activeScriptSplitRuns, scriptSplitTaskKey, startingScriptSplitRuns } from '../split-runs'
 import { createDockText } from './dock-text'
@@ -30,28 +30,20 @@ interface Split extends SplitRunRequest {
   skill: SplitSkill
   modelKey: string
   /** Of an automatic storyboard. */
-  duration?: StoryboardDuration
+  options?: StoryboardOptions
 }
 
-function resolveDuration(skill: SplitSkill, options: ScriptSplitRunOptions): StoryboardDuration | undefined {
+function resolveOptions(skill: SplitSkill, given: ScriptSplitRunOptions): StoryboardOptions | undefined {
   if (!isAutomaticStoryboardSkillId(skill.id)) return undefined
-  return (
-    options.storyboardOptions?.duration ??
-    options.softCheckDocument?.storyboardOptions?.duration ??
-    options.storyboardDuration ??
-    resolveAutomaticStoryboardDuration(options.automaticStoryboardDocument) ??
-    '30'
-  )
+  return given.storyboardOptions ?? given.softCheckDocument?.storyboardOptions ?? normalizeStoryboardOptions({})
 }
 
 async function perform(split: Split): Promise<ChapterParallelDocument> {
-  const { taskKey, chapterId, skill, modelKey, duration, message, resumeFineStoryboardDocument: resumed } = split
+  const { taskKey, chapterId, skill, modelKey, options, message, resumeFineStoryboardDocument: resumed } = split
   const store = useAppStore()
   const project = split.project ?? store.currentProject
   if (project?.projectKind !== 'short-drama') throw new Error('请先打开一个短剧项目并选择分集。')
 
-  const options =
-    duration && (split.storyboardOptions ?? storyboardOptionsOfChoices({ ...split, storyboardDuration: duration }))
   const source = await readSplitSource(project.id, chapterId, split.sourceTextOverride)
   const previousEpisode = options && (await readPreviousEpisode(project.id, chapterId))
   const userPrompt = trimmedText(split.userPrompt || split.userContinuationPrompt, MAX_STORYBOARD_USER_PROMPT_LENGTH)
@@ -75,7 +67,13 @@ async function perform(split: Split): Promise<ChapterParallelDocument> {
   }
 
   const documentsBefore = store.getProjectWorkspace(project.id).chapterParallelDocuments
-  const target = resolveSplitTarget(documentsBefore, { chapterId, skill, modelKey, duration, resumed })
+  const target = resolveSplitTarget(documentsBefore, {
+    chapterId,
+    skill,
+    modelKey,
+    duration: options?.duration,
+    resumed,
+  })
   const about = { taskKey, projectId: project.id, skill, source, target, options, userPrompt, previousEpisode, resumed }
   const documents = createSplitDocuments(about)
   const dock = createDockText(taskKey)
@@ -86,7 +84,7 @@ async function perform(split: Split): Promise<ChapterParallelDocument> {
     chapterId,
     skillId: skill.id,
     skillName: skill.name,
-    storyboardDuration: duration,
+    storyboardDuration: options?.duration,
     modelKey,
     batchId: split.batchId,
     documentId: target.replaced?.id,
@@ -152,20 +150,20 @@ export async function runScriptSplit(
   chapter: Pick<ChapterRecord, 'id'>,
   skill: SplitSkill,
   modelKey: string,
-  options: SplitRunRequest = {},
+  request: SplitRunRequest = {},
 ): Promise<ChapterParallelDocument | null> {
-  const { message, onError } = options
-  const projectId = (options.project ?? useAppStore().currentProject)?.id ?? ''
-  const duration = resolveDuration(skill, options)
-  const taskKey = scriptSplitTaskKey(projectId, chapter.id, skill.id, duration, modelKey)
+  const { message, onError } = request
+  const projectId = (request.project ?? useAppStore().currentProject)?.id ?? ''
+  const options = resolveOptions(skill, request)
+  const taskKey = scriptSplitTaskKey(projectId, chapter.id, skill.id, options?.duration, modelKey)
   try {
-    if (duration === '45') assertSkillSupports45Seconds(skill.version)
+    if (options?.duration === '45') assertSkillSupports45Seconds(skill.version)
     if (startingScriptSplitRuns.has(taskKey) || activeScriptSplitRuns.has(taskKey)) {
       message?.warning('这份拆分稿正在准备或生成，请等待完成后再启动。')
       return null
     }
     startingScriptSplitRuns.add(taskKey)
-    return await perform({ ...options, taskKey, chapterId: chapter.id, skill, modelKey, duration }).finally(() =>
+    return await perform({ ...request, taskKey, chapterId: chapter.id, skill, modelKey, options }).finally(() =>
       startingScriptSplitRuns.delete(taskKey),
     )
   } catch (error) {
