@@ -5,6 +5,11 @@ export function isResponsesForm(request: UnknownRecord): boolean {
   return 'input' in request
 }
 
+/** The request inside a body: the studio wraps it, the coding agent sends it bare. */
+export function modelRequestOf(body: UnknownRecord): UnknownRecord {
+  return isResponsesForm(body) ? body : asRecord(body.requestBody)
+}
+
 /** The text of a message's content, which is a text or a list of parts. */
 export function contentText(content: unknown): string {
   return (
@@ -37,6 +42,7 @@ export const toolName = (entry: UnknownRecord) => asText(entry.name ?? asRecord(
 const UNNAMED_KINDS = [
   ...RANGE_SPECIALTIES.map(({ task, label }) => ({ task, words: `【本次真实独立专项：${label}】` })),
   { task: 'short-drama-review-cache-warmup', words: '【缓存预热，不执行审阅】' },
+  { task: 'short-drama-script-split', words: '你是短剧剧组请来的独立复核导演' },
   { task: 'short-drama-review-card-inspiration', words: '你是中文短剧的快速改写搭档。' },
 ]
 
