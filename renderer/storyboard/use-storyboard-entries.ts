@@ -63,7 +63,6 @@ export function useStoryboardEntries() {
     if (!skill) return
     await runScriptSplitForChapter(chapter, skill, document.modelKey || store.appSettings.model, {
       softCheckDocument: document,
-      automaticStoryboardDocument: document,
       storyboardOptions: document.storyboardOptions,
     })
   }

@@ -1,5 +1,6 @@
 // What the right rail can show. A subject joins with one entry.
 import type { AppStore } from '@renderer/store'
+import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { type Component, defineAsyncComponent } from 'vue'
 
 export interface RailTab {
@@ -16,6 +17,7 @@ export interface RailTab {
 
 export const ASSISTANT_TAB = 'assistant'
 export const REVIEW_TAB = 'review'
+export const SEGMENTS_TAB = 'segments'
 
 export const RAIL_TABS: readonly RailTab[] = [
   {
@@ -28,5 +30,11 @@ export const RAIL_TABS: readonly RailTab[] = [
     label: '审阅',
     component: defineAsyncComponent(() => import('@renderer/review/ReviewPanel.vue')),
     isOffered: (store) => store.currentProject?.projectKind === 'short-drama',
+  },
+  {
+    key: SEGMENTS_TAB,
+    label: '分段精修',
+    component: defineAsyncComponent(() => import('@renderer/storyboard/segments/SegmentsPanel.vue')),
+    isOffered: (store) => isAutomaticStoryboardSkillId(store.selectedChapterParallelDocument?.skillId),
   },
 ]

@@ -1,5 +1,6 @@
 import { useAppStore } from '@renderer/store'
 import { chosenImagesOf } from '@renderer/storyboard/chosen-images'
+import { resolveSplitTarget } from '@renderer/storyboard/split/target'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
 import { analyzeShortDramaDialogueText } from '@shared/storyboard/dialogue'
 import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
@@ -40,9 +41,24 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
       : '当前仅传剧本文本；请确认所选模型支持图片输入。'
   })
 
-  const outcome = computed((): { text: string; replaces?: true } | undefined => {
+  /** Where the result goes. */
+  const outcome = computed((): { text: string; replaces?: boolean } => {
     if (mode.value === 'director') return { text: '新稿会覆盖所选分集的正文，原稿存入历史版本。', replaces: true }
-    return { text: '生成的拆分稿列在本集下方，正文不动。' }
+    if (range.targetMode.value === 'batch') {
+      return { text: '逐集生成，同模型同一时长的已有稿更新，其他模型稿件保留；空正文跳过，技术失败按规则重试一次。' }
+    }
+    const { skill, selectedModelKey } = engine
+    const { replaced } = skill.value
+      ? resolveSplitTarget(store.chapterParallelDocuments, {
+          chapterId: store.selectedChapterId,
+          skill: skill.value,
+          modelKey: selectedModelKey.value ?? '',
+          duration: isAutomatic.value ? choices.setup.value.duration : undefined,
+        })
+      : {}
+    return replaced
+      ? { text: `完成后更新“${replaced.title}”；在那之前原稿不动。`, replaces: true }
+      : { text: '新的拆分稿列在本集下方，正文不动。' }
   })
 
   return { episode, dialogue, images, outcome }
