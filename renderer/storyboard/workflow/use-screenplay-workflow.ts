@@ -7,34 +7,13 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import { formatScreenplayResult } from '@shared/review/screenplay-text'
 import { uniqueId } from '@shared/values'
 import { useMessage } from 'naive-ui'
-import { defineStore } from 'pinia'
-import { computed, ref, shallowRef } from 'vue'
 import type { SplitSkill } from '../run-options'
 import { runScriptSplit } from '../split/run'
 import { runScreenplayWorkflow, type WorkflowReports } from './run'
-import type { WorkflowMode, WorkflowStage } from './stages'
+import type { WorkflowMode } from './stages'
+import { useScreenplayWorkflow, WORKFLOW_TASK_KEY } from './view'
 
-const TASK_KEY = 'screenplay-workflow'
 const STAGE_NOTICE_MS = 1800
-
-export interface ShownWorkflow {
-  workflowRunId: string
-  projectId: string
-  chapterTitle: string
-  stages: readonly WorkflowStage[]
-}
-
-/** The newest run, which stays on show after its end until the author dismisses it. */
-export const useScreenplayWorkflow = defineStore('screenplay-workflow', () => {
-  const store = useAppStore()
-  return {
-    workflow: shallowRef<ShownWorkflow>(),
-    isShown: ref(false),
-    isRunning: computed(() => store.isAiTaskRunning(TASK_KEY)),
-    /** Answers the waiting gate: whether to go on. */
-    answerGate: shallowRef<(goesOn: boolean) => void>(),
-  }
-})
 
 const gateMessage = (reports: WorkflowReports) =>
   [
@@ -91,7 +70,7 @@ export function useScreenplayWorkflowEntry() {
     }
 
     const task = {
-      key: TASK_KEY,
+      key: WORKFLOW_TASK_KEY,
       kind: 'screenplay-workflow',
       label: '剧本全流程',
       description: `《${chapterTitle}》`,
@@ -114,7 +93,7 @@ export function useScreenplayWorkflowEntry() {
         onStages(stages, changed) {
           view.workflow = { workflowRunId, projectId: project.id, chapterTitle, stages }
           const completed = stages.filter(({ status }) => status === 'completed').length
-          store.updateAiTaskProgress(TASK_KEY, { completed, total: stages.length })
+          store.updateAiTaskProgress(WORKFLOW_TASK_KEY, { completed, total: stages.length })
           if (changed?.status === 'running') {
             message.info(`剧本流程 · ${changed.label}`, { duration: STAGE_NOTICE_MS })
           }
