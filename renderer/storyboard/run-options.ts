@@ -14,8 +14,10 @@ export interface ScriptSplitRunOptions {
   /** No messages. Failures still reach `onError`. */
   quiet?: boolean
   onError?: (error: unknown) => void
+  /** The preparation is over; from here on the run shows in the dock. */
+  onStart?: () => void
   userPrompt?: string
-  /** Of an automatic storyboard. */
+  /** Of an automatic storyboard; by default those of `softCheckDocument`, or the dialog's. */
   storyboardOptions?: StoryboardOptions
   storyboardAutoSoftCheckEnabled?: boolean
   /** Checks this storyboard again instead of making one. */
@@ -24,8 +26,6 @@ export interface ScriptSplitRunOptions {
   repairIssue?: StoryboardSoftCheckIssue
   /** With `softCheckDocument`: makes this video segment anew. */
   repairSegmentVideo?: number
-  /** Its duration holds when no other is given. */
-  automaticStoryboardDocument?: ChapterParallelDocument
   resumeFineStoryboardDocument?: ChapterParallelDocument
   /** The words with which the author asked the assistant for the continuation. */
   userContinuationPrompt?: string

@@ -65,7 +65,6 @@ export function useStoryboardEntries() {
     await runScriptSplitForChapter(chapter, skill, document.modelKey || store.appSettings.model, {
       softCheckDocument: document,
       repairIssue,
-      automaticStoryboardDocument: document,
       storyboardOptions: document.storyboardOptions,
     })
   }
