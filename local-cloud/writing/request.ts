@@ -37,6 +37,7 @@ export const toolName = (entry: UnknownRecord) => asText(entry.name ?? asRecord(
 const UNNAMED_KINDS = [
   ...RANGE_SPECIALTIES.map(({ task, label }) => ({ task, words: `【本次真实独立专项：${label}】` })),
   { task: 'short-drama-review-cache-warmup', words: '【缓存预热，不执行审阅】' },
+  { task: 'short-drama-script-split', words: '你是短剧剧组请来的独立复核导演' },
   { task: 'short-drama-review-card-inspiration', words: '你是中文短剧的快速改写搭档。' },
 ]
 

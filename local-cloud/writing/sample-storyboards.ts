@@ -1,6 +1,7 @@
 // Sample answers of the storyboard tasks, made from the episode or the units in the prompt.
 import { asRecord, finiteNumber, parseJson, recordList, scalarText } from '@shared/values'
 import { isSpeech, NOT_A_MODEL, textUnder } from './sample-cards'
+import { sampleSplit } from './splits/answers'
 
 /** It replaces the episode's text, so every line of that text stays. */
 function directorScript(prompt: string): string {
@@ -36,4 +37,5 @@ function emotions(prompt: string): string {
 export const STORYBOARD_SAMPLES: Record<string, (prompt: string) => string> = {
   'short-drama-director-script': directorScript,
   'short-drama-storyboard-emotion': emotions,
+  'short-drama-script-split': sampleSplit,
 }

@@ -2,6 +2,7 @@ import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import type { AgentToolCall } from '@shared/ai/tools'
 import type { AiTaskPayload, KnowledgeContext } from '@shared/ai/types'
 import type { PickedSkill } from '@shared/skills/types'
+import type { StoryboardContextDiagnostic } from '@shared/storyboard/routing/context-knowledge'
 
 export interface TaskSkills {
   projectId: string
@@ -27,7 +28,11 @@ export interface SkillsPort {
   /** Whether a required skill has references that follow from the storyboard's options. */
   hasStoryboardSelectedReferences(request: AiTaskPayload, projectId: string): boolean
   /** Lays the request's required skills into the prompt, within the budget. */
-  buildRequiredSkillAuthorityBlock(request: AiTaskPayload, projectId: string): Promise<string>
+  buildRequiredSkillAuthorityBlock(
+    request: AiTaskPayload,
+    projectId: string,
+    onStoryboardContext?: (diagnostic: StoryboardContextDiagnostic) => void,
+  ): Promise<string>
 
   buildDraftSkillPreloadBlock(skills: PickedSkill[], options: { requiredSkillIds: Set<string> }): { block: string }
   /** The index of these skills of the project's catalogue. */

@@ -1,7 +1,9 @@
 // A required skill is no optional tool: it goes into the system prompt, under rules that make it the authority.
 import { stripSkillFrontmatter } from '@shared/skills/frontmatter'
 import type { SkillDefinition, SkillTask } from '@shared/skills/types'
+import type { StoryboardContextDiagnostic } from '@shared/storyboard/routing/context-knowledge'
 import { budgetedReferenceSections, referenceBudgetFor } from './budgeted-references'
+import { hasStoryboardSelectedReferences } from './resources'
 import { strictReferenceSections } from './strict-references'
 
 const MAX_STRICT_BYTES = 256 * 1024
@@ -34,16 +36,25 @@ export interface AuthorityBlockOptions {
   profile?: keyof typeof RULE_LINES
   /** Every reference in full, or a failure; otherwise references are cut to a budget. */
   strict?: boolean
+  /** Told which references a storyboard skill was laid in with. */
+  onStoryboardContext?(diagnostic: StoryboardContextDiagnostic): void
 }
 
 export async function buildRequiredSkillAuthorityBlock(
   skills: readonly SkillDefinition[],
   request: SkillTask,
-  { profile = 'script-split', strict = false }: AuthorityBlockOptions = {},
+  { profile = 'script-split', strict = false, onStoryboardContext }: AuthorityBlockOptions = {},
 ): Promise<string> {
   const budget = referenceBudgetFor(skills, request)
   const sections: string[] = []
   for (const skill of skills) {
+    if (hasStoryboardSelectedReferences(skill)) {
+      const { buildStoryboardPreload } = await import('./storyboard-preload')
+      const { instructions, diagnostic } = await buildStoryboardPreload(skill, request)
+      sections.push(instructions)
+      onStoryboardContext?.(diagnostic)
+      continue
+    }
     sections.push(`### ${skill.name}（SKILL.md）\n${stripSkillFrontmatter(skill.content).trim()}`)
     if (!strict) {
       sections.push(...(await budgetedReferenceSections(skill, request, budget)))

@@ -6,6 +6,7 @@ import type { SkillDefinition, SkillScope } from '@shared/skills/types'
 import { errorCode } from '@shared/values'
 import { loadSkillReferenceFile, SKILL_FILE } from './package-files'
 import { discoverSkillResources } from './resources'
+import { addWuxiResources } from './wuxi-resources'
 
 const PATH_PREFIXES: Record<SkillScope, string> = {
   builtin: 'skills',
@@ -30,8 +31,10 @@ async function loadPackage({ rootDir, id, scope, group = '' }: SkillLocation): P
   const head = parseSkillFrontmatter(text)
   const inferred = inferSkillMeta(id, head.description)
   const manifestFiles = head.references.map((rule) => rule.file)
-  const resources = await discoverSkillResources(rootDir, text, manifestFiles)
+  const discovered = await discoverSkillResources(rootDir, text, manifestFiles)
+  const { wuxiIntegrationVersion, referenceFiles } = await addWuxiResources(rootDir, discovered.referenceFiles)
   return {
+    ...(wuxiIntegrationVersion && { wuxiIntegrationVersion }),
     id,
     name: head.name || id,
     version: head.version,
@@ -44,8 +47,9 @@ async function loadPackage({ rootDir, id, scope, group = '' }: SkillLocation): P
     compatibility: head.overrides.compatibility ?? inferred.compatibility,
     compatibilityNote: head.overrides.compatibilityNote ?? inferred.compatibilityNote,
     enabled: head.overrides.enabled ?? inferred.enabled,
-    referencesCount: resources.referenceFiles.length,
-    ...resources,
+    referencesCount: referenceFiles.length,
+    ...discovered,
+    referenceFiles,
     content: withoutSourceLines(text),
   }
 }

@@ -52,7 +52,7 @@ async function discoverLinkedResources(rootDir: string, skillText: string): Prom
   return [...found]
 }
 
-async function safeFiles(rootDir: string, paths: string[]): Promise<string[]> {
+export async function safeFiles(rootDir: string, paths: string[]): Promise<string[]> {
   const resources = await Promise.all(paths.map((path) => resolveSafeSkillTextResource(rootDir, path)))
   return resources.flatMap((resource) => resource?.relativePath ?? [])
 }

@@ -66,9 +66,9 @@ export function createSkills(
     buildRequiredSkillRules,
     hasStoryboardSelectedReferences: (request, projectId) =>
       skillsById(projectId, requiredSkillIds(request)).some(hasStoryboardSelectedReferences),
-    async buildRequiredSkillAuthorityBlock(request, projectId) {
+    async buildRequiredSkillAuthorityBlock(request, projectId, onStoryboardContext) {
       const skills = skillsById(projectId, requiredSkillIds(request))
-      return skills.length ? buildRequiredSkillAuthorityBlock(skills, request) : ''
+      return skills.length ? buildRequiredSkillAuthorityBlock(skills, request, { onStoryboardContext }) : ''
     },
 
     buildDraftSkillPreloadBlock,

@@ -1,7 +1,7 @@
 // Splits several episodes with one skill and one model.
 import type { AppStore } from '@renderer/store'
+import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
-import type { StoryboardOptions } from '@shared/storyboard/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage, uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
@@ -14,7 +14,7 @@ import {
   runEpisodeBatch,
   startSummary,
 } from './episode-batch'
-import { type SplitSkill, type StoryboardRunChoices, storyboardOptionsOfChoices } from './run-options'
+import type { ScriptSplitRunOptions, SplitSkill } from './run-options'
 import { runScriptSplit } from './split/run'
 import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } from './split-runs'
 
@@ -23,10 +23,10 @@ const SCRIPT_SPLIT_BATCH_TASK_PREFIX = 'short-drama-script-split-batch:'
 const ENTRY_EXPIRES_AFTER_MS = 24 * 3_600_000
 
 /** What the dialog offers for a batch and the run of each episode takes over. */
-export interface ScriptSplitBatchChoices extends StoryboardRunChoices {
-  userPrompt?: string
-  storyboardAutoSoftCheckEnabled?: boolean
-}
+export type ScriptSplitBatchChoices = Pick<
+  ScriptSplitRunOptions,
+  'userPrompt' | 'storyboardOptions' | 'storyboardAutoSoftCheckEnabled'
+>
 
 export interface ScriptSplitBatchOrder extends ScriptSplitBatchChoices {
   chapters: readonly BatchEpisode[]
@@ -59,14 +59,9 @@ export async function runScriptSplitBatch(
     message.error('没有可批量拆分的短剧分集。')
     return summary
   }
-  let storyboardOptions: StoryboardOptions | undefined
-  try {
-    if (isAutomaticStoryboardSkillId(skill.id)) storyboardOptions = storyboardOptionsOfChoices(choices)
-  } catch (error) {
-    message.error(errorMessage(error))
-    return summary
-  }
-
+  const storyboardOptions = isAutomaticStoryboardSkillId(skill.id)
+    ? (choices.storyboardOptions ?? normalizeStoryboardOptions({}))
+    : undefined
   const projectId = project.id
   const isBeingSplit = ({ id }: BatchEpisode) =>
     activeScriptSplitRuns.has(scriptSplitTaskKey(projectId, id, skill.id, storyboardOptions?.duration, modelKey))

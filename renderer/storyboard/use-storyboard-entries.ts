@@ -1,26 +1,50 @@
 // What the studio's controls start for the storyboards of an episode.
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
-import type { ChapterParallelDocument } from '@shared/chapters/types'
+import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { SkillScanEntry } from '@shared/skills/types'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { useMessage } from 'naive-ui'
 import type { SplitConfigConfirmPayload } from './dialog/confirm'
 import { configOpening } from './dialog/opening'
+import { isScreenplayWorkflow } from './dialog/skills'
+import { useDirectorScript } from './use-director-script'
 import { useScriptSplit } from './use-script-split'
+import { useScreenplayWorkflowEntry } from './workflow/use-screenplay-workflow'
 
 export function useStoryboardEntries() {
   const store = useAppStore()
   const message = useMessage()
-  const { runScriptSplitForChapter, repairStoryboardSegment } = useScriptSplit()
+  const { runScriptSplitForChapter, runScriptSplitBatch, repairStoryboardSegment } = useScriptSplit()
+  const { runDirectorScriptForChapter, runDirectorScriptBatch } = useDirectorScript()
+  const { handleScreenplayWorkflowConfirm } = useScreenplayWorkflowEntry()
+
+  /** The dialog goes, its run begins. */
+  function takeTargets({ chapterIds }: SplitConfigConfirmPayload): ChapterRecord[] {
+    configOpening.value = undefined
+    return chapterIds.flatMap((id) => store.chapters.find((chapter) => chapter.id === id) ?? [])
+  }
 
   function handleSplitConfigConfirm(config: SplitConfigConfirmPayload): void {
-    configOpening.value = undefined
-    const { skill, modelKey, userPrompt, storyboardOptions, storyboardAutoSoftCheckEnabled } = config
-    const [first] = config.chapterIds.flatMap((id) => store.chapters.find((chapter) => chapter.id === id) ?? [])
+    const { mode, skill, modelKey, userPrompt, storyboardOptions, storyboardAutoSoftCheckEnabled } = config
+    const chapters = takeTargets(config)
+    const [first] = chapters
     if (!first) return
-    const options = { userPrompt, storyboardOptions, storyboardAutoSoftCheckEnabled }
-    void runScriptSplitForChapter(first, skill, modelKey, options)
+    const choices = { userPrompt, storyboardOptions, storyboardAutoSoftCheckEnabled }
+    if (isScreenplayWorkflow(mode)) void handleScreenplayWorkflowConfirm(mode, first, skill, modelKey, userPrompt)
+    else if (config.targetMode === 'current') void runScriptSplitForChapter(first, skill, modelKey, choices)
+    else void runScriptSplitBatch(chapters, skill, modelKey, config.concurrency, choices)
+  }
+
+  function handleDirectorConfigConfirm(config: SplitConfigConfirmPayload): void {
+    if (config.mode !== 'director') return
+    store.flushEditorContent()
+    const { skill, modelKey, userPrompt } = config
+    const chapters = takeTargets(config)
+    const [first] = chapters
+    if (!first) return
+    if (config.targetMode === 'current') void runDirectorScriptForChapter(first, skill, modelKey, userPrompt)
+    else void runDirectorScriptBatch(chapters, skill, modelKey, config.concurrency, userPrompt)
   }
 
   async function findSkillOf({ skillId }: ChapterParallelDocument): Promise<SkillScanEntry | undefined> {
@@ -53,5 +77,10 @@ export function useStoryboardEntries() {
     if (skill) await repairStoryboardSegment(chapter, skill, document, videoNumber, instruction)
   }
 
-  return { handleSplitConfigConfirm, handleStoryboardSoftCheck, handleStoryboardSegmentRepair }
+  return {
+    handleSplitConfigConfirm,
+    handleDirectorConfigConfirm,
+    handleStoryboardSoftCheck,
+    handleStoryboardSegmentRepair,
+  }
 }

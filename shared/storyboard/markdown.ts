@@ -8,6 +8,7 @@ export interface MarkdownLine {
   end: number
   /** Inside fenced code, or one of its two fence lines. */
   fenced: boolean
+  fence?: 'opening' | 'closing'
 }
 
 export interface GfmTable {
@@ -30,10 +31,15 @@ export function readMarkdownLines(markdown: string): MarkdownLine[] {
   let openFence = ''
   for (const match of markdown.matchAll(/([^\r\n]*)(?:\r\n|\r|\n|$)/g)) {
     const text = match[1] ?? ''
-    const [opening = '', run = ''] = FENCE.exec(text) ?? []
-    lines.push({ text, offset: match.index, end: match.index + match[0].length, fenced: Boolean(openFence || run) })
-    if (!openFence) openFence = run
-    else if (run.startsWith(openFence) && !text.slice(opening.length).trim()) openFence = ''
+    const [lead = '', run = ''] = FENCE.exec(text) ?? []
+    const line = { text, offset: match.index, end: match.index + match[0].length, fenced: Boolean(openFence || run) }
+    if (openFence && run.startsWith(openFence) && !text.slice(lead.length).trim()) {
+      lines.push({ ...line, fence: 'closing' })
+      openFence = ''
+    } else if (!openFence && run) {
+      lines.push({ ...line, fence: 'opening' })
+      openFence = run
+    } else lines.push(line)
   }
   return lines
 }

@@ -1,5 +1,6 @@
 import type { SkillsPort } from '@main/ports/skills'
 import { composeFocusedStoryboardSystemPrompt } from '@shared/storyboard/focused-prompt'
+import { storyboardContextKnowledge } from '@shared/storyboard/routing/context-knowledge'
 import type { PreparedTask, TaskRun } from '../runner/task-run'
 import type { AgentPlan } from './agent-plan'
 import {
@@ -53,7 +54,11 @@ export async function buildAgentSystemPrompt(
   const { request, projectId } = run
   const { system } = prepared.prompt
   const laysInRequiredSkills = plan.preloadsSkills && !plan.isDraft && plan.requiredSkillIds.length > 0
-  const requiredSkills = laysInRequiredSkills ? await skills.buildRequiredSkillAuthorityBlock(request, projectId) : ''
+  const requiredSkills = laysInRequiredSkills
+    ? await skills.buildRequiredSkillAuthorityBlock(request, projectId, (diagnostic) => {
+        run.loadedReferences = storyboardContextKnowledge([diagnostic])
+      })
+    : ''
   const transport = buildScriptSplitStageTransportBlock(request)
   const hostRules = await buildHostRules(skills, run, prepared, plan)
 

@@ -71,6 +71,8 @@ export class TaskRun {
   settings?: AiTaskSettings
   usage?: AiRunUsage
   usedKnowledge: AiRunKnowledge[] = []
+  /** The references that a skill was laid in with. */
+  loadedReferences: AiRunKnowledge[] = []
   usedSkills: string[] = []
   repairTriggered = false
   /** The latest reply, and the latest result that could be read from one. */
@@ -110,7 +112,7 @@ export class TaskRun {
   }
 
   #meta(ending: Pick<RunFacts, 'status' | 'error' | 'output' | 'diagnostic'>): AiRunMeta {
-    const { request, projectId, chapterId, startedAt, usage, usedKnowledge, usedSkills, repairTriggered } = this
+    const { request, projectId, chapterId, startedAt, usage, usedSkills, repairTriggered } = this
     const meta = buildRunMeta({
       task: asText(request.task),
       clientKey: asText(request.clientKey),
@@ -120,7 +122,8 @@ export class TaskRun {
       chapterId,
       startedAt,
       usage,
-      usedKnowledge,
+      // First, since a record keeps only so many.
+      usedKnowledge: [...this.loadedReferences, ...this.usedKnowledge],
       usedSkills,
       repairTriggered,
       ...ending,

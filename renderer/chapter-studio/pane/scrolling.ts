@@ -1,12 +1,13 @@
 import type { EditorView } from '@tiptap/pm/view'
 
+const isCalm = () => window.matchMedia('(prefers-reduced-motion: reduce)').matches
+
 /** Brings a place of the text to the middle of the area that holds the editor. */
 export function scrollToCentre(area: HTMLElement, view: EditorView, position: number): void {
   const box = view.coordsAtPos(position)
   const distance = (box.top + box.bottom) / 2 - area.getBoundingClientRect().top - area.clientHeight / 2
-  const isCalm = window.matchMedia('(prefers-reduced-motion: reduce)').matches
   // Gliding through many pages only delays the answer.
-  const behavior = isCalm || Math.abs(distance) > 2 * area.clientHeight ? 'instant' : 'smooth'
+  const behavior = isCalm() || Math.abs(distance) > 2 * area.clientHeight ? 'instant' : 'smooth'
   area.scrollTo({ top: Math.max(0, area.scrollTop + distance), behavior })
 }
 
@@ -36,4 +37,13 @@ export function readingPlaceOf(area: HTMLElement, view: EditorView): ReadingPlac
 export function returnToPlace(area: HTMLElement, view: EditorView, place: ReadingPlace | undefined): void {
   const block = place && view.dom.children[place.block]
   area.scrollTop = block ? area.scrollTop + topIn(area, block) - place.offset : 0
+}
+
+/** Brings an element of the text to `offset` below the top of the area. */
+export function scrollToTop(area: HTMLElement, element: Element, offset: number): void {
+  const distance = topIn(area, element) - offset
+  const isFar = Math.abs(distance) > 2 * area.clientHeight
+  area.scrollTo({ top: Math.max(0, area.scrollTop + distance), behavior: isFar || isCalm() ? 'instant' : 'smooth' })
+  // Only now are the paragraphs around it set, and their heights no estimates any more.
+  if (isFar) requestAnimationFrame(() => (area.scrollTop += topIn(area, element) - offset))
 }

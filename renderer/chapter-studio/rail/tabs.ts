@@ -1,5 +1,6 @@
 // What the right rail can show. A subject joins with one entry.
 import type { AppStore } from '@renderer/store'
+import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { type Component, defineAsyncComponent } from 'vue'
 
 export interface RailTab {
@@ -17,6 +18,7 @@ export interface RailTab {
 export const ASSISTANT_TAB = 'assistant'
 export const REVIEW_TAB = 'review'
 export const ASSETS_TAB = 'assets'
+export const SEGMENTS_TAB = 'segments'
 
 export const RAIL_TABS: readonly RailTab[] = [
   {
@@ -32,8 +34,14 @@ export const RAIL_TABS: readonly RailTab[] = [
   },
   {
     key: ASSETS_TAB,
-    label: '本集资产',
+    label: '资产',
     component: defineAsyncComponent(() => import('@renderer/episodes/panel/EpisodeAssetPanel.vue')),
     isOffered: (store) => store.currentProject?.projectKind === 'short-drama',
+  },
+  {
+    key: SEGMENTS_TAB,
+    label: '分段精修',
+    component: defineAsyncComponent(() => import('@renderer/storyboard/segments/SegmentsPanel.vue')),
+    isOffered: (store) => isAutomaticStoryboardSkillId(store.selectedChapterParallelDocument?.skillId),
   },
 ]

@@ -25,43 +25,48 @@ export const ASPECT_RATIO_OPTIONS: (OptionRow<Value<'aspectRatio'>> & { tag: str
 ]
 
 export const STYLE_OPTIONS: (OptionRow<Value<'style'>> & { tag: string })[] = [
-  { value: 'native', label: '自然表演', tag: '贴着人物演' },
-  { value: 'q-expression', label: 'Q版表情', tag: '可爱化反应' },
-  { value: 'abstract-performance', label: '抽象表演', tag: '用意象外化心理' },
-  { value: 'manic-performance', label: '癫狂表演', tag: '情绪失控爆发' },
+  { value: 'native', label: '写实表演', tag: '先忍后动' },
+  { value: 'q-expression', label: 'Q版表情', tag: '反应变形一两秒' },
+  { value: 'abstract-performance', label: '抽象表演', tag: '用空间说情绪' },
+  { value: 'manic-performance', label: '癫狂表演', tag: '极静之后发作' },
 ]
 
 /** `densityScore` fills as many of four bars. */
 export const WILD_CAMERA_TIERS: (OptionRow<Value<'wildCameraLevel'>> & {
   shortTag: string
   recommended?: boolean
+  /** How many of four bars are filled. */
   densityScore: number
   densityRange: string
 })[] = [
-  { value: 'off', label: '常规运镜', shortTag: '稳', densityScore: 0, densityRange: '固定、推拉摇移' },
+  { value: 'off', label: '常规运镜', shortTag: '稳', densityScore: 0, densityRange: '推拉摇移，不抢戏' },
   {
     value: 'accent',
-    label: '重点狂野',
+    label: '点缀狂野',
     shortTag: '点',
     recommended: true,
     densityScore: 1,
-    densityRange: '只在最重的一两镜',
+    densityRange: '每段翻转的一镜',
   },
-  { value: 'balanced', label: '均衡狂野', shortTag: '密', densityScore: 2, densityRange: '约三分之一的镜头' },
-  { value: 'full', label: '全程狂野', shortTag: '满', densityScore: 4, densityRange: '大多数镜头' },
+  { value: 'balanced', label: '均衡狂野', shortTag: '匀', densityScore: 2, densityRange: '约三分之一镜头' },
+  { value: 'full', label: '全程狂野', shortTag: '满', densityScore: 4, densityRange: '一半以上镜头' },
 ]
 
 export const EMOTION_IMPACT_TIERS: (OptionRow<Value<'emotionImpactLevel'>> & { hint: string })[] = [
-  { value: 'off', label: '常规', hint: '跟着剧情走，不额外加码。' },
-  { value: 'restrained', label: '克制', hint: '压着演，情绪藏在细处。' },
-  { value: 'extreme', label: '极端', hint: '在情绪顶点放大画面冲击。' },
+  { value: 'off', label: '跟随剧情', hint: '不额外加码' },
+  { value: 'restrained', label: '克制强压', hint: '越痛越收，忍在细处' },
+  { value: 'extreme', label: '极端冲击', hint: '核心高潮放大到画面' },
 ]
 
-export const AUDIO_POLICY_OPTIONS: (OptionRow<Value<'audioPolicy'>> & { hint: string })[] = [
-  { value: 'no-bgm', label: '纯拟音无BGM', hint: '对白、动作声和环境声' },
-  { value: 'editor-lyric-bgm', label: '剪映配乐建议', hint: '写明后期卡点，片段不配乐' },
-  { value: 'accent-beat', label: '重拍点缀', hint: '只在反转和高光处落一拍' },
-  { value: 'full-bgm', label: '全程配乐', hint: '音乐铺满，随情绪起落' },
+export const AUDIO_POLICY_OPTIONS: (OptionRow<Value<'audioPolicy'>> & {
+  hint: string
+  /** Heights of the five bars of its picture. */
+  pulse: readonly number[]
+})[] = [
+  { value: 'no-bgm', label: '纯拟音无BGM', hint: '对白、动作声、环境声', pulse: [2, 2, 2, 2, 2] },
+  { value: 'editor-lyric-bgm', label: '剪映配乐建议', hint: '片段无配乐，附后期卡点', pulse: [4, 7, 4, 7, 4] },
+  { value: 'accent-beat', label: '重拍点缀', hint: '只在反转处落一记重拍', pulse: [2, 2, 14, 2, 2] },
+  { value: 'full-bgm', label: '全程配乐', hint: '音乐贯穿，随情绪起落', pulse: [8, 12, 14, 11, 8] },
 ]
 
 export const SHOT_PACING_OPTIONS: (OptionRow<Value<'shotPacing'>> & { tag: string })[] = [

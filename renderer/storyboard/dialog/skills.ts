@@ -1,4 +1,5 @@
 // Which skills and models the dialog offers.
+import type { WorkflowMode } from '@renderer/storyboard/workflow/stages'
 import { supportedLines } from '@shared/cloud/supported-lines'
 import type { CloudModelEntry } from '@shared/cloud/types'
 import type { SkillScanEntry } from '@shared/skills/types'
@@ -9,12 +10,11 @@ import {
 } from '@shared/storyboard/split-profiles'
 import { resolveScriptSplitProductionProfile } from '@shared/storyboard/units/compile'
 
-export type ScreenplayWorkflowMode = 'review-then-fine' | 'full-screenplay'
-export type SplitMode = 'automatic-storyboard' | 'skill-split' | ScreenplayWorkflowMode
+export type SplitMode = 'automatic-storyboard' | 'skill-split' | WorkflowMode
 export type ConfigMode = SplitMode | 'director'
 
 /** It reviews one episode, and may write it, before it splits it. */
-export const isScreenplayWorkflow = (mode: ConfigMode): mode is ScreenplayWorkflowMode =>
+export const isScreenplayWorkflow = (mode: ConfigMode): mode is WorkflowMode =>
   mode === 'review-then-fine' || mode === 'full-screenplay'
 
 const DIRECTOR_TASK = 'short-drama-director-script'

@@ -2,7 +2,7 @@ import { useAppStore } from '@renderer/store'
 import { findActiveScriptSplitRun } from '@renderer/storyboard/split-runs'
 import { persistResults } from '@renderer/storyboard/store-results'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/chapters/parallel-documents'
-import { freezeStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
+import { freezeStoryboardCreativeConfig, normalizeStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import type { StoryboardCreativeConfig, StoryboardOptions } from '@shared/storyboard/types'
@@ -89,7 +89,7 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
     if (document || mode.value === 'director' || !projectId || store.selectedProjectId !== projectId) return
     const { wildCameraLevel } = choices.setup.value
     remember({ ...choices.setup.value, wildCameraEnabled: wildCameraLevel !== 'off' })
-    rememberCreativeDraft(projectId, choices.creative.value)
+    rememberCreativeDraft(projectId, normalizeStoryboardCreativeConfig(choices.creative.value))
   }
 
   /** Answers what was saved. Throws a message for the user. */

@@ -41,6 +41,8 @@ export function useDirectorChoices(
   let recipeModules: readonly StoryboardModuleId[] | undefined
 
   const change = (changes: Partial<StoryboardSetup>) => (setup.value = { ...setup.value, ...changes })
+  /** Takes texts as they are typed. */
+  const write = (changes: Partial<StoryboardCreativeConfig>) => (creative.value = { ...creative.value, ...changes })
   const configure = (changes: Partial<StoryboardCreativeConfig>) =>
     (creative.value = normalizeStoryboardCreativeConfig({ ...creative.value, ...changes }))
 
@@ -155,6 +157,11 @@ export function useDirectorChoices(
     }
   }
 
+  function toggleModule(id: StoryboardModuleId): void {
+    const { modules } = creative.value
+    configure({ modules: modules.includes(id) ? modules.filter((each) => each !== id) : [...modules, id] })
+  }
+
   const selectedPresetId = computed(() =>
     resolveSelectedDirectorPresetId(
       [...DIRECTOR_PRESETS, ...customPresets.value],
@@ -165,8 +172,8 @@ export function useDirectorChoices(
   )
 
   return {
-    ...{ setup, creative, recipeStatus, pacingHint, customPresets, selectedPresetId, change, configure },
+    ...{ setup, creative, recipeStatus, pacingHint, customPresets, selectedPresetId, change, write, configure },
     ...{ applyGenreDefaultRecipe, handleGenreChange, handleProductionMediumChange, setStoryboardShotPacing },
-    ...{ setAutoMatchGenreModules, applyDirectorPreset, saveDirectorPreset, removeDirectorPreset },
+    ...{ setAutoMatchGenreModules, toggleModule, applyDirectorPreset, saveDirectorPreset, removeDirectorPreset },
   }
 }

@@ -121,7 +121,7 @@ export function buildStoryboardRules(options: StoryboardOptions, step: SplitStep
 
 /** From these two lines the studio draws the plan of the room. */
 export const BLOCKING_RULE = [
-  '- 【站位坐标】每个视频段在“人物”一行之后另起两行，写明开场时谁站在哪里。例：',
+  '- 【站位坐标】每个视频段的段首字段里都要有下面两行，各占一行，写明开场时谁站在哪里；技能没有规定位置时，紧跟在“人物”一行之后。例：',
   '  站位坐标：林晚（0.30，0.45，朝右）、周叔（0.70，0.50，朝左）',
   '  家具坐标：长桌（0.40，0.40，0.60，0.55）',
   `  坐标是俯视图上的比例，左上角为 0，0，右下角为 1，1；家具写两个对角。朝向只用上、下、左、右、左上、右上、左下、右下。人名与“人物”字段一致，不带括号，最多 ${BLOCKING_CHARACTER_COLORS.length} 人；家具只写原文或场景图里有的，最多 ${MAX_BLOCKING_FURNITURE} 件，没有就写“无”。站位与各镜的走位、视线和轴线必须吻合。`,

@@ -1,0 +1,56 @@
+import { useFirstDraftLock } from '@renderer/chapter-studio/first-draft/lock'
+import { useAppStore } from '@renderer/store'
+import { useMessage } from 'naive-ui'
+import { computed, reactive } from 'vue'
+import { activeSoftCheckRuns, softCheckRunKey } from '../soft-check-runs'
+import { findActiveScriptSplitRun } from '../split-runs'
+import { useStoryboardEntries } from '../use-storyboard-entries'
+import { useOpenStoryboard } from './use-open-storyboard'
+import { useStoryboardReading } from './use-storyboard-reading'
+
+/** The check of the open storyboard, as both its report and its segments need it. */
+export function useStoryboardPanels() {
+  const store = useAppStore()
+  const message = useMessage()
+  const storyboard = useOpenStoryboard()
+  const reading = useStoryboardReading()
+  const { handleStoryboardSoftCheck } = useStoryboardEntries()
+  const isLocked = useFirstDraftLock()
+
+  const document = computed(() => storyboard.document)
+  const options = computed(() => document.value?.storyboardOptions)
+  const report = computed(() => document.value?.storyboardSoftCheck)
+  const run = computed(() =>
+    activeSoftCheckRuns.get(softCheckRunKey(store.selectedProjectId, document.value?.id ?? '')),
+  )
+  /** A script split is making the storyboard anew. */
+  const isHeld = computed(
+    () => !!document.value && !!findActiveScriptSplitRun(({ documentId }) => documentId === document.value?.id),
+  )
+  const repairBlock = computed(() => {
+    if (isLocked.value) return 'AI 正在生成正文，暂时不能修正分镜'
+    if (isHeld.value) return '这份分镜正在重新生成'
+    if (run.value) return run.value.repairingSegmentVideo ? '请等待当前视频段重修完成' : '请等待后台校验完成'
+    if (!options.value || !report.value) return '请先重新软校验，再重修视频段'
+    return reading.isStale ? '分镜或原文已更新，请先重新软校验' : ''
+  })
+
+  async function jump(videoNumber: number): Promise<void> {
+    if (!(await storyboard.jumpStoryboardSegment(videoNumber))) message.warning('分镜中已找不到这个视频段')
+  }
+
+  return reactive({
+    document,
+    options,
+    report,
+    run,
+    isHeld,
+    isChecking: computed(() => !!run.value && !run.value.repairingSegmentVideo && !run.value.repairingIssueId),
+    canRecheck: computed(() => !!options.value && !isLocked.value),
+    /** Why no repair can start now. */
+    repairBlock,
+    jump,
+    recheck: () => handleStoryboardSoftCheck(),
+    stop: () => run.value?.cancel(),
+  })
+}
