@@ -7,7 +7,7 @@ import type { RecordedRequest } from './recorder'
 import { findRoute, type Route } from './route'
 import type { Account } from './state'
 import { longTextTaskType } from './writing/long-text/material'
-import { promptOf, taskTypeOf } from './writing/request'
+import { modelRequestOf, promptOf, taskTypeOf } from './writing/request'
 
 export interface Dispatch {
   routes: Route[]
@@ -29,8 +29,9 @@ async function receive(incoming: IncomingMessage, ended: RecordedRequest['ended'
   const text = bytes.toString()
   const form = await readForm(bytes, headers['content-type'])
   const body = asRecord(parseJson(text))
-  const prompt = promptOf(asRecord(body.requestBody))
-  const taskType = longTextTaskType(asRecord(body.requestBody)) ?? taskTypeOf(prompt, asRecord(body.requestBody))
+  const modelRequest = modelRequestOf(body)
+  const prompt = promptOf(modelRequest)
+  const taskType = longTextTaskType(modelRequest) ?? taskTypeOf(prompt, modelRequest)
   return { method, port, path, query, headers, bytes, text, body, form, prompt, taskType, ended }
 }
 

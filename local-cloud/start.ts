@@ -11,6 +11,7 @@ import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
 import { createRecorder } from './recorder'
 import type { Route } from './route'
 import { accountRoutes } from './routes/account'
+import { agentRoutes } from './routes/agents'
 import { audioRoutes } from './routes/audio'
 import { feishuRoutes } from './routes/feishu'
 import { humanizeRoutes } from './routes/humanize'
@@ -20,7 +21,7 @@ import { runOutputRoutes } from './routes/run-output'
 import { runtimeConfigRoutes } from './routes/runtime-config'
 import { skillRoutes } from './routes/skills'
 import { type AssetVerdict, videoAssetRoutes } from './routes/video-assets'
-import { writingRoutes } from './routes/writing'
+import { createWritingResponder, writingRoutes } from './routes/writing'
 import { createSkillShelf } from './skills/shelf'
 import { openState } from './state'
 import { createTaskEvents } from './task-events'
@@ -71,6 +72,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const skills = createSkillShelf()
   const assetVerdicts: AssetVerdict[] = []
   const runtimeConfig: UnknownRecord = {}
+  const codingAgent: UnknownRecord = {}
+  const respond = createWritingResponder(replies, upstream)
 
   const dispatch: Dispatch = {
     routes: [
@@ -79,7 +82,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...feishuRoutes(),
       ...accountRoutes(accounts),
       ...modelRoutes(models),
-      ...writingRoutes(replies, upstream),
+      ...writingRoutes(respond),
+      ...agentRoutes(models, respond, codingAgent),
       ...humanizeRoutes(upstream),
       ...runOutputRoutes(),
       ...skillRoutes(skills),
@@ -118,6 +122,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     models,
     /** The `configs` of the runtime configuration: no lines, until a test adds some. */
     runtimeConfig,
+    /** A test may change the coding agent's part of the bootstrap answers: `enabled`, `selectedModelKey` … */
+    codingAgent,
     images: imageJobs.switches,
     /** A test may publish, withdraw and disable skills. */
     skills,

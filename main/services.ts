@@ -22,6 +22,7 @@ import { runtimeLineSettingsFromEnvironment } from './cloud/images/runtime/lines
 import { createCloudImages } from './cloud/images/service'
 import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
+import { startCodingAgent } from './coding-agent/start'
 import { startDecomposition } from './decomposition/start'
 import { registerDiagnosticsChannels } from './diagnostics/channels'
 import { startExtraction } from './extraction/start'
@@ -158,6 +159,8 @@ export function wireServices(host: Host): void {
 
   const model = createModelClient({ cloud, log: aiLog, defaultBaseUrl })
   const knowledge = createKnowledge({ workspace, model, channels: host.channels })
+  const codingAgent = startCodingAgent({ ...host, workspace, cloud, log: aiLog, model })
+  host.lifecycle.add('coding-agent', codingAgent.lifecycle)
   const ai = createAiService({
     channels: host.channels,
     model,
@@ -174,6 +177,7 @@ export function wireServices(host: Host): void {
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),
     generateImage: createImageGenerator(cloudImages),
+    runSplitWithImages: codingAgent.runSplitWithImages,
     ...screenplayArtifacts,
   })
   host.lifecycle.add('ai', {

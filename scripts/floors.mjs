@@ -10,7 +10,7 @@ const FLOORS = [
   ['app', 'cloud', 'workspace', 'updates'],
   ['windows', 'projects', 'images', 'skills', 'story-state', 'transfer', 'diagnostics'],
   ['ai', 'storage'],
-  ['assets', 'assistant', 'humanize', 'review', 'extraction', 'video-analysis', 'market', 'ip-monitor'],
+  ['coding-agent', 'assets', 'assistant', 'humanize', 'review', 'extraction', 'video-analysis', 'market', 'ip-monitor'],
   ['characters', 'scenes', 'props', 'voices', 'visual-style', 'decomposition', 'reference-library', 'storyboard'],
   ['archives', 'feishu', 'episodes', 'long-text-decomposition', 'cloud-sync', 'jimeng-local'],
   ['adaptation', 'fusion', 'team-production', 'canvas'],

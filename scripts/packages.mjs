@@ -1,3 +1,4 @@
+import { exec } from 'node:child_process'
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { ROOT, readText, run } from './project.mjs'
@@ -36,4 +37,11 @@ export async function ensurePackages() {
     shell: process.platform === 'win32',
   })
   if (!installed) throw new Error('依赖安装失败：请确认网络可用，并已安装 C++ 编译器、make 和 Python 3。')
+}
+
+/** The registry that the user's npm is set to; empty when npm does not tell. */
+export function npmRegistry() {
+  return new Promise((resolve) =>
+    exec('npm config get registry', (error, output) => resolve(error ? '' : output.trim())),
+  )
 }

@@ -5,7 +5,7 @@ import { createInterface } from 'node:readline'
 import { ensureBrowser, ensureChineseFont } from './browser.mjs'
 import { ensureBuild } from './ensure-build.mjs'
 import { ensureFfmpeg } from './ffmpeg.mjs'
-import { ensurePackages } from './packages.mjs'
+import { ensurePackages, npmRegistry } from './packages.mjs'
 import { ROOT, runScript } from './project.mjs'
 import { applySettingsFile } from './settings-file.mjs'
 
@@ -44,4 +44,6 @@ await runScript(async () => {
     env.PLOTVANE_CLOUD_URL = await startLocalCloud(userDataDir)
     env.PLOTVANE_CLOUD_IS_OWN = '1'
   })
+  // The host asks for it when it fetches the coding agent. npm takes a moment to answer, so nothing waits for it.
+  env.PLOTVANE_NPM_REGISTRY ||= await npmRegistry()
 })

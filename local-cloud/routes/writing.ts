@@ -1,5 +1,6 @@
-import { asText, errorMessage, finiteNumber, isRecord } from '@shared/values'
-import { Refusal } from '../http'
+import { asText, errorMessage, finiteNumber, isRecord, type UnknownRecord } from '@shared/values'
+import { type Answer, Refusal } from '../http'
+import type { RecordedRequest } from '../recorder'
 import type { Route } from '../route'
 import { chatCompletion, chatEvents } from '../writing/chat-form'
 import { collect, type Pieces } from '../writing/completion'
@@ -19,8 +20,39 @@ async function* withFailureEvent(events: AsyncIterable<string>): AsyncGenerator<
   }
 }
 
+interface Delivery {
+  isStreamed: boolean
+  limitMs?: number
+}
+
+export type WritingResponder = ReturnType<typeof createWritingResponder>
+
 /** Who answers: a queued reply, else the connected model, else the cloud itself with sample text. */
-export function writingRoutes(replies: ReplyQueue, upstream?: Upstream): Route[] {
+export function createWritingResponder(replies: ReplyQueue, upstream?: Upstream) {
+  return async (
+    request: RecordedRequest,
+    answer: Answer,
+    modelRequest: UnknownRecord,
+    { isStreamed, limitMs }: Delivery,
+  ): Promise<void> => {
+    const reply = replies.take(request)
+    if (reply && (await answer.disturb(reply))) return
+
+    const pieces: Pieces =
+      upstream && !reply
+        ? await upstream.complete(modelRequest, answer.signal, limitMs)
+        : replyPieces(reply ?? {}, request)
+
+    const model = asText(modelRequest.model)
+    const [events, whole] = isResponsesForm(modelRequest)
+      ? [responsesEvents, wholeResponse]
+      : [chatEvents, chatCompletion]
+    if (isStreamed) await answer.events(withFailureEvent(events(pieces, model)))
+    else await answer.json(whole(await collect(pieces), model))
+  }
+}
+
+export function writingRoutes(respond: WritingResponder): Route[] {
   return [
     {
       method: 'POST',
@@ -28,21 +60,8 @@ export function writingRoutes(replies: ReplyQueue, upstream?: Upstream): Route[]
       async handle({ request, answer }) {
         const { action, requestKind, requestBody, timeoutMs, deadlineMode } = request.body
         if (action !== 'writing_generate' || !isRecord(requestBody)) throw new Refusal(400, '写作请求格式无效')
-        const reply = replies.take(request)
-        if (reply && (await answer.disturb(reply))) return
-
         const limitMs = deadlineMode === 'client-controlled' ? undefined : finiteNumber(timeoutMs)
-        const pieces: Pieces =
-          upstream && !reply
-            ? await upstream.complete(requestBody, answer.signal, limitMs)
-            : replyPieces(reply ?? {}, request)
-
-        const model = asText(requestBody.model)
-        const [events, whole] = isResponsesForm(requestBody)
-          ? [responsesEvents, wholeResponse]
-          : [chatEvents, chatCompletion]
-        if (requestKind === 'stream') await answer.events(withFailureEvent(events(pieces, model)))
-        else await answer.json(whole(await collect(pieces), model))
+        await respond(request, answer, requestBody, { isStreamed: requestKind === 'stream', limitMs })
       },
     },
   ]

@@ -20,6 +20,8 @@ export interface Reply extends Delivery {
   toolCalls?: Array<{ name: string; arguments?: unknown; id?: string }>
   /** The answer ends at the output limit. */
   cutOff?: boolean
+  /** The model fails after so many characters of its text. */
+  breakOffAfter?: number
   /** By default a token is counted for each character. */
   usage?: Partial<Usage>
   /** Characters per streamed chunk. */
@@ -63,12 +65,13 @@ function withSampleToolCalls(reply: Reply, request: RecordedRequest): Reply {
 
 export function* replyPieces(asked: Reply, request: RecordedRequest): Generator<Piece> {
   const reply = withSampleToolCalls(asked, request)
-  const { reasoning = '', toolCalls = [], chunkSize = DEFAULT_CHUNK_SIZE } = reply
-  const text = replyText(reply, request)
+  const { reasoning = '', toolCalls = [], chunkSize = DEFAULT_CHUNK_SIZE, breakOffAfter } = reply
+  const text = replyText(reply, request).slice(0, breakOffAfter)
   const chunksOf = (whole: string) => whole.match(new RegExp(`.{1,${chunkSize}}`, 'gsu')) ?? []
 
   for (const delta of chunksOf(reasoning)) yield { kind: 'reasoning', delta }
   for (const delta of chunksOf(text)) yield { kind: 'text', delta }
+  if (breakOffAfter !== undefined) throw new Error('模型中途断线')
   for (const { name, arguments: input = {}, id = `call_${randomUUID()}` } of toolCalls) {
     yield {
       kind: 'tool-call',

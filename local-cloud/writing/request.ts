@@ -5,6 +5,11 @@ export function isResponsesForm(request: UnknownRecord): boolean {
   return 'input' in request
 }
 
+/** The request inside a body: the studio wraps it, the coding agent sends it bare. */
+export function modelRequestOf(body: UnknownRecord): UnknownRecord {
+  return isResponsesForm(body) ? body : asRecord(body.requestBody)
+}
+
 /** The text of a message's content, which is a text or a list of parts. */
 export function contentText(content: unknown): string {
   return (

@@ -34,5 +34,7 @@ export function createSaving({ persistence, saveStatus, editorFlushes, notices, 
     flushEditorContent: editorFlushes.call,
     /** Things to tell the author once; they are no saving errors. */
     onNotice: notices.add,
+    /** For work that outlives the page which could show a message of its own. */
+    notifyAuthor: notices.call,
   }
 }

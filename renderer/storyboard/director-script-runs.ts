@@ -9,6 +9,9 @@ export const activeDirectorScriptRuns: ReadonlySet<string> = runs
 export const directorScriptTaskKey = (projectId: string, chapterId: string) =>
   `short-drama-director-script:${projectId}:${chapterId}`
 
+export const isBecomingDirectorScript = (projectId: string, chapterId: string) =>
+  runs.has(directorScriptTaskKey(projectId, chapterId))
+
 export async function asDirectorScriptRun<Result>(taskKey: string, work: () => Promise<Result>): Promise<Result> {
   runs.add(taskKey)
   try {

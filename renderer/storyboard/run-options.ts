@@ -1,7 +1,7 @@
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { SkillDefinition } from '@shared/skills/types'
-import type { StoryboardOptions } from '@shared/storyboard/types'
+import type { StoryboardOptions, StoryboardSoftCheckIssue } from '@shared/storyboard/types'
 
 export type SplitSkill = Pick<SkillDefinition, 'id' | 'name' | 'version' | 'scope'>
 
@@ -14,16 +14,18 @@ export interface ScriptSplitRunOptions {
   /** No messages. Failures still reach `onError`. */
   quiet?: boolean
   onError?: (error: unknown) => void
+  /** The preparation is over; from here on the run shows in the dock. */
+  onStart?: () => void
   userPrompt?: string
-  /** Of an automatic storyboard. */
+  /** Of an automatic storyboard; by default those of `softCheckDocument`, or the dialog's. */
   storyboardOptions?: StoryboardOptions
   storyboardAutoSoftCheckEnabled?: boolean
   /** Checks this storyboard again instead of making one. */
   softCheckDocument?: ChapterParallelDocument
+  /** With `softCheckDocument`: repairs only this finding of its report. */
+  repairIssue?: StoryboardSoftCheckIssue
   /** With `softCheckDocument`: makes this video segment anew. */
   repairSegmentVideo?: number
-  /** Its duration holds when no other is given. */
-  automaticStoryboardDocument?: ChapterParallelDocument
   resumeFineStoryboardDocument?: ChapterParallelDocument
   /** The words with which the author asked the assistant for the continuation. */
   userContinuationPrompt?: string

@@ -42,7 +42,6 @@ export function useScriptSplit() {
     if (!stored?.storyboardOptions || !stored.storyboardSoftCheck) return null
     return runScriptSplitForChapter(chapter, skill, stored.modelKey || store.appSettings.model, {
       softCheckDocument: stored,
-      automaticStoryboardDocument: stored,
       storyboardOptions: stored.storyboardOptions,
       repairSegmentVideo,
       userPrompt: trimmedText(instruction, MAX_STORYBOARD_USER_PROMPT_LENGTH),

@@ -32,6 +32,13 @@ export function resolveAutomaticStoryboardDuration(document?: ChapterParallelDoc
 const timeOf = (document: ChapterParallelDocument) => document.updatedAt || document.generatedAt || document.createdAt
 
 /** The newest finished one, else the newest checkpoint; never a recovery copy. */
+export function latestSplitDocument(documents: readonly ChapterParallelDocument[]) {
+  const newestFirst = documents
+    .filter(({ content }) => !isRecoveryCopy(content))
+    .sort((a, b) => Number(timeOf(a) < timeOf(b)) - Number(timeOf(a) > timeOf(b)))
+  return newestFirst.find(({ content }) => !isIncompleteScriptSplitDocument(content)) ?? newestFirst[0]
+}
+
 export function latestAutomaticStoryboardDocument(
   documents: readonly ChapterParallelDocument[],
   chapterId: string,
@@ -39,17 +46,15 @@ export function latestAutomaticStoryboardDocument(
   modelKey: string,
 ): ChapterParallelDocument | undefined {
   if (!modelKey.trim()) return undefined
-  const newestFirst = documents
-    .filter(
+  return latestSplitDocument(
+    documents.filter(
       (document) =>
         document.chapterId === chapterId &&
         isAutomaticStoryboardSkillId(document.skillId) &&
         resolveAutomaticStoryboardDuration(document) === duration &&
-        document.modelKey.trim() === modelKey.trim() &&
-        !isRecoveryCopy(document.content),
-    )
-    .sort((a, b) => Number(timeOf(a) < timeOf(b)) - Number(timeOf(a) > timeOf(b)))
-  return newestFirst.find(({ content }) => !isIncompleteScriptSplitDocument(content)) ?? newestFirst[0]
+        document.modelKey.trim() === modelKey.trim(),
+    ),
+  )
 }
 
 function describeCharacter(character: CharacterRecord, creative?: StoryboardCreativeConfig): StoryboardCharacter {

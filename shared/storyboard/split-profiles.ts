@@ -53,11 +53,8 @@ const STAGED_SKILLS = new Map<string, StagedSplitKind>([
 
 export const isAutomaticStoryboardSkillId = (skillId: unknown) => isOneOf(skillId, AUTOMATIC_STORYBOARD_SKILL_IDS)
 
-/** The skill's own profile. The options of an automatic storyboard may choose another route. */
-export function resolveScriptSplitExecutionProfile(skill: { id: string }): ScriptSplitExecutionProfile {
-  const kind = STAGED_SKILLS.get(skill.id)
-  return kind ? STAGED_PROFILES[kind].profile : 'skill-native'
-}
+/** The skill's own way; nothing when it delivers in one answer. Options of an automatic storyboard may choose another. */
+export const stagedSplitKindOf = (skillId: string) => STAGED_SKILLS.get(skillId)
 
 const STAGED_KINDS = Object.keys(STAGED_PROFILES) as StagedSplitKind[]
 

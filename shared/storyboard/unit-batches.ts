@@ -10,7 +10,7 @@ import {
 } from './batch-reading'
 import { twoDigits } from './segments'
 
-interface UnitBatchInspection {
+export interface UnitBatchInspection {
   /** The text without its markers. */
   content: string
   controlStatus?: 'continue' | 'complete'

@@ -6,6 +6,13 @@ import { sampleSoftCheck } from './soft-check'
 import { sampleStoryboard } from './storyboard'
 import { sampleUnits } from './units'
 
+/** A director's control sheet, or the scenes that follow from it. */
+function directorStage(prompt: string, isSecond: boolean): string {
+  const shots = readMaterial(prompt).beats.map(({ text }, index) => `第${index + 1}镜\n约3秒。${text}`)
+  const scenes = ['## 阶段B按场次出稿', ...shots]
+  return [...(isSecond ? scenes : ['## 阶段A总控']), `【示例】${NOT_A_MODEL}`].join('\n\n')
+}
+
 /** For a skill whose form is unknown here. */
 function plainDocument(prompt: string): string {
   const beats = readMaterial(prompt).beats.map(({ text }) => `- ${text}`)
@@ -15,5 +22,10 @@ function plainDocument(prompt: string): string {
 export function sampleSplit(prompt: string): string {
   const options = readSplitBlock(prompt, 'storyboard_options')
   if (options) return sampleStoryboard(prompt, JSON.parse(options))
-  return sampleSoftCheck(prompt) ?? sampleUnits(prompt) ?? plainDocument(prompt)
+  const stage = /“阶段([AB])(?:总控|按场次出稿)”/.exec(prompt)?.[1]
+  return (
+    sampleSoftCheck(prompt) ??
+    sampleUnits(prompt) ??
+    (stage ? directorStage(prompt, stage === 'B') : plainDocument(prompt))
+  )
 }

@@ -149,6 +149,21 @@ it.each<
   expect(units).toHaveLength(6)
 })
 
+it.each([
+  ['dual', '30', /^## 分镜图生成列表$/m, /^## 视频提示词基础列表$/m],
+  ['dual', '45', /^## 分镜图生成列表$/m, /^## 视频提示词基础列表$/m],
+  ['tarvik', undefined, /^## 阶段A总控$/m, /^## 阶段B按场次出稿\n\n第1镜$/m],
+] as const)('%s, %s: two stages, each with its own half', (kind, scriptSplitStoryboardDuration, ofFirst, ofSecond) => {
+  const { profile, first, later } = STAGED_PROFILES[kind]
+  const request = { scriptSplitExecutionProfile: profile, scriptSplitStoryboardDuration }
+  const opening = ask(NOVEL, { ...request, scriptSplitPhase: first })
+  const rest = ask(NOVEL, { ...request, scriptSplitPhase: later, scriptSplitPriorOutput: opening })
+  expect([ofFirst, ofSecond].map((heading) => [opening, rest].map((half) => heading.test(half)))).toEqual([
+    [true, false],
+    [false, true],
+  ])
+})
+
 test('a review with one finding, its repair, and the review after it; then a segment written anew', () => {
   const options = { scriptSplitStoryboardDuration: '30', scriptSplitStoryboardSegmentCount: 2 }
   const storyboard = ask(NOVEL, options)

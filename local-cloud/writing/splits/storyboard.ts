@@ -180,6 +180,14 @@ export function sampleStoryboard(prompt: string, options: StoryboardOptions): st
   if (prompt.includes('VQ_STORYBOARD_PLAN_JSON')) return plan(prompt, material, options)
 
   const segments = wholeEpisode(material, options)
+  const start = opening(segments, material)
   const videos = joinSections(...segments.map((segment) => writeSegment(segment, material, options)))
-  return joinSections(opening(segments, material), videos, selfCheck(videos))
+  const rest = joinSections(videos, selfCheck(videos))
+  // A skill with two lists delivers them one by one.
+  if (prompt.includes('到“分镜图生成列表”')) {
+    return joinSections(start, '## 分镜图生成列表', segments.map(({ title }) => `- 示例：${title}`).join('\n'))
+  }
+  return prompt.includes('“分镜图生成列表”之后')
+    ? joinSections('## 视频提示词基础列表', rest)
+    : joinSections(start, rest)
 }

@@ -5,18 +5,16 @@ import { isDraftTask, ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
 import type { TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiTaskPayload, AiTaskResult, KnowledgeContext } from '@shared/ai/types'
 import { asRecord, finiteNumber, isOneOf } from '@shared/values'
-import { runAgentTask } from '../agent/agent-task'
-import type { AgentToolGroup } from '../agent/tool-groups'
+import { type AgentPorts, runAgentTask } from '../agent/agent-task'
 import type { GetTaskHandler } from '../tasks/registry'
 import { runHandlerTask } from './handler-task'
 import { recoverAdaptationPartialResult } from './partial-result'
 import { prepareTask } from './prepare'
 import type { RunningWork } from './running-work'
-import { type AiTaskOutcome, type PreparedTask, type RunnerPorts, TaskRun } from './task-run'
+import { type AiTaskOutcome, type PreparedTask, TaskRun } from './task-run'
 
-export interface TaskRunnerOptions extends RunnerPorts {
+export interface TaskRunnerOptions extends AgentPorts {
   getTaskHandler: GetTaskHandler
-  toolGroups: readonly AgentToolGroup[]
   work: Pick<RunningWork, 'run'>
   /** Bills every cloud request made inside `action` to the project. */
   withBillingProject<T>(projectId: string, action: () => Promise<T>): Promise<T>

@@ -3,6 +3,7 @@ import { ALL_CONTEXT_MODULES, CHAPTER_CHAT_TASK_KEY } from '@renderer/ai/context
 import { trackAi } from '@renderer/ai/tracked'
 import { useChapterHumanize } from '@renderer/humanize/use-chapter-humanize'
 import { useAppStore } from '@renderer/store'
+import { continueFineStoryboard } from '@renderer/storyboard/continue-fine-storyboard'
 import type { ChapterAssistantMessage as Message } from '@shared/assistant/chapter-sessions'
 import { withBrokenOffCalls, withReplyProgress } from '@shared/assistant/reply'
 import { unitWordsOf } from '@shared/projects/unit-words'
@@ -22,7 +23,7 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
   const conversation = createSessions(store, stop)
   const { receiveProposal, ...proposals } = createProposals(store)
   const { messages } = conversation
-  const diversions: Diversions = { runShortDramaHumanize: humanize.run }
+  const diversions: Diversions = { runShortDramaHumanize: humanize.run, continueFineStoryboard }
 
   /** Apart from the finished messages, so that a piece of it redraws nothing else. */
   const streamingReply = shallowRef<Message>()

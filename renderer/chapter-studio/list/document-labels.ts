@@ -1,16 +1,55 @@
+import { resolveScriptSplitPublicationState } from '@renderer/storyboard/publication-state'
+import type { ScriptSplitRun } from '@renderer/storyboard/split-runs'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
+import { FINE_STORYBOARD_SKILL_ID, isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 
+const AUTOMATIC_LABEL = '自动分镜'
 const SKILL_LABELS = new Map([
-  ['fine-storyboard-v1', '精细分镜'],
+  [FINE_STORYBOARD_SKILL_ID, '精细分镜'],
   ['industrial-shotlist-seedance-v1', '工业镜头表'],
 ])
+const UNKNOWN_DURATION_HINT = '这是旧版分镜稿，生成时没有记录分镜时长。新生成的分镜稿会保存对应时长。'
+
+/** Why an episode cannot be deleted just now. */
+export const BEING_SPLIT = '本集正在拆分，完成或取消后才能删除。'
 
 export function parallelDocumentSkillLabel({ skillId, skillName, title }: ChapterParallelDocument): string {
+  if (isAutomaticStoryboardSkillId(skillId)) return AUTOMATIC_LABEL
   return skillName.trim() || SKILL_LABELS.get(skillId) || title.trim() || '未命名 Skill'
 }
 
-/** The length of its segments and the model that wrote it, as far as they were recorded. */
-export function parallelDocumentTags({ storyboardDuration, modelKey }: ChapterParallelDocument): string[] {
-  const model = modelKey.trim().split('::').at(-1)
-  return [storyboardDuration && `${storyboardDuration}秒`, model].flatMap((tag) => tag || [])
+const modelLabel = (modelKey: string) => modelKey.trim().split('::').at(-1) ?? ''
+
+export function pendingScriptSplitLabel({ skillId, skillName, storyboardDuration, modelKey }: ScriptSplitRun): string {
+  if (!isAutomaticStoryboardSkillId(skillId)) {
+    const label = SKILL_LABELS.get(skillId)
+    return label ? `${label}生成中` : `拆分中 · ${skillName}`
+  }
+  const model = modelLabel(modelKey)
+  return `${AUTOMATIC_LABEL} · ${storyboardDuration || '30'}秒${model && ` · ${model}`}生成中`
+}
+
+export interface DocumentTag {
+  text: string
+  hint?: string
+  /** It asks for something, so it is never cut. */
+  isWarning?: boolean
+}
+
+function durationTag(document: ChapterParallelDocument): DocumentTag | undefined {
+  const duration = resolveAutomaticStoryboardDuration(document)
+  if (duration) return { text: `${duration}秒` }
+  return isAutomaticStoryboardSkillId(document.skillId) ? { text: '旧版', hint: UNKNOWN_DURATION_HINT } : undefined
+}
+
+/** The length of its segments, the model that wrote it, and whether it is finished. */
+export function parallelDocumentTags(document: ChapterParallelDocument): DocumentTag[] {
+  const model = modelLabel(document.modelKey)
+  const isCheckpoint = resolveScriptSplitPublicationState(document) === 'local-checkpoint'
+  return [
+    durationTag(document) ?? [],
+    model ? { text: model } : [],
+    isCheckpoint ? { text: '本机检查点', isWarning: true } : [],
+  ].flat()
 }

@@ -1,8 +1,19 @@
+import type { ScriptSplitRun } from '@renderer/storyboard/split-runs'
 import { aChapter, aParallelDocument, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
+import { pendingScriptSplitLabel } from './document-labels'
 import { buildRows, filterGroups, headingsOf } from './rows'
 
 const volumes = [aVolume({ id: 'v1', title: '旧账' }), aVolume({ id: 'v2', title: '盐路' })]
+const aRun = (fields: Partial<ScriptSplitRun> = {}): ScriptSplitRun => ({
+  taskKey: 'r',
+  projectId: 'p1',
+  chapterId: 'a',
+  skillId: 'director-storyboard-short-drama',
+  skillName: '导演分镜',
+  modelKey: '',
+  ...fields,
+})
 const chapters = [aChapter({ id: 'b', volumeId: 'v2', title: '空引' }), aChapter({ id: 'a', title: '南风' })]
 
 it.each([
@@ -13,13 +24,28 @@ it.each([
   ['', [], true, 'volume:v1 chapter:a volume:v2 chapter:b'],
 ])('lists the rows for the keyword %j, folded %j, batch mode %j', (keyword, folded, batchMode, keys) => {
   const view = { folded: new Set<string>(folded), searching: keyword !== '', batchMode }
-  const rows = buildRows(
-    filterGroups(volumes, chapters, keyword),
-    [aParallelDocument({ id: 'd', chapterId: 'a' })],
-    view,
-  )
+  const documents = [aParallelDocument({ id: 'd', chapterId: 'a' })]
+  const runs = [aRun({ documentId: 'd' })]
+  const rows = buildRows(filterGroups(volumes, chapters, keyword), { documents, runs }, view)
   expect(rows.map(({ key }) => key).join(' ')).toBe(keys)
 })
+
+it('lists a split that has no document yet, also under a chapter without any', () => {
+  const view = { folded: new Set<string>(), searching: false, batchMode: false }
+  const rows = buildRows(
+    filterGroups(volumes, chapters, '盐'),
+    { documents: [], runs: [aRun({ chapterId: 'b' })] },
+    view,
+  )
+  expect(rows.map(({ key }) => key).join(' ')).toBe('volume:v2 chapter:b main:b pending:r add:v2')
+})
+
+it.each([
+  [{}, '自动分镜 · 30秒生成中'],
+  [{ storyboardDuration: '45', modelKey: 'cloud::gpt-5.4 ' }, '自动分镜 · 45秒 · gpt-5.4生成中'],
+  [{ skillId: 'fine-storyboard-v1' }, '精细分镜生成中'],
+  [{ skillId: 'other' }, '拆分中 · 导演分镜'],
+])('names the split %j', (fields, label) => expect(pendingScriptSplitLabel(aRun(fields))).toBe(label))
 
 it.each([
   [{ content: '<p>雨</p>' }, true],

@@ -1,3 +1,4 @@
+import type { ScriptSplitRun } from '@renderer/storyboard/split-runs'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
@@ -18,6 +19,7 @@ export type TreeRow = { key: string } & (
   | { type: 'chapter'; chapter: ChapterHeading; hasChildren: boolean; expanded: boolean }
   | { type: 'main-document'; chapter: ChapterHeading }
   | { type: 'parallel-document'; document: ChapterParallelDocument }
+  | { type: 'pending-document'; chapterId: string; run: ScriptSplitRun }
   | { type: 'add'; volumeId: string }
 )
 
@@ -47,9 +49,15 @@ export function filterGroups(
   })
 }
 
-function chapterRows(chapter: ChapterHeading, documents: ChapterParallelDocument[], view: TreeView): TreeRow[] {
+/** What is kept beside the chapters, and what is being written there. */
+export interface BesideChapters {
+  documents: readonly ChapterParallelDocument[]
+  runs: readonly ScriptSplitRun[]
+}
+
+function chapterRows(chapter: ChapterHeading, { documents, runs }: BesideChapters, view: TreeView): TreeRow[] {
   const key = `chapter:${chapter.id}`
-  const hasChildren = documents.length > 0 && !view.batchMode
+  const hasChildren = documents.length + runs.length > 0 && !view.batchMode
   const expanded = hasChildren && (view.searching || !view.folded.has(key))
   const own: TreeRow = { key, type: 'chapter', chapter, hasChildren, expanded }
   if (!expanded) return [own]
@@ -57,23 +65,28 @@ function chapterRows(chapter: ChapterHeading, documents: ChapterParallelDocument
     own,
     { key: `main:${chapter.id}`, type: 'main-document', chapter },
     ...documents.map((document): TreeRow => ({ key: `document:${document.id}`, type: 'parallel-document', document })),
+    ...runs
+      .filter(({ documentId }) => !documentId)
+      .map((run): TreeRow => ({ key: `pending:${run.taskKey}`, type: 'pending-document', chapterId: chapter.id, run })),
   ]
 }
 
 /** The tree as one flat list, of which only the rows in view are built. */
 export function buildRows(
   groups: readonly ChapterGroup[],
-  documents: readonly ChapterParallelDocument[],
+  { documents, runs }: BesideChapters,
   view: TreeView,
 ): TreeRow[] {
-  const byChapter = groupBy(documents, ({ chapterId }) => chapterId)
+  const documentsOf = groupBy(documents, ({ chapterId }) => chapterId)
+  const runsOf = groupBy(runs, ({ chapterId }) => chapterId)
+  const besideOf = ({ id }: ChapterHeading) => ({ documents: documentsOf.get(id) ?? [], runs: runsOf.get(id) ?? [] })
   return groups.flatMap((group) => {
     const volumeId = group.volume.id
     const key = `volume:${volumeId}`
     const expanded = view.searching || !view.folded.has(key)
     const rows: TreeRow[] = [{ key, type: 'volume', group, expanded }]
     if (!expanded) return rows
-    for (const chapter of group.chapters) rows.push(...chapterRows(chapter, byChapter.get(chapter.id) ?? [], view))
+    for (const chapter of group.chapters) rows.push(...chapterRows(chapter, besideOf(chapter), view))
     if (!view.batchMode && !view.searching) rows.push({ key: `add:${volumeId}`, type: 'add', volumeId })
     return rows
   })

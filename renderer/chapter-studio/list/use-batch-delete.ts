@@ -1,13 +1,17 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { activeScriptSplitRunsForChapter } from '@renderer/storyboard/split-runs'
 import { useMessage } from 'naive-ui'
 import { computed, reactive, ref } from 'vue'
 import { returningEpisodesNote } from '../episode-item'
 import { useDraftLock } from '../use-draft-lock'
 import { useUnitWords } from '../use-unit-words'
+import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading } from './rows'
 
 const NAMED_TITLES = 4
+
+const canBatchSelectChapter = (chapterId: string) => activeScriptSplitRunsForChapter(chapterId).length === 0
 
 export function useBatchDelete() {
   const store = useAppStore()
@@ -27,20 +31,30 @@ export function useBatchDelete() {
   }
 
   function toggleBatchChapter(chapterId: string): void {
+    if (!canBatchSelectChapter(chapterId)) return void message.warning(BEING_SPLIT)
     if (batchSelectedChapterIds.delete(chapterId)) return
     if (picked.value.length >= store.chapters.length - 1) warnKeepOne()
     else batchSelectedChapterIds.add(chapterId)
   }
 
-  /** When the whole project is listed, the open chapter is spared. */
+  /** When the whole project could go, the open chapter is spared. */
   function selectVisibleDeletableChapters(listed: readonly ChapterHeading[]): void {
-    const spared = listed.length === store.chapters.length ? (store.selectedChapter ?? listed.at(-1)) : undefined
+    const deletable = listed.filter(({ id }) => canBatchSelectChapter(id))
+    const isAll = deletable.length === store.chapters.length
+    const spared = isAll ? (store.selectedChapter ?? deletable.at(-1)) : undefined
     batchSelectedChapterIds.clear()
-    for (const { id } of listed) if (id !== spared?.id) batchSelectedChapterIds.add(id)
+    for (const { id } of deletable) if (id !== spared?.id) batchSelectedChapterIds.add(id)
+  }
+
+  /** A split may have begun since they were picked, or since the question was asked. */
+  function refusesSplitChapters(chapterIds: string[]): boolean {
+    const isRefused = !chapterIds.every(canBatchSelectChapter)
+    if (isRefused) message.warning('选中的分集里有正在拆分的内容，完成或取消后才能删除。')
+    return isRefused
   }
 
   function deletePicked(chapterIds: string[]): boolean {
-    if (lock.refuses('批量删除')) return false
+    if (refusesSplitChapters(chapterIds) || lock.refuses('批量删除')) return false
     const deleted = store.deleteChapters(chapterIds)
     if (deleted === 0) {
       warnKeepOne()
@@ -56,6 +70,7 @@ export function useBatchDelete() {
     if (chapters.length === 0) return
     const { unit } = words.value
     const ids = chapters.map(({ id }) => id)
+    if (refusesSplitChapters(ids)) return
     const titles = chapters.slice(0, NAMED_TITLES).map(({ title }) => `“${title}”`)
     const preview = titles.join('、') + (chapters.length > NAMED_TITLES ? `等 ${chapters.length} 个${unit}` : '')
     await confirm({

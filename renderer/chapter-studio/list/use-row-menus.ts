@@ -1,5 +1,7 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { openStoryboardConfig } from '@renderer/storyboard/dialog/opening'
+import { activeScriptSplitRunsForChapter, findActiveScriptSplitRun } from '@renderer/storyboard/split-runs'
 import { useChapterExport } from '@renderer/transfer/use-chapter-export'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { VolumePlacement } from '@shared/outline/items'
@@ -8,6 +10,7 @@ import { useMessage } from 'naive-ui'
 import { returningEpisodesNote } from '../episode-item'
 import { useDraftLock } from '../use-draft-lock'
 import { useUnitWords } from '../use-unit-words'
+import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading, TreeRow } from './rows'
 
 export type MenuEntry = {
@@ -36,16 +39,22 @@ function useChapterMenu({ editInfo }: RowDialogs) {
     message.success(`已调整${words.value.unit}位置；标题、集纲及关联内容均未修改`)
   }
 
+  function refusesSplitChapter({ id }: ChapterHeading): boolean {
+    const isBeingSplit = activeScriptSplitRunsForChapter(id).length > 0
+    if (isBeingSplit) message.warning(BEING_SPLIT)
+    return isBeingSplit
+  }
+
   async function remove(chapter: ChapterHeading): Promise<void> {
     const action = `删除${words.value.unit}`
-    if (lock.refuses(action) || store.chapters.length < 2) return
+    if (refusesSplitChapter(chapter) || lock.refuses(action) || store.chapters.length < 2) return
     await confirm({
       title: `确认${action}`,
       content: `确定要删除"${chapter.title}"吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原 ID 隔离保留，共享资产不会删除。${returningEpisodesNote(store, [chapter.id])}`,
       positiveText: '确认删除',
       danger: true,
       accept() {
-        if (lock.refuses(action)) return false
+        if (refusesSplitChapter(chapter) || lock.refuses(action)) return false
         store.deleteChapter(chapter.id)
         return true
       },
@@ -92,6 +101,7 @@ function useChapterMenu({ editInfo }: RowDialogs) {
 /** Answers the menu of a row; it is empty for a row that has none. */
 export function useRowMenus(dialogs: RowDialogs): (row: TreeRow) => MenuEntry[] {
   const store = useAppStore()
+  const message = useMessage()
   const confirm = useConfirm()
   const words = useUnitWords()
   const chapterMenuOptions = useChapterMenu(dialogs)
@@ -99,12 +109,24 @@ export function useRowMenus(dialogs: RowDialogs): (row: TreeRow) => MenuEntry[] 
     confirm({ title, content, positiveText: '确认删除', danger: true })
 
   function parallelDocumentMenuOptions(document: ChapterParallelDocument): MenuEntry[] {
+    function isFree(): boolean {
+      const isHeld = findActiveScriptSplitRun(({ documentId }) => documentId === document.id)
+      if (isHeld) message.warning('这个拆分稿正在重新生成，完成或取消后才能修改名称或删除。')
+      return !isHeld
+    }
     async function remove() {
       const question = `确定删除“${document.title}”吗？正文剧本不会受到影响。`
-      if (await confirmDeletion('删除拆分稿', question)) store.deleteChapterParallelDocument(document.id)
+      if (!isFree() || !(await confirmDeletion('删除拆分稿', question)) || !isFree()) return
+      store.deleteChapterParallelDocument(document.id)
     }
+    function regenerate() {
+      store.selectChapterDocument(document.chapterId, document.id)
+      openStoryboardConfig('split', document)
+    }
+    const isShortDrama = store.currentProject?.projectKind === 'short-drama'
     return [
-      { key: 'rename', label: '重命名', run: () => dialogs.rename(document) },
+      ...(isShortDrama ? [{ key: 'regenerate', label: '重新生成', run: regenerate }] : []),
+      { key: 'rename', label: '重命名', run: () => isFree() && dialogs.rename(document) },
       { key: 'delete', label: '删除拆分稿', run: remove },
     ]
   }

@@ -1,0 +1,186 @@
+// Which assets belong to an episode, and where their images lie. What cannot be read for certain is refused.
+import { projectAssetFolder } from '@main/asset-files/paths'
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
+import type { NamedAsset, TitledAsset } from '@shared/episodes/types'
+import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
+import { normalizeAssetImageValues, slashedPath } from '@shared/images/references'
+import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { isRecord, parseJson } from '@shared/values'
+import { assertProjectAssetPath } from './image-file'
+import type { AssetSelection, SelectionKind } from './selections'
+
+type FormalKind = Exclude<SelectionKind, 'temporary'>
+
+export type FormalAssetIds = Record<FormalKind, ReadonlySet<string>>
+
+export interface AssetImages {
+  name: string
+  images: string[]
+}
+
+const DAMAGED_OVERRIDES = '当前分集资产关联 overrides_json 损坏，无法安全验证排除名单'
+const DAMAGED_LIST = '当前分集资产关联 JSON 数据损坏，无法安全验证资产归属'
+
+const FORMAL_IMAGES: Record<FormalKind, string> = {
+  character: 'SELECT name, character_images_json AS images FROM characters WHERE project_id = ? AND id = ?',
+  scene: 'SELECT name, scene_images_json AS images FROM scene_locations WHERE project_id = ? AND id = ?',
+  prop: 'SELECT name, prop_images_json AS images FROM prop_items WHERE project_id = ? AND id = ?',
+}
+
+const ID_LISTS = [
+  'includedCharacterIds',
+  'excludedCharacterIds',
+  'includedSceneLocationIds',
+  'excludedSceneLocationIds',
+  'includedPropItemIds',
+  'excludedPropItemIds',
+] as const
+
+const isListOf = (value: unknown, accepts: (entry: unknown) => boolean) =>
+  value === undefined || (Array.isArray(value) && value.every(accepts))
+const isText = (value: unknown) => typeof value === 'string'
+
+/** A damaged list of exclusions must not count as an empty one. */
+export function parseImageAssociationOverrides(json = ''): ChapterAssetAssociationOverrides {
+  if (!json) return normalizeChapterAssetAssociationOverrides()
+  const stored = parseJson(json)
+  const isSound =
+    isRecord(stored) &&
+    ID_LISTS.every((name) => isListOf(stored[name], isText)) &&
+    isListOf(stored.temporaryImages, isRecord)
+  if (!isSound) throw new Error(DAMAGED_OVERRIDES)
+  return normalizeChapterAssetAssociationOverrides(stored)
+}
+
+function readTemporaryImage(
+  db: SqliteDatabase,
+  projectId: string,
+  chapterId: string,
+  { key, assetId }: AssetSelection,
+): AssetImages {
+  if (!chapterId) throw new Error('拆剧本临时素材缺少分集 ID')
+  const row = db
+    .prepare<[string, string], { overrides: string }>(
+      'SELECT overrides_json AS overrides FROM chapter_asset_associations WHERE project_id = ? AND chapter_id = ?',
+    )
+    .get(projectId, chapterId)
+  const image = parseImageAssociationOverrides(row?.overrides).temporaryImages.find(({ id }) => id === assetId)
+  if (!image) throw new Error(`所选临时素材已不存在或不属于当前分集：${key}`)
+
+  const { name } = image
+  const path = slashedPath(image.path)
+  const isOfEpisode = path.startsWith(`${projectAssetFolder({ projectId, kind: 'episode', entityId: chapterId })}/`)
+  const isBlockingMap =
+    /^站位图-.+-[0-9a-f]{16}\.png$/.test(name) &&
+    path === `${projectAssetFolder({ projectId, kind: 'generic' })}/${name}`
+  if (!isOfEpisode && !isBlockingMap) throw new Error(`所选临时素材不是当前分集的受管图片：${name}`)
+  assertProjectAssetPath(projectId, path, name)
+  return { name, images: [path] }
+}
+
+/** The image list has the positions that the pages count by. */
+export function readAuthoritativeAssetImages(
+  db: SqliteDatabase,
+  projectId: string,
+  chapterId: string,
+  selection: AssetSelection,
+): AssetImages {
+  const { key, kind, assetId } = selection
+  if (kind === 'temporary') return readTemporaryImage(db, projectId, chapterId, selection)
+  const row = db
+    .prepare<[string, string], { name: string; images: string }>(FORMAL_IMAGES[kind])
+    .get(projectId, assetId)
+  if (!row) throw new Error(`所选本集资产已不存在或不属于当前项目：${key}`)
+  return { name: row.name.trim() || assetId, images: normalizeAssetImageValues(parseJson(row.images)) }
+}
+
+function storedList(json: unknown): unknown[] {
+  if (!json) return []
+  const list = parseJson(json)
+  if (!Array.isArray(list)) throw new Error(DAMAGED_LIST)
+  return list
+}
+
+const storedTexts = (json: unknown) => storedList(json).filter((entry): entry is string => typeof entry === 'string')
+const storedPassages = (json: unknown) =>
+  storedList(json).flatMap((entry) =>
+    isRecord(entry) && typeof entry.chapterTitle === 'string' ? [{ chapterTitle: entry.chapterTitle }] : [],
+  )
+
+type TextRow<Name extends string> = Record<Name, string>
+
+function readAssets(db: SqliteDatabase, projectId: string) {
+  const characters = db
+    .prepare<[string], NamedAsset>('SELECT id, name FROM characters WHERE project_id = ?')
+    .all(projectId)
+  const scenes = db
+    .prepare<[string], TextRow<'id' | 'name' | 'firstSeenTitle' | 'titles' | 'sources' | 'evidence'>>(
+      `SELECT id, name, first_seen_title AS firstSeenTitle, chapter_titles_json AS titles, source_refs_json AS sources,
+        evidence_json AS evidence FROM scene_locations WHERE project_id = ?`,
+    )
+    .all(projectId)
+    .map(
+      ({ id, name, firstSeenTitle, titles, sources, evidence }): TitledAsset => ({
+        id,
+        name,
+        firstSeenTitle,
+        chapterTitles: storedTexts(titles),
+        sourceRefs: storedPassages(sources),
+        evidence: storedPassages(evidence),
+      }),
+    )
+  const props = db
+    .prepare<[string], TextRow<'id' | 'name' | 'aliases' | 'firstSeenTitle' | 'titles' | 'appearances' | 'evidence'>>(
+      `SELECT id, name, aliases_json AS aliases, first_seen_title AS firstSeenTitle, chapter_titles_json AS titles,
+        appearances_json AS appearances, evidence_json AS evidence FROM prop_items WHERE project_id = ?`,
+    )
+    .all(projectId)
+    .map(
+      ({ id, name, aliases, firstSeenTitle, titles, appearances, evidence }): TitledAsset => ({
+        id,
+        name,
+        aliases: storedTexts(aliases),
+        firstSeenTitle,
+        chapterTitles: storedTexts(titles),
+        appearances: storedPassages(appearances),
+        evidence: storedPassages(evidence),
+      }),
+    )
+  return { characters, scenes, props }
+}
+
+type EpisodeRow = TextRow<'chapterTitle' | 'chapterSummary' | 'content'> &
+  Partial<TextRow<'outlineTitle' | 'outlineConflict' | 'outlineSummary' | 'overrides'>>
+
+export function resolveFormalAssetIdsForChapter(
+  db: SqliteDatabase,
+  projectId: string,
+  chapterId: string,
+): FormalAssetIds {
+  const episode = db
+    .prepare<[string, string], EpisodeRow>(
+      `SELECT chapter.title AS chapterTitle, chapter.summary AS chapterSummary, chapter.content,
+        item.title AS outlineTitle, item.conflict AS outlineConflict, item.summary AS outlineSummary,
+        COALESCE(association.overrides_json, chapter.asset_association_overrides_json) AS overrides
+      FROM chapters AS chapter
+      LEFT JOIN outline_items AS item ON item.project_id = chapter.project_id AND item.id = chapter.outline_item_id
+      LEFT JOIN chapter_asset_associations AS association
+        ON association.project_id = chapter.project_id AND association.chapter_id = chapter.id
+      WHERE chapter.project_id = ? AND chapter.id = ?`,
+    )
+    .get(projectId, chapterId)
+  if (!episode) throw new Error(`所选正式资产无法验证分集归属：当前分集不存在（${chapterId}）`)
+  const { characters, scenes, props } = resolveEpisodeAssetAssociations({
+    ...episode,
+    ...readAssets(db, projectId),
+    chapterPlainText: getPlainTextFromEditorContent(episode.content),
+    outlineTitle: episode.outlineTitle ?? '',
+    outlineConflict: episode.outlineConflict ?? '',
+    outlineSummary: episode.outlineSummary ?? '',
+    overrides: parseImageAssociationOverrides(episode.overrides),
+  })
+  const idsOf = (items: readonly { id: string }[]) => new Set(items.map(({ id }) => id))
+  return { character: idsOf(characters), scene: idsOf(scenes), prop: idsOf(props) }
+}

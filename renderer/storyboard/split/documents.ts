@@ -1,0 +1,187 @@
+// The documents that a split writes: checkpoints, the copy that keeps received text, and the finished whole.
+import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
+import { useAppStore } from '@renderer/store'
+import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
+import type { AiRunRecord } from '@shared/knowledge/types'
+import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import { resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
+import { buildRecoveryCopy, isRecoveryCopy } from '@shared/storyboard/split-notices'
+import type { StoryboardOptions, StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
+import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { choice, errorMessage, nowIso, uniqueId } from '@shared/values'
+import type { SplitSkill } from '../run-options'
+import { updateActiveScriptSplitRun } from '../split-runs'
+import { persistResults } from '../store-results'
+import type { SplitSource } from './source'
+import type { SplitTarget } from './target'
+
+/** Who wrote a text. */
+export interface SplitAuthor {
+  modelKey: string
+  meta?: AiRunRecord
+}
+
+export interface SplitAnswer extends SplitAuthor {
+  output: string
+}
+
+export interface SplitDocumentsInput {
+  taskKey: string
+  projectId: string
+  skill: SplitSkill
+  source: SplitSource
+  target: SplitTarget
+  options?: StoryboardOptions
+  userPrompt?: string
+  previousEpisode?: StoryboardContinuityInput
+  resumed?: ChapterParallelDocument
+}
+
+interface WriteDetails {
+  title?: string
+  report?: StoryboardSoftCheckReport
+  aiRunId?: string
+}
+
+export type SplitDocuments = ReturnType<typeof createSplitDocuments>
+
+const NOT_SAVED = '拆分结果尚未保存，已保留在页面中，请重试保存。'
+const hashOf = (content: string) => hashStoryboardCheckText(getScriptSplitTextFromEditorContent(content))
+
+export function createSplitDocuments(run: SplitDocumentsInput) {
+  const { projectId, skill, source, target, options } = run
+  const store = useAppStore()
+  const recoveryId = uniqueId('parallel')
+  const recoveryTitle = `${target.title} · 未完成`
+  const createdAt = nowIso()
+  let segmentPlans: StoryboardSegmentPlan[] | undefined
+  let unsaved: SplitAnswer | undefined
+
+  const documentsNow = () => store.getProjectWorkspace(projectId).chapterParallelDocuments
+
+  function serialize(id: string, text: string): string {
+    if (!options) return serializePlainTextToHtml(text)
+    const html = serializeStoryboardMarkdownToHtml(text)
+    // The same text keeps its form, with whatever the editor has made of it.
+    const held = documentsNow().find((document) => document.id === id)?.content
+    return held && hashOf(held) === hashOf(html) ? held : html
+  }
+
+  function write(
+    id: string,
+    text: string,
+    { modelKey, meta }: SplitAuthor,
+    { title = target.title, report, aiRunId = meta?.id }: WriteDetails = {},
+  ): ChapterParallelDocument {
+    // What the author has just typed into the document must not arrive after the new text.
+    store.flushEditorContent()
+    const now = nowIso()
+    const content = serialize(id, text)
+    const stored = store.upsertChapterParallelDocument(projectId, {
+      id,
+      chapterId: source.chapter.id,
+      kind: 'script-split',
+      title,
+      content,
+      skillId: skill.id,
+      skillName: skill.name,
+      skillVersion: skill.version || undefined,
+      skillScope: skill.scope,
+      ...(options && { storyboardDuration: options.duration, storyboardOptions: options }),
+      ...(options && run.userPrompt && { storyboardUserPrompt: run.userPrompt }),
+      storyboardSegmentPlans: segmentPlans,
+      storyboardContinuitySource: run.previousEpisode,
+      storyboardSoftCheck: report && { ...report, outputHash: hashOf(content) },
+      modelKey,
+      modelProtocol: choice(meta?.modelProtocol, ['responses', 'chat-completions'], undefined),
+      sourceChapterContentHash: source.hash,
+      sourceChapterCharacterCount: source.text.length,
+      aiRunId,
+      createdAt,
+      generatedAt: now,
+      updatedAt: now,
+    })
+    if (!stored) throw new Error('源分集已不存在，拆分结果没有写入项目。')
+    return stored
+  }
+
+  function hold(documentId: string): void {
+    updateActiveScriptSplitRun(run.taskKey, (held) => ({ ...held, documentId }))
+  }
+
+  /** Copies of received text, the working document and a resumed checkpoint: all are part of the finished one now. */
+  async function removeLeftovers({ id: savedId, modelKey }: ChapterParallelDocument): Promise<void> {
+    if (store.selectedProjectId !== projectId) return
+    const ownIds = [recoveryId, target.workingId, run.resumed?.id]
+    const isLeftover = (document: ChapterParallelDocument) =>
+      ownIds.includes(document.id) ||
+      (isRecoveryCopy(document.content) &&
+        document.chapterId === source.chapter.id &&
+        document.skillId === skill.id &&
+        document.modelKey === modelKey &&
+        document.sourceChapterContentHash === source.hash &&
+        resolveAutomaticStoryboardDuration(document) === options?.duration)
+    const leftovers = documentsNow().filter((document) => document.id !== savedId && isLeftover(document))
+    for (const { id } of leftovers) store.deleteChapterParallelDocument(id)
+    if (leftovers.length > 0) await persistResults('完整分镜已保存，但本机检查点清理未保存；请再次保存工作区。')
+  }
+
+  async function saveReceived(text: string, author: SplitAuthor): Promise<void> {
+    write(recoveryId, buildRecoveryCopy(text), author, { title: recoveryTitle })
+    await persistResults(NOT_SAVED)
+  }
+
+  /** Keeps text of a run that has failed. Answers the reason with the place where the author finds it. */
+  async function keepText(reason: string, text: string, author: SplitAuthor): Promise<string> {
+    const stem = reason.replace(/。$/, '')
+    try {
+      await saveReceived(text, author)
+      return `${stem}；已收到的 ${text.length} 字已保存到“${recoveryTitle}”，本次不自动重新计费生成。`
+    } catch (failure) {
+      return `${stem}；未完成正文保存失败：${errorMessage(failure)}`
+    }
+  }
+
+  return {
+    saveReceived,
+
+    /** Every later save carries them. */
+    planSegments(plans: StoryboardSegmentPlan[]): void {
+      segmentPlans = plans
+    },
+
+    keepText,
+
+    /** The answer that the run is looking at, until a document holds it. */
+    noteAnswer(answer?: SplitAnswer): void {
+      unsaved = answer
+    },
+
+    /** An answer that failed a check was paid for too. */
+    explainFailure: (reason: string) => (unsaved ? keepText(reason, unsaved.output, unsaved) : reason),
+
+    /** The store saves it soon by itself. */
+    saveCheckpoint(text: string, author: SplitAuthor): void {
+      write(target.workingId, text, author)
+      unsaved = undefined
+      hold(target.documentId)
+    },
+
+    async saveFinished(
+      text: string,
+      author: SplitAuthor,
+      report?: StoryboardSoftCheckReport,
+    ): Promise<ChapterParallelDocument> {
+      const saved = write(target.documentId, text, author, {
+        report,
+        aiRunId: author.meta?.id ?? target.replaced?.aiRunId,
+      })
+      unsaved = undefined
+      hold(saved.id)
+      await persistResults(NOT_SAVED)
+      await removeLeftovers(saved)
+      return saved
+    },
+  }
+}

@@ -1,0 +1,33 @@
+// The end of every split whose document is whole after one or two answers.
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
+import type { StoryboardOptions } from '@shared/storyboard/types'
+import { createStoryboardStaticReport } from '../../soft-check-runner'
+import type { SplitAuthor } from '../documents'
+import { doneWord, type SplitPhases } from './types'
+
+const HAS_SEGMENTS = /^##\s*视频编号\s*\d/m
+
+function checkByRules(run: SplitPhases, options: StoryboardOptions, output: string, modelKey: string) {
+  const report = createStoryboardStaticReport({ source: run.sourceText, output, options, modelKey })
+  if (run.autoSoftCheck || report.status !== 'running') return report
+  const note = '已完成规则检查；自动后台软校验已关闭，可手动重新软校验。'
+  return { ...report, status: 'incomplete' as const, repair: { ...report.repair, note } }
+}
+
+export async function saveWholeDocument(
+  run: SplitPhases,
+  output: string,
+  author: SplitAuthor,
+): Promise<ChapterParallelDocument> {
+  const { skill, options, documents, message } = run
+  if (options && (skill.id === AUTO_STORYBOARD_SKILL_ID || HAS_SEGMENTS.test(output))) {
+    const saved = await documents.saveFinished(output, author, checkByRules(run, options, output, author.modelKey))
+    const next = run.autoSoftCheck ? '正在后台轻量软校验' : '规则检查已保存'
+    message?.info(`分镜已生成，${next}（可直接查看或编辑）`)
+    return saved
+  }
+  const saved = await documents.saveFinished(output, author)
+  message?.success(`拆分稿${doneWord(run)}`)
+  return saved
+}

@@ -1,0 +1,227 @@
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
+import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { normalizeAiRun } from '@shared/knowledge/ai-runs'
+import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { expect, test, vi } from 'vitest'
+import type { ScriptSplitRunOptions } from '../run-options'
+import { activeScriptSplitRuns } from '../split-runs'
+import { runScriptSplit } from './run'
+
+type Reply = string | { broken: string; error?: string } | { waits: string }
+
+const MODEL = 'gpt-5.4'
+const AUTO = 'director-storyboard-short-drama'
+const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index)
+const two = (number: number) => String(number).padStart(2, '0')
+
+/** A short drama of one episode, and a model that gives these replies in turn. */
+async function startDrama(...replies: Reply[]) {
+  const library = libraryOf(1)
+  const [project] = library.projects
+  const requests: (AiTaskPayload & { context: ScriptSplitTaskContext })[] = []
+  const started = await startStore(
+    { ...library, projects: [{ ...project!, projectKind: 'short-drama' }] },
+    {
+      async startAiAgentStream(payload) {
+        const streamId = `s${requests.push(payload as (typeof requests)[number])}`
+        const reply = replies.shift() ?? { broken: '', error: '没有更多回答' }
+        const meta = normalizeAiRun({ id: `run-${streamId}`, model: MODEL })
+        const send = (event: AiStreamEventBody) => bridge.emit('onAiStreamEvent', { streamId, ...event })
+        const chunk = (delta: string) => send({ type: 'chunk', delta, charCount: delta.length })
+        if (typeof reply === 'string') send({ type: 'done', content: reply, meta })
+        else if ('waits' in reply) chunk(reply.waits)
+        else {
+          chunk(reply.broken)
+          send({ type: 'error', error: reply.error ?? '连接中断', content: reply.broken, meta })
+        }
+        return { success: true, result: { streamId } }
+      },
+      stopAiStream: async () => ({ success: true, result: { settled: true, alreadySettled: false } }),
+    },
+  )
+  const { bridge, store } = started
+  const messages: string[] = []
+  const say = (text: unknown) => messages.push(String(text)) as never
+
+  async function split(skillId: string, options: ScriptSplitRunOptions = {}) {
+    const skill = { id: skillId, name: '分镜', version: '1.16.0', scope: 'cloud' } as const
+    const message = { info: say, success: say, warning: say, error: say }
+    const document = await runScriptSplit({ id: 'p1-c1' }, skill, MODEL, { ...options, message } as never)
+    return document && textOf(document)
+  }
+
+  const textOf = ({ content }: ChapterParallelDocument) => getScriptSplitTextFromEditorContent(content)
+  const texts = () => store.chapterParallelDocuments.map(textOf)
+  return { ...started, requests, messages, split, texts }
+}
+
+const units = (from: number, to: number) =>
+  range(from, to)
+    .map((unit) => `## B${two(unit)} — 段落\n\n画面`)
+    .join('\n\n')
+const index = (count: number) =>
+  `## B段索引\n\n${range(1, count)
+    .map((unit) => `- B${two(unit)}：段落`)
+    .join('\n')}`
+const marker = (status: string) => `<!-- VQ_FINE_STORYBOARD status=${status} -->`
+const firstOfTwelve = `${index(12)}\n\n${units(1, 4)}\n\n${marker('continue next=B05 total=12')}`
+
+test('a fine storyboard is asked for batch by batch, and a fragment never replaces a finished one', async () => {
+  const drama = await startDrama(
+    firstOfTwelve,
+    `${units(5, 8)}\n${marker('continue next=B09 total=12')}`,
+    `${units(9, 12)}\n${marker('complete')}`,
+    firstOfTwelve,
+    units(6, 9),
+    `${units(5, 12)}\n${marker('complete')}`,
+  )
+  const text = await drama.split('fine-storyboard-v1')
+  expect(drama.messages.at(-1)).toBe('精细分镜稿已生成（自动完成 3 批）')
+  expect(text).toContain('状态：待人工连续验收')
+  expect(text).not.toContain('生成中')
+  expect(drama.requests[2]?.context).toMatchObject({
+    scriptSplitPhase: 'fine-storyboard-continuation',
+    scriptSplitFineStoryboardNextUnit: 9,
+    scriptSplitCompletedUnitIds: range(1, 8).map((unit) => `B${two(unit)}`),
+  })
+
+  const [finished] = drama.store.chapterParallelDocuments
+  await drama.split('fine-storyboard-v1')
+  const kept = '已收到的 66 字已保存到“拆分稿 · 分镜 · 未完成”，本次不自动重新计费生成。'
+  expect(drama.messages.at(-1)).toBe(`精细分镜续批应从 B05 开始，实际从 B06 开始；${kept}`)
+  const [held, checkpoint, copy] = drama.store.chapterParallelDocuments
+  expect(held).toEqual(finished)
+  expect([checkpoint, copy].map((document) => isIncompleteScriptSplitDocument(document!.content))).toEqual([true, true])
+
+  await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument: checkpoint })
+  expect(drama.requests.at(-1)?.context.scriptSplitFineStoryboardNextUnit).toBe(5)
+  expect(drama.messages.at(-1)).toBe('精细分镜稿已更新（自动完成 2 批）')
+  expect(drama.store.chapterParallelDocuments.map(({ id }) => id)).toEqual([finished?.id])
+})
+
+test('text that was paid for is kept and not asked for again; an empty answer is, once', async () => {
+  const broken = '画'.repeat(1200)
+  const drama = await startDrama({ broken }, '', '', { broken: '', error: '服务返回 503' }, '## 全文')
+  await drama.split('other-skill')
+  expect(drama.requests).toHaveLength(1)
+  expect(drama.messages).toEqual([
+    'Skill 执行失败（未触发自动重试）：连接中断；已收到的 1200 字已保存到“拆分稿 · 分镜 · 未完成”，本次不自动重新计费生成。',
+  ])
+  const [copy] = drama.store.chapterParallelDocuments
+  expect(drama.host.storage.payload.workspaces.p1?.chapterParallelDocuments).toEqual([copy])
+  expect(copy).toMatchObject({ title: '拆分稿 · 分镜 · 未完成', content: expect.stringContaining(broken) })
+
+  await drama.split('other-skill')
+  expect(drama.messages.slice(1)).toEqual([
+    'Skill 执行首次请求失败，正在使用同一线路重试一次。',
+    'Skill 执行失败（同一线路已重试一次）：Skill 执行返回正文为空',
+  ])
+  expect(await drama.split('other-skill')).toBe('## 全文')
+  expect(drama.texts()).toEqual(['## 全文'])
+  expect(activeScriptSplitRuns.size).toBe(0)
+})
+
+const row = (shot: number) => `| ${shot} | 3秒 | 近景 | 推门 | 无 |`
+const segment = (video: number) => `## 视频编号 ${two(video)}\n\n场景：客厅\n${range(1, 3).map(row).join('\n')}`
+const plan = `## 导演规划\n\n<!-- VQ_STORYBOARD_PLAN_JSON ${JSON.stringify({
+  segments: [{ video: 1, modules: ['action-montage'] }, { video: 2 }, { video: 3 }],
+})} -->`
+
+test('a focused storyboard is planned, made batch by batch, and survives a cancel while it is made anew', async () => {
+  const waits = segment(2)
+  const whole = [segment(2), segment(3), '## 自检\n\n- [x] 无误'].join('\n\n')
+  const drama = await startDrama('只有规划', plan, segment(1), segment(2), whole, plan, segment(1), { waits })
+  const storyboardOptions = normalizeStoryboardOptions({
+    scriptSplitStoryboardFocusedRoutingEnabled: true,
+    scriptSplitStoryboardSegmentCount: 'unlimited',
+    scriptSplitStoryboardCreative: { modules: ['action-montage'] },
+  })
+  const options = { storyboardOptions, storyboardAutoSoftCheckEnabled: false }
+  const text = await drama.split(AUTO, options)
+  expect(drama.messages).toEqual([
+    '聚焦规划完成，将按模块相似度自动生成 2 批。',
+    '分镜已生成，规则检查已保存（可直接查看或编辑）',
+  ])
+  const contexts = drama.requests.map(({ context }) => context)
+  expect(contexts[1]?.scriptSplitPlanValidationFeedback).toContain('缺少逐段模块路由清单')
+  expect(contexts.map(({ scriptSplitFocusedBatchScope: scope }) => scope?.videoNumbers.join())).toEqual([
+    undefined,
+    undefined,
+    '1',
+    '2,3',
+    '2,3',
+  ])
+  expect(contexts[4]?.scriptSplitFocusedPreviousTail).toContain('场景：客厅')
+  expect(text?.match(/^## .*/gm)).toEqual([
+    '## 导演规划',
+    ...range(1, 3).map((video) => `## 视频编号 ${two(video)}`),
+    '## 自检',
+  ])
+
+  const [storyboard] = drama.store.chapterParallelDocuments
+  drama.store.updateChapterParallelDocument(storyboard!.id, { content: '<p>亲手改过</p>' })
+  const remade = drama.split(AUTO, options)
+  const refused = drama.split(AUTO, options)
+  await vi.waitFor(() => expect(drama.requests).toHaveLength(8))
+  expect(await refused).toBeNull()
+  const [[taskKey, run] = []] = activeScriptSplitRuns
+  expect(run?.documentId).toBe(storyboard?.id)
+  drama.store.cancelAiTask(taskKey!)
+  expect(await remade).toBeNull()
+  expect(drama.messages.at(-1)).toContain(`剧本拆分已取消；已收到的 ${waits.length} 字已保存`)
+  const [held, checkpoint] = drama.texts()
+  expect(held).toBe('亲手改过')
+  expect(checkpoint).toContain('已完成 1/3 段')
+})
+
+const fenwei = (...numbers: number[]) => numbers.map((number) => `- **片段编号**：片段 ${number}`).join('\n')
+const shot = (from: number, to: number) =>
+  range(from, to)
+    .map((unit) => `## SL${two(unit)}：单元`)
+    .join('\n')
+const nextShot = (next: number, total: number) =>
+  `\n<!-- VQ_SHOTLIST status=continue next=SL${two(next)} total=${total} -->`
+
+test.each<[string, string[], string]>([
+  [
+    'fenwei-fenjing',
+    [
+      `${fenwei(1, 2)}\n下一批从片段003开始\n<!-- VQ_FENWEI_BATCH status=continue next=3 total=3 -->`,
+      `${fenwei(3)}\n未覆盖声音：0条\n<!-- VQ_FENWEI_BATCH status=complete -->`,
+    ],
+    '拆分稿已生成（自动完成 2 批）',
+  ],
+  [
+    'fenwei-fenjing',
+    [`${fenwei(1)}\n下一批从片段002开始`],
+    '氛围分镜第一批缺少完整片段索引或有效总片段数，无法安全自动续批',
+  ],
+  [
+    'fine-storyboard-v1',
+    [`${index(12)}\n${units(1, 4)}\n${marker('continue next=B05 total=10')}`],
+    '精细分镜控制标记总 B 段数 10 与全局索引 12 不一致',
+  ],
+  ['fine-storyboard-v1', [firstOfTwelve, `${units(5, 6)}\n${units(6, 7)}`], '精细分镜本批 B 段编号重复'],
+  [
+    'industrial-shotlist-seedance-v1',
+    [shot(1, 2) + nextShot(4, 6)],
+    '工业镜头表下一批声明从 SL04 开始，但连续单元应从 SL03 开始',
+  ],
+  ['industrial-shotlist-seedance-v1', [shot(1, 2) + nextShot(3, 4), shot(3, 5)], '工业镜头表输出了全局索引之外的 SL05'],
+  ['industrial-shotlist-seedance-v1', [shot(1, 2) + nextShot(3, 2)], '工业镜头表已覆盖完整索引，却仍声明存在下一批'],
+  [
+    'industrial-shotlist-seedance-v1',
+    [shot(1, 2) + nextShot(3, 4), shot(3, 4)],
+    '工业镜头表续批未完整交付：续批文档缺少最终完成声明',
+  ],
+])('%s in batches (%#) ends with its own words', async (skillId, replies, message) => {
+  const drama = await startDrama(...replies)
+  await drama.split(skillId)
+  expect(drama.messages.at(-1)?.split('；', 1)[0]).toBe(message)
+  const isWhole = drama.store.chapterParallelDocuments.map(({ content }) => !isIncompleteScriptSplitDocument(content))
+  expect(isWhole.includes(true)).toBe(message.includes('已生成'))
+})

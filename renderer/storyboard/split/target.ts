@@ -1,0 +1,52 @@
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { latestSplitDocument, resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
+import { isRecoveryCopy } from '@shared/storyboard/split-notices'
+import type { StoryboardDuration } from '@shared/storyboard/types'
+import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
+import { uniqueId } from '@shared/values'
+import type { SplitSkill } from '../run-options'
+import { scriptSplitDocumentId } from '../split-runs'
+
+export interface SplitTarget {
+  /** Where the finished text goes. */
+  documentId: string
+  title: string
+  /** The document that is made anew. */
+  replaced?: ChapterParallelDocument
+  /** Where checkpoints go. A finished document, perhaps edited by hand, is not touched before the new text is whole. */
+  workingId: string
+}
+
+export interface SplitPlace {
+  chapterId: string
+  skill: SplitSkill
+  modelKey: string
+  /** Of an automatic storyboard: these lie side by side for each duration and model. */
+  duration?: StoryboardDuration
+  resumed?: ChapterParallelDocument
+}
+
+export function resolveSplitTarget(
+  documents: readonly ChapterParallelDocument[],
+  { chapterId, skill, modelKey, duration, resumed }: SplitPlace,
+): SplitTarget {
+  const newId = scriptSplitDocumentId(chapterId, skill.id, duration ? `${duration}\0${modelKey}` : '')
+  const latest = latestSplitDocument(
+    documents.filter(
+      (document) =>
+        document.chapterId === chapterId &&
+        document.skillId === skill.id &&
+        (!duration || (resolveAutomaticStoryboardDuration(document) === duration && document.modelKey === modelKey)),
+    ),
+  )
+  const replaced = latest ?? documents.find(({ id }) => id === newId)
+  const documentId = replaced?.id ?? newId
+  const isFinished = replaced && !isIncompleteScriptSplitDocument(replaced.content)
+  const ownCheckpoint = resumed && !isRecoveryCopy(resumed.content) ? resumed.id : undefined
+  return {
+    documentId,
+    title: replaced?.title ?? `拆分稿 · ${skill.name}`,
+    replaced,
+    workingId: ownCheckpoint ?? (isFinished ? uniqueId('parallel') : documentId),
+  }
+}

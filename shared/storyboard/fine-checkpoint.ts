@@ -1,0 +1,34 @@
+// Where a fine storyboard that stopped half-way can be taken up again.
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { isRecoveryCopy, stripFineStoryboardCheckpointNotice } from './split-notices'
+import { FINE_STORYBOARD_SKILL_ID } from './split-profiles'
+import { isIncompleteScriptSplitDocument } from './unfinished'
+import { FINE_STORYBOARD_UNIT_HEADING, inspectFineStoryboardBatch } from './unit-batches'
+
+/** The units to go on from. A copy of a broken stream may end inside its last one, so that one is written again. */
+export function readFineStoryboardCheckpoint(content: string): string {
+  const text = stripFineStoryboardCheckpointNotice(getScriptSplitTextFromEditorContent(content))
+  if (!isRecoveryCopy(content)) return text
+  const lastUnit = [...text.matchAll(FINE_STORYBOARD_UNIT_HEADING)].at(-1)
+  return text.slice(0, lastUnit?.index).trimEnd()
+}
+
+/** The unfinished document that is open, else the last one of the episode. */
+export function findFineStoryboardCheckpoint(
+  documents: readonly ChapterParallelDocument[],
+  chapterId: string,
+  openDocumentId?: string,
+): ChapterParallelDocument | undefined {
+  const unfinished = documents.filter(
+    (document) =>
+      document.chapterId === chapterId &&
+      document.skillId === FINE_STORYBOARD_SKILL_ID &&
+      isIncompleteScriptSplitDocument(document.content),
+  )
+  const checkpoints = unfinished.filter(({ content }) => !isRecoveryCopy(content))
+  // A copy of received text serves only when it holds the beginning.
+  const startsAtFirst = ({ content }: ChapterParallelDocument) =>
+    inspectFineStoryboardBatch(readFineStoryboardCheckpoint(content)).unitNumbers[0] === 1
+  return checkpoints.find(({ id }) => id === openDocumentId) ?? checkpoints.at(-1) ?? unfinished.findLast(startsAtFirst)
+}
