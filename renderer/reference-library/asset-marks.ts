@@ -14,11 +14,7 @@ export function isAssetBusy(work: AssetWork, referenceWorkId?: string): boolean 
 }
 
 /** Marks the work while `run` goes on, and takes the mark away however it ends. Ask `isAssetBusy` first. */
-export async function whileAssetBusy<T>(
-  work: AssetWork,
-  referenceWorkId: string,
-  run: () => Promise<T>,
-): Promise<T> {
+export async function whileAssetBusy<T>(work: AssetWork, referenceWorkId: string, run: () => Promise<T>): Promise<T> {
   const mark = markOf(work, referenceWorkId)
   marks.value = new Set(marks.value).add(mark)
   try {

@@ -33,10 +33,7 @@ export interface ReferenceOperationProgress {
   finishedAt?: number
 }
 
-export type ReferenceOperationStart = Pick<
-  ReferenceOperationProgress,
-  'kind' | 'referenceWorkId' | 'title' | 'phase'
-> &
+export type ReferenceOperationStart = Pick<ReferenceOperationProgress, 'kind' | 'referenceWorkId' | 'title' | 'phase'> &
   Partial<
     Pick<
       ReferenceOperationProgress,
