@@ -14,6 +14,7 @@ import { measureReview } from './review'
 import { measureSearch } from './search'
 import { measureStart } from './start'
 import { measureStore } from './store'
+import { measureStoryboards } from './storyboards'
 import { type Figure, formatTable, isMissed } from './table'
 import { measureWriting } from './writing'
 
@@ -27,6 +28,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   writing: measureWriting,
   assistants: measureAssistants,
   review: measureReview,
+  storyboards: measureStoryboards,
   search: measureSearch,
   prose: measureProse,
   archives: measureArchives,

@@ -22,7 +22,7 @@ export function aSegment(video: number, mark = ''): string {
   return [header, '场景：渡口仓库', '人物：林晚', ...shots, '←衔接至：林晚留在原位'].join('\n')
 }
 
-export const storyboardOptions = (segmentCount: number) =>
+const storyboardOptions = (segmentCount: number) =>
   normalizeStoryboardOptions({
     scriptSplitStoryboardDuration: '15',
     scriptSplitStoryboardShotPacing: 'classic',
@@ -37,12 +37,8 @@ const toHtml = (line: string) => {
 }
 
 /** Of the episode with this text, with a finished check. */
-export function aCheckedStoryboard(
-  source: string,
-  segmentCount: number,
-  members: Partial<ChapterParallelDocument> = {},
-): ChapterParallelDocument {
-  const segments = Array.from({ length: segmentCount }, (_, index) => aSegment(index + 1))
+export function aCheckedStoryboard(source: string, segmentCount: number, mark?: string): ChapterParallelDocument {
+  const segments = Array.from({ length: segmentCount }, (_, index) => aSegment(index + 1, mark))
   const lines = ['# 自动分镜', ...segments, '## 自检', '- 已核对全部镜头'].join('\n').split('\n')
   const content = lines.map(toHtml).join('')
   const issue = {
@@ -76,6 +72,5 @@ export function aCheckedStoryboard(
       initialIssueCount: 1,
       repair: {},
     }),
-    ...members,
   })
 }
