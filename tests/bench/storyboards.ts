@@ -20,7 +20,7 @@ async function togglePanels(page: Page): Promise<void> {
 
 export async function measureStoryboards(): Promise<Figure[]> {
   const episode = anEpisode(1)
-  const storyboard = aCheckedStoryboard(episode.content, SEGMENTS, sampleProse(400, 1))
+  const storyboard = aCheckedStoryboard(episode.content, SEGMENTS, { mark: sampleProse(400, 1) })
   const length = getPlainTextFromEditorContent(storyboard.content).length
   const workspace = aPayload({ chapters: [episode], chapterParallelDocuments: [storyboard] }, { projects: [aDrama()] })
   return withStudio({ workspace, cloud: { record: false } }, async ({ page }) => {

@@ -36,8 +36,12 @@ const toHtml = (line: string) => {
   return `<${tag}>${text}</${tag}>`
 }
 
-/** Of the episode with this text, with a finished check. */
-export function aCheckedStoryboard(source: string, segmentCount: number, mark?: string): ChapterParallelDocument {
+/** Of the episode with this text, with a finished check. `mark` stands in the first shot of each segment. */
+export function aCheckedStoryboard(
+  source: string,
+  segmentCount: number,
+  { mark, ...members }: Partial<ChapterParallelDocument> & { mark?: string } = {},
+): ChapterParallelDocument {
   const segments = Array.from({ length: segmentCount }, (_, index) => aSegment(index + 1, mark))
   const lines = ['# 自动分镜', ...segments, '## 自检', '- 已核对全部镜头'].join('\n').split('\n')
   const content = lines.map(toHtml).join('')
@@ -72,5 +76,6 @@ export function aCheckedStoryboard(source: string, segmentCount: number, mark?: 
       initialIssueCount: 1,
       repair: {},
     }),
+    ...members,
   })
 }
