@@ -4,6 +4,7 @@ import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
 import { measureDecomposition } from './decomposition'
+import { measureEpisodes } from './episodes'
 import { measureFeishu } from './feishu'
 import { measureLongText } from './long-text'
 import { measurePictures } from './pictures'
@@ -29,6 +30,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   assistants: measureAssistants,
   review: measureReview,
   storyboards: measureStoryboards,
+  episodes: measureEpisodes,
   search: measureSearch,
   prose: measureProse,
   archives: measureArchives,
