@@ -17,6 +17,14 @@ export const isStyleFingerprintKnowledgeDocument = cachedFor(
       FINGERPRINT_FIELD.test(document.content)),
 )
 
+/** The host's test. It also reads documents of the cloud, where a keyword may merely contain the word. */
+export function isFingerprintDocument(document: KnowledgeDocument): boolean {
+  return (
+    isStyleFingerprintKnowledgeDocument(document) ||
+    (isReferenceDocument(document) && document.keywords.some((keyword) => keyword.includes('风格指纹')))
+  )
+}
+
 /**
  * A document that names a work of the `library` belongs to that work alone. Only the others are matched by title
  * or file name, which two books may share.
