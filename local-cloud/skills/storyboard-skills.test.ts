@@ -3,14 +3,24 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { parseStoryboardBlockingMap } from '@shared/storyboard/blocking-map'
 import { STORYBOARD_GENRE_IDS, STORYBOARD_ROUTE_IDS } from '@shared/storyboard/catalog'
+import { normalizeStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
 import { inspectCompleteFenweiResumableDocument } from '@shared/storyboard/fenwei-batches'
+import { storyboardOptionsToContext } from '@shared/storyboard/options'
+import { DIRECTOR_PRESETS } from '@shared/storyboard/presets/built-in'
+import {
+  projectStoryboardFocusedBatchReference,
+  projectStoryboardFocusedPlanReference,
+  projectStoryboardReviewReference,
+} from '@shared/storyboard/routing/project'
+import { storyboardSelectedReferences } from '@shared/storyboard/routing/select'
+import { parseStoryboardRouting } from '@shared/storyboard/routing/table'
 import { extractScreenplayDialogue } from '@shared/storyboard/screenplay-dialogue'
 import { splitStoryboardVideoBlocks } from '@shared/storyboard/segments'
-import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
+import { AUTO_STORYBOARD_SKILL_ID, SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { collectStoryboardStaticIssues } from '@shared/storyboard/static-check'
 import { inspectCompleteFineStoryboardDocument, inspectCompleteShotlistDocument } from '@shared/storyboard/unit-batches'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
-import { expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
 
 const packageUrl = (skillId: string) => new URL(`packages/${skillId}/`, import.meta.url)
 const read = (skillId: string, file = 'SKILL.md') => readFileSync(new URL(file, packageUrl(skillId)), 'utf8')
@@ -57,26 +67,68 @@ it('the example of the director script is a screenplay', () => {
   expect(turns.map(({ speaker }) => speaker)).toEqual(['周屿', '林晚', '周屿'])
 })
 
-it('the automatic storyboard has a reference for every option, and none beside them', () => {
-  const routing = JSON.parse(read(AUTO_STORYBOARD_SKILL_ID, 'storyboard-routing.json'))
-  expect(Object.keys(routing.genres)).toEqual(STORYBOARD_GENRE_IDS.filter((id) => id !== 'none'))
-  expect(Object.keys(routing.modules)).toEqual(STORYBOARD_ROUTE_IDS)
-
+describe('the references of the automatic storyboard', () => {
+  const routing = parseStoryboardRouting(read(AUTO_STORYBOARD_SKILL_ID, 'storyboard-routing.json'))
   const filesOf = (routes: unknown): string[] =>
     typeof routes === 'string' ? [routes] : Object.values(Object(routes)).flatMap(filesOf)
-  const present = readdirSync(fileURLToPath(packageUrl(AUTO_STORYBOARD_SKILL_ID)), {
-    recursive: true,
-    encoding: 'utf8',
-  })
-  const references = present.filter((path) => /^(?:references|modules)\/.*\.md$/.test(path))
-  expect(filesOf(routing).sort()).toEqual(references.sort())
 
-  // With five modules, a genre and every other dimension, a model with 32k tokens can still use it.
-  const base = [...routing.common, ...routing.source.novel, ...routing.performance.native]
-  const rest = references
-    .filter((path) => !base.includes(path))
-    .map((path) => read(AUTO_STORYBOARD_SKILL_ID, path).length)
-  const longest = rest.sort((a, b) => b - a).slice(0, 14)
-  const baseLengths = ['SKILL.md', ...base].map((path) => read(AUTO_STORYBOARD_SKILL_ID, path).length)
-  expect([...baseLengths, ...longest].reduce((sum, length) => sum + length)).toBeLessThan(16_000)
+  it('there is one for every option, and none beside them', () => {
+    const folder = fileURLToPath(packageUrl(AUTO_STORYBOARD_SKILL_ID))
+    const present = readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    expect(filesOf(routing).sort()).toEqual(
+      present.filter((path) => /^(?:references|modules)\/.*\.md$/.test(path)).sort(),
+    )
+    expect(routing).toMatchObject({
+      version: 5,
+      genres: Object.fromEntries(STORYBOARD_GENRE_IDS.flatMap((id) => (id === 'none' ? [] : [[id, {}]]))),
+      modules: Object.fromEntries(STORYBOARD_ROUTE_IDS.map((id) => [id, {}])),
+    })
+  })
+
+  it.each(DIRECTOR_PRESETS)(
+    'with $label a model with 32k tokens can still use them',
+    ({ genre, modules, ...preset }) => {
+      const options = {
+        sourceMode: 'novel',
+        dialogueMode: 'verbatim',
+        duration: '30',
+        segmentCount: 5,
+        ...preset,
+      } as const
+      const { files } = storyboardSelectedReferences(
+        {
+          task: SCRIPT_SPLIT_TASK,
+          context: storyboardOptionsToContext({
+            ...options,
+            wuxiEnabled: true,
+            contentReviewEnabled: true,
+            creative: normalizeStoryboardCreativeConfig({ genre, modules }),
+          }),
+        },
+        routing,
+      )
+      const lengths = ['SKILL.md', ...files].map((path) => read(AUTO_STORYBOARD_SKILL_ID, path).length)
+      expect(lengths.reduce((sum, length) => sum + length)).toBeLessThan(16_000)
+    },
+  )
+
+  // A heading with another title would stay in, and no one would notice.
+  it.each([
+    ['novel-input', 4, 3, 2],
+    ['novel-input-continuity', 2, 2, 2],
+    ['production-workflow', 1, 2, 6],
+    ['output-contract', 0, 2, 5],
+    ['golden-example-structure', 0, 5, 0],
+    ['modules/mind-read', 1, 0, 0],
+    ['aspect-ratio-9x16', 1, 0, 0],
+  ])('%s loses what a phase has no use for', (name, ...omitted) => {
+    const file = `references/${name}.md`
+    const text = read(AUTO_STORYBOARD_SKILL_ID, file)
+    const projections = [
+      projectStoryboardReviewReference(file, text),
+      projectStoryboardFocusedPlanReference(file, text),
+      projectStoryboardFocusedBatchReference(file, text, { isFinalBatch: false }),
+    ]
+    expect(projections.map(({ omittedSections }) => omittedSections.length)).toEqual(omitted)
+  })
 })

@@ -1,7 +1,7 @@
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { SkillDefinition } from '@shared/skills/types'
-import type { StoryboardOptions } from '@shared/storyboard/types'
+import type { StoryboardOptions, StoryboardSoftCheckIssue } from '@shared/storyboard/types'
 
 export type SplitSkill = Pick<SkillDefinition, 'id' | 'name' | 'version' | 'scope'>
 
@@ -22,6 +22,8 @@ export interface ScriptSplitRunOptions {
   storyboardAutoSoftCheckEnabled?: boolean
   /** Checks this storyboard again instead of making one. */
   softCheckDocument?: ChapterParallelDocument
+  /** With `softCheckDocument`: repairs only this finding of its report. */
+  repairIssue?: StoryboardSoftCheckIssue
   /** With `softCheckDocument`: makes this video segment anew. */
   repairSegmentVideo?: number
   resumeFineStoryboardDocument?: ChapterParallelDocument

@@ -4,6 +4,7 @@ import { useAppStore } from '@renderer/store'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { SkillScanEntry } from '@shared/skills/types'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
+import type { StoryboardSoftCheckIssue } from '@shared/storyboard/types'
 import { useMessage } from 'naive-ui'
 import type { SplitConfigConfirmPayload } from './dialog/confirm'
 import { configOpening } from './dialog/opening'
@@ -54,8 +55,8 @@ export function useStoryboardEntries() {
     return skill
   }
 
-  /** Checks the open storyboard again. */
-  async function handleStoryboardSoftCheck(): Promise<void> {
+  /** Checks the open storyboard again, or repairs one finding of its check. */
+  async function handleStoryboardSoftCheck(repairIssue?: StoryboardSoftCheckIssue): Promise<void> {
     store.flushEditorContent()
     const { selectedChapterParallelDocument: document, selectedChapter: chapter } = store
     if (!chapter || !document?.storyboardOptions || !isAutomaticStoryboardSkillId(document.skillId)) return
@@ -63,6 +64,7 @@ export function useStoryboardEntries() {
     if (!skill) return
     await runScriptSplitForChapter(chapter, skill, document.modelKey || store.appSettings.model, {
       softCheckDocument: document,
+      repairIssue,
       storyboardOptions: document.storyboardOptions,
     })
   }

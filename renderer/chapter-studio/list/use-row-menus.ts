@@ -1,5 +1,6 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { openStoryboardConfig } from '@renderer/storyboard/dialog/opening'
 import { activeScriptSplitRunsForChapter, findActiveScriptSplitRun } from '@renderer/storyboard/split-runs'
 import { useChapterExport } from '@renderer/transfer/use-chapter-export'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
@@ -118,7 +119,13 @@ export function useRowMenus(dialogs: RowDialogs): (row: TreeRow) => MenuEntry[] 
       if (!isFree() || !(await confirmDeletion('删除拆分稿', question)) || !isFree()) return
       store.deleteChapterParallelDocument(document.id)
     }
+    function regenerate() {
+      store.selectChapterDocument(document.chapterId, document.id)
+      openStoryboardConfig('split', document)
+    }
+    const isShortDrama = store.currentProject?.projectKind === 'short-drama'
     return [
+      ...(isShortDrama ? [{ key: 'regenerate', label: '重新生成', run: regenerate }] : []),
       { key: 'rename', label: '重命名', run: () => isFree() && dialogs.rename(document) },
       { key: 'delete', label: '删除拆分稿', run: remove },
     ]

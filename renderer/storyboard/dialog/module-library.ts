@@ -1,4 +1,5 @@
-import { STORYBOARD_MODULES, type StoryboardModuleId } from '@shared/storyboard/catalog'
+import { STORYBOARD_MODULES, type StoryboardGenreId, type StoryboardModuleId } from '@shared/storyboard/catalog'
+import { resolveGenreDefaultRecipe } from '@shared/storyboard/presets/genre-recipes'
 
 export type StoryboardModule = (typeof STORYBOARD_MODULES)[number]
 export type ModuleFilter = 'recommended' | 'selected' | 'all'
@@ -22,6 +23,19 @@ const groupStarts = GROUPS.map(([first, label]) => ({
   label,
   start: STORYBOARD_MODULES.findIndex(({ id }) => id === first),
 }))
+
+/** What any genre gains from. */
+const GENERAL_MODULES: readonly StoryboardModuleId[] = [
+  'dialogue-closeup',
+  'dialogue-subtext-acting',
+  'micro-expression-acting',
+  'opening-3s-hook',
+  'spatial-blocking-protocol',
+  'sound-bridge-counterpoint',
+]
+
+export const recommendedModules = (genre: StoryboardGenreId): readonly StoryboardModuleId[] =>
+  genre === 'none' ? GENERAL_MODULES : resolveGenreDefaultRecipe(genre).modules
 
 export interface ModuleGroup {
   label: string

@@ -3,7 +3,7 @@ import { clamp, finiteNumber } from '@shared/values'
 import { computed, ref } from 'vue'
 import { type ConfigMode, isScreenplayWorkflow } from './skills'
 
-const MAX_CONCURRENCY = 5
+export const MAX_CONCURRENCY = 5
 const SUGGESTED_EPISODES = 5
 
 /** The open episode, or a run of episodes from there. */

@@ -16,6 +16,7 @@ function readStoryboard(content: string, report?: StoryboardSoftCheckReport) {
   const text = getScriptSplitTextFromEditorContent(content)
   const blocks = text.length > STORYBOARD_CHECK_LIMIT ? [] : storyboardVideoBlocks(text)
   return {
+    text,
     segments: extractStoryboardSegments(text),
     /** The text of each segment by its number. */
     blocks: new Map(blocks.map(({ video, block }) => [video, block])),
@@ -68,6 +69,7 @@ export const useStoryboardReading = defineStore('storyboard-reading', () => {
   )
 
   return {
+    text: computed(() => reading.value?.text ?? ''),
     segments: computed(() => reading.value?.segments ?? []),
     blocks: computed(() => reading.value?.blocks ?? new Map<number, string>()),
     isStale: computed(() => !!reading.value?.isOutdated || isSourceOutdated.value),

@@ -61,6 +61,7 @@ async function perform(split: Split): Promise<ChapterParallelDocument> {
     startBackgroundStoryboardCheck({
       ...check,
       document: split.softCheckDocument,
+      issue: split.repairIssue,
       segmentVideo: split.repairSegmentVideo,
     })
     return split.softCheckDocument

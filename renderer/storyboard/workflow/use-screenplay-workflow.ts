@@ -4,16 +4,26 @@ import { useOutcome } from '@renderer/review/use-review-entries'
 import { useAppStore } from '@renderer/store'
 import { abortable } from '@shared/async/waits'
 import type { ChapterRecord } from '@shared/chapters/types'
+import type { ProjectRecord } from '@shared/projects/types'
 import { formatScreenplayResult } from '@shared/review/screenplay-text'
 import { uniqueId } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import type { SplitSkill } from '../run-options'
 import { runScriptSplit } from '../split/run'
 import { runScreenplayWorkflow, type WorkflowReports } from './run'
-import type { WorkflowMode } from './stages'
+import type { WorkflowMode, WorkflowStage } from './stages'
 import { useScreenplayWorkflow, WORKFLOW_TASK_KEY } from './view'
 
 const STAGE_NOTICE_MS = 1800
+
+interface WorkflowOrder {
+  mode: WorkflowMode
+  project: ProjectRecord
+  chapterId: string
+  skill: SplitSkill
+  modelKey: string
+  userPrompt: string
+}
 
 const gateMessage = (reports: WorkflowReports) =>
   [
@@ -40,35 +50,36 @@ export function useScreenplayWorkflowEntry() {
     }
   }
 
-  async function handleScreenplayWorkflowConfirm(
-    mode: WorkflowMode,
-    chapter: Pick<ChapterRecord, 'id'>,
-    skill: SplitSkill,
-    modelKey: string,
-    userPrompt = '',
-  ): Promise<void> {
-    const project = store.currentProject
-    if (!project) return
-    const episode = { projectId: project.id, chapterId: chapter.id }
-    if (!findEpisode(store, episode)) return void message.error(`${EPISODE_GONE}，无法运行剧本全流程。`)
+  /** A text that the author has changed meanwhile counts more than the skill's draft. */
+  async function splitFine(order: WorkflowOrder, sourceText: string, draftText?: string, signal?: AbortSignal) {
+    const { project, chapterId, skill, modelKey, userPrompt } = order
+    const latest = (await readEpisode(store, { projectId: project.id, chapterId })).sourceText
+    const isEdited = latest !== '' && latest !== sourceText
+    let failure: unknown = new Error('精细分镜没有生成有效平行文档')
+    const document = await runScriptSplit({ id: chapterId }, skill, modelKey, {
+      project,
+      userPrompt,
+      signal,
+      sourceTextOverride: isEdited ? undefined : draftText,
+      onError: (error) => (failure = error),
+    })
+    if (!document) throw failure
+  }
+
+  async function start(order: WorkflowOrder): Promise<void> {
+    const { mode, project, chapterId, modelKey, userPrompt } = order
+    const episode = { projectId: project.id, chapterId }
+    if (!findEpisode(store, episode)) throw new Error(`${EPISODE_GONE}，无法运行剧本全流程。`)
     const { title: chapterTitle, sourceText } = await readEpisode(store, episode)
     if (!sourceText) return void message.warning('当前分集正文为空，无法运行剧本全流程。')
 
-    /** A text that the author has changed meanwhile counts more than the skill's draft. */
-    async function runFineStoryboard(draftText: string | undefined, signal: AbortSignal): Promise<void> {
-      const latest = (await readEpisode(store, episode)).sourceText
-      const isEdited = latest !== '' && latest !== sourceText
-      let failure: unknown = new Error('精细分镜没有生成有效平行文档')
-      const document = await runScriptSplit(chapter, skill, modelKey, {
-        project,
-        userPrompt,
-        signal,
-        sourceTextOverride: isEdited ? undefined : draftText,
-        onError: (error) => (failure = error),
-      })
-      if (!document) throw failure
+    const workflowRunId = uniqueId('workflow')
+    function showStages(stages: readonly WorkflowStage[], changed?: WorkflowStage): void {
+      view.workflow = { workflowRunId, projectId: project.id, chapterTitle, stages }
+      const completed = stages.filter(({ status }) => status === 'completed').length
+      store.updateAiTaskProgress(WORKFLOW_TASK_KEY, { completed, total: stages.length })
+      if (changed?.status === 'running') message.info(`剧本流程 · ${changed.label}`, { duration: STAGE_NOTICE_MS })
     }
-
     const task = {
       key: WORKFLOW_TASK_KEY,
       kind: 'screenplay-workflow',
@@ -78,10 +89,10 @@ export function useScreenplayWorkflowEntry() {
       projectId: project.id,
       timeoutMs: 0,
     }
+
     message.loading('正在启动剧本全流程…', { duration: STAGE_NOTICE_MS })
-    const work = trackAi(task, ({ signal }) => {
-      const workflowRunId = uniqueId('workflow')
-      return runScreenplayWorkflow({
+    const isComplete = await trackAi(task, ({ signal }) =>
+      runScreenplayWorkflow({
         ...episode,
         workflowRunId,
         mode,
@@ -90,22 +101,25 @@ export function useScreenplayWorkflowEntry() {
         userPrompt,
         settings: { model: modelKey, modelSelectionMode: 'manual' },
         signal,
-        onStages(stages, changed) {
-          view.workflow = { workflowRunId, projectId: project.id, chapterTitle, stages }
-          const completed = stages.filter(({ status }) => status === 'completed').length
-          store.updateAiTaskProgress(WORKFLOW_TASK_KEY, { completed, total: stages.length })
-          if (changed?.status === 'running') {
-            message.info(`剧本流程 · ${changed.label}`, { duration: STAGE_NOTICE_MS })
-          }
-        },
+        onStages: showStages,
         waitForHumanGate: (reports) => waitForHumanGate(project.id, reports, signal),
-        runFineStoryboard: (draftText) => runFineStoryboard(draftText, signal),
-      })
-    })
-    const told = work.then((isComplete) => {
-      if (isComplete) message.success('剧本全流程完成：精细分镜稿已就绪，可从本集制作进入 砚舟画布。')
-    })
-    await tell(told, '剧本全流程执行失败')
+        runFineStoryboard: (draftText) => splitFine(order, sourceText, draftText, signal),
+      }),
+    )
+    if (isComplete) message.success('剧本全流程完成：精细分镜稿已就绪，可从本集制作进入 砚舟画布。')
+  }
+
+  /** Tells the outcome itself. */
+  async function handleScreenplayWorkflowConfirm(
+    mode: WorkflowMode,
+    { id: chapterId }: Pick<ChapterRecord, 'id'>,
+    skill: SplitSkill,
+    modelKey: string,
+    userPrompt = '',
+  ): Promise<void> {
+    const project = store.currentProject
+    if (!project) return
+    await tell(start({ mode, project, chapterId, skill, modelKey, userPrompt }), '剧本全流程执行失败')
   }
 
   return { handleScreenplayWorkflowConfirm }

@@ -1,0 +1,66 @@
+import { startStore } from '@renderer/testing/store-fixture'
+import { deferred } from '@shared/async/waits'
+import { aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { runScriptSplitBatch } from './batch'
+import { runScriptSplit } from './split/run'
+
+vi.mock('./split/run')
+const split = vi.mocked(runScriptSplit)
+const message = { success: vi.fn(), warning: vi.fn(), error: vi.fn() }
+beforeEach(() => void vi.resetAllMocks())
+
+const AUTOMATIC = { id: 'director-storyboard-short-drama', name: '分镜', version: '1.16.0', scope: 'cloud' as const }
+const OTHER = { ...AUTOMATIC, id: 'other' }
+
+async function openDrama(...texts: string[]) {
+  const chapters = texts.map((text, index) => ({ id: `c${index + 1}`, content: text && `<p>${text}</p>` }))
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store, host } = await startStore(aPayload({ chapters }, { projects, selectedProjectId: 'p1' }))
+  const start = (ids: string[], skill = OTHER, concurrency?: number) =>
+    runScriptSplitBatch(store, message, {
+      chapters: ids.map((id) => ({ id, title: id })),
+      skill,
+      modelKey: 'm1',
+      concurrency,
+    })
+  return { store, host, start }
+}
+
+const splitIds = () => split.mock.calls.map(([{ id }]) => id)
+
+test('storyboards are made in the order of the book, one at a time; failures and blanks are counted', async () => {
+  const { store, start } = await openDrama('一', '二', '三', '')
+  let running = 0
+  split.mockImplementation(async ({ id }, _skill, _model, { onError } = {}) => {
+    expect(++running).toBe(1)
+    await store.flushChapterMutations()
+    running--
+    if (id !== 'c2') return aParallelDocument()
+    onError?.(new Error('线路中断'))
+    return null
+  })
+  const summary = await start(['c3', 'c1', 'c2', 'c4', 'c1'], AUTOMATIC, 5)
+  expect(splitIds()).toEqual(['c1', 'c2', 'c3'])
+  expect(summary).toMatchObject({ total: 4, success: 2, skipped: 1, errors: [{ chapterId: 'c2', error: '线路中断' }] })
+  expect(message.warning).toHaveBeenCalledWith(
+    '批量拆分完成：成功 2 集，失败 1 集，跳过 1 集。失败集已保留最后成功检查点。',
+  )
+})
+
+test('after a cancel no episode begins, not even one whose text is being read', async () => {
+  const { store, host, start } = await openDrama('一', '二', '三')
+  const reading = deferred()
+  const read = host.api.readChapterFromDb.getMockImplementation()!
+  host.api.readChapterFromDb.mockImplementation(async (address) => {
+    if (address.chapterId === 'c2') await reading.promise
+    return read(address)
+  })
+  split.mockResolvedValue(aParallelDocument())
+  const batch = start(['c1', 'c2', 'c3'], OTHER, 1)
+  await vi.waitUntil(() => host.api.readChapterFromDb.mock.lastCall?.[0].chapterId === 'c2')
+  store.cancelAiTask(store.runningAiTasks[0]?.key ?? '')
+  reading.resolve()
+  expect(await batch).toMatchObject({ success: 1, failed: 0, skipped: 0, canceled: true })
+  expect(splitIds()).toEqual(['c1'])
+})

@@ -1,0 +1,65 @@
+import { useAppStore } from '@renderer/store'
+import { chosenImagesOf } from '@renderer/storyboard/chosen-images'
+import { resolveSplitTarget } from '@renderer/storyboard/split/target'
+import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
+import { analyzeShortDramaDialogueText } from '@shared/storyboard/dialogue'
+import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { computed } from 'vue'
+import type { ConfigDialog } from './use-config-dialog'
+
+/** What the author should know of the run before it starts. */
+export function useRunFacts({ mode, isAutomatic, engine, range, choices }: ConfigDialog) {
+  const store = useAppStore()
+
+  const episode = computed(() => {
+    const [first, ...others] = range.episodes.value
+    if (!first) return '还没有选择分集'
+    return others.length ? `${first.title} 至 ${others.at(-1)?.title}` : first.title
+  })
+
+  const dialogueCharacters = computed(
+    () =>
+      analyzeShortDramaDialogueText(getScriptSplitTextFromEditorContent(store.selectedChapter?.content ?? ''))
+        .totalCharacters,
+  )
+  const dialogue = computed(() => {
+    const count = dialogueCharacters.value
+    const size = `本集台词 ${count.toLocaleString()} 字`
+    if (!isAutomatic.value || count === 0) return size
+    const segments = estimateStoryboardSegmentCount(count, { ...choices.setup.value, creative: choices.creative.value })
+    return `${size}，按当前时长估算约 ${segments} 段`
+  })
+
+  const images = computed(() => {
+    const chosen = Object.values(chosenImagesOf(store.selectedProjectId, store.selectedChapterId)).flat()
+    const { model } = engine
+    if (mode.value === 'director' || !chosen.length || !model.value) return undefined
+    const { writing, capabilities } = model.value
+    return writing && supportsWritingModelImageInput({ ...writing, capabilities })
+      ? `使用当前集已选的 ${chosen.length} 张资产封面；批量时按集读取。`
+      : '当前仅传剧本文本；请确认所选模型支持图片输入。'
+  })
+
+  /** Where the result goes. */
+  const outcome = computed((): { text: string; replaces?: boolean } => {
+    if (mode.value === 'director') return { text: '新稿会覆盖所选分集的正文，原稿存入历史版本。', replaces: true }
+    if (range.targetMode.value === 'batch') {
+      return { text: '逐集生成，同模型同一时长的已有稿更新，其他模型稿件保留；空正文跳过，技术失败按规则重试一次。' }
+    }
+    const { skill, selectedModelKey } = engine
+    const { replaced } = skill.value
+      ? resolveSplitTarget(store.chapterParallelDocuments, {
+          chapterId: store.selectedChapterId,
+          skill: skill.value,
+          modelKey: selectedModelKey.value ?? '',
+          duration: isAutomatic.value ? choices.setup.value.duration : undefined,
+        })
+      : {}
+    return replaced
+      ? { text: `完成后更新“${replaced.title}”；在那之前原稿不动。`, replaces: true }
+      : { text: '新的拆分稿列在本集下方，正文不动。' }
+  })
+
+  return { episode, dialogue, images, outcome }
+}

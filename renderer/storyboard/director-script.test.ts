@@ -1,0 +1,151 @@
+import { startStore } from '@renderer/testing/store-fixture'
+import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
+import type { AiRunRecord } from '@shared/knowledge/types'
+import { aPayload, aProject } from '@shared/testing/builders'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { convertToDirectorScript } from './director-script'
+import { runDirectorScriptBatch } from './director-script-batch'
+import { isBecomingDirectorScript } from './director-script-runs'
+import { normalizeDirectorScriptText } from './director-script-text'
+
+/** Nothing leaves the stream open. */
+type Reply = AiStreamEventBody | (() => AiStreamEventBody) | undefined
+
+const done = (content: string, more = {}): AiStreamEventBody => ({
+  type: 'done',
+  content,
+  result: { content, ...more },
+  meta: {} as AiRunRecord,
+})
+const FAILURE: AiStreamEventBody = { type: 'error', error: '上游返回 503' }
+const ORDER = { skill: { id: 'director' }, modelKey: 'm1', userPrompt: '求'.repeat(5000) }
+
+// Each conversion looks at the stored text again after a moment.
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+async function untilDone<Result>(work: Promise<Result>): Promise<Result> {
+  let isDone = false
+  const settled = work.finally(() => (isDone = true))
+  settled.catch(() => undefined)
+  while (!isDone) await vi.advanceTimersByTimeAsync(100)
+  return settled
+}
+
+/** A short drama with the episodes c1, c2 … of these texts, whose host ends each stream with the next reply. */
+async function openDrama(texts: string[], replies: Reply[]) {
+  const chapters = texts.map((text, index) => ({
+    id: `c${index + 1}`,
+    title: `第${index + 1}集`,
+    content: text && `<p>${text}</p>`,
+  }))
+  const projects = [aProject({ projectKind: 'short-drama', projectSkills: [] })]
+  const requests: AiTaskPayload[] = []
+  const { store, host, bridge } = await startStore(aPayload({ chapters }, { projects, selectedProjectId: 'p1' }), {
+    async startAiAgentStream(request) {
+      const streamId = `stream-${requests.push(request)}`
+      const reply = replies.shift()
+      const event = typeof reply === 'function' ? reply() : reply
+      if (event) bridge.emit('onAiStreamEvent', { streamId, ...event })
+      return { success: true, result: { streamId } }
+    },
+  })
+  const convert = (chapterId: string, signal?: AbortSignal) =>
+    untilDone(convertToDirectorScript(store, { projectId: 'p1', chapterId, ...ORDER }, signal))
+  return { store, host, requests, convert, stored: (id: string) => host.chapter('p1', id)?.content }
+}
+
+test.each([
+  ['（推门而入）你怎么来了', '（推门而入）\n\n你怎么来了'],
+  ['林晚（压低声音）：走。\n他笑了（苦笑）。', '林晚（压低声音）：走。\n他笑了（苦笑）。'],
+  ['△林晚（25岁）推开铁门。', '△林晚（25岁）推开铁门。'],
+  ['一  \n\n\n\n二 ', '一\n\n二'],
+])('reads the reply %j', (reply, text) => expect(normalizeDirectorScriptText(reply)).toBe(text))
+
+test('an episode is rewritten from its text and the end of the one before, and is locked meanwhile', async () => {
+  const drama = await openDrama(
+    ['头'.repeat(3800) + '尾'.repeat(1200), '旧稿'],
+    [
+      () => {
+        expect(isBecomingDirectorScript('p1', 'c2')).toBe(true)
+        return done('（推门）新稿')
+      },
+    ],
+  )
+  expect(await drama.convert('c2')).toMatchObject({ script: '（推门）\n\n新稿' })
+  expect(drama.requests[0]).toMatchObject({
+    task: 'short-drama-director-script',
+    skillExecutionPolicy: { mode: 'required', requiredSkillIds: ['director'] },
+    settings: { model: 'm1', modelSelectionMode: 'manual' },
+    context: {
+      chapterIndex: 2,
+      chapterContentSnapshot: '旧稿',
+      previousEpisodeEnding: '尾'.repeat(1200),
+      userPrompt: '求'.repeat(4000),
+      projectSkills: [{ id: 'director', enabled: true }],
+    },
+  })
+  expect(drama.stored('c2')).toBe('<p>（推门）</p><p></p><p>新稿</p>')
+  expect(drama.store.getChapterVersions('c2')).toMatchObject([{ content: '<p>旧稿</p>' }])
+  expect(isBecomingDirectorScript('p1', 'c2')).toBe(false)
+})
+
+test.each<[string, Reply, string]>([
+  ['is cut off', done('写了一半', { truncated: true }), '导演剧本未完整返回，原正文未覆盖。'],
+  ['is empty', done(' '), '导演剧本返回为空。'],
+  ['is a failure', FAILURE, '上游返回 503'],
+])('a reply that %s leaves the episode as it was', async (_, reply, reason) => {
+  const drama = await openDrama(['旧稿'], [reply])
+  await expect(drama.convert('c1')).rejects.toThrow(reason)
+  expect(drama.stored('c1')).toBe('<p>旧稿</p>')
+  expect(isBecomingDirectorScript('p1', 'c1')).toBe(false)
+})
+
+test('a text that was changed meanwhile is not written over', async () => {
+  const drama = await openDrama(
+    ['旧稿'],
+    [
+      () => {
+        drama.store.updateChapter('c1', { content: '<p>作者改过</p>' })
+        return done('新稿')
+      },
+    ],
+  )
+  await expect(drama.convert('c1')).rejects.toThrow('导演剧本没有写入')
+  expect(drama.stored('c1')).toBe('<p>作者改过</p>')
+})
+
+test('a late write of the old text does not undo the script', async () => {
+  const drama = await openDrama(['旧稿'], [done('新稿')])
+  const conversion = drama.convert('c1')
+  await vi.waitUntil(() => drama.stored('c1') === '<p>新稿</p>')
+  drama.store.updateChapter('c1', { content: '<p>旧稿</p>' })
+  await conversion
+  expect(drama.stored('c1')).toBe('<p>新稿</p>')
+})
+
+const message = { success: vi.fn(), warning: vi.fn() }
+const toLines = ({ requests }: { requests: AiTaskPayload[] }) =>
+  requests.map(({ context }) => `${context.chapterId}<${context.previousEpisodeEnding}`)
+
+test('a batch converts neighbours one after the other, goes on after a failure, and tells the counts', async () => {
+  const drama = await openDrama(['一', '二', '三', '', '五'], [done('新一'), FAILURE, done('新三')])
+  const chapters = ['c3', 'c1', 'c2', 'c1', 'c4'].map((id) => ({ id, title: id }))
+  const summary = await untilDone(runDirectorScriptBatch(drama.store, message, { ...ORDER, chapters }))
+  expect(toLines(drama)).toEqual(['c1<', 'c2<新一', 'c3<二'])
+  expect(summary).toMatchObject({ total: 4, success: 2, failed: 1, skipped: 1, errors: [{ chapterId: 'c2' }] })
+  expect(message.warning).toHaveBeenCalledWith('导演剧本转化完成：成功 2 集，失败 1 集，跳过 1 集。')
+})
+
+test('episodes apart run side by side; after a cancel none begins and none is written', async () => {
+  const drama = await openDrama(['一', '二', '三', '四'], [])
+  const chapters = ['c1', 'c2', 'c4'].map((id) => ({ id, title: id }))
+  const batch = runDirectorScriptBatch(drama.store, message, { ...ORDER, chapters })
+  await vi.waitUntil(() => drama.requests.length === 2)
+  const [task] = drama.store.runningAiTasks.filter(({ progress }) => progress)
+  drama.store.cancelAiTask(task?.key ?? '')
+  expect(await untilDone(batch)).toMatchObject({ success: 0, failed: 0, canceled: true })
+  expect(toLines(drama)).toEqual(['c1<', 'c4<三'])
+  expect(drama.store.recentAiTasks.map(({ stage }) => stage)).toEqual(['canceled', 'canceled', 'canceled'])
+  expect(drama.stored('c1')).toBe('<p>一</p>')
+})

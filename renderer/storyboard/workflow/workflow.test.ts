@@ -1,0 +1,67 @@
+import { runScreenplayTask } from '@renderer/review/screenplay/task'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { runScreenplayWorkflow, type WorkflowInput } from './run'
+import type { WorkflowStage } from './stages'
+
+vi.mock('@renderer/review/screenplay/task')
+const task = vi.mocked(runScreenplayTask)
+beforeEach(() => void task.mockReset())
+
+async function run(mode: WorkflowInput['mode'], more: Partial<WorkflowInput> = {}) {
+  let stages: readonly WorkflowStage[] = []
+  const runFineStoryboard = vi.fn(async () => {})
+  const outcome = await runScreenplayWorkflow({
+    workflowRunId: 'r1',
+    mode,
+    projectId: 'p1',
+    chapterId: 'c1',
+    chapterTitle: '第1集',
+    sourceText: '原稿',
+    userPrompt: '',
+    settings: {},
+    onStages: (next) => (stages = next),
+    waitForHumanGate: async () => true,
+    runFineStoryboard,
+    ...more,
+  }).catch((error: Error) => error.message)
+  const statuses = Object.fromEntries(stages.map(({ id, status }) => [id, status]))
+  return { outcome, statuses, runFineStoryboard, kept: localStorage.getItem('vane-screenplay-workflow:p1:c1') }
+}
+
+test('a new screenplay is what the reviews read and the storyboard is made from', async () => {
+  task.mockResolvedValue({ draftText: ' 新稿 ' } as never)
+  const { outcome, statuses, runFineStoryboard } = await run('full-screenplay')
+  expect(task.mock.calls.map(([, { skillId, sourceText }]) => `${skillId}:${sourceText}`)).toEqual([
+    'screenplay-project-bible-v1:原稿',
+    'screenplay-writer-v1:原稿',
+    'screenplay-doctor-v1:新稿',
+    'screenplay-dialogue-diagnostic-v1:新稿',
+  ])
+  expect(runFineStoryboard).toHaveBeenCalledWith('新稿')
+  expect([outcome, new Set(Object.values(statuses))]).toEqual([true, new Set(['completed'])])
+})
+
+test('a pause at the gate is an end like any other, without a storyboard', async () => {
+  task.mockResolvedValue({} as never)
+  const { outcome, statuses, runFineStoryboard, kept } = await run('review-then-fine', {
+    waitForHumanGate: async () => false,
+  })
+  expect([outcome, statuses['fine-storyboard'], runFineStoryboard.mock.calls]).toEqual([false, 'skipped', []])
+  expect(kept).toContain('用户选择暂停；正式剧本未修改')
+})
+
+test('only the review that failed is marked so, and the other one is open again', async () => {
+  task.mockImplementation((_, { specialty }) =>
+    specialty === 'dialogue-diagnostic' ? Promise.reject(new Error('线路中断')) : new Promise(() => {}),
+  )
+  const { outcome, statuses } = await run('review-then-fine')
+  expect([outcome, statuses]).toEqual([
+    '线路中断',
+    {
+      'script-doctor': 'pending',
+      'dialogue-diagnostic': 'failed',
+      'human-gate': 'pending',
+      'fine-storyboard': 'pending',
+    },
+  ])
+})
