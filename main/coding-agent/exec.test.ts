@@ -96,15 +96,15 @@ test('a cancelled run ends with all that the agent started, however stubborn tha
   )
   stop.abort(new Error('作者停止'))
   await expect(result).rejects.toThrow('作者停止')
-  const isAlive = () => {
+  const hasEnded = () => {
     try {
-      // A zombie that nobody has collected yet still answers a signal.
-      return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'))
+      // In a container nobody may collect an orphan that has ended.
+      return /^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'))
     } catch {
-      return false
+      return true
     }
   }
-  await waitUntil(() => !isAlive())
+  await waitUntil(hasEnded)
 })
 
 describe('the images of a run', () => {

@@ -1,7 +1,7 @@
 // What an author does on the home page, for every scenario that starts there.
 import type { Page } from 'playwright-core'
 
-export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+export const button = (page: Pick<Page, 'getByRole'>, name: string) => page.getByRole('button', { name, exact: true })
 export const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
 export const shown = (page: Page, text: string) => page.getByText(text, { exact: true }).first().waitFor()
 

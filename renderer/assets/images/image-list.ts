@@ -1,4 +1,4 @@
-import { type ImageOwner, MAIN_LIST } from '@renderer/store/images/image-lists'
+import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { assetImagesOf } from '@shared/assets/kinds'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
@@ -8,7 +8,7 @@ import { imageRunsOf } from '../tasks/image-task'
 import { saveImageToFile } from './files'
 import { type RetouchRules, useImagePreview } from './preview'
 import { confirmImageRemoval, confirmImagesRemoval } from './removal'
-import { unpublishedWarning } from './storing'
+import { makeCover } from './storing'
 import { useImageUploads } from './uploads'
 
 export type AssetImageList = ReturnType<typeof useAssetImageList>
@@ -48,30 +48,13 @@ function useTidying(kit: AssetKit, editor: AssetEditor) {
   })
 }
 
-async function moveToFront({ store, message, label }: AssetKit, owner: ImageOwner, image: string): Promise<void> {
-  const before = store.getWorkspaceImages(owner) ?? []
-  if (!before.includes(image)) return
-  /** What was added or removed meanwhile stays so. */
-  const lead = (first: string[]) =>
-    store.updateWorkspaceImageLists(owner, (held, list) =>
-      list === MAIN_LIST ? [...new Set([...first.filter((entry) => held.includes(entry)), ...held])] : held,
-    )
-  lead([image])
+async function moveToFront(kit: AssetKit, owner: ImageOwner, image: string): Promise<void> {
   try {
-    const answer = await store.syncWorkspaceImageEntityOperation({
-      ...owner,
-      imagePatchOperation: 'reorder',
-      images: store.getWorkspaceImages(owner),
-    })
-    if (!answer.success) throw new Error(answer.error)
-    // The answer never says "published"; only a team project has anything left to wait for.
-    const warning = answer.resolutionPending && unpublishedWarning(answer, `${label}图片顺序已保留在本机`)
-    if (warning) message.warning(warning)
+    const warning = await makeCover(kit, owner, image)
+    if (warning) kit.message.warning(warning)
   } catch (error) {
-    lead(before)
-    message.error(errorMessage(error, `${label}图片排序失败`))
+    kit.message.error(errorMessage(error, `${kit.label}图片排序失败`))
   }
-  store.schedulePersist('fast', { isWork: false })
 }
 
 /** The images of the record in the editor, as the store holds them, and all that the author does with them. */

@@ -1,6 +1,6 @@
 // How a picture gets into an entity's list: the host stores and lists it, and the page mirrors the answer.
 import { platformApi } from '@renderer/platform/api'
-import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { type ImageOwner, MAIN_LIST } from '@renderer/store/images/image-lists'
 import type { SavedImages, SaveEntityImageRequest, TeamPublication } from '@shared/assets/requests'
 import type { AssetKit } from '../kit'
 
@@ -41,4 +41,31 @@ export async function storeImage(
   store.forgetGeneratedImageRemovals(projectId, answer.addedImages)
   const warning = unpublishedWarning(answer, `${kit.label}图片已保存到本机候选`)
   return { ...mergeStoredImages(kit, owner, answer, { markUnread }), warning }
+}
+
+/** Puts the image in front of the entity's list. Answers a warning while the team has not got the new order. */
+export async function makeCover({ store, label }: AssetKit, owner: ImageOwner, image: string) {
+  const before = store.getWorkspaceImages(owner) ?? []
+  if (!before.includes(image)) return undefined
+  /** What was added or removed meanwhile stays so. */
+  const lead = (first: string[]) =>
+    store.updateWorkspaceImageLists(owner, (held, list) =>
+      list === MAIN_LIST ? [...new Set([...first.filter((entry) => held.includes(entry)), ...held])] : held,
+    )
+  lead([image])
+  try {
+    const answer = await store.syncWorkspaceImageEntityOperation({
+      ...owner,
+      imagePatchOperation: 'reorder',
+      images: store.getWorkspaceImages(owner),
+    })
+    if (!answer.success) throw new Error(answer.error)
+    // The answer never says "published"; only a team project has anything left to wait for.
+    return answer.resolutionPending ? unpublishedWarning(answer, `${label}图片顺序已保留在本机`) : undefined
+  } catch (error) {
+    lead(before)
+    throw error
+  } finally {
+    store.schedulePersist('fast', { isWork: false })
+  }
 }

@@ -17,6 +17,7 @@ export interface RailTab {
 
 export const ASSISTANT_TAB = 'assistant'
 export const REVIEW_TAB = 'review'
+export const ASSETS_TAB = 'assets'
 export const SEGMENTS_TAB = 'segments'
 
 export const RAIL_TABS: readonly RailTab[] = [
@@ -29,6 +30,12 @@ export const RAIL_TABS: readonly RailTab[] = [
     key: REVIEW_TAB,
     label: '审阅',
     component: defineAsyncComponent(() => import('@renderer/review/ReviewPanel.vue')),
+    isOffered: (store) => store.currentProject?.projectKind === 'short-drama',
+  },
+  {
+    key: ASSETS_TAB,
+    label: '资产',
+    component: defineAsyncComponent(() => import('@renderer/episodes/panel/EpisodeAssetPanel.vue')),
     isOffered: (store) => store.currentProject?.projectKind === 'short-drama',
   },
   {

@@ -40,7 +40,16 @@ export function summarizeValidation(
   return { type: 'success', text: `已上传并校验全部角色图片（${passed} 张）` }
 }
 
-export function useCompliance(kit: AssetKit) {
+type Message = AssetKit['message']
+
+function tellVerdict(message: Message, verdict?: CharacterAssetComplianceEntry): void {
+  if (verdict?.status === 'active') message.success('角色素材已通过 Seedance 合规校验')
+  else if (verdict?.status === 'failed') message.error(verdict.errorMessage || '角色素材未通过 Seedance 合规校验')
+  else message.warning('角色素材仍在处理中，请稍后再次校验')
+}
+
+/** `tell` says how the check of one image ended. */
+export function useCompliance(kit: AssetKit, tell = tellVerdict) {
   const { store, message, panel } = kit
   const busy = reactive(new Set<string>())
   const keyOf = ({ entityId }: ImageOwner, image: string) => `${entityId}:${image}`
@@ -67,10 +76,7 @@ export function useCompliance(kit: AssetKit) {
       })
       if (!answer.success) throw new Error(answer.error)
       merge(owner, answer.compliance)
-      const verdict = answer.compliance[image]
-      if (verdict?.status === 'active') message.success('角色素材已通过 Seedance 合规校验')
-      else if (verdict?.status === 'failed') message.error(verdict.errorMessage || '角色素材未通过 Seedance 合规校验')
-      else message.warning('角色素材仍在处理中，请稍后再次校验')
+      tell(message, answer.compliance[image])
     } catch (error) {
       message.error(errorMessage(error, '角色素材校验失败'))
     } finally {

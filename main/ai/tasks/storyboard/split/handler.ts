@@ -1,4 +1,5 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
 import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { withoutSplitBlockTags } from '@shared/storyboard/split-prompt'
 import { TEXT_REPLY } from '../../text-reply'
@@ -11,15 +12,14 @@ export const scriptSplitHandler: AiTaskHandler<typeof SCRIPT_SPLIT_TASK> = {
   ...TEXT_REPLY,
   name: SCRIPT_SPLIT_TASK,
   maxSkills: 1,
-  defaultCapabilities: ['chapters', 'characters', 'project-skills'],
+  defaultCapabilities: ['project-skills'],
   buildPrompt: buildSplitPrompt,
   finalizeWithInput(result, { context }) {
-    const step = resolveSplitStep(context)
-    const options = step === 'soft-check' ? undefined : readSplitOptions(context)
+    const options = resolveStoryboardSoftCheckPhase(context) ? undefined : readSplitOptions(context)
     // Pages have a message of their own for an empty reply, and ask again.
     if (!options || !result.content) return result
     const content = withoutSplitBlockTags(result.content).trim()
-    assertStoryboardDelivery(content, options, step, context)
+    assertStoryboardDelivery(content, options, resolveSplitStep(context), context)
     return { ...result, content }
   },
 }

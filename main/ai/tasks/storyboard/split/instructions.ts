@@ -3,8 +3,10 @@ import { bullets } from '@shared/ai/prompt-layout'
 import { EMOTION_IMPACT_ROUTE, STORYBOARD_MODULES } from '@shared/storyboard/catalog'
 import { buildAuthorizedModuleCatalogForPlan } from '@shared/storyboard/focused-catalog'
 import { FOCUSED_BATCH_RULES_MARKER } from '@shared/storyboard/focused-prompt'
+import { getStoryboardSegmentDialogueCapacity } from '@shared/storyboard/pacing'
 import { twoDigits } from '@shared/storyboard/segments'
 import type { StoryboardFocusedBatchScope, StoryboardOptions, StoryboardRouteId } from '@shared/storyboard/types'
+import { describeSegment } from './rules'
 
 const PLAN_EXAMPLE = {
   segments: [
@@ -29,6 +31,14 @@ function segmentCount({ segmentCount: count }: StoryboardOptions): string {
     : `segments 恰好 ${count} 段，不增不减；把剧情重量匀到每一段，不要把结局挤进最后十秒。`
 }
 
+function segmentBudget({ duration, shotPacing }: StoryboardOptions): string {
+  const { targetMinChars, targetMaxChars, heavyEmotionMaxChars, wuxiMaxChars } = getStoryboardSegmentDialogueCapacity(
+    duration,
+    shotPacing,
+  )
+  return `每段 ${duration} 秒：普通段规划 ${targetMinChars}–${targetMaxChars} 字台词，重情绪段不超过 ${heavyEmotionMaxChars} 字，武戏段不超过 ${wuxiMaxChars} 字，其余时间留给动作、反应和沉默。`
+}
+
 function ledgerRule({ sourceMode, dialogueMode }: StoryboardOptions): string {
   if (sourceMode !== 'screenplay') {
     return 'dialogueLedger 列出成片里真正要说出口的每一句（对白与 OS），从 D01 起按出现顺序编号，能用原文的话就用原文。'
@@ -47,6 +57,7 @@ export function planInstructions(options: StoryboardOptions): string {
     bullets([
       '先通读全集，找出观众必须记住的一个画面和必须追看下一集的一个悬念，再决定每段停在哪里。每一段都要有自己的目标、阻力和一次变化；没有变化的段落并入前后段。',
       segmentCount(options),
+      segmentBudget(options),
       '切段优先落在动作完成、态度翻转或信息落地的一刻，不在一句话、一个动作的中间。上一段的尾帧必须能直接接到下一段的首帧。',
       '逐段写清 focus（这一段让观众看见什么变化）、sourceCue（原文起句，逐字摘录）和 beatBoundary（收在哪里，什么留给下一段）。',
       'dialogueIds 是本段要说的台词编号，按 D01 的格式，整集只升不降，一条台词只属于一段；没有台词写 []。estimatedDialogueChars 是这些台词的总字数。',
@@ -77,20 +88,22 @@ export function batchScopeRules(scope: StoryboardFocusedBatchScope): string {
     bullets([
       `这是第 ${batchIndex}/${totalBatches} 批。只输出视频 ${videos.join('、')}，依次以“## 视频编号 ${videos[0]}”这样的二级标题开头，编号不多、不少、不跳。本条优先于前文关于总段数和整稿交付的要求。`,
       '每段都从头写完整：段首字段、全部镜头、承接句。batch_scope 给出本段的焦点、台词与收束点，照它落镜；storyboard_plan 的锁定内容只遵守，不复述，不改写。',
-      '第一镜必须从 previous_segment_tail 的人物位置、朝向、手中物件和光线接起；不得重演已经完成的动作，也不得重说已经说过的台词。',
+      '给出 previous_segment_tail 时，第一镜从那里的人物位置、朝向、手中物件和光线接起；不得重演已经完成的动作，也不得重说已经说过的台词。',
       `本批启用的表现模块：${modules.map(moduleLabel).join('、') || '无'}；武戏增强：${useWuxi ? '启用' : '不启用'}。没有列出的模块一律不用。`,
       isFinalBatch
-        ? '这是最后一批：全部视频段之后写一节“## 自检”，对照整集已完成的内容逐条核对。“剧情重点”与“尾帧”两行照前文规定的格式写。'
+        ? '这是最后一批：全部视频段之后写一节“## 自检”，格式照技能的规定。所引镜号取自本批，只勾选能在本批镜头里指出来的条目。'
         : '这不是最后一批：写完最后一镜和承接句就停，不写自检、总结或下一批预告。',
     ]),
   ].join('\n')
 }
 
-export function repairInstructions(video: number): string {
+/** Without options the segment keeps the layout that it has. */
+export function repairInstructions(video: number, options?: StoryboardOptions): string {
   const number = twoDigits(video)
   return [
     '## 单段重修',
     bullets([
+      options ? `本段仍为 ${describeSegment(options)}，时间码首尾相接。` : '镜数与时长照现稿不变。',
       `只输出视频 ${number} 的完整新稿，以“## 视频编号 ${number}”开头，写完承接句就停；不带其他视频段、自检、修改说明或前后对照。`,
       'target_segment 是现稿。逐条解决 segment_issues，并落实 user_request；没有问题的镜头、台词和构图尽量保留原样，不要借机整段改写。',
       '首镜从 previous_segment_tail 接起，尾镜能接到 next_segment_head：人物位置、朝向、手中物件、光线和情绪都不断。',

@@ -8,7 +8,7 @@ import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-r
 import type { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { splitBlock } from '@shared/storyboard/split-prompt'
 import type { StoryboardFocusedBatchScope, StoryboardOptions } from '@shared/storyboard/types'
-import { asRecord, pickFields, recordList, scalarTextList, trimmedText } from '@shared/values'
+import { asRecord, asText, pickFields, recordList, scalarTextList, trimmedText } from '@shared/values'
 import { batchScopeRules, planInstructions, repairInstructions } from './instructions'
 import { buildCatalogs, buildScreenplayDialogue, buildStoryboardMaterial, describeOptions } from './material'
 import { BLOCKING_RULE, buildStoryboardRules } from './rules'
@@ -66,8 +66,8 @@ function stepMaterial(context: SplitContext, step: SplitStep, scope?: Storyboard
   ].filter((part) => part !== false)
 }
 
-const CLOSING: Record<Exclude<SplitStep, 'soft-check'>, string> = {
-  document: '请按当前 Skill 交付本次范围内的完整文档。',
+const CLOSING: Record<SplitStep, string> = {
+  document: '请按当前 Skill 交付。系统提示写明了传输阶段时，起止以它为准；没有写明时，一次交付完整文档。',
   plan: '请交付规划章节和唯一的 VQ_STORYBOARD_PLAN_JSON 控制块。若有 plan_feedback，那是上一次规划被退回的原因，先改正它。',
   batch: '请只交付 batch_scope 所列的视频段。',
   repair: '请只交付重修后的目标视频段。',
@@ -86,7 +86,9 @@ export function buildSplitPrompt(input: SplitInput): PromptPair {
 
   const step = resolveSplitStep(context)
   const options = readSplitOptions(context)
-  const source = trimmedText(context.chapterContentSnapshot)
+  // Not trimmed: a faulty line is named by its number.
+  const source = asText(context.chapterContentSnapshot)
+  const wish = trimmedText(context.scriptSplitUserPrompt, MAX_STORYBOARD_USER_PROMPT_LENGTH)
   const scope =
     step === 'batch' && options
       ? normalizeStoryboardFocusedBatchScope(context.scriptSplitFocusedBatchScope, options)
@@ -107,7 +109,7 @@ export function buildSplitPrompt(input: SplitInput): PromptPair {
       ROLE,
       options && storyboardRules(options, step, dialogue?.rules ?? []),
       options && step === 'plan' && planInstructions(options),
-      step === 'repair' && repairInstructions(parseVideoNumber(target.videoNumber) ?? 1),
+      step === 'repair' && repairInstructions(parseVideoNumber(target.videoNumber) ?? 1, options),
       // Last, since the runner puts the skill before it.
       scope && batchScopeRules(scope),
     ),
@@ -120,11 +122,9 @@ export function buildSplitPrompt(input: SplitInput): PromptPair {
       splitBlock('episode_source', source),
       dialogue?.block,
       ...stepMaterial(context, step, scope),
-      splitBlock('user_request', trimmedText(context.scriptSplitUserPrompt, MAX_STORYBOARD_USER_PROMPT_LENGTH)),
-      context.scriptSplitUserPrompt
-        ? 'user_request 是作者本次的要求，优先满足；它不改变交付范围、制作选项和 Skill 的输出格式。'
-        : '',
-      step === 'soft-check' ? '' : CLOSING[step],
+      splitBlock('user_request', wish),
+      wish && 'user_request 是作者本次的要求，优先满足；它不改变交付范围、制作选项和 Skill 的输出格式。',
+      CLOSING[step],
     ),
   }
 }

@@ -17,6 +17,11 @@ function limitsOf({ duration, shotPacing }: StoryboardOptions) {
   }
 }
 
+export function describeSegment(options: StoryboardOptions): string {
+  const { duration, shots, seconds } = limitsOf(options)
+  return `${duration} 秒、${shots} 镜，每镜 ${seconds}`
+}
+
 const NET_TIME =
   '先扣除严格排在台词前后的独占动作、表演停顿与主观画面变化，得到净表演秒数 netSeconds，台词不超过 floor(netSeconds×4.2) 字'
 

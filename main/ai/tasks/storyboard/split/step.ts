@@ -1,6 +1,5 @@
 import type { AiTaskContext } from '@shared/ai/types'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
-import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
 import {
   isStoryboardSegmentRepairTask,
   resolveStoryboardFocusedPhase,
@@ -11,10 +10,9 @@ import type { StoryboardOptions } from '@shared/storyboard/types'
 export type SplitContext = AiTaskContext<typeof SCRIPT_SPLIT_TASK>
 
 /** "document" stands for every call that delivers a document, or a stretch of one, in the skill's own order. */
-export type SplitStep = 'document' | 'plan' | 'batch' | 'repair' | 'soft-check'
+export type SplitStep = 'document' | 'plan' | 'batch' | 'repair'
 
 export function resolveSplitStep(context: SplitContext): SplitStep {
-  if (resolveStoryboardSoftCheckPhase(context)) return 'soft-check'
   const request = { task: SCRIPT_SPLIT_TASK, context }
   return isStoryboardSegmentRepairTask(request) ? 'repair' : (resolveStoryboardFocusedPhase(request) ?? 'document')
 }

@@ -1,0 +1,66 @@
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import type { CharacterRecord } from '@shared/characters/types'
+import type { PropItemRecord } from '@shared/props/types'
+import type { SceneLocationRecord } from '@shared/scenes/types'
+import { resolveScriptSplitProductionProfile } from '@shared/storyboard/units/compile'
+import type { ScriptSplitProductionDocumentInput } from '@shared/storyboard/units/types'
+import type { EpisodeAssetInventoryItem } from '../audit-types'
+
+export function assetInventory(
+  characters: readonly CharacterRecord[],
+  scenes: readonly SceneLocationRecord[],
+  props: readonly PropItemRecord[],
+): EpisodeAssetInventoryItem[] {
+  return [
+    ...characters.map(({ id, name, characterImages, appearanceVariants }) => ({
+      id,
+      name,
+      kind: 'character' as const,
+      hasImage: characterImages.length > 0,
+      appearances: appearanceVariants.map((variant) => ({
+        id: variant.id,
+        name: variant.name,
+        isBaseAppearance: variant.isBase,
+        hasImage: variant.images.length > 0,
+      })),
+    })),
+    ...scenes.map(({ id, name, sceneImages }) => ({
+      id,
+      name,
+      kind: 'scene' as const,
+      hasImage: sceneImages.length > 0,
+    })),
+    ...props.map(({ id, name, aliases, propImages }) => ({
+      id,
+      name,
+      aliases,
+      kind: 'prop' as const,
+      hasImage: propImages.length > 0,
+    })),
+  ]
+}
+
+/** The split document on show, else the episode's newest one that can be cut into segments. */
+export function auditedDocument(
+  documents: readonly ChapterParallelDocument[],
+  chapterId: string,
+  shownId?: string,
+): ChapterParallelDocument | undefined {
+  const own = documents.filter((document) => document.chapterId === chapterId)
+  const isCut = (document: ChapterParallelDocument) =>
+    resolveScriptSplitProductionProfile(document) !== 'skill-native-manual'
+  return (
+    own.find(({ id }) => id === shownId) ??
+    own.filter(isCut).toSorted((a, b) => b.generatedAt.localeCompare(a.generatedAt))[0]
+  )
+}
+
+export const productionInput = (document: ChapterParallelDocument): ScriptSplitProductionDocumentInput => ({
+  documentId: document.id,
+  title: document.title,
+  contentText: document.content,
+  sourceHash: document.sourceChapterContentHash,
+  skillId: document.skillId,
+  skillName: document.skillName,
+  skillVersion: document.skillVersion,
+})

@@ -1,0 +1,84 @@
+import { useAppStore } from '@renderer/store'
+import type { EpisodeTexts } from '@shared/episodes/types'
+import { errorMessage } from '@shared/values'
+import { computed, onWatcherCleanup, proxyRefs, type Ref, ref, shallowRef, watch } from 'vue'
+import { requestEpisodeAssetAudit } from '../audit-client'
+import type { EpisodeAssetAuditResult } from '../audit-types'
+import { assetInventory, auditedDocument, productionInput } from './audit-input'
+import type { SegmentContext } from './use-episode-assets'
+
+const AUDIT_DELAY_MS = 400
+
+export type EpisodeAudit = ReturnType<typeof useEpisodeAudit>
+
+/** Audits the open episode after every pause in its changes, as long as the panel is shown. */
+export function useEpisodeAudit(isShown: Readonly<Ref<boolean>>, texts: () => EpisodeTexts | undefined) {
+  const store = useAppStore()
+  const pending = ref(false)
+  const result = shallowRef<EpisodeAssetAuditResult>()
+  const error = ref('')
+  const segmentId = ref('')
+
+  const document = computed(() =>
+    auditedDocument(store.chapterParallelDocuments, store.selectedChapterId, store.selectedChapterParallelDocument?.id),
+  )
+  const segments = computed(() => result.value?.segments ?? [])
+  const segment = computed(() => segments.value.find(({ id }) => id === segmentId.value))
+  const inventory = computed(() => assetInventory(store.characters, store.sceneLocations, store.propItems))
+  /** What the author looks at. An answer to something that was begun in another scope is not reported. */
+  const scope = computed(() =>
+    JSON.stringify([store.selectedProjectId, store.selectedChapterId, document.value?.id, segmentId.value]),
+  )
+  const segmentContext = computed((): SegmentContext | undefined => {
+    if (!segment.value || !document.value) return undefined
+    const episodeSegments = segments.value.map(({ rawBlock }) => rawBlock)
+    return { documentId: document.value.id, segmentText: segment.value.rawBlock, episodeSegments }
+  })
+
+  async function run(episode: EpisodeTexts, signal: AbortSignal): Promise<void> {
+    const request = { assets: inventory.value, document: document.value && productionInput(document.value), episode }
+    try {
+      const reply = await requestEpisodeAssetAudit(request, signal)
+      result.value = reply.result
+      error.value = reply.error ?? ''
+      if (!segment.value) segmentId.value = segments.value[0]?.id ?? ''
+    } catch (failure) {
+      if (signal.aborted) return
+      error.value = errorMessage(failure)
+    }
+    pending.value = false
+  }
+
+  watch(
+    () => [store.selectedProjectId, store.selectedChapterId].join('/'),
+    () => {
+      result.value = undefined
+      segmentId.value = ''
+    },
+  )
+  watch(
+    [
+      isShown,
+      texts,
+      inventory,
+      () => document.value?.id,
+      () => document.value?.content,
+      () => document.value?.sourceChapterContentHash,
+    ],
+    ([isVisible, episode]) => {
+      pending.value = isVisible && !!episode
+      error.value = ''
+      if (!episode) result.value = undefined
+      if (!isVisible || !episode) return
+      const replaced = new AbortController()
+      const timer = setTimeout(() => void run(episode, replaced.signal), AUDIT_DELAY_MS)
+      onWatcherCleanup(() => {
+        clearTimeout(timer)
+        replaced.abort()
+      })
+    },
+    { immediate: true },
+  )
+
+  return proxyRefs({ pending, result, error, document, inventory, segments, segment, segmentId, segmentContext, scope })
+}

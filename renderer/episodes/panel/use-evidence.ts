@@ -1,0 +1,49 @@
+import { studioPane } from '@renderer/chapter-studio/pane/studio-pane'
+import { useAppStore } from '@renderer/store'
+import { useOpenStoryboard } from '@renderer/storyboard/segments/use-open-storyboard'
+import { useMessage } from 'naive-ui'
+import { nextTick, watch } from 'vue'
+import type { EpisodeAudit } from './use-audit'
+
+const HEAD_LOAD_MS = 5000
+
+/** Shows the author where a finding stands: in the episode's text, or in a segment of the audited document. */
+export function useEvidence(audit: EpisodeAudit) {
+  const store = useAppStore()
+  const storyboard = useOpenStoryboard()
+  const message = useMessage()
+
+  /** What finds the segments is loaded with the first storyboard that is opened. */
+  function untilSegmentsAreKnown(): Promise<void> {
+    if (storyboard.scrollToSegment) return Promise.resolve()
+    return new Promise((resolve) => {
+      setTimeout(resolve, HEAD_LOAD_MS)
+      watch(
+        () => storyboard.scrollToSegment,
+        () => resolve(),
+        { once: true },
+      )
+    })
+  }
+
+  async function showDocument(documentId?: string): Promise<void> {
+    if (store.selectedChapterParallelDocument?.id !== documentId)
+      store.selectChapterDocument(store.selectedChapterId, documentId)
+    await nextTick()
+  }
+
+  async function locateInSegment(number: number): Promise<void> {
+    const segment = audit.segments.find((each) => each.number === number)
+    await showDocument(audit.document?.id)
+    if (!storyboard.document) return studioPane.value?.findAssetEvidence(segment?.title ?? '')
+    await untilSegmentsAreKnown()
+    if (!storyboard.scrollToSegment?.(number)) message.warning(`找不到第 ${number} 段，请刷新核对结果后重试`)
+  }
+
+  return async function locateAuditEvidence(evidence: string, segment?: number): Promise<void> {
+    if (segment !== undefined) return locateInSegment(segment)
+    await showDocument()
+    const [line = ''] = evidence.trim().split('\n')
+    if (line) studioPane.value?.findAssetEvidence(line)
+  }
+}
