@@ -41,6 +41,7 @@ import {
   scheduleCloudSync,
 } from './not-yet'
 import { createProjectFiles } from './projects/service'
+import { startReferenceLibrary } from './reference-library/start'
 import { startReviewStore } from './review/start'
 import { startSkills } from './skills/start'
 import { registerStorageIpc } from './storage/channels'
@@ -197,5 +198,15 @@ export function wireServices(host: Host): void {
   host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))
   host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))
   host.lifecycle.add('characters', startCharacterChecks({ ...host, workspace, cloudFetch: cloud.duskmereCloudFetch }))
+  host.lifecycle.add(
+    'reference-library',
+    startReferenceLibrary({
+      channels: host.channels,
+      dialogs: host.desktop.dialogs,
+      workspace,
+      model,
+      indexReferenceNovel: knowledge.indexReferenceNovel,
+    }),
+  )
   host.lifecycle.add('decomposition', startDecomposition({ channels: host.channels, workspace, cloud, log: aiLog }))
 }

@@ -15,7 +15,12 @@ import { type Delivery, importFiles } from './staging'
 
 type Workspace = Pick<
   WorkspaceStore,
-  'dataDirectory' | 'ensureWorkspaceDb' | 'getLatestWorkspaceSnapshot' | 'readProject' | 'rewriteWorkspace'
+  | 'dataDirectory'
+  | 'ensureWorkspaceDb'
+  | 'getLatestWorkspaceSnapshot'
+  | 'readProject'
+  | 'referenceTexts'
+  | 'rewriteWorkspace'
 >
 
 export interface ArchiveImport {
@@ -47,7 +52,7 @@ async function readTarget(workspace: Workspace, requestedId: string) {
 
 /** Outside the target's own folder, no file is ever replaced. */
 function planDeliveries(
-  dataDirectory: string,
+  { dataDirectory, referenceTexts }: Workspace,
   archive: ArchiveFile,
   content: RemappedArchive,
   selected: ModuleSelection,
@@ -56,6 +61,7 @@ function planDeliveries(
   for (const { id } of selected.has('referenceNovelAssets') ? content.referenceWorks : []) {
     const entry = referenceTextEntry(id)
     if (!archive.sizes.has(entry)) continue
+    referenceTexts.expectRecord(id)
     deliveries.push({ entry, destination: referenceNovelPath(dataDirectory, id), replaces: false })
   }
   for (const entry of archive.sizes.keys()) {
@@ -81,7 +87,7 @@ export function importProjectArchive(
     const held = mode === 'overwrite-project' ? await readTarget(workspace, request.targetProjectId) : undefined
     const projectId = held?.project.id ?? uniqueId('project')
     const content = remapArchiveContent(records, projectId, selected, held)
-    const deliveries = planDeliveries(dataDirectory, archive, content, selected)
+    const deliveries = planDeliveries(workspace, archive, content, selected)
     const place = { dataDirectory, newProjectId: held ? undefined : projectId }
     await importFiles(place, { archive, deliveries, signal }, async () => {
       // Only now, so that the backup holds what was saved during the unpacking.

@@ -18,6 +18,7 @@ function startRun(body: string, signal?: AbortSignal) {
     command: writeFakeCodex(body),
     cwd: folder,
     codexHome: folder,
+    temporaryFolder: folder,
     outputLastMessagePath: join(folder, 'last-message.txt'),
     imagePaths: ['/job/inputs/input-01.png'],
     prompt: '第一集',

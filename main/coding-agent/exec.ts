@@ -18,6 +18,8 @@ export interface CodexExecParams extends StagedCodexArtifacts {
   command: string
   cwd: string
   codexHome: string
+  /** The agent leaves files in the system's own, and complains of a home in there. */
+  temporaryFolder: string
   outputLastMessagePath: string
   prompt: string
   apiToken: string
@@ -40,8 +42,8 @@ export function buildArgs({ outputLastMessagePath, outputSchemaPath, imagePaths 
   ]
 }
 
-/** The agent runs commands of the model, which must not find the studio's own keys in their environment. */
-function agentEnvironment({ env, codexHome, apiToken }: CodexExecParams): NodeJS.ProcessEnv {
+/** The studio's own keys are none of the agent's business. */
+function agentEnvironment({ env, codexHome, temporaryFolder, apiToken }: CodexExecParams): NodeJS.ProcessEnv {
   const foreign = Object.entries(env).filter(([name]) => !name.startsWith('PLOTVANE_'))
   return {
     ...Object.fromEntries(foreign),
@@ -49,6 +51,8 @@ function agentEnvironment({ env, codexHome, apiToken }: CodexExecParams): NodeJS
     CODEX_API_KEY: apiToken,
     OPENAI_API_KEY: '',
     NO_COLOR: '1',
+    TMPDIR: temporaryFolder,
+    ...(IS_WINDOWS && { TEMP: temporaryFolder, TMP: temporaryFolder }),
   }
 }
 

@@ -53,8 +53,8 @@ export function createCodingAgent({ userDataDir, env, cloud, log, artifacts }: C
     )
     const codexHome = join(folder, 'home')
     const cwd = join(folder, 'workspace')
-    await mkdir(codexHome)
-    await mkdir(cwd)
+    const temporaryFolder = join(folder, 'tmp')
+    for (const path of [codexHome, cwd, temporaryFolder]) await mkdir(path)
     const staged = await stageManagedCodexArtifacts(folder, images, outputSchema)
     const instructionsPath = join(folder, 'system-instructions.md')
     await writeJobFile(instructionsPath, systemPrompt)
@@ -73,6 +73,7 @@ export function createCodingAgent({ userDataDir, env, cloud, log, artifacts }: C
       command,
       cwd,
       codexHome,
+      temporaryFolder,
       outputLastMessagePath: join(folder, 'last-message.txt'),
       prompt: userPrompt,
       apiToken: sessionToken,

@@ -2,9 +2,17 @@ import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
 import { expect, it } from 'vitest'
-import { scanSkillDefinitionsUnderRoot } from './loader'
+import { loadSkillDefinitionFromDirectory, scanSkillDefinitionsUnderRoot } from './loader'
 import { loadSkillReferenceFile } from './package-files'
 import { skillText, writeFiles } from './testing'
+
+const ROUTING = JSON.stringify({
+  version: 1,
+  common: [],
+  source: { novel: [], 'screenplay-verbatim': [], 'screenplay-adapted': [] },
+  performance: { native: [], 'q-expression': [], 'abstract-performance': [] },
+  optional: { wuxi: ['fight.md'], 'content-review': [] },
+})
 
 it('finds packages and groups of packages, and leaves out what is deeper or leads outside', async () => {
   const root = writeFiles(temporaryDirectory(), {
@@ -68,4 +76,21 @@ it.each([
   const root = writeFiles(temporaryDirectory(), { 'secret.md': '机密', 's/SKILL.md': '' })
   symlinkSync(join(root, 'secret.md'), join(root, 's/link.md'))
   await expect(loadSkillReferenceFile({ rootDir: join(root, 's') }, path)).rejects.toThrow(message)
+})
+
+it.each<[string, Record<string, string>, string | undefined]>([
+  ['a routing file whose files are there', { 'storyboard-routing.json': ROUTING, 'fight.md': '' }, '1.0.0'],
+  ['one that is missing', { 'storyboard-routing.json': ROUTING }, undefined],
+  ['one outside', { 'storyboard-routing.json': ROUTING.replace('fight.md', '../fight.md') }, undefined],
+  [
+    'an older package',
+    { 'references/wuxi-integration.md': '', 'modules/wuxi-action-director/choreography.md': '' },
+    '1.0.0',
+  ],
+  ['half of it', { 'references/wuxi-integration.md': '' }, undefined],
+])('can direct fights by %s: %s', async (_name, files, version) => {
+  const rootDir = writeFiles(temporaryDirectory(), { 'SKILL.md': '分镜', ...files })
+  const skill = await loadSkillDefinitionFromDirectory({ rootDir, id: 's', scope: 'cloud' })
+  expect(skill).toMatchObject({ referencesCount: Object.keys(files).length })
+  expect(skill?.wuxiIntegrationVersion).toBe(version)
 })

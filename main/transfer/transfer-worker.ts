@@ -3,8 +3,15 @@ import { serveWorker } from '@main/support/workers'
 import { buildBookExportText } from '@shared/transfer/book-text'
 import { buildChapterDocx } from './chapter-docx'
 import { previewChapterText, previewOutlineText } from './previews'
+import { readReferenceSource } from './reference-source'
 
-const operations = { previewChapterText, previewOutlineText, buildBookExportText, buildChapterDocx }
+const operations = {
+  previewChapterText,
+  previewOutlineText,
+  readReferenceSource,
+  buildBookExportText,
+  buildChapterDocx,
+}
 
 export type TransferOperations = typeof operations
 

@@ -1,5 +1,6 @@
 import type { Worker } from 'node:worker_threads'
 import { createAssetFiles } from '@main/asset-files/files'
+import { createReferenceTexts } from '@main/asset-files/reference-texts'
 import type { HostChannels } from '@main/channels/types'
 import { logError } from '@main/support/log-error'
 import { type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
@@ -11,6 +12,8 @@ import { migrateLegacyWorkspaceFile } from './legacy-file'
 import { startPersistenceWorker, WorkspaceMutationWorkerClient } from './mutations/client'
 import { noteMutationsSaved, noteMutationsSent, type PageState, statesOf } from './page-state'
 import { getWorkspaceDbPath } from './paths'
+import { cellText } from './rows/codec'
+import { statement } from './rows/statements'
 import { baseOf, normalizeReceivedPayload } from './snapshot/base'
 import { readAppSettingsRow, type SnapshotWrite, writeWorkspaceSnapshotAttempt } from './snapshot/write'
 import { createWorkspaceSteps, type SavedSnapshot } from './steps'
@@ -37,6 +40,7 @@ export type WorkspaceCore = ReturnType<typeof createWorkspaceCore>
 export function createWorkspaceCore(options: WorkspaceStoreOptions) {
   const { dataDirectory, channels, startWorker = startPersistenceWorker } = options
   const assets = createAssetFiles(dataDirectory)
+  const referenceTexts = createReferenceTexts(dataDirectory)
   const pages = new Map<string, PageState>()
   const steps = createWorkspaceSteps()
   const batches = new Set<Promise<unknown>>()
@@ -116,6 +120,15 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     return { db, writes, payload, previous: base?.payload, explicitDeletes }
   }
 
+  function cleanupOrphanReferenceNovelFiles(db: SqliteDatabase): void {
+    try {
+      const works = statement(db, 'SELECT id FROM reference_works').all()
+      referenceTexts.removeOrphans(new Set(works.map(({ id }) => cellText(id).trim())))
+    } catch (error) {
+      logError('[workspace] reference-novels cleanup failed:', error)
+    }
+  }
+
   /** What fails here must not make a committed save look failed. */
   function announceSaved(saved: SavedSnapshot): void {
     try {
@@ -123,6 +136,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     } catch (error) {
       logError('[workspace] after-save step failed:', error)
     }
+    cleanupOrphanReferenceNovelFiles(saved.db)
     steps.afterSave(saved)
   }
 
@@ -174,6 +188,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     /** Raised whenever the host replaces the workspace under the pages. One that never loaded holds 0. */
     generation: 1,
     assets,
+    referenceTexts,
     database,
     pages,
     steps,

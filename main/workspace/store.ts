@@ -1,4 +1,5 @@
 import type { AssetFiles } from '@main/asset-files/files'
+import type { ReferenceTexts } from '@main/asset-files/reference-texts'
 import { logError } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { withTimeLimit } from '@shared/async/waits'
@@ -35,6 +36,7 @@ export interface ProjectRewriteOptions extends ProjectParts {
 export interface WorkspaceStore {
   readonly dataDirectory: string
   readonly assets: AssetFiles
+  readonly referenceTexts: ReferenceTexts
   /** A subject joins load, save and deletion with `steps.add(name, { … })`. */
   readonly steps: WorkspaceStepList
   readonly withWorkspaceImageMutationLock: WorkspaceImageMutationLock
@@ -162,6 +164,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   return {
     dataDirectory,
     assets: core.assets,
+    referenceTexts: core.referenceTexts,
     steps,
     withWorkspaceImageMutationLock: createWorkspaceImageMutationLock(),
     ensureWorkspaceDb: database.ensure,

@@ -14,6 +14,7 @@ import { extractionEvents, extractionRequests } from './extraction'
 import { feishuEvents, feishuRequests } from './feishu'
 import { imagesEvents, imagesRequests } from './images'
 import { longTextEvents, longTextRequests } from './long-text-decomposition'
+import { referenceLibraryEvents, referenceLibraryRequests } from './reference-library'
 import { reservedRequests } from './reserved'
 import { reviewRequests } from './review'
 import { shellEvents, shellRequests } from './shell'
@@ -43,6 +44,7 @@ export const REQUEST_CHANNELS = {
   ...feishuRequests,
   ...imagesRequests,
   ...longTextRequests,
+  ...referenceLibraryRequests,
   ...reservedRequests,
   ...reviewRequests,
   ...shellRequests,
@@ -68,6 +70,7 @@ export const HOST_EVENTS = {
   ...feishuEvents,
   ...imagesEvents,
   ...longTextEvents,
+  ...referenceLibraryEvents,
   ...shellEvents,
   ...skillsEvents,
   ...storageEvents,

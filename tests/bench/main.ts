@@ -4,6 +4,7 @@ import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
 import { measureDecomposition } from './decomposition'
+import { measureEpisodes } from './episodes'
 import { measureFeishu } from './feishu'
 import { measureLongText } from './long-text'
 import { measurePictures } from './pictures'
@@ -27,6 +28,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   writing: measureWriting,
   assistants: measureAssistants,
   review: measureReview,
+  episodes: measureEpisodes,
   search: measureSearch,
   prose: measureProse,
   archives: measureArchives,

@@ -163,7 +163,8 @@ export async function runAgentTask(
   noteSkillUse(ports, run, prepared, plan, toolCalls)
   if (!plan.preloadsSkills) skills.assertRequiredSkillsLoaded(request, toolCalls)
   if (plan.isDraft && !finalText.trim()) throw blankDraftError(request.task)
-  if (request.task === SCRIPT_SPLIT_TASK && !plan.softCheckPhase) {
+  // Of an empty reply the page itself makes an error, and asks once more.
+  if (request.task === SCRIPT_SPLIT_TASK && !plan.softCheckPhase && finalText.trim()) {
     assertSplitStreamCompleted(outcome, request.context.scriptSplitStoryboardDuration)
     assertSkillProtocolDelivery(finalText)
   }

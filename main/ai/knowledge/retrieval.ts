@@ -4,6 +4,7 @@ import type { AiTaskContext, AiTaskPayload, KnowledgeContext, RetrievedKnowledge
 import { isProjectKnowledgeSource } from '@shared/knowledge/documents'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
+import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
 import { asText, scalarTextList, trimmedList, trimmedText, uniqueBy } from '@shared/values'
 import { buildSelectedReferenceKnowledge } from './references'
 import { buildKnowledgeSnippet, MAX_ITEM_KEYWORDS } from './snippet'
@@ -138,7 +139,9 @@ export function createKnowledgeRetrieval(readDocuments: () => readonly Knowledge
   }
 
   return function retrieveKnowledgeContext({ task, context }: AiTaskPayload): KnowledgeContext {
-    const documents = KNOWLEDGE_RETRIEVAL_TASKS.has(task) ? readDocuments() : undefined
+    // A soft check is shown the storyboard and its source alone.
+    const isShown = KNOWLEDGE_RETRIEVAL_TASKS.has(task) && !resolveStoryboardSoftCheckPhase(context)
+    const documents = isShown ? readDocuments() : undefined
     if (!documents) return { usedKnowledge: [] }
     const projectId = trimmedText(context.projectId)
     const references = buildSelectedReferenceKnowledge(context, documents, projectId)

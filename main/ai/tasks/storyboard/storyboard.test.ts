@@ -11,6 +11,7 @@ import { getTaskHandler } from '../registry'
 import { storyboardHandlers } from './handlers'
 
 const EMOTION = 'short-drama-storyboard-emotion'
+const SPLIT = 'short-drama-script-split'
 const DIRECTOR = 'short-drama-director-script'
 
 const inputOf = (task: AiTaskKind, context: AiTaskContext = {}) =>
@@ -106,5 +107,31 @@ describe('the director script', () => {
     const lines = asText(asRecord(asRecord(await ai.streamEnd()).result).content).split('\n')
     expect(lines.filter((line) => !line.includes('示例'))).toEqual(script)
     expect(lines).toHaveLength(script.length + 2)
+  })
+})
+
+describe('a script split', () => {
+  const context = {
+    chapterContentSnapshot: '林晚推门。周叔不敢看她。',
+    scriptSplitStoryboardDuration: '30',
+    scriptSplitStoryboardSegmentCount: 1,
+  }
+
+  test.each(Object.values(WRITING_LINES))('the sample and its review pass on %s', async (line) => {
+    const settings = { model: line, modelSelectionMode: 'manual' as const }
+    const split = async (more: AiTaskContext) => {
+      const { ai } = await startOffline()
+      await ai.startStream(aTaskRequest(SPLIT, { context: { ...context, ...more }, settings }), 'startAiAgentStream')
+      const end = await ai.streamEnd()
+      expect(end).toMatchObject({ type: 'done' })
+      return 'result' in end ? end.result?.content : undefined
+    }
+    const review = {
+      scriptSplitMode: 'skill-native',
+      scriptSplitPhase: 'storyboard-soft-review',
+      scriptSplitSoftCheckPhase: 'review',
+      scriptSplitSoftCheckOutput: await split({}),
+    }
+    expect(JSON.parse(asText(await split(review)))).toHaveProperty('checks')
   })
 })

@@ -117,7 +117,7 @@ export function assertComplete45SecondStoryboard(
   assertStoryboard45OutlineMatches(outline, videos, '实际交付')
 }
 
-/** The deliveries of a dual document are its two halves. */
+/** A long document that came in two halves is held to the rules as one. */
 function wholeDelivery(content: string, { duration, sourceMode }: StoryboardOptions, context: SplitContext): string {
   const stage = resolveScriptSplitStage(context)
   const isSecondHalf = duration === '45' && sourceMode === 'novel' && stage?.kind === 'dual' && stage.step === 'later'

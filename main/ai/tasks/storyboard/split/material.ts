@@ -144,23 +144,27 @@ export interface DialogueMaterial {
   rules: string[]
 }
 
-/** The spoken lines of a screenplay. `dialogueIds` narrows them to those of one batch. Throws when it cannot be read. */
+/** The spoken lines of a screenplay, or those of one batch. Throws when it cannot be read. */
 export function buildScreenplayDialogue(
   source: string,
   options: StoryboardOptions,
-  dialogueIds: readonly string[] = [],
+  batchIds?: readonly string[],
 ): DialogueMaterial {
   const plan = buildScreenplayStoryboardPlan(source, options)
-  const dialogue = dialogueIds.length ? plan.dialogue.filter(({ id }) => dialogueIds.includes(id)) : plan.dialogue
+  const dialogue = batchIds ? plan.dialogue.filter(({ id }) => batchIds.includes(id)) : plan.dialogue
   const lines = dialogue.map(({ id, speaker, text, charCount }) => ({ id, speaker, text, charCount }))
-  const buckets = dialogueIds.length ? [] : plan.dialogueBuckets
+  const buckets = batchIds ? [] : plan.dialogueBuckets
   const suggestion = buckets.map(({ slices, charCount }, index) => {
     const ids = slices.map(({ id }) => id)
     return `建议分段 ${index + 1}：${ids[0]}–${ids.at(-1)}（${charCount} 字）`
   })
+  const isSilentBatch = batchIds && !lines.length
   const name = plan.dialogueMode === 'verbatim' ? 'screenplay_dialogue_lock' : 'screenplay_dialogue_reference'
   return {
-    block: splitBlock(name, [jsonLines(lines), ...suggestion].filter(Boolean).join('\n')),
+    block: splitBlock(
+      name,
+      isSilentBatch ? '本批没有台词。' : [jsonLines(lines), ...suggestion].filter(Boolean).join('\n'),
+    ),
     rules: buildScreenplayStoryboardRules(plan, options.duration, options.shotPacing),
   }
 }

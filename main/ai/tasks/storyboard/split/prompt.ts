@@ -66,6 +66,12 @@ function stepMaterial(context: SplitContext, step: SplitStep, scope?: Storyboard
   ].filter((part) => part !== false)
 }
 
+/** Nothing unless the plan has allocated the lines. */
+function dialogueIdsOf(scope?: StoryboardFocusedBatchScope): string[] | undefined {
+  const isAllocated = scope?.segments.some(({ dialogueIds }) => dialogueIds)
+  return isAllocated ? scope?.segments.flatMap(({ dialogueIds = [] }) => dialogueIds) : undefined
+}
+
 const CLOSING: Record<SplitStep, string> = {
   document: '请按当前 Skill 交付。系统提示写明了传输阶段时，起止以它为准；没有写明时，一次交付完整文档。',
   plan: '请交付规划章节和唯一的 VQ_STORYBOARD_PLAN_JSON 控制块。若有 plan_feedback，那是上一次规划被退回的原因，先改正它。',
@@ -94,13 +100,7 @@ export function buildSplitPrompt(input: SplitInput): PromptPair {
       ? normalizeStoryboardFocusedBatchScope(context.scriptSplitFocusedBatchScope, options)
       : undefined
   const dialogue =
-    options?.sourceMode === 'screenplay'
-      ? buildScreenplayDialogue(
-          source,
-          options,
-          scope?.segments.flatMap(({ dialogueIds = [] }) => dialogueIds),
-        )
-      : undefined
+    options?.sourceMode === 'screenplay' ? buildScreenplayDialogue(source, options, dialogueIdsOf(scope)) : undefined
   const target = asRecord(context.scriptSplitSegmentRepairTarget)
 
   return {

@@ -171,6 +171,22 @@ describe('the focused route', () => {
   })
 })
 
+it('shows a batch of a screenplay the lines that the plan gave it, and a silent one none', async () => {
+  const script = {
+    chapterContentSnapshot: '林晚：三年了。\n周叔：我没有。',
+    scriptSplitStoryboardSourceMode: 'screenplay',
+  }
+  const linesOf = async (dialogueIds: string[]) => {
+    const scope = batch.scriptSplitFocusedBatchScope
+    const segments = scope.segments.map((planned) => ({ ...planned, dialogueIds }))
+    const given = focused('focused-batch', { scriptSplitFocusedBatchScope: { ...scope, segments } })
+    const { user } = await split(['正文'], { context: { ...novel, ...modules, ...script, ...given } })
+    return readSplitBlock(user, 'screenplay_dialogue_lock')
+  }
+  expect(await linesOf(['D02'])).toBe('{"id":"D02","speaker":"周叔","text":"我没有。","charCount":3}')
+  expect(await linesOf([])).toBe('本批没有台词。')
+})
+
 describe('a delivery', () => {
   const tall = segment(1, threes(15), 45)
   const mended = { ...focused('segment-repair'), scriptSplitSegmentRepairTarget: { videoNumber: 1 } }

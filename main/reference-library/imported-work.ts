@@ -1,0 +1,55 @@
+import type { ReferenceSourceText } from '@main/transfer/reference-source'
+import type { ReferenceWork } from '@shared/knowledge/types'
+import type { ReferenceImportRequest } from '@shared/reference-library/import-types'
+import { choice, nowIso, trimmedText } from '@shared/values'
+
+export const resolvedTitle = ({ preferredTitle }: ReferenceImportRequest, { context }: ReferenceSourceText) =>
+  trimmedText(preferredTitle) || context.title
+
+/** The record of a work whose text is stored, and of which nothing has been taken apart yet. */
+export function buildReferenceWorkFromImportedSource(
+  id: string,
+  request: ReferenceImportRequest,
+  source: ReferenceSourceText,
+): ReferenceWork {
+  const { fileName, fileType, characterCount, chapterCount, topKeywords, excerpt, metrics } = source.context
+  const importedAt = nowIso()
+  return {
+    id,
+    title: resolvedTitle(request, source),
+    source: trimmedText(request.preferredSource) || fileType.toUpperCase(),
+    notes: `已导入原文，尚未拆解。适配：`,
+    fileName,
+    metadata: {
+      deconstructionMode: 'quick-style',
+      contractStatus: 'legacy',
+      primaryOutputs: { styleProfile: false, beatUnits: false, originalText: true },
+      importedOnly: true,
+      importedAt,
+      characterCount,
+      chapterCount,
+      topKeywords,
+    },
+    analysis: {
+      createdAt: importedAt,
+      fileName,
+      // A stored analysis knows no other types.
+      fileType: choice(fileType, ['md', 'docx'], 'txt'),
+      characterCount,
+      chapterCount,
+      excerpt,
+      topKeywords,
+      metrics: [...metrics, { label: '拆解状态', value: '仅导入，待完整拆解或风格指纹' }],
+      overview: '已导入原文，尚未进行完整拆解或风格指纹提取。',
+      sentenceStyle: '',
+      dialogueRatio: '',
+      pacingControl: '',
+      emotionExpression: '',
+      narrativePerspective: '',
+      styleRules: [],
+      plotOutline: '',
+      reusableStylePrompt: '',
+      avoidRules: [],
+    },
+  }
+}

@@ -1,0 +1,9 @@
+import { type ImportDeps, registerReferenceImportChannels } from './import-channels'
+import { createSourceReader } from './source-reader'
+
+/** Brings works to learn from into the library. */
+export function startReferenceLibrary(deps: ImportDeps): { stop(): Promise<void> } {
+  const reader = createSourceReader()
+  registerReferenceImportChannels(deps, reader)
+  return { stop: reader.stop }
+}

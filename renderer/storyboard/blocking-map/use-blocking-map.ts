@@ -1,0 +1,97 @@
+import { useRightRail } from '@renderer/chapter-studio/rail/use-right-rail'
+import { resolveAssetImage } from '@renderer/images/asset-image-cache'
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
+import { twoDigits } from '@shared/storyboard/segments'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { errorMessage, nowIso } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { ref } from 'vue'
+
+const MAX_TEMPORARY_IMAGES = 100
+
+/** The video segment whose map is being drawn. There is one at a time. */
+export const renderingBlockingMapVideo = ref<number>()
+
+/** The name behind "场景：", with or without a list mark and emphasis. */
+export function sceneNameOf(segmentText: string, videoNumber: number): string {
+  const [, name = ''] = /^\s*(?:[-*]\s+)?(?:\*\*)?场景(?:\*\*)?[：:](?:\*\*)?(.*)$/m.exec(segmentText) ?? []
+  return name.trim() || `视频${twoDigits(videoNumber)}`
+}
+
+/** Draws who stands where in a segment, over the picture of its scene, and keeps it with the episode. */
+export function useBlockingMap() {
+  const store = useAppStore()
+  const message = useMessage()
+  const rail = useRightRail()
+
+  async function sceneImage(chapterId: string, sceneName: string): Promise<string | undefined> {
+    const chapter = await store.readChapterWithBody(chapterId)
+    if (!chapter) return undefined
+    const item = resolveChapterOutlineItem(chapter, store.outlineItems)
+    const { scenes } = resolveEpisodeAssetAssociations({
+      characters: [],
+      scenes: store.sceneLocations,
+      chapterTitle: chapter.title,
+      chapterSummary: chapter.summary,
+      chapterPlainText: getPlainTextFromEditorContent(chapter.content),
+      outlineTitle: item?.title,
+      outlineConflict: item?.conflict,
+      outlineSummary: item?.summary,
+      overrides: chapter.assetAssociationOverrides,
+    })
+    const scene = store.sceneLocations.find(
+      ({ id, name }) => name.trim() === sceneName && scenes.some((each) => each.id === id),
+    )
+    const image = await resolveAssetImage(scene?.sceneImages[0] ?? '')
+    return image.startsWith('data:image/') ? image : undefined
+  }
+
+  /** Answers the name of the new picture. */
+  async function render(chapter: ChapterRecord, videoNumber: number, text: string): Promise<string> {
+    const { selectedProjectId: projectId } = store
+    if (chapter.assetAssociationOverrides.temporaryImages.length >= MAX_TEMPORARY_IMAGES) {
+      throw new Error(`每集最多保留 ${MAX_TEMPORARY_IMAGES} 张临时素材`)
+    }
+    const sceneName = sceneNameOf(text, videoNumber)
+    const baseImageDataUrl = await sceneImage(chapter.id, sceneName)
+    const map = await platformApi.renderBlockingMapImage({ text, sceneName, baseImageDataUrl })
+    if (!map.success) throw new Error(map.error)
+    if (store.selectedProjectId !== projectId || store.selectedChapterId !== chapter.id) {
+      throw new Error('分集已切换或进入只读状态，请返回后重试')
+    }
+    const { dataUrl, fileName, metadata } = map
+    const saved = await platformApi.saveAssetImage({ dataUrl, projectId, fileName, kind: metadata.kind })
+    if (!saved.success) throw new Error(saved.error || '站位图保存失败')
+
+    const latest = store.selectedProjectId === projectId && store.chapters.find(({ id }) => id === chapter.id)
+    if (!latest) throw new Error('已生成站位图，请返回原项目后重新添加')
+    const held = latest.assetAssociationOverrides
+    if (!held.temporaryImages.some(({ path }) => path === saved.relativePath)) {
+      const image = { id: crypto.randomUUID(), name: fileName, path: saved.relativePath, createdAt: nowIso() }
+      store.updateChapterAssetAssociationOverrides(chapter.id, {
+        ...held,
+        temporaryImages: [...held.temporaryImages, image],
+      })
+    }
+    if (store.selectedChapterId === chapter.id) rail.open('assets')
+    return fileName
+  }
+
+  async function handleRenderBlockingMap(videoNumber: number, segmentText: string): Promise<void> {
+    const { selectedChapter: chapter } = store
+    if (!chapter || !segmentText || renderingBlockingMapVideo.value !== undefined) return
+    renderingBlockingMapVideo.value = videoNumber
+    try {
+      message.success(`站位图已保存到本集临时素材：${await render(chapter, videoNumber, segmentText)}`)
+    } catch (error) {
+      message.error(errorMessage(error, '生成站位图失败'))
+    }
+    renderingBlockingMapVideo.value = undefined
+  }
+
+  return { handleRenderBlockingMap }
+}
