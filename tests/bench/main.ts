@@ -15,6 +15,7 @@ import { measureReview } from './review'
 import { measureSearch } from './search'
 import { measureStart } from './start'
 import { measureStore } from './store'
+import { measureStoryboards } from './storyboards'
 import { type Figure, formatTable, isMissed } from './table'
 import { measureWriting } from './writing'
 
@@ -28,6 +29,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   writing: measureWriting,
   assistants: measureAssistants,
   review: measureReview,
+  storyboards: measureStoryboards,
   episodes: measureEpisodes,
   search: measureSearch,
   prose: measureProse,
