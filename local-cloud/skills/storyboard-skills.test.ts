@@ -49,6 +49,7 @@ it.each([
   expect(inspect(example, [1, 2], true)).toMatchObject({ valid: true, errors: [] })
   const units = compile(skillId, example)
   expect(units).toMatchObject([{}, secondUnit])
+  expect(units[1]?.submissionPrompt).not.toMatch(/终检|覆盖|最后一批/)
   const names = units[0]?.assetMentions.map(({ rawName }) => rawName)
   expect(names).toEqual(['林晚', '周屿', '旧书店', '怀表'])
 })

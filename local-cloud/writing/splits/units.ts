@@ -15,7 +15,6 @@ import { readMaterial, type SplitMaterial, share } from './material'
 interface UnitKind {
   /** Only the prompts of this kind name it. */
   marker: string
-  title: string
   index: string
   idOf: (number: number) => string
   read: (text: string) => { delivered: number[]; indexed: number[] }
@@ -39,7 +38,6 @@ const fields = ({ scene, people, props }: SplitMaterial) =>
 
 const FINE: UnitKind = {
   marker: 'VQ_FINE_STORYBOARD',
-  title: '精细分镜',
   index: '完整B段索引',
   idOf: fineStoryboardUnitId,
   read(text) {
@@ -58,7 +56,6 @@ const FINE: UnitKind = {
 
 const SHOTLIST: UnitKind = {
   marker: 'VQ_SHOTLIST',
-  title: '工业镜头表',
   index: '完整SL单元索引',
   idOf: shotlistUnitId,
   read(text) {
@@ -90,7 +87,6 @@ const SHOTLIST: UnitKind = {
 
 const FENWEI: UnitKind = {
   marker: 'VQ_FENWEI_BATCH',
-  title: '氛围分镜',
   index: '完整片段索引',
   idOf: fenweiSegmentId,
   read(text) {
@@ -100,12 +96,10 @@ const FENWEI: UnitKind = {
   write: (id, shots, material) =>
     [
       `## 片段 ${id}`,
-      `- **片段编号**：${id}`,
-      fields(material),
-      `**分镜组片段提示词**：示例：写实质感，自然光。\n${shots.map((text) => `${SECONDS}秒：${text}`).join('\n')}`,
-      '**衔接**：示例：人物留在原位。',
+      `片段编号：${id}\n${fields(material)}`,
+      `分镜组片段提示词：示例：写实质感，自然光。\n${shots.map((text) => `${SECONDS}秒：${text}`).join('\n')}`,
     ].join('\n\n'),
-  closing: '未覆盖声音：0条\n本批为最后一批。',
+  closing: '**声音覆盖**：未覆盖声音：0条\n本批为最后一批。',
 }
 
 const KINDS = [FINE, SHOTLIST, FENWEI]
@@ -114,7 +108,7 @@ const KINDS = [FINE, SHOTLIST, FENWEI]
 export function sampleUnits(prompt: string): string | undefined {
   const kind = KINDS.find(({ marker }) => prompt.includes(marker))
   if (!kind) return undefined
-  const { marker, title, index, idOf, read, write, closing = '' } = kind
+  const { marker, index, idOf, read, write, closing = '' } = kind
   const material = readMaterial(prompt)
   const { delivered, indexed } = read(readSplitBlock(prompt, 'prior_output'))
   const total = indexed.length || UNITS
@@ -129,7 +123,6 @@ export function sampleUnits(prompt: string): string | undefined {
     return write(idOf(number), shots, material)
   })
   const opening = [
-    `# ${title}（示例）`,
     `【示例】${NOT_A_MODEL}`,
     `## ${index}`,
     numbers.map((number) => `- ${idOf(number)}：示例`).join('\n'),

@@ -1,0 +1,95 @@
+import { aChapter, aPayload } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { openStudio, type Studio } from './harness'
+import { chapterRow, expectText, manuscript, openChapter, storedBody } from './harness/chapter-studio'
+import { button, field, shown } from './harness/home'
+import { aDrama, episodes } from './harness/review'
+import { shows } from './harness/workbench'
+
+const SPLIT = 'short-drama-script-split'
+const DIRECTOR = 'short-drama-director-script'
+
+const requests = ({ cloud }: Studio, kind: string) => cloud.requestsTo(({ taskType }) => taskType === kind)
+const storyboards = (studio: Studio) =>
+  studio.query<{ chapter: string; content: string }>(
+    'SELECT chapter_id AS chapter, content FROM chapter_parallel_documents ORDER BY created_at',
+  )
+const versionsOf = (studio: Studio, chapterId: string) =>
+  studio
+    .query<{ content: string }>('SELECT content FROM chapter_versions WHERE chapter_id = ?', chapterId)
+    .map(({ content }) => content)
+
+async function openDrama(): Promise<Studio> {
+  const chapters = [...episodes(4), aChapter({ id: 'c5', title: '第5集：空白', content: '' })]
+  return openStudio({ workspace: aPayload({ chapters }, { projects: [aDrama()] }) })
+}
+
+async function configure({ page }: Studio, dialog: '拆分剧本' | '导演剧本', count: number): Promise<void> {
+  await button(page, dialog).click()
+  await field(page, '连续集数').fill(String(count))
+  await button(page, dialog === '导演剧本' ? '开始转化' : '开始拆分').click()
+}
+
+async function chooseInMenu({ page }: Studio, row: ReturnType<typeof chapterRow>, entry: string): Promise<void> {
+  await row.click({ button: 'right' })
+  await page.locator('.n-dropdown-option', { hasText: entry }).click()
+}
+
+test('a run of episodes is split in order; nothing of it can be deleted meanwhile, and a cancel ends all', async () => {
+  const studio = await openDrama()
+  const { page, cloud } = studio
+  await openChapter(studio, 'c2')
+  const first = cloud.fault({ taskType: SPLIT, stall: 'body', afterChunks: 2 })
+  await configure(studio, '拆分剧本', 4)
+  await page.getByRole('treeitem', { name: '自动分镜 · 30秒 · gpt-5.4生成中' }).waitFor()
+  await chooseInMenu(studio, chapterRow(studio, '第2集：渡口'), '删除分集')
+  await shown(page, '本集正在拆分，完成或取消后才能删除。')
+  await expect.poll(() => requests(studio, SPLIT).length).toBe(1)
+  first.release()
+  await shown(page, '批量拆分完成：成功 3 集，跳过 1 集。')
+  await expect.poll(() => storyboards(studio).map(({ chapter }) => chapter)).toEqual(['c2', 'c3', 'c4'])
+
+  // Each storyboard is checked once in the background.
+  await expect.poll(() => requests(studio, SPLIT).length).toBe(6)
+  const before = storyboards(studio)
+  const second = cloud.fault({ taskType: SPLIT, stall: 'body', afterChunks: 2 })
+  await configure(studio, '拆分剧本', 3)
+  await page.getByTitle('正在重新生成').waitFor()
+  await chooseInMenu(studio, page.getByRole('treeitem', { name: /自动分镜/ }).first(), '重命名')
+  await shown(page, '这个拆分稿正在重新生成，完成或取消后才能修改名称或删除。')
+  await button(page, '停止 批量拆分剧本').click()
+  await shown(page, '批量拆分已取消：已完整完成 0 集；各集最后成功检查点均已保留。')
+  second.release()
+  expect(requests(studio, SPLIT)).toHaveLength(7)
+  expect(storyboards(studio).slice(0, 3)).toEqual(before)
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a director script takes up the new ending of the episode before, and locks the text meanwhile', async () => {
+  const studio = await openDrama()
+  const { page, cloud } = studio
+  await openChapter(studio, 'c3')
+  const old = [storedBody(studio, 'c3'), storedBody(studio, 'c4')]
+  // Each begins by loading its skill. A cut-off reply is continued a few times before it counts as cut off.
+  cloud.queueReply(DIRECTOR, {}, '导演第三集\n△铁门在身后合上。', {}, '导演第四集', {})
+  cloud.queueReply(DIRECTOR, ...Array.from({ length: 9 }, () => ({ text: '写了一半', cutOff: true })))
+  const stall = cloud.fault({ taskType: DIRECTOR, stall: 'headers' })
+  await configure(studio, '导演剧本', 2)
+  await shows(page, '正在转化为导演剧本，正文暂为只读')
+  expect(await manuscript(studio).getAttribute('contenteditable')).toBe('false')
+  stall.release()
+  await shown(page, '导演剧本转化完成：成功 2 集，失败 0 集，跳过 0 集。')
+  await expectText(studio, '导演第三集△铁门在身后合上。')
+  expect(requests(studio, DIRECTOR).at(-1)?.prompt).toContain('导演第三集\n△铁门在身后合上。')
+  expect([storedBody(studio, 'c4'), versionsOf(studio, 'c3'), versionsOf(studio, 'c4')]).toEqual([
+    '<p>导演第四集</p>',
+    [old[0]],
+    [old[1]],
+  ])
+
+  await button(page, '导演剧本').click()
+  await button(page, '开始转化').click()
+  await shown(page, '导演剧本未完整返回，原正文未覆盖。')
+  await expectText(studio, '导演第三集△铁门在身后合上。')
+  expect(studio.pageErrors).toEqual([])
+})
