@@ -18,8 +18,6 @@ export interface ScriptSplitRun {
   batchId?: string
   /** The document that it writes, or is replacing. */
   documentId?: string
-  /** The stream of the request under way. */
-  streamId?: string
 }
 
 /** The keys of runs that are still being prepared. */
