@@ -46,9 +46,7 @@ export function useReferenceLibrary() {
       (asset) => matchesAsset(asset, query.value) || asset.relatedDocumentIds.some((id) => found.has(id)),
     )
   })
-  const asset = computed(
-    () => shownAssets.value.find(({ id }) => id === selectedAssetId.value) ?? shownAssets.value[0],
-  )
+  const asset = computed(() => shownAssets.value.find(({ id }) => id === selectedAssetId.value) ?? shownAssets.value[0])
 
   /** By type, so that the nodes of ten chapters do not stand among those of one. */
   const documentsByType = computed(() => {
