@@ -29,7 +29,7 @@ const CONTRACT_STATUSES: Readonly<Record<string, string>> = {
   imported: '尚未拆解',
   fingerprint: '仅风格指纹',
 }
-export const formatContractStatus = (status: string) => CONTRACT_STATUSES[status] ?? '已有文档'
+export const formatContractStatus = (status: string) => CONTRACT_STATUSES[status] ?? ''
 
 const isPlotIndex = ({ document }: KnowledgeDocumentView) => document.metadata.plotIndex === true
 const granularityOf = ({ document }: KnowledgeDocumentView) => trimmedText(document.metadata.plotGranularity)
