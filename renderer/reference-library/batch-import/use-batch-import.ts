@@ -7,7 +7,6 @@ import type {
   ReferenceImportProgress,
 } from '@shared/reference-library/import-types'
 import { errorMessage, uniqueBy } from '@shared/values'
-import type { MessageApi } from 'naive-ui'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef, watch } from 'vue'
 import {
@@ -29,6 +28,9 @@ const OUTDATED_HOST: Partial<ReferenceImportProgress> = {
   percent: 0,
   message: '检测到过期的“导入即拆书”进度，请重启应用后再导入。',
 }
+
+type ShowMessage = (text: string, options: { duration: number }) => unknown
+export type ImportMessages = Record<'success' | 'info' | 'error', ShowMessage>
 
 export const useBatchImport = defineStore('reference-batch-import', () => {
   const store = useAppStore()
@@ -122,13 +124,13 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
 
   const removeFile = (index: number) => (pickedFiles.value = pickedFiles.value.toSpliced(index, 1))
 
-  function notifyBatchFinished(message: MessageApi): void {
-    if (failedCount.value > 0) message.error(`${failedCount.value} 本未完成`, { duration: 3600 })
-    else message.success(`参考作品导入完成：成功 ${successCount.value} 本。`, { duration: 2800 })
+  function notifyBatchFinished(messages: ImportMessages): void {
+    if (failedCount.value > 0) messages.error(`${failedCount.value} 本未完成`, { duration: 3600 })
+    else messages.success(`参考作品导入完成：成功 ${successCount.value} 本。`, { duration: 2800 })
   }
 
-  /** `message` outlives the page: it tells the end also when the page was left. */
-  async function startBatch(message: MessageApi): Promise<void> {
+  /** `messages` outlives the page: the end is told also when the page was left. */
+  async function startBatch(messages: ImportMessages): Promise<void> {
     const files = pickedFiles.value
     if (files.length === 0 || isRunning.value) return
     forgetBooks()
@@ -154,7 +156,7 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
         store.upsertReferenceWork(result.referenceWork)
         if (result.knowledgeDocuments.length > 0) store.mergeKnowledgeDocuments(result.knowledgeDocuments)
       }
-      if (!isCanceled()) notifyBatchFinished(message)
+      if (!isCanceled()) notifyBatchFinished(messages)
     } catch (error) {
       if (isClosed()) return
       const cause = errorMessage(error, '导入失败')
@@ -163,7 +165,7 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
       books.value = new Map(
         files.map(({ fileName }, index) => [`import-error-${index}`, failedBook(fileName, index, text)]),
       )
-      if (!isCanceled()) message.error(text, { duration: 3600 })
+      if (!isCanceled()) messages.error(text, { duration: 3600 })
     } finally {
       if (!isClosed()) {
         stopListening()
@@ -182,12 +184,12 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
     cancelBooks((book) => book.bookId === bookId)
   }
 
-  function handleCancelAll(message: MessageApi): void {
+  function handleCancelAll(messages: ImportMessages): void {
     platformApi.cancelReferenceNovelBook('').catch(() => {})
     canceledGeneration = batchGeneration
     cancelBooks(() => true)
     stage.value = 'done'
-    message.info('批量导入已停止。', { duration: 2200 })
+    messages.info('批量导入已停止。', { duration: 2200 })
   }
 
   return {
