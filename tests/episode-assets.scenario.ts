@@ -13,13 +13,10 @@ import { aDrama, anEpisode } from './harness/review'
 
 const [GREY, BLUE] = ['grey', 'blue'].map((name) => `assets/projects/p1/characters/lin/${name}.png`) as [string, string]
 
-const segment = (number: number, scene: string) => `## 视频编号 0${number}｜${scene}
-- **场景**：${scene}
-- **人物**：林晚
-总时长：15秒
-### 镜头01（0–15秒｜近景）
-- 0–15秒｜林晚推门。
-`
+const segment = (number: number, scene: string) =>
+  `<h2>视频编号 0${number}｜${scene}</h2><ul><li><p><strong>场景</strong>：${scene}</p></li>` +
+  '<li><p><strong>人物</strong>：林晚</p></li></ul><p>总时长：15秒</p>' +
+  '<h3>镜头01（0–15秒｜近景）</h3><ul><li><p>0–15秒｜林晚推门。</p></li></ul>'
 
 function aStoryboard() {
   return aParallelDocument({
@@ -125,6 +122,11 @@ test('an episode shows what it needs, what is missing, and which picture stands 
     temporaryImages: [{ name: '参考.png' }],
     imageOverrides: [{ assetKey: 'character:lin', imagePath: BLUE, documentId: 'storyboard' }],
   })
+
+  // The evidence of a segment is in the storyboard, which opens for it.
+  const unnamed = panel.getByRole('list', { name: '本段' }).getByRole('listitem').filter({ hasText: '旧码头' })
+  await button(unnamed, '定位证据').click()
+  await page.locator('.storyboard-heading-focus', { hasText: '旧码头' }).waitFor()
 
   // Hidden by hand, and back.
   await button(linCard, '移除本集关联').click()

@@ -12,18 +12,18 @@ export function buildReferenceWorkFromImportedSource(
   request: ReferenceImportRequest,
   source: ReferenceSourceText,
 ): ReferenceWork {
-  const { fileName, fileType, characterCount, chapterCount, topKeywords, excerpt, metrics } = source.context
+  const { contract, context } = source
+  const { fileName, fileType, characterCount, chapterCount, topKeywords, excerpt, metrics } = context
   const importedAt = nowIso()
   return {
     id,
     title: resolvedTitle(request, source),
     source: trimmedText(request.preferredSource) || fileType.toUpperCase(),
-    notes: `已导入原文，尚未拆解。适配：`,
+    notes: `已导入原文，尚未拆解。适配：${contract.workKind}`,
     fileName,
     metadata: {
-      deconstructionMode: 'quick-style',
-      contractStatus: 'legacy',
-      primaryOutputs: { styleProfile: false, beatUnits: false, originalText: true },
+      ...contract,
+      primaryOutputs: { ...contract.primaryOutputs, styleProfile: false, beatUnits: false, originalText: true },
       importedOnly: true,
       importedAt,
       characterCount,

@@ -1,4 +1,5 @@
 import { basename } from 'node:path'
+import { contractMetadataForQuickImport } from '@shared/reference-library/route'
 import { extractReferenceNovelContextFromText } from './analysis/reference-context'
 import { readReferenceNovelTextFromFile } from './reading/read-text'
 
@@ -8,7 +9,7 @@ export async function readReferenceSource(filePath: string) {
   const source = { fileName: basename(filePath), fileType }
   // The samples for a model are as large as the book, and stay in the worker.
   const { analysisChunks, analysisSample, ...context } = await extractReferenceNovelContextFromText(text, source)
-  return { text, context }
+  return { text, context, contract: contractMetadataForQuickImport(text) }
 }
 
 export type ReferenceSourceText = Awaited<ReturnType<typeof readReferenceSource>>

@@ -85,7 +85,6 @@ export async function runScriptSplitBatch(
       storyboardOptions,
       batchId: key,
       signal,
-      quiet: true,
       onError: (error) => (failure = error),
     })
     if (!document) throw failure

@@ -18,8 +18,8 @@ export interface ScriptSplitRun {
   batchId?: string
   /** The document that it writes, or is replacing. */
   documentId?: string
-  /** The stream of the request under way. */
-  streamId?: string
+  /** Checkpoints and received text that it keeps for a crash. Until it ends, they are of no use to the author. */
+  copyIds?: readonly string[]
 }
 
 /** The keys of runs that are still being prepared. */

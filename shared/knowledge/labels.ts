@@ -16,11 +16,14 @@ export function resolveKnowledgeSourceTypeLabel(sourceType: string): string {
   return SOURCE_TYPE_LABELS[sourceType] ?? '拆书分块/原文'
 }
 
+let dateTime: Intl.DateTimeFormat | undefined
+
 /** Local time, as in 2026/01/05 09:07. */
 export function formatKnowledgeDateTime(value?: string | null): string {
   const time = new Date(value ?? '')
   if (Number.isNaN(time.getTime())) return value?.trim() || '未知时间'
-  return time.toLocaleString('zh-CN', {
+  // Making a format costs far more than using it, and a library shows thousands of times.
+  dateTime ??= new Intl.DateTimeFormat('zh-CN', {
     year: 'numeric',
     month: '2-digit',
     day: '2-digit',
@@ -28,4 +31,5 @@ export function formatKnowledgeDateTime(value?: string | null): string {
     minute: '2-digit',
     hourCycle: 'h23',
   })
+  return dateTime.format(time)
 }

@@ -26,7 +26,8 @@ export function isPlotDeconstructionDocument({ metadata }: KnowledgeDocument): b
   )
 }
 
-function isFinalContract(document: KnowledgeDocument): boolean {
+/** What came out of a whole deconstruction, rather than out of one chunk or of the plot alone. */
+export function isFinalContract(document: KnowledgeDocument): boolean {
   return trimmedText(document.metadata.deconstructionPass) !== 'chunk-pass' && !isPlotDeconstructionDocument(document)
 }
 
@@ -39,10 +40,11 @@ export function isReferenceWorkAllowedAsPrimaryStyle(
   if (isScreenplay !== isShortDramaProject) return false
   if (work.metadata.hasFingerprint === true) return true
 
-  const documents = knowledgeDocuments.filter((document) => referenceDocumentMatchesWork(document, work, library))
-  if (documents.some(isStyleFingerprintKnowledgeDocument)) return true
+  // The cheap tests come first: a library may hold ten thousand documents.
+  const isOfWork = (document: KnowledgeDocument) => referenceDocumentMatchesWork(document, work, library)
+  if (knowledgeDocuments.some((each) => isStyleFingerprintKnowledgeDocument(each) && isOfWork(each))) return true
   if (work.metadata.importedOnly === true) return false
   if (!isScreenplay && work.analysis) return true
   const kinds = isScreenplay ? SCREENPLAY_STYLE_KINDS : PROSE_STYLE_KINDS
-  return documents.some((document) => kinds.includes(document.sourceType) && isFinalContract(document))
+  return knowledgeDocuments.some((each) => kinds.includes(each.sourceType) && isFinalContract(each) && isOfWork(each))
 }

@@ -1,4 +1,4 @@
-import { finiteNumber, trimmedText } from '@shared/values'
+import { cachedFor, finiteNumber, trimmedText } from '@shared/values'
 import type { KnowledgeDocument, ReferenceWork } from './types'
 
 const FINGERPRINT_FIELD = /author_fingerprint|style_fingerprint/i
@@ -7,14 +7,21 @@ export function isReferenceDocument(document: KnowledgeDocument): boolean {
   return document.sourceType.startsWith('reference-')
 }
 
-export function isStyleFingerprintKnowledgeDocument(document: KnowledgeDocument): boolean {
-  return (
+export const isStyleFingerprintKnowledgeDocument = cachedFor(
+  (document: KnowledgeDocument): boolean =>
     isReferenceDocument(document) &&
     (/style-fingerprint-extract/i.test(trimmedText(document.metadata.documentKey)) ||
       /风格指纹|author fingerprint/i.test(document.title) ||
       document.keywords.includes('风格指纹') ||
       FINGERPRINT_FIELD.test(document.summary) ||
-      FINGERPRINT_FIELD.test(document.content))
+      FINGERPRINT_FIELD.test(document.content)),
+)
+
+/** The host's test. It also reads documents of the cloud, where a keyword may merely contain the word. */
+export function isFingerprintDocument(document: KnowledgeDocument): boolean {
+  return (
+    isStyleFingerprintKnowledgeDocument(document) ||
+    (isReferenceDocument(document) && document.keywords.some((keyword) => keyword.includes('风格指纹')))
   )
 }
 

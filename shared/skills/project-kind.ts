@@ -1,5 +1,7 @@
 // Keeps the craft of novels, short dramas and screenplays out of each other's prompts.
-import { trimmedText } from '@shared/values'
+import { isScriptKind, type ReferenceWorkKind } from '@shared/reference-library/contract'
+import { inferReferenceRoute } from '@shared/reference-library/route'
+import { asText, trimmedText } from '@shared/values'
 import type { SkillDefinition, SkillTask } from './types'
 
 const NOVEL_WORKFLOW_TASKS = [
@@ -33,18 +35,22 @@ function isScreenplaySkill(skill: SkillDefinition): boolean {
 }
 
 /** A reference work is taken apart with the skills of its own kind, whatever the project is. */
-function suitsReferenceWork(skill: SkillDefinition, workKind: string): boolean {
-  const wantsScreenplay = workKind === 'short-drama' || workKind === 'screenplay'
-  if (isShortDramaSkill(skill)) return wantsScreenplay
+function suitsReferenceWork(skill: SkillDefinition, workKind: ReferenceWorkKind): boolean {
+  if (isShortDramaSkill(skill)) return isScriptKind(workKind)
   if (!isNovelWritingWorkflowSkill(skill)) return true
-  if (workKind === 'novel-long') return !/story-short/i.test(skill.id)
-  if (workKind === 'novel-short') return !/story-long/i.test(skill.id)
-  return !wantsScreenplay
+  if (isScriptKind(workKind)) return false
+  return !(workKind === 'novel-long' ? /story-short/i : /story-long/i).test(skill.id)
 }
 
 export function isSkillAllowedForProjectKind(skill: SkillDefinition, { task, context }: SkillTask): boolean {
   if (task === 'reference-screenplay-deep-analyze') return suitsReferenceWork(skill, 'screenplay')
-  if (task === 'reference-deconstruct') return suitsReferenceWork(skill, trimmedText(context.requestedWorkKind))
+  if (task === 'reference-deconstruct') {
+    const { sourceText, requestedWorkKind } = context
+    return suitsReferenceWork(
+      skill,
+      inferReferenceRoute({ sourceText: asText(sourceText), requestedWorkKind }).workKind,
+    )
+  }
 
   const shortDramaTask = task.startsWith('short-drama-')
   const screenplayTask = task.startsWith('screenplay-')

@@ -104,6 +104,12 @@ it.each<[string, SkillTask['context'], string[]]>([
     { requestedWorkKind: 'novel-long', projectKind: 'short-drama' },
     ['story-long-write', 'house-style', 'screenplay-doctor', 'general'],
   ],
+  ['reference-deconstruct', {}, ['story-short-write', 'house-style', 'screenplay-doctor', 'general']],
+  [
+    'reference-deconstruct',
+    { sourceText: '1-1 日 内 渡口\n1-2 夜 外 长街\n1-3 日 内 米铺', projectKind: 'novel' },
+    ['short-drama-main', 'screenplay-doctor', 'general'],
+  ],
 ])('%s with %j admits only skills of its kind', (kind, context, ids) => {
   const catalogue = [
     ...['short-drama-main', 'story-long-write', 'story-short-write'].map((id) => aSkill(id)),

@@ -1,4 +1,5 @@
 // Small readers that turn any stored or received value into a known shape. None of them throws.
+export * from './cached'
 export * from './equal'
 export * from './errors'
 export * from './freeze'

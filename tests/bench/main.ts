@@ -4,6 +4,7 @@ import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
 import { measureDecomposition } from './decomposition'
+import { measureEpisodes } from './episodes'
 import { measureFeishu } from './feishu'
 import { measureLongText } from './long-text'
 import { measurePictures } from './pictures'
@@ -14,6 +15,7 @@ import { measureReview } from './review'
 import { measureSearch } from './search'
 import { measureStart } from './start'
 import { measureStore } from './store'
+import { measureStoryboards } from './storyboards'
 import { type Figure, formatTable, isMissed } from './table'
 import { measureWriting } from './writing'
 
@@ -27,6 +29,8 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   writing: measureWriting,
   assistants: measureAssistants,
   review: measureReview,
+  storyboards: measureStoryboards,
+  episodes: measureEpisodes,
   search: measureSearch,
   prose: measureProse,
   archives: measureArchives,

@@ -15,7 +15,7 @@ const FRAME_MS = 16
 const AT_ONCE_MS = 100
 const KEY_INTERVAL_MS = 80
 const KEYS_PER_BURST = 25
-const BURSTS = 4
+export const BURSTS = 4
 /** An author looks at what has opened before going on. */
 const GLANCE_MS = 300
 const LONG_CHAPTER = 2
@@ -114,7 +114,7 @@ function showBareText(page: Page) {
 }
 
 /** Some words and a new paragraph, then a pause in which the text is handed to the store and saved. */
-async function typeBurst(page: Page, field: string, burst: number): Promise<Frame[]> {
+export async function typeBurst(page: Page, field: string, burst: number): Promise<Frame[]> {
   await page.locator(`${field} p`).nth(250).click()
   await delay(GLANCE_MS)
   return recordFrames(page, async () => {
@@ -126,6 +126,9 @@ async function typeBurst(page: Page, field: string, burst: number): Promise<Fram
   })
 }
 
+/** Most frames are idle: those that show a key are the longest, one for each. */
+export const usualKey = (frames: Frame[]) => median(workTimes(frames).slice(0, BURSTS * KEYS_PER_BURST))
+
 async function measureTyping(page: Page): Promise<Figure[]> {
   await clickChapter(page, LONG_CHAPTER)
   const frames = { studio: [] as Frame[], bare: [] as Frame[] }
@@ -135,8 +138,6 @@ async function measureTyping(page: Page): Promise<Figure[]> {
     frames.bare.push(...(await typeBurst(page, '.bare', burst)))
     await back.evaluate((restore) => restore())
   }
-  // Most frames are idle: those that show a key are the longest, one for each.
-  const usualKey = (all: Frame[]) => median(workTimes(all).slice(0, BURSTS * KEYS_PER_BURST))
   return [
     {
       name: 'Typing in 30,000 characters: frame of a key',

@@ -22,7 +22,7 @@ export function aSegment(video: number, mark = ''): string {
   return [header, '场景：渡口仓库', '人物：林晚', ...shots, '←衔接至：林晚留在原位'].join('\n')
 }
 
-export const storyboardOptions = (segmentCount: number) =>
+const storyboardOptions = (segmentCount: number) =>
   normalizeStoryboardOptions({
     scriptSplitStoryboardDuration: '15',
     scriptSplitStoryboardShotPacing: 'classic',
@@ -36,13 +36,13 @@ const toHtml = (line: string) => {
   return `<${tag}>${text}</${tag}>`
 }
 
-/** Of the episode with this text, with a finished check. */
+/** Of the episode with this text, with a finished check. `mark` stands in the first shot of each segment. */
 export function aCheckedStoryboard(
   source: string,
   segmentCount: number,
-  members: Partial<ChapterParallelDocument> = {},
+  { mark, ...members }: Partial<ChapterParallelDocument> & { mark?: string } = {},
 ): ChapterParallelDocument {
-  const segments = Array.from({ length: segmentCount }, (_, index) => aSegment(index + 1))
+  const segments = Array.from({ length: segmentCount }, (_, index) => aSegment(index + 1, mark))
   const lines = ['# 自动分镜', ...segments, '## 自检', '- 已核对全部镜头'].join('\n').split('\n')
   const content = lines.map(toHtml).join('')
   const issue = {

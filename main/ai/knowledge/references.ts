@@ -1,6 +1,6 @@
 // The reference works that a project has chosen: one guides the style, the others lend plot beats.
 import type { AiTaskContext, RetrievedKnowledgeItem } from '@shared/ai/types'
-import { isReferenceDocument, isStyleFingerprintKnowledgeDocument } from '@shared/knowledge/reference-documents'
+import { isFingerprintDocument, isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
 import { asRecord, recordList, scalarText, scalarTextList, trimmedText, type UnknownRecord } from '@shared/values'
 import { buildKnowledgeSnippet } from './snippet'
@@ -71,21 +71,18 @@ const MAIN_STYLE: Role = {
   priorityOf(document) {
     const priority = STYLE_PRIORITIES[document.sourceType]
     if (!priority || trimmedText(document.metadata.deconstructionPass) === 'chunk-pass') return 0
-    return isStyleFingerprintKnowledgeDocument(document) ? FINGERPRINT_PRIORITY : priority
+    return isFingerprintDocument(document) ? FINGERPRINT_PRIORITY : priority
   },
 }
 
 const BEAT_POOL: Role = {
   label: '桥段池参考',
   maxDocuments: 3,
-  priorityOf: (document) =>
-    isStyleFingerprintKnowledgeDocument(document) ? 0 : (BEAT_PRIORITIES[document.sourceType] ?? 0),
+  priorityOf: (document) => (isFingerprintDocument(document) ? 0 : (BEAT_PRIORITIES[document.sourceType] ?? 0)),
 }
 
 const labelOf = (document: KnowledgeDocument) =>
-  isStyleFingerprintKnowledgeDocument(document)
-    ? '风格指纹'
-    : (DOCUMENT_LABELS[document.sourceType] ?? document.sourceType)
+  isFingerprintDocument(document) ? '风格指纹' : (DOCUMENT_LABELS[document.sourceType] ?? document.sourceType)
 
 function namesTitle(document: KnowledgeDocument, title: string): boolean {
   return (

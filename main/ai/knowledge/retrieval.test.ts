@@ -84,7 +84,7 @@ describe('reference works', () => {
         metadata: { referenceWorkId: 'w1', deconstructionPass: 'chunk-pass' },
       }),
       ofWork('contract', 'reference-contract', { content: '约'.repeat(2401) }),
-      ofWork('fingerprint', 'reference-summary', { keywords: ['风格指纹'] }),
+      ofWork('fingerprint', 'reference-summary', { keywords: ['作者风格指纹'] }),
       ofWork('rhythm', 'reference-rhythm-index', { projectId: 'p2' }),
       ofWork('other-work', 'reference-style-profile', { metadata: { referenceWorkId: 'w2' } }),
     ]

@@ -1,5 +1,6 @@
 // Of the selected reference works the first gives the style (主文风) and the others lend plot functions (桥段池).
 import type { SelectedReferenceWork } from '@shared/ai/tasks/common'
+import { resolveReferenceSourceForm } from '@shared/knowledge/primary-style'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { buildReferenceDocumentIndex, formatReferenceWorkBeatPool, formatReferenceWorkStyle } from './reference-blocks'
 
@@ -46,19 +47,22 @@ export function buildReferenceBeatPoolContext(selectedIds: Ids, works: Works, do
 }
 
 export function buildSelectedReferenceWorksPayload(selectedIds: Ids, works: Works): SelectedReferenceWork[] {
-  return resolveWorks(selectedIds, works).map(({ id, title, source, notes, fileName, metadata, analysis }) => ({
-    id,
-    title,
-    source,
-    notes,
-    fileName,
-    referenceRole: id === selectedIds[0] ? 'main-style' : 'beat-pool',
-    sourceForm: metadata.sourceForm,
-    workKind: metadata.workKind,
-    contractStatus: metadata.contractStatus,
-    deconstructionMode: metadata.deconstructionMode,
-    analysis,
-  }))
+  return resolveWorks(selectedIds, works).map((work) => {
+    const { id, title, source, notes, fileName, metadata, analysis } = work
+    return {
+      id,
+      title,
+      source,
+      notes,
+      fileName,
+      referenceRole: id === selectedIds[0] ? 'main-style' : 'beat-pool',
+      sourceForm: resolveReferenceSourceForm(work),
+      workKind: metadata.workKind,
+      contractStatus: metadata.contractStatus,
+      deconstructionMode: metadata.deconstructionMode,
+      analysis,
+    }
+  })
 }
 
 /** The three reference fields of a task's context. */

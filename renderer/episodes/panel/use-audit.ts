@@ -50,13 +50,6 @@ export function useEpisodeAudit(isShown: Readonly<Ref<boolean>>, texts: () => Ep
   }
 
   watch(
-    () => [store.selectedProjectId, store.selectedChapterId].join('/'),
-    () => {
-      result.value = undefined
-      segmentId.value = ''
-    },
-  )
-  watch(
     [
       isShown,
       texts,
@@ -64,11 +57,12 @@ export function useEpisodeAudit(isShown: Readonly<Ref<boolean>>, texts: () => Ep
       () => document.value?.id,
       () => document.value?.content,
       () => document.value?.sourceChapterContentHash,
+      () => `${store.selectedProjectId}/${store.selectedChapterId}`,
     ],
-    ([isVisible, episode]) => {
+    ([isVisible, episode, ...now], before) => {
       pending.value = isVisible && !!episode
       error.value = ''
-      if (!episode) result.value = undefined
+      if (!episode || now.at(-1) !== before.at(-1)) result.value = undefined
       if (!isVisible || !episode) return
       const replaced = new AbortController()
       const timer = setTimeout(() => void run(episode, replaced.signal), AUDIT_DELAY_MS)

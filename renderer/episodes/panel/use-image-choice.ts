@@ -58,8 +58,11 @@ export function useImageChoice(assets: EpisodeAssets, audit: EpisodeAudit) {
   async function save({ clear = false } = {}): Promise<void> {
     const [choice, shown] = [target.value, card.value]
     if (!choice || !shown || shown.kind === 'temporary' || assets.isReadonly || saving.value) return
-    if (choice.auditScope !== audit.scope || !shown.images.includes(choice.image)) return
     if (clear && scope.value === 'project') return
+    if (choice.auditScope !== audit.scope || !shown.images.includes(choice.image)) {
+      target.value = undefined
+      return void message.warning('分镜段或图片已变化，请重新选择')
+    }
     const segment = scope.value === 'segment' ? segmentOf(choice) : {}
     if (!segment) return void message.warning('请选择可唯一定位的分镜段')
 

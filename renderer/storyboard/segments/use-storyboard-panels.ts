@@ -1,9 +1,8 @@
-import { useFirstDraftLock } from '@renderer/chapter-studio/first-draft/lock'
+import { useTextLock } from '@renderer/chapter-studio/use-text-lock'
 import { useAppStore } from '@renderer/store'
 import { useMessage } from 'naive-ui'
 import { computed, reactive } from 'vue'
 import { activeSoftCheckRuns, softCheckRunKey } from '../soft-check-runs'
-import { findActiveScriptSplitRun } from '../split-runs'
 import { useStoryboardEntries } from '../use-storyboard-entries'
 import { useOpenStoryboard } from './use-open-storyboard'
 import { useStoryboardReading } from './use-storyboard-reading'
@@ -15,7 +14,7 @@ export function useStoryboardPanels() {
   const storyboard = useOpenStoryboard()
   const reading = useStoryboardReading()
   const { handleStoryboardSoftCheck } = useStoryboardEntries()
-  const isLocked = useFirstDraftLock()
+  const lockReason = useTextLock()
 
   const document = computed(() => storyboard.document)
   const options = computed(() => document.value?.storyboardOptions)
@@ -23,13 +22,8 @@ export function useStoryboardPanels() {
   const run = computed(() =>
     activeSoftCheckRuns.get(softCheckRunKey(store.selectedProjectId, document.value?.id ?? '')),
   )
-  /** A script split is making the storyboard anew. */
-  const isHeld = computed(
-    () => !!document.value && !!findActiveScriptSplitRun(({ documentId }) => documentId === document.value?.id),
-  )
   const repairBlock = computed(() => {
-    if (isLocked.value) return 'AI 正在生成正文，暂时不能修正分镜'
-    if (isHeld.value) return '这份分镜正在重新生成'
+    if (lockReason.value) return lockReason.value
     if (run.value) return run.value.repairingSegmentVideo ? '请等待当前视频段重修完成' : '请等待后台校验完成'
     if (!options.value || !report.value) return '请先重新软校验，再重修视频段'
     return reading.isStale ? '分镜或原文已更新，请先重新软校验' : ''
@@ -44,9 +38,8 @@ export function useStoryboardPanels() {
     options,
     report,
     run,
-    isHeld,
+    isLocked: computed(() => !!lockReason.value),
     isChecking: computed(() => !!run.value && !run.value.repairingSegmentVideo && !run.value.repairingIssueId),
-    canRecheck: computed(() => !!options.value && !isLocked.value),
     /** Why no repair can start now. */
     repairBlock,
     jump,

@@ -9,6 +9,7 @@ import type { ExtractionTasks } from './extraction'
 import type { GlobalAssistantTasks } from './global-assistant'
 import type { OpeningTasks } from './opening'
 import type { OutlineTasks } from './outline'
+import type { ReferenceTasks } from './reference'
 import type { ReviewTasks } from './review'
 import type { SceneTasks } from './scenes'
 import type { ScreenplayTasks } from './screenplay'
@@ -25,6 +26,7 @@ type AiTaskTable =
   & GlobalAssistantTasks
   & OpeningTasks
   & OutlineTasks
+  & ReferenceTasks
   & ReviewTasks
   & SceneTasks
   & ScreenplayTasks

@@ -1,15 +1,4 @@
 /** Fields that the runner reads for kinds without a row. Each moves into its kind's context when that gets one. */
 export type UnclaimedField =
-  // Reference works
-  | 'deconstructionPass'
-  | 'referenceFileName'
-  | 'referenceTitle'
-  | 'referenceWorkId'
-  | 'requestedWorkKind'
-  | 'sourceArtifactId'
-  | 'sourceFileName'
-  | 'sourceHash'
-  | 'sourceText'
-  | 'sourceTitle'
   // Drafts scene by scene
-  | 'sceneFocus'
+  'sceneFocus'

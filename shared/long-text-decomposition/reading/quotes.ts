@@ -1,7 +1,8 @@
 // The model only names segments. Every quote is cut from the source here, so none can be misquoted.
+import { cachedFor } from '@shared/values'
 import type { EvidenceSnippet } from '../../scenes/types'
 import { ContentValidationError } from '../content-errors'
-import { cachedFor, distinct, indexBy } from '../lists'
+import { distinct, indexBy } from '../lists'
 import { buildReadingSourceSegments } from '../source-segments'
 import { stableId } from '../stable-id'
 import type { QuotedReadingCard, ReadingCard, ReadingCardWire, ReadingChunk, ReadingEvidence } from './card'

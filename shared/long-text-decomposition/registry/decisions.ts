@@ -1,6 +1,7 @@
+import { cachedFor } from '@shared/values'
 import { groupBy } from '../../values'
 import { ContentValidationError } from '../content-errors'
-import { cachedFor, createUnionFind, groupByEach } from '../lists'
+import { createUnionFind, groupByEach } from '../lists'
 import { parseJson } from '../model-json'
 import { entityOf } from './build'
 import { mentionsById } from './lookup'

@@ -1,6 +1,7 @@
 // Planning asks these thousands of times for one long book, so each index is built once.
+import { cachedFor } from '@shared/values'
 import { ContentValidationError } from '../content-errors'
-import { cachedFor, indexBy } from '../lists'
+import { indexBy } from '../lists'
 import type { CardCharacter, CardProp, CardScene, CardSceneFamily, ReadingCard } from '../reading/card'
 import type { MentionKind, RegistryEntity, RegistryMention } from './types'
 

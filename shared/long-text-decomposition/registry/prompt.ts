@@ -1,7 +1,8 @@
 // What the identity judge is shown: the mentions of some clusters, each with its observation and its quotes.
+import { cachedFor } from '@shared/values'
 import { pickFields } from '../../values'
 import type { ModelPrompt } from '../content-errors'
-import { cachedFor, distinct } from '../lists'
+import { distinct } from '../lists'
 import type { ReadingCard } from '../reading/card'
 import { evidenceById } from '../reading/quotes'
 import { clustersByMention } from './decisions'

@@ -1,8 +1,9 @@
 // A registrar is shown numbered entities and hands in the groups of numbers that are one object.
+import { cachedFor } from '@shared/values'
 import { z } from 'zod'
 import { groupBy } from '../../values'
 import { ContentValidationError, type ModelPrompt } from '../content-errors'
-import { cachedFor, distinct, fittingRuns } from '../lists'
+import { distinct, fittingRuns } from '../lists'
 import type { LongTextModelSnapshot } from '../model-snapshot'
 import { tansyCapacity } from '../output-budget'
 import type { PromptFits } from '../prompt-budget'

@@ -1,0 +1,155 @@
+// What the scenario cannot bring about on cue: late answers, limits and many episodes.
+import { pass, useFakeClock } from '@renderer/store/testing'
+import { chosenImagesOf } from '@renderer/storyboard/chosen-images'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { deferred } from '@shared/async/waits'
+import type { AnswerOf, PlatformApi } from '@shared/channels'
+import { aCharacter, aWorkspace } from '@shared/testing/builders'
+import { NDialogProvider, NMessageProvider } from 'naive-ui'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { createApp, h, ref, shallowRef } from 'vue'
+import type { EpisodeAssetAuditReply } from '../audit-types'
+import { type EpisodeAssetCard, MAX_RETAINED_EPISODE_ASSET_CARDS, type RetainedCard, retainCards } from './cards'
+import { useEpisodeAudit } from './use-audit'
+import { type SegmentContext, useEpisodeAssets } from './use-episode-assets'
+import { useImageChoice } from './use-image-choice'
+import { useEpisodePreview } from './use-preview'
+
+useFakeClock()
+
+const imagesOf = (id: string, count: number) =>
+  Array.from({ length: count }, (_, index) => `assets/projects/p1/characters/${id}/${index}.png`)
+const REORDERED = { success: true as const, images: [], operationId: 'o', resolutionPending: false }
+
+function usePanel() {
+  const isShown = ref(true)
+  const assets = useEpisodeAssets(isShown, ref(false), (): SegmentContext | undefined => audit.segmentContext)
+  const audit = useEpisodeAudit(isShown, () => assets.texts)
+  return { assets, audit, choice: useImageChoice(assets, audit), preview: useEpisodePreview(assets) }
+}
+
+/** Episodes that name 林晚, who has eleven pictures, and 陈默, who has one. */
+async function openPanel(members: Partial<PlatformApi> = {}) {
+  const library = libraryOf(3, 1)
+  const chapters = library.workspaces.p1!.chapters.map((chapter) => ({
+    ...chapter,
+    content: '<p>林晚：陈默，走。</p>',
+  }))
+  const characters = [
+    aCharacter({ id: 'lin', name: '林晚', characterImages: imagesOf('lin', 11) }),
+    aCharacter({ id: 'chen', name: '陈默', characterImages: imagesOf('chen', 1) }),
+  ]
+  library.workspaces.p1 = aWorkspace({ chapters, characters, outlineVolumes: library.workspaces.p1!.outlineVolumes })
+  const started = await startStore(library, members)
+  const replies = shallowRef<((reply: EpisodeAssetAuditReply) => void)[]>([])
+  vi.stubGlobal(
+    'Worker',
+    class {
+      onmessage?: (event: { data: EpisodeAssetAuditReply }) => void
+      terminate() {}
+      postMessage() {
+        replies.value = [...replies.value, (data) => this.onmessage?.({ data })]
+      }
+    },
+  )
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const panel = deferred<ReturnType<typeof usePanel>>()
+  const Panel = {
+    setup() {
+      panel.resolve(usePanel())
+      return () => null
+    },
+  }
+  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
+  app.use(started.pinia).mount(document.createElement('div'))
+  onTestFinished(() => app.unmount())
+  const opened = await panel.promise
+  const card = (name: string) => opened.assets.cards.find((each) => each.name === name)!
+  return { ...started, ...opened, card, replies }
+}
+
+it('takes ten pictures for a split, counts none of a removed card, and keeps them when the default changes', async () => {
+  const queueWorkspaceImageEntityOperation = vi.fn(async () => REORDERED)
+  const { store, assets, choice, card } = await openPanel({ queueWorkspaceImageEntityOperation })
+  for (const _ of imagesOf('lin', 11)) {
+    assets.toggleScriptSplitSelection(card('林晚'))
+    assets.step(card('林晚'), 1)
+  }
+  const chosen = () => chosenImagesOf('p1', 'p1-c1')
+  expect(chosen()['character:lin']).toEqual(imagesOf('lin', 10))
+
+  assets.browsed.set('character:lin', imagesOf('lin', 3)[2]!)
+  choice.open(card('林晚'))
+  choice.scope = 'project'
+  await choice.save()
+  expect(store.characters[0]?.characterImages.slice(0, 2)).toEqual([imagesOf('lin', 3)[2], imagesOf('lin', 1)[0]])
+  expect(chosen()['character:lin']).toEqual(imagesOf('lin', 10))
+
+  assets.removeCard(card('林晚'))
+  assets.toggleScriptSplitSelection(card('陈默'))
+  expect(chosen()).toEqual({ 'character:chen': imagesOf('chen', 1) })
+})
+
+it('lets go of an asset put in by hand, which stays while the text names it', async () => {
+  const { store, assets, card } = await openPanel()
+  const names = () => assets.cards.map(({ name, source }) => `${name} ${source}`)
+  store.updateChapterAssetAssociationOverrides('p1-c1', { ...assets.overrides, includedCharacterIds: ['lin'] })
+  expect(names()).toEqual(['林晚 manual', '陈默 automatic'])
+  assets.removeCard(card('林晚'))
+  expect(names()).toEqual(['林晚 automatic', '陈默 automatic'])
+  assets.removeCard(card('林晚'))
+  expect(names()).toEqual(['陈默 automatic'])
+})
+
+it('puts a marked picture into the episode where it was marked, and into no other project', async () => {
+  const rendered = deferred<AnswerOf<'renderAnnotatedAssetImage'>>()
+  const asset = { id: 't2', name: '门-标注.png', path: 'assets/projects/p1/episodes/p1-c1/t2.png', createdAt: '' }
+  const saveEpisodeTemporaryAssetImage = vi.fn(async () => ({ success: true as const, asset }))
+  const members = { renderAnnotatedAssetImage: () => rendered.promise, saveEpisodeTemporaryAssetImage }
+  const { store, assets, preview, card } = await openPanel(members)
+  assets.addTemporaryImages('p1', 'p1-c1', [{ ...asset, id: 't1', name: '门.v2.jpg' }])
+  preview.open(card('门.v2.jpg'))
+  const saving = preview.savePreviewAsAlternate([{ tool: 'pen', points: [{ x: 0, y: 0 }], color: '#ff3b30' }])
+  store.selectChapter('p1-c2')
+  rendered.resolve({ success: true, dataUrl: 'data:image/png;base64,AA==' })
+  await saving
+  expect(saveEpisodeTemporaryAssetImage).toHaveBeenCalledWith(
+    expect.objectContaining({ chapterId: 'p1-c1', fileName: '门.v2-标注.png' }),
+  )
+  const temporary = (index: number) => store.chapters[index]?.assetAssociationOverrides.temporaryImages.length
+  expect([temporary(0), temporary(1)]).toEqual([2, 0])
+  store.openProject('p2')
+  expect(() => assets.addTemporaryImages('p1', 'p1-c1', [asset])).toThrow('当前分集已切换')
+})
+
+it('audits once the author pauses, and drops what was found in another episode', async () => {
+  const { store, audit, replies } = await openPanel()
+  const result = { issues: [], warnings: ['旧'], segments: [] }
+  for (const text of ['一', '二', '三']) {
+    store.updateChapterContent(`<p>${text}</p>`)
+    await pass(300)
+  }
+  expect([audit.pending, replies.value.length]).toEqual([true, 0])
+  await pass(100)
+  replies.value[0]?.({ result })
+  await pass(0)
+  expect([audit.pending, audit.result]).toEqual([false, result])
+
+  store.selectChapter('p1-c2')
+  await pass(500)
+  store.selectChapter('p1-c3')
+  await pass(0)
+  replies.value[1]?.({ result })
+  await pass(0)
+  expect([audit.pending, audit.result]).toEqual([true, undefined])
+})
+
+it('keeps the pictures of the episodes seen last', () => {
+  const cardsOf = (episode: number) =>
+    Array.from({ length: 25 }, (_, index) => ({ key: `prop:${episode}-${index}` }) as EpisodeAssetCard)
+  let held: RetainedCard[] = []
+  for (const episode of [1, 2, 1, 3]) held = retainCards(held, cardsOf(episode), () => true, held.length + episode)
+  const kept = (episode: number) => held.filter(({ card }) => card.key.startsWith(`prop:${episode}-`)).length
+  expect([held.length, kept(1), kept(2), kept(3)]).toEqual([MAX_RETAINED_EPISODE_ASSET_CARDS, 25, 10, 25])
+  expect(retainCards(held, [], (key) => key === 'prop:1-0', 9).map(({ card }) => card.key)).toEqual(['prop:1-0'])
+})

@@ -1,0 +1,218 @@
+// Held once for the interface: a batch goes on, and its end is told, when its dialog or the page is left.
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import type {
+  PickedReferenceFile,
+  ReferenceBookStatus,
+  ReferenceImportProgress,
+} from '@shared/reference-library/import-types'
+import { errorMessage, uniqueBy } from '@shared/values'
+import { defineStore } from 'pinia'
+import { computed, ref, shallowRef, watch } from 'vue'
+import {
+  type BatchBooks,
+  type BatchImportBook,
+  bookAfter,
+  canceledBook,
+  failedBook,
+  formatSize,
+  isOutdatedProgress,
+  withElapsedLabels,
+} from './rows'
+
+const TICK_MS = 1000
+const MISSING_CHANNEL = /No handler registered|未注册|handler/i
+const OUTDATED_HOST: Partial<ReferenceImportProgress> = {
+  phase: 'done',
+  status: 'error',
+  percent: 0,
+  message: '检测到过期的“导入即拆书”进度，请重启应用后再导入。',
+}
+
+type ShowMessage = (text: string, options: { duration: number }) => unknown
+export type ImportMessages = Record<'success' | 'info' | 'error', ShowMessage>
+
+export const useBatchImport = defineStore('reference-batch-import', () => {
+  const store = useAppStore()
+  const showModal = ref(false)
+  const stage = ref<'picker' | 'running' | 'done'>('picker')
+  const pickedFiles = shallowRef<readonly PickedReferenceFile[]>([])
+  const concurrency = ref(3)
+  const books = shallowRef<BatchBooks>(new Map())
+
+  /** Rows that are not shown yet: they are drawn at most once per frame, and not at all while nobody sees them. */
+  const pending = new Map<string, BatchImportBook>()
+  /** The host goes on telling of books whose batch was closed here. */
+  const closedBookIds = new Set<string>()
+  let batchGeneration = 0
+  let canceledGeneration = 0
+  let frame = 0
+  let ticker: ReturnType<typeof setInterval> | undefined
+  let stopListening = () => {}
+
+  const isRunning = computed(() => stage.value === 'running')
+  const bookList = computed(() => [...books.value.values()])
+  const countOf = (...statuses: ReferenceBookStatus[]) =>
+    bookList.value.filter(({ status }) => statuses.includes(status)).length
+  const successCount = computed(() => countOf('success'))
+  const failedCount = computed(() => countOf('error', 'canceled'))
+  const completedCount = computed(() => successCount.value + failedCount.value)
+  const overallPercent = computed(() => Math.round((completedCount.value / (books.value.size || 1)) * 100))
+
+  function flushPendingBookUpdates(): void {
+    cancelAnimationFrame(frame)
+    frame = 0
+    if (pending.size === 0) return
+    books.value = new Map([...books.value, ...pending])
+    pending.clear()
+  }
+
+  function handleProgress(progress: ReferenceImportProgress): void {
+    const { bookId } = progress
+    if (!bookId || closedBookIds.has(bookId)) return
+    const isOutdated = isRunning.value && isOutdatedProgress(progress)
+    if (isOutdated) platformApi.cancelReferenceNovelBook(bookId).catch(() => {})
+    const told = isOutdated ? { ...progress, ...OUTDATED_HOST } : progress
+    pending.set(bookId, bookAfter(pending.get(bookId) ?? books.value.get(bookId), bookId, told))
+    if (showModal.value) frame ||= requestAnimationFrame(flushPendingBookUpdates)
+  }
+
+  function forgetBooks(): void {
+    flushPendingBookUpdates()
+    for (const bookId of books.value.keys()) closedBookIds.add(bookId)
+    books.value = new Map()
+  }
+
+  function showPicker(): void {
+    stage.value = 'picker'
+    forgetBooks()
+  }
+
+  const tick = () => (books.value = withElapsedLabels(books.value, Date.now()))
+  watch(
+    () => showModal.value && isRunning.value,
+    (isFollowed) => {
+      clearInterval(ticker)
+      if (isFollowed) ticker = setInterval(tick, TICK_MS)
+    },
+  )
+
+  function openModal(): void {
+    showModal.value = true
+    flushPendingBookUpdates()
+  }
+
+  function closeModal(): void {
+    showModal.value = false
+    if (isRunning.value) return
+    pickedFiles.value = []
+    showPicker()
+  }
+
+  /** What the host still brings of this batch is dropped. */
+  function finishAndClose(): void {
+    batchGeneration++
+    stopListening()
+    stage.value = 'done'
+    closeModal()
+  }
+
+  async function handlePickFiles(): Promise<void> {
+    const answer = await platformApi.pickReferenceNovelFiles()
+    if (answer.success) pickedFiles.value = uniqueBy([...pickedFiles.value, ...answer.files], (file) => file.filePath)
+  }
+
+  const removeFile = (index: number) => (pickedFiles.value = pickedFiles.value.toSpliced(index, 1))
+
+  function notifyBatchFinished(messages: ImportMessages): void {
+    if (failedCount.value > 0) messages.error(`${failedCount.value} 本未完成`, { duration: 3600 })
+    else messages.success(`参考作品导入完成：成功 ${successCount.value} 本。`, { duration: 2800 })
+  }
+
+  /** `messages` outlives the page: the end is told also when the page was left. */
+  async function startBatch(messages: ImportMessages): Promise<void> {
+    const files = pickedFiles.value
+    if (files.length === 0 || isRunning.value) return
+    forgetBooks()
+    stage.value = 'running'
+    const generation = ++batchGeneration
+    const isClosed = () => generation !== batchGeneration
+    const isCanceled = () => generation === canceledGeneration
+    stopListening()
+    stopListening = platformApi.onReferenceImportProgress(handleProgress)
+    try {
+      const answer = await platformApi.importReferenceNovelBatch({
+        settings: { ...store.appSettings },
+        projectId: store.selectedProjectId,
+        filePaths: files.map(({ filePath }) => filePath),
+        concurrency: concurrency.value,
+      })
+      if (isClosed()) return
+      if (answer.canceled) return showPicker()
+      if (!answer.success) throw new Error(answer.error)
+      flushPendingBookUpdates()
+      for (const { success, result } of answer.results) {
+        if (!success || !result) continue
+        store.upsertReferenceWork(result.referenceWork)
+        if (result.knowledgeDocuments.length > 0) store.mergeKnowledgeDocuments(result.knowledgeDocuments)
+      }
+      if (!isCanceled()) notifyBatchFinished(messages)
+    } catch (error) {
+      if (isClosed()) return
+      const cause = errorMessage(error, '导入失败')
+      const text = MISSING_CHANNEL.test(cause) ? '导入入口已更新，请重启应用后再导入。' : cause
+      forgetBooks()
+      books.value = new Map(
+        files.map(({ fileName }, index) => [`import-error-${index}`, failedBook(fileName, index, text)]),
+      )
+      if (!isCanceled()) messages.error(text, { duration: 3600 })
+    } finally {
+      if (!isClosed()) {
+        stopListening()
+        if (isRunning.value) stage.value = 'done'
+      }
+    }
+  }
+
+  function cancelBooks(isMeant: (book: BatchImportBook) => boolean): void {
+    flushPendingBookUpdates()
+    books.value = new Map(bookList.value.map((book) => [book.bookId, isMeant(book) ? canceledBook(book) : book]))
+  }
+
+  function handleCancelBook(bookId: string): void {
+    platformApi.cancelReferenceNovelBook(bookId).catch(() => {})
+    cancelBooks((book) => book.bookId === bookId)
+  }
+
+  function handleCancelAll(messages: ImportMessages): void {
+    platformApi.cancelReferenceNovelBook('').catch(() => {})
+    canceledGeneration = batchGeneration
+    cancelBooks(() => true)
+    stage.value = 'done'
+    messages.info('批量导入已停止。', { duration: 2200 })
+  }
+
+  return {
+    showModal,
+    stage,
+    pickedFiles,
+    concurrency,
+    books,
+    bookList,
+    successCount,
+    failedCount,
+    completedCount,
+    overallPercent,
+    totalSizeLabel: computed(() => formatSize(pickedFiles.value.reduce((sum, { size }) => sum + size, 0))),
+    isRunningInBackground: isRunning,
+    openModal,
+    closeModal,
+    finishAndClose,
+    handlePickFiles,
+    removeFile,
+    clearFiles: () => (pickedFiles.value = []),
+    startBatch,
+    handleCancelBook,
+    handleCancelAll,
+  }
+})

@@ -1,0 +1,119 @@
+import { aKnowledgeDocument } from '@shared/testing/builders'
+import type { UnknownRecord } from '@shared/values'
+import { expect, test } from 'vitest'
+import { buildReferenceAssetLibraries, sanitizeReferenceKeywords } from './asset-library'
+import { buildKnowledgeCenterState } from './center'
+import type { KnowledgeDocument, ReferenceWork } from './types'
+
+const aWork = (members: Partial<ReferenceWork> = {}): ReferenceWork => ({
+  id: 'w1',
+  title: '官船',
+  source: '拆书导入',
+  notes: '',
+  fileName: '官船.txt',
+  metadata: {},
+  ...members,
+})
+
+let count = 0
+function aDocument(
+  sourceType: KnowledgeDocument['sourceType'],
+  metadata: UnknownRecord = {},
+  members: Partial<KnowledgeDocument> = {},
+): KnowledgeDocument {
+  const id = `d${++count}`
+  return aKnowledgeDocument({ id, title: id, projectId: '', sourceType, metadata, ...members })
+}
+
+const librariesOf = (works: ReferenceWork[], documents: KnowledgeDocument[]) =>
+  buildReferenceAssetLibraries(works, buildKnowledgeCenterState(documents).documents)
+
+test('a document belongs to the work that it names, else to those of its title or file, else to none', () => {
+  const works = [aWork(), aWork({ id: 'w2', title: '重生', fileName: '集纲.txt' }), aWork({ id: 'w3', title: '官船' })]
+  const documents = [
+    aDocument('reference-summary', { referenceWorkId: 'w1', sourceTitle: '官船' }),
+    aDocument('reference-summary', { referenceWorkId: 'gone', sourceTitle: '官 船' }),
+    aDocument('reference-summary', { referenceWorkId: 'w1', sourceTitle: '重生', fileName: '集纲.txt' }),
+    aDocument('reference-summary', { fileName: '集纲.TXT' }),
+    aDocument('reference-summary', { sourceTitle: '重生之后' }),
+    aDocument('workflow-document', { sourceTitle: '官船' }),
+  ]
+  const [own, named, other, byFile, orphan] = documents.map(({ id }) => id)
+  const found = new Map(librariesOf(works, documents).map((each) => [each.id, new Set(each.relatedDocumentIds)]))
+  expect(found).toEqual(
+    new Map([
+      ['w1', new Set([own, named, other])],
+      ['w2', new Set([byFile])],
+      ['w3', new Set([named])],
+      ['reference-asset-重生之后', new Set([orphan])],
+    ]),
+  )
+})
+
+const owned = { referenceWorkId: 'w1' }
+const fingerprint = aDocument('reference-style-profile', owned, { title: '官船风格指纹' })
+
+test.each([
+  ['nothing but the text', { importedOnly: true }, [], 'imported', false],
+  ['a fingerprint', { importedOnly: true }, [fingerprint], 'fingerprint', true],
+  ['a plot', { importedOnly: true }, [aDocument('reference-beat-unit', { ...owned, plotOnly: true })], '', false],
+  ['a summary', { contractStatus: 'complete' }, [aDocument('reference-summary', owned)], 'complete', true],
+  [
+    'a whole novel that lacks its parts',
+    { contractStatus: 'complete', workKind: 'novel-long' },
+    [aDocument('reference-summary', owned), fingerprint],
+    'partial',
+    true,
+  ],
+] as const)('the status and use of a work that has %s', (_name, metadata, documents, contractStatus, allowed) => {
+  const [asset] = librariesOf([aWork({ metadata })], [...documents])
+  expect(asset).toMatchObject({ contractStatus, canUseAsMainStyle: allowed })
+})
+
+test('what a deconstruction lacks does not count parts of a chunk pass or of the plot alone', () => {
+  const [asset] = librariesOf(
+    [aWork({ metadata: { workKind: 'novel-long' } })],
+    [
+      fingerprint,
+      aDocument('reference-emotion-module', { ...owned, deconstructionPass: 'chunk-pass' }),
+      aDocument('reference-rhythm-index', { ...owned, deconstructionPass: 'aggregate-pass' }),
+      aDocument('reference-beat-unit', { ...owned, plotOnly: true }),
+    ],
+  )
+  expect(asset?.missingOutputs).toEqual(['情绪模块', '角色系统', '设定系统', '章节拆解'])
+})
+
+test('keywords that only count or describe are not shown', () => {
+  const keywords = [
+    '第十二章',
+    '12集',
+    '第001-010章',
+    '风格指纹',
+    'AI',
+    '船',
+    ' 官船 ',
+    '官船',
+    '沈/砚',
+    '一二三四五六七八九十甲',
+  ]
+  expect(sanitizeReferenceKeywords(keywords)).toEqual(['AI', '官船'])
+})
+
+test('repeats and contradictions are found, the newest first', () => {
+  const summary = '甲'.repeat(320)
+  const at = (day: number) => ({ updatedAt: `2026-01-0${day}T00:00:00.000Z` })
+  const documents = [
+    aDocument('reference-summary', {}, { title: '总纲', summary: `${summary}一`, ...at(1) }),
+    aDocument('reference-summary', {}, { title: ' 总纲', summary: `${summary}二`, ...at(2) }),
+    aDocument('canon-fact', {}, { title: '年号', content: '景和三年', projectId: 'p1', ...at(3) }),
+    aDocument('canon-fact', {}, { title: '年号', content: '景和五年', projectId: 'p1', ...at(4) }),
+    aDocument('canon-fact', {}, { title: '年号', content: '元启元年', projectId: 'p2', ...at(5) }),
+  ]
+  const [older, newer, third, fifth] = documents.map(({ id }) => id)
+  const { duplicateGroups, conflictGroups, stats } = buildKnowledgeCenterState(documents)
+  expect(duplicateGroups).toMatchObject([{ id: 'duplicate-1', keepDocumentId: newer, removeDocumentIds: [older] }])
+  expect(conflictGroups).toMatchObject([
+    { documents: [{ document: { id: fifth }, conflictGroupId: 'conflict-1' }, { document: { id: third } }] },
+  ])
+  expect(stats).toMatchObject({ duplicateDocuments: 1, conflictDocuments: 2, referenceDocuments: 2 })
+})

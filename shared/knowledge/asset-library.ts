@@ -1,0 +1,182 @@
+// The reference works of the library with the documents that belong to them.
+import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { asList, cachedFor, groupBy, trimmedText, uniqueTrimmedList } from '@shared/values'
+import { type AssetContract, countFromDocuments, resolveAssetContract, resolveAssetMetadata } from './asset-contract'
+import { comparableText } from './center'
+import {
+  compareReferenceAssetDocuments,
+  documentInstants,
+  instantOf,
+  type KnowledgeDocumentView,
+} from './document-view'
+import { formatKnowledgeDateTime } from './labels'
+import { isReferenceWorkAllowedAsPrimaryStyle } from './primary-style'
+import { isReferenceDocument } from './reference-documents'
+import type { KnowledgeDocument, ReferenceWork } from './types'
+
+/** A work with its documents, or documents whose work is gone. */
+export interface ReferenceAssetLibrary extends AssetContract {
+  id: string
+  title: string
+  source: string
+  fileName: string
+  notes: string
+  summary: string
+  topKeywords: string[]
+  styleRules: string[]
+  documentCount: number
+  summaryCount: number
+  chunkCount: number
+  chapterCount: number
+  characterCount: number
+  canUseAsMainStyle: boolean
+  updatedAtLabel: string
+  primaryDocument?: KnowledgeDocumentView
+  /** In asset order, like the documents that they name. */
+  relatedDocumentIds: string[]
+}
+
+const MAX_KEYWORDS = 8
+const MAX_STYLE_RULES = 6
+const UNIT_NAME = /^第?(?:\d|[零一二三四五六七八九十百千万两])+[章节回卷部集]$/
+const UNIT_RANGE = new RegExp(`^第${UNIT_NUMBER_TOKEN_PATTERN}-${UNIT_NUMBER_TOKEN_PATTERN}[章节回卷部集]$`)
+const KEYWORD = /^[\p{Script=Han}a-zA-Z\d·_-]{2,10}$/u
+/** What says how a document was made rather than what the work is about. */
+const GENERIC_KEYWORDS = new Set(
+  `拆书 拆书知识 拆情节 情节索引 逐章情节 十章情节 逐集情节 十集情节 集纲导入 视频分析 风格指纹 参考作品 参考原文 原文 小说 剧本 短剧
+  正文 章节 分集 作者 未知 其他 undefined null`.split(/\s+/),
+)
+
+export function sanitizeReferenceKeywords(keywords: readonly string[]): string[] {
+  const isShown = (keyword: string) =>
+    KEYWORD.test(keyword) && !GENERIC_KEYWORDS.has(keyword) && !UNIT_NAME.test(keyword) && !UNIT_RANGE.test(keyword)
+  return uniqueTrimmedList(keywords).filter(isShown).slice(0, MAX_KEYWORDS)
+}
+
+export function getReferenceAssetStyleRules(views: readonly KnowledgeDocumentView[]): string[] {
+  const rules = views.flatMap(({ document: { metadata } }) => [
+    ...asList(metadata.styleRules),
+    metadata.plotFunction,
+    metadata.tensionCurve,
+  ])
+  return uniqueTrimmedList(rules)
+    .filter((rule) => rule !== 'undefined' && rule !== 'null')
+    .slice(0, MAX_STYLE_RULES)
+}
+
+/** How a document names its source when it names no work of the library. */
+export const documentSource = cachedFor(({ metadata }: KnowledgeDocument) => {
+  const title = trimmedText(metadata.sourceTitle)
+  const fileName = trimmedText(metadata.referenceFileName) || trimmedText(metadata.fileName)
+  return { title, fileName, titleKey: comparableText(title), fileKey: comparableText(fileName) }
+})
+
+/** Stands in for the work of documents whose work is gone. */
+function missingWork(primary: KnowledgeDocument | undefined, title: string): ReferenceWork {
+  return {
+    id: trimmedText(primary?.metadata.referenceWorkId),
+    title: trimmedText(primary?.metadata.sourceTitle) || title,
+    source: '',
+    notes: '',
+    fileName: '',
+    metadata: {},
+  }
+}
+
+function latestInstant(work: ReferenceWork | undefined, documents: readonly KnowledgeDocument[]): number {
+  return documents.reduce((latest, document) => {
+    const { created, updated } = documentInstants(document)
+    return Math.max(latest, created, updated)
+  }, instantOf(work?.analysis?.createdAt))
+}
+
+export function buildReferenceAssetLibrary(
+  work: ReferenceWork | undefined,
+  documentViews: readonly KnowledgeDocumentView[],
+  fallbackTitle = '',
+): ReferenceAssetLibrary {
+  const views = documentViews.toSorted((a, b) => compareReferenceAssetDocuments(a.document, b.document))
+  const documents = views.map(({ document }) => document)
+  const [primary] = views
+  const analysis = work?.analysis
+  const metadata = resolveAssetMetadata(work, views)
+  const contract = resolveAssetContract(work, metadata, views)
+  const latest = latestInstant(work, documents)
+  const countOf = (...kinds: KnowledgeDocument['sourceType'][]) =>
+    documents.filter(({ sourceType }) => kinds.includes(sourceType)).length
+  const keywords = analysis?.topKeywords.length ? analysis.topKeywords : documents.flatMap((each) => each.keywords)
+
+  return {
+    id: work?.id || `reference-asset-${comparableText(fallbackTitle || primary?.document.id || 'unknown')}`,
+    title: work?.title.trim() || fallbackTitle || primary?.document.title || '未命名参考资产',
+    source: work?.source.trim() || '未绑定参考作品',
+    fileName:
+      work?.fileName.trim() ||
+      analysis?.fileName.trim() ||
+      primary?.document.sourceLabel.split('/')[0]?.trim() ||
+      (primary && documentSource(primary.document).fileName) ||
+      '',
+    notes: work?.notes.trim() ?? '',
+    summary: analysis?.overview.trim() || work?.notes.trim() || primary?.preview || '已沉淀参考资产，等待进一步整理。',
+    topKeywords: sanitizeReferenceKeywords(keywords),
+    styleRules: analysis?.styleRules.length ? analysis.styleRules : getReferenceAssetStyleRules(views),
+    documentCount: documents.length,
+    summaryCount: countOf('reference-summary'),
+    chunkCount: countOf('reference-chunk', 'reference-beat-unit'),
+    chapterCount: analysis?.chapterCount || countFromDocuments(views, 'chapterCount'),
+    characterCount: analysis?.characterCount || countFromDocuments(views, 'characterCount'),
+    ...contract,
+    canUseAsMainStyle: isReferenceWorkAllowedAsPrimaryStyle(
+      work ?? { ...missingWork(primary?.document, fallbackTitle), metadata },
+      { isShortDramaProject: contract.sourceForm === 'screenplay', knowledgeDocuments: documents },
+    ),
+    updatedAtLabel: formatKnowledgeDateTime(latest > 0 ? new Date(latest).toISOString() : ''),
+    primaryDocument: primary,
+    relatedDocumentIds: documents.map(({ id }) => id),
+  }
+}
+
+/**
+ * A document that names a work of the library belongs to that work alone; the others belong to every work of their
+ * title or file name.
+ */
+function createOwnerSearch(works: readonly ReferenceWork[]): (document: KnowledgeDocument) => Iterable<string> {
+  const workIds = new Set(works.map(({ id }) => id))
+  const byTitle = groupBy(works, ({ title }) => comparableText(title))
+  const byFile = groupBy(works, (work) => comparableText(work.fileName || work.analysis?.fileName || ''))
+  return (document) => {
+    const ownerId = trimmedText(document.metadata.referenceWorkId)
+    if (workIds.has(ownerId)) return [ownerId]
+    const { titleKey, fileKey } = documentSource(document)
+    const owners = [...((titleKey && byTitle.get(titleKey)) || []), ...((fileKey && byFile.get(fileKey)) || [])]
+    return new Set(owners.map(({ id }) => id))
+  }
+}
+
+/** The most recently changed first. */
+export function buildReferenceAssetLibraries(
+  works: readonly ReferenceWork[],
+  documentViews: readonly KnowledgeDocumentView[],
+): ReferenceAssetLibrary[] {
+  const ownersOf = createOwnerSearch(works)
+  const byWork = new Map(works.map(({ id }): [string, KnowledgeDocumentView[]] => [id, []]))
+  const withoutWork: KnowledgeDocumentView[] = []
+  for (const view of documentViews) {
+    if (!isReferenceDocument(view.document)) continue
+    const owners = [...ownersOf(view.document)]
+    for (const id of owners) byWork.get(id)?.push(view)
+    if (owners.length === 0) withoutWork.push(view)
+  }
+  const groups = groupBy(withoutWork, ({ document }) => {
+    const { titleKey, fileKey } = documentSource(document)
+    return titleKey || fileKey || document.id
+  })
+  const lastChange = ({ primaryDocument }: ReferenceAssetLibrary) =>
+    primaryDocument ? documentInstants(primaryDocument.document).updated : 0
+  return [
+    ...works.map((work) => buildReferenceAssetLibrary(work, byWork.get(work.id) ?? [], work.title)),
+    ...[...groups.values()].map((views) =>
+      buildReferenceAssetLibrary(undefined, views, views[0] && documentSource(views[0].document).title),
+    ),
+  ].sort((a, b) => lastChange(b) - lastChange(a))
+}

@@ -1,0 +1,124 @@
+// Decides what kind of work a reference text is, and so how it is taken apart.
+import { withoutWhitespace } from '@shared/text/plain-text'
+import { isOneOf } from '@shared/values'
+import {
+  CONTRACT_VERSIONS,
+  type ContractMetadata,
+  type DeconstructionMode,
+  isScriptKind,
+  type PrimaryOutputs,
+  REFERENCE_WORK_KINDS,
+  type ReferenceWorkKind,
+} from './contract'
+
+export interface ReferenceRoute extends ContractMetadata {
+  warnings: string[]
+}
+
+export interface ReferenceRouteRequest {
+  sourceText: string
+  /** One of the work kinds; anything else leaves it to the text. */
+  requestedWorkKind?: unknown
+  /** "full-contract"; anything else is a light intake of the style. */
+  deconstructionMode?: unknown
+}
+
+/** From this score on a text reads as a script. */
+const SCRIPT_SCORE = 3
+const SURELY_SHORT = 15_000
+const LONGEST_SHORT = 20_000
+
+/** Blanks may stand between the parts. */
+function marker(flags: string, ...parts: string[]): RegExp {
+  return new RegExp(parts.join('[ \\t　]*'), `gu${flags}`)
+}
+
+const MARKERS: readonly [marker: RegExp, most: number][] = [
+  [marker('', '第', '\\d+', '集'), 2],
+  [marker('', '△', '镜', '\\d+'), 3],
+  [marker('i', '(?<![a-z\\d_])(?:OS|VO)', '[:：]'), 2],
+  [marker('', '人物', '[:：]'), 1],
+  [marker('m', '^\\d+', '-', '\\d+', '[日夜晨晚]?', '[内外].{0,24}$'), 3],
+]
+const SPEAKER_LINE = marker(
+  'm',
+  '^[\\p{Script=Han}A-Za-z\\d·_ \\-]{1,18}(?:（[^）\\r\\n]{1,24}）)?',
+  '(?:OS|VO)?',
+  '[:：]',
+)
+
+function countUpTo(most: number, text: string, pattern: RegExp): number {
+  let count = 0
+  for (const _ of text.matchAll(pattern)) if (++count === most) break
+  return count
+}
+
+/** From 0 to 13. */
+export function countScreenplayMarkers(text: string): number {
+  const speakerLines = countUpTo(3, text, SPEAKER_LINE)
+  const speakerScore = speakerLines === 3 ? 2 : Math.min(speakerLines, 1)
+  return MARKERS.reduce((score, [pattern, most]) => score + countUpTo(most, text, pattern), speakerScore)
+}
+
+const SCRIPT_OUTPUTS = [
+  'rhythmIndex',
+  'emotionModules',
+  'styleProfile',
+  'characterSystem',
+  'beatUnits',
+  'episodeMap',
+] as const
+const FULL_OUTPUTS: Record<ReferenceWorkKind, readonly string[]> = {
+  'novel-long': [
+    'rhythmIndex',
+    'emotionModules',
+    'styleProfile',
+    'characterSystem',
+    'settingSystem',
+    'beatUnits',
+    'report',
+  ],
+  'novel-short': ['report', 'beatUnits', 'emotionModules', 'styleProfile', 'structureCounts'],
+  'short-drama': SCRIPT_OUTPUTS,
+  screenplay: SCRIPT_OUTPUTS,
+}
+
+/** Before a full deconstruction has begun, only the text itself is there. */
+export function resolveInitialPrimaryOutputs(workKind: ReferenceWorkKind, mode: DeconstructionMode): PrimaryOutputs {
+  if (mode === 'quick-style') return { styleProfile: true, beatUnits: true, originalText: true }
+  return { ...Object.fromEntries(FULL_OUTPUTS[workKind].map((output) => [output, false])), originalText: true }
+}
+
+function workKindByLength(length: number): Pick<ReferenceRoute, 'workKind' | 'warnings'> {
+  if (length > LONGEST_SHORT) return { workKind: 'novel-long', warnings: [] }
+  const isUnclear = length >= SURELY_SHORT
+  const warning = `文本约 ${length} 字，处于短篇/长篇灰区；批量路由默认按短篇拆解。`
+  return { workKind: 'novel-short', warnings: isUnclear ? [warning] : [] }
+}
+
+export function inferReferenceRoute(request: ReferenceRouteRequest): ReferenceRoute {
+  const { sourceText, requestedWorkKind } = request
+  const requested = isOneOf(requestedWorkKind, REFERENCE_WORK_KINDS) ? requestedWorkKind : undefined
+  const isScript = isScriptKind(requested) || countScreenplayMarkers(sourceText) >= SCRIPT_SCORE
+  const { workKind, warnings } = requested
+    ? { workKind: requested, warnings: [] }
+    : isScript
+      ? { workKind: 'short-drama' as const, warnings: [] }
+      : workKindByLength(withoutWhitespace(sourceText).length)
+  const deconstructionMode = request.deconstructionMode === 'full-contract' ? 'full-contract' : 'quick-style'
+  return {
+    sourceForm: isScript ? 'screenplay' : 'prose',
+    workKind,
+    deconstructionMode,
+    contractVersion: CONTRACT_VERSIONS[workKind],
+    contractStatus: deconstructionMode === 'full-contract' ? 'partial' : 'legacy',
+    primaryOutputs: resolveInitialPrimaryOutputs(workKind, deconstructionMode),
+    warnings,
+  }
+}
+
+/** What a work is marked with when only its style was taken in. */
+export function contractMetadataForQuickImport(sourceText: string): ContractMetadata {
+  const { warnings: _, ...contract } = inferReferenceRoute({ sourceText })
+  return contract
+}
