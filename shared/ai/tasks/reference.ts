@@ -87,7 +87,9 @@ interface PlotNodeContext extends ProjectContext {
   plotGranularity: 'single' | 'ten'
   plotGroupSize?: number
   unitLabel?: string
+  referenceWorkId?: string
   sourceTitle?: string
+  sourceFileName?: string
   nodeLabel?: string
   chapterTitles?: readonly string[]
   sourceText: string

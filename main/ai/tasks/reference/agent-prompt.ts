@@ -1,15 +1,14 @@
-// What the agents that take reference works apart are all told. Their work is the documents that they save.
+// What the agents that take reference works apart have in common.
 import type { PromptInput } from '@shared/ai/handler'
 import { block, textOf } from '@shared/ai/prompt-layout'
 import { TEXT_REPLY } from '../text-reply'
 
-export const DOCUMENT_AGENT = { ...TEXT_REPLY, defaultCapabilities: ['project-skills'] } as const
+/** The documents are the result; a model may well end without a word. */
+export const DOCUMENT_AGENT = { ...TEXT_REPLY, defaultCapabilities: ['project-skills'], validate: () => true } as const
 
-/** A kind of document and what it has to say. */
-export type Outputs = readonly (readonly [sourceType: string, content: string])[]
-
-export const listOutputs = (outputs: Outputs): string =>
-  outputs.map(([sourceType, content]) => `- \`${sourceType}\`：${content}`).join('\n')
+/** Prompts that lend from a work mostly show a document's summary alone. */
+export const SUMMARY_RULE =
+  'summary 是以后写作时最先进入提示词的一段：用 200 字以内写最要紧的做法本身，不写“本文分析了……”这样的简介。'
 
 export function markdownTable(head: readonly string[], rows: readonly (readonly string[])[]): string {
   return [head, head.map(() => '---'), ...rows].map((cells) => `| ${cells.join(' | ')} |`).join('\n')

@@ -1,15 +1,16 @@
 // Takes any reference work apart by the contract of its kind: at once, chunk by chunk, or from the chunks' products.
 import type { AiTaskHandler } from '@shared/ai/handler'
-import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { block, blocks, bullets, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { isScriptKind, type ReferenceWorkKind } from '@shared/reference-library/contract'
 import { inferReferenceRoute, type ReferenceRoute } from '@shared/reference-library/route'
 import { enabledSkillsBlock } from '../prompt/references'
-import { DOCUMENT_AGENT, listOutputs, type Outputs, sourceBlock } from './agent-prompt'
+import { DOCUMENT_AGENT, SUMMARY_RULE, sourceBlock } from './agent-prompt'
 
 interface Contract {
   name: string
   instruction: string
-  outputs: Outputs
+  /** The kinds of document that the contract asks for at least, and what each says. */
+  outputs: readonly [sourceType: string, content: string][]
 }
 
 const LONG_NOVEL: Contract = {
@@ -106,7 +107,7 @@ function metadataRule({ sourceForm, workKind, deconstructionMode, contractVersio
 
 function storageRules(route: ReferenceRoute): string {
   return numbered(
-    '每完成一个维度，立刻调用 `knowledge_save_document` 保存。',
+    `每完成一个维度，立刻调用 \`knowledge_save_document\` 保存。${SUMMARY_RULE}`,
     '优先使用契约类型：`reference-contract`、`reference-style-profile`、`reference-rhythm-index`、`reference-emotion-module`、`reference-character-system`、`reference-setting-system`、`reference-beat-unit`。',
     '不能只保存旧类型 `reference-summary` / `reference-chunk`；只有 quick-style 轻量入库例外。',
     metadataRule(route),
@@ -146,7 +147,9 @@ export const referenceDeconstructHandler: AiTaskHandler<'reference-deconstruct'>
         ),
         blocks(
           '## 各类型最低产物',
-          ...[LONG_NOVEL, SHORT_NOVEL, SCRIPT].map(({ name, outputs }) => block(name, listOutputs(outputs))),
+          ...[LONG_NOVEL, SHORT_NOVEL, SCRIPT].map(({ name, outputs }) =>
+            block(name, bullets(outputs.map(([sourceType, content]) => `\`${sourceType}\`：${content}`))),
+          ),
         ),
         '全部保存后，用一句中文收尾，写明路由类型、契约状态和新增文档数。',
       ),

@@ -1,7 +1,7 @@
 // Takes a novel apart by fixed dimensions, one document each.
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, bullets, field, lines, numbered, optionalField, textOf, withPreamble } from '@shared/ai/prompt-layout'
-import { DOCUMENT_AGENT, markdownTable } from './agent-prompt'
+import { DOCUMENT_AGENT, markdownTable, SUMMARY_RULE } from './agent-prompt'
 
 const DIMENSIONS = [
   [
@@ -52,7 +52,7 @@ export const referenceDeepAnalyzeHandler: AiTaskHandler<'reference-deep-analyze'
         blocks(
           '## 必须产出的维度（每个一份独立 knowledge_save_document）',
           markdownTable(['维度', 'sourceType', '标题格式', '写清什么'], DIMENSIONS),
-          'content 一律用结构化 Markdown；每份文档附 3 到 8 个 keywords（人名、桥段类型、关键设定词）。',
+          `content 一律用结构化 Markdown；每份文档附 3 到 8 个 keywords（人名、桥段类型、关键设定词）。${SUMMARY_RULE}`,
         ),
         lines(
           '## 关键约束',

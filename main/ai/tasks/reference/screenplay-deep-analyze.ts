@@ -4,7 +4,7 @@ import { blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai
 import { CONTRACT_VERSIONS } from '@shared/reference-library/contract'
 import { inferReferenceRoute } from '@shared/reference-library/route'
 import { enabledSkillsBlock } from '../prompt/references'
-import { DOCUMENT_AGENT, markdownTable, sourceBlock } from './agent-prompt'
+import { DOCUMENT_AGENT, markdownTable, SUMMARY_RULE, sourceBlock } from './agent-prompt'
 
 const DOCUMENTS = [
   [
@@ -59,7 +59,7 @@ export const referenceScreenplayDeepAnalyzeHandler: AiTaskHandler<'reference-scr
         blocks(
           '## 必须保存的文档',
           markdownTable(['sourceType', '标题格式', '必须包含'], DOCUMENTS),
-          '正文不照录台词，也不复述原剧独有的事件；人物用“女主”“压迫者”“递刀的人”这样的功能称呼，让编剧换个故事就能照做。',
+          `正文不照录台词，也不复述原剧独有的事件；人物用“女主”“压迫者”“递刀的人”这样的功能称呼，让编剧换个故事就能照做。${SUMMARY_RULE}`,
         ),
         lines(
           '## metadata 硬要求',
