@@ -11,7 +11,7 @@ import {
   PLOT_GROUP_SIZES,
   type PlotGranularity,
 } from './plot-nodes'
-import { EPISODE_HEADING, hasScreenplayMarkers, LONGEST_SHORT, SURELY_SHORT } from './route'
+import { EPISODE_HEADING, hasScreenplayMarkers, inferReferenceRoute, LONGEST_SHORT, SURELY_SHORT } from './route'
 
 /** What a reference asset says of its text; either may be empty. */
 export interface ReferenceForm {
@@ -69,6 +69,11 @@ export function resolveRequestedWorkKind(form: ReferenceForm, text = ''): Refere
   const { length } = withoutWhitespace(text)
   if (length > LONGEST_SHORT) return 'novel-long'
   return length > 0 && length < SURELY_SHORT ? 'novel-short' : 'auto'
+}
+
+/** What the documents are marked with. It takes the whole text: by itself, a chapter of a long novel is a short one. */
+export function resolvePlotWorkKind(form: ReferenceForm, text: string): ReferenceWorkKind {
+  return inferReferenceRoute({ sourceText: text, requestedWorkKind: resolveRequestedWorkKind(form, text) }).workKind
 }
 
 export function splitReferenceTextForPlotGroups(text: string, form: ReferenceForm): PlotText {
