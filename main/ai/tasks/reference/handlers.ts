@@ -1,5 +1,8 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { referenceDeconstructHandler } from './deconstruct'
+import { referenceDeepAnalyzeHandler } from './deep-analyze'
 import { plotNodeHandler } from './plot-node'
+import { referenceScreenplayDeepAnalyzeHandler } from './screenplay-deep-analyze'
 import { referenceStyleAnalysisHandler, referenceStyleChunkHandler } from './style'
 import { styleFingerprintHandler } from './style-fingerprint'
 
@@ -8,4 +11,7 @@ export const referenceHandlers: AiTaskHandler[] = [
   styleFingerprintHandler,
   referenceStyleChunkHandler,
   referenceStyleAnalysisHandler,
+  referenceDeepAnalyzeHandler,
+  referenceDeconstructHandler,
+  referenceScreenplayDeepAnalyzeHandler,
 ]
