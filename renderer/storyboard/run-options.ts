@@ -11,8 +11,6 @@ export interface ScriptSplitRunOptions {
   batchId?: string
   /** Ends the run also while it is still being prepared and has no task that could be canceled. */
   signal?: AbortSignal
-  /** No messages. Failures still reach `onError`. */
-  quiet?: boolean
   onError?: (error: unknown) => void
   /** The preparation is over; from here on the run shows in the dock. */
   onStart?: () => void

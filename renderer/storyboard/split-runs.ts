@@ -18,8 +18,8 @@ export interface ScriptSplitRun {
   batchId?: string
   /** The document that it writes, or is replacing. */
   documentId?: string
-  /** The stream of the request under way. */
-  streamId?: string
+  /** Checkpoints and received text that it keeps for a crash. Until it ends, they are of no use to the author. */
+  copyIds?: readonly string[]
 }
 
 /** The keys of runs that are still being prepared. */
@@ -28,8 +28,8 @@ export const startingScriptSplitRuns = new Set<string>()
 export const activeScriptSplitRuns = shallowReactive(new Map<string, ScriptSplitRun>())
 export const activeScriptSplitRunList = computed(() => [...activeScriptSplitRuns.values()])
 
-export const activeScriptSplitRunsForChapter = (chapterId: string) =>
-  activeScriptSplitRunList.value.filter((run) => run.chapterId === chapterId)
+export const isBeingSplit = (chapterId: string) =>
+  activeScriptSplitRunList.value.some((run) => run.chapterId === chapterId)
 
 export const findActiveScriptSplitRun = (matches: (run: ScriptSplitRun) => boolean) =>
   activeScriptSplitRunList.value.find(matches)

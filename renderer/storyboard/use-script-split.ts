@@ -6,7 +6,7 @@ import { useMessage } from 'naive-ui'
 import { runScriptSplitBatch, type ScriptSplitBatchChoices } from './batch'
 import type { BatchEpisode } from './episode-batch'
 import type { ScriptSplitRunOptions, SplitSkill } from './run-options'
-import * as split from './split/run'
+import { runScriptSplit } from './split/run'
 
 /** Splits an episode into a production document that one cloud skill writes. The episode's text never changes. */
 export function useScriptSplit() {
@@ -20,14 +20,7 @@ export function useScriptSplit() {
     modelKey: string,
     options: ScriptSplitRunOptions = {},
   ): Promise<ChapterParallelDocument | null> {
-    return split.runScriptSplit(chapter, skill, modelKey, options.quiet ? options : { ...options, message })
-  }
-
-  /** Splits the open episode. */
-  async function runScriptSplit(skill: SplitSkill, modelKey: string): Promise<ChapterParallelDocument | null> {
-    if (store.selectedChapter) return runScriptSplitForChapter(store.selectedChapter, skill, modelKey)
-    message.warning('请先打开一个短剧项目并选择分集。')
-    return null
+    return runScriptSplit(chapter, skill, modelKey, { ...options, message })
   }
 
   async function repairStoryboardSegment(
@@ -50,7 +43,6 @@ export function useScriptSplit() {
 
   return {
     runScriptSplitForChapter,
-    runScriptSplit,
     repairStoryboardSegment,
     runScriptSplitBatch: (
       chapters: readonly BatchEpisode[],

@@ -5,6 +5,7 @@ import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/ty
 import type { SkillScanEntry } from '@shared/skills/types'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import type { StoryboardSoftCheckIssue } from '@shared/storyboard/types'
+import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import type { SplitConfigConfirmPayload } from './dialog/confirm'
 import { configOpening } from './dialog/opening'
@@ -32,8 +33,11 @@ export function useStoryboardEntries() {
     const [first] = chapters
     if (!first) return
     const choices = { userPrompt, storyboardOptions, storyboardAutoSoftCheckEnabled }
-    if (isScreenplayWorkflow(mode)) void handleScreenplayWorkflowConfirm(mode, first, skill, modelKey, userPrompt)
-    else if (config.targetMode === 'current') void runScriptSplitForChapter(first, skill, modelKey, choices)
+    if (isScreenplayWorkflow(mode)) {
+      handleScreenplayWorkflowConfirm(mode, first, skill, modelKey, userPrompt).catch((error) =>
+        message.error(errorMessage(error, '剧本全流程执行失败')),
+      )
+    } else if (config.targetMode === 'current') void runScriptSplitForChapter(first, skill, modelKey, choices)
     else void runScriptSplitBatch(chapters, skill, modelKey, config.concurrency, choices)
   }
 

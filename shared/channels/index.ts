@@ -9,6 +9,7 @@ import { backupsEvents, backupsRequests } from './backups'
 import { chapterAssistantRequests } from './chapter-assistant'
 import { charactersEvents, charactersRequests } from './characters'
 import { decompositionEvents, decompositionRequests } from './decomposition'
+import { deconstructionCloudRequests } from './deconstruction-cloud'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { extractionEvents, extractionRequests } from './extraction'
 import { feishuEvents, feishuRequests } from './feishu'
@@ -39,6 +40,7 @@ export const REQUEST_CHANNELS = {
   ...chapterAssistantRequests,
   ...charactersRequests,
   ...decompositionRequests,
+  ...deconstructionCloudRequests,
   ...diagnosticsRequests,
   ...extractionRequests,
   ...feishuRequests,

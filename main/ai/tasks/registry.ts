@@ -4,6 +4,7 @@ import { bootstrapHandlers } from './bootstrap/handlers'
 import { globalAssistantHandlers } from './global-assistant/handlers'
 import { openingHandlers } from './opening/handlers'
 import { outlineHandlers } from './outline/handlers'
+import { referenceHandlers } from './reference/handlers'
 import { reviewHandlers } from './review/handlers'
 import { screenplayHandlers } from './screenplay/handlers'
 import { storyHandlers } from './story/handlers'
@@ -40,4 +41,5 @@ export const getTaskHandler = createTaskRegistry([
   ...storyHandlers,
   ...storyboardHandlers,
   ...bootstrapHandlers,
+  ...referenceHandlers,
 ])

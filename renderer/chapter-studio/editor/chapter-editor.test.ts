@@ -40,6 +40,18 @@ describe('reports', () => {
     expect([reports, html()]).toEqual([[], '<p>初稿</p><p>第二段</p>'])
   })
 
+  it('can undo a rewrite of a text that keeps no versions', () => {
+    const { edit, editor, reports, show, html, flushEditorContent } = openEditor('')
+    const rewritten = (text: string) => ({ key: 'parallel:s', chapterId: 'a', html: text, readOnly: false }) as const
+    show(rewritten('<p>甲甲</p><p>乙</p>'))
+    edit('稿', 2)
+    flushEditorContent()
+    show(rewritten('<p>甲</p><p>乙</p>'))
+    expect([html(), reports.length]).toEqual(['<p>甲</p><p>乙</p>', 1])
+    editor.commands.undo()
+    expect(html()).toBe('<p>甲稿甲</p><p>乙</p>')
+  })
+
   it('keeps the blanks and the structure of a stored body', () => {
     const body = '<h2>场</h2><p>　　甲  <strong>乙</strong><br>&lt;系统&gt; </p><p></p><ul><li><p>丙</p></li></ul>'
     expect(openEditor(body).html()).toBe(body)

@@ -1,4 +1,5 @@
 import { Editor } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import { EditorState } from '@tiptap/pm/state'
 import { watchComposition } from './composition'
@@ -46,6 +47,16 @@ const TEXT_ATTRIBUTES = {
   'aria-label': '正文',
   'aria-multiline': 'true',
   spellcheck: 'false',
+}
+
+/** Takes over another text as one step of its own, which leaves alone what is the same in both. */
+function rewrite(state: EditorState, doc: Node): EditorState {
+  const start = state.doc.content.findDiffStart(doc.content)
+  const end = state.doc.content.findDiffEnd(doc.content)
+  if (start === null || !end) return state
+  // What is repeated at the edge of a change is found from both sides.
+  const overlap = Math.max(0, start - Math.min(end.a, end.b))
+  return state.apply(closeHistory(state.tr.replace(start, end.a + overlap, doc.slice(start, end.b + overlap))))
 }
 
 /** Shows one document at a time and reports its edits. Whoever creates it places `editor.view.dom` in the page. */
@@ -133,7 +144,11 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     const kept = next && parked.get(next.key)
     if (next) parked.delete(next.key)
     if (kept && kept.html === next?.html) return kept.state
-    return EditorState.create({ doc: parseHtml(editor.schema, next?.html ?? ''), plugins: editor.state.plugins })
+    const doc = parseHtml(editor.schema, next?.html ?? '')
+    const before = next?.key === shown?.key ? editor.state : kept?.state
+    // Only chapters keep versions: elsewhere an undo is the way back from what the AI has rewritten.
+    if (before && next?.key.startsWith('parallel:')) return rewrite(before, doc)
+    return EditorState.create({ doc, plugins: editor.state.plugins })
   }
 
   function replaceDocument(next: EditorDocument | undefined): void {
@@ -144,8 +159,9 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     reports.drop()
     hasComposedText = false
     events.onUnreportedChange?.(false)
+    const state = stateOf(next)
     shown = next
-    editor.view.updateState(stateOf(next))
+    editor.view.updateState(state)
     editor.commands.setSearchTerm(term, caseSensitive)
     review.activateReviewFinding()
   }

@@ -77,7 +77,11 @@ export function buildRows(
   { documents, runs }: BesideChapters,
   view: TreeView,
 ): TreeRow[] {
-  const documentsOf = groupBy(documents, ({ chapterId }) => chapterId)
+  const copyIds = new Set(runs.flatMap((run) => run.copyIds ?? []))
+  const documentsOf = groupBy(
+    documents.filter(({ id }) => !copyIds.has(id)),
+    ({ chapterId }) => chapterId,
+  )
   const runsOf = groupBy(runs, ({ chapterId }) => chapterId)
   const besideOf = ({ id }: ChapterHeading) => ({ documents: documentsOf.get(id) ?? [], runs: runsOf.get(id) ?? [] })
   return groups.flatMap((group) => {

@@ -14,8 +14,8 @@ export const PRODUCTION_MEDIUM_OPTIONS: (OptionRow<Value<'productionMedium'>> & 
 })[] = [
   { value: 'auto', tag: '自动', label: '跟随剧情', description: '不限定载体，由剧情和项目画风决定。' },
   { value: 'live-action', tag: '实拍', label: '真人短剧', description: '真实光影与走位，特效克制可执行。' },
-  { value: 'comic-3d', tag: '3D', label: '3D 漫剧', description: '立体场景，镜头可穿行，适合大场面。' },
-  { value: 'comic-2d', tag: '2D', label: '2D 漫剧', description: '平面动画，夸张与定格都放得开。' },
+  { value: 'comic-3d', tag: '立体', label: '3D 漫剧', description: '立体场景，镜头可穿行，适合大场面。' },
+  { value: 'comic-2d', tag: '平面', label: '2D 漫剧', description: '平面动画，夸张与定格都放得开。' },
 ]
 
 export const ASPECT_RATIO_OPTIONS: (OptionRow<Value<'aspectRatio'>> & { tag: string })[] = [
@@ -39,7 +39,7 @@ export const WILD_CAMERA_TIERS: (OptionRow<Value<'wildCameraLevel'>> & {
   densityScore: number
   densityRange: string
 })[] = [
-  { value: 'off', label: '常规运镜', shortTag: '稳', densityScore: 0, densityRange: '推拉摇移，不抢戏' },
+  { value: 'off', label: '常规运镜', shortTag: '稳', densityScore: 0, densityRange: '推拉摇移为主' },
   {
     value: 'accent',
     label: '点缀狂野',

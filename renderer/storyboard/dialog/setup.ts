@@ -14,6 +14,10 @@ export interface StoryboardSetup extends Required<ChosenOptions> {
   autoMatchGenreModules: boolean
 }
 
+export type StoryboardSwitch = {
+  [Field in keyof StoryboardSetup]: StoryboardSetup[Field] extends boolean ? Field : never
+}[keyof StoryboardSetup]
+
 export const DEFAULT_SETUP: StoryboardSetup = {
   duration: '30',
   segmentCount: 5,

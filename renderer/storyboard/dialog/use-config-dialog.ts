@@ -1,11 +1,10 @@
 import { useAppStore } from '@renderer/store'
 import { findActiveScriptSplitRun } from '@renderer/storyboard/split-runs'
-import { persistResults } from '@renderer/storyboard/store-results'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/chapters/parallel-documents'
 import { freezeStoryboardCreativeConfig, normalizeStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
-import type { StoryboardCreativeConfig, StoryboardOptions } from '@shared/storyboard/types'
+import type { StoryboardOptions } from '@shared/storyboard/types'
 import { errorMessage, trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, ref } from 'vue'
@@ -19,11 +18,12 @@ import {
   rememberScriptSplitPreferences,
   type ScriptSplitPreferences,
 } from './preferences'
-import { initialCreativeConfiguration, initialSetup, type StoryboardSetup } from './setup'
+import { initialCreativeConfiguration, initialSetup, type StoryboardSwitch } from './setup'
 import type { ConfigMode } from './skills'
 import { useDirectorChoices } from './use-director-choices'
 import { useEngine } from './use-engine'
 import { useEpisodeRange } from './use-episode-range'
+import { useProjectCreative } from './use-project-creative'
 
 export type ConfigDialog = ReturnType<typeof useConfigDialog>
 
@@ -51,14 +51,14 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
   })
   const userPrompt = ref('')
   const isConfirming = ref(false)
-  const isSavingCreative = ref(false)
+  const { isSavingCreative, saveCreative } = useProjectCreative(projectId, !!document, choices.creative)
 
   /** Another duration or model of an automatic storyboard may run beside it. */
   const isSkillRunning = computed(() => {
     const { selectedProjectId, selectedChapterId } = store
     const skillId = engine.selectedSkillId.value
     const modelKey = engine.selectedModelKey.value?.trim()
-    const run = findActiveScriptSplitRun(
+    return !!findActiveScriptSplitRun(
       (each) =>
         each.projectId === selectedProjectId &&
         each.chapterId === selectedChapterId &&
@@ -67,19 +67,14 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
           (each.storyboardDuration === choices.setup.value.duration &&
             (!each.modelKey || each.modelKey.trim() === modelKey))),
     )
-    return !!run
   })
 
   function remember(changes: ScriptSplitPreferences): void {
     if (!document) rememberScriptSplitPreferences(changes)
   }
 
-  type Switch = {
-    [Field in keyof StoryboardSetup]: StoryboardSetup[Field] extends boolean ? Field : never
-  }[keyof StoryboardSetup]
-
   /** A switch is remembered at once, all else when the dialog closes. */
-  function setSwitch(field: Switch, value: boolean): void {
+  function setSwitch(field: StoryboardSwitch, value: boolean): void {
     if (field === 'autoMatchGenreModules') choices.setAutoMatchGenreModules(value)
     else choices.change({ [field]: value })
     remember({ [field]: value })
@@ -90,25 +85,6 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
     const { wildCameraLevel } = choices.setup.value
     remember({ ...choices.setup.value, wildCameraEnabled: wildCameraLevel !== 'off' })
     rememberCreativeDraft(projectId, normalizeStoryboardCreativeConfig(choices.creative.value))
-  }
-
-  /** Answers what was saved. Throws a message for the user. */
-  async function saveCreative(): Promise<StoryboardCreativeConfig> {
-    if (document) throw new Error('历史稿编辑仅用于本次操作，不能保存为项目配置。')
-    if (!store.currentProject) throw new Error('当前项目已关闭，请重新打开后保存。')
-    if (store.selectedProjectId !== projectId) throw new Error('项目已切换，请重新打开分镜窗口后保存。')
-    const storyboardCreative = freezeStoryboardCreativeConfig(choices.creative.value)
-    isSavingCreative.value = true
-    try {
-      store.updateProject(projectId, { storyboardCreative })
-      await persistResults('项目设置尚未保存，请重试。')
-    } finally {
-      isSavingCreative.value = false
-    }
-    if (store.selectedProjectId !== projectId) {
-      throw new Error('保存期间项目已切换，原项目设置已保留；请重新打开分镜窗口后生成。')
-    }
-    return storyboardCreative
   }
 
   async function saveStoryboardCreativeConfiguration(): Promise<void> {

@@ -144,14 +144,14 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
   }
 
   return {
+    copyIds: [recoveryId, target.workingId].filter((id) => id !== target.documentId && id !== run.resumed?.id),
     saveReceived,
+    keepText,
 
     /** Every later save carries them. */
     planSegments(plans: StoryboardSegmentPlan[]): void {
       segmentPlans = plans
     },
-
-    keepText,
 
     /** The answer that the run is looking at, until a document holds it. */
     noteAnswer(answer?: SplitAnswer): void {

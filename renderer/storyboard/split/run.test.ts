@@ -2,13 +2,16 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
 import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { expect, test, vi } from 'vitest'
+import { setChosenImages } from '../chosen-images'
 import type { ScriptSplitRunOptions } from '../run-options'
 import { activeScriptSplitRuns } from '../split-runs'
+import { isRetryableScriptSplitPhaseError } from './retry-rules'
 import { runScriptSplit } from './run'
 
 type Reply = string | { broken: string; error?: string } | { waits: string }
@@ -18,9 +21,9 @@ const AUTO = 'director-storyboard-short-drama'
 const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index)
 const two = (number: number) => String(number).padStart(2, '0')
 
-/** A short drama of one episode, and a model that gives these replies in turn. */
+/** A short drama of two episodes, and a model that gives these replies in turn. */
 async function startDrama(...replies: Reply[]) {
-  const library = libraryOf(1)
+  const library = libraryOf(2)
   const [project] = library.projects
   const requests: (AiTaskPayload & { context: ScriptSplitTaskContext })[] = []
   const started = await startStore(
@@ -47,10 +50,10 @@ async function startDrama(...replies: Reply[]) {
   const messages: string[] = []
   const say = (text: unknown) => messages.push(String(text)) as never
 
-  async function split(skillId: string, options: ScriptSplitRunOptions = {}) {
+  async function split(skillId: string, options: ScriptSplitRunOptions = {}, id = 'p1-c1') {
     const skill = { id: skillId, name: '分镜', version: '1.16.0', scope: 'cloud' } as const
     const message = { info: say, success: say, warning: say, error: say }
-    const document = await runScriptSplit({ id: 'p1-c1' }, skill, MODEL, { ...options, message } as never)
+    const document = await runScriptSplit({ id }, skill, MODEL, { ...options, message } as never)
     return document && textOf(document)
   }
 
@@ -178,6 +181,42 @@ test('a focused storyboard is planned, made batch by batch, and survives a cance
   expect(checkpoint).toContain('已完成 1/3 段')
 })
 
+test.each([
+  ['storyboard-shots', ['## 分镜图生成列表', '## 视频提示词基础列表'], '## 分镜图生成列表\n\n## 视频提示词基础列表'],
+  ['storyboard-shots', ['## 分镜图生成列表\n\n## 视频提示词基础列表'], '## 分镜图生成列表\n\n## 视频提示词基础列表'],
+  ['tarvik-director', ['## 阶段A总控', '好的\n\n## 阶段B按场次出稿'], '## 阶段B按场次出稿'],
+])('%s delivers in two stages when it stops after the first (%#)', async (skillId, replies, text) => {
+  const drama = await startDrama(...replies)
+  expect(await drama.split(skillId)).toBe(text)
+  expect(drama.requests).toHaveLength(replies.length)
+  expect(drama.texts()).toEqual([text])
+})
+
+test('a split tells of its episode, of the one before, and of the pictures that were chosen', async () => {
+  const drama = await startDrama('## 自检')
+  const { store } = drama
+  const temporaryImages = [{ id: 'a', path: 'a.png' }]
+  store.updateChapter('p1-c2', {
+    content: '<p>林晚：你来了。</p>',
+    assetAssociationOverrides: normalizeChapterAssetAssociationOverrides({ temporaryImages }),
+  })
+  store.createCharacter({ name: '周屿' })
+  store.createCharacter({ name: '林晚', characterImages: ['1.png', '2.png'] })
+  const [lin] = store.characters
+  setChosenImages('p1', 'p1-c2', { [`character:${lin?.id}`]: ['2.png', 'gone.png'], 'temporary:a': ['a.png'] })
+
+  await drama.split(AUTO, { storyboardAutoSoftCheckEnabled: false, userPrompt: ' 多给反应镜头 ' }, 'p1-c2')
+  expect(drama.requests[0]?.context).toMatchObject({
+    chapterContentSnapshot: '林晚：你来了。',
+    scriptSplitUserPrompt: '多给反应镜头',
+    scriptSplitStoryboardContinuity: { kind: 'formal-source', chapterId: 'p1-c1', sourceText: '正文1' },
+    scriptSplitCharacterContext: { characters: [{ name: '林晚' }] },
+    scriptSplitEpisodeAssets: [{ kind: 'character', name: '林晚' }],
+    scriptSplitProjectNames: { characters: ['林晚', '周屿'], scenes: [] },
+    scriptSplitAssetImageIndexes: { [`character:${lin?.id}`]: [1], 'temporary:a': [0] },
+  })
+})
+
 const fenwei = (...numbers: number[]) => numbers.map((number) => `- **片段编号**：片段 ${number}`).join('\n')
 const shot = (from: number, to: number) =>
   range(from, to)
@@ -224,4 +263,15 @@ test.each<[string, string[], string]>([
   expect(drama.messages.at(-1)?.split('；', 1)[0]).toBe(message)
   const isWhole = drama.store.chapterParallelDocuments.map(({ content }) => !isIncompleteScriptSplitDocument(content))
   expect(isWhole.includes(true)).toBe(message.includes('已生成'))
+})
+
+test.each([
+  ['HTTP 503', true],
+  ['共 5030 字', false],
+  ['模型请求超过 180 秒', true],
+  ['请求超时，任务已取消', false],
+  ['finish_reason: length', true],
+  ['余额不足', false],
+])('whether "%s" is worth a second request: %s', (error, isWorthIt) => {
+  expect(isRetryableScriptSplitPhaseError(error)).toBe(isWorthIt)
 })

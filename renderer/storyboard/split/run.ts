@@ -3,6 +3,7 @@ import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
+import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
@@ -38,69 +39,46 @@ function resolveOptions(skill: SplitSkill, given: ScriptSplitRunOptions): Storyb
   return given.storyboardOptions ?? given.softCheckDocument?.storyboardOptions ?? normalizeStoryboardOptions({})
 }
 
-async function perform(split: Split): Promise<ChapterParallelDocument> {
-  const { taskKey, chapterId, skill, modelKey, options, message, resumeFineStoryboardDocument: resumed } = split
-  const store = useAppStore()
-  const project = split.project ?? store.currentProject
-  if (project?.projectKind !== 'short-drama') throw new Error('请先打开一个短剧项目并选择分集。')
-
+/** What every request says, and what a check of the finished storyboard starts with. */
+async function prepare(split: Split, project: ProjectRecord) {
+  const { chapterId, options, skill, modelKey, message } = split
   const source = await readSplitSource(project.id, chapterId, split.sourceTextOverride)
   const previousEpisode = options && (await readPreviousEpisode(project.id, chapterId))
   const userPrompt = trimmedText(split.userPrompt || split.userContinuationPrompt, MAX_STORYBOARD_USER_PROMPT_LENGTH)
   const context = buildSplitContext(project, source, { options, userPrompt, previousEpisode })
-  const check = {
-    projectId: project.id,
-    source: source.text,
-    formalSourceHash: source.formalHash,
-    context,
-    modelKey,
-    skill,
-    message,
-  }
-  if (split.softCheckDocument) {
-    startBackgroundStoryboardCheck({
-      ...check,
-      document: split.softCheckDocument,
-      issue: split.repairIssue,
-      segmentVideo: split.repairSegmentVideo,
-    })
-    return split.softCheckDocument
-  }
+  const texts = { source: source.text, formalSourceHash: source.formalHash }
+  const check = { projectId: project.id, ...texts, context, modelKey, skill, message }
+  return { source, previousEpisode, userPrompt, context, check }
+}
 
-  const documentsBefore = store.getProjectWorkspace(project.id).chapterParallelDocuments
-  const target = resolveSplitTarget(documentsBefore, {
+async function generate(
+  split: Split,
+  project: ProjectRecord,
+  { source, previousEpisode, userPrompt, context }: Awaited<ReturnType<typeof prepare>>,
+): Promise<ChapterParallelDocument> {
+  const { taskKey, chapterId, skill, modelKey, options, message, resumeFineStoryboardDocument: resumed } = split
+  const projectId = project.id
+  const target = resolveSplitTarget(useAppStore().getProjectWorkspace(projectId).chapterParallelDocuments, {
     chapterId,
     skill,
     modelKey,
     duration: options?.duration,
     resumed,
   })
-  const about = { taskKey, projectId: project.id, skill, source, target, options, userPrompt, previousEpisode, resumed }
-  const documents = createSplitDocuments(about)
-  const dock = createDockText(taskKey)
-  if (split.signal?.aborted) throw new Error(SPLIT_CANCELED)
-  activeScriptSplitRuns.set(taskKey, {
+  const documents = createSplitDocuments({
     taskKey,
-    projectId: project.id,
-    chapterId,
-    skillId: skill.id,
-    skillName: skill.name,
-    storyboardDuration: options?.duration,
-    modelKey,
-    batchId: split.batchId,
-    documentId: target.replaced?.id,
+    projectId,
+    skill,
+    source,
+    target,
+    options,
+    userPrompt,
+    previousEpisode,
+    resumed,
   })
-  const task = {
-    key: taskKey,
-    kind: 'chapter-draft',
-    label: `拆分剧本 · ${source.chapter.title}`,
-    panel: 'chapters',
-    projectId: project.id,
-    timeoutMs: 0,
-  }
+  const dock = createDockText(taskKey)
 
   async function work(signal: AbortSignal): Promise<ChapterParallelDocument> {
-    const warn = (text: string) => message?.warning(text)
     const ask = createSplitRequests({
       taskKey,
       skillId: skill.id,
@@ -108,7 +86,7 @@ async function perform(split: Split): Promise<ChapterParallelDocument> {
       signal,
       documents,
       onProgress: dock.noteProgress,
-      warn,
+      warn: (text) => message?.warning(text),
     })
     dock.describe(`正在按“${skill.name}”生成`)
     dock.watch()
@@ -139,10 +117,42 @@ async function perform(split: Split): Promise<ChapterParallelDocument> {
     }
   }
 
-  const saved = await trackAi(task, ({ signal }) =>
-    work(split.signal ? AbortSignal.any([signal, split.signal]) : signal),
-  ).finally(() => activeScriptSplitRuns.delete(taskKey))
-  if (saved.storyboardSoftCheck?.status === 'running') startBackgroundStoryboardCheck({ ...check, document: saved })
+  activeScriptSplitRuns.set(taskKey, {
+    taskKey,
+    projectId,
+    chapterId,
+    skillId: skill.id,
+    skillName: skill.name,
+    storyboardDuration: options?.duration,
+    modelKey,
+    batchId: split.batchId,
+    documentId: target.replaced?.id,
+    copyIds: documents.copyIds,
+  })
+  const label = `拆分剧本 · ${source.chapter.title}`
+  const task = { key: taskKey, kind: 'chapter-draft', label, panel: 'chapters', projectId, timeoutMs: 0 }
+  try {
+    return await trackAi(task, ({ signal }) => work(split.signal ? AbortSignal.any([signal, split.signal]) : signal))
+  } finally {
+    activeScriptSplitRuns.delete(taskKey)
+  }
+}
+
+async function perform(split: Split): Promise<ChapterParallelDocument> {
+  const project = split.project ?? useAppStore().currentProject
+  if (project?.projectKind !== 'short-drama') throw new Error('请先打开一个短剧项目并选择分集。')
+  const material = await prepare(split, project)
+  const { softCheckDocument: document, repairIssue: issue, repairSegmentVideo: segmentVideo } = split
+  if (document) {
+    startBackgroundStoryboardCheck({ ...material.check, document, issue, segmentVideo })
+    return document
+  }
+  if (split.signal?.aborted) throw new Error(SPLIT_CANCELED)
+  const saved = await generate(split, project, material)
+  // A check keeps away from a document that a run still holds.
+  if (saved.storyboardSoftCheck?.status === 'running') {
+    startBackgroundStoryboardCheck({ ...material.check, document: saved })
+  }
   return saved
 }
 

@@ -9,7 +9,7 @@ const TARVIK_STAGE_A_HEADING_PATTERN = /^\s*#{1,6}\s*[【《]?阶段\s*A/im
 const TARVIK_STAGE_B_HEADING_PATTERN = /^\s*#{1,6}\s*[【《]?阶段\s*B/im
 
 /** The control sheet is for the model; the author reads the scenes. */
-export function extractTarvikVisibleStageBOutput(output: string): string {
+function extractTarvikVisibleStageBOutput(output: string): string {
   const start = TARVIK_STAGE_B_HEADING_PATTERN.exec(output)?.index
   return start === undefined ? output : output.slice(start).trim()
 }

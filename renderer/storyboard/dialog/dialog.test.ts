@@ -1,0 +1,188 @@
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import type { CloudModelEntry } from '@shared/cloud/types'
+import type { SkillScanEntry } from '@shared/skills/types'
+import { STORYBOARD_OPTIONS_CONTRACT } from '@shared/storyboard/catalog'
+import { normalizeStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
+import { normalizeStoryboardOptions, parseStoryboardOptionsSnapshot } from '@shared/storyboard/options'
+import { AUTO_STORYBOARD_SKILL_ID, SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
+import { aParallelDocument } from '@shared/testing/builders'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { effectScope, shallowRef } from 'vue'
+import type { SplitConfigConfirmPayload } from './confirm'
+import { readScriptSplitPreferences, rememberScriptSplitPreferences } from './preferences'
+import { DEFAULT_SETUP, initialSetup, type StoryboardSetup } from './setup'
+import { useConfigDialog } from './use-config-dialog'
+import { useDirectorChoices } from './use-director-choices'
+
+const told = vi.hoisted((): string[] => [])
+vi.mock('naive-ui', () => {
+  const tell = (text: string) => told.push(text)
+  return { useMessage: () => ({ info: tell, warning: tell, success: tell, error: tell }) }
+})
+
+const KEY = 'vane-script-split-preferences'
+beforeEach(() => {
+  localStorage.clear()
+  told.length = 0
+})
+
+test.each([
+  ['没有 JSON', {}],
+  ['{"storyboardDuration":"60","storyboardSegmentCount":0,"storyboardStyle":null,"storyboardWuxiEnabled":"yes"}', {}],
+  ['{"storyboardWildCameraEnabled":true}', { wildCameraLevel: 'full' }],
+  ['{"storyboardWildCameraEnabled":true,"storyboardWildCameraLevel":"accent"}', { wildCameraLevel: 'accent' }],
+  [
+    '{"storyboardSegmentCount":"unlimited","storyboardAutoSoftCheckEnabled":false}',
+    { segmentCount: 'unlimited', autoSoftCheckEnabled: false },
+  ],
+])('the stored preferences %s open the dialog', (text, chosen) => {
+  localStorage.setItem(KEY, text)
+  expect(initialSetup(readScriptSplitPreferences())).toMatchObject({ ...DEFAULT_SETUP, ...chosen })
+})
+
+test('remembering one choice keeps the others, also those of another version', () => {
+  localStorage.setItem(KEY, '{"storyboardDuration":"45","later":1}')
+  rememberScriptSplitPreferences({ wuxiEnabled: true })
+  expect(JSON.parse(localStorage.getItem(KEY) ?? '')).toEqual({
+    storyboardDuration: '45',
+    storyboardWuxiEnabled: true,
+    later: 1,
+  })
+})
+
+test('a document opens as it was made, whatever is preferred', () => {
+  const preferences = { duration: '15', style: 'q-expression', autoSoftCheckEnabled: false } as const
+  const storyboardOptions = normalizeStoryboardOptions({ scriptSplitStoryboardDuration: '20' })
+  expect(initialSetup(preferences, aParallelDocument({ storyboardOptions }))).toEqual({
+    ...DEFAULT_SETUP,
+    duration: '20',
+  })
+  expect(initialSetup(preferences, aParallelDocument({ storyboardDuration: '45' }))).toEqual({
+    ...DEFAULT_SETUP,
+    duration: '45',
+  })
+})
+
+function startChoices(version = '1.16.0') {
+  const creative = normalizeStoryboardCreativeConfig({ projectTone: '冷色' })
+  return useDirectorChoices(shallowRef({ version }), { setup: DEFAULT_SETUP, creative })
+}
+
+test('a genre brings its recipe, and takes it away again only while nobody has changed it', () => {
+  const choices = startChoices()
+  choices.handleGenreChange('mystery')
+  expect(choices.setup.value).toMatchObject({ wildCameraLevel: 'accent', emotionImpactLevel: 'restrained' })
+  expect(choices.creative.value).toMatchObject({ genre: 'mystery', projectTone: '冷色' })
+  choices.handleGenreChange('none')
+  expect(choices.creative.value.modules).toEqual([])
+  expect(choices.setup.value.emotionImpactLevel).toBe('off')
+
+  choices.handleGenreChange('mystery')
+  choices.toggleModule('flashback')
+  choices.handleGenreChange('none')
+  expect(choices.creative.value.modules).toContain('flashback')
+  expect(told.at(-1)).toBe('当前有手动调整的模块，已为你保留。')
+
+  choices.setAutoMatchGenreModules(false)
+  const { modules } = choices.creative.value
+  choices.handleGenreChange('comedy')
+  expect(choices.creative.value).toMatchObject({ genre: 'comedy', modules })
+})
+
+test('a comic medium quickens the cut unless the author has set it', () => {
+  const choices = startChoices('1.14.0')
+  choices.handleProductionMediumChange('comic-3d')
+  expect(choices.setup.value.shotPacing).toBe('fast-cut')
+  choices.setStoryboardShotPacing('classic')
+  choices.handleProductionMediumChange('comic-2d')
+  expect(choices.setup.value.shotPacing).toBe('classic')
+  choices.setStoryboardShotPacing('acting-long-take')
+  expect(choices.setup.value.shotPacing).toBe('classic')
+})
+
+test('what an older skill cannot render is left out and named', () => {
+  const choices = startChoices('1.12.0')
+  choices.handleGenreChange('mystery')
+  expect(choices.creative.value.modules).toEqual(['opening-3s-hook', 'identity-reveal'])
+  expect(choices.recipeStatus.value).toBe(
+    '已套用「悬疑推理」推荐配方。已跳过 信息差悬念、微表情演技、声音桥与声画对位。同步自动分镜 Skill v1.14.0 或更高版本后可用。',
+  )
+})
+
+const SKILL: SkillScanEntry = {
+  ...{ id: AUTO_STORYBOARD_SKILL_ID, name: '自动分镜', version: '1.16.0', path: '', scope: 'cloud', description: '' },
+  ...{ category: 'writing', compatibility: 'native', compatibilityNote: '', source: '', referencesCount: 0 },
+  ...{ enabled: true, required: false, invocationMode: 'explicit-only', tasks: [SCRIPT_SPLIT_TASK], stageIds: [] },
+}
+const MODEL: CloudModelEntry = {
+  ...{ value: 'm', label: '模型' },
+  writing: { protocol: 'chat-completions', supportsStreaming: true },
+}
+
+/** What the account offers can change after the opening. */
+async function openDialog(setup: Partial<StoryboardSetup> = {}) {
+  const account = { skills: [SKILL], storyboardOptionsContract: STORYBOARD_OPTIONS_CONTRACT, models: [MODEL] }
+  const lists = {
+    imageModels: [],
+    videoModels: [],
+    preferredModel: '',
+    preferredImageModel: '',
+    preferredVideoModel: '',
+  }
+  const { store } = await startStore(libraryOf(2), {
+    scanProjectSkills: async () => ({ success: true, cloudSkills: [], ...account }),
+    fetchDuskmereModels: async () => ({ success: true, result: { ...lists, models: account.models } }),
+  })
+  const confirmed: SplitConfigConfirmPayload[] = []
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  const dialog = scope.run(() => useConfigDialog({ variant: 'split' }, (payload) => confirmed.push(payload)))!
+  await vi.waitUntil(() => !dialog.engine.isLoading.value)
+  dialog.choices.change(setup)
+  return { store, account, dialog, confirmed }
+}
+
+test('the defaults start the only skill, and what it cannot render is kept in the project alone', async () => {
+  const { store, account, dialog, confirmed } = await openDialog()
+  dialog.choices.configure({ modules: ['flashback', 'spatial-blocking-protocol'] })
+  account.skills = [{ ...SKILL, version: '1.14.0' }]
+  dialog.range.concurrency.value = 2.7
+  await dialog.handleConfirm()
+  expect(told).toEqual(['本次跳过 多人站位调度。同步自动分镜 Skill v1.15.0 或更高版本后可用。'])
+  expect(confirmed).toMatchObject([
+    { mode: 'automatic-storyboard', modelKey: 'm', chapterIds: ['p1-c1'], targetMode: 'current', concurrency: 2 },
+  ])
+  const options = confirmed[0]?.storyboardOptions
+  expect(parseStoryboardOptionsSnapshot(options)).toEqual(options)
+  expect(options?.creative?.modules).toEqual(['flashback'])
+  expect(store.currentProject?.storyboardCreative?.modules).toEqual(['flashback', 'spatial-blocking-protocol'])
+})
+
+type Account = Awaited<ReturnType<typeof openDialog>>['account']
+
+test.each<[Partial<StoryboardSetup>, Partial<Account>, string]>([
+  [{}, { skills: [] }, '所选 Skill 已不可用，请重新同步后再试。'],
+  [{ wuxiEnabled: true }, {}, '当前自动分镜技能尚不支持完整武戏增强，请上传新版技能并同步后重试。'],
+  [
+    {},
+    { storyboardOptionsContract: '{}' },
+    '分镜界面与后台版本不同步，请保存后重启应用；已选配置会保留，无需重新勾选。',
+  ],
+  [
+    { shotPacing: 'acting-long-take' },
+    { skills: [{ ...SKILL, version: '1.14.0' }] },
+    '演技长镜需要自动分镜 Skill v1.15.0 或更高版本，请先同步新版 Skill。',
+  ],
+  [{}, { models: [] }, '所选模型已下架或不再支持流式输出。'],
+  [
+    { duration: '45' },
+    { skills: [{ ...SKILL, version: '1.15.0' }] },
+    '45 秒分镜需要自动分镜 Skill v1.16.0 或更高版本，请先同步新版 Skill。',
+  ],
+])('with %o, an account of %o starts nothing', async (setup, change, reason) => {
+  const { account, dialog, confirmed } = await openDialog(setup)
+  Object.assign(account, change)
+  await dialog.handleConfirm()
+  expect([told, confirmed]).toEqual([[reason], []])
+  expect(dialog.choices.setup.value).toMatchObject(setup)
+})

@@ -1,0 +1,47 @@
+import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
+
+/** A book of the shared deconstruction library, as the cloud describes it: only its id is certain. */
+export interface DeconstructionCatalogEntry {
+  cloudBookId: string
+  title?: string
+  source?: string
+  fileName?: string
+  /** "deleted" for a book that was taken down. */
+  status?: string
+  summary?: string
+  hasFingerprint?: boolean
+  documentCount?: number
+  chunkCount?: number
+  characterCount?: number
+  /** In bytes. */
+  packageSize?: number
+  originalAttachment?: { exists?: boolean }
+  updatedAt?: string
+}
+
+/** A reference work with the documents made from it. */
+export interface DeconstructedWork {
+  referenceWork: ReferenceWork
+  knowledgeDocuments: KnowledgeDocument[]
+}
+
+export interface DeconstructionUploadResult {
+  cloudBookId: string
+  contentHash: string
+  originalUploaded: boolean
+  /** Empty, and the size 0, when no raw text is kept here. */
+  originalHash: string
+  originalSize: number
+  hasFingerprint: boolean
+  fingerprintCount: number
+}
+
+export interface DeconstructionOriginalRequest {
+  cloudBookId: string
+  referenceWorkId: string
+  /** Empty when it is not known. */
+  expectedHash: string
+}
+
+/** The `adaptationRunPackage` of a document that carries a whole adaptation run, and is none to read. */
+export const ADAPTATION_RUN_DOCUMENT_MARKER = 'adaptation-run-v1'
