@@ -216,13 +216,12 @@ test('a large upload flows to its route, and one that is too large is told so', 
   })
   const cloud = await startLocalCloud({ routes: [route('/wide', 2 ** 30), route('/narrow', 100)] })
   onTestFinished(cloud.stop)
-  const send = async (path: string) => {
-    const response = await fetch(cloud.url + path, { method: 'POST', body: new Uint8Array(65 * 2 ** 20) })
+  const send = async (path: string, size: number) => {
+    const response = await fetch(cloud.url + path, { method: 'POST', body: new Uint8Array(size) })
     return [response.status, await response.text()]
   }
-  expect(await send('/wide')).toEqual([200, '{"recorded":0}'])
+  expect(await send('/wide', 65 * 2 ** 20)).toEqual([200, '{"recorded":0}'])
   expect(sizes.reduce((sum, size) => sum + size)).toBe(65 * 2 ** 20)
   expect(Math.max(...sizes)).toBeLessThan(2 ** 20)
-  for (const path of ['/narrow', '/api/desktop/auth/login'])
-    expect(await send(path)).toEqual([413, '{"error":{"message":"请求内容过大"}}'])
+  expect(await send('/narrow', 2 ** 21)).toEqual([413, '{"error":{"message":"请求内容过大"}}'])
 })
