@@ -132,7 +132,7 @@ test.each([
   ],
   [{ workKind: 'screenplay', contractStatus: 'complete' }, ['rhythm-index'], 'partial'],
   [{ contractStatus: 'legacy' }, [], 'legacy'],
-])('a contract is complete only with its documents (%#)', (metadata, kinds, status) => {
+] as [object, string[], string][])('a contract is complete only with its documents (%#)', (metadata, kinds, status) => {
   const documents = normalizeKnowledgeDocuments(
     ['summary', ...kinds].map((kind) => ({ id: kind, title: kind, sourceType: `reference-${kind}`, metadata })),
   )

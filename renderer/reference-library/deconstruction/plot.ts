@@ -60,7 +60,6 @@ async function requestPlotNode(
 
 /** Files each node as soon as it is there, and the two indexes after the last one. */
 async function deconstruct(asset: ReferenceAssetLibrary, text: string, messages: RunMessages): Promise<void> {
-  const store = useAppStore()
   const plot = splitReferenceTextForPlotGroups(text, asset)
   const singles = buildPlotChapterGroups(plot, 'single')
   const tens = buildPlotChapterGroups(plot, 'ten')
@@ -68,11 +67,9 @@ async function deconstruct(asset: ReferenceAssetLibrary, text: string, messages:
   if (groups.length === 0) return void messages.error('没有识别到可拆解的正文内容。')
 
   // All nodes of a book belong together, whatever is opened while they are made.
-  const project = buildAiProjectContext(store)
+  const project = buildAiProjectContext(useAppStore())
   const workKind = resolvePlotWorkKind(asset, text)
   const work = (): PlotWork => ({ asset, workKind, projectId: projectIdIfKept(project.projectId ?? '') })
-  const isInLibrary = () => store.referenceWorks.some(({ id }) => id === asset.id)
-  const beganInLibrary = isInLibrary()
 
   const { unitLabel } = plot
   const counts = `${singles.length} 个逐${unitLabel}情节、${tens.length} 个十${unitLabel}情节`
@@ -104,7 +101,6 @@ async function deconstruct(asset: ReferenceAssetLibrary, text: string, messages:
         chunkLabel: `${batchLabel} ${group.label}`,
       })
       const content = await requestPlotNode(asset, group, project)
-      if (beganInLibrary && !isInLibrary()) throw new Error('参考作品已删除，拆情节已停止。')
       mergeReferenceDocuments([buildPlotNodeDocument(work(), group, content)])
       nodes.set(group, content)
     }
