@@ -44,6 +44,10 @@ test('a run of episodes is split in order; nothing of it can be deleted meanwhil
   await page.getByRole('treeitem', { name: '自动分镜 · 30秒 · gpt-5.4生成中' }).waitFor()
   await chooseInMenu(studio, chapterRow(studio, '第2集：渡口'), '删除分集')
   await shown(page, '本集正在拆分，完成或取消后才能删除。')
+  await button(page, '批量删除').click()
+  await button(page, '全选').click()
+  await shown(page, '已选 4 集')
+  await button(page, '取消').click()
   await expect.poll(() => requests(studio, SPLIT).length).toBe(1)
   first.release()
   await shown(page, '批量拆分完成：成功 3 集，跳过 1 集。')
@@ -91,5 +95,27 @@ test('a director script takes up the new ending of the episode before, and locks
   await button(page, '开始转化').click()
   await shown(page, '导演剧本未完整返回，原正文未覆盖。')
   await expectText(studio, '导演第三集△铁门在身后合上。')
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('the screenplay workflow waits at its gate; a pause there changes no text and makes no document', async () => {
+  const studio = await openDrama()
+  const { page } = studio
+  await openChapter(studio, 'c1')
+  const old = storedBody(studio, 'c1')
+  async function start(mode: string) {
+    await button(page, '拆分剧本').click()
+    await page.getByText(mode, { exact: true }).click()
+    await button(page, '开始拆分').click()
+  }
+  await start('先审后拆')
+  await button(page, '到此为止').click()
+  await shows(page, '剧本流程 · 精细分镜：已跳过')
+  expect([storedBody(studio, 'c1'), storyboards(studio)]).toEqual([old, []])
+
+  await start('剧本全流程')
+  await button(page, '进入精细分镜').click()
+  await shown(page, '剧本全流程完成：精细分镜稿已就绪，可从本集制作进入 砚舟画布。')
+  expect(storedBody(studio, 'c1')).toBe(old)
   expect(studio.pageErrors).toEqual([])
 })

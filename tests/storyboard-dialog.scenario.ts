@@ -47,7 +47,9 @@ async function publishOldSkill({ cloud }: Studio): Promise<void> {
 
 test('the dialog remembers a director’s choices and holds them against the skill of the account', async () => {
   const chapters = episodes(2)
-  const chapterParallelDocuments = [aCheckedStoryboard(chapters[0]?.content ?? '', 2, { chapterId: 'c1' })]
+  const storyboard = aCheckedStoryboard(chapters[0]?.content ?? '', 2, { chapterId: 'c1' })
+  const content = storyboard.content.replace('人物：林晚', '$&</p><p>站位坐标：林晚（0.3，0.5，朝右）')
+  const chapterParallelDocuments = [{ ...storyboard, content }]
   const workspace = aPayload({ chapters, chapterParallelDocuments }, { projects: [aDrama()] })
   const studio = await openStudio({ workspace })
   let { page } = studio
@@ -71,6 +73,12 @@ test('the dialog remembers a director’s choices and holds them against the ski
   await studio.restart()
   page = studio.page
   await openChapter(studio, 'c1')
+  await page.getByRole('treeitem', { name: '自动分镜' }).click()
+  await page.getByRole('tab', { name: '分段精修' }).click()
+  await button(page, '生成站位图').click()
+  await page.getByText(/^站位图已保存到本集临时素材：站位图-渡口仓库-/).waitFor()
+  await page.getByRole('tab', { name: '资产', selected: true }).waitFor()
+
   await page.getByRole('treeitem', { name: '自动分镜' }).click({ button: 'right' })
   await page.getByText('重新生成', { exact: true }).click()
   await dialog(page).getByText('历史稿调整仅在本次操作中生效。').waitFor()

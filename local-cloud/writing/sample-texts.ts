@@ -53,6 +53,7 @@ export function sampleTextOfTask(taskType: string, prompt: string): string | und
   if (taskType.startsWith('fulltext-')) return sampleExtractionAnswer(taskType, prompt)
   if (taskType === 'spawn_subagent' || taskType === 'submit_unit') return '完成'
   if (taskType === 'global-assistant') return SAMPLE_ADVICE
+  if (taskType === 'style-fingerprint-extract') return '【示例】已保存一份示例风格指纹。'
   if (taskType === 'global-assistant-proposal') return SAMPLE_PROPOSAL
   if (taskType === 'short-drama-episode-draft' || taskType === 'short-drama-repair') return sampleScript(prompt)
   return taskType === 'chapter-summarize'

@@ -44,7 +44,39 @@ const editChapter: Rule = ({ taskType, prompt }) => {
   return [{ name: 'edit_chapter', arguments: edit }]
 }
 
-const RULES: Rule[] = [loadRequiredSkills, editChapter, proposeEntry, sampleLongTextCalls, sampleDecompositionCalls]
+const SAMPLE_STYLE = [
+  '句长：【示例】平时一句 12 到 20 字，紧张处缩到 8 字以内，并且单句成段。',
+  '对白：每人一次只说一件事，不解释；真话停在动作上，由对方猜出来。',
+  '视角：贴着主角，只写主角看得到的；心思由一个多余的小动作露出来。',
+  '情绪：先压住三段再放，放出来只用一句，下一句立刻转到旁人。',
+  '信息：每章只揭开一件事，并且换来一个更大的疑问。',
+  '钩子：停在刚看见、还没看清的那一刻。',
+  '禁用：总结人生道理的收尾，连着两个以上的比喻。',
+  '（本地云的示例，没有真正读过样本。）',
+].join('\n')
+
+const SAMPLE_FINGERPRINT = {
+  sourceType: 'reference-style-profile',
+  content: `# 示例风格指纹\n\n${SAMPLE_STYLE}`,
+  summary: SAMPLE_STYLE,
+  keywords: ['风格指纹', '示例'],
+}
+
+const saveFingerprint: Rule = ({ taskType, prompt }) => {
+  const title = /^### (《.*风格指纹.*)$/m.exec(prompt)?.[1]
+  return taskType === 'style-fingerprint-extract' && title
+    ? [{ name: 'knowledge_save_document', arguments: { title, ...SAMPLE_FINGERPRINT } }]
+    : []
+}
+
+const RULES: Rule[] = [
+  loadRequiredSkills,
+  editChapter,
+  proposeEntry,
+  saveFingerprint,
+  sampleLongTextCalls,
+  sampleDecompositionCalls,
+]
 
 export function sampleToolCalls(request: RecordedRequest): SampleToolCall[] {
   const body = asRecord(request.body.requestBody)

@@ -74,6 +74,10 @@ it.each<[AiTaskKind, AiTaskContext, Record<string, string[]>]>([
     { [SHORT]: ['reversal-and-clues', 'section-outline'] },
   ],
   ['fulltext-prop-extract', drama, {}],
+  ['reference-style-chunk', novel, { 'story-long-analyze': [] }],
+  ['reference-deconstruct', { requestedWorkKind: 'novel-long' }, { 'story-long-analyze': [] }],
+  ['reference-deconstruct', { requestedWorkKind: 'short-drama' }, {}],
+  ['story-opening', { ...novel, stageId: 'reference', userPrompt: '拆书' }, {}],
   [
     'chapter-first-draft',
     { ...novel, chapterIndex: 4, stageId: 'draft', chapterSummary: '菜市场里，排行老三的他', userPrompt: '去AI味' },

@@ -1,7 +1,8 @@
 import { shallowRef } from 'vue'
 
-/** What is under way on one work of the library. */
-export type AssetWork = 'full-job' | 'original' | 'plot' | 'fingerprint' | 'outline'
+/** What can be under way on one work of the library. */
+const ASSET_WORKS = ['full-job', 'original', 'plot', 'fingerprint', 'outline'] as const
+export type AssetWork = (typeof ASSET_WORKS)[number]
 
 // Held once for the interface, so that nobody starts and pays for the same work twice by leaving the page.
 const marks = shallowRef<ReadonlySet<string>>(new Set())
@@ -11,6 +12,11 @@ const markOf = (work: AssetWork, referenceWorkId: string) => `${work}:${referenc
 export function isAssetBusy(work: AssetWork, referenceWorkId?: string): boolean {
   if (referenceWorkId !== undefined) return marks.value.has(markOf(work, referenceWorkId))
   return [...marks.value].some((mark) => mark.startsWith(markOf(work, '')))
+}
+
+/** Reactive. Whether anything at all is under way on it. */
+export function isWorkBusy(referenceWorkId: string): boolean {
+  return ASSET_WORKS.some((work) => isAssetBusy(work, referenceWorkId))
 }
 
 /** Marks the work while `run` goes on, and takes the mark away however it ends. Ask `isAssetBusy` first. */

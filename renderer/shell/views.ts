@@ -7,6 +7,7 @@ const PAGES: Partial<Record<AppView, Component>> = {
   'bgm-guide': defineAsyncComponent(() => import('../bgm-guide/BgmGuidePage.vue')),
   'chapter-studio': defineAsyncComponent(() => import('../chapter-studio/ChapterStudioPage.vue')),
   'cover-workbench': defineAsyncComponent(() => import('../cover-workbench/CoverWorkbenchPage.vue')),
+  'deconstruction-library': defineAsyncComponent(() => import('../reference-library/ReferenceLibraryPage.vue')),
   projects: defineAsyncComponent(() => import('../project-center/ProjectCenter.vue')),
   workbench: defineAsyncComponent(() => import('../workbench/WorkbenchPage.vue')),
   wizard: defineAsyncComponent(() => import('../wizard/ProjectWizard.vue')),

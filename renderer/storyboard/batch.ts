@@ -3,7 +3,7 @@ import type { AppStore } from '@renderer/store'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { errorMessage, uniqueBy, uniqueId } from '@shared/values'
+import { uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
 import {
   type BatchEpisode,
@@ -91,32 +91,26 @@ export async function runScriptSplitBatch(
     return true
   }
 
-  try {
-    await runEpisodeBatch(store, summary, {
-      task: {
-        key,
-        kind: 'chapter-draft',
-        label: '批量拆分剧本',
-        description: storyboardOptions
-          ? `正在按集顺序生成 ${count} 集自动分镜，并承接上一集正式剧本中的事实`
-          : `正在以 ${lanes} 个并发拆分 ${count} 集；每集按所选 Skill 的格式和必要阶段生成`,
-        panel: 'chapters',
-        projectId,
-        timeoutMs: ENTRY_EXPIRES_AFTER_MS,
-        onCancel() {
-          for (const run of activeScriptSplitRunList.value) if (run.batchId === key) store.cancelAiTask(run.taskKey)
-        },
+  await runEpisodeBatch(store, summary, {
+    task: {
+      key,
+      kind: 'chapter-draft',
+      label: '批量拆分剧本',
+      description: storyboardOptions
+        ? `正在按集顺序生成 ${count} 集自动分镜，并承接上一集正式剧本中的事实`
+        : `正在以 ${lanes} 个并发拆分 ${count} 集；每集按所选 Skill 的格式和必要阶段生成`,
+      panel: 'chapters',
+      projectId,
+      timeoutMs: ENTRY_EXPIRES_AFTER_MS,
+      onCancel() {
+        for (const run of activeScriptSplitRunList.value) if (run.batchId === key) store.cancelAiTask(run.taskKey)
       },
-      // A storyboard takes over facts from the episode before it.
-      chains: storyboardOptions ? [inBookOrder(runnable, store.chapters)] : runnable.map((episode) => [episode]),
-      lanes,
-      work: splitEpisode,
-    })
-  } catch (error) {
-    store.finalizeManualTask(key, 'error', errorMessage(error))
-    message.error(`批量拆分调度失败：${errorMessage(error)}`)
-    return summary
-  }
+    },
+    // A storyboard takes over facts from the episode before it.
+    chains: storyboardOptions ? [inBookOrder(runnable, store.chapters)] : runnable.map((episode) => [episode]),
+    lanes,
+    work: splitEpisode,
+  })
 
   const { success, failed, skipped, canceled } = summary
   const counts = `成功 ${success} 集，失败 ${failed} 集`

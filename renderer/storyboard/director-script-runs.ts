@@ -1,10 +1,8 @@
 // The episodes that are being turned into director scripts in this window. Their text is read-only meanwhile.
 import { shallowReactive } from 'vue'
 
+/** By task key, from the end of the checks until the new text is written and verified, or the run has failed. */
 const runs = shallowReactive(new Set<string>())
-
-/** The task keys, from the end of the checks until the new text is written and verified, or the run has failed. */
-export const activeDirectorScriptRuns: ReadonlySet<string> = runs
 
 export const directorScriptTaskKey = (projectId: string, chapterId: string) =>
   `short-drama-director-script:${projectId}:${chapterId}`

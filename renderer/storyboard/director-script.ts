@@ -9,7 +9,7 @@ import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { SkillDefinition } from '@shared/skills/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { trimmedText } from '@shared/values'
-import { activeDirectorScriptRuns, asDirectorScriptRun, directorScriptTaskKey } from './director-script-runs'
+import { asDirectorScriptRun, directorScriptTaskKey, isBecomingDirectorScript } from './director-script-runs'
 import { normalizeDirectorScriptText } from './director-script-text'
 import { conversionCanceled, episodeGone, replaceWithDirectorScript } from './director-script-write'
 
@@ -113,7 +113,7 @@ export async function convertToDirectorScript(
   if (!episode) throw episodeGone()
   const { title, text: converted } = episode
   if (!converted) return { refusal: `《${title}》没有可转化的正文。` }
-  if (activeDirectorScriptRuns.has(key)) return { refusal: `《${title}》的导演剧本正在转化。` }
+  if (isBecomingDirectorScript(projectId, chapterId)) return { refusal: `《${title}》的导演剧本正在转化。` }
   if (signal?.aborted) throw conversionCanceled()
 
   const cancel = () => store.cancelAiTask(key)

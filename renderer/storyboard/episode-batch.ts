@@ -29,11 +29,10 @@ export const startSummary = (total: number): EpisodeBatchSummary => ({
   errors: [],
 })
 
-export const laneCountOf = (requested: unknown) =>
-  clamp(Math.trunc(Number(requested)) || 1, 1, MAX_EPISODE_BATCH_CONCURRENCY)
+export const laneCountOf = (requested: number) => clamp(Math.trunc(requested) || 1, 1, MAX_EPISODE_BATCH_CONCURRENCY)
 
 /** The episodes in the order of the book. */
-export function inBookOrder<Episode extends BatchEpisode>(episodes: readonly Episode[], book: readonly BatchEpisode[]) {
+export function inBookOrder(episodes: readonly BatchEpisode[], book: readonly BatchEpisode[]) {
   const positions = new Map(book.map(({ id }, index) => [id, index]))
   return episodes.toSorted((a, b) => (positions.get(a.id) ?? 0) - (positions.get(b.id) ?? 0))
 }

@@ -28,8 +28,8 @@ export const startingScriptSplitRuns = new Set<string>()
 export const activeScriptSplitRuns = shallowReactive(new Map<string, ScriptSplitRun>())
 export const activeScriptSplitRunList = computed(() => [...activeScriptSplitRuns.values()])
 
-export const activeScriptSplitRunsForChapter = (chapterId: string) =>
-  activeScriptSplitRunList.value.filter((run) => run.chapterId === chapterId)
+export const isBeingSplit = (chapterId: string) =>
+  activeScriptSplitRunList.value.some((run) => run.chapterId === chapterId)
 
 export const findActiveScriptSplitRun = (matches: (run: ScriptSplitRun) => boolean) =>
   activeScriptSplitRunList.value.find(matches)

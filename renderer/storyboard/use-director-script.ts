@@ -3,7 +3,6 @@ import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { convertToDirectorScript, type DirectorSkill } from './director-script'
 import { runDirectorScriptBatch } from './director-script-batch'
-import { activeDirectorScriptRuns } from './director-script-runs'
 import type { BatchEpisode } from './episode-batch'
 
 /** Turns screenplays into director scripts and tells the author how it went. None of its members rejects. */
@@ -41,7 +40,6 @@ export function useDirectorScript() {
   }
 
   return {
-    activeRuns: activeDirectorScriptRuns,
     runDirectorScriptForChapter,
     runDirectorScriptBatch: (
       chapters: readonly BatchEpisode[],

@@ -166,11 +166,15 @@ export function panelOf(id: ActivePanel): Panel | undefined {
   return PANELS[id]
 }
 
-export function canOpenPanel(id: ActivePanel): boolean {
-  return id in PANELS
+/** The library of reference works is a page of its own, to which the opening material leads. */
+export type OpenablePanel = ActivePanel | 'deconstruction'
+
+export function canOpenPanel(id: OpenablePanel): boolean {
+  return id === 'deconstruction' || id in PANELS
 }
 
-export function openPanel(store: AppStore, id: ActivePanel): void {
+export function openPanel(store: AppStore, id: OpenablePanel): void {
   if (id === 'chapters') store.openChapterStudio()
+  else if (id === 'deconstruction') store.showView('deconstruction-library')
   else store.setPanel(id)
 }

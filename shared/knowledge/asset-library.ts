@@ -180,3 +180,20 @@ export function buildReferenceAssetLibraries(
     ),
   ].sort((a, b) => lastChange(b) - lastChange(a))
 }
+
+/** The documents to hand on with a work: read anew, since an asset that is shown may be older than its documents. */
+export function collectReferenceAssetDocuments(
+  asset: ReferenceAssetLibrary,
+  documents: readonly KnowledgeDocument[],
+  works: readonly ReferenceWork[],
+): KnowledgeDocument[] {
+  const shown = new Set(asset.relatedDocumentIds)
+  const workIds = new Set(works.map(({ id }) => id))
+  return documents.filter((document) => {
+    const ownerId = trimmedText(document.metadata.referenceWorkId)
+    if (shown.has(document.id) || ownerId === asset.id) return true
+    if (workIds.has(ownerId) || !isReferenceDocument(document)) return false
+    const { title, fileName } = documentSource(document)
+    return title !== '' && title === asset.title && (!fileName || !asset.fileName || fileName === asset.fileName)
+  })
+}

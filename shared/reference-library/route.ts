@@ -1,5 +1,6 @@
 // Decides what kind of work a reference text is, and so how it is taken apart.
 import { withoutWhitespace } from '@shared/text/plain-text'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 import { isOneOf } from '@shared/values'
 import {
   CONTRACT_VERSIONS,
@@ -25,21 +26,31 @@ export interface ReferenceRouteRequest {
 
 /** From this score on a text reads as a script. */
 const SCRIPT_SCORE = 3
-const SURELY_SHORT = 15_000
-const LONGEST_SHORT = 20_000
+export const SURELY_SHORT = 15_000
+export const LONGEST_SHORT = 20_000
+const MARKER_SAMPLE_LENGTH = 120_000
 
 /** Blanks may stand between the parts. */
 function marker(flags: string, ...parts: string[]): RegExp {
   return new RegExp(parts.join('[ \\t　]*'), `gu${flags}`)
 }
 
-const MARKERS: readonly [marker: RegExp, most: number][] = [
-  [marker('', '第', '\\d+', '集'), 2],
+/** At the start of a line: 第十二集, EP03 or Episode 1. */
+export const EPISODE_HEADING = marker('im', '^[#*【]*', `(?:第\\s*${NUMBER}\\s*集(?!团)|(?:EP|Episode)[ .-]*\\d+)`)
+
+type CountedMarkers = readonly [marker: RegExp, most: number][]
+
+const COMMON_MARKERS: CountedMarkers = [
   [marker('', '△', '镜', '\\d+'), 3],
   [marker('i', '(?<![a-z\\d_])(?:OS|VO)', '[:：]'), 2],
-  [marker('', '人物', '[:：]'), 1],
   [marker('m', '^\\d+', '-', '\\d+', '[日夜晨晚]?', '[内外].{0,24}$'), 3],
 ]
+const MARKERS: CountedMarkers = [
+  ...COMMON_MARKERS,
+  [marker('', '第', '\\d+', '集'), 2],
+  [marker('', '人物', '[:：]'), 1],
+]
+const PLOT_TEXT_MARKERS: CountedMarkers = [...COMMON_MARKERS, [EPISODE_HEADING, 2]]
 const SPEAKER_LINE = marker(
   'm',
   '^[\\p{Script=Han}A-Za-z\\d·_ \\-]{1,18}(?:（[^）\\r\\n]{1,24}）)?',
@@ -53,11 +64,23 @@ function countUpTo(most: number, text: string, pattern: RegExp): number {
   return count
 }
 
+const sumOf = (markers: CountedMarkers, text: string) =>
+  markers.reduce((sum, [pattern, most]) => sum + countUpTo(most, text, pattern), 0)
+
 /** From 0 to 13. */
 export function countScreenplayMarkers(text: string): number {
   const speakerLines = countUpTo(3, text, SPEAKER_LINE)
-  const speakerScore = speakerLines === 3 ? 2 : Math.min(speakerLines, 1)
-  return MARKERS.reduce((score, [pattern, most]) => score + countUpTo(most, text, pattern), speakerScore)
+  return sumOf(MARKERS, text) + (speakerLines === 3 ? 2 : Math.min(speakerLines, 1))
+}
+
+/**
+ * Whether a work of unknown form reads as a script. Unlike the count above it wants episodes as headings, and takes
+ * fewer than three speakers for a letter or a list.
+ */
+export function hasScreenplayMarkers(text: string): boolean {
+  const sample = text.slice(0, MARKER_SAMPLE_LENGTH)
+  const speakerScore = countUpTo(3, sample, SPEAKER_LINE) === 3 ? 2 : 0
+  return sumOf(PLOT_TEXT_MARKERS, sample) + speakerScore >= SCRIPT_SCORE
 }
 
 const SCRIPT_OUTPUTS = [

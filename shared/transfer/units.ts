@@ -124,12 +124,18 @@ function withoutRepeatedHeadings(units: readonly TextUnit[]): TextUnit[] {
 
 const joinTexts = (...texts: string[]) => texts.filter(Boolean).join('\n')
 
-function cutAtHeadings(text: string, kind: ProjectKind): TextUnit[] {
+interface CutText {
+  /** What stands before the first heading. */
+  prelude: string[]
+  /** None when the text has no heading. */
+  units: TextUnit[]
+}
+
+function cutAtHeadings(text: string, kind: ProjectKind): CutText {
   const sections = splitSections(text, kind, extractUnitHeading)
   const firstUnit = sections.findIndex(({ type }) => type === 'unit')
-  if (firstUnit < 0) return []
-  const preludeLines = sections.slice(0, firstUnit).flatMap(({ lines }) => lines)
-  const units = buildPreludeUnits(preludeLines, kind)
+  if (firstUnit < 0) return { prelude: [], units: [] }
+  const units: TextUnit[] = []
   // What stands under a volume's heading opens the next unit, or ends the last one.
   let carried = ''
   for (const { type, title, lines } of sections.slice(firstUnit)) {
@@ -139,7 +145,12 @@ function cutAtHeadings(text: string, kind: ProjectKind): TextUnit[] {
   }
   const last = units.at(-1)
   if (last) last.content = joinTexts(last.content, carried)
-  return withoutRepeatedHeadings(units)
+  return { prelude: sections.slice(0, firstUnit).flatMap(({ lines }) => lines), units }
+}
+
+function cutManuscript(text: string, kind: ProjectKind): CutText {
+  const cut = cutAtHeadings(text, kind)
+  return cut.units.length > 0 ? cut : cutAtHeadings(withoutRepeatedHeadingPrefix(text, kind), kind)
 }
 
 /** No unit only for a blank text. */
@@ -147,11 +158,20 @@ export function parseTextUnits(rawText: string, kind: ProjectKind): TextUnit[] {
   const normalized = normalizeNovelText(rawText)
   const { chapters, rest } = readBookExportText(normalized) ?? { chapters: [], rest: normalized }
   if (!rest) return chapters
-  let units = cutAtHeadings(rest, kind)
-  if (units.length === 0) units = cutAtHeadings(withoutRepeatedHeadingPrefix(rest, kind), kind)
-  if (units.length > 0) return [...chapters, ...units]
+  const { prelude, units } = cutManuscript(rest, kind)
+  if (units.length > 0) {
+    return [...chapters, ...withoutRepeatedHeadings([...buildPreludeUnits(prelude, kind), ...units])]
+  }
   const content = normalizeImportedUnitContent(rest.split('\n'))
   return [...chapters, { title: WORDS[kind].wholeText, content, isHeadless: true }]
+}
+
+/** The units that have a heading of their own, and what stands before the first of them. None without any heading. */
+export function parseHeadedUnits(rawText: string, kind: ProjectKind): { preface: string; units: TextUnit[] } {
+  const text = normalizeNovelText(rawText)
+  if (readBookExportText(text)) return { preface: '', units: parseTextUnits(text, kind) }
+  const { prelude, units } = cutManuscript(text, kind)
+  return { preface: normalizeImportedUnitContent(prelude), units: withoutRepeatedHeadings(units) }
 }
 
 /** The conflict that a text names as such. */

@@ -1,6 +1,6 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
-import { activeScriptSplitRunsForChapter } from '@renderer/storyboard/split-runs'
+import { isBeingSplit } from '@renderer/storyboard/split-runs'
 import { useMessage } from 'naive-ui'
 import { computed, reactive, ref } from 'vue'
 import { returningEpisodesNote } from '../episode-item'
@@ -10,8 +10,6 @@ import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading } from './rows'
 
 const NAMED_TITLES = 4
-
-const canBatchSelectChapter = (chapterId: string) => activeScriptSplitRunsForChapter(chapterId).length === 0
 
 export function useBatchDelete() {
   const store = useAppStore()
@@ -31,15 +29,15 @@ export function useBatchDelete() {
   }
 
   function toggleBatchChapter(chapterId: string): void {
-    if (!canBatchSelectChapter(chapterId)) return void message.warning(BEING_SPLIT)
     if (batchSelectedChapterIds.delete(chapterId)) return
-    if (picked.value.length >= store.chapters.length - 1) warnKeepOne()
+    if (isBeingSplit(chapterId)) message.warning(BEING_SPLIT)
+    else if (picked.value.length >= store.chapters.length - 1) warnKeepOne()
     else batchSelectedChapterIds.add(chapterId)
   }
 
   /** When the whole project could go, the open chapter is spared. */
   function selectVisibleDeletableChapters(listed: readonly ChapterHeading[]): void {
-    const deletable = listed.filter(({ id }) => canBatchSelectChapter(id))
+    const deletable = listed.filter(({ id }) => !isBeingSplit(id))
     const isAll = deletable.length === store.chapters.length
     const spared = isAll ? (store.selectedChapter ?? deletable.at(-1)) : undefined
     batchSelectedChapterIds.clear()
@@ -48,7 +46,7 @@ export function useBatchDelete() {
 
   /** A split may have begun since they were picked, or since the question was asked. */
   function refusesSplitChapters(chapterIds: string[]): boolean {
-    const isRefused = !chapterIds.every(canBatchSelectChapter)
+    const isRefused = chapterIds.some(isBeingSplit)
     if (isRefused) message.warning('选中的分集里有正在拆分的内容，完成或取消后才能删除。')
     return isRefused
   }

@@ -1,7 +1,7 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { openStoryboardConfig } from '@renderer/storyboard/dialog/opening'
-import { activeScriptSplitRunsForChapter, findActiveScriptSplitRun } from '@renderer/storyboard/split-runs'
+import { findActiveScriptSplitRun, isBeingSplit } from '@renderer/storyboard/split-runs'
 import { useChapterExport } from '@renderer/transfer/use-chapter-export'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { VolumePlacement } from '@shared/outline/items'
@@ -40,9 +40,8 @@ function useChapterMenu({ editInfo }: RowDialogs) {
   }
 
   function refusesSplitChapter({ id }: ChapterHeading): boolean {
-    const isBeingSplit = activeScriptSplitRunsForChapter(id).length > 0
-    if (isBeingSplit) message.warning(BEING_SPLIT)
-    return isBeingSplit
+    if (isBeingSplit(id)) message.warning(BEING_SPLIT)
+    return isBeingSplit(id)
   }
 
   async function remove(chapter: ChapterHeading): Promise<void> {

@@ -1,3 +1,4 @@
+import { ASSETS_TAB } from '@renderer/chapter-studio/rail/tabs'
 import { useRightRail } from '@renderer/chapter-studio/rail/use-right-rail'
 import { resolveAssetImage } from '@renderer/images/asset-image-cache'
 import { platformApi } from '@renderer/platform/api'
@@ -77,7 +78,7 @@ export function useBlockingMap() {
         temporaryImages: [...held.temporaryImages, image],
       })
     }
-    if (store.selectedChapterId === chapter.id) rail.open('assets')
+    if (store.selectedChapterId === chapter.id) rail.open(ASSETS_TAB)
     return fileName
   }
 

@@ -39,7 +39,7 @@ export const WILD_CAMERA_TIERS: (OptionRow<Value<'wildCameraLevel'>> & {
   densityScore: number
   densityRange: string
 })[] = [
-  { value: 'off', label: '常规运镜', shortTag: '稳', densityScore: 0, densityRange: '推拉摇移，不抢戏' },
+  { value: 'off', label: '常规运镜', shortTag: '稳', densityScore: 0, densityRange: '推拉摇移为主' },
   {
     value: 'accent',
     label: '点缀狂野',

@@ -101,6 +101,6 @@ export interface ReferenceTasks {
   'reference-deep-analyze': Task<ReferenceWorkContext, TextResult>
   'reference-deconstruct': Task<ContractContext, TextResult>
   'reference-screenplay-deep-analyze': Task<ScriptContractContext, TextResult>
-  'style-fingerprint-extract': Task<ReferenceWorkContext, TextResult>
+  'style-fingerprint-extract': Task<ReferenceWorkContext & Pick<RoutedContext, 'requestedWorkKind'>, TextResult>
   'reference-plot-deconstruct': Task<PlotNodeContext, { nodeText: string }>
 }

@@ -29,7 +29,7 @@ export const plotNodeHandler: AiTaskHandler<typeof TASK> = {
   name: TASK,
   outputType: 'json',
   maxSkills: 0,
-  defaultCapabilities: ['analysis'],
+  defaultCapabilities: ['project-skills'],
   buildPrompt(input) {
     const { context } = input
     const isTen = context.plotGranularity === 'ten' || Number(context.plotGroupSize) === PLOT_GROUP_SIZES.ten
@@ -59,7 +59,11 @@ export const plotNodeHandler: AiTaskHandler<typeof TASK> = {
       ),
     })
   },
-  normalize: (reply) => ({ nodeText: textOf(extractJsonObject(reply).nodeText) }),
-  validate: ({ nodeText }) => nodeText !== '',
-  describeValidationErrors: ({ nodeText }) => (nodeText ? [] : ['nodeText 缺失']),
+  normalize(reply) {
+    const { nodeText } = extractJsonObject(reply)
+    if (typeof nodeText !== 'string') throw new Error('AI 返回的内容里没有情节节点。')
+    return { nodeText: nodeText.trim() }
+  },
+  // The page names the range that has come back empty.
+  validate: () => true,
 }

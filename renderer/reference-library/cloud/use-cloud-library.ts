@@ -1,0 +1,168 @@
+// Held once for the interface: an upload or download goes on, and is not begun twice, when the page is left.
+import type { Question } from '@renderer/design/confirm'
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import { collectReferenceAssetDocuments, type ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import type { DeconstructionCatalogEntry, DeconstructionUploadResult } from '@shared/reference-library/cloud-types'
+import { errorMessage, nowIso, trimmedText } from '@shared/values'
+import { defineStore } from 'pinia'
+import { ref, shallowRef } from 'vue'
+import { downloadedDocuments } from './downloaded-documents'
+
+export type CloudMessages = Record<'success' | 'warning' | 'error', (text: string) => unknown>
+
+const titleOf = ({ title, cloudBookId }: DeconstructionCatalogEntry) => title || cloudBookId
+
+function remoteMetadata(uploaded: DeconstructionUploadResult, reason: 'manual' | 'fingerprint') {
+  const now = nowIso()
+  return {
+    remoteBookId: uploaded.cloudBookId,
+    remoteHash: uploaded.contentHash,
+    hasOriginalAttachment: uploaded.originalUploaded,
+    originalAttachmentHash: uploaded.originalHash,
+    originalAttachmentSize: uploaded.originalSize,
+    hasFingerprint: uploaded.hasFingerprint,
+    fingerprintCount: uploaded.fingerprintCount,
+    cloudSyncedAt: now,
+    ...(reason === 'fingerprint' && uploaded.hasFingerprint && { fingerprintSyncedAt: now }),
+  }
+}
+
+export const useCloudLibrary = defineStore('reference-cloud-library', () => {
+  const store = useAppStore()
+  const catalog = shallowRef<readonly DeconstructionCatalogEntry[]>([])
+  const isLoading = ref(false)
+  const error = ref('')
+  /** Ids of what is under way, empty when nothing is. */
+  const downloadingBookId = ref('')
+  const uploadingAssetId = ref('')
+  const deletingBookId = ref('')
+
+  /** With `messages` the author has asked for it, and is told. */
+  async function refreshCloudCatalog(messages?: CloudMessages): Promise<void> {
+    if (isLoading.value) return
+    isLoading.value = true
+    error.value = ''
+    try {
+      const answer = await platformApi.fetchDeconstructionCloudCatalog()
+      if (!answer.success) throw new Error(answer.error)
+      catalog.value = answer.catalog
+      messages?.success('云端拆书库已刷新')
+    } catch (cause) {
+      error.value = errorMessage(cause, '读取云端拆书库失败')
+    } finally {
+      isLoading.value = false
+    }
+  }
+
+  async function downloadCloudAsset(entry: DeconstructionCatalogEntry, messages: CloudMessages): Promise<void> {
+    if (downloadingBookId.value) return
+    downloadingBookId.value = entry.cloudBookId
+    try {
+      const answer = await platformApi.downloadDeconstructionCloudPackage(entry.cloudBookId)
+      if (!answer.success) throw new Error(answer.error)
+      store.upsertReferenceWork(answer.result.referenceWork)
+      store.mergeKnowledgeDocuments(downloadedDocuments(answer.result, store.knowledgeDocuments))
+      messages.success(`已获取《${titleOf(entry)}》`)
+    } catch (cause) {
+      messages.error(errorMessage(cause, '下载云端拆书包失败'))
+    } finally {
+      downloadingBookId.value = ''
+    }
+  }
+
+  /** Writes what the cloud answered beside what was edited here during the upload. */
+  function markAsUploaded(asset: ReferenceAssetLibrary, sentIds: ReadonlySet<string>, remote: object): void {
+    const work = store.referenceWorks.find(({ id }) => id === asset.id)
+    if (work) store.upsertReferenceWork({ ...work, metadata: { ...work.metadata, ...remote } })
+    const marked = (document: KnowledgeDocument) => {
+      const remoteDocumentId = trimmedText(document.metadata.remoteDocumentId) || document.id
+      return { ...document, metadata: { ...document.metadata, ...remote, remoteDocumentId } }
+    }
+    // Those that came meanwhile go along as they are: the merge would take them for older versions of the others.
+    const current = collectReferenceAssetDocuments(asset, store.knowledgeDocuments, store.referenceWorks)
+    store.mergeKnowledgeDocuments(current.map((each) => (sentIds.has(each.id) ? marked(each) : each)))
+  }
+
+  /** Answers whether the work is in the cloud now. */
+  async function syncReferenceAssetToCloud(
+    asset: ReferenceAssetLibrary,
+    messages: CloudMessages,
+    reason: 'manual' | 'fingerprint' = 'manual',
+  ): Promise<boolean> {
+    const referenceWork = store.referenceWorks.find(({ id }) => id === asset.id)
+    if (!referenceWork) {
+      messages.warning(`未找到《${asset.title}》的参考作品档案，无法同步云端。`)
+      return false
+    }
+    const knowledgeDocuments = collectReferenceAssetDocuments(asset, store.knowledgeDocuments, store.referenceWorks)
+    if (knowledgeDocuments.length === 0) {
+      messages.warning(`《${asset.title}》没有可同步的拆书文档。`)
+      return false
+    }
+    try {
+      const answer = await platformApi.submitDeconstructionCloudPackage({ referenceWork, knowledgeDocuments })
+      if (!answer.success) throw new Error(answer.error)
+      const sentIds = new Set(knowledgeDocuments.map(({ id }) => id))
+      markAsUploaded(asset, sentIds, remoteMetadata(answer.result, reason))
+    } catch (cause) {
+      messages.warning(errorMessage(cause, '同步云端拆书包失败'))
+      return false
+    }
+    await refreshCloudCatalog()
+    return true
+  }
+
+  async function handleManualCloudUpload(asset: ReferenceAssetLibrary, messages: CloudMessages): Promise<void> {
+    if (uploadingAssetId.value) return
+    uploadingAssetId.value = asset.id
+    try {
+      const isSynced = await syncReferenceAssetToCloud(asset, messages)
+      if (isSynced) messages.success(`已上传《${asset.title}》到云端拆书库。`)
+    } finally {
+      uploadingAssetId.value = ''
+    }
+  }
+
+  /** Copies that were fetched before stay with those who have them. */
+  async function deleteCloudAsset(
+    entry: DeconstructionCatalogEntry,
+    messages: CloudMessages,
+    confirm: (question: Question) => Promise<boolean>,
+  ): Promise<void> {
+    const { cloudBookId } = entry
+    const isMeant = await confirm({
+      title: '下架云端拆书包',
+      content: `确认下架《${titleOf(entry)}》吗？未下载用户将不再看到它，已下载用户本地不受影响。`,
+      positiveText: '下架',
+      danger: true,
+    })
+    if (!isMeant || deletingBookId.value) return
+    deletingBookId.value = cloudBookId
+    try {
+      const answer = await platformApi.deleteDeconstructionCloudBook(cloudBookId)
+      if (!answer.success) throw new Error(answer.error)
+      catalog.value = catalog.value.filter((each) => each.cloudBookId !== cloudBookId)
+      messages.success(`已下架《${titleOf(entry)}》`)
+    } catch (cause) {
+      messages.error(errorMessage(cause, '下架失败'))
+    } finally {
+      deletingBookId.value = ''
+    }
+  }
+
+  return {
+    catalog,
+    isLoading,
+    error,
+    downloadingBookId,
+    uploadingAssetId,
+    deletingBookId,
+    refreshCloudCatalog,
+    downloadCloudAsset,
+    syncReferenceAssetToCloud,
+    handleManualCloudUpload,
+    deleteCloudAsset,
+  }
+})

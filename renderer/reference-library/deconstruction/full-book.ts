@@ -1,0 +1,68 @@
+import {
+  longTextJobs,
+  openLongTextJob,
+  refreshLongTextJob,
+  refreshLongTextJobs,
+  startLongTextJob,
+} from '@renderer/long-text-decomposition/client'
+import { accessOf, isLongTextJobActive } from '@renderer/long-text-decomposition/jobs'
+import { useAppStore } from '@renderer/store'
+import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
+import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
+import { errorMessage, trimmedText } from '@shared/values'
+import { isAssetBusy, whileAssetBusy } from '../asset-marks'
+import { projectIdIfKept, updateReferenceWorkMetadata } from './library-writes'
+import type { RunMessages } from './messages'
+
+/** Reactive: the newest job that takes the whole work apart, in whichever project. */
+export function fullBookJobOf(workId: string): LongTextJobSummary | undefined {
+  return [...longTextJobs.value.values()]
+    .filter(({ configuration, goals }) => configuration.referenceWorkId === workId && goals.includes('full-book'))
+    .sort((a, b) => b.createdAt.localeCompare(a.createdAt))[0]
+}
+
+/** The job that the work names, unless it or its project is gone, or it belongs to another account. */
+async function findRememberedJob(workId: string): Promise<LongTextJobSummary | undefined> {
+  const { longTextProjectId, longTextJobId } =
+    useAppStore().referenceWorks.find(({ id }) => id === workId)?.metadata ?? {}
+  const projectId = projectIdIfKept(trimmedText(longTextProjectId))
+  if (!projectId || !longTextJobId) return undefined
+  await refreshLongTextJobs(projectId)
+  const listed = longTextJobs.value.get(trimmedText(longTextJobId))
+  return listed && refreshLongTextJob(accessOf(listed))
+}
+
+async function startFullBookJob({ id, title }: ReferenceAssetLibrary, projectId: string): Promise<void> {
+  const job = await startLongTextJob(
+    {
+      projectId,
+      referenceWorkId: id,
+      title: `完整拆解《${title}》`,
+      goals: ['full-book', 'characters', 'scenes', 'props'],
+      configuration: { sourceKind: 'reference', referenceWorkId: id, sourceTitle: title },
+    },
+    { ...useAppStore().appSettings },
+  )
+  updateReferenceWorkMetadata(id, { longTextJobId: job.id, longTextProjectId: projectId })
+}
+
+/** 完整拆书: opens the job of the work, or starts one. A job that still runs is opened also when a new one is wanted. */
+export async function handleAiDeepAnalyze(
+  asset: ReferenceAssetLibrary,
+  messages: RunMessages,
+  startsNew = false,
+): Promise<void> {
+  if (isAssetBusy('full-job')) return
+  const store = useAppStore()
+  await whileAssetBusy('full-job', asset.id, async () => {
+    try {
+      const job = fullBookJobOf(asset.id) ?? (await findRememberedJob(asset.id))
+      if (job && (!startsNew || isLongTextJobActive(job))) return openLongTextJob(job.id)
+      const projectId = job?.projectId ?? store.selectedProjectId
+      if (projectId) await startFullBookJob(asset, projectId)
+      else messages.info('请先选择所属项目，再开始完整拆书。参考作品成果会保留在参考知识库中。')
+    } catch (error) {
+      messages.error(errorMessage(error, '完整拆书启动失败'))
+    }
+  })
+}

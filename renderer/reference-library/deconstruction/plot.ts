@@ -1,0 +1,143 @@
+import { requestAi } from '@renderer/ai/client'
+import { useAppStore } from '@renderer/store'
+import type { ProjectContext } from '@shared/ai/tasks/common'
+import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
+import { buildPlotIndexDocument, buildPlotNodeDocument, type PlotWork } from '@shared/knowledge/plot-documents'
+import { formatPlotGranularityTitle, PLOT_NODE_LENGTHS } from '@shared/reference-library/plot-nodes'
+import {
+  buildPlotChapterGroups,
+  type PlotChapterGroup,
+  resolvePlotWorkKind,
+  splitReferenceTextForPlotGroups,
+} from '@shared/reference-library/plot-text'
+import { errorMessage, nowIso } from '@shared/values'
+import { isAssetBusy, whileAssetBusy } from '../asset-marks'
+import {
+  finishReferenceOperationProgress,
+  startReferenceOperationProgress,
+  updateReferenceOperationProgress,
+} from '../operations'
+import { buildAiProjectContext } from '../project-context'
+import { mergeReferenceDocuments, projectIdIfKept, updateReferenceWorkMetadata } from './library-writes'
+import type { RunMessages } from './messages'
+import { readOriginalText } from './original-text'
+
+const PLOT_FAILED = 'AI 拆情节失败'
+const ORIGINAL = {
+  isUsable: (text: string) => text.trim() !== '',
+  missing: '未找到该参考作品的原文存档，请重新导入参考作品后再拆情节。',
+}
+
+const batchLabelOf = ({ granularity, unitLabel }: PlotChapterGroup) =>
+  formatPlotGranularityTitle(granularity, unitLabel)
+
+async function requestPlotNode(
+  { id, title, fileName }: ReferenceAssetLibrary,
+  group: PlotChapterGroup,
+  project: ProjectContext,
+): Promise<string> {
+  const { label, granularity, groupSize, unitLabel, chapterTitles, text } = group
+  const { result } = await requestAi({
+    task: 'reference-plot-deconstruct',
+    context: {
+      ...project,
+      referenceWorkId: id,
+      sourceTitle: title,
+      sourceFileName: fileName,
+      nodeLabel: label,
+      plotGranularity: granularity,
+      plotGroupSize: groupSize,
+      unitLabel,
+      chapterTitles,
+      sourceText: text,
+    },
+    failureText: PLOT_FAILED,
+  })
+  const nodeText = result.nodeText.trim()
+  if (!nodeText) throw new Error(`AI 未返回 ${label} 的情节节点`)
+  return nodeText
+}
+
+/** Files each node as soon as it is there, and the two indexes after the last one. */
+async function deconstruct(asset: ReferenceAssetLibrary, text: string, messages: RunMessages): Promise<void> {
+  const plot = splitReferenceTextForPlotGroups(text, asset)
+  const singles = buildPlotChapterGroups(plot, 'single')
+  const tens = buildPlotChapterGroups(plot, 'ten')
+  const groups = [...singles, ...tens]
+  if (groups.length === 0) return void messages.error('没有识别到可拆解的正文内容。')
+
+  // All nodes of a book belong together, whatever is opened while they are made.
+  const project = buildAiProjectContext(useAppStore())
+  const workKind = resolvePlotWorkKind(asset, text)
+  const work = (): PlotWork => ({ asset, workKind, projectId: projectIdIfKept(project.projectId ?? '') })
+
+  const { unitLabel } = plot
+  const counts = `${singles.length} 个逐${unitLabel}情节、${tens.length} 个十${unitLabel}情节`
+  const total = groups.length
+  const operation = startReferenceOperationProgress({
+    kind: 'plot',
+    referenceWorkId: asset.id,
+    title: `拆情节《${asset.title}》`,
+    phase: '准备节点',
+    phaseKey: 'chunking',
+    detail: `已切成 ${counts}，准备逐个生成情节块。`,
+    chunkTotal: total,
+    chunkUnitLabel: '情节块',
+  })
+
+  try {
+    const nodes = new Map<PlotChapterGroup, string>()
+    for (const [index, group] of groups.entries()) {
+      const position = index + 1
+      const batchLabel = batchLabelOf(group)
+      updateReferenceOperationProgress(operation, {
+        phase: 'AI 拆情节',
+        phaseKey: 'plot-analysis',
+        detail: `正在拆 ${batchLabel} ${group.label}：${PLOT_NODE_LENGTHS[group.granularity]} 字。`,
+        percent: Math.min(88, 10 + Math.round((76 * position) / total)),
+        current: position,
+        total,
+        chunkIndex: position,
+        chunkLabel: `${batchLabel} ${group.label}`,
+      })
+      const content = await requestPlotNode(asset, group, project)
+      mergeReferenceDocuments([buildPlotNodeDocument(work(), group, content)])
+      nodes.set(group, content)
+    }
+
+    const indexOf = (members: PlotChapterGroup[]) =>
+      members.slice(0, 1).map((first) =>
+        buildPlotIndexDocument(
+          work(),
+          first,
+          members.map((group) => ({ label: group.label, content: nodes.get(group) ?? '' })),
+        ),
+      )
+    mergeReferenceDocuments([singles, tens].flatMap(indexOf))
+    updateReferenceOperationProgress(operation, {
+      phase: '写入知识库',
+      phaseKey: 'saving',
+      detail: `正在归档 ${counts}和 2 篇索引。`,
+      percent: 94,
+    })
+    updateReferenceWorkMetadata(asset.id, { importedOnly: false, plotDeconstructedAt: nowIso() })
+    finishReferenceOperationProgress(operation, 'success', `已完成拆情节，生成/更新 ${total + 2} 个情节文档。`)
+    messages.success(`已完成《${asset.title}》拆情节，生成/更新 ${counts}。`)
+  } catch (error) {
+    const reason = errorMessage(error, PLOT_FAILED)
+    finishReferenceOperationProgress(operation, 'error', reason)
+    messages.error(reason)
+  }
+}
+
+/** 拆情节: a summary of every chapter or episode, and one of every ten. `messages` outlives the page. */
+export async function handlePlotDeconstruct(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<void> {
+  if (isAssetBusy('plot', asset.id)) return void messages.info(`《${asset.title}》拆情节正在进行中。`)
+  await whileAssetBusy('plot', asset.id, async () => {
+    try {
+      await deconstruct(asset, await readOriginalText(asset, messages, ORIGINAL), messages)
+    } catch (error) {
+      messages.error(errorMessage(error, PLOT_FAILED))
+    }
+  })
+}

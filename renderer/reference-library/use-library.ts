@@ -1,0 +1,88 @@
+import { useAppStore } from '@renderer/store'
+import { buildReferenceAssetLibraries, type ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
+import { buildKnowledgeCenterState } from '@shared/knowledge/center'
+import type { KnowledgeDocumentView } from '@shared/knowledge/document-view'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { foldCase, normalizeQuery } from '@shared/text/search'
+import { cachedFor, groupBy } from '@shared/values'
+import { computed, proxyRefs, ref } from 'vue'
+import { documentTypeKey, documentTypeLabel } from './labels'
+import { selectedAssetId, selectedDocumentId, selectedDocumentType, selectReferenceAsset } from './selection'
+
+const foldedHead = cachedFor(({ title, summary, keywords, sourceLabel }: KnowledgeDocument) =>
+  foldCase([title, summary, sourceLabel, ...keywords].join('\n')),
+)
+
+/** Bodies are searched as they are: folding ten thousand of them would hold up the typing. */
+const matchesDocument = (document: KnowledgeDocument, query: string, typed: string) =>
+  foldedHead(document).includes(query) || document.content.includes(typed)
+
+const matchesAsset = ({ title, fileName, source, topKeywords }: ReferenceAssetLibrary, query: string) =>
+  foldCase([title, fileName, source, ...topKeywords].join('\n')).includes(query)
+
+export type ReferenceLibrary = ReturnType<typeof useReferenceLibrary>
+
+/** What the library page shows. It is worked out only while the page is open. */
+export function useReferenceLibrary() {
+  const store = useAppStore()
+  const search = ref('')
+  const query = computed(() => normalizeQuery(search.value))
+
+  const center = computed(() => buildKnowledgeCenterState(store.knowledgeDocuments))
+  const views = computed(() => new Map(center.value.documents.map((view) => [view.document.id, view])))
+  const assets = computed(() => buildReferenceAssetLibraries(store.referenceWorks, center.value.documents))
+
+  /** The ids of the documents that the search finds; undefined without one. */
+  const hits = computed(() => {
+    const typed = search.value.trim()
+    if (!typed) return undefined
+    const found = store.knowledgeDocuments.filter((document) => matchesDocument(document, query.value, typed))
+    return new Set(found.map(({ id }) => id))
+  })
+  const shownAssets = computed(() => {
+    const found = hits.value
+    if (!found) return assets.value
+    return assets.value.filter(
+      (asset) => matchesAsset(asset, query.value) || asset.relatedDocumentIds.some((id) => found.has(id)),
+    )
+  })
+  const asset = computed(() => shownAssets.value.find(({ id }) => id === selectedAssetId.value) ?? shownAssets.value[0])
+
+  /** By type, so that the nodes of ten chapters do not stand among those of one. */
+  const documentsByType = computed(() => {
+    const own = asset.value?.relatedDocumentIds.flatMap((id) => views.value.get(id) ?? []) ?? []
+    return groupBy(own, documentTypeKey)
+  })
+  const documentTypes = computed(() =>
+    [...documentsByType.value].map(([value, [first, ...others]]) => ({
+      value,
+      label: `${first ? documentTypeLabel(first) : value} ${others.length + 1}`,
+    })),
+  )
+  const documentType = computed({
+    get: () => (documentsByType.value.has(selectedDocumentType.value) ? selectedDocumentType.value : ''),
+    set: (type) => (selectedDocumentType.value = type),
+  })
+  const documents = computed((): KnowledgeDocumentView[] => {
+    const ofType = documentsByType.value.get(documentType.value) ?? [...documentsByType.value.values()].flat()
+    const found = ofType.filter(({ document }) => hits.value?.has(document.id))
+    return found.length > 0 ? found : ofType
+  })
+  const document = computed(
+    () => documents.value.find((view) => view.document.id === selectedDocumentId.value) ?? documents.value[0],
+  )
+
+  return proxyRefs({
+    search,
+    stats: computed(() => center.value.stats),
+    assets,
+    shownAssets,
+    asset,
+    selectAsset: (id: string) => selectReferenceAsset(id),
+    documentTypes,
+    documentType,
+    documents,
+    document,
+    selectDocument: (id: string) => void (selectedDocumentId.value = id),
+  })
+}

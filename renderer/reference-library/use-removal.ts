@@ -1,0 +1,39 @@
+import { useAppStore } from '@renderer/store'
+import { useDeletion } from '@renderer/workbench/cards/use-record-editor'
+import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { selectedAssetId, selectedDocumentId, selectReferenceAsset } from './selection'
+
+/** What is removed here stays in the shared library of the cloud. */
+export function useReferenceRemoval() {
+  const store = useAppStore()
+  const askToDelete = useDeletion()
+
+  const removeReferenceAsset = ({ id, title, relatedDocumentIds }: ReferenceAssetLibrary) =>
+    askToDelete({
+      title: '删除参考资产',
+      content: `确认删除《${title}》的拆书资产吗？这会一并删除关联的知识文档和参考作品档案，无法撤销。`,
+      positiveText: '删除',
+      remove() {
+        store.removeKnowledgeDocuments(relatedDocumentIds)
+        store.removeReferenceWork(id)
+        if (selectedAssetId.value === id) selectReferenceAsset('')
+      },
+      done: `已删除《${title}》的拆书资产`,
+    })
+
+  /** The first document that is left is shown next. */
+  const removeKnowledgeDocument = ({ id, title }: KnowledgeDocument) =>
+    askToDelete({
+      title: '删除知识文档',
+      content: `确认删除「${title}」吗？此操作无法撤销。`,
+      positiveText: '删除',
+      remove() {
+        store.removeKnowledgeDocuments([id])
+        selectedDocumentId.value = ''
+      },
+      done: `已删除「${title}」`,
+    })
+
+  return { removeReferenceAsset, removeKnowledgeDocument }
+}

@@ -1,0 +1,91 @@
+// The documents in which the plot of a reference work is filed.
+
+import { formatPlotGranularityTitle } from '@shared/reference-library/plot-nodes'
+import type { PlotChapterGroup } from '@shared/reference-library/plot-text'
+import { nowIso, type UnknownRecord, uniqueId } from '@shared/values'
+import type { ReferenceAssetLibrary } from './asset-library'
+import type { KnowledgeDocument } from './types'
+
+const SUMMARY_LENGTH = 220
+const PASS = 'plot-deconstruct'
+
+export interface PlotWork {
+  asset: Pick<ReferenceAssetLibrary, 'id' | 'title' | 'fileName' | 'sourceForm'>
+  workKind: string
+  /** Empty when no project was open, or when it has been deleted since. */
+  projectId: string
+}
+
+type PlotRange = Pick<PlotChapterGroup, 'granularity' | 'groupSize' | 'unitLabel'>
+
+function plotDocument(
+  { asset, workKind, projectId }: PlotWork,
+  { granularity, groupSize, unitLabel }: PlotRange,
+  place: string,
+  fields: Pick<KnowledgeDocument, 'title' | 'sourceType' | 'content' | 'keywords'> & { metadata: UnknownRecord },
+): KnowledgeDocument {
+  const { id, title, fileName, sourceForm } = asset
+  const now = nowIso()
+  return {
+    ...fields,
+    id: uniqueId('knowledge'),
+    projectId,
+    sourceLabel: fileName || title,
+    summary: fields.content.slice(0, SUMMARY_LENGTH),
+    metadata: {
+      projectId,
+      sourceTitle: title,
+      referenceFileName: fileName,
+      fileName,
+      referenceWorkId: id,
+      sourceForm: sourceForm === 'screenplay' ? 'screenplay' : 'prose',
+      workKind,
+      plotOnly: true,
+      plotDeconstructionMode: 'chapter-and-ten-blocks',
+      deconstructionPass: PASS,
+      plotGranularity: granularity,
+      plotGroupSize: groupSize,
+      unitLabel,
+      ...fields.metadata,
+      documentKey: ['reference-plot-deconstruct', id || title || 'unknown-reference', granularity, place].join('::'),
+    },
+    createdAt: now,
+    updatedAt: now,
+  }
+}
+
+export function buildPlotNodeDocument(work: PlotWork, group: PlotChapterGroup, content: string): KnowledgeDocument {
+  const { index, label, granularity, unitLabel, startChapter, endChapter, chapterTitles } = group
+  const granularityTitle = formatPlotGranularityTitle(granularity, unitLabel)
+  return plotDocument(work, group, `node-${index + 1}`, {
+    title: `《${work.asset.title}》｜${granularityTitle}｜${label}`,
+    sourceType: 'reference-beat-unit',
+    content,
+    keywords: ['拆情节', granularityTitle, label],
+    metadata: {
+      nodeLabel: label,
+      chunkLabel: label,
+      nodeIndex: index,
+      chunkOrder: index,
+      chapterStart: startChapter,
+      chapterEnd: endChapter,
+      chapterTitles,
+    },
+  })
+}
+
+/** Lists the nodes of one granularity in reading order. */
+export function buildPlotIndexDocument(
+  work: PlotWork,
+  range: PlotRange,
+  nodes: readonly { label: string; content: string }[],
+): KnowledgeDocument {
+  const granularityTitle = formatPlotGranularityTitle(range.granularity, range.unitLabel)
+  return plotDocument(work, range, 'index', {
+    title: `《${work.asset.title}》｜${granularityTitle}索引`,
+    sourceType: 'reference-summary',
+    content: nodes.map(({ label, content }, index) => `${index + 1}. ${label}\n${content}`).join('\n\n'),
+    keywords: ['拆情节', granularityTitle, '情节索引'],
+    metadata: { plotIndex: true, nodeCount: nodes.length },
+  })
+}

@@ -1,0 +1,133 @@
+// Cuts the text of a reference work into the ranges of which plot nodes are made.
+import type { ProjectKind } from '@shared/projects/types'
+import { withoutWhitespace } from '@shared/text/plain-text'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { parseHeadedUnits } from '@shared/transfer/units'
+import { isOneOf } from '@shared/values'
+import { isScriptKind, REFERENCE_WORK_KINDS, type ReferenceWorkKind } from './contract'
+import {
+  PLOT_NODE_SOURCE_TEXT_CHAR_CAP as CAP,
+  formatUnitRange,
+  PLOT_GROUP_SIZES,
+  type PlotGranularity,
+} from './plot-nodes'
+import { EPISODE_HEADING, hasScreenplayMarkers, inferReferenceRoute, LONGEST_SHORT, SURELY_SHORT } from './route'
+
+/** What a reference asset says of its text; either may be empty. */
+export interface ReferenceForm {
+  sourceForm: string
+  workKind: string
+}
+
+export interface PlotUnit {
+  title: string
+  /** With its heading. */
+  text: string
+}
+
+export interface PlotText {
+  /** In reading order. None for a blank text. */
+  units: PlotUnit[]
+  /** One word for all units. */
+  unitLabel: string
+  hasBoundaries: boolean
+}
+
+/** The text of one plot node. */
+export interface PlotChapterGroup {
+  /** Among the groups of its granularity, from 0. */
+  index: number
+  label: string
+  /** The first and last unit, from 1. */
+  startChapter: number
+  endChapter: number
+  granularity: PlotGranularity
+  groupSize: number
+  unitLabel: string
+  chapterTitles: string[]
+  /** Capped, with a note that says so. */
+  text: string
+}
+
+const WHOLE_TEXT = '全文片段'
+const MAX_TITLE_LENGTH = 48
+/** Forms that a manuscript's import does not know: EP01 and 【第1集】. */
+const OTHER_EPISODE_HEADING = new RegExp(
+  `^[ \\t　#*]*(?:【[ \\t]*第[ \\t]*(${NUMBER})[ \\t]*集|【?[ \\t]*EP[ \\t.-]*(\\d+))[ \\t]*】?(?![a-z\\d])`,
+  'gim',
+)
+
+export function isScreenplayReferenceAsset({ sourceForm, workKind }: ReferenceForm, text: string): boolean {
+  if (sourceForm || workKind) return sourceForm === 'screenplay' || isScriptKind(workKind)
+  return hasScreenplayMarkers(text)
+}
+
+/** "auto" where the length alone does not tell. */
+export function resolveRequestedWorkKind(form: ReferenceForm, text = ''): ReferenceWorkKind | 'auto' {
+  if (isOneOf(form.workKind, REFERENCE_WORK_KINDS)) return form.workKind
+  if (isScreenplayReferenceAsset(form, text)) return 'short-drama'
+  const { length } = withoutWhitespace(text)
+  if (length > LONGEST_SHORT) return 'novel-long'
+  return length > 0 && length < SURELY_SHORT ? 'novel-short' : 'auto'
+}
+
+/** What the documents are marked with. It takes the whole text: by itself, a chapter of a long novel is a short one. */
+export function resolvePlotWorkKind(form: ReferenceForm, text: string): ReferenceWorkKind {
+  return inferReferenceRoute({ sourceText: text, requestedWorkKind: resolveRequestedWorkKind(form, text) }).workKind
+}
+
+export function splitReferenceTextForPlotGroups(text: string, form: ReferenceForm): PlotText {
+  const hasEpisodes = isScreenplayReferenceAsset(form, text) || text.search(EPISODE_HEADING) >= 0
+  const kind: ProjectKind = hasEpisodes ? 'short-drama' : 'novel'
+  const readable = hasEpisodes
+    ? text.replace(OTHER_EPISODE_HEADING, (_, numeral?: string, number?: string) => `第${numeral ?? Number(number)}集 `)
+    : text
+  const { preface, units } = parseHeadedUnits(readable, kind)
+  const [first] = units
+  if (!first) {
+    const whole = text.trim()
+    return {
+      units: whole ? [{ title: WHOLE_TEXT, text: whole }] : [],
+      unitLabel: hasEpisodes ? '集' : '章',
+      hasBoundaries: false,
+    }
+  }
+  return {
+    units: units.map(({ title, content }, index) => ({
+      title: title.slice(0, MAX_TITLE_LENGTH),
+      text: [index === 0 && preface, title, content].filter(Boolean).join('\n'),
+    })),
+    unitLabel: /^第[^\s：]+集/.test(first.title) ? '集' : '章',
+    hasBoundaries: true,
+  }
+}
+
+function capped(text: string): string {
+  if (text.length <= CAP) return text
+  const note = `【系统截断说明】本情节节点原文过长，已截取前 ${CAP.toLocaleString('zh-CN')} 字，请只根据已提供内容拆情节，缺失处写“原文未明确”。`
+  return `${text.slice(0, CAP)}\n\n${note}`
+}
+
+export function buildPlotChapterGroups(
+  { units, unitLabel, hasBoundaries }: PlotText,
+  granularity: PlotGranularity,
+): PlotChapterGroup[] {
+  const groupSize = PLOT_GROUP_SIZES[granularity]
+  return Array.from({ length: Math.ceil(units.length / groupSize) }, (_, index) => {
+    const start = index * groupSize
+    const members = units.slice(start, start + groupSize)
+    const startChapter = start + 1
+    const endChapter = start + members.length
+    return {
+      index,
+      label: hasBoundaries ? formatUnitRange(startChapter, endChapter, unitLabel) : WHOLE_TEXT,
+      startChapter,
+      endChapter,
+      granularity,
+      groupSize,
+      unitLabel,
+      chapterTitles: members.map(({ title }) => title).filter(Boolean),
+      text: capped(members.map(({ text }) => text).join('\n\n')),
+    }
+  })
+}
