@@ -1,4 +1,5 @@
 import type { QueuedReply } from '@local-cloud/writing/replies'
+import { deferred } from '@shared/async/waits'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
@@ -30,7 +31,6 @@ const stored = (studio: Studio) =>
   studio.query<StoredDocument>('SELECT chapter_id, title, content FROM chapter_parallel_documents ORDER BY rowid')
 const textOf = (document: StoredDocument) => getScriptSplitTextFromEditorContent(document.content)
 const two = (number: number) => String(number).padStart(2, '0')
-
 const isUnfinished = ({ content }: StoredDocument) => isIncompleteScriptSplitDocument(content)
 
 function openDrama(...ids: string[]): Promise<Studio> {
@@ -53,6 +53,11 @@ async function start({ page }: Studio): Promise<void> {
   await page.getByRole('dialog').waitFor({ state: 'hidden' })
 }
 
+async function openDocument({ page }: Studio, name: string): Promise<void> {
+  await page.getByRole('treeitem', { name }).first().click()
+  await page.locator('.manuscript h2').first().waitFor()
+}
+
 test('with the defaults an episode becomes a checked storyboard, and text that was paid for survives', async () => {
   const studio = await openDrama('c1')
   const { page, cloud } = studio
@@ -62,7 +67,10 @@ test('with the defaults an episode becomes a checked storyboard, and text that w
     await start(studio)
   }
   await openChapter(studio, 'c1')
-  await regenerate()
+  const { promise: until, resolve: goOn } = deferred()
+  await regenerate({ stall: 'body', afterChunks: 5, until })
+  await shown(page, '自动分镜 · 30秒 · gpt-5.4生成中')
+  goOn()
   await shown(page, '分镜已生成，正在后台轻量软校验（可直接查看或编辑）')
   await page.getByText(/^软校验完成，保留\d+条复核提示。$/).waitFor()
   const [text = ''] = stored(studio).map(textOf)
@@ -113,11 +121,6 @@ test('with the defaults an episode becomes a checked storyboard, and text that w
   await studio.page.getByText('自动分镜视频01镜数须为15–15镜且编号连续').waitFor()
   expect(studio.pageErrors).toEqual([])
 })
-
-const openDocument = async ({ page }: Studio, name: string) => {
-  await page.getByRole('treeitem', { name }).first().click()
-  await page.locator('.manuscript h2').first().waitFor()
-}
 
 const segments = [{ modules: ['action-montage'] }, { modules: ['flashback'] }, { modules: ['mind-read'] }]
 const plan = { segments: segments.map((segment, index) => ({ video: index + 1, ...segment })) }

@@ -38,7 +38,12 @@ test('unchanged files are shared, and a changed one never reaches the earlier ba
 
 test('every database is taken with its unmerged log; keys, caches and fleeting files stay out', async () => {
   const { root, put, backUpAt, workspace } = await aUserDataDirectory()
-  const taken = ['auth/cloud-session.json', 'data/assets/Thumbs.db', 'project-skills/p1/SKILL.md']
+  const taken = [
+    'auth/cloud-session.json',
+    'data/assets/Thumbs.db',
+    'data/reference-novels/w1.txt',
+    'project-skills/p1/SKILL.md',
+  ]
   const left = ['credential.key', 'browser-profile/Cookies', 'data/a.1.tmp', 'data/asset-thumbnails-v1/a.png']
   for (const path of [...taken, ...left]) put(path)
   const jobs = openDatabase(join(root, 'data', 'jobs.sqlite'))

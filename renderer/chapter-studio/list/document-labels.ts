@@ -46,10 +46,8 @@ function durationTag(document: ChapterParallelDocument): DocumentTag | undefined
 /** The length of its segments, the model that wrote it, and whether it is finished. */
 export function parallelDocumentTags(document: ChapterParallelDocument): DocumentTag[] {
   const model = modelLabel(document.modelKey)
-  const isCheckpoint = resolveScriptSplitPublicationState(document) === 'local-checkpoint'
-  return [
-    durationTag(document) ?? [],
-    model ? { text: model } : [],
-    isCheckpoint ? { text: '本机检查点', isWarning: true } : [],
-  ].flat()
+  const origin = [durationTag(document) ?? [], model ? { text: model } : []].flat()
+  if (resolveScriptSplitPublicationState(document) !== 'local-checkpoint') return origin
+  // A narrow list has no room for more.
+  return [{ text: '本机检查点', hint: origin.map(({ text }) => text).join(' · '), isWarning: true }]
 }

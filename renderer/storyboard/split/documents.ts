@@ -7,7 +7,6 @@ import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
 import { buildRecoveryCopy, isRecoveryCopy } from '@shared/storyboard/split-notices'
 import type { StoryboardOptions, StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
-import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { choice, errorMessage, nowIso, uniqueId } from '@shared/values'
 import type { SplitSkill } from '../run-options'
@@ -61,7 +60,6 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
   const documentsNow = () => store.getProjectWorkspace(projectId).chapterParallelDocuments
 
   function serialize(id: string, text: string): string {
-    if (!options) return serializePlainTextToHtml(text)
     const html = serializeStoryboardMarkdownToHtml(text)
     // The same text keeps its form, with whatever the editor has made of it.
     const held = documentsNow().find((document) => document.id === id)?.content
