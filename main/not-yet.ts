@@ -1,7 +1,6 @@
 // What the host answers for subjects that are not built yet: "none" or "not available", never a success.
 import { deconstructionCloudRequests } from '@shared/channels/deconstruction-cloud'
 import { reservedRequests } from '@shared/channels/reserved'
-import { videoAnalysisRequests } from '@shared/channels/video-analysis'
 import type { TeamImages } from './assets/context'
 import type { HostChannels } from './channels/types'
 
@@ -28,7 +27,7 @@ export const assertTeamTextWritable = async (_projectId: string) => {}
 export const assertProjectInScope = async (_projectId: string) => {}
 
 export function refuseReservedRequests(channels: HostChannels): void {
-  const refused = { ...reservedRequests, ...deconstructionCloudRequests, ...videoAnalysisRequests }
+  const refused = { ...reservedRequests, ...deconstructionCloudRequests }
   for (const member of Object.keys(refused) as (keyof typeof refused)[]) {
     channels.handle(member, () => ({ success: false, error: refused[member].fallback }))
   }
