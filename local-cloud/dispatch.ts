@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { sanitizeLog } from '@shared/logging/redact'
 import { asRecord, errorMessage, parseJson } from '@shared/values'
 import type { Delivery } from './faults'
-import { Answer, Refusal, readBody, readForm } from './http'
+import { Answer, bodyOf, Refusal, readBody, readForm } from './http'
 import type { RecordedRequest } from './recorder'
 import { findRoute, type Route } from './route'
 import type { Account } from './state'
@@ -16,7 +16,7 @@ export interface Dispatch {
   takeFault(request: RecordedRequest): Delivery
 }
 
-async function receive(incoming: IncomingMessage, ended: RecordedRequest['ended']): Promise<RecordedRequest> {
+function readHead(incoming: IncomingMessage) {
   const { method = 'GET', headers } = incoming
   // The studio's host sends no origin. A web page does, and must not spend the author's model key.
   if (headers.origin) throw new Refusal(403, '本地云不接受来自网页的请求')
@@ -25,24 +25,37 @@ async function receive(incoming: IncomingMessage, ended: RecordedRequest['ended'
   if (![`127.0.0.1:${port}`, `localhost:${port}`].includes(headers.host ?? ''))
     throw new Refusal(403, '本地云只接受本机地址')
   const { pathname: path, searchParams: query } = new URL(incoming.url ?? '/', 'http://127.0.0.1')
-  const bytes = await readBody(incoming)
+  return { method, port, path, query, headers }
+}
+
+async function readContent(bytes: Buffer, contentType?: string) {
   const text = bytes.toString()
-  const form = await readForm(bytes, headers['content-type'])
+  const form = await readForm(bytes, contentType)
   const body = asRecord(parseJson(text))
   const modelRequest = modelRequestOf(body)
   const prompt = promptOf(modelRequest)
   const taskType = longTextTaskType(modelRequest) ?? taskTypeOf(prompt, modelRequest)
-  return { method, port, path, query, headers, bytes, text, body, form, prompt, taskType, ended }
+  return { bytes, text, body, form, prompt, taskType }
 }
 
-async function serve(dispatch: Dispatch, request: RecordedRequest, answer: Answer): Promise<void> {
+async function serve(
+  dispatch: Dispatch,
+  incoming: IncomingMessage,
+  answer: Answer,
+  ended: RecordedRequest['ended'],
+): Promise<void> {
+  const head = readHead(incoming)
+  const found = findRoute(dispatch.routes, head)
+  const body = bodyOf(incoming)
+  const bytes = found?.route.streamed ? Buffer.alloc(0) : await readBody(body)
+  const request = { ...head, ...(await readContent(bytes, head.headers['content-type'])), ended }
   dispatch.record(request)
   if (await answer.disturb(dispatch.takeFault(request))) return
-  const found = findRoute(dispatch.routes, request)
   if (!found) throw new Refusal(404, `本地云不提供此服务：${request.method} ${request.path}`)
   const { route, params } = found
-  if (route.open) await route.handle({ request, params, answer })
-  else await route.handle({ request, params, answer }, dispatch.authenticate(request.headers.authorization))
+  const exchange = { request, params, answer, body }
+  if (route.open) await route.handle(exchange)
+  else await route.handle(exchange, dispatch.authenticate(request.headers.authorization))
 }
 
 export async function handleRequest(dispatch: Dispatch, incoming: IncomingMessage, response: ServerResponse) {
@@ -51,7 +64,7 @@ export async function handleRequest(dispatch: Dispatch, incoming: IncomingMessag
     response.once('close', () => resolve({ closedByClient: !response.writableEnded && !answer.hungUp }))
   })
   try {
-    await serve(dispatch, await receive(incoming, ended), answer)
+    await serve(dispatch, incoming, answer, ended)
   } catch (error) {
     if (answer.signal.aborted) return
     // Half an answer must not look like a whole one.
@@ -59,5 +72,8 @@ export async function handleRequest(dispatch: Dispatch, incoming: IncomingMessag
     const { status, message, details, headers } =
       error instanceof Refusal ? error : new Refusal(500, sanitizeLog(errorMessage(error, '本地云内部错误')))
     await answer.json({ error: { message, details } }, status, headers).catch(() => answer.hangUp())
+  } finally {
+    // Whoever still sends a refused upload would otherwise never come to an end.
+    incoming.resume()
   }
 }

@@ -18,19 +18,29 @@ export class Refusal extends Error {
   }
 }
 
-export async function readBody(request: IncomingMessage): Promise<Buffer> {
-  const chunks: Buffer[] = []
-  let size = 0
-  for await (const chunk of request) {
-    size += chunk.length
-    if (size > MAX_BODY_BYTES) throw new Refusal(413, '请求内容过大')
-    chunks.push(chunk)
+/** Answers the pieces of a body as they arrive, and refuses the rest once there is more than `maxBytes`. */
+export type Body = (maxBytes: number) => AsyncIterable<Buffer>
+
+export function bodyOf(request: IncomingMessage): Body {
+  return async function* (maxBytes) {
+    let size = 0
+    // To destroy the request would close the connection before the refusal has gone out.
+    for await (const chunk of request.iterator({ destroyOnReturn: false })) {
+      size += chunk.length
+      if (size > maxBytes) throw new Refusal(413, '请求内容过大')
+      yield chunk
+    }
   }
+}
+
+export async function readBody(body: Body): Promise<Buffer> {
+  const chunks: Buffer[] = []
+  for await (const chunk of body(MAX_BODY_BYTES)) chunks.push(chunk)
   return Buffer.concat(chunks)
 }
 
 export async function readForm(body: Buffer, type = ''): Promise<FormData> {
-  if (!type.startsWith('multipart/form-data')) return new FormData()
+  if (!body.length || !type.startsWith('multipart/form-data')) return new FormData()
   return new Response(new Uint8Array(body), { headers: { 'content-type': type } }).formData().catch(() => {
     throw new Refusal(400, '无法解析表单内容')
   })

@@ -11,6 +11,7 @@ import { generateText, type LanguageModel, stepCountIs, streamText, tool } from 
 import { describe, expect, onTestFinished, test } from 'vitest'
 import { z } from 'zod'
 import { listen } from './listen'
+import type { Route } from './route'
 import { type LocalCloudOptions, startLocalCloud } from './start'
 import { sampleAnswer } from './writing/sample'
 import { refusal, startModelServer } from './writing/testing'
@@ -199,4 +200,28 @@ test('a start on the kept port writes nothing, and so works on a full disk', asy
     return statSync(join(dataDir, 'state.json')).ino
   }
   expect(await startAndStop()).toBe(await startAndStop())
+})
+
+test('a large upload flows to its route, and one that is too large is told so', async () => {
+  const sizes: number[] = []
+  const route = (path: string, maxBytes: number): Route => ({
+    method: 'POST',
+    path,
+    open: true,
+    streamed: true,
+    async handle({ request, body, answer }) {
+      for await (const { length } of body(maxBytes)) sizes.push(length)
+      await answer.json({ recorded: request.bytes.length })
+    },
+  })
+  const cloud = await startLocalCloud({ routes: [route('/wide', 2 ** 30), route('/narrow', 100)] })
+  onTestFinished(cloud.stop)
+  const send = async (path: string, size: number) => {
+    const response = await fetch(cloud.url + path, { method: 'POST', body: new Uint8Array(size) })
+    return [response.status, await response.text()]
+  }
+  expect(await send('/wide', 65 * 2 ** 20)).toEqual([200, '{"recorded":0}'])
+  expect(sizes.reduce((sum, size) => sum + size)).toBe(65 * 2 ** 20)
+  expect(Math.max(...sizes)).toBeLessThan(2 ** 20)
+  expect(await send('/narrow', 2 ** 21)).toEqual([413, '{"error":{"message":"请求内容过大"}}'])
 })

@@ -1,4 +1,4 @@
-import type { Answer } from './http'
+import type { Answer, Body } from './http'
 import type { RecordedRequest } from './recorder'
 import type { Account } from './state'
 
@@ -7,15 +7,22 @@ export interface Exchange {
   /** The values of the path's `:name` segments. */
   params: Record<string, string>
   answer: Answer
+  /** What is left of the body: all of it on a streamed route, else nothing. */
+  body: Body
 }
 
 /** A route needs a valid access token unless it says that it is open. */
-export type Route = { method: 'GET' | 'POST' | 'PUT' | 'DELETE'; path: string } & (
+export type Route = {
+  method: 'GET' | 'POST' | 'PUT' | 'DELETE'
+  path: string
+  /** For large uploads: the handler reads `body` itself, while it arrives, and the request is without it. */
+  streamed?: true
+} & (
   | { open: true; handle(exchange: Exchange): Promise<void> }
   | { open?: false; handle(exchange: Exchange, account: Account): Promise<void> }
 )
 
-export function findRoute(routes: Route[], { method, path }: RecordedRequest) {
+export function findRoute(routes: Route[], { method, path }: Pick<RecordedRequest, 'method' | 'path'>) {
   for (const route of routes) {
     const match = route.method === method && new RegExp(`^${route.path.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`).exec(path)
     if (!match) continue

@@ -75,6 +75,8 @@ it.each<[AiTaskKind, AiTaskContext, Record<string, string[]>]>([
   ],
   ['fulltext-prop-extract', drama, {}],
   ['reference-style-chunk', novel, { 'story-long-analyze': [] }],
+  ['reference-deconstruct', { requestedWorkKind: 'novel-long' }, { 'story-long-analyze': [] }],
+  ['reference-deconstruct', { requestedWorkKind: 'short-drama' }, {}],
   ['story-opening', { ...novel, stageId: 'reference', userPrompt: '拆书' }, {}],
   [
     'chapter-first-draft',

@@ -24,6 +24,7 @@ import { storageEvents, storageRequests } from './storage'
 import { storyStateEvents, storyStateRequests } from './story-state'
 import { storyboardRequests } from './storyboard'
 import { transferEvents, transferRequests } from './transfer'
+import { videoAnalysisRequests } from './video-analysis'
 import { visualStyleRequests } from './visual-style'
 import { voicesRequests } from './voices'
 import { workspaceEvents, workspaceRequests } from './workspace'
@@ -55,6 +56,7 @@ export const REQUEST_CHANNELS = {
   ...storyStateRequests,
   ...storyboardRequests,
   ...transferRequests,
+  ...videoAnalysisRequests,
   ...visualStyleRequests,
   ...voicesRequests,
   ...workspaceRequests,

@@ -5,7 +5,6 @@ const of = (subject: string) => (name: ChannelName) => request<unknown, never>(n
 
 const cloudSync = of('团队云同步')
 const teamProduction = of('团队制作')
-const videoAnalysis = of('视频分析')
 
 export const reservedRequests = {
   workspaceCloudSyncOverview: cloudSync('plotvane:workspace-cloud-sync-overview'),
@@ -34,13 +33,4 @@ export const reservedRequests = {
   teamProductionFinalReviewDecide: teamProduction('plotvane:team-production-final-review-decide'),
   teamProductionMembers: teamProduction('plotvane:team-production-members'),
   teamProductionMemberUpdate: teamProduction('plotvane:team-production-member-update'),
-  pickVideoFiles: videoAnalysis('plotvane:pick-video-files'),
-  videoAnalysisCreateUploads: videoAnalysis('plotvane:video-analysis-create-uploads'),
-  videoAnalysisListArchives: videoAnalysis('plotvane:video-analysis-list-archives'),
-  videoAnalysisCreateArchive: videoAnalysis('plotvane:video-analysis-create-archive'),
-  videoAnalysisRenameArchive: videoAnalysis('plotvane:video-analysis-rename-archive'),
-  videoAnalysisDeleteArchive: videoAnalysis('plotvane:video-analysis-delete-archive'),
-  videoAnalysisSubmitJobs: videoAnalysis('plotvane:video-analysis-submit-jobs'),
-  videoAnalysisListJobs: videoAnalysis('plotvane:video-analysis-list-jobs'),
-  videoAnalysisCancelJob: videoAnalysis('plotvane:video-analysis-cancel-job'),
 }

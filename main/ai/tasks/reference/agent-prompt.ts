@@ -9,6 +9,9 @@ export const DOCUMENT_AGENT = { ...TEXT_REPLY, defaultCapabilities: ['project-sk
 export const SUMMARY_RULE =
   'summary 是以后写作时最先进入提示词的一段：用 200 字以内写最要紧的做法本身，不写“本文分析了……”这样的简介。'
 
+/** A run ends after so many rounds of tool calls, whatever is still missing. */
+export const ROUNDS_RULE = '工具最多来回十几轮：先保存必须的文档，再做可选的；几份都已写好时，可以在同一轮里一起保存。'
+
 export function markdownTable(head: readonly string[], rows: readonly (readonly string[])[]): string {
   return [head, head.map(() => '---'), ...rows].map((cells) => `| ${cells.join(' | ')} |`).join('\n')
 }

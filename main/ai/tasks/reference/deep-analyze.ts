@@ -1,7 +1,7 @@
 // Takes a novel apart by fixed dimensions, one document each.
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, bullets, field, lines, numbered, optionalField, textOf, withPreamble } from '@shared/ai/prompt-layout'
-import { DOCUMENT_AGENT, markdownTable, SUMMARY_RULE } from './agent-prompt'
+import { DOCUMENT_AGENT, markdownTable, ROUNDS_RULE, SUMMARY_RULE } from './agent-prompt'
 
 const DIMENSIONS = [
   [
@@ -58,10 +58,10 @@ export const referenceDeepAnalyzeHandler: AiTaskHandler<'reference-deep-analyze'
           '## 关键约束',
           bullets([
             '不大段照录原文，只提炼手法、桥段功能和人物逻辑。',
-            '人名、地名、势力名只写进 metadata；正文里用“主角”“反派 A”“势力 B”这样的称呼，写作 agent 才能直接套用这套模式。',
+            '人名、地名、势力名只出现在标题、keywords 和 metadata 里；正文用“主角”“反派 A”“势力 B”这样的称呼，写作 agent 才能直接套用这套模式。',
             '原文太长拆不完时，先做总纲、前三章、主角和主线，其余可以放弃。',
             '只拆读到的内容，没有读到的部分写明“原文未覆盖”，不凭印象补写。',
-            '一份写好就保存一份，不要攒到最后。',
+            `一份写好就保存一份，不要攒到最后。${ROUNDS_RULE}`,
           ]),
         ),
         lines(

@@ -29,7 +29,7 @@ export const plotNodeHandler: AiTaskHandler<typeof TASK> = {
   name: TASK,
   outputType: 'json',
   maxSkills: 0,
-  defaultCapabilities: ['analysis'],
+  defaultCapabilities: ['project-skills'],
   buildPrompt(input) {
     const { context } = input
     const isTen = context.plotGranularity === 'ten' || Number(context.plotGroupSize) === PLOT_GROUP_SIZES.ten

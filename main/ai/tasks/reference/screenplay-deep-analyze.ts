@@ -2,9 +2,9 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { CONTRACT_VERSIONS } from '@shared/reference-library/contract'
-import { inferReferenceRoute } from '@shared/reference-library/route'
+import { inferReferenceRoute, resolveInitialPrimaryOutputs } from '@shared/reference-library/route'
 import { enabledSkillsBlock } from '../prompt/references'
-import { DOCUMENT_AGENT, markdownTable, SUMMARY_RULE, sourceBlock } from './agent-prompt'
+import { DOCUMENT_AGENT, markdownTable, ROUNDS_RULE, SUMMARY_RULE, sourceBlock } from './agent-prompt'
 
 const DOCUMENTS = [
   [
@@ -24,7 +24,11 @@ const DOCUMENTS = [
   ],
   ['reference-style-profile', '《xxx》｜剧本格式与台词画像', '场景头、镜头密度、OS/VO、台词格式、可拍可录的写法、禁忌'],
   ['reference-character-system', '《xxx》｜角色与阻力系统', '主角、核心阻力、关系链、功能位，以及阻力由谁、由什么承载'],
-  ['reference-beat-unit', '《xxx》｜第N集拆解', '每集的推进颗粒、事件闭环、新信息、关系变化、钩子'],
+  [
+    'reference-beat-unit',
+    '《xxx》｜第N集拆解',
+    '每集的推进颗粒、事件闭环、新信息、关系变化、钩子。集数多时，先拆前三集和付费卡点所在的集',
+  ],
 ]
 
 const METADATA = {
@@ -32,7 +36,9 @@ const METADATA = {
   workKind: 'short-drama',
   deconstructionMode: 'full-contract',
   contractVersion: CONTRACT_VERSIONS['short-drama'],
-}
+} as const
+
+const OUTPUTS = Object.keys(resolveInitialPrimaryOutputs(METADATA.workKind, METADATA.deconstructionMode))
 
 export const referenceScreenplayDeepAnalyzeHandler: AiTaskHandler<'reference-screenplay-deep-analyze'> = {
   ...DOCUMENT_AGENT,
@@ -65,12 +71,12 @@ export const referenceScreenplayDeepAnalyzeHandler: AiTaskHandler<'reference-scr
           '## metadata 硬要求',
           `每份文档的 metadata 都要原样带上 ${JSON.stringify(METADATA)}，再加：`,
           '- contractStatus："complete" 或 "partial"；',
-          `- primaryOutputs：布尔值对象，字段为 ${Object.keys(route.primaryOutputs).join('、')}，本次确实产出的写 true。`,
+          `- primaryOutputs：布尔值对象，字段为 ${OUTPUTS.join('、')}，本次确实产出的写 true。`,
         ),
         '原文只是故事梗概或分集集纲时，contractStatus 写 "partial"，并在契约里注明“只能作结构参考，不能作主文风”。',
         lines(
           '## 完成标志',
-          '至少保存 6 份文档，其中必须有契约、格式画像、节奏索引、情绪模块和角色系统。最后用一句中文写明新增文档数。',
+          `至少保存 6 份文档，其中必须有契约、格式画像、节奏索引、情绪模块和角色系统。${ROUNDS_RULE}最后用一句中文写明新增文档数。`,
         ),
       ),
       user: blocks(

@@ -83,7 +83,7 @@ const TRANSFERABLE = (writer: string) =>
     '## 怎样看，怎样写',
     numbered(
       `先通读样本，再下结论。同一种写法在开头、中段和后段都出现过，才算这位${writer}的习惯；只出现一次的，多半是那段情节的需要，不写。`,
-      '能数的用数说话：句长、段长、对白比例给出区间。下面的本地统计是数出来的，直接采用，不要另估一个数。',
+      '能数的用数说话：句长、段长、对白比例给出区间。剧本的行数和比例直接采用下面的本地统计；小说的句长和对白占比不在统计里，在样本里数出来。',
       '每条结论都写成“在什么情形下，怎么写，起什么作用”。不写“文笔细腻”“节奏紧凑”“张力十足”这类换谁都成立的评语。',
       '检验标准：另一个人没有读过原作，只照这份文档写一个完全不同的故事，读者也会觉得出自同一只手。',
     ),
@@ -112,7 +112,7 @@ const DOCUMENT_FIELDS = lines(
 export const styleFingerprintHandler: AiTaskHandler<typeof TASK> = {
   ...TEXT_REPLY,
   name: TASK,
-  defaultCapabilities: ['analysis'],
+  defaultCapabilities: ['project-skills'],
   // The documents are the result; a model may well end without a word.
   validate: () => true,
   buildPrompt(input) {
@@ -141,7 +141,7 @@ export const styleFingerprintHandler: AiTaskHandler<typeof TASK> = {
           field('题材关键词', context.referenceGenre, '未指明'),
         ),
         formatDetectionBlock(detectSourceFormat(sourceText)),
-        '这些数字只看每行怎样开头：小说里以“某某说：”起行的对白多了，也会像剧本。体裁以上面写明的为准。',
+        '这些数字只看每行怎样开头：小说里引号中的对白没有算进去，以“某某说：”起行的对白多了又会像剧本。体裁以上面写明的为准。',
         block('作品样本', sourceText, '（未提供原文。请直接说明缺少原文，不要保存任何文档。）'),
         '现在开始提取，并逐份保存。',
       ),
