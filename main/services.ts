@@ -53,6 +53,7 @@ import { APP_VERSION, resourcePath } from './support/installation'
 import { startTransfer } from './transfer/start'
 import { resolveFeedUrl } from './updates/feed'
 import { configureAutoUpdates } from './updates/service'
+import { registerVideoAnalysisChannels } from './video-analysis/channels'
 import { startVisualStyle } from './visual-style/channels'
 import { startVoices } from './voices/channels'
 import { appendAiRun } from './workspace/ai-runs'
@@ -197,6 +198,7 @@ export function wireServices(host: Host): void {
   host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
   registerAnnotationChannels({ ...host, assets: workspace.assets })
   host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))
+  registerVideoAnalysisChannels({ channels: host.channels, dialogs: host.desktop.dialogs, cloud })
   host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))
   host.lifecycle.add('characters', startCharacterChecks({ ...host, workspace, cloudFetch: cloud.duskmereCloudFetch }))
   host.lifecycle.add(

@@ -68,6 +68,11 @@ test('one segment is made anew and every other one keeps its text; typed words s
   const { page, cloud } = studio
   const before = storedText(studio)
   await page.getByRole('tab', { name: '分段精修' }).click()
+  const isRead = (name: string) => button(page, name).and(page.locator('[aria-current="location"]')).waitFor()
+  await button(page, '定位至视频05').click()
+  await isRead('定位至视频05')
+  await manuscript(studio).press('Control+Home')
+  await isRead('定位至视频01')
   await button(page, '定位至视频03').click()
   await page.getByRole('textbox', { name: '导演修改要求' }).fill('开门要更慢')
 

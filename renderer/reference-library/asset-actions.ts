@@ -10,8 +10,3 @@ export interface AssetAction {
   isBusy(asset: ReferenceAssetLibrary): boolean
   run(asset: ReferenceAssetLibrary): unknown
 }
-
-/** The one list of these buttons, in their order. Called in the page's setup. */
-export function useAssetActions(): readonly AssetAction[] {
-  return []
-}

@@ -58,7 +58,7 @@ export interface SoftCheckResult {
   report: StoryboardSoftCheckReport
 }
 
-const secondsOf = (milliseconds: number) => Math.ceil(milliseconds / 1000)
+export const secondsOf = (milliseconds: number) => Math.ceil(milliseconds / 1000)
 
 export function createStoryboardStaticReport({
   source,

@@ -20,10 +20,13 @@ async function perform(
   const { storyboardOptions: options, storyboardSoftCheck: report } = document
   const originalOutput = report?.originalOutput
   const input = { ...link, source, output: storyboardTextOf(document), options, modelKey, originalOutput }
-  if (!issue && !videoNumber) return runStoryboardSoftCheck(input, report)
-  if (!report) throw new Error('请先重新软校验，再修正这份分镜。')
-  if (issue) return repairSingleStoryboardIssue({ ...input, report, issue })
-  return repairStoryboardSegmentOutput({ ...input, report, videoNumber: videoNumber ?? 0 })
+  const toRepair = () => {
+    if (report) return { ...input, report }
+    throw new Error('请先重新软校验，再修正这份分镜。')
+  }
+  if (issue) return repairSingleStoryboardIssue({ ...toRepair(), issue })
+  if (videoNumber !== undefined) return repairStoryboardSegmentOutput({ ...toRepair(), videoNumber })
+  return runStoryboardSoftCheck(input, report)
 }
 
 function tellOutcome({ issue, segmentVideo, message }: StoryboardCheckStart, { report }: SoftCheckResult): void {

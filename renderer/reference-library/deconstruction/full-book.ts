@@ -10,9 +10,9 @@ import { useAppStore } from '@renderer/store'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { errorMessage, trimmedText } from '@shared/values'
-import type { MessageApi } from 'naive-ui'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import { projectIdIfKept, updateReferenceWorkMetadata } from './library-writes'
+import type { RunMessages } from './messages'
 
 /** Reactive: the newest job that takes the whole work apart, in whichever project. */
 export function fullBookJobOf(workId: string): LongTextJobSummary | undefined {
@@ -49,7 +49,7 @@ async function startFullBookJob({ id, title }: ReferenceAssetLibrary, projectId:
 /** 完整拆书: opens the job of the work, or starts one. A job that still runs is opened also when a new one is wanted. */
 export async function handleAiDeepAnalyze(
   asset: ReferenceAssetLibrary,
-  message: MessageApi,
+  messages: RunMessages,
   startsNew = false,
 ): Promise<void> {
   if (isAssetBusy('full-job')) return
@@ -60,9 +60,9 @@ export async function handleAiDeepAnalyze(
       if (job && (!startsNew || isLongTextJobActive(job))) return openLongTextJob(job.id)
       const projectId = job?.projectId ?? store.selectedProjectId
       if (projectId) await startFullBookJob(asset, projectId)
-      else message.info('请先选择所属项目，再开始完整拆书。参考作品成果会保留在参考知识库中。')
+      else messages.info('请先选择所属项目，再开始完整拆书。参考作品成果会保留在参考知识库中。')
     } catch (error) {
-      message.error(errorMessage(error, '完整拆书启动失败'))
+      messages.error(errorMessage(error, '完整拆书启动失败'))
     }
   })
 }

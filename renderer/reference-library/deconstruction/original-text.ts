@@ -2,9 +2,9 @@ import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { nowIso, trimmedText } from '@shared/values'
-import type { MessageApi } from 'naive-ui'
 import { whileAssetBusy } from '../asset-marks'
 import { updateReferenceWorkMetadata } from './library-writes'
+import type { RunMessages } from './messages'
 
 interface Wish {
   /** Whether a text that was read is worth anything. */
@@ -36,13 +36,17 @@ function cloudOriginalOf({ id, primaryDocument }: ReferenceAssetLibrary) {
 }
 
 /** The raw text of a work, fetched from the cloud first where this machine has none. Fails with a sentence. */
-export async function readOriginalText(asset: ReferenceAssetLibrary, message: MessageApi, wish: Wish): Promise<string> {
+export async function readOriginalText(
+  asset: ReferenceAssetLibrary,
+  messages: RunMessages,
+  wish: Wish,
+): Promise<string> {
   const stored = await readStored(asset.id)
   if (wish.isUsable(stored.text)) return stored.text
   const cloudOriginal = cloudOriginalOf(asset)
   if (!cloudOriginal) throw new Error(stored.error || wish.missing)
 
-  const notice = message.loading(`正在获取《${asset.title}》的云端原文附件…`, { duration: 0 })
+  const notice = messages.loading(`正在获取《${asset.title}》的云端原文附件…`, { duration: 0 })
   try {
     return await whileAssetBusy('original', asset.id, async () => {
       const answer = await platformApi.downloadDeconstructionOriginal({ ...cloudOriginal, referenceWorkId: asset.id })

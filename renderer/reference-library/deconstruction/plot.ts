@@ -11,7 +11,6 @@ import {
   splitReferenceTextForPlotGroups,
 } from '@shared/reference-library/plot-text'
 import { errorMessage, nowIso } from '@shared/values'
-import type { MessageApi } from 'naive-ui'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import {
   finishReferenceOperationProgress,
@@ -20,6 +19,7 @@ import {
 } from '../operations'
 import { buildAiProjectContext } from '../project-context'
 import { mergeReferenceDocuments, projectIdIfKept, updateReferenceWorkMetadata } from './library-writes'
+import type { RunMessages } from './messages'
 import { readOriginalText } from './original-text'
 
 const PLOT_FAILED = 'AI 拆情节失败'
@@ -59,20 +59,17 @@ async function requestPlotNode(
 }
 
 /** Files each node as soon as it is there, and the two indexes after the last one. */
-async function deconstruct(asset: ReferenceAssetLibrary, text: string, message: MessageApi): Promise<void> {
-  const store = useAppStore()
+async function deconstruct(asset: ReferenceAssetLibrary, text: string, messages: RunMessages): Promise<void> {
   const plot = splitReferenceTextForPlotGroups(text, asset)
   const singles = buildPlotChapterGroups(plot, 'single')
   const tens = buildPlotChapterGroups(plot, 'ten')
   const groups = [...singles, ...tens]
-  if (groups.length === 0) return void message.error('没有识别到可拆解的正文内容。')
+  if (groups.length === 0) return void messages.error('没有识别到可拆解的正文内容。')
 
   // All nodes of a book belong together, whatever is opened while they are made.
-  const project = buildAiProjectContext(store)
+  const project = buildAiProjectContext(useAppStore())
   const workKind = resolvePlotWorkKind(asset, text)
   const work = (): PlotWork => ({ asset, workKind, projectId: projectIdIfKept(project.projectId ?? '') })
-  const isInLibrary = () => store.referenceWorks.some(({ id }) => id === asset.id)
-  const beganInLibrary = isInLibrary()
 
   const { unitLabel } = plot
   const counts = `${singles.length} 个逐${unitLabel}情节、${tens.length} 个十${unitLabel}情节`
@@ -104,7 +101,6 @@ async function deconstruct(asset: ReferenceAssetLibrary, text: string, message: 
         chunkLabel: `${batchLabel} ${group.label}`,
       })
       const content = await requestPlotNode(asset, group, project)
-      if (beganInLibrary && !isInLibrary()) throw new Error('参考作品已删除，拆情节已停止。')
       mergeReferenceDocuments([buildPlotNodeDocument(work(), group, content)])
       nodes.set(group, content)
     }
@@ -126,22 +122,22 @@ async function deconstruct(asset: ReferenceAssetLibrary, text: string, message: 
     })
     updateReferenceWorkMetadata(asset.id, { importedOnly: false, plotDeconstructedAt: nowIso() })
     finishReferenceOperationProgress(operation, 'success', `已完成拆情节，生成/更新 ${total + 2} 个情节文档。`)
-    message.success(`已完成《${asset.title}》拆情节，生成/更新 ${counts}。`)
+    messages.success(`已完成《${asset.title}》拆情节，生成/更新 ${counts}。`)
   } catch (error) {
     const reason = errorMessage(error, PLOT_FAILED)
     finishReferenceOperationProgress(operation, 'error', reason)
-    message.error(reason)
+    messages.error(reason)
   }
 }
 
-/** 拆情节: a summary of every chapter or episode, and one of every ten. `message` outlives the page. */
-export async function handlePlotDeconstruct(asset: ReferenceAssetLibrary, message: MessageApi): Promise<void> {
-  if (isAssetBusy('plot', asset.id)) return void message.info(`《${asset.title}》拆情节正在进行中。`)
+/** 拆情节: a summary of every chapter or episode, and one of every ten. `messages` outlives the page. */
+export async function handlePlotDeconstruct(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<void> {
+  if (isAssetBusy('plot', asset.id)) return void messages.info(`《${asset.title}》拆情节正在进行中。`)
   await whileAssetBusy('plot', asset.id, async () => {
     try {
-      await deconstruct(asset, await readOriginalText(asset, message, ORIGINAL), message)
+      await deconstruct(asset, await readOriginalText(asset, messages, ORIGINAL), messages)
     } catch (error) {
-      message.error(errorMessage(error, PLOT_FAILED))
+      messages.error(errorMessage(error, PLOT_FAILED))
     }
   })
 }

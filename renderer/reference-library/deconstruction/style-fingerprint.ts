@@ -4,7 +4,6 @@ import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { resolveRequestedWorkKind } from '@shared/reference-library/plot-text'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
-import type { MessageApi } from 'naive-ui'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import {
   finishReferenceOperationProgress,
@@ -12,6 +11,7 @@ import {
   updateReferenceOperationProgress,
 } from '../operations'
 import { buildAiProjectContext } from '../project-context'
+import type { RunMessages } from './messages'
 import { readOriginalText } from './original-text'
 import { mergeProducedKnowledgeDocuments } from './produced-documents'
 
@@ -25,7 +25,7 @@ const ORIGINAL = {
   unreadable: '原文附件已下载，但本地读取失败。',
 }
 
-async function extract(asset: ReferenceAssetLibrary, text: string, message: MessageApi): Promise<void> {
+async function extract(asset: ReferenceAssetLibrary, text: string, messages: RunMessages): Promise<void> {
   const project = buildAiProjectContext(useAppStore())
   const sourceText = text.slice(0, MAX_SAMPLE_LENGTH)
   const blockCount = Math.max(1, Math.ceil(withoutWhitespace(sourceText).length / SAMPLE_BLOCK_LENGTH))
@@ -73,22 +73,25 @@ async function extract(asset: ReferenceAssetLibrary, text: string, message: Mess
     const count = mergeProducedKnowledgeDocuments(produced, asset, project.projectId)
     if (count === 0) throw new Error(NOTHING_SAVED)
     finishReferenceOperationProgress(operation, 'success', `已完成风格指纹提取，生成/更新 ${count} 篇知识文档。`)
-    message.success(`已完成《${asset.title}》风格指纹提取，新增 ${count} 篇知识文档；需要云端同步时请手动点击上传。`)
+    messages.success(`已完成《${asset.title}》风格指纹提取，新增 ${count} 篇知识文档；需要云端同步时请手动点击上传。`)
   } catch (error) {
     const reason = errorMessage(error, FINGERPRINT_FAILED)
     finishReferenceOperationProgress(operation, 'error', reason)
-    message.error(reason)
+    messages.error(reason)
   }
 }
 
 /** Has the author's way of writing described, so that the work can serve as a main style. */
-export async function handleStyleFingerprintExtract(asset: ReferenceAssetLibrary, message: MessageApi): Promise<void> {
-  if (isAssetBusy('fingerprint', asset.id)) return void message.info(`《${asset.title}》风格指纹提取正在进行中。`)
+export async function handleStyleFingerprintExtract(
+  asset: ReferenceAssetLibrary,
+  messages: RunMessages,
+): Promise<void> {
+  if (isAssetBusy('fingerprint', asset.id)) return void messages.info(`《${asset.title}》风格指纹提取正在进行中。`)
   await whileAssetBusy('fingerprint', asset.id, async () => {
     try {
-      await extract(asset, await readOriginalText(asset, message, ORIGINAL), message)
+      await extract(asset, await readOriginalText(asset, messages, ORIGINAL), messages)
     } catch (error) {
-      message.error(errorMessage(error, FINGERPRINT_FAILED))
+      messages.error(errorMessage(error, FINGERPRINT_FAILED))
     }
   })
 }

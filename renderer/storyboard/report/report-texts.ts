@@ -6,6 +6,7 @@ import type {
   StoryboardSoftCheckPhase,
   StoryboardSoftCheckReport,
 } from '@shared/storyboard/types'
+import { secondsOf } from '../soft-check-runner'
 
 export const CHECK_STATUS_LABELS: Record<StoryboardSoftCheckEntry['status'], string> = {
   checked: '已检查',
@@ -19,7 +20,7 @@ export const CONFIDENCE_LABELS: Record<StoryboardSoftCheckIssue['confidence'], s
   estimate: '估算提示',
 }
 
-export const PHASE_LABELS: Record<StoryboardSoftCheckPhase, string> = {
+const PHASE_LABELS: Record<StoryboardSoftCheckPhase, string> = {
   review: '独立复核',
   repair: '一次局部修正',
   verify: '修正后独立复查',
@@ -64,8 +65,6 @@ export function reviewerLabel({ reviewerRoutes }: StoryboardSoftCheckReport): st
   const model = last.modelKey.split('::').at(-1) || last.modelKey
   return last.modelProtocol === 'chat-completions' ? `${model} · 审稿兼容通道` : model
 }
-
-export const secondsOf = (milliseconds: number) => Math.ceil(milliseconds / 1000)
 
 /** Facts of the run, in the order in which they are read. */
 export function reportFacts(

@@ -57,10 +57,10 @@ export const useStoryboardReading = defineStore('storyboard-reading', () => {
     if (!chapterId || store.getChapterBodyLoadState(chapterId) !== 'loaded') return undefined
     return store.chapters.find(({ id }) => id === chapterId)?.content
   })
+  const sourceHash = computed(() => storyboard.document?.storyboardSoftCheck?.sourceHash)
   const isSourceOutdated = computed(() => {
-    const hash = storyboard.document?.storyboardSoftCheck?.sourceHash
-    if (!hash || episodeBody.value === undefined) return false
-    return !matchesStoryboardCheckHash(hash, getPlainTextFromEditorContent(episodeBody.value))
+    if (!sourceHash.value || episodeBody.value === undefined) return false
+    return !matchesStoryboardCheckHash(sourceHash.value, getPlainTextFromEditorContent(episodeBody.value))
   })
   watch(
     () => storyboard.document?.chapterId,

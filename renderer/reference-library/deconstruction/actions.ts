@@ -1,0 +1,43 @@
+import { BookOpenText, Fingerprint, ListTree, RotateCw } from '@lucide/vue'
+import { isLongTextJobActive } from '@renderer/long-text-decomposition/jobs'
+import { useMessage } from 'naive-ui'
+import type { AssetAction } from '../asset-actions'
+import { isAssetBusy } from '../asset-marks'
+import { fullBookJobOf, handleAiDeepAnalyze } from './full-book'
+import { handlePlotDeconstruct } from './plot'
+import { handleStyleFingerprintExtract } from './style-fingerprint'
+
+export function useDeconstructionActions(): AssetAction[] {
+  const messages = useMessage()
+  return [
+    {
+      label: '拆情节',
+      icon: ListTree,
+      isShown: (asset) => !asset.isEpisodeOutline,
+      isBusy: ({ id }) => isAssetBusy('plot', id),
+      run: (asset) => handlePlotDeconstruct(asset, messages),
+    },
+    {
+      label: '提取风格指纹',
+      icon: Fingerprint,
+      isBusy: ({ id }) => isAssetBusy('fingerprint', id),
+      run: (asset) => handleStyleFingerprintExtract(asset, messages),
+    },
+    {
+      label: '完整拆书',
+      icon: BookOpenText,
+      isBusy: ({ id }) => isAssetBusy('full-job', id),
+      run: (asset) => handleAiDeepAnalyze(asset, messages),
+    },
+    {
+      label: '重新完整拆书',
+      icon: RotateCw,
+      isShown({ id }) {
+        const job = fullBookJobOf(id)
+        return job !== undefined && !isLongTextJobActive(job)
+      },
+      isBusy: () => false,
+      run: (asset) => handleAiDeepAnalyze(asset, messages, true),
+    },
+  ]
+}

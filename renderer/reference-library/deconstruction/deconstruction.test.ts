@@ -1,0 +1,142 @@
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import type { PlatformApi } from '@shared/channels'
+import { normalizeAiRun } from '@shared/knowledge/ai-runs'
+import { buildReferenceAssetLibraries } from '@shared/knowledge/asset-library'
+import { buildKnowledgeCenterState } from '@shared/knowledge/center'
+import { extractContractMetadata } from '@shared/knowledge/contract-metadata'
+import { normalizeKnowledgeDocuments } from '@shared/knowledge/documents'
+import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
+import type { KnowledgeDocumentDraft } from '@shared/knowledge/types'
+import { asRecord } from '@shared/values'
+import { expect, test } from 'vitest'
+import { referenceOperations } from '../operations'
+import type { RunMessages } from './messages'
+import { handlePlotDeconstruct } from './plot'
+import { handleStyleFingerprintExtract } from './style-fingerprint'
+
+const book = (chapters: number) =>
+  Array.from({ length: chapters }, (_, at) => `第${at + 1}章\n第${at + 1}天。`).join('\n')
+
+async function open(members: Partial<PlatformApi>, metadata = {}) {
+  const library = libraryOf(1, 1)
+  library.referenceWorks = normalizeReferenceWorks([{ id: 'w', title: '官船', fileName: '官船.txt', metadata }])
+  const { store } = await startStore(library, {
+    readReferenceNovelText: async () => ({ success: true, content: book(2) }),
+    ...members,
+  })
+  const toasts: string[] = []
+  const show = (text: string) => {
+    toasts.push(text)
+    return { destroy() {} }
+  }
+  const messages: RunMessages = { info: show, success: show, error: show, loading: show }
+  const asset = () => {
+    const views = buildKnowledgeCenterState(store.knowledgeDocuments).documents
+    return buildReferenceAssetLibraries(store.referenceWorks, views)[0]!
+  }
+  const ids = () =>
+    Object.fromEntries(store.knowledgeDocuments.map(({ title, id }) => [title.split('｜').slice(1).join(' '), id]))
+  return { store, toasts, messages, asset, ids }
+}
+
+const meta = (producedKnowledgeDocuments?: KnowledgeDocumentDraft[]) => ({
+  ...normalizeAiRun({ id: 'run' }),
+  producedKnowledgeDocuments,
+})
+
+test('nodes outlive a failure, keep their ids in the next run, and belong to the project of the start', async () => {
+  const asked: unknown[] = []
+  const failing = new Set([2])
+  const opened = await open({
+    async generateAi({ context }) {
+      asked.push(context.nodeLabel)
+      opened.store.selectProject('p2')
+      if (failing.has(asked.length)) return { success: false, error: '余额不足' }
+      return { success: true, result: { nodeText: ` 情节${asked.length} ` }, meta: meta() }
+    },
+  })
+  const { store, toasts, messages, asset, ids } = opened
+  const first = handlePlotDeconstruct(asset(), messages)
+  await handlePlotDeconstruct(asset(), messages)
+  await first
+  expect(toasts).toEqual(['《官船》拆情节正在进行中。', '余额不足'])
+  expect(store.knowledgeDocuments).toMatchObject([
+    { title: '《官船》｜逐章情节｜第001章', content: '情节1', projectId: 'p1' },
+  ])
+  expect(store.referenceWorks[0]!.metadata).not.toHaveProperty('plotDeconstructedAt')
+  const before = ids()
+
+  await handlePlotDeconstruct(asset(), messages)
+  expect(asked.slice(2)).toEqual(['第001章', '第002章', '第001-002章'])
+  expect(ids()).toMatchObject(before)
+  expect(Object.keys(ids())).toEqual([
+    '逐章情节 第001章',
+    '逐章情节 第002章',
+    '十章情节 第001-002章',
+    '逐章情节索引',
+    '十章情节索引',
+  ])
+  expect(store.knowledgeDocuments[3]!.content).toBe('1. 第001章\n情节3\n\n2. 第002章\n情节4')
+  expect([...referenceOperations.value.values()].at(-1)).toMatchObject({
+    status: 'success',
+    detail: '已完成拆情节，生成/更新 5 个情节文档。',
+  })
+  expect(store.referenceWorks[0]!.metadata).toMatchObject({ importedOnly: false })
+})
+
+test('a text that only the cloud has is fetched first', async () => {
+  let isFetched = false
+  const attachment = { remoteBookId: 'cloud-1', hasOriginalAttachment: true, originalAttachmentHash: 'hash' }
+  const { store, toasts, messages, asset } = await open(
+    {
+      readReferenceNovelText: async () =>
+        isFetched ? { success: true, content: '雨停了。' } : { success: false, error: '没有原文' },
+      async downloadDeconstructionOriginal(request) {
+        expect(request).toEqual({ cloudBookId: 'cloud-1', referenceWorkId: 'w', expectedHash: 'hash' })
+        isFetched = true
+        return { success: true, result: { filePath: '' } }
+      },
+      generateAi: async () => ({ success: true, result: { nodeText: '' }, meta: meta() }),
+    },
+    attachment,
+  )
+  await handlePlotDeconstruct(asset(), messages)
+  expect(toasts).toEqual(['正在获取《官船》的云端原文附件…', 'AI 未返回 全文片段 的情节节点'])
+  expect(store.referenceWorks[0]!.metadata).toHaveProperty('originalDownloadedAt')
+})
+
+test('a work gets its fingerprint, and a run that saves nothing of use has failed', async () => {
+  const drafts: KnowledgeDocumentDraft[][] = [
+    [],
+    [{ title: '设定', sourceType: 'canon-fact', content: '不属于参考作品' }],
+    [{ title: '《官船》｜风格指纹：语言', sourceType: 'reference-style-profile', content: '短句。' }],
+  ]
+  const { store, toasts, messages, asset } = await open(
+    { generateAi: async () => ({ success: true, result: { content: '' }, meta: meta(drafts.shift()) }) },
+    { importedOnly: true },
+  )
+  for (const _ of [...drafts]) await handleStyleFingerprintExtract(asset(), messages)
+  const advice = 'AI 已返回结果，但没有写入风格指纹知识文档。请切换到支持工具调用的模型后重试。'
+  expect(toasts).toEqual([advice, advice, expect.stringContaining('新增 1 篇知识文档')])
+  expect(store.knowledgeDocuments).toMatchObject([{ summary: '短句。', metadata: { referenceWorkId: 'w' } }])
+  expect(store.referenceWorks[0]!.metadata).toMatchObject({ hasFingerprint: true, importedOnly: true })
+  expect(asset()).toMatchObject({ contractStatus: 'fingerprint', canUseAsMainStyle: true })
+})
+
+test.each([
+  [{ workKind: 'novel-short', contractStatus: 'complete' }, ['contract', 'beat-unit', 'style-profile'], 'partial'],
+  [
+    { workKind: 'novel-short', contractStatus: 'complete', primaryOutputs: { structureCounts: true } },
+    ['contract', 'beat-unit', 'style-profile'],
+    'complete',
+  ],
+  [{ workKind: 'screenplay', contractStatus: 'complete' }, ['rhythm-index'], 'partial'],
+  [{ contractStatus: 'legacy' }, [], 'legacy'],
+] as [object, string[], string][])('a contract is complete only with its documents (%#)', (metadata, kinds, status) => {
+  const documents = normalizeKnowledgeDocuments(
+    ['summary', ...kinds].map((kind) => ({ id: kind, title: kind, sourceType: `reference-${kind}`, metadata })),
+  )
+  const contract = extractContractMetadata(documents)
+  expect(contract.contractStatus).toBe(status)
+  expect(asRecord(contract.primaryOutputs).beatUnits).toBe(kinds.includes('beat-unit'))
+})

@@ -1,0 +1,7 @@
+import type { AssetAction } from '../asset-actions'
+import { useDeconstructionActions } from '../deconstruction/actions'
+
+/** The one list of these buttons, in their order. Called in the page's setup. */
+export function useAssetActions(): readonly AssetAction[] {
+  return [...useDeconstructionActions()]
+}
