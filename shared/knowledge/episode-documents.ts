@@ -1,94 +1,103 @@
-// The plot of a show whose episodes were brought in one by one, filed like the plot nodes of a work taken apart.
-import { type EpisodeGroup, formatEpisodeRange } from '@shared/reference-library/episode-groups'
-import { formatPlotGranularityTitle, PLOT_GROUP_SIZES } from '@shared/reference-library/plot-nodes'
-import { collapseWhitespace } from '@shared/text/plain-text'
+// The documents in which the episodes of a short drama are filed: one for each, and one for every run of up to ten.
+
+import type { EpisodeGroup } from '@shared/reference-library/episode-groups'
+import {
+  formatPlotGranularityTitle,
+  formatUnitRange,
+  PLOT_GROUP_SIZES,
+  type PlotGranularity,
+} from '@shared/reference-library/plot-nodes'
 import type { UnknownRecord } from '@shared/values'
+import { plotMetadata, summarizeKnowledgeText } from './plot-documents'
 import type { KnowledgeDocument, ReferenceWork } from './types'
 
-const SUMMARY_LENGTH = 220
+const EPISODE = '集'
 
-export interface EpisodePlotSource {
+export interface EpisodeSource {
   work: Pick<ReferenceWork, 'id' | 'title' | 'fileName'>
-  /** Empty for none. */
+  /** Empty when the documents belong to no project. */
   projectId: string
-  /** What the documents are found by, such as 集纲导入. */
-  keywords: readonly string[]
-  /** What every document of this source says besides. */
+  /** The first keywords of the documents: how the episodes came into the library. */
+  keywords: string[]
+  /** The key of a document begins with it. */
+  keyHead: string
+}
+
+/** What differs from one way into the library to another. The metadata is added to the common one. */
+export interface EpisodeText
+  extends Pick<KnowledgeDocument, 'id' | 'sourceLabel' | 'content' | 'createdAt' | 'updatedAt'> {
+  chapterTitles: string[]
   metadata: UnknownRecord
 }
 
-type OwnFields = Pick<KnowledgeDocument, 'id' | 'sourceLabel' | 'content' | 'createdAt' | 'updatedAt'> & {
-  /** In the order of the episodes. */
-  chapterTitles: string[]
-  metadata: { documentKey: string } & UnknownRecord
+/** 第001集 or 第001-010集. */
+export function formatEpisodeRange(start: number, end = start): string {
+  return formatUnitRange(start, end, EPISODE)
 }
 
 function episodeDocument(
-  { work, projectId, keywords, metadata }: EpisodePlotSource,
-  granularity: 'single' | 'ten',
-  [start, end]: readonly [start: number, end: number],
-  { chapterTitles, ...fields }: OwnFields,
+  { work, projectId, keywords, keyHead }: EpisodeSource,
+  granularity: PlotGranularity,
+  place: { index: number; start: number; end: number; order: number; key: string },
+  { chapterTitles, metadata, ...text }: EpisodeText,
 ): KnowledgeDocument {
-  const label = formatEpisodeRange(start, end)
-  const granularityTitle = formatPlotGranularityTitle(granularity, '集')
+  const granularityTitle = formatPlotGranularityTitle(granularity, EPISODE)
+  const label = formatEpisodeRange(place.start, place.end)
+  const range = { granularity, groupSize: PLOT_GROUP_SIZES[granularity], unitLabel: EPISODE }
   return {
-    ...fields,
+    ...text,
     projectId,
     title: `《${work.title}》｜${granularityTitle}｜${label}`,
     sourceType: 'reference-beat-unit',
-    summary: collapseWhitespace(fields.content).slice(0, SUMMARY_LENGTH),
+    summary: summarizeKnowledgeText(text.content),
     keywords: [...keywords, granularityTitle, label],
     metadata: {
-      sourceTitle: work.title,
-      referenceFileName: work.fileName,
-      fileName: work.fileName,
-      referenceWorkId: work.id,
-      sourceForm: 'screenplay',
-      workKind: 'short-drama',
+      ...(projectId && { projectId }),
+      ...plotMetadata({ ...work, sourceForm: 'screenplay' }, 'short-drama', range),
       contractStatus: 'partial',
       referenceRole: 'beat-pool',
-      plotOnly: true,
-      plotDeconstructionMode: 'chapter-and-ten-blocks',
-      deconstructionPass: 'plot-deconstruct',
-      plotGranularity: granularity,
-      plotGroupSize: PLOT_GROUP_SIZES[granularity],
-      unitLabel: '集',
       nodeLabel: label,
       chunkLabel: label,
-      chapterStart: start,
-      chapterEnd: end,
+      nodeIndex: place.index,
+      chunkOrder: place.order,
+      chapterStart: place.start,
+      chapterEnd: place.end,
       chapterTitles,
       ...metadata,
-      ...fields.metadata,
+      documentKey: [keyHead, granularity, place.key].join('::'),
     },
   }
 }
 
-export function buildSingleEpisodeDocument(
-  source: EpisodePlotSource,
-  episodeNumber: number,
-  fields: OwnFields,
-): KnowledgeDocument {
-  return episodeDocument(source, 'single', [episodeNumber, episodeNumber], {
-    ...fields,
-    metadata: { nodeIndex: episodeNumber - 1, chunkOrder: episodeNumber * 10, episodeNumber, ...fields.metadata },
-  })
+export function buildEpisodeDocument(source: EpisodeSource, episodeNumber: number, text: EpisodeText) {
+  const place = {
+    index: episodeNumber - 1,
+    start: episodeNumber,
+    end: episodeNumber,
+    order: episodeNumber * 10,
+    key: `episode-${episodeNumber}`,
+  }
+  const metadata = { episodeNumber, ...text.metadata }
+  return episodeDocument(source, 'single', place, { ...text, metadata })
 }
 
-/** In the order of a work's documents a block follows its last episode. */
-export function buildEpisodeGroupDocument(
-  source: EpisodePlotSource,
+/** It sorts right after its last episode. */
+export function buildTenEpisodeDocument(
+  source: EpisodeSource,
   { index, startEpisode, endEpisode, episodes }: EpisodeGroup<{ episodeNumber: number }>,
-  fields: OwnFields,
-): KnowledgeDocument {
-  return episodeDocument(source, 'ten', [startEpisode, endEpisode], {
-    ...fields,
-    metadata: {
-      nodeIndex: index,
-      chunkOrder: endEpisode * 10 + 1,
-      actualGroupSize: episodes.length,
-      availableEpisodeNumbers: episodes.map(({ episodeNumber }) => episodeNumber),
-      ...fields.metadata,
-    },
-  })
+  text: EpisodeText,
+) {
+  const place = {
+    index,
+    start: startEpisode,
+    end: endEpisode,
+    order: endEpisode * 10 + 1,
+    key: `group-${index + 1}`,
+  }
+  const metadata = {
+    actualGroupSize: episodes.length,
+    availableEpisodeNumbers: episodes.map(({ episodeNumber }) => episodeNumber),
+    ...text.metadata,
+  }
+  return episodeDocument(source, 'ten', place, { ...text, metadata })
 }

@@ -1,9 +1,13 @@
 // The documents of an imported episode outline: its episodes as they are, and a block for every ten of them.
 import type { EpisodeGroup } from '@shared/reference-library/episode-groups'
-import { formatEpisodeRange } from '@shared/reference-library/episode-groups'
 import type { ImportedEpisodeOutline } from '@shared/reference-library/episode-outline'
 import { nowIso } from '@shared/values'
-import { buildEpisodeGroupDocument, buildSingleEpisodeDocument, type EpisodePlotSource } from './episode-documents'
+import {
+  buildEpisodeDocument,
+  buildTenEpisodeDocument,
+  type EpisodeSource,
+  formatEpisodeRange,
+} from './episode-documents'
 import type { KnowledgeDocument, ReferenceWork } from './types'
 
 export interface ImportedOutline {
@@ -12,28 +16,25 @@ export interface ImportedOutline {
   importedAt: string
 }
 
-export const isOutlineRecord = ({ metadata }: Pick<KnowledgeDocument | ReferenceWork, 'metadata'>): boolean =>
-  metadata.episodeOutlineImport === true
-
-const sourceOf = ({ work, episodes }: ImportedOutline, projectId: string): EpisodePlotSource => ({
+const sourceOf = (work: ReferenceWork, projectId: string): EpisodeSource => ({
   work,
   projectId,
   keywords: ['集纲导入'],
-  metadata: { episodeOutlineImport: true, chapterCount: episodes.length },
+  keyHead: `reference-episode-outline::${work.id}`,
 })
 
-const keyOf = ({ id }: ReferenceWork, place: string) => `reference-episode-outline::${id}::${place}`
+const markOf = ({ episodes }: ImportedOutline) => ({ episodeOutlineImport: true, chapterCount: episodes.length })
 
 export function buildImportedEpisodeDocuments(outline: ImportedOutline, projectId: string): KnowledgeDocument[] {
   const { work, episodes, importedAt } = outline
-  const source = sourceOf(outline, projectId)
+  const source = sourceOf(work, projectId)
   return episodes.map(({ episodeNumber, title, content }) =>
-    buildSingleEpisodeDocument(source, episodeNumber, {
+    buildEpisodeDocument(source, episodeNumber, {
       id: `knowledge-${work.id}-outline-episode-${episodeNumber}`,
       sourceLabel: work.fileName || work.title,
       content,
       chapterTitles: [title],
-      metadata: { losslessImported: true, documentKey: keyOf(work, `single::episode-${episodeNumber}`) },
+      metadata: { ...markOf(outline), losslessImported: true },
       createdAt: importedAt,
       updatedAt: importedAt,
     }),
@@ -50,12 +51,12 @@ export function buildImportedTenEpisodeDocument(
   projectId: string,
 ): KnowledgeDocument {
   const { work, importedAt } = outline
-  return buildEpisodeGroupDocument(sourceOf(outline, projectId), group, {
+  return buildTenEpisodeDocument(sourceOf(work, projectId), group, {
     id: tenEpisodeDocumentId(work, group),
     sourceLabel: `${work.fileName || work.title} / ${formatEpisodeRange(group.startEpisode, group.endEpisode)}`,
     content,
     chapterTitles: group.episodes.map(({ title }) => title),
-    metadata: { aiGeneratedTenEpisodeBlock: true, documentKey: keyOf(work, `ten::group-${group.index + 1}`) },
+    metadata: { ...markOf(outline), aiGeneratedTenEpisodeBlock: true },
     createdAt: importedAt,
     updatedAt: nowIso(),
   })

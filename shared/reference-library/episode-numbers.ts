@@ -3,13 +3,9 @@ import { parseChineseInteger, toAsciiDigits } from '@shared/text/unit-numbers'
 
 const MAX_EPISODE_NUMBER = 9999
 
-const NUMBER = '0*(\\d{1,4})'
-/** 第3集, Episode 3, EP03 or E03, in a name with ASCII digits. */
-const MARKED_NUMBERS = [
-  new RegExp(`第\\s*${NUMBER}\\s*集`),
-  ...['episode', 'ep', 'e'].map((word) => new RegExp(`(?:^|[^a-z\\d])${word}[\\s._-]*${NUMBER}(?!\\d)`, 'i')),
-]
-const WHOLE_NUMBER = new RegExp(`^${NUMBER}$`)
+const afterWord = (word: string) => new RegExp(`(?:^|[^a-z\\d])${word}[\\s._-]*(\\d+)`, 'i')
+/** 第3集, Episode 3, EP03 or E03. */
+const MARKED_NUMBERS = [/第\s*(\d+)\s*集/, ...['episode', 'ep', 'e'].map(afterWord)]
 
 const inRange = (number = 0) => (number >= 1 && number <= MAX_EPISODE_NUMBER ? number : undefined)
 
@@ -34,5 +30,5 @@ export function findMarkedEpisodeNumber(name: string): number | undefined {
 
 export function extractEpisodeNumberFromFileName(fileName: string): number | undefined {
   const name = bareFileName(fileName)
-  return findMarkedEpisodeNumber(name) ?? inRange(Number(WHOLE_NUMBER.exec(name)?.[1] ?? 0))
+  return findMarkedEpisodeNumber(name) ?? (/^\d+$/.test(name) ? inRange(Number(name)) : undefined)
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { groupConsecutiveEpisodes } from './episode-groups'
+import { buildContiguousEpisodeGroups } from './episode-groups'
 import { extractEpisodeNumberFromFileName, parseEpisodeNumberToken } from './episode-numbers'
 import { parseEpisodeHeading, parseEpisodeOutlineDocument, reconcileImportedEpisodeOutlines } from './episode-outline'
 
@@ -67,16 +67,12 @@ test('a text without headings is the episode that its file names', () => {
   expect(parseEpisodeOutlineDocument('她走了。', '大纲.txt')).toEqual([])
 })
 
-test.each<[number, number[], number | undefined, string[]]>([
-  [25, [], undefined, ['1-10', '11-20', '21-25']],
-  [20, [13, 14], undefined, ['1-10', '11-12', '15-20']],
-  [14, [1, 2], undefined, ['3-12', '13-14']],
-  [7, [], 3, ['1-3', '4-6', '7-7']],
-])('of %s episodes without %s, at most %s make the groups %s', (last, missing, size, ranges) => {
-  const numbers = Array.from({ length: last }, (_, index) => last - index).filter((number) => !missing.includes(number))
-  const groups = groupConsecutiveEpisodes(
-    numbers.map((episodeNumber) => ({ episodeNumber })),
-    size,
-  )
+test.each<[number, number[], string[]]>([
+  [25, [], ['1-10', '11-20', '21-25']],
+  [20, [13, 14], ['1-10', '11-12', '15-20']],
+  [14, [1, 2], ['3-12', '13-14']],
+])('%s episodes without %s make the groups %s', (last, missing, ranges) => {
+  const numbers = Array.from({ length: last }, (_, index) => index + 1).filter((number) => !missing.includes(number))
+  const groups = buildContiguousEpisodeGroups(numbers.map((episodeNumber) => ({ episodeNumber })))
   expect(groups.map(({ startEpisode, endEpisode }) => `${startEpisode}-${endEpisode}`)).toEqual(ranges)
 })
