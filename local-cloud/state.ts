@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { errorCode, isRecord, parseJson } from '@shared/values'
+import type { SharedBook } from './deconstruction/book'
 import type { ImageTask } from './images/task'
 
 export interface Account {
@@ -34,6 +35,7 @@ export interface CloudState {
   accounts: Account[]
   sessions: DeviceSession[]
   imageTasks?: ImageTask[]
+  sharedBooks?: SharedBook[]
 }
 
 export interface StateStore {
