@@ -5,6 +5,7 @@ import { writePrivateFile } from '@main/support/atomic-file'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { errorCode, isRecord, parseJson } from '@shared/values'
 import type { ImageTask } from './images/task'
+import type { VideoRecords } from './videos/records'
 
 export interface Account {
   id: string
@@ -34,6 +35,7 @@ export interface CloudState {
   accounts: Account[]
   sessions: DeviceSession[]
   imageTasks?: ImageTask[]
+  videos?: VideoRecords
 }
 
 export interface StateStore {
