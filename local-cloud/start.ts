@@ -2,6 +2,7 @@ import { createServer } from 'node:http'
 import { errorMessage, type UnknownRecord } from '@shared/values'
 import { Accounts } from './accounts'
 import { createSpeaker } from './audio/speaker'
+import { createBookShelf } from './deconstruction/shelf'
 import { type Dispatch, handleRequest } from './dispatch'
 import { createFaults } from './faults'
 import { createImageJobs } from './images/jobs'
@@ -13,6 +14,7 @@ import type { Route } from './route'
 import { accountRoutes } from './routes/account'
 import { agentRoutes } from './routes/agents'
 import { audioRoutes } from './routes/audio'
+import { deconstructionRoutes } from './routes/deconstruction'
 import { feishuRoutes } from './routes/feishu'
 import { humanizeRoutes } from './routes/humanize'
 import { imageRoutes } from './routes/images'
@@ -77,6 +79,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const imageJobs = createImageJobs(imageTasks, painter, taskEvents)
   const videoJobs = createVideoJobs(store, createWatcher(videoUpstream, options.videoUpstream?.model), options.dataDir)
   const skills = createSkillShelf()
+  const sharedBooks = createBookShelf(store, options.dataDir)
   const assetVerdicts: AssetVerdict[] = []
   const runtimeConfig: UnknownRecord = {}
   const codingAgent: UnknownRecord = {}
@@ -94,6 +97,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...humanizeRoutes(upstream),
       ...runOutputRoutes(),
       ...skillRoutes(skills),
+      ...deconstructionRoutes(sharedBooks),
       ...imageRoutes(imageTasks, imageJobs, taskEvents),
       ...audioRoutes(speaker),
       ...videoAssetRoutes(assetVerdicts),
@@ -138,6 +142,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     videos: videoJobs.switches,
     /** A test may publish, withdraw and disable skills. */
     skills,
+    /** Changes the stored package of a shared book, as a damaged disk would. */
+    alterPackage: sharedBooks.alterPackage,
     fault: faults.add,
     queueReply: replies.add,
     queueAssetVerdict: (...verdicts: AssetVerdict[]) => void assetVerdicts.push(...verdicts),

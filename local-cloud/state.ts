@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { errorCode, isRecord, parseJson } from '@shared/values'
+import type { SharedBook } from './deconstruction/book'
 import type { ImageTask } from './images/task'
 import type { VideoRecords } from './videos/records'
 
@@ -36,6 +37,7 @@ export interface CloudState {
   sessions: DeviceSession[]
   imageTasks?: ImageTask[]
   videos?: VideoRecords
+  sharedBooks?: SharedBook[]
 }
 
 export interface StateStore {

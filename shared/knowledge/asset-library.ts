@@ -30,6 +30,8 @@ export interface ReferenceAssetLibrary extends AssetContract {
   chapterCount: number
   characterCount: number
   canUseAsMainStyle: boolean
+  /** It was brought in as finished episode outlines, from which its documents are made. */
+  isEpisodeOutline: boolean
   updatedAtLabel: string
   primaryDocument?: KnowledgeDocumentView
   /** In asset order, like the documents that they name. */
@@ -130,6 +132,7 @@ export function buildReferenceAssetLibrary(
       work ?? { ...missingWork(primary?.document, fallbackTitle), metadata },
       { isShortDramaProject: contract.sourceForm === 'screenplay', knowledgeDocuments: documents },
     ),
+    isEpisodeOutline: [work, ...documents].some((each) => each?.metadata.episodeOutlineImport === true),
     updatedAtLabel: formatKnowledgeDateTime(latest > 0 ? new Date(latest).toISOString() : ''),
     primaryDocument: primary,
     relatedDocumentIds: documents.map(({ id }) => id),

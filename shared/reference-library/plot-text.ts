@@ -7,6 +7,7 @@ import { isOneOf } from '@shared/values'
 import { isScriptKind, REFERENCE_WORK_KINDS, type ReferenceWorkKind } from './contract'
 import {
   PLOT_NODE_SOURCE_TEXT_CHAR_CAP as CAP,
+  capPlotSource,
   formatUnitRange,
   PLOT_GROUP_SIZES,
   type PlotGranularity,
@@ -51,6 +52,7 @@ export interface PlotChapterGroup {
 
 const WHOLE_TEXT = '全文片段'
 const MAX_TITLE_LENGTH = 48
+const CUT_NOTE = `本情节节点原文过长，已截取前 ${CAP.toLocaleString('zh-CN')} 字，请只根据已提供内容拆情节，缺失处写“原文未明确”。`
 /** Forms that a manuscript's import does not know: EP01 and 【第1集】. */
 const OTHER_EPISODE_HEADING = new RegExp(
   `^[ \\t　#*]*(?:【[ \\t]*第[ \\t]*(${NUMBER})[ \\t]*集|【?[ \\t]*EP[ \\t.-]*(\\d+))[ \\t]*】?(?![a-z\\d])`,
@@ -102,12 +104,6 @@ export function splitReferenceTextForPlotGroups(text: string, form: ReferenceFor
   }
 }
 
-function capped(text: string): string {
-  if (text.length <= CAP) return text
-  const note = `【系统截断说明】本情节节点原文过长，已截取前 ${CAP.toLocaleString('zh-CN')} 字，请只根据已提供内容拆情节，缺失处写“原文未明确”。`
-  return `${text.slice(0, CAP)}\n\n${note}`
-}
-
 export function buildPlotChapterGroups(
   { units, unitLabel, hasBoundaries }: PlotText,
   granularity: PlotGranularity,
@@ -127,7 +123,7 @@ export function buildPlotChapterGroups(
       groupSize,
       unitLabel,
       chapterTitles: members.map(({ title }) => title).filter(Boolean),
-      text: capped(members.map(({ text }) => text).join('\n\n')),
+      text: capPlotSource(members.map(({ text }) => text).join('\n\n'), CUT_NOTE),
     }
   })
 }

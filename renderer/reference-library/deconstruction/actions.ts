@@ -13,6 +13,7 @@ export function useDeconstructionActions(): AssetAction[] {
     {
       label: '拆情节',
       icon: ListTree,
+      isShown: (asset) => !asset.isEpisodeOutline,
       isBusy: ({ id }) => isAssetBusy('plot', id),
       run: (asset) => handlePlotDeconstruct(asset, messages),
     },

@@ -1,0 +1,101 @@
+import { startStore } from '@renderer/testing/store-fixture'
+import { deferred } from '@shared/async/waits'
+import type { AnswerOf, PlatformApi } from '@shared/channels'
+import { buildReferenceAssetLibraries } from '@shared/knowledge/asset-library'
+import { buildKnowledgeCenterState } from '@shared/knowledge/center'
+import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { aKnowledgeDocument, aPayload } from '@shared/testing/builders'
+import { expect, test, vi } from 'vitest'
+import { type CloudMessages, useCloudLibrary } from './use-cloud-library'
+
+const [work] = normalizeReferenceWorks([{ id: 'w1', title: '官船' }])
+const [foreign] = normalizeReferenceWorks([{ id: 'w9', title: '夜航图', metadata: { remoteBookId: 'book-9' } }])
+
+function aDocument(id: string, members: Partial<KnowledgeDocument> = {}): KnowledgeDocument {
+  const metadata = { referenceWorkId: 'w1', documentKey: `key-${id}`, ...members.metadata }
+  return aKnowledgeDocument({ projectId: '', sourceType: 'reference-summary', ...members, id, metadata })
+}
+
+async function open(members: Partial<PlatformApi>) {
+  const payload = aPayload({}, { referenceWorks: [work], knowledgeDocuments: [aDocument('d1'), aDocument('d2')] })
+  const { store } = await startStore(payload, members)
+  const toasts: string[] = []
+  const showAs = (kind: string) => (text: string) => toasts.push(`${kind}: ${text}`)
+  const messages: CloudMessages = {
+    success: showAs('success'),
+    warning: showAs('warning'),
+    error: showAs('error'),
+  }
+  const document = (id: string) => store.knowledgeDocuments.find((each) => each.id === id)
+  return { store, cloud: useCloudLibrary(), toasts, messages, document }
+}
+
+test('an upload marks what was sent and keeps what was edited, added or deleted meanwhile', async () => {
+  const sent = deferred<AnswerOf<'submitDeconstructionCloudPackage'>>()
+  const submitDeconstructionCloudPackage = vi.fn(() => sent.promise)
+  const { store, cloud, toasts, messages, document } = await open({ submitDeconstructionCloudPackage })
+  const [asset] = buildReferenceAssetLibraries(
+    store.referenceWorks,
+    buildKnowledgeCenterState(store.knowledgeDocuments).documents,
+  )
+  const upload = cloud.handleManualCloudUpload(asset!, messages)
+  void cloud.handleManualCloudUpload(asset!, messages)
+  store.upsertReferenceWork({ ...work!, notes: '改过' })
+  store.mergeKnowledgeDocuments([aDocument('d1', { content: '改过' }), aDocument('d3')])
+  store.removeKnowledgeDocuments(['d2'])
+  sent.resolve({
+    success: true,
+    result: {
+      cloudBookId: 'book-1',
+      contentHash: 'hash',
+      originalUploaded: true,
+      originalHash: '',
+      originalSize: 0,
+      hasFingerprint: false,
+      fingerprintCount: 0,
+    },
+  })
+  await upload
+
+  expect(submitDeconstructionCloudPackage).toHaveBeenCalledOnce()
+  expect(toasts).toEqual(['success: 已上传《官船》到云端拆书库。'])
+  expect(store.referenceWorks).toMatchObject([{ notes: '改过', metadata: { remoteBookId: 'book-1' } }])
+  expect(document('d1')).toMatchObject({ content: '改过', metadata: { remoteHash: 'hash', remoteDocumentId: 'd1' } })
+  expect(document('d2')).toBeUndefined()
+  expect(document('d3')?.metadata).not.toHaveProperty('remoteBookId')
+})
+
+test('a package brings its own documents, and replaces none of another work', async () => {
+  const knowledgeDocuments = [
+    aDocument('d1', { content: '别人的', metadata: { referenceWorkId: 'w9', documentKey: 'key-d2' } }),
+    aDocument('n1', { metadata: { referenceWorkId: 'w9' } }),
+    aDocument('run', { metadata: { referenceWorkId: 'w9', adaptationRunPackage: 'adaptation-run-v1' } }),
+  ]
+  const answer = { success: true, result: { referenceWork: foreign!, knowledgeDocuments } } as const
+  const { store, cloud, toasts, messages, document } = await open({
+    downloadDeconstructionCloudPackage: async () => answer,
+  })
+  const entry = { cloudBookId: 'book-9', title: '夜航图' }
+  const idsAfterDownload = async () => {
+    await cloud.downloadCloudAsset(entry, messages)
+    return store.knowledgeDocuments.map(({ id }) => id).sort()
+  }
+  expect(await idsAfterDownload()).toEqual(['d1', 'd2', 'n1', 'w9-d1'])
+  expect(await idsAfterDownload()).toEqual(['d1', 'd2', 'n1', 'w9-d1'])
+  expect(document('d1')?.content).not.toBe('别人的')
+  expect(toasts).toEqual(['success: 已获取《夜航图》', 'success: 已获取《夜航图》'])
+})
+
+test('a refused take-down leaves the book in the list', async () => {
+  const catalog = [{ cloudBookId: 'book-1', title: '官船' }]
+  const { cloud, toasts, messages } = await open({
+    fetchDeconstructionCloudCatalog: async () => ({ success: true, catalog }),
+    deleteDeconstructionCloudBook: async () => ({ success: false, error: '没有权限' }),
+  })
+  await cloud.refreshCloudCatalog(messages)
+  await cloud.deleteCloudAsset(catalog[0]!, messages, async () => true)
+  expect(toasts).toEqual(['success: 云端拆书库已刷新', 'error: 没有权限'])
+  expect(cloud.catalog).toEqual(catalog)
+  expect(cloud.deletingBookId).toBe('')
+})
