@@ -17,6 +17,7 @@ import { measureStart } from './start'
 import { measureStore } from './store'
 import { measureStoryboards } from './storyboards'
 import { type Figure, formatTable, isMissed } from './table'
+import { measureVideos } from './videos'
 import { measureWriting } from './writing'
 
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
@@ -34,6 +35,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   search: measureSearch,
   prose: measureProse,
   archives: measureArchives,
+  videos: measureVideos,
   decomposition: measureDecomposition,
   'long-text': measureLongText,
 }
