@@ -109,7 +109,7 @@ async function reparse(asset: ReferenceAssetLibrary): Promise<OutlineRun> {
 
 /** Makes all documents of an outline anew from its stored text. */
 export async function reparseEpisodeOutlineAsset(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<void> {
-  if (isAssetBusy('outline', asset.id)) return
+  if (isAssetBusy('outline', asset.id)) return void messages.info(`《${asset.title}》集纲后台整理正在进行中。`)
   await whileAssetBusy('outline', asset.id, async () => {
     try {
       const run = await reparse(asset)
