@@ -3,10 +3,9 @@ import { CANCELED, failureOf } from '@main/transfer/file-answers'
 import type { ReferenceWork } from '@shared/knowledge/types'
 import { CONTRACT_VERSIONS } from '@shared/reference-library/contract'
 import {
-  countOutlineCharacters,
-  EPISODE_OUTLINE_PARSER_VERSION,
   type ImportedEpisodeOutline,
   importedOutlineNotes,
+  outlineFacts,
   parseEpisodeOutlineDocument,
 } from '@shared/reference-library/episode-outline'
 import { asRecord, nowIso, trimmedText, uniqueId } from '@shared/values'
@@ -47,10 +46,8 @@ function buildOutlineWork(
       importedOnly: false,
       importedAt,
       episodeOutlineImport: true,
-      episodeOutlineParserVersion: EPISODE_OUTLINE_PARSER_VERSION,
       plotOnly: true,
-      characterCount: countOutlineCharacters(episodes),
-      chapterCount: episodes.length,
+      ...outlineFacts(episodes),
     },
   }
 }
@@ -71,7 +68,8 @@ export function registerOutlineImportChannel({ channels, dialogs, workspace }: I
     const importedAt = nowIso()
     const referenceWork = buildOutlineWork(fileName, episodes, importedAt, request)
     await workspace.referenceTexts.write(referenceWork.id, text)
-    const result = { referenceWork, episodes, fileName, characterCount: countOutlineCharacters(episodes), importedAt }
+    const { characterCount } = outlineFacts(episodes)
+    const result = { referenceWork, episodes, fileName, characterCount, importedAt }
     return { success: true, canceled: false, result } as const
   }
   channels.handle('importReferenceEpisodeOutline', (request) =>

@@ -1,6 +1,7 @@
 // The documents of an imported episode outline: its episodes as they are, and a block for every ten of them.
 import type { EpisodeGroup } from '@shared/reference-library/episode-groups'
 import type { ImportedEpisodeOutline } from '@shared/reference-library/episode-outline'
+import type { PlotGranularity } from '@shared/reference-library/plot-nodes'
 import { nowIso } from '@shared/values'
 import {
   buildEpisodeDocument,
@@ -14,6 +15,15 @@ export interface ImportedOutline {
   work: ReferenceWork
   episodes: readonly ImportedEpisodeOutline[]
   importedAt: string
+}
+
+/** Whether a work or one of its documents comes from an outline. */
+export const isOutlineRecord = ({ metadata }: Pick<ReferenceWork, 'metadata'>) => metadata.episodeOutlineImport === true
+
+/** Without a granularity: whether it is an episode or a block of that work. */
+export function isOutlineDocument(document: KnowledgeDocument, workId: string, granularity?: PlotGranularity): boolean {
+  const { referenceWorkId, plotGranularity } = document.metadata
+  return isOutlineRecord(document) && referenceWorkId === workId && (!granularity || plotGranularity === granularity)
 }
 
 const sourceOf = (work: ReferenceWork, projectId: string): EpisodeSource => ({
@@ -41,9 +51,6 @@ export function buildImportedEpisodeDocuments(outline: ImportedOutline, projectI
   )
 }
 
-export const tenEpisodeDocumentId = ({ id }: ReferenceWork, { index }: Pick<EpisodeGroup<unknown>, 'index'>) =>
-  `knowledge-${id}-outline-ten-${index + 1}`
-
 export function buildImportedTenEpisodeDocument(
   outline: ImportedOutline,
   group: EpisodeGroup<ImportedEpisodeOutline>,
@@ -52,7 +59,7 @@ export function buildImportedTenEpisodeDocument(
 ): KnowledgeDocument {
   const { work, importedAt } = outline
   return buildTenEpisodeDocument(sourceOf(work, projectId), group, {
-    id: tenEpisodeDocumentId(work, group),
+    id: `knowledge-${work.id}-outline-ten-${group.index + 1}`,
     sourceLabel: `${work.fileName || work.title} / ${formatEpisodeRange(group.startEpisode, group.endEpisode)}`,
     content,
     chapterTitles: group.episodes.map(({ title }) => title),

@@ -18,8 +18,8 @@ interface EpisodeHeading {
   title: string
 }
 
-/** Stored with the works. It tells by which rules their episodes were found. */
-export const EPISODE_OUTLINE_PARSER_VERSION = 'prefix-v2'
+/** Tells by which rules the episodes of a work were found. */
+const EPISODE_OUTLINE_PARSER_VERSION = 'prefix-v2'
 
 /** 第3集的伏笔 and 第3集团军 open a sentence, and no episode. */
 const EPISODE_HEADING_PREFIX_RE = new RegExp(
@@ -71,8 +71,14 @@ export function parseEpisodeOutlineDocument(rawText: string, fileName = ''): Imp
     .sort((a, b) => a.episodeNumber - b.episodeNumber)
 }
 
-export const countOutlineCharacters = (episodes: readonly ImportedEpisodeOutline[]) =>
-  episodes.reduce((sum, { characterCount }) => sum + characterCount, 0)
+/** What a work says of its outline. */
+export function outlineFacts(episodes: readonly ImportedEpisodeOutline[]) {
+  return {
+    chapterCount: episodes.length,
+    characterCount: episodes.reduce((sum, { characterCount }) => sum + characterCount, 0),
+    episodeOutlineParserVersion: EPISODE_OUTLINE_PARSER_VERSION,
+  }
+}
 
 export const importedOutlineNotes = ({ length }: readonly ImportedEpisodeOutline[]) =>
   `已无损导入 ${length} 集情节块，后台将自动生成每十集情节块。`
