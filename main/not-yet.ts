@@ -1,5 +1,4 @@
 // What the host answers for subjects that are not built yet: "none" or "not available", never a success.
-import { deconstructionCloudRequests } from '@shared/channels/deconstruction-cloud'
 import { reservedRequests } from '@shared/channels/reserved'
 import type { TeamImages } from './assets/context'
 import type { HostChannels } from './channels/types'
@@ -27,9 +26,8 @@ export const assertTeamTextWritable = async (_projectId: string) => {}
 export const assertProjectInScope = async (_projectId: string) => {}
 
 export function refuseReservedRequests(channels: HostChannels): void {
-  const refused = { ...reservedRequests, ...deconstructionCloudRequests }
-  for (const member of Object.keys(refused) as (keyof typeof refused)[]) {
-    channels.handle(member, () => ({ success: false, error: refused[member].fallback }))
+  for (const member of Object.keys(reservedRequests) as (keyof typeof reservedRequests)[]) {
+    channels.handle(member, () => ({ success: false, error: reservedRequests[member].fallback }))
   }
 }
 

@@ -41,6 +41,7 @@ import {
   scheduleCloudSync,
 } from './not-yet'
 import { createProjectFiles } from './projects/service'
+import { registerDeconstructionCloudChannels } from './reference-library/cloud/channels'
 import { startReferenceLibrary } from './reference-library/start'
 import { startReviewStore } from './review/start'
 import { startSkills } from './skills/start'
@@ -210,5 +211,10 @@ export function wireServices(host: Host): void {
       indexReferenceNovel: knowledge.indexReferenceNovel,
     }),
   )
+  registerDeconstructionCloudChannels(host.channels, {
+    workspace,
+    cloudFetch: cloud.duskmereCloudFetch,
+    appVersion: APP_VERSION,
+  })
   host.lifecycle.add('decomposition', startDecomposition({ channels: host.channels, workspace, cloud, log: aiLog }))
 }

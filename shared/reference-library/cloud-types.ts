@@ -36,6 +36,20 @@ export interface DeconstructionUploadResult {
   fingerprintCount: number
 }
 
+/** Says that a work was uploaded, with these documents. */
+export interface DeconstructionCloudNotice {
+  referenceWorkId: string
+  remoteBookId: string
+  remoteHash: string
+  documentIds: string[]
+  hasOriginalAttachment: boolean
+  originalAttachmentHash: string
+  originalAttachmentSize: number
+  hasFingerprint: boolean
+  fingerprintCount: number
+  cloudSyncedAt: string
+}
+
 export interface DeconstructionOriginalRequest {
   cloudBookId: string
   referenceWorkId: string
