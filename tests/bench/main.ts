@@ -11,6 +11,7 @@ import { measurePictures } from './pictures'
 import { measureProps } from './props'
 import { measureProse } from './prose'
 import { measureRecords } from './records'
+import { measureReferenceLibrary } from './reference-library'
 import { measureReview } from './review'
 import { measureSearch } from './search'
 import { measureStart } from './start'
@@ -30,6 +31,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   writing: measureWriting,
   assistants: measureAssistants,
   review: measureReview,
+  'reference-library': measureReferenceLibrary,
   storyboards: measureStoryboards,
   episodes: measureEpisodes,
   search: measureSearch,
