@@ -3,8 +3,6 @@ import { join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { unlessMissing } from '@main/support/missing'
 
-export type FileStore = ReturnType<typeof createFileStore>
-
 /** Files in one folder of the cloud's directory, or in memory without a directory. The cloud itself names them. */
 export function createFileStore(dataDir: string | undefined, folder: string) {
   const inMemory = new Map<string, Buffer>()

@@ -14,6 +14,7 @@ async function main(): Promise<void> {
     upstream: upstreamFromEnvironment(process.env),
     imageUpstream: mediaUpstreamFromEnvironment(process.env, 'IMAGE'),
     speechUpstream: mediaUpstreamFromEnvironment(process.env, 'SPEECH'),
+    videoUpstream: mediaUpstreamFromEnvironment(process.env, 'VIDEO'),
     configToken: process.env.PLOTVANE_DESKTOP_CONFIG_TOKEN?.trim(),
     record: false,
   })

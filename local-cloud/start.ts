@@ -22,11 +22,14 @@ import { defaultModelLists, lineLimits, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'
 import { runtimeConfigRoutes } from './routes/runtime-config'
 import { skillRoutes } from './routes/skills'
+import { videoAnalysisRoutes } from './routes/video-analysis'
 import { type AssetVerdict, videoAssetRoutes } from './routes/video-assets'
 import { createWritingResponder, writingRoutes } from './routes/writing'
 import { createSkillShelf } from './skills/shelf'
 import { openState } from './state'
 import { createTaskEvents } from './task-events'
+import { createVideoJobs } from './videos/jobs'
+import { createWatcher } from './videos/watcher'
 import { createReplyQueue } from './writing/replies'
 import { createUpstream, type UpstreamOptions } from './writing/upstream'
 
@@ -41,6 +44,8 @@ export interface LocalCloudOptions {
   imageUpstream?: UpstreamOptions
   /** The model that speaks. Without one a voice is a few tones. */
   speechUpstream?: UpstreamOptions
+  /** The model that sees pictures, and so watches videos. Without one their analysis is a sample. */
+  videoUpstream?: UpstreamOptions
   /** Opens the runtime configuration. Without it nobody can read that. */
   configToken?: string
   accessTokenSeconds?: number
@@ -57,6 +62,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const upstream = options.upstream && createUpstream(options.upstream)
   const painter = createPainter(options.imageUpstream)
   const speaker = createSpeaker(options.speechUpstream)
+  const videoUpstream = options.videoUpstream && createUpstream(options.videoUpstream, 'PLOTVANE_VIDEO_URL')
   const store = await openState(options.dataDir)
   const accounts = new Accounts(store, options.accessTokenSeconds ?? 3600)
   const { record, ...recording } = createRecorder()
@@ -71,6 +77,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const taskEvents = createTaskEvents()
   const imageTasks = createImageTaskStore(store, options.dataDir)
   const imageJobs = createImageJobs(imageTasks, painter, taskEvents)
+  const videoJobs = createVideoJobs(store, createWatcher(videoUpstream, options.videoUpstream?.model), options.dataDir)
   const skills = createSkillShelf()
   const sharedBooks = createBookShelf(store, options.dataDir)
   const assetVerdicts: AssetVerdict[] = []
@@ -94,6 +101,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...imageRoutes(imageTasks, imageJobs, taskEvents),
       ...audioRoutes(speaker),
       ...videoAssetRoutes(assetVerdicts),
+      ...videoAnalysisRoutes(videoJobs),
       ...runtimeConfigRoutes(runtimeConfig, options.configToken),
     ],
     authenticate: (authorization) => accounts.authenticate(authorization),
@@ -105,12 +113,14 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   )
   const keepsPort = options.dataDir && options.port === undefined
   const port = await (keepsPort ? listenOnKeptPort(server, store.state) : listen(server, options.port ?? 0))
+  // Not earlier: until now the folder might have been another process's.
+  videoJobs.resume()
 
   async function stop(): Promise<void> {
     const closed = new Promise((resolve) => server.close(resolve))
     server.closeAllConnections()
-    await imageJobs.stop()
-    await Promise.all([closed, store.settled(), upstream?.close(), speaker.close?.()])
+    await Promise.all([imageJobs.stop(), videoJobs.stop()])
+    await Promise.all([closed, store.settled(), upstream?.close(), speaker.close?.(), videoUpstream?.close()])
   }
 
   if (store.state.port !== port) {
@@ -129,6 +139,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     /** A test may change the coding agent's part of the bootstrap answers: `enabled`, `selectedModelKey` … */
     codingAgent,
     images: imageJobs.switches,
+    videos: videoJobs.switches,
     /** A test may publish, withdraw and disable skills. */
     skills,
     /** Changes the stored package of a shared book, as a damaged disk would. */

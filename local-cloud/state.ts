@@ -6,6 +6,7 @@ import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { errorCode, isRecord, parseJson } from '@shared/values'
 import type { SharedBook } from './deconstruction/book'
 import type { ImageTask } from './images/task'
+import type { VideoRecords } from './videos/records'
 
 export interface Account {
   id: string
@@ -35,6 +36,7 @@ export interface CloudState {
   accounts: Account[]
   sessions: DeviceSession[]
   imageTasks?: ImageTask[]
+  videos?: VideoRecords
   sharedBooks?: SharedBook[]
 }
 

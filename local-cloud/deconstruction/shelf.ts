@@ -7,7 +7,7 @@ import { Refusal } from '../http'
 import type { StateStore } from '../state'
 import type { SharedBook } from './book'
 
-export interface BookUpload {
+interface BookUpload {
   entry: DeconstructionCatalogEntry
   package: Buffer
   original?: Buffer
@@ -25,7 +25,7 @@ export function createBookShelf(store: StateStore, dataDir?: string) {
   const turns = createKeyedSerialQueue()
   const find = (bookId: string) => books.find(({ entry }) => entry.cloudBookId === bookId)
 
-  /** The place of the book on the shelf, which only the account that uploaded it may change. */
+  /** The book, if it is there: only the account that uploaded it may change it. */
   function owned(bookId: string, accountId: string): SharedBook | undefined {
     const book = find(bookId)
     if (book && book.accountId !== accountId) throw new Refusal(403, '这部作品由其他账号共享，只有上传者可以更新或下架')

@@ -1,5 +1,8 @@
+import { compareReferenceAssetDocuments, viewKnowledgeDocument } from '@shared/knowledge/document-view'
+import { normalizeKnowledgeDocuments } from '@shared/knowledge/documents'
+import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { DeconstructionCatalogEntry } from '@shared/reference-library/cloud-types'
-import { asRecord, finiteNumber, nowIso, parseJson, recordList, trimmedText, type UnknownRecord } from '@shared/values'
+import { asRecord, nowIso, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
 import type { BookShelf } from '../deconstruction/shelf'
 import { Refusal } from '../http'
 import type { Route } from '../route'
@@ -11,23 +14,23 @@ async function bytesOf(form: FormData, part: string): Promise<Buffer | undefined
   return file instanceof Blob ? Buffer.from(await file.arrayBuffer()) : undefined
 }
 
-/** The book as the catalogue lists it. Every figure is taken from the package. */
+/** The book as the catalogue lists it. Everything is taken from the package. */
 function describe(pack: UnknownRecord, packageSize: number): DeconstructionCatalogEntry {
-  const work = asRecord(pack.referenceWork)
-  const metadata = asRecord(work.metadata)
-  const analysis = asRecord(work.analysis)
-  const documents = recordList(pack.knowledgeDocuments)
+  const [work] = normalizeReferenceWorks([pack.referenceWork])
+  const documents = normalizeKnowledgeDocuments(pack.knowledgeDocuments)
+  // The work's own overview may still say that it was only imported.
+  const [leading] = documents.toSorted(compareReferenceAssetDocuments)
   return {
     cloudBookId: trimmedText(pack.cloudBookId),
-    title: trimmedText(work.title),
-    source: trimmedText(work.source),
-    fileName: trimmedText(work.fileName),
+    title: work?.title,
+    source: work?.source,
+    fileName: work?.fileName,
     status: 'published',
-    summary: trimmedText(analysis.overview) || trimmedText(work.notes),
-    hasFingerprint: metadata.hasFingerprint === true,
+    summary: (leading && viewKnowledgeDocument(leading).preview) || work?.analysis?.overview || work?.notes,
+    hasFingerprint: work?.metadata.hasFingerprint === true,
     documentCount: documents.length,
     chunkCount: documents.filter(({ sourceType }) => sourceType === 'reference-chunk').length,
-    characterCount: finiteNumber(analysis.characterCount) ?? finiteNumber(metadata.characterCount) ?? 0,
+    characterCount: work?.analysis?.characterCount ?? 0,
     packageSize,
     originalAttachment: { exists: asRecord(pack.originalAttachment).exists === true },
     updatedAt: nowIso(),

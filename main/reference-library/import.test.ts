@@ -49,7 +49,7 @@ async function openHeld(...names: string[]) {
   const start = (concurrency?: number) => channels.invoke('importReferenceNovelBatch', { filePaths, concurrency })
   const bookIdOf = (index: number) => channels.events('onReferenceImportProgress')[index]!.bookId!
   const finish = async (name: string) => {
-    await vi.waitFor(() => expect([...reading.keys()]).toContain(name))
+    await expect.poll(() => [...reading.keys()]).toContain(name)
     reading.get(name)!.resolve()
   }
   const lastStates = () =>
@@ -111,7 +111,7 @@ test.each([
   async (asked, atOnce) => {
     const { start, finish, reading } = await openHeld('甲.txt', '乙.txt', '丙.txt', '丁.txt')
     const answer = start(asked)
-    await vi.waitFor(() => expect(reading.size).toBe(atOnce))
+    await expect.poll(() => reading.size).toBe(atOnce)
     for (const name of [...reading.keys()].reverse()) await finish(name)
     for (const name of ['甲.txt', '乙.txt', '丙.txt', '丁.txt']) await finish(name)
     expect(await answer).toMatchObject({ results: [{ fileName: '甲.txt' }, { fileName: '乙.txt' }, {}, {}] })
@@ -125,7 +125,7 @@ test('a cancelled book is read to its end, but not kept; one whose turn is still
     '丙.txt',
   )
   const answer = start(1)
-  await vi.waitFor(() => expect(reading.size).toBe(1))
+  await expect.poll(() => reading.size).toBe(1)
   for (const index of [0, 1]) await channels.invoke('cancelReferenceNovelBook', bookIdOf(index))
   await finish('甲.txt')
   await finish('丙.txt')
@@ -137,7 +137,7 @@ test('a cancelled book is read to its end, but not kept; one whose turn is still
 
   reading.clear()
   const whole = start(1)
-  await vi.waitFor(() => expect(reading.size).toBe(1))
+  await expect.poll(() => reading.size).toBe(1)
   await channels.invoke('cancelReferenceNovelBook', '')
   await finish('甲.txt')
   expect(await whole).toMatchObject({ success: true, results: [canceled, canceled, canceled] })

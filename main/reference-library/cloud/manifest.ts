@@ -8,8 +8,6 @@ import {
 } from '@shared/reference-library/contract'
 import { asRecord, type UnknownRecord } from '@shared/values'
 
-export type ContractManifest = ReturnType<typeof buildContractManifest>
-
 /** What a package says of its deconstruction, for those who have not opened it. */
 export function buildContractManifest(
   { referenceWork, knowledgeDocuments }: DeconstructedWork,

@@ -35,7 +35,7 @@ export interface OriginalAttachment {
 
 export const sha256 = (content: string | Uint8Array) => createHash('sha256').update(content).digest('hex')
 
-export function withoutRemoteKeys(metadata: unknown): UnknownRecord {
+function withoutRemoteKeys(metadata: unknown): UnknownRecord {
   return Object.fromEntries(Object.entries(asRecord(metadata)).filter(([key]) => !REMOTE_KEYS.has(key)))
 }
 
@@ -45,7 +45,7 @@ const asContent = <T extends object>(record: T & { metadata?: unknown }) => ({
 })
 
 /** What a package's content hash covers. Of a package that was received the values are as they came. */
-export interface HashedContent {
+interface HashedContent {
   cloudBookId: unknown
   sourceClientVersion: unknown
   referenceWork: object

@@ -15,12 +15,17 @@ import { shallowRef } from 'vue'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import { projectIdIfKept, replaceReferenceDocuments } from '../deconstruction/library-writes'
 import type { RunMessages } from '../deconstruction/messages'
+import { readOriginalText } from '../deconstruction/original-text'
 import { buildAiProjectContext } from '../project-context'
 import { selectReferenceAsset } from '../selection'
 import { completeEpisodeOutlineTenBlocks, type OutlineRun } from './ten-episode-blocks'
 
 const IMPORT_FAILED = '集纲导入失败'
 const REPARSE_FAILED = '重新解析集纲失败'
+const ORIGINAL = {
+  isUsable: (text: string) => text.trim() !== '',
+  missing: '找不到原始集纲文件，请重新导入',
+}
 
 /** From the file dialog until the episodes are filed. Held once for the interface. */
 export const isImportingOutline = shallowRef(false)
@@ -81,15 +86,12 @@ export function isEpisodeOutlineAsset(asset: ReferenceAssetLibrary): boolean {
   return useAppStore().knowledgeDocuments.some((document) => isOutlineDocument(document, work.id))
 }
 
-async function reparse(asset: ReferenceAssetLibrary): Promise<OutlineRun> {
+async function reparse(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<OutlineRun> {
   const project = buildAiProjectContext(useAppStore())
-  const stored = await platformApi.readReferenceNovelText(asset.id)
+  const text = await readOriginalText(asset, messages, ORIGINAL)
   const work = workOf(asset)
   if (!work) throw new Error('找不到集纲参考作品档案')
-  if (!stored.success || !stored.content.trim()) {
-    throw new Error((!stored.success && stored.error) || '找不到原始集纲文件，请重新导入')
-  }
-  const episodes = parseEpisodeOutlineDocument(stored.content, work.fileName)
+  const episodes = parseEpisodeOutlineDocument(text, work.fileName)
   if (episodes.length === 0) throw new Error('原始集纲中没有识别到“第1集 / EP01 / Episode 1”等分集标记')
 
   const importedAt = nowIso()
@@ -109,10 +111,10 @@ async function reparse(asset: ReferenceAssetLibrary): Promise<OutlineRun> {
 
 /** Makes all documents of an outline anew from its stored text. */
 export async function reparseEpisodeOutlineAsset(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<void> {
-  if (isAssetBusy('outline', asset.id)) return
+  if (isAssetBusy('outline', asset.id)) return void messages.info(`《${asset.title}》集纲后台整理正在进行中。`)
   await whileAssetBusy('outline', asset.id, async () => {
     try {
-      const run = await reparse(asset)
+      const run = await reparse(asset, messages)
       const count = run.episodes.length
       messages.success(`已重新识别《${run.work.title}》${count} 集，十集情节块正在后台重建。`)
       await completeEpisodeOutlineTenBlocks(run, `${count} 集原始情节块已重新无损保存`, messages)
