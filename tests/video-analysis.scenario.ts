@@ -93,5 +93,12 @@ test('a model that sees is shown real pictures, and what is no video says so', a
     .getByText(/^ffmpeg 读不出这个视频/)
     .waitFor()
   expect(JSON.stringify(server.bodies)).toContain('data:image/jpeg;base64,')
+
+  await button(page, '全部档案').click()
+  await button(page, '删除档案').click()
+  await button(page, '确认删除').click()
+  await page.getByText('还没有视频分析档案').waitFor()
+  await page.getByText('已删除档案「渡口」').waitFor()
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
   expect(studio.pageErrors).toEqual([])
 })
