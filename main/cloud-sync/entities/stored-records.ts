@@ -15,7 +15,7 @@ import {
 import { createEmptyAssetExtractionState } from '@shared/extraction/state'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { isDefaultWorkflowDocument } from '@shared/outline/workflow-documents'
-import { asRecord, asText, EPOCH_ISO, isOneOf, parseIsoTime, parseJson, type UnknownRecord } from '@shared/values'
+import { asText, EPOCH_ISO, isOneOf, parseIsoTime, parseJson, type UnknownRecord } from '@shared/values'
 import { STORY_STATE_TABLES } from './story-state'
 import { isRowEntityType, type RowEntityType, WORKSPACE_ENTITY_SQLITE_TABLE } from './tables'
 
