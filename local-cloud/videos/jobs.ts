@@ -67,10 +67,15 @@ export function createVideoJobs(store: StateStore, watch: Watcher, dataDir?: str
     return archive
   }
 
+  /** On a full disk the result is still there to be read, until the cloud stops. */
   async function update(job: VideoJob, changes: Partial<VideoJob>): Promise<void> {
     Object.assign(job, changes, { updatedAt: nowIso() })
-    if (!isUnfinished(job)) await rm(await fileOf(job.uploadId), { force: true })
-    await store.save()
+    try {
+      if (!isUnfinished(job)) await rm(await fileOf(job.uploadId), { force: true })
+      await store.save()
+    } catch (error) {
+      console.warn('[local-cloud] video job not saved:', errorMessage(error))
+    }
   }
 
   async function run(job: VideoJob, signal: AbortSignal): Promise<void> {
@@ -92,7 +97,6 @@ export function createVideoJobs(store: StateStore, watch: Watcher, dataDir?: str
       .run(() => run(job, signal), signal)
       // Whoever aborted has seen to the job.
       .catch((error) => (signal.aborted ? undefined : update(job, { status: 'failed', error: errorMessage(error) })))
-      .catch((error) => console.warn('[local-cloud] video job not saved:', errorMessage(error)))
       .finally(() => running.delete(job.jobId))
     running.set(job.jobId, { cancel, work })
   }

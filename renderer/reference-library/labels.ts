@@ -1,4 +1,5 @@
 import type { KnowledgeDocumentView } from '@shared/knowledge/document-view'
+import { resolveReferenceSourceForm } from '@shared/knowledge/primary-style'
 import type { ReferenceWork } from '@shared/knowledge/types'
 import {
   formatPlotGranularityTitle,
@@ -20,6 +21,12 @@ export const formatWorkKind = (workKind: string) => WORK_KINDS[workKind] ?? '未
 export function withWorkKind(text: string, { metadata }: ReferenceWork): string {
   const workKind = trimmedText(metadata.workKind)
   return workKind ? `${text} · ${formatWorkKind(workKind)}` : text
+}
+
+/** Why a work that may not be the main style of such a project is refused. */
+export function mainStyleObstacle(work: ReferenceWork, isShortDramaProject: boolean): string {
+  const isScreenplay = resolveReferenceSourceForm(work) === 'screenplay'
+  return isScreenplay === isShortDramaProject ? '还没有风格指纹' : '形态不同'
 }
 
 const CONTRACT_STATUSES: Readonly<Record<string, string>> = {

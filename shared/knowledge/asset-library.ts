@@ -174,8 +174,10 @@ export function buildReferenceAssetLibraries(
     const { titleKey, fileKey } = documentSource(document)
     return titleKey || fileKey || document.id
   })
-  const lastChange = ({ primaryDocument }: ReferenceAssetLibrary) =>
-    primaryDocument ? documentInstants(primaryDocument.document).updated : 0
+  // A work without documents goes by its import: at the end of a long list nobody would find it.
+  const importedAt = new Map(works.map(({ id, analysis }) => [id, instantOf(analysis?.createdAt)]))
+  const lastChange = ({ id, primaryDocument }: ReferenceAssetLibrary) =>
+    primaryDocument ? documentInstants(primaryDocument.document).updated : (importedAt.get(id) ?? 0)
   return [
     ...works.map((work) => buildReferenceAssetLibrary(work, byWork.get(work.id) ?? [], work.title)),
     ...[...groups.values()].map((views) =>

@@ -33,6 +33,7 @@ import { ensureCloudAssetSchema } from './30-cloud-assets'
 import { ensureTeamAssetLibrarySchema } from './31-team-asset-library'
 import { ensureTeamProductionSchema } from './32-team-production'
 import { ensureImageInventorySchema } from './33-image-inventory'
+import { ensureSyncMarks } from './34-sync-marks'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -81,6 +82,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureTeamAssetLibrarySchema,
   ensureTeamProductionSchema,
   ensureImageInventorySchema,
+  ensureSyncMarks,
 ]
 
 /** Stored as `user_version`. It decides no step; it only tells beforehand that the next open will change the schema. */

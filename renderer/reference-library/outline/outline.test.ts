@@ -4,7 +4,8 @@ import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { buildReferenceAssetLibraries } from '@shared/knowledge/asset-library'
 import { buildKnowledgeCenterState } from '@shared/knowledge/center'
 import { parseEpisodeOutlineDocument } from '@shared/reference-library/episode-outline'
-import { expect, test, vi } from 'vitest'
+import { waitFor } from '@tests/waits'
+import { expect, test } from 'vitest'
 import { isAssetBusy } from '../asset-marks'
 import type { RunMessages } from '../deconstruction/messages'
 import { referenceOperations } from '../operations'
@@ -46,7 +47,7 @@ async function open(answerAi: (label: string) => string) {
     return { destroy() {} }
   }
   const messages: RunMessages = { info: show, success: show, error: show, loading: show }
-  const settled = () => vi.waitFor(() => expect(isAssetBusy('outline')).toBe(false))
+  const settled = () => waitFor(() => expect(isAssetBusy('outline')).toBe(false))
   const asset = () =>
     buildReferenceAssetLibraries(
       store.referenceWorks,
