@@ -13,4 +13,11 @@ const STORAGE_KEY = 'vane-video-analysis-prompt'
 
 /** The prompt of the last submission on this machine. */
 export const readKeptPrompt = () => localStorage.getItem(STORAGE_KEY) || FIRST_PROMPT
-export const keepPrompt = (prompt: string) => localStorage.setItem(STORAGE_KEY, prompt)
+
+export function keepPrompt(prompt: string): void {
+  try {
+    localStorage.setItem(STORAGE_KEY, prompt)
+  } catch {
+    // A full storage only costs the memory of it.
+  }
+}

@@ -5,7 +5,7 @@ interface StatusMeta {
   fill: 'open' | 'empty' | 'half' | 'full' | 'failed' | 'busy'
   tone?: 'primary' | 'success' | 'warning' | 'danger'
   isCancelable?: boolean
-  /** Follows the id of a job that has no result. */
+  /** Only of a job that is under way: it follows the id. */
   hint?: string
 }
 

@@ -37,7 +37,7 @@ export const useVideoArchives = defineStore('video-archives', () => {
     const known = ownChanges
     if (messages) isLoadingArchives.value = true
     try {
-      const answer = await resultOf(platformApi.listVideoAnalysisArchives(), '')
+      const answer = await resultOf(platformApi.listVideoAnalysisArchives())
       if (known === ownChanges) setArchives(answer.archives ?? [])
     } catch (error) {
       messages?.error(errorMessage(error, '读取视频分析档案失败'))
@@ -54,7 +54,7 @@ export const useVideoArchives = defineStore('video-archives', () => {
     if (messages) isRefreshing.value = true
     try {
       const request = toJsonText({ archiveId, status, limit: LISTED_JOBS })
-      const answer = await resultOf(platformApi.listVideoAnalysisJobs(request), '')
+      const answer = await resultOf(platformApi.listVideoAnalysisJobs(request))
       if (isCurrent()) jobs.value = answer.jobs ?? []
     } catch (error) {
       if (isCurrent()) messages?.error(errorMessage(error, '读取任务失败'))
@@ -86,7 +86,7 @@ export const useVideoArchives = defineStore('video-archives', () => {
     if (isCreatingArchive.value) return
     isCreatingArchive.value = true
     try {
-      const { archive } = await resultOf(platformApi.createVideoAnalysisArchive(toJsonText({ name })), '')
+      const { archive } = await resultOf(platformApi.createVideoAnalysisArchive(toJsonText({ name })))
       if (!archive) throw new Error()
       ownChanges++
       archives.value = uniqueBy([archive, ...archives.value], ({ archiveId }) => archiveId)
@@ -104,7 +104,7 @@ export const useVideoArchives = defineStore('video-archives', () => {
     deletingArchiveId.value = archiveId
     try {
       const request = toJsonText({ archiveId })
-      const { failedBatchCancelCount } = await resultOf(platformApi.deleteVideoAnalysisArchive(request), '')
+      const { failedBatchCancelCount } = await resultOf(platformApi.deleteVideoAnalysisArchive(request))
       ownChanges++
       setArchives(archives.value.filter((each) => each.archiveId !== archiveId))
       if (failedBatchCancelCount > 0) {
