@@ -9,6 +9,7 @@ import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
 import { chapterAssistantRequests } from './chapter-assistant'
 import { charactersEvents, charactersRequests } from './characters'
+import { cloudSyncEvents, cloudSyncRequests } from './cloud-sync'
 import { decompositionEvents, decompositionRequests } from './decomposition'
 import { deconstructionCloudRequests } from './deconstruction-cloud'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
@@ -42,6 +43,7 @@ export const REQUEST_CHANNELS = {
   ...backupsRequests,
   ...chapterAssistantRequests,
   ...charactersRequests,
+  ...cloudSyncRequests,
   ...decompositionRequests,
   ...deconstructionCloudRequests,
   ...diagnosticsRequests,
@@ -70,6 +72,7 @@ export const HOST_EVENTS = {
   ...assetsEvents,
   ...backupsEvents,
   ...charactersEvents,
+  ...cloudSyncEvents,
   ...decompositionEvents,
   ...diagnosticsEvents,
   ...extractionEvents,

@@ -16,6 +16,8 @@ import type {
 } from '@shared/story-state/types'
 import { asText, nowIso, trimmedText, type UnknownRecord } from '@shared/values'
 
+import { encodePayload } from './tables'
+
 interface StoredState {
   id: string
   updatedAt: string
@@ -37,8 +39,7 @@ const chapterOrNone: Field = {
 const unlessFalse: Field = { write: (value) => (value === false ? 0 : 1), read: (cell) => cell !== 0 }
 
 function storyTable<T extends StoredState>(name: string, subject: readonly string[], codec: Codec<T>): StoryTable {
-  // A codec writes whatever members it is given, with its defaults for the rest.
-  return { name, subject, toRow: (payload) => codec.toRow(payload as unknown as T), fromRow: codec.fromRow }
+  return { name, subject, toRow: (payload) => encodePayload(codec, payload), fromRow: codec.fromRow }
 }
 
 export const STORY_STATE_TABLES: Record<(typeof STORY_STATE_TYPES)[number], StoryTable> = {

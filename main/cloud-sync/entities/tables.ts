@@ -26,12 +26,15 @@ export interface StoredKind {
   fromRow(row: Row): UnknownRecord
 }
 
+/** A codec takes any members and completes the rest. */
+export const encodePayload = <T extends object>(codec: Codec<T>, payload: UnknownRecord): Row =>
+  codec.toRow(payload as T)
+
 function stored<T extends object>(table: Table, codec: Codec<T>): StoredKind {
   return {
     table,
     target: { name: table.name, key: ['project_id', 'id'] },
-    // A codec takes any members and completes the rest.
-    toRow: (payload) => codec.toRow(payload as T),
+    toRow: (payload) => encodePayload(codec, payload),
     fromRow: (row) => asRecord(codec.fromRow(row)),
   }
 }

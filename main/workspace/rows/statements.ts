@@ -51,6 +51,7 @@ export function upsertRow(db: SqliteDatabase, table: Target, row: Row): void {
   if (!updateRow(db, table, row)) insertRow(db, table, row)
 }
 
-export function deleteRow(db: SqliteDatabase, table: Target, row: Row): void {
-  statement(db, `DELETE FROM ${table.name} ${whereKey(table)}`).run(keyValues(table, row))
+/** False when there is no such row. */
+export function deleteRow(db: SqliteDatabase, table: Target, row: Row): boolean {
+  return statement(db, `DELETE FROM ${table.name} ${whereKey(table)}`).run(keyValues(table, row)).changes > 0
 }
