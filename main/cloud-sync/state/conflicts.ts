@@ -18,6 +18,7 @@ import {
 } from '@shared/cloud-sync/entity-types'
 import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import { nowIso, parseJson } from '@shared/values'
+import { buildWorkspaceCloudEntities } from '../entities/build'
 import { entitiesSemanticallyMatch, semanticHashPayload } from '../entities/model'
 import { readWorkspaceCloudProjectBinding } from './binding'
 import { SYNC_ENTITIES } from './dirty'
@@ -250,18 +251,12 @@ function needsNoDecision(conflict: CloudWorkspaceConflict, local: WorkspaceCloud
   )
 }
 
-/**
- * Closes the open conflicts in which both sides agree by now, or differ in pictures only. `build` makes the records of
- * these entity keys as the database has them; one that is gone is left out.
- */
-export function resolveNonActionableWorkspaceCloudConflicts(
-  db: SqliteDatabase,
-  localProjectId: string,
-  build: (keys: ReadonlySet<string>) => readonly WorkspaceCloudEntity[],
-): void {
+/** Closes the open conflicts in which both sides agree by now, or differ in pictures only. */
+export function resolveNonActionableWorkspaceCloudConflicts(db: SqliteDatabase, localProjectId: string): void {
   const conflicts = readOpenCloudWorkspaceConflicts(db, localProjectId)
   if (conflicts.length === 0) return
-  const local = new Map(build(new Set(conflicts.map(entityKey))).map((entity) => [entityKey(entity), entity]))
+  const entities = buildWorkspaceCloudEntities(db, localProjectId, { records: conflicts })
+  const local = new Map(entities.map((entity) => [entityKey(entity), entity]))
   const settled = conflicts.filter((conflict) => needsNoDecision(conflict, local.get(entityKey(conflict))))
   markCloudWorkspaceConflictsResolved(
     db,

@@ -2,9 +2,11 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
+import { markWorkspaceCloudEntityDirty } from '@main/workspace/sync-marks'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { nowIso } from '@shared/values'
+import { buildWorkspaceCloudEntities, filterPublishableWorkspaceEntities } from '../entities/build'
 import { semanticHashOf, toDeletedEntity } from '../entities/model'
 import { readActiveCloudWorkspaceOutboxOperation } from './outbox'
 
@@ -76,8 +78,7 @@ function settleMissing(db: SqliteDatabase, projectId: string, row: SyncRow): Wor
     row.lastRemoteHash || row.lastSeenRevision > 0 || readActiveCloudWorkspaceOutboxOperation(db, projectId)
   // Files are deleted outright or not at all: one that no record lists for a moment is still wanted.
   if (isKnownToCloud && entityType !== 'asset') {
-    const mark = 'INSERT INTO cloud_sync_marks VALUES (?, ?, ?, 1)'
-    statement(db, mark).run(projectId, entityType, entityId)
+    markWorkspaceCloudEntityDirty(db, { projectId, entityType, entityId, deleted: true })
     return [toDeletedEntity({ projectId, entityType, entityId })]
   }
   const sql = 'DELETE FROM cloud_sync_entities WHERE project_id = ? AND entity_type = ? AND entity_id = ?'
@@ -85,28 +86,26 @@ function settleMissing(db: SqliteDatabase, projectId: string, row: SyncRow): Wor
   return []
 }
 
-export interface SettleOptions {
-  /** Which types to look at; the others stay as they are, and are not built. */
-  isWanted?(row: SyncRow): boolean
-  /** Builds the records of these entity keys as the database has them now; one that is gone is left out. */
-  build(keys: ReadonlySet<string>): readonly WorkspaceCloudEntity[]
-}
-
 /**
  * The records of a project that must be sent, as they stand now, and their hashes in their rows: the answer to this very
- * version cleans the row, and a later edit keeps it dirty. A record that means the same as before loses its mark. Call it
- * in the turn of the workspace store in which the base revision is read.
+ * version cleans the row, and a later edit keeps it dirty. A record that means the same as before loses its mark. What
+ * `isWanted` leaves out stays marked and is not built. Call it in the turn of the workspace store in which the base
+ * revision is read, after `writePublications`.
  */
 export function settleDirtyEntities(
   db: SqliteDatabase,
   projectId: string,
-  { isWanted = () => true, build }: SettleOptions,
+  isWanted: (row: SyncRow) => boolean = () => true,
 ): WorkspaceCloudEntity[] {
   return inTransaction(db, () => {
     const rows = readDirtySyncRows(db, projectId).filter(isWanted)
-    const keys = new Set(rows.filter(({ deleted }) => !deleted).map(entityKey))
-    const built = new Map(keys.size > 0 ? build(keys).map((entity) => [entityKey(entity), entity]) : [])
-    return rows.flatMap((row) => {
+    const records = rows.filter(({ deleted }) => !deleted)
+    const built = new Map(
+      records.length > 0
+        ? buildWorkspaceCloudEntities(db, projectId, { records }).map((entity) => [entityKey(entity), entity])
+        : [],
+    )
+    const changed = rows.flatMap((row) => {
       if (row.deleted) return [toDeletedEntity({ projectId, ...row }, row.payloadHash)]
       const entity = built.get(entityKey(row))
       if (!entity) return settleMissing(db, projectId, row)
@@ -115,5 +114,6 @@ export function settleDirtyEntities(
       writeHashes(db, entity, semanticHash, isDirty)
       return isDirty ? [entity] : []
     })
+    return filterPublishableWorkspaceEntities(changed)
   })
 }
