@@ -1,4 +1,4 @@
-// What the author's image model and speech model have in common.
+// What the author's models for pictures, speech and videos have in common.
 import { secureServiceUrl } from '@shared/cloud/service-url'
 import { REDACTED, sanitizeLog } from '@shared/logging/redact'
 import { asRecord, errorMessage, trimmedText } from '@shared/values'
@@ -8,7 +8,7 @@ import type { UpstreamOptions } from './writing/upstream'
 /** Such a model is named by itself. Without an address of its own it is asked where the writing model is. */
 export function mediaUpstreamFromEnvironment(
   env: NodeJS.ProcessEnv,
-  kind: 'IMAGE' | 'SPEECH',
+  kind: 'IMAGE' | 'SPEECH' | 'VIDEO',
 ): UpstreamOptions | undefined {
   const setting = (name: string) => trimmedText(env[`PLOTVANE_${name}`])
   const model = setting(`${kind}_MODEL`)

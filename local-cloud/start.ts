@@ -2,6 +2,7 @@ import { createServer } from 'node:http'
 import { errorMessage, type UnknownRecord } from '@shared/values'
 import { Accounts } from './accounts'
 import { createSpeaker } from './audio/speaker'
+import { createBookShelf } from './deconstruction/shelf'
 import { type Dispatch, handleRequest } from './dispatch'
 import { createFaults } from './faults'
 import { createImageJobs } from './images/jobs'
@@ -13,6 +14,7 @@ import type { Route } from './route'
 import { accountRoutes } from './routes/account'
 import { agentRoutes } from './routes/agents'
 import { audioRoutes } from './routes/audio'
+import { deconstructionRoutes } from './routes/deconstruction'
 import { feishuRoutes } from './routes/feishu'
 import { humanizeRoutes } from './routes/humanize'
 import { imageRoutes } from './routes/images'
@@ -20,11 +22,18 @@ import { defaultModelLists, lineLimits, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'
 import { runtimeConfigRoutes } from './routes/runtime-config'
 import { skillRoutes } from './routes/skills'
+import { syncAssetRoutes } from './routes/sync-assets'
+import { teamProductionRoutes } from './routes/team-production'
+import { videoAnalysisRoutes } from './routes/video-analysis'
 import { type AssetVerdict, videoAssetRoutes } from './routes/video-assets'
+import { workspaceSyncRoutes } from './routes/workspace-sync'
 import { createWritingResponder, writingRoutes } from './routes/writing'
 import { createSkillShelf } from './skills/shelf'
 import { openState } from './state'
+import { createWorkspaceSync } from './sync/service'
 import { createTaskEvents } from './task-events'
+import { createVideoJobs } from './videos/jobs'
+import { createWatcher } from './videos/watcher'
 import { createReplyQueue } from './writing/replies'
 import { createUpstream, type UpstreamOptions } from './writing/upstream'
 
@@ -39,6 +48,8 @@ export interface LocalCloudOptions {
   imageUpstream?: UpstreamOptions
   /** The model that speaks. Without one a voice is a few tones. */
   speechUpstream?: UpstreamOptions
+  /** The model that sees pictures, and so watches videos. Without one their analysis is a sample. */
+  videoUpstream?: UpstreamOptions
   /** Opens the runtime configuration. Without it nobody can read that. */
   configToken?: string
   accessTokenSeconds?: number
@@ -55,6 +66,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const upstream = options.upstream && createUpstream(options.upstream)
   const painter = createPainter(options.imageUpstream)
   const speaker = createSpeaker(options.speechUpstream)
+  const videoUpstream = options.videoUpstream && createUpstream(options.videoUpstream, 'PLOTVANE_VIDEO_URL')
   const store = await openState(options.dataDir)
   const accounts = new Accounts(store, options.accessTokenSeconds ?? 3600)
   const { record, ...recording } = createRecorder()
@@ -69,7 +81,10 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const taskEvents = createTaskEvents()
   const imageTasks = createImageTaskStore(store, options.dataDir)
   const imageJobs = createImageJobs(imageTasks, painter, taskEvents)
+  const videoJobs = createVideoJobs(store, createWatcher(videoUpstream, options.videoUpstream?.model), options.dataDir)
   const skills = createSkillShelf()
+  const sharedBooks = createBookShelf(store, options.dataDir)
+  const sync = createWorkspaceSync(store, options.dataDir)
   const assetVerdicts: AssetVerdict[] = []
   const runtimeConfig: UnknownRecord = {}
   const codingAgent: UnknownRecord = {}
@@ -87,9 +102,14 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...humanizeRoutes(upstream),
       ...runOutputRoutes(),
       ...skillRoutes(skills),
+      ...deconstructionRoutes(sharedBooks),
       ...imageRoutes(imageTasks, imageJobs, taskEvents),
       ...audioRoutes(speaker),
       ...videoAssetRoutes(assetVerdicts),
+      ...videoAnalysisRoutes(videoJobs),
+      ...workspaceSyncRoutes(sync),
+      ...syncAssetRoutes(sync),
+      ...teamProductionRoutes(sync),
       ...runtimeConfigRoutes(runtimeConfig, options.configToken),
     ],
     authenticate: (authorization) => accounts.authenticate(authorization),
@@ -101,12 +121,15 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   )
   const keepsPort = options.dataDir && options.port === undefined
   const port = await (keepsPort ? listenOnKeptPort(server, store.state) : listen(server, options.port ?? 0))
+  // Not earlier: until now the folder might have been another process's.
+  videoJobs.resume()
 
   async function stop(): Promise<void> {
     const closed = new Promise((resolve) => server.close(resolve))
     server.closeAllConnections()
-    await imageJobs.stop()
-    await Promise.all([closed, store.settled(), upstream?.close(), speaker.close?.()])
+    await Promise.all([imageJobs.stop(), videoJobs.stop()])
+    await Promise.all([closed, store.settled(), upstream?.close(), speaker.close?.(), videoUpstream?.close()])
+    sync.close()
   }
 
   if (store.state.port !== port) {
@@ -125,8 +148,15 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     /** A test may change the coding agent's part of the bootstrap answers: `enabled`, `selectedModelKey` … */
     codingAgent,
     images: imageJobs.switches,
+    videos: videoJobs.switches,
+    /** What the machines are told that this cloud can do; a test may make it an older one. */
+    syncContract: sync.contract,
+    /** A switch for tests: the file with this hash is lost, though the works still name it. */
+    loseFile: (sha256: string) => sync.files.remove(sha256),
     /** A test may publish, withdraw and disable skills. */
     skills,
+    /** Changes the stored package of a shared book, as a damaged disk would. */
+    alterPackage: sharedBooks.alterPackage,
     fault: faults.add,
     queueReply: replies.add,
     queueAssetVerdict: (...verdicts: AssetVerdict[]) => void assetVerdicts.push(...verdicts),

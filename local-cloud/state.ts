@@ -4,7 +4,9 @@ import { join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { errorCode, isRecord, parseJson } from '@shared/values'
+import type { SharedBook } from './deconstruction/book'
 import type { ImageTask } from './images/task'
+import type { VideoRecords } from './videos/records'
 
 export interface Account {
   id: string
@@ -34,6 +36,8 @@ export interface CloudState {
   accounts: Account[]
   sessions: DeviceSession[]
   imageTasks?: ImageTask[]
+  videos?: VideoRecords
+  sharedBooks?: SharedBook[]
 }
 
 export interface StateStore {

@@ -1,5 +1,4 @@
 // What the host answers for subjects that are not built yet: "none" or "not available", never a success.
-import { deconstructionCloudRequests } from '@shared/channels/deconstruction-cloud'
 import { reservedRequests } from '@shared/channels/reserved'
 import type { TeamImages } from './assets/context'
 import type { HostChannels } from './channels/types'
@@ -18,20 +17,8 @@ export const NO_TEAM_IMAGES: TeamImages = {
 /** No canvas window has opened a session partition. */
 export const getCanvasSession = () => undefined
 
-export const getWorkspaceCloudProjectPreviews = () => ({ success: false as const, error: '当前版本暂不支持云端作品' })
-
-/** No project has a team's text, so every write is allowed. */
-export const assertTeamTextWritable = async (_projectId: string) => {}
-
-/** No project is bound to a team or archived, so each may be worked on in any team. */
-export const assertProjectInScope = async (_projectId: string) => {}
-
 export function refuseReservedRequests(channels: HostChannels): void {
-  const refused = { ...reservedRequests, ...deconstructionCloudRequests }
-  for (const member of Object.keys(refused) as (keyof typeof refused)[]) {
-    channels.handle(member, () => ({ success: false, error: refused[member].fallback }))
+  for (const member of Object.keys(reservedRequests) as (keyof typeof reservedRequests)[]) {
+    channels.handle(member, () => ({ success: false, error: reservedRequests[member].fallback }))
   }
 }
-
-/** No project is synchronised with a team cloud. */
-export const scheduleCloudSync = () => {}

@@ -7,5 +7,5 @@ const isInstalled = () => findOnPath('ffmpeg') && findOnPath('ffprobe')
 export async function ensureFfmpeg() {
   if (isInstalled()) return
   await installOnDebian(['ffmpeg'])
-  if (!isInstalled()) console.warn('没有找到 ffmpeg：图片标注和站位图暂不可用，其余功能不受影响。')
+  if (!isInstalled()) console.warn('没有找到 ffmpeg：图片标注、站位图和用模型分析视频暂不可用，其余功能不受影响。')
 }

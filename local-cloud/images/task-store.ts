@@ -1,6 +1,4 @@
-import { readFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
-import { writePrivateFile } from '@main/support/atomic-file'
+import { createFileStore } from '../file-store'
 import type { StateStore } from '../state'
 import type { ImageTask } from './task'
 
@@ -12,8 +10,8 @@ export type ImageTaskStore = ReturnType<typeof createImageTaskStore>
 /** Tasks stand in the cloud's state and their pictures in files beside it, or in memory without a directory. */
 export function createImageTaskStore(store: StateStore, dataDir?: string) {
   const tasks = (store.state.imageTasks ??= [])
-  const inMemory = new Map<string, Buffer>()
-  const placeOf = ({ id }: ImageTask, index: number) => join(dataDir ?? '', 'images', `${id}-${index}`)
+  const pictures = createFileStore(dataDir, 'images')
+  const nameOf = ({ id }: ImageTask, index: number) => `${id}-${index}`
   const ofAccount = (accountId: string) => tasks.filter((task) => task.accountId === accountId)
 
   for (const task of tasks.filter(({ status }) => status === 'processing')) {
@@ -22,10 +20,7 @@ export function createImageTaskStore(store: StateStore, dataDir?: string) {
   }
 
   async function forget(task: ImageTask): Promise<void> {
-    for (const { index } of task.result?.outputs ?? []) {
-      if (dataDir) await rm(placeOf(task, index), { force: true })
-      else inMemory.delete(placeOf(task, index))
-    }
+    for (const { index } of task.result?.outputs ?? []) await pictures.remove(nameOf(task, index))
   }
 
   return {
@@ -42,13 +37,7 @@ export function createImageTaskStore(store: StateStore, dataDir?: string) {
       await store.save()
     },
 
-    async writePicture(task: ImageTask, index: number, bytes: Buffer): Promise<void> {
-      if (dataDir) await writePrivateFile(placeOf(task, index), bytes)
-      else inMemory.set(placeOf(task, index), bytes)
-    },
-
-    async readPicture(task: ImageTask, index: number): Promise<Buffer | undefined> {
-      return dataDir ? readFile(placeOf(task, index)).catch(() => undefined) : inMemory.get(placeOf(task, index))
-    },
+    writePicture: (task: ImageTask, index: number, bytes: Buffer) => pictures.write(nameOf(task, index), bytes),
+    readPicture: (task: ImageTask, index: number) => pictures.read(nameOf(task, index)),
   }
 }

@@ -48,8 +48,8 @@ export function upstreamFromEnvironment(env: NodeJS.ProcessEnv): UpstreamOptions
   }
 }
 
-function chatCompletionsUrl(address: string): string {
-  const base = secureServiceUrl(address, '模型服务（PLOTVANE_MODEL_URL）')
+function chatCompletionsUrl(address: string, setting: string): string {
+  const base = secureServiceUrl(address, `模型服务（${setting}）`)
   const { pathname, search } = new URL(address)
   if (base.endsWith('/chat/completions')) return base + search
   return `${base}${pathname === '/' ? '/v1' : ''}/chat/completions${search}`
@@ -57,8 +57,8 @@ function chatCompletionsUrl(address: string): string {
 
 export type Upstream = ReturnType<typeof createUpstream>
 
-export function createUpstream({ url, key, model }: UpstreamOptions) {
-  const endpoint = chatCompletionsUrl(url)
+export function createUpstream({ url, key, model }: UpstreamOptions, setting = 'PLOTVANE_MODEL_URL') {
+  const endpoint = chatCompletionsUrl(url, setting)
   const headers = { 'Content-Type': 'application/json', ...(key && { Authorization: `Bearer ${key}` }) }
   // A model on the author's own machine may think for longer than any default limit.
   const pool = createConnectionPool({ headersTimeout: 0, bodyTimeout: 0 })

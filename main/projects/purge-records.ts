@@ -44,6 +44,8 @@ export function deleteProjectLocalRecords(db: SqliteDatabase, projectId: string)
     db.pragma('defer_foreign_keys = ON')
     const tables = readTableCatalog(db)
       .filter(({ name }) => name !== 'deleted_local_projects')
+      // First the project's tie to the cloud, or the rows that go would be marked as deletions to send.
+      .sort((a, b) => Number(b.name === 'cloud_sync_projects') - Number(a.name === 'cloud_sync_projects'))
       .map((table, index) => ({ ...table, selection: `temp.vq_project_delete_${index}` }))
     for (const table of tables) selectOwnedRows(db, table, projectId)
     selectReferringRows(db, tables)

@@ -10,6 +10,7 @@ import { type Deferred, deferred } from '@shared/async/waits'
 import { aPayload } from '@shared/testing/builders'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type ImportDeps, registerReferenceImportChannels } from './import-channels'
+import { registerOutlineImportChannel } from './outline-channel'
 import type { SourceReader } from './source-reader'
 import { startReferenceLibrary } from './start'
 
@@ -23,8 +24,11 @@ async function open(reader?: Pick<SourceReader, 'read'>) {
     model: { normalizeSettings: (settings) => normalizeSettings(settings, '') },
     indexReferenceNovel: vi.fn(async () => {}),
   }
-  if (reader) registerReferenceImportChannels(deps, { ...reader, rest: async () => {}, stop: async () => {} })
-  else onTestFinished(startReferenceLibrary(deps).stop)
+  if (reader) {
+    const inThisThread = { ...reader, rest: async () => {}, stop: async () => {} }
+    registerReferenceImportChannels(deps, inThisThread)
+    registerOutlineImportChannel(deps, inThisThread)
+  } else onTestFinished(startReferenceLibrary(deps).stop)
   const library = join(workspace.dataDirectory, 'reference-novels')
   return { ...workspace, dialogs, library, folder: temporaryDirectory() }
 }
@@ -45,7 +49,7 @@ async function openHeld(...names: string[]) {
   const start = (concurrency?: number) => channels.invoke('importReferenceNovelBatch', { filePaths, concurrency })
   const bookIdOf = (index: number) => channels.events('onReferenceImportProgress')[index]!.bookId!
   const finish = async (name: string) => {
-    await vi.waitFor(() => expect([...reading.keys()]).toContain(name))
+    await expect.poll(() => [...reading.keys()]).toContain(name)
     reading.get(name)!.resolve()
   }
   const lastStates = () =>
@@ -107,7 +111,7 @@ test.each([
   async (asked, atOnce) => {
     const { start, finish, reading } = await openHeld('甲.txt', '乙.txt', '丙.txt', '丁.txt')
     const answer = start(asked)
-    await vi.waitFor(() => expect(reading.size).toBe(atOnce))
+    await expect.poll(() => reading.size).toBe(atOnce)
     for (const name of [...reading.keys()].reverse()) await finish(name)
     for (const name of ['甲.txt', '乙.txt', '丙.txt', '丁.txt']) await finish(name)
     expect(await answer).toMatchObject({ results: [{ fileName: '甲.txt' }, { fileName: '乙.txt' }, {}, {}] })
@@ -121,7 +125,7 @@ test('a cancelled book is read to its end, but not kept; one whose turn is still
     '丙.txt',
   )
   const answer = start(1)
-  await vi.waitFor(() => expect(reading.size).toBe(1))
+  await expect.poll(() => reading.size).toBe(1)
   for (const index of [0, 1]) await channels.invoke('cancelReferenceNovelBook', bookIdOf(index))
   await finish('甲.txt')
   await finish('丙.txt')
@@ -133,7 +137,7 @@ test('a cancelled book is read to its end, but not kept; one whose turn is still
 
   reading.clear()
   const whole = start(1)
-  await vi.waitFor(() => expect(reading.size).toBe(1))
+  await expect.poll(() => reading.size).toBe(1)
   await channels.invoke('cancelReferenceNovelBook', '')
   await finish('甲.txt')
   expect(await whole).toMatchObject({ success: true, results: [canceled, canceled, canceled] })
@@ -151,6 +155,43 @@ test.each([
   const { channels, dataDirectory } = await open()
   writeFileSync(join(dataDirectory, 'x.txt'), '别处的文件')
   expect(await channels.invoke('readReferenceNovelText', workId)).toEqual({ success: false, error })
+})
+
+test('an outline arrives with its episodes; one that cannot be told apart leaves nothing behind', async () => {
+  const { channels, dialogs, folder, library } = await open({ read: readReferenceSource })
+  async function importOutline(name: string, content: string) {
+    const path = join(folder, name)
+    writeFileSync(path, content)
+    dialogs.answers.openFiles.push([path])
+    return channels.invoke('importReferenceEpisodeOutline', {})
+  }
+  const outline = '第1集 开端\n她走了。\n第1集\n她回来了。'
+  expect(await importOutline('集纲.txt', outline)).toEqual({
+    success: false,
+    canceled: false,
+    error: '集纲中出现重复集数：第1集。请合并后重新导入。',
+  })
+  expect(await importOutline('大纲.txt', '她走了。')).toMatchObject({
+    error: expect.stringContaining('没有识别到分集'),
+  })
+  expect(existsSync(library)).toBe(false)
+
+  for (const [name, title] of [
+    ['霸总归来-分集集纲.txt', '霸总归来'],
+    ['集纲.txt', '集纲'],
+  ] as const) {
+    const answer = await importOutline(name, outline.replace('第1集\n', 'EP02\n'))
+    if (!answer.success) throw new Error(answer.error)
+    const { referenceWork, episodes } = answer.result
+    expect(referenceWork).toMatchObject({
+      title,
+      source: '集纲导入',
+      metadata: { chapterCount: 2, characterCount: 18 },
+    })
+    expect(episodes.map((episode) => episode.title)).toEqual(['第1集：开端', '第2集'])
+    const stored = await channels.invoke('readReferenceNovelText', referenceWork.id)
+    expect(stored).toMatchObject({ content: expect.stringContaining('第1集 开端') })
+  }
 })
 
 test('a save removes the text of a deleted work, and no other file', async () => {

@@ -29,6 +29,9 @@ export async function findFfmpegTools(env: NodeJS.ProcessEnv): Promise<FfmpegToo
   return { ffmpeg: await find('ffmpeg'), ffprobe: await find('ffprobe') }
 }
 
+/** A file that only poses as a picture or video, such as a playlist, must not make ffmpeg open anything else. */
+export const onlyAs = (demuxers: string[]) => ['-protocol_whitelist', 'file', '-format_whitelist', demuxers.join(',')]
+
 export function userFacingFfmpegError(output: string, exitCode: number | null): Error {
   const cause = output.trim().split(/\r?\n/).at(-1)?.slice(0, SHOWN_ERROR_CHARACTERS)
   return new Error(`ffmpeg 处理失败（退出码 ${exitCode ?? '未知'}）${cause ? `：${cause}` : ''}`)

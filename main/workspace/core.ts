@@ -17,6 +17,7 @@ import { statement } from './rows/statements'
 import { baseOf, normalizeReceivedPayload } from './snapshot/base'
 import { readAppSettingsRow, type SnapshotWrite, writeWorkspaceSnapshotAttempt } from './snapshot/write'
 import { createWorkspaceSteps, type SavedSnapshot } from './steps'
+import { projectsWithMarks, reportSyncMarks } from './sync-marks'
 import { writeProjectByProject } from './unwritable'
 
 export interface WorkspaceStoreOptions {
@@ -49,10 +50,12 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
 
   const database = createWorkspaceDatabase({
     dataDirectory,
-    onOpened: (db) =>
-      migrateLegacyWorkspaceFile(db, dataDirectory, (payload) =>
+    onOpened(db) {
+      reportSyncMarks(db, steps.afterSyncMarks)
+      return migrateLegacyWorkspaceFile(db, dataDirectory, (payload) =>
         writeWorkspaceSnapshotAttempt(db, { payload }, { steps, assets }),
-      ),
+      )
+    },
     onDamaged() {
       options.onDamage?.(true)
       return stopWorker()
@@ -109,7 +112,15 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     })
     const receipt = await batch.catch(database.fail)
     const db = database.current()
-    if (db) steps.afterMutations(db, mutations)
+    if (db) {
+      steps.afterMutations(db, mutations)
+      // The worker's marks are not reported by this connection.
+      const marked = projectsWithMarks(
+        db,
+        mutations.map(({ projectId }) => projectId),
+      )
+      if (marked.length > 0) steps.afterSyncMarks(marked)
+    }
     channels.broadcast('onWorkspaceMutation', { mutations, receipt })
     return receipt
   }

@@ -39,6 +39,8 @@ export interface SaveSteps {
   beforeSaveAnswer?(saved: SavedSnapshot): Promise<SaveRemarks | undefined>
   /** When a batch of chapter changes is durable. Nobody waits for a promise. */
   afterMutations?(db: SqliteDatabase, mutations: readonly WorkspaceMutation[]): unknown
+  /** After any write that left something to send in these projects. Nobody waits for a promise. */
+  afterSyncMarks?(projectIds: readonly string[]): unknown
 }
 
 export interface ProjectDeletion {
@@ -109,6 +111,8 @@ export function createWorkspaceSteps() {
     },
     afterMutations: (db: SqliteDatabase, mutations: readonly WorkspaceMutation[]) =>
       tellAll('afterMutations', (steps) => steps.afterMutations?.(db, mutations)),
+    afterSyncMarks: (projectIds: readonly string[]) =>
+      tellAll('afterSyncMarks', (steps) => steps.afterSyncMarks?.(projectIds)),
 
     lockForDeletion<T>(projectId: string, deletion: () => Promise<T>): Promise<T> {
       const locked = subjects.reduceRight(

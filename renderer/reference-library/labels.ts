@@ -1,5 +1,4 @@
 import type { KnowledgeDocumentView } from '@shared/knowledge/document-view'
-import type { ReferenceWork } from '@shared/knowledge/types'
 import {
   formatPlotGranularityTitle,
   formatUnitRange,
@@ -15,12 +14,6 @@ const WORK_KINDS: Readonly<Record<string, string>> = {
   screenplay: '普通剧本',
 }
 export const formatWorkKind = (workKind: string) => WORK_KINDS[workKind] ?? '未识别'
-
-/** What tells a work apart in a picker, with its kind when that is known. */
-export function withWorkKind(text: string, { metadata }: ReferenceWork): string {
-  const workKind = trimmedText(metadata.workKind)
-  return workKind ? `${text} · ${formatWorkKind(workKind)}` : text
-}
 
 const CONTRACT_STATUSES: Readonly<Record<string, string>> = {
   complete: '已完整拆解',

@@ -48,10 +48,11 @@ export function useReferenceLibrary() {
   })
   const asset = computed(() => shownAssets.value.find(({ id }) => id === selectedAssetId.value) ?? shownAssets.value[0])
 
-  /** By type, so that the nodes of ten chapters do not stand among those of one. */
+  /** What the search finds of the work, else all of it. By type: nodes of ten chapters do not stand among those of one. */
   const documentsByType = computed(() => {
     const own = asset.value?.relatedDocumentIds.flatMap((id) => views.value.get(id) ?? []) ?? []
-    return groupBy(own, documentTypeKey)
+    const found = own.filter(({ document }) => hits.value?.has(document.id))
+    return groupBy(found.length > 0 ? found : own, documentTypeKey)
   })
   const documentTypes = computed(() =>
     [...documentsByType.value].map(([value, [first, ...others]]) => ({
@@ -63,11 +64,10 @@ export function useReferenceLibrary() {
     get: () => (documentsByType.value.has(selectedDocumentType.value) ? selectedDocumentType.value : ''),
     set: (type) => (selectedDocumentType.value = type),
   })
-  const documents = computed((): KnowledgeDocumentView[] => {
-    const ofType = documentsByType.value.get(documentType.value) ?? [...documentsByType.value.values()].flat()
-    const found = ofType.filter(({ document }) => hits.value?.has(document.id))
-    return found.length > 0 ? found : ofType
-  })
+  const documents = computed(
+    (): KnowledgeDocumentView[] =>
+      documentsByType.value.get(documentType.value) ?? [...documentsByType.value.values()].flat(),
+  )
   const document = computed(
     () => documents.value.find((view) => view.document.id === selectedDocumentId.value) ?? documents.value[0],
   )

@@ -9,6 +9,7 @@ const PAGES: Partial<Record<AppView, Component>> = {
   'cover-workbench': defineAsyncComponent(() => import('../cover-workbench/CoverWorkbenchPage.vue')),
   'deconstruction-library': defineAsyncComponent(() => import('../reference-library/ReferenceLibraryPage.vue')),
   projects: defineAsyncComponent(() => import('../project-center/ProjectCenter.vue')),
+  'video-analysis': defineAsyncComponent(() => import('../video-analysis/VideoAnalysisPage.vue')),
   workbench: defineAsyncComponent(() => import('../workbench/WorkbenchPage.vue')),
   wizard: defineAsyncComponent(() => import('../wizard/ProjectWizard.vue')),
 }

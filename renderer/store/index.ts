@@ -15,6 +15,7 @@ import { createParallelDocuments } from './chapters/parallel-documents'
 import { createChapterVersions } from './chapters/versions'
 import { createStoreCore } from './core'
 import { joinMembers } from './core/join-members'
+import { createDeconstructionSync } from './deconstruction-sync'
 import { createHandOffs } from './hand-offs'
 import { createHostEvents } from './host-events'
 import { createHydration } from './hydration'
@@ -105,6 +106,7 @@ export const useAppStore = defineStore('app', () => {
     createExtractionLedger(core),
     createAssetAutoImport(core),
     knowledge,
+    createDeconstructionSync(core),
     aiTasks,
     assistant,
     createHostEvents(core, runLog, knowledge, assistant),

@@ -55,6 +55,8 @@ const STORY_STATE = 'The story state is made again from the chapters.'
 const REVIEWS = 'Reviews are notes on one state of the text, and no part of the format.'
 const SCREENPLAYS = 'What the screenplay tasks have written is no part of the format.'
 
+const forOneReason = (reason: string, tables: string[]) => Object.fromEntries(tables.map((table) => [table, reason]))
+
 /** The tables with rows of a project that no archive holds, and why. A test fails for a table that is in neither. */
 export const TABLES_LEFT_BEHIND: Readonly<Record<string, string>> = {
   workspace_mutation_log: 'Receipts of saves on this machine.',
@@ -80,6 +82,51 @@ export const TABLES_LEFT_BEHIND: Readonly<Record<string, string>> = {
   story_world_rules: STORY_STATE,
   story_countdown_clocks: STORY_STATE,
   story_embeddings: 'A search index.',
+  ...forOneReason('How this machine stands against the cloud.', [
+    'cloud_sync_projects',
+    'cloud_sync_entities',
+    'cloud_sync_outbox',
+    'cloud_sync_patch_log',
+    'cloud_sync_run_log',
+    'cloud_sync_conflicts',
+    'cloud_sync_assets',
+    'cloud_sync_asset_versions',
+    'cloud_sync_asset_imports',
+    'cloud_sync_asset_recovery',
+    'cloud_sync_image_deletions',
+    'cloud_sync_legacy_image_reconciliation',
+    'cloud_sync_image_publications',
+    'workspace_assets',
+    'workspace_asset_references',
+    'workspace_asset_migration_ledger',
+    'workspace_asset_migration_runs',
+    'workspace_asset_gc_queue',
+    'canvas_asset_bindings',
+    'canvas_revision_asset_dependencies',
+    'scene_identity_merge_audit',
+  ]),
+  ...forOneReason('Belongs to the team, in whose cloud it stays.', [
+    'cloud_asset_nodes',
+    'cloud_asset_media',
+    'cloud_graph_asset_refs',
+    'cloud_asset_deletion_events',
+    'cloud_asset_library_state',
+    'cloud_asset_node_bindings',
+    'cloud_asset_media_cache',
+    'team_production_work_items',
+    'team_production_leases',
+    'team_production_fencing',
+    'team_production_drafts',
+    'team_production_revisions',
+    'team_production_final_reviews',
+    'team_production_activity',
+  ]),
+  ...forOneReason('A list of the pictures on this machine.', [
+    'workspace_image_migration_runs',
+    'workspace_image_migration_entries',
+    'workspace_image_assets',
+    'workspace_image_references',
+  ]),
 }
 
 export const WORKSPACE_FIELDS = Object.keys(ARCHIVED_FIELDS) as readonly (keyof ProjectWorkspace)[]

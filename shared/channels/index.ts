@@ -1,6 +1,7 @@
 // The one table of what pages ask of the host and what the host tells pages. A key is the member of `platformApi`.
 
 import { accountEvents, accountRequests } from './account'
+import { adaptationRequests } from './adaptation'
 import { aiEvents, aiRequests } from './ai'
 import { annotationsRequests } from './annotations'
 import { archivesRequests } from './archives'
@@ -8,6 +9,7 @@ import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
 import { chapterAssistantRequests } from './chapter-assistant'
 import { charactersEvents, charactersRequests } from './characters'
+import { cloudSyncEvents, cloudSyncRequests } from './cloud-sync'
 import { decompositionEvents, decompositionRequests } from './decomposition'
 import { deconstructionCloudRequests } from './deconstruction-cloud'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
@@ -33,6 +35,7 @@ export type { Envelope, Failure } from './define'
 
 export const REQUEST_CHANNELS = {
   ...accountRequests,
+  ...adaptationRequests,
   ...aiRequests,
   ...annotationsRequests,
   ...archivesRequests,
@@ -40,6 +43,7 @@ export const REQUEST_CHANNELS = {
   ...backupsRequests,
   ...chapterAssistantRequests,
   ...charactersRequests,
+  ...cloudSyncRequests,
   ...decompositionRequests,
   ...deconstructionCloudRequests,
   ...diagnosticsRequests,
@@ -68,6 +72,7 @@ export const HOST_EVENTS = {
   ...assetsEvents,
   ...backupsEvents,
   ...charactersEvents,
+  ...cloudSyncEvents,
   ...decompositionEvents,
   ...diagnosticsEvents,
   ...extractionEvents,

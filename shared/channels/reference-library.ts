@@ -1,4 +1,6 @@
 import type {
+  EpisodeOutlineImportRequest,
+  EpisodeOutlineImportResult,
   PickedReferenceFile,
   ReferenceBatchImportRequest,
   ReferenceBookResult,
@@ -22,6 +24,11 @@ export const referenceLibraryRequests = {
   importReferenceNovelBatch: request<ReferenceBatchImportRequest, { results: ReferenceBookResult[] }>(
     'plotvane:import-reference-assets-only',
     '参考作品导入失败',
+  ),
+  /** Takes a finished outline in as plot material. The page files its episodes. */
+  importReferenceEpisodeOutline: request<EpisodeOutlineImportRequest, { result: EpisodeOutlineImportResult }>(
+    'plotvane:import-reference-episode-outline',
+    '分集集纲导入失败',
   ),
   /** The id of a book; the empty text stands for the whole batch. */
   cancelReferenceNovelBook: request<string>('plotvane:cancel-reference-novel-book', '取消导入失败'),

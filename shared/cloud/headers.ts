@@ -1,5 +1,5 @@
 export const WORKSPACE_CLOUD_SYNC_PROTOCOL_HEADER = 'x-vq-workspace-sync-protocol'
-export const WORKSPACE_CLOUD_SYNC_PROTOCOL_VERSION = 1
+export const WORKSPACE_CLOUD_SYNC_PROTOCOL_VERSION = 2
 
 const FITS_INTO_A_HEADER = /^[\x20-\x7e\x80-\xff]+$/
 const LONE_SURROGATE = /\p{Surrogate}/gu

@@ -17,6 +17,11 @@ export interface WorkspaceImageOperationRequest {
   operationId?: string
 }
 
+/** The change as it waits for the cloud. */
+export interface WorkspaceImageOperation extends Required<WorkspaceImageOperationRequest> {
+  updatedAt: string
+}
+
 export function applyWorkspaceImageListOperation(change: {
   currentImages: unknown
   operation: ImageListOperation

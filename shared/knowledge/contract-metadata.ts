@@ -23,17 +23,30 @@ function requiredOutputs(workKind: string): string[] {
     : [...SCRIPT_OUTPUTS, 'settingSystem']
 }
 
+/** `metadata` is that of the work and its documents, joined. */
+export function findProducedOutputs(
+  documents: readonly KnowledgeDocument[],
+  metadata: UnknownRecord,
+  hasFingerprint: boolean,
+): PrimaryOutputs {
+  const kinds = new Set(documents.filter(isFinalContract).map(({ sourceType }) => sourceType))
+  if (hasFingerprint) kinds.add(OUTPUT_KINDS.styleProfile)
+  return {
+    ...Object.fromEntries(Object.entries(OUTPUT_KINDS).map(([output, kind]) => [output, kinds.has(kind)])),
+    structureCounts: asRecord(metadata.primaryOutputs).structureCounts === true,
+  }
+}
+
+export function lacksRequiredOutput(workKind: string, produced: PrimaryOutputs): boolean {
+  return requiredOutputs(workKind).some((output) => !produced[output])
+}
+
 /** What these documents say of the deconstruction of their work. A status "complete" must bear out. */
 export function extractContractMetadata(documents: readonly KnowledgeDocument[]): UnknownRecord {
   const joined: UnknownRecord = Object.assign({}, ...documents.map(({ metadata }) => metadata))
-  const kinds = new Set(documents.filter(isFinalContract).map(({ sourceType }) => sourceType))
-  if (documents.some(isStyleFingerprintKnowledgeDocument)) kinds.add(OUTPUT_KINDS.styleProfile)
-  const primaryOutputs: PrimaryOutputs = {
-    ...Object.fromEntries(Object.entries(OUTPUT_KINDS).map(([output, kind]) => [output, kinds.has(kind)])),
-    structureCounts: asRecord(joined.primaryOutputs).structureCounts === true,
-  }
+  const primaryOutputs = findProducedOutputs(documents, joined, documents.some(isStyleFingerprintKnowledgeDocument))
   const given = CONTRACT_METADATA_KEYS.filter((key) => joined[key] !== undefined)
-  const isLacking = requiredOutputs(trimmedText(joined.workKind)).some((output) => !primaryOutputs[output])
+  const isLacking = lacksRequiredOutput(trimmedText(joined.workKind), primaryOutputs)
   return {
     ...Object.fromEntries(given.map((key) => [key, joined[key]])),
     ...(joined.contractStatus === 'complete' && isLacking && { contractStatus: 'partial' }),

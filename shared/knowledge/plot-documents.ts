@@ -9,6 +9,8 @@ import type { KnowledgeDocument } from './types'
 const SUMMARY_LENGTH = 220
 const PASS = 'plot-deconstruct'
 
+export const summarizeKnowledgeText = (text: string) => text.slice(0, SUMMARY_LENGTH)
+
 export interface PlotWork {
   asset: Pick<ReferenceAssetLibrary, 'id' | 'title' | 'fileName' | 'sourceForm'>
   workKind: string
@@ -18,36 +20,49 @@ export interface PlotWork {
 
 type PlotRange = Pick<PlotChapterGroup, 'granularity' | 'groupSize' | 'unitLabel'>
 
+/** By this other pages find the plot of a work, whatever it was made from. */
+export function plotMetadata(
+  { id, title, fileName, sourceForm }: PlotWork['asset'],
+  workKind: string,
+  { granularity, groupSize, unitLabel }: PlotRange,
+): UnknownRecord {
+  return {
+    sourceTitle: title,
+    referenceFileName: fileName,
+    fileName,
+    referenceWorkId: id,
+    sourceForm: sourceForm === 'screenplay' ? 'screenplay' : 'prose',
+    workKind,
+    plotOnly: true,
+    plotDeconstructionMode: 'chapter-and-ten-blocks',
+    deconstructionPass: PASS,
+    plotGranularity: granularity,
+    plotGroupSize: groupSize,
+    unitLabel,
+  }
+}
+
 function plotDocument(
   { asset, workKind, projectId }: PlotWork,
-  { granularity, groupSize, unitLabel }: PlotRange,
+  range: PlotRange,
   place: string,
   fields: Pick<KnowledgeDocument, 'title' | 'sourceType' | 'content' | 'keywords'> & { metadata: UnknownRecord },
 ): KnowledgeDocument {
-  const { id, title, fileName, sourceForm } = asset
+  const { id, title, fileName } = asset
   const now = nowIso()
   return {
     ...fields,
     id: uniqueId('knowledge'),
     projectId,
     sourceLabel: fileName || title,
-    summary: fields.content.slice(0, SUMMARY_LENGTH),
+    summary: summarizeKnowledgeText(fields.content),
     metadata: {
       projectId,
-      sourceTitle: title,
-      referenceFileName: fileName,
-      fileName,
-      referenceWorkId: id,
-      sourceForm: sourceForm === 'screenplay' ? 'screenplay' : 'prose',
-      workKind,
-      plotOnly: true,
-      plotDeconstructionMode: 'chapter-and-ten-blocks',
-      deconstructionPass: PASS,
-      plotGranularity: granularity,
-      plotGroupSize: groupSize,
-      unitLabel,
+      ...plotMetadata(asset, workKind, range),
       ...fields.metadata,
-      documentKey: ['reference-plot-deconstruct', id || title || 'unknown-reference', granularity, place].join('::'),
+      documentKey: ['reference-plot-deconstruct', id || title || 'unknown-reference', range.granularity, place].join(
+        '::',
+      ),
     },
     createdAt: now,
     updatedAt: now,

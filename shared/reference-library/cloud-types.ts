@@ -1,3 +1,4 @@
+import type { AdaptationRun } from '@shared/adaptation/run-types'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 
 /** A book of the shared deconstruction library, as the cloud describes it: only its id is certain. */
@@ -25,6 +26,13 @@ export interface DeconstructedWork {
   knowledgeDocuments: KnowledgeDocument[]
 }
 
+/** A work with its adaptation, which others can continue. */
+export interface AdaptedWork {
+  run: AdaptationRun
+  referenceWork: ReferenceWork
+  knowledgeDocuments?: KnowledgeDocument[]
+}
+
 export interface DeconstructionUploadResult {
   cloudBookId: string
   contentHash: string
@@ -34,6 +42,20 @@ export interface DeconstructionUploadResult {
   originalSize: number
   hasFingerprint: boolean
   fingerprintCount: number
+}
+
+/** Says that a work was uploaded, with these documents. */
+export interface DeconstructionCloudNotice {
+  referenceWorkId: string
+  remoteBookId: string
+  remoteHash: string
+  documentIds: string[]
+  hasOriginalAttachment: boolean
+  originalAttachmentHash: string
+  originalAttachmentSize: number
+  hasFingerprint: boolean
+  fingerprintCount: number
+  cloudSyncedAt: string
 }
 
 export interface DeconstructionOriginalRequest {

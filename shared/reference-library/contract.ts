@@ -1,4 +1,5 @@
 // What a taken-apart reference work says of itself, in the metadata of the work and of its documents.
+import { choice, trimmedText } from '@shared/values'
 
 export const REFERENCE_WORK_KINDS = ['novel-long', 'novel-short', 'short-drama', 'screenplay'] as const
 export type ReferenceWorkKind = (typeof REFERENCE_WORK_KINDS)[number]
@@ -40,3 +41,12 @@ export const CONTRACT_VERSIONS: Record<ReferenceWorkKind, string> = {
 export function isScriptKind(workKind: unknown): workKind is 'short-drama' | 'screenplay' {
   return workKind === 'short-drama' || workKind === 'screenplay'
 }
+
+// Stored values as this vocabulary. What is missing or unknown reads as a long novel of which little is certain.
+export const normalizeSourceForm = (value: unknown): ReferenceSourceForm => choice(value, ['screenplay'], 'prose')
+export const normalizeWorkKind = (value: unknown): ReferenceWorkKind =>
+  choice(value, REFERENCE_WORK_KINDS, 'novel-long')
+export const normalizeContractVersion = (value: unknown, workKind: ReferenceWorkKind): string =>
+  trimmedText(value) || CONTRACT_VERSIONS[workKind]
+export const normalizeContractStatus = (value: unknown): ContractStatus =>
+  choice(value, ['complete', 'partial'], 'legacy')

@@ -1,5 +1,6 @@
 import type { AiSettingsInput } from '@shared/ai/types'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
+import type { ImportedEpisodeOutline } from './episode-outline'
 
 export interface PickedReferenceFile {
   filePath: string
@@ -27,6 +28,16 @@ export interface ReferenceImportResult {
   referenceWork: ReferenceWork
   suggestedWritingStylePrompt: string
   knowledgeDocuments: KnowledgeDocument[]
+}
+
+export type EpisodeOutlineImportRequest = Pick<ReferenceImportRequest, 'preferredTitle' | 'preferredSource'>
+
+export interface EpisodeOutlineImportResult {
+  referenceWork: ReferenceWork
+  episodes: ImportedEpisodeOutline[]
+  fileName: string
+  characterCount: number
+  importedAt: string
 }
 
 export interface ReferenceBookResult {

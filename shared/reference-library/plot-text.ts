@@ -1,12 +1,13 @@
 // Cuts the text of a reference work into the ranges of which plot nodes are made.
 import type { ProjectKind } from '@shared/projects/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
-import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 import { parseHeadedUnits } from '@shared/transfer/units'
 import { isOneOf } from '@shared/values'
 import { isScriptKind, REFERENCE_WORK_KINDS, type ReferenceWorkKind } from './contract'
+import { parseEpisodeHeading } from './episode-outline'
 import {
   PLOT_NODE_SOURCE_TEXT_CHAR_CAP as CAP,
+  capPlotSource,
   formatUnitRange,
   PLOT_GROUP_SIZES,
   type PlotGranularity,
@@ -51,11 +52,9 @@ export interface PlotChapterGroup {
 
 const WHOLE_TEXT = '全文片段'
 const MAX_TITLE_LENGTH = 48
-/** Forms that a manuscript's import does not know: EP01 and 【第1集】. */
-const OTHER_EPISODE_HEADING = new RegExp(
-  `^[ \\t　#*]*(?:【[ \\t]*第[ \\t]*(${NUMBER})[ \\t]*集|【?[ \\t]*EP[ \\t.-]*(\\d+))[ \\t]*】?(?![a-z\\d])`,
-  'gim',
-)
+const CUT_NOTE = `本情节节点原文过长，已截取前 ${CAP.toLocaleString('zh-CN')} 字，请只根据已提供内容拆情节，缺失处写“原文未明确”。`
+/** Lines that may open an episode in a form that a manuscript's import does not know: EP01 or 【第1集】. */
+const OTHER_HEADING = /^[ \t　#*]*(?:【|EP).*$/gim
 
 export function isScreenplayReferenceAsset({ sourceForm, workKind }: ReferenceForm, text: string): boolean {
   if (sourceForm || workKind) return sourceForm === 'screenplay' || isScriptKind(workKind)
@@ -79,9 +78,8 @@ export function resolvePlotWorkKind(form: ReferenceForm, text: string): Referenc
 export function splitReferenceTextForPlotGroups(text: string, form: ReferenceForm): PlotText {
   const hasEpisodes = isScreenplayReferenceAsset(form, text) || text.search(EPISODE_HEADING) >= 0
   const kind: ProjectKind = hasEpisodes ? 'short-drama' : 'novel'
-  const readable = hasEpisodes
-    ? text.replace(OTHER_EPISODE_HEADING, (_, numeral?: string, number?: string) => `第${numeral ?? Number(number)}集 `)
-    : text
+  const withKnownHeading = (line: string) => [parseEpisodeHeading(line)?.title, line].filter(Boolean).join('\n')
+  const readable = hasEpisodes ? text.replace(OTHER_HEADING, withKnownHeading) : text
   const { preface, units } = parseHeadedUnits(readable, kind)
   const [first] = units
   if (!first) {
@@ -100,12 +98,6 @@ export function splitReferenceTextForPlotGroups(text: string, form: ReferenceFor
     unitLabel: /^第[^\s：]+集/.test(first.title) ? '集' : '章',
     hasBoundaries: true,
   }
-}
-
-function capped(text: string): string {
-  if (text.length <= CAP) return text
-  const note = `【系统截断说明】本情节节点原文过长，已截取前 ${CAP.toLocaleString('zh-CN')} 字，请只根据已提供内容拆情节，缺失处写“原文未明确”。`
-  return `${text.slice(0, CAP)}\n\n${note}`
 }
 
 export function buildPlotChapterGroups(
@@ -127,7 +119,7 @@ export function buildPlotChapterGroups(
       groupSize,
       unitLabel,
       chapterTitles: members.map(({ title }) => title).filter(Boolean),
-      text: capped(members.map(({ text }) => text).join('\n\n')),
+      text: capPlotSource(members.map(({ text }) => text).join('\n\n'), CUT_NOTE),
     }
   })
 }

@@ -11,12 +11,14 @@ import { measurePictures } from './pictures'
 import { measureProps } from './props'
 import { measureProse } from './prose'
 import { measureRecords } from './records'
+import { measureReferenceLibrary } from './reference-library'
 import { measureReview } from './review'
 import { measureSearch } from './search'
 import { measureStart } from './start'
 import { measureStore } from './store'
 import { measureStoryboards } from './storyboards'
 import { type Figure, formatTable, isMissed } from './table'
+import { measureVideos } from './videos'
 import { measureWriting } from './writing'
 
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
@@ -29,11 +31,13 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   writing: measureWriting,
   assistants: measureAssistants,
   review: measureReview,
+  'reference-library': measureReferenceLibrary,
   storyboards: measureStoryboards,
   episodes: measureEpisodes,
   search: measureSearch,
   prose: measureProse,
   archives: measureArchives,
+  videos: measureVideos,
   decomposition: measureDecomposition,
   'long-text': measureLongText,
 }

@@ -23,11 +23,18 @@ export interface StudioOptions {
   workspace?: Partial<WorkspacePayload>
   /** Puts files in place before the first start. */
   prepare?: (userDataDir: string) => unknown
-  cloud?: LocalCloudOptions
+  /** What its own cloud is started with, or the one that it shares with others, which outlives it. */
+  cloud?: LocalCloudOptions | SharedCloud
+  account?: typeof TEST_ACCOUNT
   env?: NodeJS.ProcessEnv | ((userDataDir: string) => NodeJS.ProcessEnv)
   /** What the first start runs in place of the built host. */
   script?: string
   display?: 'headless' | 'xvfb'
+}
+
+export interface SharedCloud {
+  shared: true
+  url: string
 }
 
 /** The real program on a data folder, a cloud and a display of its own. */
@@ -44,7 +51,8 @@ export class Studio {
 
   private constructor(
     private readonly folder: string,
-    readonly cloud: LocalCloud,
+    private readonly ownCloud: LocalCloud | undefined,
+    private readonly cloudUrl: string,
     private readonly display: Display,
     private readonly env: NodeJS.ProcessEnv,
   ) {
@@ -56,16 +64,18 @@ export class Studio {
   static async open(options: StudioOptions = {}): Promise<Studio> {
     const [browser] = await Promise.all([ensureBrowser(), ensureBuild()])
     const folder = await realpath(await mkdtemp(join(tmpdir(), 'plotvane-studio-')))
-    const [cloud, display] = await Promise.all([
-      startLocalCloud(options.cloud),
+    const shared = options.cloud && 'shared' in options.cloud ? options.cloud : undefined
+    const [ownCloud, display] = await Promise.all([
+      shared ? undefined : startLocalCloud(options.cloud as LocalCloudOptions | undefined),
       startDisplay(options.display ?? 'headless'),
     ])
-    const studio = new Studio(folder, cloud, display, { PLOTVANE_BROWSER: browser })
+    const cloudUrl = (shared ?? ownCloud)!.url
+    const studio = new Studio(folder, ownCloud, cloudUrl, display, { PLOTVANE_BROWSER: browser })
     Object.assign(studio.env, typeof options.env === 'function' ? options.env(studio.userDataDir) : options.env)
     try {
       await studio.#prepareFolders(options)
       await studio.start(options.script)
-      if (options.signIn !== false) await studio.signIn()
+      if (options.signIn !== false) await studio.signIn(options.account)
       return studio
     } catch (error) {
       await studio.dispose()
@@ -76,6 +86,11 @@ export class Studio {
   /** The main window's page; another object after every start. Its clicks miss while the window is zoomed. */
   get page(): Page {
     return this.#attached().page
+  }
+
+  get cloud(): LocalCloud {
+    if (!this.ownCloud) throw new Error('This studio shares a cloud, which whoever started it holds')
+    return this.ownCloud
   }
 
   get hostPid(): number | undefined {
@@ -161,7 +176,7 @@ export class Studio {
       NODE_ENV: undefined,
       ...this.display.env,
       PLOTVANE_USER_DATA_DIR: this.userDataDir,
-      PLOTVANE_CLOUD_URL: this.cloud.url,
+      PLOTVANE_CLOUD_URL: this.cloudUrl,
       PLOTVANE_BROWSER_ARGS: `${DRIVER_ARG} --disable-dev-shm-usage`,
       PLOTVANE_SYSTEM_SERVICES: '0',
       PLOTVANE_FREEZE_RECORDS: process.env.PLOTVANE_FREEZE_RECORDS ?? '1',
@@ -207,7 +222,7 @@ export class Studio {
   async dispose(): Promise<void> {
     await this.killHost()
     this.display.stop()
-    await this.cloud.stop()
+    await this.ownCloud?.stop()
     await rm(this.folder, { recursive: true, force: true, maxRetries: 10 })
   }
 

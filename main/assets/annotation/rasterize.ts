@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { assertNativeImageEncodedInputSize, DECODING } from '@main/asset-files/image-checks'
-import { type FfmpegTools, runFfmpeg } from '@main/support/ffmpeg'
+import { type FfmpegTools, onlyAs, runFfmpeg } from '@main/support/ffmpeg'
 import { createGate } from '@shared/async/gate'
 import { asList, asRecord, asText, parseJson } from '@shared/values'
 import sharp from 'sharp'
@@ -60,9 +60,6 @@ function decodeImageDataUrl(dataUrl: string): { bytes: Buffer; extension: string
   if (!bytes.length) throw new Error('原图数据为空，无法保存标注图片')
   return { bytes, extension }
 }
-
-/** A file that only poses as a picture, such as a playlist, must not make ffmpeg open anything else. */
-const onlyAs = (demuxers: string[]) => ['-protocol_whitelist', 'file', '-format_whitelist', demuxers.join(',')]
 
 async function probeImageSize(file: string, ffprobe: string) {
   const query = ['-select_streams', 'v:0', '-show_entries', 'stream=width,height:format=format_name', '-of', 'json']

@@ -28,6 +28,12 @@ import { ensureScreenplayArtifactSchema } from './25-screenplay-artifacts'
 import { ensureExtractionRunSchema } from './26-extraction-runs'
 import { ensureLongTextPublicationSchema } from './27-long-text-publications'
 import { ensureStoryboardEmotionSchema } from './28-storyboard-emotions'
+import { ensureCloudSyncStateSchema } from './29-cloud-sync-state'
+import { ensureCloudAssetSchema } from './30-cloud-assets'
+import { ensureTeamAssetLibrarySchema } from './31-team-asset-library'
+import { ensureTeamProductionSchema } from './32-team-production'
+import { ensureImageInventorySchema } from './33-image-inventory'
+import { ensureSyncMarks } from './34-sync-marks'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -71,6 +77,12 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureExtractionRunSchema,
   ensureLongTextPublicationSchema,
   ensureStoryboardEmotionSchema,
+  ensureCloudSyncStateSchema,
+  ensureCloudAssetSchema,
+  ensureTeamAssetLibrarySchema,
+  ensureTeamProductionSchema,
+  ensureImageInventorySchema,
+  ensureSyncMarks,
 ]
 
 /** Stored as `user_version`. It decides no step; it only tells beforehand that the next open will change the schema. */

@@ -1,3 +1,5 @@
+import { forgetLongTextJobs, selectedJobId } from '@renderer/long-text-decomposition/client'
+import { aJob } from '@renderer/long-text-decomposition/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
@@ -7,9 +9,11 @@ import { extractContractMetadata } from '@shared/knowledge/contract-metadata'
 import { normalizeKnowledgeDocuments } from '@shared/knowledge/documents'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocumentDraft } from '@shared/knowledge/types'
+import type { LongTextCommand, LongTextStartInput } from '@shared/long-text-decomposition/commands'
 import { asRecord } from '@shared/values'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { referenceOperations } from '../operations'
+import { handleAiDeepAnalyze } from './full-book'
 import type { RunMessages } from './messages'
 import { handlePlotDeconstruct } from './plot'
 import { handleStyleFingerprintExtract } from './style-fingerprint'
@@ -121,6 +125,34 @@ test('a work gets its fingerprint, and a run that saves nothing of use has faile
   expect(store.knowledgeDocuments).toMatchObject([{ summary: '短句。', metadata: { referenceWorkId: 'w' } }])
   expect(store.referenceWorks[0]!.metadata).toMatchObject({ hasFingerprint: true, importedOnly: true })
   expect(asset()).toMatchObject({ contractStatus: 'fingerprint', canUseAsMainStyle: true })
+})
+
+test.each([
+  ['a deleted project', { longTextProjectId: 'gone', longTextJobId: 'ltd_old' }, 'p1'],
+  ['a job that is gone', { longTextProjectId: 'p2', longTextJobId: 'ltd_old' }, 'p1'],
+  ['a job that is there', { longTextProjectId: 'p2', longTextJobId: 'ltd_1' }, undefined],
+])('a work that remembers %s', async (_, metadata, startedIn) => {
+  onTestFinished(forgetLongTextJobs)
+  const job = aJob({ projectId: 'p2' })
+  const started: LongTextStartInput[] = []
+  const answers: Record<string, (command: LongTextCommand) => unknown> = {
+    list: () => ({ items: [job], hasMore: false }),
+    get: () => job,
+    start(command) {
+      if (command.operation === 'start') started.push(command.input)
+      return aJob({ id: 'ltd_2' })
+    },
+  }
+  const longTextDecomposition = async (command: LongTextCommand) => ({
+    success: true,
+    result: answers[command.operation]!(command),
+  })
+  const { store, toasts, messages, asset } = await open({ longTextDecomposition } as Partial<PlatformApi>, metadata)
+  await handleAiDeepAnalyze(asset(), messages)
+  expect(toasts).toEqual([])
+  expect(started.map(({ projectId }) => projectId)).toEqual(startedIn ? [startedIn] : [])
+  expect(selectedJobId.value).toBe(startedIn ? 'ltd_2' : 'ltd_1')
+  expect(store.referenceWorks[0]!.metadata.longTextJobId).toBe(selectedJobId.value)
 })
 
 test.each([

@@ -28,3 +28,18 @@ export function mergeReferenceDocuments(documents: readonly KnowledgeDocument[])
     documents.map((document) => ({ ...document, id: storedIds.get(document.metadata.documentKey) ?? document.id })),
   )
 }
+
+/**
+ * Puts the documents in the place of the outdated ones. Those that come again under their id are not removed first:
+ * a removal also deletes in the cloud, where it would then hit the new ones.
+ */
+export function replaceReferenceDocuments(
+  isOutdated: (document: KnowledgeDocument) => boolean,
+  documents: readonly KnowledgeDocument[],
+): void {
+  const store = useAppStore()
+  const ids = new Set(documents.map(({ id }) => id))
+  const outdated = store.knowledgeDocuments.filter((each) => !ids.has(each.id) && isOutdated(each))
+  store.removeKnowledgeDocuments(outdated.map(({ id }) => id))
+  store.mergeKnowledgeDocuments(documents)
+}

@@ -1,6 +1,4 @@
-import { requestAi } from '@renderer/ai/client'
 import { useAppStore } from '@renderer/store'
-import type { ProjectContext } from '@shared/ai/tasks/common'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { buildPlotIndexDocument, buildPlotNodeDocument, type PlotWork } from '@shared/knowledge/plot-documents'
 import { formatPlotGranularityTitle, PLOT_NODE_LENGTHS } from '@shared/reference-library/plot-nodes'
@@ -21,6 +19,7 @@ import { buildAiProjectContext } from '../project-context'
 import { mergeReferenceDocuments, projectIdIfKept, updateReferenceWorkMetadata } from './library-writes'
 import type { RunMessages } from './messages'
 import { readOriginalText } from './original-text'
+import { requestPlotNode } from './plot-node'
 
 const PLOT_FAILED = 'AI 拆情节失败'
 const ORIGINAL = {
@@ -30,33 +29,6 @@ const ORIGINAL = {
 
 const batchLabelOf = ({ granularity, unitLabel }: PlotChapterGroup) =>
   formatPlotGranularityTitle(granularity, unitLabel)
-
-async function requestPlotNode(
-  { id, title, fileName }: ReferenceAssetLibrary,
-  group: PlotChapterGroup,
-  project: ProjectContext,
-): Promise<string> {
-  const { label, granularity, groupSize, unitLabel, chapterTitles, text } = group
-  const { result } = await requestAi({
-    task: 'reference-plot-deconstruct',
-    context: {
-      ...project,
-      referenceWorkId: id,
-      sourceTitle: title,
-      sourceFileName: fileName,
-      nodeLabel: label,
-      plotGranularity: granularity,
-      plotGroupSize: groupSize,
-      unitLabel,
-      chapterTitles,
-      sourceText: text,
-    },
-    failureText: PLOT_FAILED,
-  })
-  const nodeText = result.nodeText.trim()
-  if (!nodeText) throw new Error(`AI 未返回 ${label} 的情节节点`)
-  return nodeText
-}
 
 /** Files each node as soon as it is there, and the two indexes after the last one. */
 async function deconstruct(asset: ReferenceAssetLibrary, text: string, messages: RunMessages): Promise<void> {
@@ -100,7 +72,10 @@ async function deconstruct(asset: ReferenceAssetLibrary, text: string, messages:
         chunkIndex: position,
         chunkLabel: `${batchLabel} ${group.label}`,
       })
-      const content = await requestPlotNode(asset, group, project)
+      const content = await requestPlotNode(asset, group, project, {
+        failed: PLOT_FAILED,
+        empty: `AI 未返回 ${group.label} 的情节节点`,
+      })
       mergeReferenceDocuments([buildPlotNodeDocument(work(), group, content)])
       nodes.set(group, content)
     }

@@ -1,4 +1,3 @@
-import { useAppStore } from '@renderer/store'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { extractContractMetadata } from '@shared/knowledge/contract-metadata'
 import { isReferenceDocument, isStyleFingerprintKnowledgeDocument } from '@shared/knowledge/reference-documents'
@@ -70,7 +69,7 @@ function toDocument(
 export function mergeProducedKnowledgeDocuments(
   produced: unknown,
   asset: ReferenceAssetLibrary,
-  runProjectId = useAppStore().selectedProjectId,
+  runProjectId: string,
 ): number {
   const now = nowIso()
   const documents = recordList(produced)

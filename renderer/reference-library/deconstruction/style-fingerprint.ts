@@ -70,7 +70,7 @@ async function extract(asset: ReferenceAssetLibrary, text: string, messages: Run
       percent: 88,
       chunkIndex: blockCount,
     })
-    const count = mergeProducedKnowledgeDocuments(produced, asset, project.projectId)
+    const count = mergeProducedKnowledgeDocuments(produced, asset, project.projectId ?? '')
     if (count === 0) throw new Error(NOTHING_SAVED)
     finishReferenceOperationProgress(operation, 'success', `已完成风格指纹提取，生成/更新 ${count} 篇知识文档。`)
     messages.success(`已完成《${asset.title}》风格指纹提取，新增 ${count} 篇知识文档；需要云端同步时请手动点击上传。`)

@@ -108,7 +108,7 @@ function metadataRule({ sourceForm, workKind, deconstructionMode, contractVersio
 function storageRules(route: ReferenceRoute): string {
   return numbered(
     `每完成一个维度，立刻调用 \`knowledge_save_document\` 保存。${SUMMARY_RULE}`,
-    '优先使用契约类型：`reference-contract`、`reference-style-profile`、`reference-rhythm-index`、`reference-emotion-module`、`reference-character-system`、`reference-setting-system`、`reference-beat-unit`。标题统一写成“《作品名》｜维度”，例如“《作品名》｜情绪模块”：再拆一次时，同名的文档会被新的替换。',
+    '优先使用契约类型：`reference-contract`、`reference-style-profile`、`reference-rhythm-index`、`reference-emotion-module`、`reference-character-system`、`reference-setting-system`、`reference-beat-unit`。标题统一写成“《作品名》｜情绪模块”这样的格式：再拆一次时，同名的文档会被新的替换。',
     '不能只保存旧类型 `reference-summary` / `reference-chunk`；只有 quick-style 轻量入库例外。',
     metadataRule(route),
     '正文抽象成可复用的功能，不带专有名词、原台词，也不复述原作独有的事件顺序。写“谁在什么压力下做了什么，读者因此得到什么”，不写读后感。',

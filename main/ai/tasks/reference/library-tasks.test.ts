@@ -17,7 +17,7 @@ test.each<[AiTaskKind, AiTaskContext, string[], string[]]>([
       '节点范围：未指定',
       '拆解粒度：十章情节',
       '章节/分集标题：起、承',
-      '600 到 720字',
+      '600 到 720 字',
       '（未提供正文。）',
       '{"nodeText":""}',
     ],
@@ -26,7 +26,7 @@ test.each<[AiTaskKind, AiTaskContext, string[], string[]]>([
   [
     PLOT,
     { unitLabel: '集', chapterTitles: '起', sourceText: '雨停了。' },
-    ['拆解粒度：逐集情节', '章节/分集标题：\n', '280 到 340字', '小说/剧本片段：\n雨停了。'],
+    ['拆解粒度：逐集情节', '章节/分集标题：\n', '280 到 340 字', '小说/剧本片段：\n雨停了。'],
     ['600 到 720', '（未提供正文。）'],
   ],
   // Sixty lines of speech count as a screenplay, and are none in a novel.

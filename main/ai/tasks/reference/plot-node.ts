@@ -48,9 +48,9 @@ export const plotNodeHandler: AiTaskHandler<typeof TASK> = {
         block(
           '拆情节要求',
           numbered(
-            `写成一段完整连贯的情节，${PLOT_NODE_LENGTHS[granularity]}字。${CONTENT[granularity](unit)}`,
+            `写成一段完整连贯的情节，${PLOT_NODE_LENGTHS[granularity]} 字。${CONTENT[granularity](unit)}`,
             '只写情节推进本身。不分点，不写读后感，不分析文笔、人物、主题或设定。',
-            '严格依据原文，不补写、不猜测；原文没有交代清楚的地方写“原文未明确”。',
+            '严格依据原文，不补写、不猜测；原文没有交代清楚的地方写“原文未明确”。原文太短、撑不到要求的字数时，说清为止，不凑字数。',
             '用自己的话概括，不照抄原文的连续句子，不引用台词。',
           ),
         ),

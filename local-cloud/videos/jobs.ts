@@ -1,0 +1,183 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, readdirSync, rmSync } from 'node:fs'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { writeFileAtomic } from '@main/support/atomic-file'
+import { createGate } from '@shared/async/gate'
+import { abortable, deferred } from '@shared/async/waits'
+import { errorMessage, nowIso } from '@shared/values'
+import { Refusal } from '../http'
+import type { StateStore } from '../state'
+import { isUnfinished, type VideoArchive, type VideoJob } from './records'
+import type { Watcher } from './watcher'
+
+const JOBS_AT_ONCE = 2
+
+/** A video that has arrived and waits for its job. */
+interface Upload {
+  accountId: string
+  fileName: string
+  projectId: string
+}
+
+export interface VideoOutcome {
+  /** The job fails with this message. */
+  error?: string
+  /** Stands in for what the watcher would say. */
+  resultText?: string
+}
+
+export interface VideoSwitches {
+  /** Decides how the next job ends. */
+  queueOutcome(outcome: VideoOutcome): void
+  /** Keeps jobs from leaving this state, until the returned function is called. */
+  hold(status: 'queued' | 'running'): () => void
+}
+
+export type VideoJobs = ReturnType<typeof createVideoJobs>
+
+/** Archives and jobs stand in the cloud's state, the videos in files beside it, or in a passing folder. */
+export function createVideoJobs(store: StateStore, watch: Watcher, dataDir?: string) {
+  const records = (store.state.videos ??= { archives: [], jobs: [] })
+  const uploads = new Map<string, Upload>()
+  const running = new Map<string, { cancel: AbortController; work: Promise<void> }>()
+  const gate = createGate(JOBS_AT_ONCE)
+  const outcomes: VideoOutcome[] = []
+  const held = { queued: Promise.resolve(), running: Promise.resolve() }
+  let passingFolder: Promise<string> | undefined
+
+  const folder = async () =>
+    dataDir ? join(dataDir, 'videos') : (passingFolder ??= mkdtemp(join(tmpdir(), 'plotvane-videos-')))
+  const fileOf = async (uploadId: string) => join(await folder(), uploadId)
+  const archivesOf = (accountId: string) => records.archives.filter((archive) => archive.accountId === accountId)
+
+  const switches: VideoSwitches = {
+    queueOutcome: (outcome) => void outcomes.push(outcome),
+    hold(status) {
+      const { promise, resolve } = deferred()
+      held[status] = promise
+      return resolve
+    },
+  }
+
+  function requireArchive(accountId: string, archiveId: string): VideoArchive {
+    const archive = archivesOf(accountId).find((entry) => entry.archiveId === archiveId)
+    if (!archive) throw new Refusal(404, '视频分析档案不存在或已被删除')
+    return archive
+  }
+
+  /** On a full disk the result is still there to be read, until the cloud stops. */
+  async function update(job: VideoJob, changes: Partial<VideoJob>): Promise<void> {
+    Object.assign(job, changes, { updatedAt: nowIso() })
+    try {
+      if (!isUnfinished(job)) await rm(await fileOf(job.uploadId), { force: true })
+      await store.save()
+    } catch (error) {
+      console.warn('[local-cloud] video job not saved:', errorMessage(error))
+    }
+  }
+
+  async function run(job: VideoJob, signal: AbortSignal): Promise<void> {
+    await abortable(held.queued, signal)
+    await update(job, { status: 'running' })
+    await abortable(held.running, signal)
+    const { error, resultText } = outcomes.shift() ?? {}
+    if (error) throw new Error(error)
+    const video = { file: await fileOf(job.uploadId), name: job.originalName, prompt: job.prompt }
+    const text = resultText ?? (await watch(video, signal))
+    signal.throwIfAborted()
+    await update(job, { status: 'succeeded', resultText: text })
+  }
+
+  function start(job: VideoJob): void {
+    const cancel = new AbortController()
+    const { signal } = cancel
+    const work = gate
+      .run(() => run(job, signal), signal)
+      // Whoever aborted has seen to the job.
+      .catch((error) => (signal.aborted ? undefined : update(job, { status: 'failed', error: errorMessage(error) })))
+      .finally(() => running.delete(job.jobId))
+    running.set(job.jobId, { cancel, work })
+  }
+
+  async function halt(jobs: VideoJob[]): Promise<void> {
+    const halted = jobs.flatMap(({ jobId }) => running.get(jobId) ?? [])
+    for (const { cancel } of halted) cancel.abort()
+    await Promise.all(halted.map(({ work }) => work))
+  }
+
+  async function cancelJob(job: VideoJob): Promise<void> {
+    await halt([job])
+    if (isUnfinished(job)) await update(job, { status: 'canceled' })
+  }
+
+  return {
+    switches,
+    archivesOf,
+    requireArchive,
+    cancelJob,
+    jobsOf: (accountId: string) => records.jobs.filter((job) => job.accountId === accountId),
+
+    /** Goes on with the jobs that the last stop cut off. Videos without one were never submitted. */
+    resume(): void {
+      const unfinished = records.jobs.filter(isUnfinished)
+      const expected = new Set(unfinished.map(({ uploadId }) => uploadId))
+      const videos = join(dataDir ?? '', 'videos')
+      const kept = dataDir && existsSync(videos) ? readdirSync(videos) : []
+      for (const name of kept) if (!expected.has(name)) rmSync(join(videos, name), { recursive: true, force: true })
+      for (const job of unfinished) start(Object.assign(job, { status: 'queued' }))
+    },
+
+    async receive(upload: Upload, content: AsyncIterable<Uint8Array>): Promise<string> {
+      const uploadId = `video-${randomUUID()}`
+      await writeFileAtomic(await fileOf(uploadId), content, 0o600)
+      uploads.set(uploadId, upload)
+      return uploadId
+    },
+
+    /** All or none: a video that is missing leaves the others where they are. */
+    async submit(accountId: string, archiveId: string, prompt: string, uploadIds: string[]): Promise<VideoJob[]> {
+      const archive = requireArchive(accountId, archiveId)
+      const createdAt = nowIso()
+      const jobs = uploadIds.map((uploadId): VideoJob => {
+        const upload = uploads.get(uploadId)
+        if (upload?.accountId !== accountId) throw new Refusal(409, '视频没有上传完成，请重新提交')
+        const { fileName: originalName, projectId } = upload
+        const target = { accountId, archiveId, projectId, uploadId, originalName, prompt }
+        return { ...target, jobId: `video-job-${randomUUID()}`, status: 'queued', createdAt, updatedAt: createdAt }
+      })
+      for (const uploadId of uploadIds) uploads.delete(uploadId)
+      archive.updatedAt = createdAt
+      records.jobs.unshift(...jobs)
+      await store.save()
+      for (const job of jobs) start(job)
+      return jobs
+    },
+
+    async createArchive(accountId: string, name: string): Promise<VideoArchive> {
+      const createdAt = nowIso()
+      const archive = { archiveId: `archive-${randomUUID()}`, accountId, name, createdAt, updatedAt: createdAt }
+      records.archives.unshift(archive)
+      await store.save()
+      return archive
+    },
+    async renameArchive(archive: VideoArchive, name: string): Promise<void> {
+      Object.assign(archive, { name, updatedAt: nowIso() })
+      await store.save()
+    },
+    async deleteArchive({ archiveId }: VideoArchive): Promise<void> {
+      const jobs = records.jobs.filter((job) => job.archiveId === archiveId)
+      await halt(jobs)
+      for (const { uploadId } of jobs) await rm(await fileOf(uploadId), { force: true })
+      records.archives = records.archives.filter((archive) => archive.archiveId !== archiveId)
+      records.jobs = records.jobs.filter((job) => job.archiveId !== archiveId)
+      await store.save()
+    },
+
+    async stop(): Promise<void> {
+      await halt(records.jobs)
+      if (passingFolder) await rm(await passingFolder, { recursive: true, force: true })
+    },
+  }
+}

@@ -1,0 +1,106 @@
+// How the host reads the answers of the cloud's workspace sync, and tells its failures apart.
+import { sanitizeLog } from '@shared/logging/redact'
+import {
+  asRecord,
+  asText,
+  cutText,
+  errorCode,
+  errorMessage,
+  finiteNumber,
+  isRecord,
+  parseJson,
+  type UnknownRecord,
+} from '@shared/values'
+
+export interface CloudErrorDetails {
+  message: string
+  /** '' when the cloud gives none. */
+  code: string
+}
+
+/** A request that the cloud has answered, but not with what was asked for. */
+export class CloudWorkspaceHttpError extends Error {
+  readonly status: number
+  readonly code: string
+  /** The status of the answer when `status` is another, since the answer claimed success. */
+  readonly httpStatus?: number
+
+  constructor(
+    message: string,
+    { status, code = '', httpStatus }: { status: number; code?: string; httpStatus?: number },
+  ) {
+    super(sanitizeLog(message))
+    this.status = status
+    this.code = code
+    if (httpStatus !== undefined) this.httpStatus = httpStatus
+  }
+}
+
+const isWebPage = (response: Response, text: string) =>
+  (response.headers.get('content-type') ?? '').includes('text/html') || /^(?:<!DOCTYPE html|<html)/.test(text.trim())
+
+const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value).trim())
+
+/** `emptyText` stands for an answer without a body. */
+export async function readCloudErrorDetails(
+  response: Response,
+  emptyText = `${response.status} ${response.statusText}`,
+): Promise<CloudErrorDetails> {
+  const { status, statusText } = response
+  const text = await response.text().catch(() => '')
+  if (!text) return { message: emptyText, code: '' }
+  if (isWebPage(response, text)) {
+    const message =
+      status === 404
+        ? '云端同步接口不存在或服务端版本过旧（404），请更新云端服务后重试。'
+        : `云端服务返回了异常页面（${status} ${statusText || '请求失败'}），请稍后重试。`
+    return { message, code: '' }
+  }
+  const parsed = parseJson(text)
+  if (parsed === undefined) return { message: cutText(text.trim(), 500, '...'), code: '' }
+  const body = asRecord(parsed)
+  const error = asRecord(body.error)
+  const code = asRecord(error.details).code ?? asRecord(body.details).code ?? body.code ?? error.code
+  return { message: textOf(body.message ?? error.message) || asText(body.error) || text, code: textOf(code) }
+}
+
+async function failedAnswer(response: Response, failureText: string): Promise<CloudWorkspaceHttpError> {
+  const { message, code } = await readCloudErrorDetails(response)
+  return new CloudWorkspaceHttpError(`${failureText}：${message}`, { status: response.status, code })
+}
+
+/** Anything but a JSON object is no receipt: taken for one, a proxy's page would pass for an accepted patch. */
+export async function readCloudJson(response: Response, failureText: string): Promise<UnknownRecord> {
+  if (!response.ok) throw await failedAnswer(response, failureText)
+  const body = parseJson(await response.text())
+  if (isRecord(body)) return body
+  const reason = { status: 502, code: 'CLOUD_RECEIPT_INVALID', httpStatus: response.status }
+  throw new CloudWorkspaceHttpError(`${failureText}：云端返回内容不是有效的 JSON 对象。`, reason)
+}
+
+/** For the few requests that the cloud may answer with nothing. */
+export async function readOptionalCloudJson(response: Response, failureText: string): Promise<UnknownRecord> {
+  const isEmpty = response.ok && !(await response.clone().text()).trim()
+  return isEmpty ? {} : readCloudJson(response, failureText)
+}
+
+const NOT_FOUND_CODES = ['NOT_FOUND', 'PROJECT_NOT_FOUND', 'CLOUD_PROJECT_NOT_FOUND']
+
+/** The project is in the cloud's recycle bin, or gone. */
+export function isCloudWorkspaceProjectArchivedError(error: unknown): boolean {
+  const code = errorCode(error).trim().toUpperCase()
+  const message = errorMessage(error, String(error))
+  if (code === 'TEAM_PROJECT_ARCHIVED') return true
+  if (/TEAM_PROJECT_ARCHIVED|团队云作品已移到回收站|团队云项目在回收站/.test(message)) return true
+  const isMissing = /云端(?:作品|项目).*不存在|cloud project not found|project not found/i.test(message)
+  return isMissing && (finiteNumber(asRecord(error).status) === 404 || NOT_FOUND_CODES.includes(code))
+}
+
+/** The sign-in could not be renewed for now. */
+export function isWorkspaceCloudAuthRecoveryError(error: unknown): boolean {
+  const codes = [error, asRecord(error).cause].map((failure) => errorCode(failure).trim().toUpperCase())
+  return (
+    codes.includes('AUTH_SESSION_REFRESH_FAILED') ||
+    /登录续期失败|刷新砚舟写作登录令牌失败/.test(errorMessage(error, String(error)))
+  )
+}

@@ -1,0 +1,41 @@
+import type { HostChannels } from '@main/channels/types'
+import { asRecord, isRecord, trimmedText } from '@shared/values'
+import { createDeconstructionCloud, type DeconstructionCloudDeps } from './client'
+
+function required(value: unknown, refusal: string): string {
+  const text = trimmedText(value)
+  if (!text) throw new Error(refusal)
+  return text
+}
+
+export function registerDeconstructionCloudChannels(channels: HostChannels, deps: DeconstructionCloudDeps): void {
+  const cloud = createDeconstructionCloud(deps)
+
+  channels.handle('fetchDeconstructionCloudCatalog', async () => ({
+    success: true,
+    catalog: await cloud.fetchCatalog(),
+  }))
+  channels.handle('submitDeconstructionCloudPackage', async (work) => {
+    const { referenceWork, knowledgeDocuments } = asRecord(work)
+    if (!isRecord(referenceWork) || !Array.isArray(knowledgeDocuments)) throw new Error('缺少待上传的拆书包数据')
+    return { success: true, result: await cloud.submit(work) }
+  })
+  channels.handle('downloadDeconstructionCloudPackage', async (cloudBookId) => {
+    const id = required(cloudBookId, '缺少云端拆书包 ID')
+    return { success: true, result: await cloud.download(id) }
+  })
+  channels.handle('downloadDeconstructionOriginal', async (request) => {
+    const { cloudBookId, referenceWorkId, expectedHash } = asRecord(request)
+    const refusal = '缺少云端 ID 或本地参考作品 ID'
+    const result = await cloud.downloadOriginal({
+      cloudBookId: required(cloudBookId, refusal),
+      referenceWorkId: required(referenceWorkId, refusal),
+      expectedHash: trimmedText(expectedHash),
+    })
+    return { success: true, result }
+  })
+  channels.handle('deleteDeconstructionCloudBook', async (cloudBookId) => {
+    await cloud.remove(required(cloudBookId, '缺少云端拆书包 ID'))
+    return { success: true }
+  })
+}

@@ -1,0 +1,107 @@
+import { referenceNovelPath } from '@main/asset-files/reference-texts'
+import { discardBody, readErrorText, readJson } from '@main/cloud/answers'
+import type { CloudFetch } from '@main/cloud/fetch'
+import type { CloudRequestInit } from '@main/cloud/transport/request'
+import { unlessMissing } from '@main/support/missing'
+import type { WorkspaceStore } from '@main/workspace/store'
+import type {
+  DeconstructedWork,
+  DeconstructionCatalogEntry,
+  DeconstructionOriginalRequest,
+  DeconstructionUploadResult,
+} from '@shared/reference-library/cloud-types'
+import { isPlainFileName } from '@shared/transfer/file-names'
+import { asRecord, asText, recordList, trimmedText, type UnknownRecord } from '@shared/values'
+import { buildPackage, fingerprintState, type OriginalAttachment, sha256 } from './package'
+import { openReceivedPackage } from './received-package'
+
+export interface DeconstructionCloudDeps {
+  cloudFetch: CloudFetch
+  appVersion: string
+  workspace: Pick<
+    WorkspaceStore,
+    'dataDirectory' | 'referenceTexts' | 'ensureWorkspaceDb' | 'getLatestWorkspaceSnapshot'
+  >
+}
+
+const bookPath = (cloudBookId: string) => `/api/deconstruction/books/${encodeURIComponent(cloudBookId)}`
+
+const isCatalogEntry = (entry: UnknownRecord): entry is UnknownRecord & DeconstructionCatalogEntry =>
+  typeof entry.cloudBookId === 'string'
+
+/** The library of taken-apart works that all accounts share. Every request needs a signed-in account. */
+export function createDeconstructionCloud({ cloudFetch, appVersion, workspace }: DeconstructionCloudDeps) {
+  /** `failure` begins the message of an answer that is no success. */
+  async function request(path: string, failure: string, init?: CloudRequestInit): Promise<Response> {
+    const response = await cloudFetch(path, init)
+    if (!response.ok) throw new Error(`${failure}：${await readErrorText(response)}`)
+    return response
+  }
+
+  const readRecord = async (response: Response) => asRecord(await readJson(response))
+
+  async function fetchCatalog(): Promise<DeconstructionCatalogEntry[]> {
+    const { catalog, items } = await readRecord(await request('/api/deconstruction/catalog', '读取云端拆书库失败'))
+    return recordList(catalog ?? items).filter(isCatalogEntry)
+  }
+
+  async function readOriginal(workId: string): Promise<Buffer | undefined> {
+    if (!isPlainFileName(workId)) return undefined
+    const text = await unlessMissing(workspace.referenceTexts.read(workId))
+    return text === undefined ? undefined : Buffer.from(text)
+  }
+
+  async function submit(work: DeconstructedWork): Promise<DeconstructionUploadResult> {
+    const original = await readOriginal(work.referenceWork.id)
+    const attachment: OriginalAttachment = original
+      ? { exists: true, size: original.length, hash: sha256(original) }
+      : { exists: false, size: 0, hash: '' }
+    const built = buildPackage(work, attachment, appVersion)
+
+    const body = new FormData()
+    body.set('package', new Blob([JSON.stringify(built)], { type: 'application/json' }), 'package.pvankb')
+    if (original) {
+      const type = 'text/plain;charset=utf-8'
+      body.set('original', new Blob([new Uint8Array(original)], { type }), 'original.txt')
+    }
+    const answer = await readRecord(
+      await request('/api/deconstruction/submissions', '云端共享失败', { method: 'POST', body }),
+    )
+    return {
+      cloudBookId: trimmedText(answer.cloudBookId) || built.cloudBookId,
+      contentHash: trimmedText(answer.contentHash) || built.contentHash,
+      originalUploaded: Boolean(answer.originalUploaded),
+      originalHash: attachment.hash,
+      originalSize: attachment.size,
+      ...fingerprintState(work.knowledgeDocuments),
+    }
+  }
+
+  async function download(cloudBookId: string): Promise<DeconstructedWork> {
+    const received = await readRecord(await request(`${bookPath(cloudBookId)}/package`, '下载拆书包失败'))
+    await workspace.ensureWorkspaceDb()
+    const held = workspace.getLatestWorkspaceSnapshot()
+    return openReceivedPackage(received, held ?? { projects: [], referenceWorks: [], knowledgeDocuments: [] })
+  }
+
+  async function downloadOriginal({ cloudBookId, referenceWorkId, expectedHash }: DeconstructionOriginalRequest) {
+    const headers = { Accept: 'application/json' }
+    const response = await request(`${bookPath(cloudBookId)}/original-token`, '获取原文附件失败', {
+      method: 'POST',
+      headers,
+    })
+    const content = asText((await readRecord(response)).content)
+    if (!content.trim()) throw new Error('云端原文附件为空。')
+    if (expectedHash && sha256(content) !== expectedHash) throw new Error('原文附件校验失败，内容 hash 不一致。')
+    const filePath = referenceNovelPath(workspace.dataDirectory, referenceWorkId)
+    await workspace.referenceTexts.write(referenceWorkId, content)
+    return { filePath }
+  }
+
+  async function remove(cloudBookId: string): Promise<void> {
+    const path = `/api/admin/deconstruction/books/${encodeURIComponent(cloudBookId)}`
+    await discardBody(await request(path, '删除云端拆书包失败', { method: 'DELETE' }))
+  }
+
+  return { fetchCatalog, submit, download, downloadOriginal, remove }
+}

@@ -1,0 +1,120 @@
+// The package in which a taken-apart work travels through the cloud's library.
+import { createHash } from 'node:crypto'
+import { isFingerprintDocument } from '@shared/knowledge/reference-documents'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import type { DeconstructedWork } from '@shared/reference-library/cloud-types'
+import { asRecord, nowIso, scalarText, stableStringify, trimmedText, type UnknownRecord } from '@shared/values'
+import { buildContractManifest } from './manifest'
+
+/** A package of another version is refused, so this must be the same everywhere. */
+export const SCHEMA_VERSION = 1
+
+/** What the metadata of a work and its documents say of their copy in the cloud. It is no part of their content. */
+const REMOTE_KEYS = new Set([
+  'remoteBookId',
+  'remoteHash',
+  'remoteDocumentId',
+  'downloadedAt',
+  'cloudSyncedAt',
+  'originalDownloadedAt',
+  'hasOriginalAttachment',
+  'originalAttachmentHash',
+  'originalAttachmentSize',
+  'hasFingerprint',
+  'fingerprintCount',
+  'fingerprintSyncedAt',
+])
+
+export interface OriginalAttachment {
+  exists: boolean
+  /** In bytes. */
+  size: number
+  /** Empty when there is none. */
+  hash: string
+}
+
+export const sha256 = (content: string | Uint8Array) => createHash('sha256').update(content).digest('hex')
+
+function withoutRemoteKeys(metadata: unknown): UnknownRecord {
+  return Object.fromEntries(Object.entries(asRecord(metadata)).filter(([key]) => !REMOTE_KEYS.has(key)))
+}
+
+const asContent = <T extends object>(record: T & { metadata?: unknown }) => ({
+  ...record,
+  metadata: withoutRemoteKeys(record.metadata),
+})
+
+/** What a package's content hash covers. Of a package that was received the values are as they came. */
+interface HashedContent {
+  cloudBookId: unknown
+  sourceClientVersion: unknown
+  referenceWork: object
+  knowledgeDocuments: readonly object[]
+  originalAttachment: unknown
+}
+
+export function contentHashOf(content: HashedContent): string {
+  const { cloudBookId, sourceClientVersion, referenceWork, knowledgeDocuments, originalAttachment } = content
+  const input = {
+    schemaVersion: SCHEMA_VERSION,
+    cloudBookId,
+    sourceClientVersion,
+    referenceWork: asContent(referenceWork),
+    knowledgeDocuments: knowledgeDocuments.map(asContent),
+    originalAttachment,
+  }
+  return sha256(stableStringify(input))
+}
+
+/** A work keeps the id under which it first came to the cloud, or came from there. */
+export function cloudBookIdOf({ referenceWork, knowledgeDocuments }: DeconstructedWork): string {
+  const known = referenceWork.metadata.remoteBookId ?? knowledgeDocuments[0]?.metadata.remoteBookId
+  const { title, fileName, analysis } = referenceWork
+  const documents = knowledgeDocuments.map((document) => `${document.title}:${document.id}`).join('|')
+  const seed = [title, fileName, analysis?.characterCount ?? '', documents].join('::')
+  return scalarText(known) || `decon-${sha256(seed).slice(0, 24)}`
+}
+
+export function fingerprintState(documents: readonly KnowledgeDocument[]) {
+  const fingerprintCount = documents.filter(isFingerprintDocument).length
+  return { hasFingerprint: fingerprintCount > 0, fingerprintCount }
+}
+
+export const remoteDocumentIdOf = ({ id, metadata }: KnowledgeDocument) => trimmedText(metadata.remoteDocumentId) || id
+
+export function buildPackage(work: DeconstructedWork, originalAttachment: OriginalAttachment, appVersion: string) {
+  const publishedAt = nowIso()
+  const cloudBookId = cloudBookIdOf(work)
+  const contentHash = contentHashOf({ ...work, cloudBookId, sourceClientVersion: appVersion, originalAttachment })
+  const { hasFingerprint } = fingerprintState(work.knowledgeDocuments)
+  const remote = {
+    remoteBookId: cloudBookId,
+    remoteHash: contentHash,
+    hasOriginalAttachment: originalAttachment.exists,
+    hasFingerprint,
+  }
+  const packed: DeconstructedWork = {
+    referenceWork: {
+      ...work.referenceWork,
+      metadata: { ...withoutRemoteKeys(work.referenceWork.metadata), ...remote, cloudSyncedAt: publishedAt },
+    },
+    knowledgeDocuments: work.knowledgeDocuments.map((document) => ({
+      ...document,
+      metadata: {
+        ...withoutRemoteKeys(document.metadata),
+        ...remote,
+        remoteDocumentId: remoteDocumentIdOf(document),
+      },
+    })),
+  }
+  return {
+    schemaVersion: SCHEMA_VERSION,
+    cloudBookId,
+    contentHash,
+    manifest: buildContractManifest(packed, hasFingerprint),
+    sourceClientVersion: appVersion,
+    publishedAt,
+    ...packed,
+    originalAttachment,
+  }
+}

@@ -1,0 +1,125 @@
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import { persistResults } from '@renderer/storyboard/store-results'
+import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
+import { buildImportedEpisodeDocuments, isOutlineDocument, isOutlineRecord } from '@shared/knowledge/outline-documents'
+import {
+  importedOutlineNotes,
+  outlineFacts,
+  parseEpisodeOutlineDocument,
+  reconcileImportedEpisodeOutlines,
+} from '@shared/reference-library/episode-outline'
+import type { EpisodeOutlineImportResult } from '@shared/reference-library/import-types'
+import { errorMessage, nowIso } from '@shared/values'
+import { shallowRef } from 'vue'
+import { isAssetBusy, whileAssetBusy } from '../asset-marks'
+import { projectIdIfKept, replaceReferenceDocuments } from '../deconstruction/library-writes'
+import type { RunMessages } from '../deconstruction/messages'
+import { readOriginalText } from '../deconstruction/original-text'
+import { buildAiProjectContext } from '../project-context'
+import { selectReferenceAsset } from '../selection'
+import { completeEpisodeOutlineTenBlocks, type OutlineRun } from './ten-episode-blocks'
+
+const IMPORT_FAILED = '集纲导入失败'
+const REPARSE_FAILED = '重新解析集纲失败'
+const ORIGINAL = {
+  isUsable: (text: string) => text.trim() !== '',
+  missing: '找不到原始集纲文件，请重新导入',
+}
+
+/** From the file dialog until the episodes are filed. Held once for the interface. */
+export const isImportingOutline = shallowRef(false)
+
+async function verifyImportedEpisodeOutlines({ referenceWork, episodes, fileName }: EpisodeOutlineImportResult) {
+  const stored = await platformApi.readReferenceNovelText(referenceWork.id)
+  if (!stored.success || !stored.content.trim()) return { work: referenceWork, episodes, isCorrected: false }
+  const own = reconcileImportedEpisodeOutlines(stored.content, fileName || referenceWork.fileName, episodes)
+  const metadata = { ...referenceWork.metadata, ...outlineFacts(own.episodes) }
+  return {
+    work: { ...referenceWork, notes: importedOutlineNotes(own.episodes), metadata },
+    episodes: own.episodes,
+    isCorrected: own.correctedImportedResult,
+  }
+}
+
+async function fileEpisodes(run: OutlineRun, failureText: string): Promise<void> {
+  const { id } = run.work
+  const documents = buildImportedEpisodeDocuments(run, projectIdIfKept(run.project.projectId ?? ''))
+  useAppStore().upsertReferenceWork(run.work)
+  replaceReferenceDocuments((document) => isOutlineDocument(document, id, 'single'), documents)
+  await persistResults(failureText)
+  selectReferenceAsset(id, 'plot-single')
+}
+
+/** Brings a finished outline into the library. Its ten-episode blocks follow in the background. */
+export async function importEpisodeOutline(messages: RunMessages): Promise<void> {
+  if (isImportingOutline.value) return
+  isImportingOutline.value = true
+  try {
+    const project = buildAiProjectContext(useAppStore())
+    const answer = await platformApi.importReferenceEpisodeOutline({})
+    if (answer.canceled) return
+    if (!answer.success) throw new Error(answer.error)
+    const { work, episodes, isCorrected } = await verifyImportedEpisodeOutlines(answer.result)
+    const run: OutlineRun = { work, episodes, importedAt: answer.result.importedAt, project }
+    await fileEpisodes(run, IMPORT_FAILED)
+
+    const count = episodes.length
+    const correction = isCorrected ? '，并自动纠正旧进程的解析结果' : ''
+    messages.success(`已无损导入《${work.title}》${count} 集${correction}，十集情节块正在后台生成。`)
+    void whileAssetBusy('outline', work.id, () =>
+      completeEpisodeOutlineTenBlocks(run, `${count} 集原始情节块已无损保存`, messages),
+    )
+  } catch (error) {
+    messages.error(errorMessage(error, IMPORT_FAILED))
+  } finally {
+    isImportingOutline.value = false
+  }
+}
+
+const workOf = ({ id }: ReferenceAssetLibrary) => useAppStore().referenceWorks.find((work) => work.id === id)
+
+/** Reactive. Documents whose work is gone have no text from which they could be made again. */
+export function isEpisodeOutlineAsset(asset: ReferenceAssetLibrary): boolean {
+  const work = workOf(asset)
+  if (!work || isOutlineRecord(work)) return !!work
+  return useAppStore().knowledgeDocuments.some((document) => isOutlineDocument(document, work.id))
+}
+
+async function reparse(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<OutlineRun> {
+  const project = buildAiProjectContext(useAppStore())
+  const text = await readOriginalText(asset, messages, ORIGINAL)
+  const work = workOf(asset)
+  if (!work) throw new Error('找不到集纲参考作品档案')
+  const episodes = parseEpisodeOutlineDocument(text, work.fileName)
+  if (episodes.length === 0) throw new Error('原始集纲中没有识别到“第1集 / EP01 / Episode 1”等分集标记')
+
+  const importedAt = nowIso()
+  const run: OutlineRun = {
+    work: {
+      ...work,
+      notes: `已重新无损解析 ${episodes.length} 集情节块，后台将重新生成每十集情节块。`,
+      metadata: { ...work.metadata, ...outlineFacts(episodes), reparsedAt: importedAt },
+    },
+    episodes,
+    importedAt,
+    project,
+  }
+  await fileEpisodes(run, REPARSE_FAILED)
+  return run
+}
+
+/** Makes all documents of an outline anew from its stored text. */
+export async function reparseEpisodeOutlineAsset(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<void> {
+  if (isAssetBusy('outline', asset.id)) return void messages.info(`《${asset.title}》集纲后台整理正在进行中。`)
+  await whileAssetBusy('outline', asset.id, async () => {
+    try {
+      const run = await reparse(asset, messages)
+      const count = run.episodes.length
+      messages.success(`已重新识别《${run.work.title}》${count} 集，十集情节块正在后台重建。`)
+      await completeEpisodeOutlineTenBlocks(run, `${count} 集原始情节块已重新无损保存`, messages)
+    } catch (error) {
+      messages.error(errorMessage(error, REPARSE_FAILED))
+    }
+  })
+}

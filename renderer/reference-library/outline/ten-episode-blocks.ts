@@ -1,0 +1,128 @@
+import { useAppStore } from '@renderer/store'
+import { persistResults } from '@renderer/storyboard/store-results'
+import type { ProjectContext } from '@shared/ai/tasks/common'
+import { formatEpisodeRange } from '@shared/knowledge/episode-documents'
+import {
+  buildImportedTenEpisodeDocument,
+  type ImportedOutline,
+  isOutlineDocument,
+} from '@shared/knowledge/outline-documents'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { buildContiguousEpisodeGroups, type EpisodeGroup } from '@shared/reference-library/episode-groups'
+import type { ImportedEpisodeOutline } from '@shared/reference-library/episode-outline'
+import { capPlotSource, PLOT_GROUP_SIZES, PLOT_NODE_SOURCE_TEXT_CHAR_CAP } from '@shared/reference-library/plot-nodes'
+import { errorMessage, nowIso } from '@shared/values'
+import { projectIdIfKept, replaceReferenceDocuments } from '../deconstruction/library-writes'
+import type { RunMessages } from '../deconstruction/messages'
+import { requestPlotNode } from '../deconstruction/plot-node'
+import {
+  finishReferenceOperationProgress,
+  startReferenceOperationProgress,
+  updateReferenceOperationProgress,
+} from '../operations'
+
+const BLOCKS_FAILED = '十集情节块生成失败'
+const CUT_NOTE = `本情节块超过 ${PLOT_NODE_SOURCE_TEXT_CHAR_CAP} 字，单集原文已完整入库；本次十集摘要只依据以上内容，缺失处写“集纲未明确”。`
+
+export interface OutlineRun extends ImportedOutline {
+  /** The one that was open at the start: the blocks belong where the episodes are. */
+  project: ProjectContext
+}
+
+type Group = EpisodeGroup<ImportedEpisodeOutline>
+
+const labelOf = ({ startEpisode, endEpisode }: Group) => formatEpisodeRange(startEpisode, endEpisode)
+
+function generateImportedTenEpisodeBlock({ work, project }: OutlineRun, group: Group): Promise<string> {
+  const label = labelOf(group)
+  const node = {
+    label,
+    granularity: 'ten',
+    groupSize: PLOT_GROUP_SIZES.ten,
+    unitLabel: '集',
+    chapterTitles: group.episodes.map(({ title }) => title),
+    text: capPlotSource(group.episodes.map(({ content }) => content).join('\n\n'), CUT_NOTE),
+  } as const
+  const failures = { failed: `${label} 的十集情节块生成失败`, empty: `${label} 的十集情节块没有返回内容` }
+  return requestPlotNode(work, node, project, failures)
+}
+
+async function fileBlocks({ work, episodes }: OutlineRun, blocks: readonly KnowledgeDocument[]): Promise<void> {
+  const store = useAppStore()
+  const current = store.referenceWorks.find(({ id }) => id === work.id) ?? work
+  replaceReferenceDocuments((document) => isOutlineDocument(document, work.id, 'ten'), blocks)
+  store.upsertReferenceWork({
+    ...current,
+    notes: `已无损导入 ${episodes.length} 集情节块，并生成 ${blocks.length} 个十集情节块。`,
+    metadata: {
+      ...current.metadata,
+      tenEpisodeBlockCount: blocks.length,
+      tenEpisodeBlocksGeneratedAt: nowIso(),
+    },
+  })
+  await persistResults(BLOCKS_FAILED)
+}
+
+/**
+ * Has every ten episodes condensed, and files the blocks together after the last one. Until then those of an earlier
+ * run stay. `saved` tells what is there already.
+ */
+export async function completeEpisodeOutlineTenBlocks(
+  run: OutlineRun,
+  saved: string,
+  messages: RunMessages,
+): Promise<void> {
+  const { work, episodes, project } = run
+  const { title } = work
+  const groups = buildContiguousEpisodeGroups(episodes)
+  const total = groups.length
+  const operation = startReferenceOperationProgress({
+    kind: 'plot',
+    referenceWorkId: work.id,
+    title: `《${title}》集纲后台整理`,
+    phase: '逐集情节已入库',
+    phaseKey: 'saving',
+    detail: `${saved}，后台开始生成 ${total} 个十集情节块。`,
+    percent: 28,
+    steps: ['saving', 'plot-analysis', 'done'],
+    chunkTotal: total,
+    chunkUnitLabel: '十集块',
+  })
+  try {
+    const blocks: string[] = []
+    for (const group of groups) {
+      const { index } = group
+      const label = labelOf(group)
+      updateReferenceOperationProgress(operation, {
+        phase: '提取十集情节块',
+        phaseKey: 'plot-analysis',
+        detail: `AI 正在提取 ${label} 的阶段目标、冲突链和关键转折。`,
+        percent: 30 + Math.round((index / total) * 60),
+        current: index,
+        total,
+        chunkIndex: index + 1,
+        chunkLabel: label,
+      })
+      blocks.push(await generateImportedTenEpisodeBlock(run, group))
+    }
+    updateReferenceOperationProgress(operation, {
+      phase: '写入知识库',
+      phaseKey: 'done',
+      detail: `正在写入 ${total} 个十集情节块。`,
+      percent: 94,
+      current: total,
+    })
+    const projectId = projectIdIfKept(project.projectId ?? '')
+    await fileBlocks(
+      run,
+      groups.map((group, index) => buildImportedTenEpisodeDocument(run, group, blocks[index] ?? '', projectId)),
+    )
+    const result = `《${title}》已完成：${episodes.length} 个逐集情节，${total} 个十集情节块。`
+    finishReferenceOperationProgress(operation, 'success', result)
+    messages.success(`《${title}》的十集情节块已在后台生成完成。`)
+  } catch (error) {
+    const reason = errorMessage(error, BLOCKS_FAILED)
+    finishReferenceOperationProgress(operation, 'error', reason)
+    messages.error(`《${title}》逐集情节已保留，但后台十集块生成失败：${reason}`)
+  }
+}

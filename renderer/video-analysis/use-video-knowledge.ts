@@ -1,0 +1,138 @@
+// Held once for the interface: a run that was left goes on, and is not begun and paid for twice.
+import { platformApi } from '@renderer/platform/api'
+import { replaceReferenceDocuments } from '@renderer/reference-library/deconstruction/library-writes'
+import { requestPlotNode } from '@renderer/reference-library/deconstruction/plot-node'
+import { useAppStore } from '@renderer/store'
+import { persistResults } from '@renderer/storyboard/store-results'
+import { toJsonText } from '@shared/channels/video-analysis'
+import { formatEpisodeRange } from '@shared/knowledge/episode-documents'
+import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
+import { errorMessage, nowIso } from '@shared/values'
+import {
+  buildEpisodeKnowledgeDocument,
+  buildTenEpisodeKnowledgeDocument,
+  buildVideoArchiveReferenceWork,
+  isKnowledgeOfVideoArchive,
+  plotSourceOfVideoGroup,
+} from '@shared/video-analysis/knowledge'
+import {
+  organizeVideoAnalysisEpisodes,
+  type VideoEpisodeGroup,
+  type VideoEpisodeOrganization,
+} from '@shared/video-analysis/organize'
+import type { VideoAnalysisArchive } from '@shared/video-analysis/types'
+import { defineStore } from 'pinia'
+import { ref } from 'vue'
+import { type PageMessages, resultOf } from './requests'
+import { useVideoArchives } from './use-video-archives'
+
+const MOST_JOBS = 500
+const NAMED_FILES = 3
+const NAMED_NUMBERS = 12
+
+const labelOf = ({ startEpisode, endEpisode }: VideoEpisodeGroup) => formatEpisodeRange(startEpisode, endEpisode)
+
+function generateTenEpisodeBlock(archive: VideoAnalysisArchive, group: VideoEpisodeGroup): Promise<string> {
+  const { archiveId, name } = archive
+  const label = labelOf(group)
+  return requestPlotNode(
+    buildVideoArchiveReferenceWork(archive, 0, 0),
+    {
+      label,
+      granularity: 'ten',
+      groupSize: 10,
+      unitLabel: '集',
+      chapterTitles: group.episodes.map(
+        ({ episodeNumber, fileName }) => `${formatEpisodeRange(episodeNumber)} ${fileName}`,
+      ),
+      text: plotSourceOfVideoGroup(group),
+    },
+    { projectId: '', projectTitle: name, projectKind: 'short-drama' },
+    { failed: `${label} 的 AI 情节块生成失败`, empty: `${label} 的 AI 情节块没有返回内容` },
+    `video-knowledge-${archiveId}-${group.index + 1}-${Date.now()}`,
+  )
+}
+
+/** What the library has learned of the work since, such as its place in the cloud, stays with it. */
+async function fileKnowledge(archiveId: string, work: ReferenceWork, documents: KnowledgeDocument[]): Promise<void> {
+  const store = useAppStore()
+  const stored = store.referenceWorks.find(({ id }) => id === work.id)
+  store.upsertReferenceWork({ ...work, metadata: { ...stored?.metadata, ...work.metadata } })
+  replaceReferenceDocuments((document) => isKnowledgeOfVideoArchive(document, archiveId), documents)
+  await persistResults('整理到拆书知识库失败')
+}
+
+function formatEpisodeNumberList(numbers: readonly number[]): string {
+  const named = numbers.slice(0, NAMED_NUMBERS).join('、')
+  return numbers.length > NAMED_NUMBERS ? `${named} 等 ${numbers.length} 集` : named
+}
+
+function noticesOf(found: VideoEpisodeOrganization): string {
+  const { duplicateEpisodeNumbers, missingEpisodeNumbers, unrecognizedFileNames } = found
+  const names = unrecognizedFileNames.slice(0, NAMED_FILES).join('、')
+  const more = unrecognizedFileNames.length > NAMED_FILES ? '等' : ''
+  return [
+    duplicateEpisodeNumbers.length > 0 && `重复集数已采用最新结果：${formatEpisodeNumberList(duplicateEpisodeNumbers)}`,
+    missingEpisodeNumbers.length > 0 && `当前缺少：${formatEpisodeNumberList(missingEpisodeNumbers)}`,
+    names && `未识别集数、未入库：${names}${more}`,
+  ]
+    .filter(Boolean)
+    .join('；')
+}
+
+export const useVideoKnowledge = defineStore('video-knowledge', () => {
+  const library = useVideoArchives()
+  const isOrganizingKnowledge = ref(false)
+  /** It may not be the open one any more. */
+  const organizedArchiveId = ref('')
+  const knowledgeProgressText = ref('')
+
+  async function organize(archive: VideoAnalysisArchive): Promise<VideoEpisodeOrganization> {
+    const { archiveId } = archive
+    knowledgeProgressText.value = '正在读取全部已完成结果…'
+    const request = toJsonText({ archiveId, status: 'succeeded', limit: MOST_JOBS })
+    const { jobs } = await resultOf(platformApi.listVideoAnalysisJobs(request), '读取已完成视频分析结果失败')
+    const found = organizeVideoAnalysisEpisodes(jobs ?? [])
+    const { episodes, groups } = found
+    if (episodes.length === 0) {
+      throw new Error('没有找到文件名包含集数且已有分析结果的视频。请使用 01、EP02 或“第3集”这类文件名。')
+    }
+
+    const now = nowIso()
+    const documents = episodes.map((episode) => buildEpisodeKnowledgeDocument(archive, episode, now))
+    // Nothing is filed before the last block is there, so a failure leaves the library as it was.
+    for (const group of groups) {
+      knowledgeProgressText.value = `AI 正在补充 ${labelOf(group)} 情节块（${group.index + 1}/${groups.length}）…`
+      const block = await generateTenEpisodeBlock(archive, group)
+      documents.push(buildTenEpisodeKnowledgeDocument(archive, group, block, now))
+    }
+    knowledgeProgressText.value = '正在写入拆书知识库…'
+    const work = buildVideoArchiveReferenceWork(archive, episodes.length, groups.length)
+    await fileKnowledge(archiveId, work, documents)
+    return found
+  }
+
+  /** Files the finished results of the open archive as a work of the reference library. */
+  async function organizeResultsToKnowledge(messages: PageMessages): Promise<void> {
+    const archive = library.selectedArchive
+    if (!archive || archive.isSystem || isOrganizingKnowledge.value) return
+    isOrganizingKnowledge.value = true
+    organizedArchiveId.value = archive.archiveId
+    try {
+      const found = await organize(archive)
+      const { episodes, groups } = found
+      messages.success(
+        `已将 ${episodes.length} 集按集数写入《${archive.name}》拆书库，并生成 ${groups.length} 个 AI 情节块。`,
+      )
+      const notices = noticesOf(found)
+      if (notices) messages.warning(notices)
+    } catch (error) {
+      messages.error(errorMessage(error, '整理到拆书知识库失败'))
+    } finally {
+      isOrganizingKnowledge.value = false
+      knowledgeProgressText.value = ''
+    }
+  }
+
+  return { isOrganizingKnowledge, organizedArchiveId, knowledgeProgressText, organizeResultsToKnowledge }
+})

@@ -1,0 +1,115 @@
+// Held once for the interface: an upload takes its time, and goes on when the page is left.
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import { toJsonText } from '@shared/channels/video-analysis'
+import { CLOUD_VIDEO_MODEL, CLOUD_VIDEO_PROVIDER } from '@shared/settings/cloud-lines'
+import { errorMessage, uniqueBy } from '@shared/values'
+import type { PickedVideoFile, VideoAnalysisJob } from '@shared/video-analysis/types'
+import { defineStore } from 'pinia'
+import { ref, shallowRef } from 'vue'
+import { keepPrompt, readKeptPrompt } from './prompt'
+import { type PageMessages, resultOf } from './requests'
+import { useVideoArchives } from './use-video-archives'
+import { normalizeVideoModelId, normalizeVideoModels } from './video-models'
+
+/** Names the step in which a request could not even be made. */
+const namedAs = (step: string) => (error: unknown) => {
+  throw new Error(`${step}失败：${errorMessage(error, '未知错误')}`)
+}
+
+export const useVideoSubmission = defineStore('video-submission', () => {
+  const store = useAppStore()
+  const library = useVideoArchives()
+  const pickedFiles = shallowRef<readonly PickedVideoFile[]>([])
+  const prompt = ref(readKeptPrompt())
+  const videoModels = shallowRef(normalizeVideoModels())
+  const selectedVideoModel = ref(store.appSettings.videoModel)
+  const isPicking = ref(false)
+  const isSubmitting = ref(false)
+
+  function rememberModel(): void {
+    store.updateAppSetting('videoProvider', CLOUD_VIDEO_PROVIDER)
+    store.updateAppSetting('videoModel', selectedVideoModel.value)
+  }
+
+  async function loadVideoModels(): Promise<void> {
+    const answer = await platformApi.fetchDuskmereModels().catch(() => undefined)
+    const catalog = answer?.success ? answer.result : undefined
+    videoModels.value = normalizeVideoModels(catalog?.videoModels)
+    const chosen = normalizeVideoModelId(catalog?.preferredVideoModel || selectedVideoModel.value)
+    const isOffered = !catalog || videoModels.value.some(({ value }) => value === chosen)
+    selectedVideoModel.value = isOffered ? chosen : CLOUD_VIDEO_MODEL
+    rememberModel()
+  }
+
+  async function pickFiles(messages: PageMessages): Promise<void> {
+    if (isPicking.value) return
+    isPicking.value = true
+    try {
+      const answer = await platformApi.pickVideoFiles()
+      if (answer.canceled) return
+      if (!answer.success) throw new Error(answer.error)
+      pickedFiles.value = uniqueBy([...pickedFiles.value, ...answer.files], ({ filePath }) => filePath)
+    } catch (error) {
+      messages.error(errorMessage(error, '选择视频失败'))
+    } finally {
+      isPicking.value = false
+    }
+  }
+
+  function removeFile(filePath: string): void {
+    pickedFiles.value = pickedFiles.value.filter((file) => file.filePath !== filePath)
+  }
+
+  /** Asks what the page said when it began, whatever the author writes there during the upload. */
+  async function send(archiveId: string, files: readonly PickedVideoFile[]): Promise<VideoAnalysisJob[]> {
+    const question = {
+      archiveId,
+      prompt: prompt.value.trim(),
+      videoModelId: selectedVideoModel.value || CLOUD_VIDEO_MODEL,
+      generateOptions: ['video_url'],
+    }
+    const uploads = platformApi.createVideoAnalysisUploads(toJsonText({ archiveId, files: [...files] }))
+    const receipts = await resultOf(uploads.catch(namedAs('创建上传任务')), '创建上传任务或上传视频失败')
+    const submission = platformApi.submitVideoAnalysisJobs(toJsonText({ ...question, files: receipts }))
+    const { jobs } = await resultOf(submission.catch(namedAs('提交分析任务')), '提交分析任务失败')
+    return jobs ?? []
+  }
+
+  async function submitJobs(messages: PageMessages): Promise<void> {
+    if (isSubmitting.value) return
+    const archive = library.selectedArchive
+    const files = pickedFiles.value
+    if (!archive || archive.isSystem) return void messages.warning('请先创建并进入一个视频分析档案')
+    if (files.length === 0) return void messages.warning('请先选择视频文件')
+    if (!prompt.value.trim()) return void messages.warning('请输入提示词')
+    isSubmitting.value = true
+    try {
+      const jobs = await send(archive.archiveId, files)
+      library.addJobs(archive.archiveId, jobs)
+      pickedFiles.value = pickedFiles.value.filter((file) => !files.includes(file))
+      keepPrompt(prompt.value)
+      rememberModel()
+      messages.success(`已提交 ${jobs.length} 个视频分析任务，结果会在右侧接收区自动出现`)
+      await library.refreshJobs()
+      await library.loadArchives()
+    } catch (error) {
+      messages.error(errorMessage(error, '批量提交视频分析失败'))
+    } finally {
+      isSubmitting.value = false
+    }
+  }
+
+  return {
+    pickedFiles,
+    prompt,
+    videoModels,
+    selectedVideoModel,
+    isPicking,
+    isSubmitting,
+    loadVideoModels,
+    pickFiles,
+    removeFile,
+    submitJobs,
+  }
+})

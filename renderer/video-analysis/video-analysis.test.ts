@@ -1,0 +1,288 @@
+import type { Question } from '@renderer/design/confirm'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { deferred } from '@shared/async/waits'
+import type { PlatformApi } from '@shared/channels'
+import { normalizeAiRun } from '@shared/knowledge/ai-runs'
+import type {
+  PickedVideoFile,
+  VideoAnalysisArchive,
+  VideoAnalysisJob,
+  VideoAnalysisJobFilter,
+} from '@shared/video-analysis/types'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { effectScope } from 'vue'
+import { usePolling } from './use-polling'
+import { useVideoArchives } from './use-video-archives'
+import { useVideoKnowledge } from './use-video-knowledge'
+import { useVideoSubmission } from './use-video-submission'
+import { normalizeVideoModels } from './video-models'
+
+const archive = (archiveId: string, fields: Partial<VideoAnalysisArchive> = {}): VideoAnalysisArchive => ({
+  archiveId,
+  name: `剧${archiveId}`,
+  taskCount: 12,
+  completedCount: 0,
+  runningCount: 0,
+  createdAt: '',
+  updatedAt: '',
+  isSystem: false,
+  ...fields,
+})
+
+const job = (jobId: string, status = 'succeeded', originalName = `第${jobId}集.mp4`): VideoAnalysisJob => ({
+  jobId,
+  originalName,
+  status,
+  resultText: `${jobId} 的剧情`,
+  createdAt: '2026-01-01T00:00:00.000Z',
+  updatedAt: '2026-01-01T00:00:00.000Z',
+})
+
+const file = (fileName: string): PickedVideoFile => ({
+  filePath: `/videos/${fileName}`,
+  fileName,
+  size: 9,
+  mimeType: 'video/mp4',
+})
+
+const listing = (jobs: VideoAnalysisJob[]) => ({ success: true, result: { jobs } }) as const
+
+/** The archives "a" and "b", and what the author was told. */
+async function open(members: Partial<PlatformApi> = {}) {
+  const cloud = { archives: Promise.resolve([archive('a'), archive('b')]) }
+  const fixture = await startStore(libraryOf(1), {
+    listVideoAnalysisArchives: async () => ({ success: true, result: { archives: await cloud.archives } }),
+    listVideoAnalysisJobs: async () => listing([]),
+    ...members,
+  })
+  const toasts: string[] = []
+  const show = (text: string) => toasts.push(text)
+  const messages = { success: show, warning: show, error: show }
+  const library = useVideoArchives()
+  await library.loadArchives(messages)
+  return { ...fixture, cloud, toasts, messages, library }
+}
+
+test('a list that was asked for before the author went on changes nothing', async () => {
+  const asked: { filter: VideoAnalysisJobFilter; answer(jobs: VideoAnalysisJob[]): void }[] = []
+  const { cloud, library, messages } = await open({
+    async listVideoAnalysisJobs(text) {
+      const jobs = deferred<VideoAnalysisJob[]>()
+      asked.push({ filter: JSON.parse(text), answer: jobs.resolve })
+      return listing(await jobs.promise)
+    },
+    createVideoAnalysisArchive: async () => ({ success: true, result: { archive: archive('new') } }),
+  })
+  const opened = [library.openArchive('a', messages), library.openArchive('b', messages)]
+  library.statusFilter = 'failed'
+  opened.push(library.refreshJobs(messages))
+  for (const { filter, answer } of asked.toReversed()) answer([job(`${filter.archiveId} ${filter.status}`)])
+  await Promise.all(opened)
+  expect(library.jobs).toMatchObject([{ jobId: 'b failed' }])
+
+  const late = deferred<VideoAnalysisArchive[]>()
+  cloud.archives = late.promise
+  const loaded = library.loadArchives()
+  library.newArchiveName = ' 新剧 '
+  await library.createArchive(messages)
+  late.resolve([archive('a')])
+  await loaded
+  expect(library.selectedArchive).toMatchObject({ archiveId: 'new' })
+
+  // Deleted on another machine.
+  cloud.archives = Promise.resolve([archive('a')])
+  await library.loadArchives()
+  expect(library.selectedArchiveId).toBe('')
+})
+
+test('videos stay picked until their jobs are made', async () => {
+  const uploads = vi
+    .fn<PlatformApi['createVideoAnalysisUploads']>()
+    .mockResolvedValueOnce({ success: false, error: '02.mp4 上传到云端对象存储失败：HTTP 413' })
+    .mockRejectedValueOnce(new Error(''))
+  const submitted = vi.fn<PlatformApi['submitVideoAnalysisJobs']>(async () => listing([job('1', 'queued')]))
+  const picks = [[file('01.mp4'), file('02.mp4')], [file('02.mp4')], [file('03.mp4')]]
+  const { store, library, messages, toasts } = await open({
+    createVideoAnalysisUploads: uploads,
+    submitVideoAnalysisJobs: submitted,
+    pickVideoFiles: async () => ({ success: true, files: picks.shift() ?? [] }),
+  })
+  const submission = useVideoSubmission()
+  const names = () => submission.pickedFiles.map(({ fileName }) => fileName)
+  const submit = () => submission.submitJobs(messages)
+
+  await submit()
+  void library.openArchive('a', messages)
+  await submit()
+  await submission.pickFiles(messages)
+  await submission.pickFiles(messages)
+  const { prompt } = submission
+  submission.prompt = ' \n'
+  await submit()
+  submission.prompt = prompt
+  await submit()
+  await submit()
+  expect(toasts.splice(0)).toEqual([
+    '请先创建并进入一个视频分析档案',
+    '请先选择视频文件',
+    '请输入提示词',
+    '02.mp4 上传到云端对象存储失败：HTTP 413',
+    '创建上传任务失败：未知错误',
+  ])
+  expect(submitted).not.toHaveBeenCalled()
+  expect(names()).toEqual(['01.mp4', '02.mp4'])
+
+  uploads.mockImplementationOnce(async (text) => {
+    await submission.pickFiles(messages)
+    submission.prompt = ''
+    const { files } = JSON.parse(text)
+    return { success: true, result: files.map((sent: PickedVideoFile) => ({ ...sent, objectKey: sent.fileName })) }
+  })
+  submission.selectedVideoModel = 'other'
+  await submit()
+  expect(toasts).toEqual(['已提交 1 个视频分析任务，结果会在右侧接收区自动出现'])
+  expect(names()).toEqual(['03.mp4'])
+  expect(JSON.parse(submitted.mock.calls[0]![0])).toMatchObject({
+    archiveId: 'a',
+    prompt,
+    videoModelId: 'other',
+    generateOptions: ['video_url'],
+    files: [{ objectKey: '01.mp4' }, { objectKey: '02.mp4' }],
+  })
+  expect(store.appSettings).toMatchObject({ videoProvider: 'duskmere-cloud-video', videoModel: 'other' })
+})
+
+test('a model is offered once, and one that the account does not list is not chosen', async () => {
+  const line = { value: 'openai-compatible:line::Qwen3.6-Plus', label: '线路' }
+  const other = { value: 'other', label: '别的' }
+  expect(normalizeVideoModels([other, line, other]).map(({ value }) => value)).toEqual(['qwen3.6-plus', 'other'])
+
+  const catalog = { models: [], preferredModel: '', imageModels: [], preferredImageModel: '', videoModels: [other] }
+  const answers: Awaited<ReturnType<PlatformApi['fetchDuskmereModels']>>[] = [
+    { success: true, result: { ...catalog, preferredVideoModel: 'other' } },
+    { success: true, result: { ...catalog, preferredVideoModel: 'gone' } },
+    { success: false },
+  ]
+  await open({ fetchDuskmereModels: async () => answers.shift()! })
+  const submission = useVideoSubmission()
+  const chosen: unknown[] = []
+  while (answers.length > 0) {
+    await submission.loadVideoModels()
+    chosen.push([submission.selectedVideoModel, submission.videoModels.length])
+  }
+  expect(chosen).toEqual([
+    ['other', 2],
+    ['qwen3.6-plus', 2],
+    ['qwen3.6-plus', 1],
+  ])
+})
+
+test('an archive goes once the author has agreed and the cloud has done it', async () => {
+  const answers = [
+    { success: false, error: '网络断开' },
+    { success: true, result: { failedBatchCancelCount: 1 } },
+  ] as const
+  const left = [...answers]
+  const { library, messages, toasts } = await open({ deleteVideoAnalysisArchive: async () => left.shift()! })
+  const questions: string[] = []
+  const accepted: unknown[] = []
+  const confirm = async ({ content, accept }: Question) => {
+    questions.push(content)
+    accepted.push(await accept?.())
+    return true
+  }
+  await library.requestDeleteArchive(archive('b', { isSystem: true }), messages, confirm)
+  await library.requestDeleteArchive(archive('a'), messages, confirm)
+  await library.requestDeleteArchive(archive('a', { runningCount: 2 }), messages, confirm)
+  expect(questions).toEqual([
+    '确认删除「剧a」吗？该档案和其中 12 个视频分析任务及结果记录将永久删除，无法恢复。已整理到本地拆书库的知识文档不受影响。',
+    '确认删除「剧a」吗？该档案和其中 12 个视频分析任务及结果记录将永久删除，无法恢复。其中 2 个进行中任务会一并取消。已整理到本地拆书库的知识文档不受影响。',
+  ])
+  expect(accepted).toEqual([false, true])
+  expect(toasts).toEqual(['网络断开', '已删除档案「剧a」；1 个云端批次未确认停止，不影响档案删除。'])
+  expect(library.archives).toMatchObject([{ archiveId: 'b' }])
+})
+
+test('the page asks often while something is under way, never twice at once, and not after it was left', async () => {
+  const archivesAsked = vi.fn()
+  let jobs = Promise.resolve([job('1', 'running')])
+  const jobsAsked = vi.fn(async () => listing(await jobs))
+  const { library, messages } = await open({
+    listVideoAnalysisJobs: jobsAsked,
+    async listVideoAnalysisArchives() {
+      archivesAsked()
+      return { success: true, result: { archives: [archive('a')] } }
+    },
+  })
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const page = effectScope()
+  page.run(() => usePolling(library))
+  const callsDuring = async (seconds: number) => {
+    archivesAsked.mockClear()
+    jobsAsked.mockClear()
+    await vi.advanceTimersByTimeAsync(seconds * 1000)
+    return [archivesAsked.mock.calls.length, jobsAsked.mock.calls.length]
+  }
+  expect(await callsDuring(30)).toEqual([2, 0])
+  await library.openArchive('a', messages)
+  expect(await callsDuring(9)).toEqual([0, 3])
+
+  const slow = deferred<VideoAnalysisJob[]>()
+  jobs = slow.promise
+  expect(await callsDuring(60)).toEqual([0, 1])
+  slow.resolve([job('1')])
+  expect(await callsDuring(30)).toEqual([0, 2])
+  page.stop()
+  expect(await callsDuring(60)).toEqual([0, 0])
+})
+
+test('organising again replaces what came from the archive, and a failure leaves it as it was', async () => {
+  let jobs = [
+    job('1'),
+    job('2'),
+    job('5'),
+    ...['a', 'b', 'c', 'd'].map((name) => job(name, 'succeeded', `${name}.mp4`)),
+  ]
+  const blocks = [' 前两集 ', '第五集', '新的前两集']
+  const { store, host, library, messages, toasts } = await open({
+    listVideoAnalysisJobs: async () => listing(jobs),
+    async generateAi({ context }) {
+      const nodeText = blocks.shift()
+      if (nodeText === undefined) return { success: false, error: '余额不足' }
+      expect(context).toMatchObject({ projectId: '', projectTitle: '剧a', plotGranularity: 'ten' })
+      return { success: true, result: { nodeText }, meta: normalizeAiRun({ id: 'run' }) }
+    },
+  })
+  const organize = () => useVideoKnowledge().organizeResultsToKnowledge(messages)
+  const filed = () => Object.fromEntries(store.knowledgeDocuments.map(({ id, content }) => [id, content]))
+  await library.openArchive('a', messages)
+  await organize()
+  expect(toasts.splice(0)).toEqual([
+    '已将 3 集按集数写入《剧a》拆书库，并生成 2 个 AI 情节块。',
+    '当前缺少：3、4；未识别集数、未入库：d.mp4、c.mp4、b.mp4等',
+  ])
+  const [work] = store.referenceWorks
+  store.upsertReferenceWork({ ...work!, metadata: { ...work!.metadata, remoteBookId: 'cloud-1' } })
+  const id = (place: string) => `knowledge-${work!.id}-${place}`
+  const first = {
+    [id('episode-1')]: '1 的剧情',
+    [id('episode-2')]: '2 的剧情',
+    [id('episode-5')]: '5 的剧情',
+    [id('ten-group-1')]: '前两集',
+    [id('ten-group-2')]: '第五集',
+  }
+  expect(filed()).toEqual(first)
+
+  jobs = [job('1'), job('2')]
+  host.api.saveWorkspace.mockResolvedValueOnce({ success: false, error: '磁盘已满' })
+  await organize()
+  await organize()
+  expect(toasts).toEqual(['磁盘已满', '余额不足'])
+  const { [id('episode-5')]: _, [id('ten-group-2')]: __, ...kept } = first
+  expect(filed()).toEqual({ ...kept, [id('ten-group-1')]: '新的前两集' })
+  await store.persistWorkspace()
+  const deletions = host.storage.payload.__explicitCloudDeletes ?? []
+  expect(deletions.map(({ entityId }) => entityId)).toEqual([id('episode-5'), id('ten-group-2')])
+  expect(store.referenceWorks).toMatchObject([{ title: '剧a', metadata: { remoteBookId: 'cloud-1', plotOnly: true } }])
+})

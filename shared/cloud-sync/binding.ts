@@ -1,0 +1,30 @@
+import type { CloudOwnerType } from '@shared/cloud/project-sync'
+
+export type CloudSyncMode = 'active' | 'local-only'
+
+/** The link of a local project to its cloud project, as stored. */
+export interface WorkspaceCloudProjectBinding {
+  localProjectId: string
+  /** Never empty. */
+  cloudProjectId: string
+  ownerType: CloudOwnerType
+  ownerId: string
+  /** Up to here the cloud's changes have been taken. */
+  cloudRevision: number
+  lastPulledCursor: string
+  syncStatus: string
+  syncMode: CloudSyncMode
+}
+
+export const normalizeCloudWorkspaceOwnerType = (value: unknown): CloudOwnerType =>
+  value === 'team' ? 'team' : 'personal'
+
+export const normalizeCloudWorkspaceSyncMode = (value: unknown): CloudSyncMode =>
+  value === 'local-only' ? 'local-only' : 'active'
+
+/** The chapters of a project in a team's cloud reach it only when somebody publishes them. */
+export function requiresExplicitCanonicalChapterSync(
+  binding: { ownerType?: unknown; cloudProjectId?: unknown } | null | undefined,
+): boolean {
+  return binding?.ownerType === 'team' && Boolean(binding.cloudProjectId)
+}

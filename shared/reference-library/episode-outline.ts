@@ -1,0 +1,100 @@
+// A finished episode outline (集纲): the plot of a short drama, told episode by episode.
+import { withoutWhitespace } from '@shared/text/plain-text'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { extractEpisodeNumberFromFileName, parseEpisodeNumberToken } from './episode-numbers'
+
+export interface ImportedEpisodeOutline {
+  episodeNumber: number
+  /** 第3集, or 第3集：归来. */
+  title: string
+  /** With its heading line. */
+  content: string
+  /** Without white space. */
+  characterCount: number
+}
+
+interface EpisodeHeading {
+  episodeNumber: number
+  title: string
+}
+
+/** Tells by which rules the episodes of a work were found. */
+const EPISODE_OUTLINE_PARSER_VERSION = 'prefix-v2'
+
+/** 第3集的伏笔 and 第3集团军 open a sentence, and no episode. */
+const EPISODE_HEADING_PREFIX_RE = new RegExp(
+  `^[\\s#*【]*(?:第\\s*(${NUMBER})\\s*集(?![的团])|(?:Episode|EP)[\\s.-]*([0-9０-９]+))[\\s:：.．·、*】–—－-]*`,
+  'i',
+)
+const SENTENCE_MARK = /[。！？!?；;]/
+const MAX_INLINE_TITLE_LENGTH = 32
+
+export function parseEpisodeHeading(line: string): EpisodeHeading | undefined {
+  const match = EPISODE_HEADING_PREFIX_RE.exec(line)
+  const episodeNumber = match && parseEpisodeNumberToken(match[1] ?? match[2] ?? '')
+  if (!episodeNumber) return undefined
+  const inlineTitle = line.slice(match[0].length).replace(/[\s*】]+$/, '')
+  const isTitle = inlineTitle && inlineTitle.length <= MAX_INLINE_TITLE_LENGTH && !SENTENCE_MARK.test(inlineTitle)
+  return { episodeNumber, title: `第${episodeNumber}集${isTitle ? `：${inlineTitle}` : ''}` }
+}
+
+function episodeOf(heading: EpisodeHeading, text: string): ImportedEpisodeOutline {
+  const content = text.trim()
+  return { ...heading, content, characterCount: withoutWhitespace(content).length }
+}
+
+/** In ascending order, with every line of the text in one of them. Fails when an episode stands there twice. */
+export function parseEpisodeOutlineDocument(rawText: string, fileName = ''): ImportedEpisodeOutline[] {
+  const text = rawText.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n')
+  if (!text.trim()) return []
+  const lines = text.split('\n')
+  const headings = lines.flatMap((line, start) => {
+    const heading = parseEpisodeHeading(line)
+    return heading ? [{ heading, start }] : []
+  })
+  const [first] = headings
+  if (!first) {
+    const episodeNumber = extractEpisodeNumberFromFileName(fileName)
+    return episodeNumber ? [episodeOf({ episodeNumber, title: `第${episodeNumber}集` }, text)] : []
+  }
+
+  const seen = new Set<number>()
+  const preface = lines.slice(0, first.start).join('\n').trim()
+  return headings
+    .map(({ heading, start }, index) => {
+      const { episodeNumber } = heading
+      if (seen.has(episodeNumber)) throw new Error(`集纲中出现重复集数：第${episodeNumber}集。请合并后重新导入。`)
+      seen.add(episodeNumber)
+      const own = lines.slice(start, headings[index + 1]?.start).join('\n')
+      return episodeOf(heading, index === 0 && preface ? `${preface}\n\n${own}` : own)
+    })
+    .sort((a, b) => a.episodeNumber - b.episodeNumber)
+}
+
+/** What a work says of its outline. */
+export function outlineFacts(episodes: readonly ImportedEpisodeOutline[]) {
+  return {
+    chapterCount: episodes.length,
+    characterCount: episodes.reduce((sum, { characterCount }) => sum + characterCount, 0),
+    episodeOutlineParserVersion: EPISODE_OUTLINE_PARSER_VERSION,
+  }
+}
+
+export const importedOutlineNotes = ({ length }: readonly ImportedEpisodeOutline[]) =>
+  `已无损导入 ${length} 集情节块，后台将自动生成每十集情节块。`
+
+const signatureOf = (episodes: readonly ImportedEpisodeOutline[]) =>
+  JSON.stringify(episodes.map(({ episodeNumber, content }) => [episodeNumber, content]))
+
+/** Reads the stored text anew, since the host that imported it may still run an older version of this parser. */
+export function reconcileImportedEpisodeOutlines(
+  rawText: string,
+  fileName: string,
+  imported: readonly ImportedEpisodeOutline[],
+) {
+  const episodes = parseEpisodeOutlineDocument(rawText, fileName)
+  if (episodes.length === 0) {
+    throw new Error('导入后的原文复核没有识别到分集，请检查“第1集 / EP01 / Episode 1”等分集标记')
+  }
+  return { episodes, correctedImportedResult: signatureOf(episodes) !== signatureOf(imported) }
+}

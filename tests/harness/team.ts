@@ -1,0 +1,84 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { type LocalCloud, type LocalCloudOptions, startLocalCloud } from '@local-cloud/start'
+import { builtPath } from '@main/support/installation'
+import { onTestFinished } from 'vitest'
+import { ensureBuild } from '../../scripts/ensure-build.mjs'
+import { openStudio, type Studio } from './index'
+import type { SharedCloud, StudioOptions } from './studio'
+
+export const TEAM_MEMBERS = ['作者甲', '作者乙', '作者丙'].map((username) => ({
+  username,
+  password: 'scenario-password',
+}))
+
+/** The next member's studio. All members of a cloud belong to the same teams. */
+export type AddStudio = (options?: Omit<StudioOptions, 'cloud' | 'account'>) => Promise<Studio>
+
+function studiosOf(cloud: SharedCloud): AddStudio {
+  let members = 0
+  return (options) => {
+    const account = TEAM_MEMBERS[members++]
+    if (!account) throw new Error(`A team has ${TEAM_MEMBERS.length} members`)
+    return openStudio({ ...options, cloud, account })
+  }
+}
+
+/** A cloud in this process, with its faults and records, and studios that share it. It goes when the test ends. */
+export async function openTeam(options?: LocalCloudOptions): Promise<{ cloud: LocalCloud; addStudio: AddStudio }> {
+  const dataDir = await mkdtemp(join(tmpdir(), 'plotvane-cloud-'))
+  const cloud = await startLocalCloud({ dataDir, ...options })
+  // What is registered first goes last.
+  onTestFinished(async () => {
+    await cloud.stop()
+    await rm(dataDir, { recursive: true, force: true })
+  })
+  return { cloud, addStudio: studiosOf({ shared: true, url: cloud.url }) }
+}
+
+/** A cloud of its own process, which can be killed hard and comes back at the same address with the same data. */
+export class CloudProcess implements SharedCloud {
+  readonly shared = true
+  url = ''
+  #child: ChildProcess | undefined
+
+  constructor(readonly dataDir: string) {}
+
+  async start(): Promise<void> {
+    const child = spawn(process.execPath, [builtPath('host', 'local-cloud.js'), '--data-dir', this.dataDir], {
+      stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
+    })
+    this.#child = child
+    const [line]: string[] = await Promise.race([
+      once(createInterface(child.stdout!), 'line'),
+      once(child, 'exit').then(() => Promise.reject(new Error('The cloud did not start'))),
+    ])
+    this.url = line!.slice(line!.lastIndexOf('http'))
+  }
+
+  async kill(): Promise<void> {
+    const child = this.#child
+    this.#child = undefined
+    if (!child || child.exitCode !== null) return
+    const ended = once(child, 'exit')
+    child.kill('SIGKILL')
+    await ended
+  }
+}
+
+/** Like `openTeam`, with a cloud that a test can kill. */
+export async function openTeamWithCloudProcess(): Promise<{ cloud: CloudProcess; addStudio: AddStudio }> {
+  await ensureBuild()
+  const dataDir = await mkdtemp(join(tmpdir(), 'plotvane-cloud-'))
+  const cloud = new CloudProcess(dataDir)
+  onTestFinished(async () => {
+    await cloud.kill()
+    await rm(dataDir, { recursive: true, force: true })
+  })
+  await cloud.start()
+  return { cloud, addStudio: studiosOf(cloud) }
+}
