@@ -22,11 +22,15 @@ import { defaultModelLists, lineLimits, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'
 import { runtimeConfigRoutes } from './routes/runtime-config'
 import { skillRoutes } from './routes/skills'
+import { syncAssetRoutes } from './routes/sync-assets'
+import { teamProductionRoutes } from './routes/team-production'
 import { videoAnalysisRoutes } from './routes/video-analysis'
 import { type AssetVerdict, videoAssetRoutes } from './routes/video-assets'
+import { workspaceSyncRoutes } from './routes/workspace-sync'
 import { createWritingResponder, writingRoutes } from './routes/writing'
 import { createSkillShelf } from './skills/shelf'
 import { openState } from './state'
+import { createWorkspaceSync } from './sync/service'
 import { createTaskEvents } from './task-events'
 import { createVideoJobs } from './videos/jobs'
 import { createWatcher } from './videos/watcher'
@@ -80,6 +84,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const videoJobs = createVideoJobs(store, createWatcher(videoUpstream, options.videoUpstream?.model), options.dataDir)
   const skills = createSkillShelf()
   const sharedBooks = createBookShelf(store, options.dataDir)
+  const sync = createWorkspaceSync(store, options.dataDir)
   const assetVerdicts: AssetVerdict[] = []
   const runtimeConfig: UnknownRecord = {}
   const codingAgent: UnknownRecord = {}
@@ -102,6 +107,9 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...audioRoutes(speaker),
       ...videoAssetRoutes(assetVerdicts),
       ...videoAnalysisRoutes(videoJobs),
+      ...workspaceSyncRoutes(sync),
+      ...syncAssetRoutes(sync),
+      ...teamProductionRoutes(sync),
       ...runtimeConfigRoutes(runtimeConfig, options.configToken),
     ],
     authenticate: (authorization) => accounts.authenticate(authorization),
@@ -121,6 +129,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     server.closeAllConnections()
     await Promise.all([imageJobs.stop(), videoJobs.stop()])
     await Promise.all([closed, store.settled(), upstream?.close(), speaker.close?.(), videoUpstream?.close()])
+    sync.close()
   }
 
   if (store.state.port !== port) {
@@ -140,6 +149,10 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     codingAgent,
     images: imageJobs.switches,
     videos: videoJobs.switches,
+    /** What the machines are told that this cloud can do; a test may make it an older one. */
+    syncContract: sync.contract,
+    /** A switch for tests: the file with this hash is lost, though the works still name it. */
+    loseFile: (sha256: string) => sync.files.remove(sha256),
     /** A test may publish, withdraw and disable skills. */
     skills,
     /** Changes the stored package of a shared book, as a damaged disk would. */

@@ -1,34 +1,15 @@
-import { PassThrough } from 'node:stream'
+import { createEventStreams } from './event-streams'
 import type { Answer } from './http'
-
-/** Well within the silence after which the studio stops trusting the stream. */
-const HEARTBEAT_MS = 20_000
 
 const frame = (name: string, data: object) => `event: ${name}\ndata: ${JSON.stringify(data)}\n\n`
 
 export type TaskEvents = ReturnType<typeof createTaskEvents>
 
-/** The open event streams, each of one account. */
+/** What happens to an account's tasks and balance. */
 export function createTaskEvents() {
-  const streams = new Map<PassThrough, string>()
-
-  /** Lasts until the client leaves. */
-  async function serve(accountId: string, answer: Answer): Promise<void> {
-    const stream = new PassThrough({ signal: answer.signal }).on('error', () => {})
-    const heartbeat = setInterval(() => stream.write(': alive\n\n'), HEARTBEAT_MS)
-    streams.set(stream, accountId)
-    stream.write(frame('ready', {}))
-    try {
-      await answer.events(stream)
-    } finally {
-      clearInterval(heartbeat)
-      streams.delete(stream)
-    }
+  const streams = createEventStreams()
+  return {
+    serve: (accountId: string, answer: Answer) => streams.serve(accountId, answer, [frame('ready', {})]),
+    send: (accountId: string, name: 'task' | 'balance', data: object) => streams.send(accountId, frame(name, data)),
   }
-
-  function send(accountId: string, name: 'task' | 'balance', data: object): void {
-    for (const [stream, owner] of streams) if (owner === accountId) stream.write(frame(name, data))
-  }
-
-  return { serve, send }
 }

@@ -17,19 +17,8 @@ export const NO_TEAM_IMAGES: TeamImages = {
 /** No canvas window has opened a session partition. */
 export const getCanvasSession = () => undefined
 
-export const getWorkspaceCloudProjectPreviews = () => ({ success: false as const, error: '当前版本暂不支持云端作品' })
-
-/** No project has a team's text, so every write is allowed. */
-export const assertTeamTextWritable = async (_projectId: string) => {}
-
-/** No project is bound to a team or archived, so each may be worked on in any team. */
-export const assertProjectInScope = async (_projectId: string) => {}
-
 export function refuseReservedRequests(channels: HostChannels): void {
   for (const member of Object.keys(reservedRequests) as (keyof typeof reservedRequests)[]) {
     channels.handle(member, () => ({ success: false, error: reservedRequests[member].fallback }))
   }
 }
-
-/** No project is synchronised with a team cloud. */
-export const scheduleCloudSync = () => {}

@@ -22,6 +22,7 @@ import { runtimeLineSettingsFromEnvironment } from './cloud/images/runtime/lines
 import { createCloudImages } from './cloud/images/service'
 import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
+import { startCloudSync } from './cloud-sync/start'
 import { startCodingAgent } from './coding-agent/start'
 import { startDecomposition } from './decomposition/start'
 import { registerDiagnosticsChannels } from './diagnostics/channels'
@@ -30,16 +31,7 @@ import { startFeishu } from './feishu/start'
 import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
 import { startLongText } from './long-text-decomposition/start'
-import {
-  assertProjectInScope,
-  assertTeamTextWritable,
-  getCanvasSession,
-  getWorkspaceCloudProjectPreviews,
-  NO_TEAM_IMAGES,
-  projectMediaCatalogModels,
-  refuseReservedRequests,
-  scheduleCloudSync,
-} from './not-yet'
+import { getCanvasSession, NO_TEAM_IMAGES, projectMediaCatalogModels, refuseReservedRequests } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { registerDeconstructionCloudChannels } from './reference-library/cloud/channels'
 import { startReferenceLibrary } from './reference-library/start'
@@ -119,7 +111,9 @@ export function wireServices(host: Host): void {
     projectTitle: (projectId) => readProjectTitle(workspace.getWorkspaceDbIfInitialized(), projectId),
   })
   host.lifecycle.add('cloud', { stop: cloud.stop })
-  host.channels.handle('getWorkspaceCloudProjectPreviews', getWorkspaceCloudProjectPreviews)
+  const cloudSync = startCloudSync({ channels: host.channels, workspace, cloud, backups })
+  const { assertProjectInScope, assertTeamTextWritable, scheduleCloudSync } = cloudSync
+  host.lifecycle.add('cloud-sync', cloudSync.lifecycle)
 
   const cloudTasks = createCloudTasks(cloud)
   const cloudImages = createCloudImages({

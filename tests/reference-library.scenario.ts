@@ -77,7 +77,7 @@ test('an imported novel can be chosen as main style everywhere once it has a fin
     await button(page, '下一步').click()
   }
   await openPremise()
-  await pick('官船').getByText('还没有风格指纹').waitFor()
+  await pick('官船').getByText('缺风格指纹').waitFor()
   expect(await pick('官船').getAttribute('aria-disabled')).toBe('true')
 
   await page.evaluate(`${APP_STORE}.openProject('p1'), ${APP_STORE}.setPanel('workflow')`)

@@ -1,5 +1,6 @@
 // The check of pictures for the video line. No provider stands behind it, so only tests get verdicts.
 import { randomUUID } from 'node:crypto'
+import { LOCAL_MEDIA_ORIGIN } from '@shared/cloud/local-media'
 import { trimmedText } from '@shared/values'
 import { Refusal } from '../http'
 import type { Exchange, Route } from '../route'
@@ -25,7 +26,7 @@ export function videoAssetRoutes(verdicts: AssetVerdict[]): Route[] {
 
   function locate({ params: { id = '' }, answer }: Exchange) {
     if (!uploads.has(id)) throw new Refusal(404, '素材不存在')
-    return answer.json({ objectUrl: `https://media.local-cloud.invalid/${id}` })
+    return answer.json({ objectUrl: `${LOCAL_MEDIA_ORIGIN}/${id}` })
   }
 
   function check({ request, answer }: Exchange) {

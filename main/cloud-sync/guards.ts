@@ -100,7 +100,16 @@ export function createTeamCloudGuards({ cloud, fetchCloudTeamProductionBoard }: 
     if (!active || active !== binding.ownerId) throw new Error(`请先在账号设置里切换到该作品所属团队，再${action}。`)
   }
 
+  /** Before a long task that belongs to the account and team in which it was started. */
+  function assertProjectInScope(db: SqliteDatabase, localProjectId: string, scope: { teamId?: string | null }): void {
+    const binding = readWorkspaceCloudProjectBinding(db, localProjectId)
+    if (binding?.ownerType !== 'team') return
+    if (binding.ownerId === scope.teamId && binding.syncStatus !== 'archived') return
+    throw new Error('请切换到该作品所属团队，或先恢复已归档项目')
+  }
+
   return {
+    assertProjectInScope,
     readCachedTeamProjectRole,
     cacheTeamProjectAuthority,
     assertCanWriteCanonicalChapter,

@@ -27,7 +27,7 @@ export function createCloudClient(options: CloudClientOptions) {
     ...createSignIn({ store, defaultBaseUrl: options.defaultBaseUrl, authHeaders: headers.authHeaders }),
     ...createAccount({ store, ensureSession, cloudFetch }),
     ...createCloudModels({ cloudFetch, ensureSession }),
-    ...createSignedUrlTransports(pools.workspace.fetch),
+    ...createSignedUrlTransports(pools.workspace.fetch, () => store.current?.cloudBaseUrl ?? options.defaultBaseUrl),
     hasOwnCloud: options.hasOwnCloud === true,
     duskmereCloudFetch: cloudFetch,
     onAccountChange: (listener: AccountListener) => store.onAccountChange(listener),

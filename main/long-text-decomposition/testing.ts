@@ -3,7 +3,6 @@ import { dirname } from 'node:path'
 import { referenceNovelPath } from '@main/asset-files/reference-texts'
 import { registerAccountChannels } from '@main/cloud/channels'
 import { startSignedIn } from '@main/cloud/testing'
-import { assertProjectInScope } from '@main/not-yet'
 import { temporaryDirectory } from '@main/support/testing'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import type { LongTextAnswer, LongTextCommand, LongTextStartInput } from '@shared/long-text-decomposition/commands'
@@ -33,7 +32,7 @@ export async function startTestLongText(cloudOptions?: Parameters<typeof startSi
     cloud: client,
     log: { logAiStreamLifecycle() {} },
     getActiveCloudSkillRoots: async () => [],
-    assertProjectInScope,
+    assertProjectInScope: async () => {},
   })
   registerAccountChannels(channels, client, longText.withScopeTransition)
   onTestFinished(longText.lifecycle.stop)

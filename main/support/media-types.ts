@@ -27,6 +27,8 @@ const EXTENSION_MIMES = new Map(
     opus: 'audio/ogg',
     m4a: 'audio/mp4',
     aac: 'audio/aac',
+    txt: 'text/plain;charset=utf-8',
+    md: 'text/plain;charset=utf-8',
   }),
 )
 
@@ -44,17 +46,27 @@ export function sniffGeneratedImageMime(bytes: Uint8Array): string | undefined {
   return matchSignature(bytes, GENERATED_SIGNATURES)
 }
 
+/** For the files that a workspace keeps, voices among them. */
+export function sniffAssetMime(bytes: Uint8Array): string | undefined {
+  return matchSignature(bytes, ASSET_SIGNATURES)
+}
+
 export function assetMimeFromExtension(extension: string): string {
   return EXTENSION_MIMES.get(extension.replace(/^\./, '').toLowerCase()) ?? 'image/png'
 }
 
 export function assetMimeFromBytes(bytes: Uint8Array, fallbackExtension: string): string {
-  return matchSignature(bytes, ASSET_SIGNATURES) ?? assetMimeFromExtension(fallbackExtension)
+  return sniffAssetMime(bytes) ?? assetMimeFromExtension(fallbackExtension)
+}
+
+/** Without parameters, in lower case; empty when there is none. */
+export function bareMimeType(mimeType: string | undefined): string {
+  return (mimeType ?? '').split(';', 1)[0]!.trim().toLowerCase()
 }
 
 /** The type that the bytes have, provided that the declared one is an image type at all. */
 export function referenceImageMime(bytes: Uint8Array, declaredMime: string): string {
-  const declared = declaredMime.split(';')[0]!.trim().toLowerCase()
+  const declared = bareMimeType(declaredMime)
   if (!IMAGE_SIGNATURES.some(([mime]) => mime === declared)) throw new Error('MANAGED_REFERENCE_MIME_REJECTED')
   const sniffed = sniffImageMime(bytes)
   if (!sniffed) throw new Error('MANAGED_REFERENCE_IMAGE_SIGNATURE_INVALID')

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import type { StoredChapter } from '@shared/channels/workspace'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import { type ChapterMutationPayload, WORKSPACE_MUTATION_SCHEMA_VERSION } from '@shared/mutations/types'
 import { nowIso } from '@shared/values'
@@ -16,6 +17,27 @@ export function chapterMutations(projectId: string, entityId: string, payload: C
   ])
 }
 
+/** Saves a chapter as it is stored as one of its versions, and answers the version's id. */
+export function keepChapterVersion(
+  db: SqliteDatabase,
+  projectId: string,
+  { id, title, summary, status, wordTarget, content }: StoredChapter,
+): string {
+  const versionId = randomUUID()
+  insertRow(db, TABLES.chapterVersions, {
+    id: versionId,
+    project_id: projectId,
+    chapter_id: id,
+    title,
+    summary,
+    status,
+    word_target: wordTarget,
+    content,
+    created_at: nowIso(),
+  })
+  return versionId
+}
+
 export function replaceBodyKeepingVersion(
   db: SqliteDatabase,
   projectId: string,
@@ -25,20 +47,8 @@ export function replaceBodyKeepingVersion(
   return inTransaction(db, () => {
     const chapter = readStoredChapter(db, projectId, chapterId)
     if (!chapter) throw new Error(`Chapter not found: ${chapterId}`)
-    const { title, summary, status, wordTarget, content } = chapter
-    const mutations = chapterMutations(projectId, chapterId, { content: change(content) })
-    const versionId = randomUUID()
-    insertRow(db, TABLES.chapterVersions, {
-      id: versionId,
-      project_id: projectId,
-      chapter_id: chapterId,
-      title,
-      summary,
-      status,
-      word_target: wordTarget,
-      content,
-      created_at: nowIso(),
-    })
+    const mutations = chapterMutations(projectId, chapterId, { content: change(chapter.content) })
+    const versionId = keepChapterVersion(db, projectId, chapter)
     return { versionId, mutations, receipt: applyWorkspaceMutationBatch(db, mutations) }
   })
 }

@@ -50,6 +50,8 @@ export interface WorkspaceStore {
   getLatestKnowledgeDocuments(): KnowledgeDocument[] | undefined
   /** One project of it, normalized, after every change that has arrived. Nothing when there is no such project. */
   readProject(projectId: string, parts?: ProjectParts): Promise<ProjectSnapshot | undefined>
+  /** Runs `work` once every change that has arrived is written, and lets nothing come in between. */
+  inTurn<T>(work: (db: SqliteDatabase) => T): Promise<T>
   /** For exports: what can be read of a damaged database is read. */
   readEvenIfDamaged<T>(read: (db: SqliteDatabase) => T): Promise<T>
   /** Checks every page. Once damage is found, nothing is written any more. */
@@ -186,6 +188,11 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     },
     readProject: (projectId, parts) =>
       core.inTurn((db) => projectOf(latest.read(db, projectReadOptions(projectId, parts)), projectId)),
+    inTurn: (work) =>
+      core.inTurn((db) => {
+        core.writePublications(db)
+        return work(db)
+      }),
     readEvenIfDamaged: core.readInTurn,
     isSound: database.isSound,
     getCloudSyncGeneration: () => core.generation,

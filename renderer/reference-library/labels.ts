@@ -1,6 +1,4 @@
 import type { KnowledgeDocumentView } from '@shared/knowledge/document-view'
-import { resolveReferenceSourceForm } from '@shared/knowledge/primary-style'
-import type { ReferenceWork } from '@shared/knowledge/types'
 import {
   formatPlotGranularityTitle,
   formatUnitRange,
@@ -16,18 +14,6 @@ const WORK_KINDS: Readonly<Record<string, string>> = {
   screenplay: '普通剧本',
 }
 export const formatWorkKind = (workKind: string) => WORK_KINDS[workKind] ?? '未识别'
-
-/** What tells a work apart in a picker, with its kind when that is known. */
-export function withWorkKind(text: string, { metadata }: ReferenceWork): string {
-  const workKind = trimmedText(metadata.workKind)
-  return workKind ? `${text} · ${formatWorkKind(workKind)}` : text
-}
-
-/** Why a work that may not be the main style of such a project is refused. */
-export function mainStyleObstacle(work: ReferenceWork, isShortDramaProject: boolean): string {
-  const isScreenplay = resolveReferenceSourceForm(work) === 'screenplay'
-  return isScreenplay === isShortDramaProject ? '还没有风格指纹' : '形态不同'
-}
 
 const CONTRACT_STATUSES: Readonly<Record<string, string>> = {
   complete: '已完整拆解',

@@ -36,7 +36,7 @@ it("shares one load of the team's projects, and drops it with the team", async (
   const projects = [{ ownerType: 'team' }, { ownerType: 'personal' }] as CloudProjectPreview[]
   const ask = vi.fn<PlatformApi['getWorkspaceCloudProjectPreviews']>(async () => ({
     success: true,
-    result: { projects },
+    result: { schemaVersion: 1, projects },
   }))
   installFakeBridge({ getWorkspaceCloudProjectPreviews: ask })
   await Promise.all([loadWorkspaceCloudProjectPreviews(), loadWorkspaceCloudProjectPreviews({ force: true })])

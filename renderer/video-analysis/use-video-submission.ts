@@ -61,18 +61,17 @@ export const useVideoSubmission = defineStore('video-submission', () => {
     pickedFiles.value = pickedFiles.value.filter((file) => file.filePath !== filePath)
   }
 
+  /** Asks what the page said when it began, whatever the author writes there during the upload. */
   async function send(archiveId: string, files: readonly PickedVideoFile[]): Promise<VideoAnalysisJob[]> {
+    const question = {
+      archiveId,
+      prompt: prompt.value.trim(),
+      videoModelId: selectedVideoModel.value || CLOUD_VIDEO_MODEL,
+      generateOptions: ['video_url'],
+    }
     const uploads = platformApi.createVideoAnalysisUploads(toJsonText({ archiveId, files: [...files] }))
     const receipts = await resultOf(uploads.catch(namedAs('创建上传任务')), '创建上传任务或上传视频失败')
-    const submission = platformApi.submitVideoAnalysisJobs(
-      toJsonText({
-        archiveId,
-        prompt: prompt.value.trim(),
-        videoModelId: selectedVideoModel.value || CLOUD_VIDEO_MODEL,
-        generateOptions: ['video_url'],
-        files: receipts,
-      }),
-    )
+    const submission = platformApi.submitVideoAnalysisJobs(toJsonText({ ...question, files: receipts }))
     const { jobs } = await resultOf(submission.catch(namedAs('提交分析任务')), '提交分析任务失败')
     return jobs ?? []
   }

@@ -134,6 +134,7 @@ test('videos stay picked until their jobs are made', async () => {
 
   uploads.mockImplementationOnce(async (text) => {
     await submission.pickFiles(messages)
+    submission.prompt = ''
     const { files } = JSON.parse(text)
     return { success: true, result: files.map((sent: PickedVideoFile) => ({ ...sent, objectKey: sent.fileName })) }
   })
@@ -143,6 +144,7 @@ test('videos stay picked until their jobs are made', async () => {
   expect(names()).toEqual(['03.mp4'])
   expect(JSON.parse(submitted.mock.calls[0]![0])).toMatchObject({
     archiveId: 'a',
+    prompt,
     videoModelId: 'other',
     generateOptions: ['video_url'],
     files: [{ objectKey: '01.mp4' }, { objectKey: '02.mp4' }],

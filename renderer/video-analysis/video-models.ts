@@ -2,12 +2,10 @@ import type { CloudModelEntry } from '@shared/cloud/types'
 import { CLOUD_VIDEO_MODEL } from '@shared/settings/cloud-lines'
 import { uniqueBy } from '@shared/values'
 
-export type VideoModelOption = Pick<CloudModelEntry, 'value' | 'label'>
+type VideoModelOption = Pick<CloudModelEntry, 'value' | 'label'>
 
 /** Offered whatever the account lists. */
-export const QWEN_VIDEO_MODEL_OPTIONS: readonly VideoModelOption[] = [
-  { value: CLOUD_VIDEO_MODEL, label: 'Qwen3.6 Plus' },
-]
+const QWEN_VIDEO_MODEL_OPTIONS: readonly VideoModelOption[] = [{ value: CLOUD_VIDEO_MODEL, label: 'Qwen3.6 Plus' }]
 
 const presetOf = (id: string) => QWEN_VIDEO_MODEL_OPTIONS.find(({ value }) => value === id)
 

@@ -1,4 +1,3 @@
-import type { CloudOwnerType, CloudProjectPreview } from '../cloud/project-sync'
 import type { ActiveScope, CloudModelCatalog, LoginRequest, PublicSession } from '../cloud/types'
 import { hostEvent, request } from './define'
 
@@ -16,10 +15,6 @@ export const accountRequests = {
     '切换砚舟写作组织失败',
   ),
   fetchDuskmereModels: request<void, { result: CloudModelCatalog }>('plotvane:duskmere-models', '获取砚舟写作模型失败'),
-  getWorkspaceCloudProjectPreviews: request<
-    { ownerType: CloudOwnerType },
-    { result: { projects: CloudProjectPreview[] } }
-  >('plotvane:workspace-cloud-projects-preview', '读取云端作品失败'),
 }
 
 export const accountEvents = {

@@ -8,6 +8,7 @@ import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
 import { chapterAssistantRequests } from './chapter-assistant'
 import { charactersEvents, charactersRequests } from './characters'
+import { cloudSyncEvents, cloudSyncRequests } from './cloud-sync'
 import { decompositionEvents, decompositionRequests } from './decomposition'
 import { deconstructionCloudRequests } from './deconstruction-cloud'
 import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
@@ -40,6 +41,7 @@ export const REQUEST_CHANNELS = {
   ...backupsRequests,
   ...chapterAssistantRequests,
   ...charactersRequests,
+  ...cloudSyncRequests,
   ...decompositionRequests,
   ...deconstructionCloudRequests,
   ...diagnosticsRequests,
@@ -68,6 +70,7 @@ export const HOST_EVENTS = {
   ...assetsEvents,
   ...backupsEvents,
   ...charactersEvents,
+  ...cloudSyncEvents,
   ...decompositionEvents,
   ...diagnosticsEvents,
   ...extractionEvents,

@@ -8,8 +8,6 @@ const teamProduction = of('团队制作')
 
 export const reservedRequests = {
   workspaceCloudSyncOverview: cloudSync('plotvane:workspace-cloud-sync-overview'),
-  workspaceCloudSyncAutoRun: cloudSync('plotvane:workspace-cloud-sync-auto-run'),
-  workspaceCloudSyncSchedule: cloudSync('plotvane:workspace-cloud-sync-schedule'),
   workspaceImagePublicationStatusList: cloudSync('plotvane:workspace-image-publication-status-list'),
   canonicalChapterSyncNow: cloudSync('plotvane:canonical-chapter-sync-now'),
   canonicalChapterSyncStatus: cloudSync('plotvane:canonical-chapter-sync-status'),

@@ -118,14 +118,14 @@ export interface ResolveConflictAnswer {
   revision: number
 }
 
+/** One version of a team's work that can be brought back. */
 export interface CloudProjectHistory {
   id: string
   revision: number
   createdAt: string
-  changeCount: number
-  /** Who made it. */
-  actorName: string
-  title: string
+  createdByName: string
+  /** How many records it changed. */
+  entityCount: number
 }
 
 export interface HistoriesAnswer {

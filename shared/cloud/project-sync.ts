@@ -9,8 +9,32 @@ export interface CloudProjectBinding {
   syncMode?: 'active' | 'local-only'
 }
 
+export type BackgroundSyncState = 'local' | 'archived' | 'syncing' | 'conflict' | 'error' | 'pending' | 'synced'
+
+/** How a project stands against the cloud; `cloudProjectId` is '' when it is not bound. */
+export interface WorkspaceCloudSyncProject extends Required<CloudProjectBinding> {
+  cloudProjectId: string
+  title: string
+  /** The same as `backgroundSyncState`. */
+  status: BackgroundSyncState
+  backgroundSyncState: BackgroundSyncState
+  formalChapterSyncMode: 'explicit-team-version' | 'automatic'
+  cloudRevision: number
+  /** The same as `pendingAutomaticEntities`. */
+  pendingEntities: number
+  /** Changed records that the automatic sync will send. */
+  pendingAutomaticEntities: number
+  pendingFormalChapters: 0
+  conflictCount: number
+  lastPulledCursor: string
+  lastPushedAt: string
+  lastError: string
+  updatedAt: string
+}
+
 export interface WorkspaceCloudSyncOverview {
-  projects: CloudProjectBinding[]
+  schemaVersion: number
+  projects: WorkspaceCloudSyncProject[]
 }
 
 export interface CloudProjectPreview {
@@ -52,7 +76,7 @@ export interface CloudSyncPhase {
   projectId: string
   /** "started" when a project's sync begins; any other phase ends it. */
   phase: string
-  project?: CloudProjectBinding
+  project?: WorkspaceCloudSyncProject
   error?: string
 }
 

@@ -65,3 +65,26 @@ export function normalizeAssetExtractionState(value: unknown): AssetExtractionSt
     ...(autoReceipts && { autoReceipts }),
   }
 }
+
+/** Of two records of one chapter the later one stays, and this machine's when they are of one time. */
+function mergeLedgers(local: unknown, remote: unknown): AssetExtractionLedger {
+  const merged = normalizeLedger(remote)
+  for (const [chapterId, record] of Object.entries(normalizeLedger(local))) {
+    const other = merged[chapterId]
+    if (!other || record.extractedAt >= other.extractedAt) merged[chapterId] = record
+  }
+  return merged
+}
+
+/** What two machines know of the extractions of one project. */
+export function mergeAssetExtractionStatePayload(local: unknown, remote: unknown): AssetExtractionState {
+  const [own, others] = [asRecord(local), asRecord(remote)]
+  // Without its receipts this machine would import the results of its jobs again.
+  const autoReceipts = normalizeAssetAutoReceipts({ ...asRecord(others.autoReceipts), ...asRecord(own.autoReceipts) })
+  return {
+    characters: mergeLedgers(own.characters, others.characters),
+    scenes: mergeLedgers(own.scenes, others.scenes),
+    props: mergeLedgers(own.props, others.props),
+    ...(autoReceipts && { autoReceipts }),
+  }
+}

@@ -69,7 +69,7 @@ export function resolveAssetMetadata(
 }
 
 /** The labels of what a whole deconstruction of this kind of work still lacks. */
-export function resolveMissingOutputs(metadata: UnknownRecord, views: readonly KnowledgeDocumentView[]): string[] {
+function resolveMissingOutputs(metadata: UnknownRecord, views: readonly KnowledgeDocumentView[]): string[] {
   const outputs = OUTPUTS[trimmedText(metadata.workKind)]
   if (!outputs) return []
   const present = new Set(

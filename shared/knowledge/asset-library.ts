@@ -55,7 +55,7 @@ export function sanitizeReferenceKeywords(keywords: readonly string[]): string[]
   return uniqueTrimmedList(keywords).filter(isShown).slice(0, MAX_KEYWORDS)
 }
 
-export function getReferenceAssetStyleRules(views: readonly KnowledgeDocumentView[]): string[] {
+function getReferenceAssetStyleRules(views: readonly KnowledgeDocumentView[]): string[] {
   const rules = views.flatMap(({ document: { metadata } }) => [
     ...asList(metadata.styleRules),
     metadata.plotFunction,
@@ -67,7 +67,7 @@ export function getReferenceAssetStyleRules(views: readonly KnowledgeDocumentVie
 }
 
 /** How a document names its source when it names no work of the library. */
-export const documentSource = cachedFor(({ metadata }: KnowledgeDocument) => {
+const documentSource = cachedFor(({ metadata }: KnowledgeDocument) => {
   const title = trimmedText(metadata.sourceTitle)
   const fileName = trimmedText(metadata.referenceFileName) || trimmedText(metadata.fileName)
   return { title, fileName, titleKey: comparableText(title), fileKey: comparableText(fileName) }

@@ -49,7 +49,7 @@ export function comparableText(text: string): string {
 
 const hasContent = (key: string) => key.replaceAll(':', '').trim() !== ''
 
-export function buildKnowledgeDuplicateKey(document: KnowledgeDocument): string {
+const duplicateKeyOf = cachedFor((document: KnowledgeDocument) => {
   const text = comparableText(document.summary) || comparableText(document.content)
   return [
     comparableText(document.title) || comparableText(document.sourceLabel),
@@ -57,9 +57,8 @@ export function buildKnowledgeDuplicateKey(document: KnowledgeDocument): string 
     text.slice(0, DUPLICATE_TEXT_LENGTH),
     document.keywords.map(comparableText).filter(Boolean).sort().join('|'),
   ].join('::')
-}
+})
 
-const duplicateKeyOf = cachedFor(buildKnowledgeDuplicateKey)
 const bodyKeyOf = cachedFor(({ content }: KnowledgeDocument) => comparableText(content))
 
 /** Documents of one name contradict each other only within their project. */

@@ -75,12 +75,14 @@ export function normalizeVolumeWorkflowDocuments(value: unknown, projectDocument
   })
 }
 
+/** Nobody has written in it, nor named it anew. */
+export function isDefaultWorkflowDocument({ key, title, content }: WorkflowDocument): boolean {
+  const definition = workflowDocumentDefinitions.find((candidate) => candidate.key === key)
+  return title.trim() === definition?.title && content.trim() === definition.defaultContent
+}
+
 export function containsOnlyDefaultWorkflowDocuments(documents?: readonly WorkflowDocument[]): boolean {
-  if (documents?.length !== workflowDocumentDefinitions.length) return false
-  return documents.every(({ key, title, content }) => {
-    const definition = workflowDocumentDefinitions.find((candidate) => candidate.key === key)
-    return title.trim() === definition?.title && content.trim() === definition.defaultContent
-  })
+  return documents?.length === workflowDocumentDefinitions.length && documents.every(isDefaultWorkflowDocument)
 }
 
 /** These speak of one volume's work, and would mislead in the next. */

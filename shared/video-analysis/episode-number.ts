@@ -1,7 +1,7 @@
 import { bareFileName, findMarkedEpisodeNumber } from '@shared/reference-library/episode-numbers'
 
 /** Resolutions and picture sizes that stand in file names. */
-export const COMMON_VIDEO_TECHNICAL_NUMBERS: ReadonlySet<number> = new Set([
+const COMMON_VIDEO_TECHNICAL_NUMBERS: ReadonlySet<number> = new Set([
   240, 360, 480, 540, 720, 1080, 1440, 2160, 3840, 4096,
 ])
 

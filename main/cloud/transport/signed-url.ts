@@ -1,11 +1,13 @@
+import { reachableMediaUrl } from '@shared/cloud/local-media'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { standardFetch } from './clients'
 import { RAW_TRANSPORT_LABEL, rawHttpRequest } from './raw'
 import { isStreamBody, type Transport } from './request'
 
 /** Requests to pre-signed storage addresses. The signature is the right, so no account header goes with them. */
-export function createSignedUrlTransports(pooledFetch: Transport) {
-  const duskmereFetchSignedUrl: Transport = async (url, init) => {
+export function createSignedUrlTransports(pooledFetch: Transport, cloudUrl: () => string) {
+  const duskmereFetchSignedUrl: Transport = async (address, init) => {
+    const url = reachableMediaUrl(address, cloudUrl())
     const failures: string[] = []
     for (const send of [pooledFetch, standardFetch, rawHttpRequest]) {
       try {
@@ -21,5 +23,8 @@ export function createSignedUrlTransports(pooledFetch: Transport) {
   }
 
   // The pool's wait for an answer begins when the upload has ended, so a large file on a slow line is no time-out.
-  return { duskmereFetchSignedUrl, duskmereUploadToSignedUrl: pooledFetch }
+  const duskmereUploadToSignedUrl: Transport = (address, init) =>
+    pooledFetch(reachableMediaUrl(address, cloudUrl()), init)
+
+  return { duskmereFetchSignedUrl, duskmereUploadToSignedUrl }
 }

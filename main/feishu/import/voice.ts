@@ -1,6 +1,6 @@
 import { buildProjectCharacterVoiceRelativePath, VOICE_EXTENSIONS } from '@main/asset-files/paths'
 import { sha256Hex } from '@main/assets/image-sets'
-import { assetMimeFromExtension } from '@main/support/media-types'
+import { assetMimeFromExtension, bareMimeType } from '@main/support/media-types'
 import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
 import { normalizeCharacterVoiceReference } from '@shared/characters/voice-reference'
 import { errorMessage } from '@shared/values'
@@ -14,8 +14,8 @@ interface VoiceOwner {
   now: string
 }
 
-const bareType = (mimeType: string) => mimeType.split(';', 1)[0]!.trim().toLowerCase()
-const extensionOfType = (type: string) => VOICE_EXTENSIONS.find((ext) => assetMimeFromExtension(ext) === bareType(type))
+const extensionOfType = (type: string) =>
+  VOICE_EXTENSIONS.find((ext) => assetMimeFromExtension(ext) === bareMimeType(type))
 
 function audioExtension({ name, url, mimeType }: FeishuAttachment): string | undefined {
   const ofName = (text: string) => VOICE_EXTENSIONS.find((ext) => text.toLowerCase().endsWith(`.${ext}`))
@@ -23,7 +23,7 @@ function audioExtension({ name, url, mimeType }: FeishuAttachment): string | und
 }
 
 const isSupportedAudio = (attachment: FeishuAttachment) =>
-  !!audioExtension(attachment) || bareType(attachment.mimeType).startsWith('audio/')
+  !!audioExtension(attachment) || bareMimeType(attachment.mimeType).startsWith('audio/')
 
 async function fetchVoice({ assets, downloads }: FileServices, attachment: FeishuAttachment, owner: VoiceOwner) {
   const identity = sourceIdentityOf(attachment)

@@ -25,10 +25,18 @@ export function selectRow(db: SqliteDatabase, table: Target, row: Row): Row | un
   return statement(db, `SELECT * FROM ${table.name} ${whereKey(table)}`).get(keyValues(table, row))
 }
 
-export function insertRow(db: SqliteDatabase, table: Target, row: Row): void {
+function insertion(table: Target, row: Row): string {
   const columns = Object.keys(row).map(quoteIdentifier)
-  const sql = `INSERT INTO ${table.name} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`
-  statement(db, sql).run(Object.values(row))
+  return `INSERT INTO ${table.name} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`
+}
+
+export function insertRow(db: SqliteDatabase, table: Target, row: Row): void {
+  statement(db, insertion(table, row)).run(Object.values(row))
+}
+
+/** False when another row has its id, or anything else that must be unique. */
+export function insertFreeRow(db: SqliteDatabase, table: Target, row: Row): boolean {
+  return statement(db, `${insertion(table, row)} ON CONFLICT DO NOTHING`).run(Object.values(row)).changes > 0
 }
 
 /** Sets the columns that `row` holds beside its key; false when there is no such row. */
@@ -43,6 +51,7 @@ export function upsertRow(db: SqliteDatabase, table: Target, row: Row): void {
   if (!updateRow(db, table, row)) insertRow(db, table, row)
 }
 
-export function deleteRow(db: SqliteDatabase, table: Target, row: Row): void {
-  statement(db, `DELETE FROM ${table.name} ${whereKey(table)}`).run(keyValues(table, row))
+/** False when there is no such row. */
+export function deleteRow(db: SqliteDatabase, table: Target, row: Row): boolean {
+  return statement(db, `DELETE FROM ${table.name} ${whereKey(table)}`).run(keyValues(table, row)).changes > 0
 }

@@ -55,7 +55,6 @@ const SOURCES: readonly Source[] = [
     id: "row.volume_id || ':' || row.doc_key",
     except: NOT_IN_THE_RECORD,
   },
-  { table: 'workflow_documents', type: 'outline_volume', id: 'volume_id', except: NOT_IN_THE_RECORD, isPart: true },
   {
     table: 'chapters',
     type: 'chapter',

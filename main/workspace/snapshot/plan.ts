@@ -15,7 +15,7 @@ export interface RowWrite {
   row: Row
 }
 
-function withDerivedColumns(table: Table, row: Row, isNew: boolean): Row {
+export function withDerivedColumns(table: Table, row: Row, isNew: boolean): Row {
   if (table === TABLES.chapters && row.content !== undefined) {
     return { ...row, word_count: getChapterCharacterCount(cellText(row.content)) }
   }

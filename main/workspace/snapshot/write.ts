@@ -36,7 +36,7 @@ export function planSnapshot(db: SqliteDatabase, write: SnapshotWrite, steps: Wo
 }
 
 /** Of two scenes with one identity, the first keeps the key. */
-function withFreeIdentityKey(db: SqliteDatabase, scene: Row): Row {
+export function withFreeIdentityKey(db: SqliteDatabase, scene: Row): Row {
   const owner = statement(db, 'SELECT 1 FROM scene_locations WHERE project_id = ? AND identity_key = ? AND id <> ?')
   const isTaken = scene.identity_key && owner.get(scene.project_id, scene.identity_key, scene.id)
   return isTaken ? { ...scene, identity_key: '' } : scene

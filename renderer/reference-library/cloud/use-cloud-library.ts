@@ -8,6 +8,7 @@ import type { DeconstructionCatalogEntry, DeconstructionUploadResult } from '@sh
 import { errorMessage, nowIso, trimmedText } from '@shared/values'
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
+import { selectReferenceAsset } from '../selection'
 import { downloadedDocuments } from './downloaded-documents'
 
 export type CloudMessages = Record<'success' | 'warning' | 'error', (text: string) => unknown>
@@ -64,6 +65,7 @@ export const useCloudLibrary = defineStore('reference-cloud-library', () => {
       if (!answer.success) throw new Error(answer.error)
       store.upsertReferenceWork(answer.result.referenceWork)
       store.mergeKnowledgeDocuments(downloadedDocuments(answer.result, store.knowledgeDocuments))
+      selectReferenceAsset(answer.result.referenceWork.id)
       messages.success(`已获取《${titleOf(entry)}》`)
     } catch (cause) {
       messages.error(errorMessage(cause, '下载云端拆书包失败'))

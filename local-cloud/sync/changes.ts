@@ -1,0 +1,286 @@
+import { randomUUID } from 'node:crypto'
+import { toDeletedEntity } from '@main/cloud-sync/entities/model'
+import { hashPayload } from '@main/support/payload-hash'
+import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { cellText, type Row } from '@main/workspace/rows/codec'
+import { statement } from '@main/workspace/rows/statements'
+import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import { entityKey } from '@shared/cloud-sync/entity-types'
+import type { CloudListOrder, CloudProjectRecord, CloudReportedConflict, PatchAnswer } from '@shared/cloud-sync/wire'
+import { asRecord, groupBy, nowIso, parseJson, trimmedText } from '@shared/values'
+import { Refusal } from '../http'
+import type { Member } from './works'
+
+/** How many revisions of a team's work can be brought back. */
+const KEPT_REVISIONS = 50
+/** An operation is repeated soon or never. A forgotten one is judged anew, by what the records hold then. */
+const REMEMBERED_REVISIONS = 1000
+const PAGE_LENGTH = 4_000_000
+
+/** The order of the lists is kept like a record of the work, which travels beside its records. */
+const LIST_ORDER = 'list_order'
+
+type EntityId = Pick<WorkspaceCloudEntity, 'entityType' | 'entityId'>
+
+interface StoredRecord extends WorkspaceCloudEntity {
+  revision: number
+}
+
+/** What one revision has changed, for those who follow the work. */
+export interface WorkRevision {
+  revision: number
+  deviceId: string
+  changed: EntityId[]
+}
+
+const isSameState = (a: WorkspaceCloudEntity, b: WorkspaceCloudEntity) =>
+  a.deleted === b.deleted && (a.deleted || a.payloadHash === b.payloadHash)
+
+/** A record changes only once in a revision: what was sent last. */
+const oneEach = (records: readonly WorkspaceCloudEntity[]) =>
+  new Map(records.map((record) => [entityKey(record), record])).values()
+
+interface Patch {
+  operationId: string
+  baseRevision: number
+  records: readonly WorkspaceCloudEntity[]
+  listOrder: CloudListOrder
+}
+
+export type Changes = ReturnType<typeof createChanges>
+
+export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjectRecord, made: WorkRevision) => void) {
+  const recordOf = (row: Row, { localProjectId }: CloudProjectRecord): StoredRecord => {
+    const deleted = row.deleted === 1
+    return {
+      projectId: localProjectId,
+      entityType: cellText(row.entity_type),
+      entityId: cellText(row.entity_id),
+      payload: parseJson(row.payload_json) ?? null,
+      payloadHash: cellText(row.payload_hash),
+      deleted,
+      ...(deleted && { deleteIntent: 'explicit-user-action' }),
+      updatedAt: cellText(row.updated_at),
+      revision: Number(row.revision),
+    }
+  }
+
+  function latest(work: CloudProjectRecord, { entityType, entityId }: EntityId): StoredRecord | undefined {
+    const sql = 'SELECT * FROM changes WHERE work_id = ? AND entity_type = ? AND entity_id = ? AND latest = 1'
+    const row = statement(db, sql).get(work.cloudProjectId, entityType, entityId)
+    return row && recordOf(row, work)
+  }
+
+  function append(work: CloudProjectRecord, revision: number, record: WorkspaceCloudEntity, member: Member): void {
+    const key = [work.cloudProjectId, record.entityType, record.entityId]
+    const ofRecord = 'work_id = ? AND entity_type = ? AND entity_id = ?'
+    statement(db, `UPDATE changes SET latest = 0 WHERE ${ofRecord} AND latest = 1`).run(key)
+    statement(db, 'INSERT INTO changes VALUES (?, ?, ?, ?, 1, ?, ?, ?, ?, ?, ?, ?)').run(
+      work.cloudProjectId,
+      revision,
+      record.entityType,
+      record.entityId,
+      record.deleted ? 1 : 0,
+      record.payloadHash,
+      record.updatedAt,
+      nowIso(),
+      member.userId,
+      member.deviceId,
+      JSON.stringify(record.payload),
+    )
+    if (record.deleted && record.entityType === 'asset') {
+      const sql = 'UPDATE assets SET deleted_at = ? WHERE work_id = ? AND entity_id = ?'
+      statement(db, sql).run(nowIso(), work.cloudProjectId, record.entityId)
+    }
+    // Older states serve only to bring back one of the last revisions.
+    const oldestKept = work.ownerType === 'team' ? revision - KEPT_REVISIONS + 1 : revision
+    statement(
+      db,
+      `DELETE FROM changes WHERE ${ofRecord}
+        AND revision < (SELECT max(revision) FROM changes WHERE ${ofRecord} AND revision <= ?)`,
+    ).run(...key, ...key, oldestKept)
+  }
+
+  /** All records together are one new revision, and without any the work stays at its own. */
+  function revise(
+    work: CloudProjectRecord,
+    records: readonly WorkspaceCloudEntity[],
+    member: Member,
+    andThen?: (revision: number) => void,
+  ): number {
+    const revision = records.length > 0 ? work.revision + 1 : work.revision
+    const project = asRecord(records.findLast(({ entityType }) => entityType === 'project')?.payload)
+    inTransaction(db, () => {
+      for (const record of records) append(work, revision, record, member)
+      if (records.length > 0) {
+        const columns = 'revision = ?, last_pushed_by_id = ?, updated_at = ?, title = ?, project_kind = ?'
+        const title = trimmedText(project.title) || work.title
+        const kind = trimmedText(project.projectKind) || work.projectKind
+        const values = [revision, member.userId, nowIso(), title, kind, work.cloudProjectId]
+        statement(db, `UPDATE works SET ${columns} WHERE id = ?`).run(values)
+      }
+      andThen?.(revision)
+    })
+    if (records.length > 0) {
+      const changed = records.filter(({ entityType }) => entityType !== LIST_ORDER)
+      onRevision(work, { revision, deviceId: member.deviceId, changed })
+    }
+    return revision
+  }
+
+  const readListOrder = (work: CloudProjectRecord): CloudListOrder =>
+    asRecord(latest(work, { entityType: LIST_ORDER, entityId: LIST_ORDER })?.payload) as CloudListOrder
+
+  /** The order that was sent, as a record, when it says anything new. */
+  function newOrder(work: CloudProjectRecord, sent: CloudListOrder): WorkspaceCloudEntity[] {
+    const stored = readListOrder(work)
+    const payload = { ...stored, ...sent }
+    const payloadHash = hashPayload(payload)
+    if (payloadHash === hashPayload(stored)) return []
+    const identity = { projectId: work.localProjectId, entityType: LIST_ORDER, entityId: LIST_ORDER }
+    return [{ ...identity, payload, payloadHash, deleted: false, updatedAt: nowIso() }]
+  }
+
+  /** What the work holds already is accepted without a new revision, or two machines would wake each other for ever. */
+  function judge(work: CloudProjectRecord, { records, baseRevision }: Patch) {
+    const accepted: WorkspaceCloudEntity[] = []
+    const fresh: WorkspaceCloudEntity[] = []
+    const conflicts: CloudReportedConflict[] = []
+    for (const local of oneEach(records)) {
+      const remote = latest(work, local)
+      const isKnown = remote ? isSameState(remote, local) : local.deleted
+      if (isKnown || !remote || remote.revision <= baseRevision) {
+        accepted.push(local)
+        if (!isKnown) fresh.push(local)
+        continue
+      }
+      conflicts.push({
+        conflictId: randomUUID(),
+        entityType: local.entityType,
+        entityId: local.entityId,
+        baseRevision,
+        localPayload: local.payload,
+        remotePayload: remote.payload,
+        localDeleted: local.deleted,
+        remoteDeleted: remote.deleted,
+      })
+    }
+    return { accepted, fresh, conflicts }
+  }
+
+  function firstAnswer({ cloudProjectId }: CloudProjectRecord, operationId: string): PatchAnswer | undefined {
+    const sql = 'SELECT answer_json FROM operations WHERE work_id = ? AND operation_id = ?'
+    return parseJson(statement(db, sql).get(cloudProjectId, operationId)?.answer_json) as PatchAnswer | undefined
+  }
+
+  function remember({ cloudProjectId }: CloudProjectRecord, operationId: string, answer: PatchAnswer): void {
+    const { revision } = answer
+    statement(db, 'INSERT INTO operations VALUES (?, ?, ?, ?)').run(
+      cloudProjectId,
+      operationId,
+      revision,
+      JSON.stringify(answer),
+    )
+    const sql = 'DELETE FROM operations WHERE work_id = ? AND revision < ?'
+    statement(db, sql).run(cloudProjectId, revision - REMEMBERED_REVISIONS)
+  }
+
+  return {
+    latest,
+    readListOrder,
+
+    /** The first content of a work. */
+    fill: (
+      work: CloudProjectRecord,
+      { records, listOrder }: Pick<Patch, 'records' | 'listOrder'>,
+      member: Member,
+    ): number => revise(work, [...oneEach(records), ...newOrder(work, listOrder)], member),
+
+    patch(work: CloudProjectRecord, patch: Patch, member: Member): PatchAnswer {
+      const { operationId, listOrder } = patch
+      const known = operationId ? firstAnswer(work, operationId) : undefined
+      if (known) return known
+      const { accepted, fresh, conflicts } = judge(work, patch)
+      const answerAt = (revision: number): PatchAnswer => ({
+        accepted: accepted.map(({ entityType, entityId, payloadHash }) => ({ entityType, entityId, payloadHash })),
+        conflicts,
+        revision,
+        cloudProjectId: work.cloudProjectId,
+        cursor: String(revision),
+      })
+      const revision = revise(work, [...fresh, ...newOrder(work, listOrder)], member, (reached) => {
+        if (operationId) remember(work, operationId, answerAt(reached))
+      })
+      return answerAt(revision)
+    },
+
+    /** The newest state of what has changed since a revision. A long answer ends early, at a whole revision. */
+    since(work: CloudProjectRecord, revision: number, only?: ReadonlySet<string>) {
+      const sql = 'SELECT * FROM changes WHERE work_id = ? AND latest = 1 AND revision > ? ORDER BY revision, rowid'
+      const entities: StoredRecord[] = []
+      let length = 0
+      for (const row of statement(db, sql).iterate(work.cloudProjectId, revision)) {
+        const reached = entities.at(-1)?.revision ?? revision
+        if (length > PAGE_LENGTH && Number(row.revision) > reached)
+          return { entities, revision: reached, hasMore: true }
+        const record = recordOf(row, work)
+        if (record.entityType === LIST_ORDER || (only && !only.has(entityKey(record)))) continue
+        entities.push(record)
+        length += cellText(row.payload_json).length
+      }
+      return { entities, revision: work.revision, hasMore: false }
+    },
+
+    /** The revisions after a position in the stream, which is a revision or a time. */
+    revisionsAfter({ cloudProjectId }: CloudProjectRecord, position: string): WorkRevision[] {
+      const after = /^\d+$/.test(position)
+        ? Number(position)
+        : statement(db, 'SELECT max(revision) AS revision FROM changes WHERE work_id = ? AND created_at <= ?').get(
+            cloudProjectId,
+            position,
+          )?.revision
+      const sql = `SELECT revision, device_id, entity_type, entity_id FROM changes
+        WHERE work_id = ? AND latest = 1 AND revision > ? ORDER BY revision, rowid`
+      const rows = statement(db, sql).all(cloudProjectId, after ?? 0)
+      return [...groupBy(rows, (row) => Number(row.revision))].map(([revision, group]) => ({
+        revision,
+        deviceId: cellText(group[0]?.device_id),
+        changed: group
+          .map((row) => ({ entityType: cellText(row.entity_type), entityId: cellText(row.entity_id) }))
+          .filter(({ entityType }) => entityType !== LIST_ORDER),
+      }))
+    },
+
+    /** The newest first. */
+    histories({ cloudProjectId, revision }: CloudProjectRecord) {
+      const sql = `SELECT revision, max(created_at) AS created_at, max(user_id) AS user_id, count(*) AS count
+        FROM changes WHERE work_id = ? AND revision > ? GROUP BY revision ORDER BY revision DESC`
+      const rows = statement(db, sql).all(cloudProjectId, revision - KEPT_REVISIONS)
+      return rows.map((row) => ({
+        revision: Number(row.revision),
+        createdAt: cellText(row.created_at),
+        userId: cellText(row.user_id),
+        entityCount: Number(row.count),
+      }))
+    },
+
+    /** What has changed since that revision becomes again what it was then. */
+    restore(work: CloudProjectRecord, revision: number, member: Member): number {
+      if (!(revision > work.revision - KEPT_REVISIONS && revision > 0 && revision <= work.revision)) {
+        throw new Refusal(404, '历史版本不存在或已被清理')
+      }
+      const sql = 'SELECT * FROM changes WHERE work_id = ? AND latest = 1 AND revision > ? ORDER BY rowid'
+      const changed = statement(db, sql)
+        .all(work.cloudProjectId, revision)
+        .map((row) => recordOf(row, work))
+      const earlier = `SELECT * FROM changes WHERE work_id = ? AND entity_type = ? AND entity_id = ? AND revision <= ?
+        ORDER BY revision DESC LIMIT 1`
+      const restored = changed.flatMap((now): WorkspaceCloudEntity[] => {
+        const row = statement(db, earlier).get(work.cloudProjectId, now.entityType, now.entityId, revision)
+        const then = row ? recordOf(row, work) : toDeletedEntity(now)
+        return isSameState(now, then) ? [] : [{ ...then, updatedAt: nowIso() }]
+      })
+      return revise(work, restored, member)
+    },
+  }
+}

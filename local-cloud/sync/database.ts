@@ -1,0 +1,46 @@
+import { join } from 'node:path'
+import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
+
+/** The works that machines share. What a request has changed is on disk before it is answered. */
+export function openSyncDatabase(dataDir?: string): SqliteDatabase {
+  const db = openDatabase(dataDir ? join(dataDir, 'cloud.db') : ':memory:')
+  db.pragma('journal_mode = WAL')
+  db.pragma('synchronous = FULL')
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS works (
+      id TEXT PRIMARY KEY, local_project_id TEXT NOT NULL, owner_type TEXT NOT NULL, owner_id TEXT NOT NULL,
+      publisher_user_id TEXT NOT NULL, last_pushed_by_id TEXT NOT NULL, title TEXT NOT NULL,
+      project_kind TEXT NOT NULL, revision INTEGER NOT NULL, updated_at TEXT NOT NULL, deleted_at TEXT,
+      UNIQUE (owner_type, owner_id, local_project_id)
+    ) STRICT;
+
+    -- Every accepted change, of which the latest of a record is its state.
+    CREATE TABLE IF NOT EXISTS changes (
+      work_id TEXT NOT NULL REFERENCES works (id), revision INTEGER NOT NULL, entity_type TEXT NOT NULL,
+      entity_id TEXT NOT NULL, latest INTEGER NOT NULL, deleted INTEGER NOT NULL, payload_hash TEXT NOT NULL,
+      updated_at TEXT NOT NULL, created_at TEXT NOT NULL, user_id TEXT NOT NULL, device_id TEXT NOT NULL,
+      payload_json TEXT NOT NULL,
+      PRIMARY KEY (work_id, entity_type, entity_id, revision)
+    ) STRICT;
+    CREATE INDEX IF NOT EXISTS changes_revision ON changes (work_id, revision);
+
+    CREATE TABLE IF NOT EXISTS operations (
+      work_id TEXT NOT NULL, operation_id TEXT NOT NULL, revision INTEGER NOT NULL, answer_json TEXT NOT NULL,
+      PRIMARY KEY (work_id, operation_id)
+    ) STRICT;
+
+    CREATE TABLE IF NOT EXISTS assets (
+      work_id TEXT NOT NULL, asset_id TEXT NOT NULL, entity_id TEXT NOT NULL, kind TEXT NOT NULL,
+      owner_id TEXT NOT NULL, local_path TEXT NOT NULL, sha256 TEXT NOT NULL, size INTEGER NOT NULL,
+      mime TEXT NOT NULL, updated_at TEXT NOT NULL, deleted_at TEXT NOT NULL DEFAULT '',
+      PRIMARY KEY (work_id, asset_id)
+    ) STRICT;
+    CREATE INDEX IF NOT EXISTS assets_path ON assets (work_id, local_path);
+    CREATE INDEX IF NOT EXISTS assets_entity ON assets (work_id, entity_id);
+
+    CREATE TABLE IF NOT EXISTS members (
+      team_id TEXT NOT NULL, user_id TEXT NOT NULL, role TEXT, disciplines_json TEXT NOT NULL,
+      PRIMARY KEY (team_id, user_id)
+    ) STRICT`)
+  return db
+}

@@ -1,0 +1,45 @@
+// What every part of the team cloud's synchronization works with.
+import type { Backups } from '@main/backups/service'
+import type { HostChannels } from '@main/channels/types'
+import type { CloudClient } from '@main/cloud/client'
+import type { WorkspaceStore } from '@main/workspace/store'
+import { createKeyedSerialQueue } from '@shared/async/serial-queue'
+import { createWorkspaceSyncClient, type WorkspaceSyncClient } from './client'
+import { createTeamCloudGuards, type TeamCloudGuards } from './guards'
+import { createTeamProductionClient } from './production/client'
+import type { SyncRequest, WorkspaceCloudSyncCoordinator } from './run/coordinator'
+
+export interface CloudSyncDeps {
+  channels: HostChannels
+  workspace: WorkspaceStore
+  cloud: CloudClient
+  backups: Pick<Backups, 'createUserDataBackup' | 'createWorkspaceDatabaseSafetyBackup'>
+}
+
+export interface CloudSyncContext extends CloudSyncDeps {
+  client: WorkspaceSyncClient
+  guards: TeamCloudGuards
+  /**
+   * Keeps the cloud operations of one project apart, in the order in which they arrive. An operation that holds the lock
+   * must neither ask for it again nor wait for a flush of the coordinator, whose runs take it.
+   */
+  withWorkspaceCloudProjectOperationLock<T>(localProjectId: string, operation: () => T | Promise<T>): Promise<T>
+  /** Asks for a run of the automatic sync, of one project or of all. */
+  schedule(request: SyncRequest): void
+}
+
+export function createCloudSyncContext(
+  deps: CloudSyncDeps,
+  coordinator: Pick<WorkspaceCloudSyncCoordinator, 'schedule'>,
+): CloudSyncContext {
+  const { duskmereCloudFetch } = deps.cloud
+  const { fetchCloudTeamProductionBoard } = createTeamProductionClient(duskmereCloudFetch)
+  const operations = createKeyedSerialQueue()
+  return {
+    ...deps,
+    client: createWorkspaceSyncClient(duskmereCloudFetch),
+    guards: createTeamCloudGuards({ cloud: deps.cloud, fetchCloudTeamProductionBoard }),
+    withWorkspaceCloudProjectOperationLock: operations.run,
+    schedule: coordinator.schedule,
+  }
+}

@@ -1,0 +1,22 @@
+import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
+import { isAutomaticTeamGraphParentEntityType } from '@shared/cloud-sync/entity-types'
+
+export interface PushPlan {
+  primary: WorkspaceEntityChange[]
+  /** To be sent once the cloud has the primary changes, which may take the last reference to these files away. */
+  deferredAssetDeletes: WorkspaceEntityChange[]
+}
+
+/** In the cloud a file exists before anything refers to it, and for as long as something does. */
+export function partitionWorkspacePatchesForReferenceSafePush(
+  changes: readonly WorkspaceEntityChange[],
+  { deferAssetDeletes = false } = {},
+): PushPlan {
+  const isUpload = ({ entityType, op }: WorkspaceEntityChange) => entityType === 'asset' && op === 'upsert'
+  const isFileDeletion = ({ entityType, op }: WorkspaceEntityChange) => entityType === 'asset' && op === 'delete'
+  const uploadsFirst = [...changes.filter(isUpload), ...changes.filter((change) => !isUpload(change))]
+  const others = uploadsFirst.filter((change) => !isFileDeletion(change))
+  const mayRelease = others.some(({ entityType }) => isAutomaticTeamGraphParentEntityType(entityType))
+  if (!mayRelease && !deferAssetDeletes) return { primary: uploadsFirst, deferredAssetDeletes: [] }
+  return { primary: others, deferredAssetDeletes: changes.filter(isFileDeletion) }
+}

@@ -1,0 +1,205 @@
+// The files of a project that travel, and how far they have come.
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { posix } from 'node:path'
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { referenceOriginalPath, type WorkspaceAssetCandidateKind } from '@shared/cloud-sync/asset-paths'
+import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
+import { entityKey } from '@shared/cloud-sync/entity-types'
+import type { WorkspaceAssetCandidate } from '@shared/cloud-sync/wire'
+import { slashedPath } from '@shared/images/references'
+import type { ImageEntityType } from '@shared/images/types'
+import { asList, asRecord, asText, isOneOf, recordList, type UnknownRecord, uniqueBy } from '@shared/values'
+import { readStoredRecords, type StoredRecord } from '../entities/stored-records'
+import { dataFilePathFromRelative } from './paths'
+import { isCompleteCloudAssetRecord, readCloudAssetRecord } from './records'
+
+export interface ImageEntityRef {
+  entityType: ImageEntityType
+  entityId: string
+}
+
+/** The same four values give the same id on every machine. */
+export function cloudAssetIdFor({ projectId, kind, localPath, entityId }: Omit<WorkspaceAssetCandidate, 'id'>): string {
+  const digest = createHash('sha256').update([projectId, kind, localPath, entityId].join('\0')).digest('hex')
+  return `asset-${digest.slice(0, 40)}`
+}
+
+interface Listing {
+  kind: WorkspaceAssetCandidateKind
+  paths: readonly unknown[]
+  /** Of what a file belongs to, when that is not the record that lists it. */
+  owner?: unknown
+  /** The type of the record that must wait for the file, when it is not the one that lists it. */
+  awaitedBy?: string
+}
+
+const members = (list: unknown, member: string) => recordList(list).map((entry) => entry[member])
+
+/** What each type lists. A record without its pictures or voices says too little; any other need not wait. */
+const LISTINGS: Record<string, (payload: UnknownRecord) => Listing[]> = {
+  project: ({ cover, coverHistory, selectedReferenceWorkIds }) => [
+    { kind: 'cover', paths: [cover] },
+    ...recordList(coverHistory).map(
+      (item): Listing => ({ kind: 'cover-history', paths: [item.cover], owner: item.id }),
+    ),
+    ...asList(selectedReferenceWorkIds).map(
+      (workId): Listing => ({
+        kind: 'reference-original',
+        paths: [referenceOriginalPath(asText(workId))],
+        owner: workId,
+        awaitedBy: 'reference_work',
+      }),
+    ),
+  ],
+  character: ({ avatar, characterImages, appearanceVariants, voiceReference, voiceReferenceHistory }) => [
+    { kind: 'character-avatar', paths: [avatar] },
+    { kind: 'character-image', paths: [characterImages, members(appearanceVariants, 'images')].flat(3) },
+    {
+      kind: 'character-audio',
+      paths: [asRecord(voiceReference).audioPath, ...members(voiceReferenceHistory, 'audioPath')],
+    },
+  ],
+  scene_family: ({ colorPaletteImages, spatialBlueprint }) => {
+    const { blueprintImages, cleanBlueprintImages } = asRecord(spatialBlueprint)
+    return [{ kind: 'scene-image', paths: [colorPaletteImages, blueprintImages, cleanBlueprintImages].flat(2) }]
+  },
+  scene_location: ({ sceneImages, colorPaletteImages }) => [
+    { kind: 'scene-image', paths: [sceneImages, colorPaletteImages].flat(2) },
+  ],
+  prop_item: ({ propImages }) => [{ kind: 'prop-image', paths: asList(propImages) }],
+  chapter_asset_association: ({ overrides }) =>
+    members(asRecord(overrides).temporaryImages, 'path').map((path) => ({
+      kind: 'visual-style-image',
+      paths: [path],
+      ...(!asText(path).includes('/episodes/') && { awaitedBy: '' }),
+    })),
+  visual_style_profile: ({ references, projectPalette }) => [
+    ...recordList(references).map(
+      ({ id, sourcePath, cleanPath }): Listing => ({
+        kind: 'visual-style-image',
+        paths: [sourcePath, cleanPath],
+        owner: id,
+        awaitedBy: '',
+      }),
+    ),
+    {
+      kind: 'visual-style-image',
+      paths: [asRecord(projectPalette).imagePath],
+      owner: 'project-palette',
+      awaitedBy: '',
+    },
+  ],
+}
+
+const IMAGE_KINDS: Record<ImageEntityType, WorkspaceAssetCandidateKind[]> = {
+  character: ['character-avatar', 'character-image'],
+  scene_location: ['scene-image'],
+  scene_family: ['scene-image'],
+  prop_item: ['prop-image'],
+}
+
+export const workspaceImageAssetKinds = (entityType: ImageEntityType) => IMAGE_KINDS[entityType]
+
+interface ListedAsset extends WorkspaceAssetCandidate {
+  awaitedBy: string
+}
+
+function assetsOf(projectId: string, { entityType, entityId: recordId, payload }: StoredRecord): ListedAsset[] {
+  const listings = LISTINGS[entityType]?.(payload) ?? []
+  return listings.flatMap(({ kind, paths, owner = recordId, awaitedBy = entityType }) =>
+    paths
+      .map((path) => slashedPath(path))
+      // A cover may be a gradient, and an image a data URL.
+      .filter((path) => path.startsWith('assets/') || (path && kind === 'reference-original'))
+      .map((localPath) => {
+        const file = { projectId, kind, localPath, entityId: asText(owner) }
+        return { id: cloudAssetIdFor(file), ...file, awaitedBy }
+      }),
+  )
+}
+
+function listAssets(db: SqliteDatabase, projectId: string, entity?: ImageEntityRef): ListedAsset[] {
+  const wanted = entity
+    ? new Map([[entity.entityType as string, [entity.entityId]]])
+    : new Map(Object.keys(LISTINGS).map((type) => [type, undefined]))
+  const listed = readStoredRecords(db, projectId, wanted).flatMap((record) => assetsOf(projectId, record))
+  const assets = entity ? listed.filter(({ kind }) => isOneOf(kind, IMAGE_KINDS[entity.entityType])) : listed
+  return uniqueBy(assets, ({ id }) => id)
+}
+
+const withoutWaiting = ({ awaitedBy, ...candidate }: ListedAsset): WorkspaceAssetCandidate => candidate
+
+/** One path can stand there more than once: as an avatar and as a picture, or in two scenes. */
+export const listWorkspaceAssetCandidates = (db: SqliteDatabase, projectId: string): WorkspaceAssetCandidate[] =>
+  listAssets(db, projectId).map(withoutWaiting)
+
+/** Without the voices of a character. */
+export const listWorkspaceImageAssetCandidatesForEntity = (
+  db: SqliteDatabase,
+  projectId: string,
+  entity: ImageEntityRef,
+): WorkspaceAssetCandidate[] => listAssets(db, projectId, entity).map(withoutWaiting)
+
+export type AssetIntegrityReason = 'cloud-record-missing' | 'cloud-record-invalid' | 'source-missing'
+
+/** A file that has not fully reached the cloud. */
+export interface WorkspaceCloudAssetIntegrityIssue {
+  projectId: string
+  /** The record that must not go before the file; empty when none has to wait. */
+  entityType: string
+  entityId: string
+  kind: string
+  localPath: string
+  reason: AssetIntegrityReason
+  localFileExists: boolean
+}
+
+/** For `localFileExists`. */
+export const dataFileExists = (dataDirectory: string) => (localPath: string) => {
+  try {
+    return existsSync(dataFilePathFromRelative(dataDirectory, localPath))
+  } catch {
+    return false
+  }
+}
+
+export function collectWorkspaceCloudAssetIntegrityIssues(
+  db: SqliteDatabase,
+  projectId: string,
+  options: { localFileExists: (localPath: string) => boolean; entity?: ImageEntityRef },
+): WorkspaceCloudAssetIntegrityIssue[] {
+  return listAssets(db, projectId, options.entity).flatMap(({ kind, localPath, entityId, awaitedBy }) => {
+    const record = readCloudAssetRecord(db, projectId, localPath)
+    if (isCompleteCloudAssetRecord(record)) return []
+    const localFileExists = options.localFileExists(localPath)
+    const reason = !localFileExists ? 'source-missing' : record ? 'cloud-record-invalid' : 'cloud-record-missing'
+    // Many works of the library have no text of their own, so theirs would wait for ever.
+    const entityType = kind === 'reference-original' && !localFileExists ? '' : awaitedBy
+    return [{ projectId, entityType, entityId, kind, localPath, reason, localFileExists }]
+  })
+}
+
+/** Holds back the records whose files the cloud does not have. Deletions and the files themselves always go. */
+export function filterAutomaticWorkspacePatchesByAssetIntegrity(
+  changes: readonly WorkspaceEntityChange[],
+  issues: readonly WorkspaceCloudAssetIntegrityIssue[],
+): WorkspaceEntityChange[] {
+  const blocked = new Set(issues.filter(({ entityType, entityId }) => entityType && entityId).map(entityKey))
+  return changes.filter(
+    (change) => change.op === 'delete' || change.entityType === 'asset' || !blocked.has(entityKey(change)),
+  )
+}
+
+export function formatWorkspaceCloudAssetIntegrityError(issues: readonly WorkspaceCloudAssetIntegrityIssue[]): string {
+  const missing = issues.filter(({ reason }) => reason === 'source-missing').length
+  const recoverable = issues.length - missing
+  const counts = [
+    missing && `${missing} 个原始文件不在本机且没有完整云资产`,
+    recoverable && `${recoverable} 个素材需要用户从仍保存原文件的设备重新上传`,
+  ]
+  const detail = counts.filter(Boolean).join('，') || `${issues.length} 个`
+  const sample = issues.slice(0, 3).map(({ localPath }) => posix.basename(localPath) || localPath)
+  const names = sample.length > 0 ? `：${sample.join('、')}` : ''
+  return `团队素材尚未完整进入 COS（${detail}）${names}。相关素材引用已停止发布，其他资料可继续同步。`
+}

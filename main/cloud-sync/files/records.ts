@@ -1,0 +1,154 @@
+// What the cloud holds for each file of a project: one record per path.
+import { createHash } from 'node:crypto'
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { cellText, type Row } from '@main/workspace/rows/codec'
+import { deleteRow, insertRow, selectRow, statement, updateRow, upsertRow } from '@main/workspace/rows/statements'
+import { assertAllowedCloudAssetLocalPath } from '@shared/cloud-sync/asset-paths'
+import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import type { AssetContent, WorkspaceAssetCandidate } from '@shared/cloud-sync/wire'
+import { asText, clampedNumber, nowIso, trimmedText } from '@shared/values'
+import { markWorkspaceAssetDeleted, upsertWorkspaceAsset, upsertWorkspaceAssetReference } from './ledger'
+import { mimeFromPath, normalizeWorkspaceAssetMime } from './mime'
+
+export interface WorkspaceCloudAssetRecord extends WorkspaceAssetCandidate, AssetContent {
+  assetId: string
+  objectKey: string
+  objectVersionId?: string
+  uploadedByUserId?: string
+  updatedAt: string
+}
+
+const RECORDS = { name: 'cloud_sync_assets', key: ['project_id', 'local_path'] }
+const VERSIONS = { name: 'cloud_sync_asset_versions', key: ['version_id'] }
+
+const toRecord = (row: Row): WorkspaceCloudAssetRecord => ({
+  id: cellText(row.asset_entity_id) || cellText(row.asset_id),
+  projectId: cellText(row.project_id),
+  kind: cellText(row.kind),
+  localPath: cellText(row.local_path),
+  entityId: cellText(row.entity_id),
+  assetId: cellText(row.asset_id),
+  objectKey: cellText(row.object_key),
+  uploadedByUserId: cellText(row.uploaded_by_user_id),
+  sha256: cellText(row.sha256),
+  size: Number(row.size),
+  mime: cellText(row.mime),
+  updatedAt: cellText(row.updated_at),
+})
+
+export function readCloudAssetRecord(
+  db: SqliteDatabase,
+  projectId: string,
+  localPath: string,
+): WorkspaceCloudAssetRecord | undefined {
+  const row = selectRow(db, RECORDS, { project_id: projectId, local_path: localPath })
+  return row && toRecord(row)
+}
+
+/** The file can be fetched by others. Who lists it, and as what, plays no part. */
+export function isCompleteCloudAssetRecord(record: WorkspaceCloudAssetRecord | undefined): boolean {
+  return !!record && !!record.assetId && !!record.objectKey && !!record.sha256 && !!record.mime && record.size > 0
+}
+
+/** The record in an `asset` entity. Throws for a path that no asset may have. */
+export function parseAssetEntity(entity: WorkspaceCloudEntity): WorkspaceCloudAssetRecord | undefined {
+  const payload = payloadRecord(entity)
+  if (!payload) return undefined
+  const [assetId, kind] = [trimmedText(payload.assetId), trimmedText(payload.kind)]
+  const localPath = trimmedText(payload.localPath)
+  if (!assetId || !kind || !localPath) return undefined
+  return {
+    id: asText(payload.id) || entity.entityId,
+    projectId: asText(payload.projectId) || entity.projectId,
+    kind,
+    localPath: assertAllowedCloudAssetLocalPath(localPath, kind),
+    entityId: asText(payload.entityId),
+    assetId,
+    objectKey: asText(payload.objectKey),
+    objectVersionId: asText(payload.objectVersionId),
+    sha256: asText(payload.sha256),
+    size: Math.trunc(clampedNumber(payload.size, 0, Number.MAX_SAFE_INTEGER, 0)),
+    mime: normalizeWorkspaceAssetMime(asText(payload.mime)),
+    updatedAt: asText(payload.updatedAt) || entity.updatedAt,
+  }
+}
+
+/** What the `asset` entity of a record says. */
+export function assetEntityPayload(record: WorkspaceCloudAssetRecord) {
+  const { id, projectId, kind, localPath, entityId, assetId, objectKey, sha256, size, updatedAt } = record
+  const mime = normalizeWorkspaceAssetMime(record.mime || mimeFromPath(localPath))
+  return { id, projectId, kind, localPath, entityId, assetId, objectKey, sha256, size, mime, updatedAt }
+}
+
+function versionId({ projectId, localPath, assetId, sha256 }: WorkspaceCloudAssetRecord): string {
+  const digest = createHash('sha256').update([projectId, localPath, assetId, sha256].join('\0')).digest('hex')
+  return `version-${digest.slice(0, 40)}`
+}
+
+function recordVersion(db: SqliteDatabase, record: WorkspaceCloudAssetRecord, columns: Row, now: string): void {
+  const find = (column: string, value: string) =>
+    statement(
+      db,
+      `SELECT version_id FROM cloud_sync_asset_versions WHERE project_id = ? AND ${column} = ? AND sha256 = ?`,
+    ).get(record.projectId, value, record.sha256)?.version_id
+  const [ofPath, ofAsset] = [find('local_path', record.localPath), find('asset_id', record.assetId)]
+  if (ofPath && ofAsset && ofPath !== ofAsset) deleteRow(db, VERSIONS, { version_id: ofAsset })
+  const known = ofPath ?? ofAsset
+  if (known) updateRow(db, VERSIONS, { version_id: known, ...columns, last_seen_at: now })
+  else insertRow(db, VERSIONS, { version_id: versionId(record), ...columns, first_seen_at: now, last_seen_at: now })
+}
+
+/** Writes the record, its version and its place in the ledger. Belongs into a transaction. */
+export function upsertCloudAssetRecord(db: SqliteDatabase, record: WorkspaceCloudAssetRecord): void {
+  const { projectId, localPath, kind, entityId, assetId, objectKey, objectVersionId, uploadedByUserId } = record
+  const { sha256, size, mime } = record
+  const updatedAt = record.updatedAt || nowIso()
+  const columns = {
+    local_path: localPath,
+    asset_entity_id: record.id,
+    asset_id: assetId,
+    object_key: objectKey,
+    // Whoever answered for the file may not know who has sent it.
+    ...(uploadedByUserId && { uploaded_by_user_id: uploadedByUserId }),
+    project_id: projectId,
+    kind,
+    entity_id: entityId,
+    sha256,
+    size,
+    mime,
+  }
+  recordVersion(db, record, columns, updatedAt)
+  upsertRow(db, RECORDS, { ...columns, last_uploaded_at: record.updatedAt, updated_at: updatedAt })
+  upsertWorkspaceAsset(db, { assetId, projectId, sha256, sizeBytes: size, mime, objectKey, objectVersionId })
+  upsertWorkspaceAssetReference(db, {
+    projectId,
+    assetId,
+    referenceType: kind,
+    referenceId: entityId,
+    collectionKey: kind,
+    localPath,
+  })
+}
+
+/** Only while the path still stands for this asset. */
+export function deleteCloudAssetRecord(
+  db: SqliteDatabase,
+  { projectId, localPath, assetId }: Pick<WorkspaceCloudAssetRecord, 'projectId' | 'localPath' | 'assetId'>,
+): void {
+  deleteRow(
+    db,
+    { name: RECORDS.name, key: [...RECORDS.key, 'asset_id'] },
+    { project_id: projectId, local_path: localPath, asset_id: assetId },
+  )
+  markWorkspaceAssetDeleted(db, projectId, assetId)
+}
+
+/** The id may be that of the `asset` entity, of the asset or of the record that owns the file. */
+export function deleteCloudAssetRecordByEntityId(db: SqliteDatabase, projectId: string, entityId: string): void {
+  const rows = statement(
+    db,
+    `DELETE FROM cloud_sync_assets WHERE project_id = ? AND ? IN (asset_entity_id, asset_id, entity_id)
+      RETURNING asset_id`,
+  ).all(projectId, entityId)
+  for (const { asset_id } of rows) markWorkspaceAssetDeleted(db, projectId, cellText(asset_id))
+}

@@ -1,0 +1,77 @@
+import type { LifecycleSteps } from '@main/app/lifecycle'
+import { readAppSettingsRow } from '@main/workspace/snapshot/write'
+import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
+import { type CloudSyncDeps, createCloudSyncContext } from './context'
+import { readCloudProjectPreviews } from './projects/previews'
+import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
+import { readWorkspaceCloudProjectBinding } from './state/binding'
+
+/** Keeps every project that is bound to a cloud project in step with it. */
+export function startCloudSync(deps: CloudSyncDeps) {
+  const { channels, workspace } = deps
+  const coordinator = createWorkspaceCloudSyncCoordinator({ run: async () => {} })
+  const context = createCloudSyncContext(deps, coordinator)
+  const { guards, schedule } = context
+
+  workspace.steps.add('cloud-sync', {
+    afterSyncMarks(projectIds) {
+      const db = workspace.getWorkspaceDbIfInitialized()
+      for (const projectId of projectIds) {
+        // Teammates wait for each other's characters and scenes; one's own typing can gather.
+        const isTeam = db && readWorkspaceCloudProjectBinding(db, projectId)?.ownerType === 'team'
+        if (isTeam) schedule({ reason: 'graph-entity-change', projectId, immediate: true })
+        else schedule({ reason: 'workspace-mutation', projectId })
+      }
+    },
+    lockForDeletion: context.withWorkspaceCloudProjectOperationLock,
+  })
+
+  channels.handle('scheduleWorkspaceCloudSync', (request) => {
+    schedule(request)
+    return { success: true }
+  })
+  channels.handle('getWorkspaceCloudProjectPreviews', async (request) => ({
+    success: true,
+    result: {
+      schemaVersion: WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION,
+      projects: await readCloudProjectPreviews(context, request),
+    },
+  }))
+
+  // These follow with the run.
+  for (const member of [
+    'runWorkspaceCloudAutoSync',
+    'importLocalCloudProject',
+    'pullWorkspaceCloudProject',
+    'pullWorkspaceCloudChanges',
+    'pushWorkspaceCloudPatches',
+    'resolveWorkspaceCloudConflict',
+    'resolveWorkspaceCloudProjectConflicts',
+    'getWorkspaceCloudProjectHistories',
+    'restoreWorkspaceCloudProjectHistory',
+    'archiveWorkspaceCloudProject',
+    'unarchiveWorkspaceCloudProject',
+  ] as const) {
+    channels.handle(member, () => ({ success: false, error: '当前版本暂不支持团队云同步' }))
+  }
+
+  /** Before the work ends: what the open project has to send. */
+  async function flushOpenProject(): Promise<void> {
+    const db = workspace.getWorkspaceDbIfInitialized()
+    if (db) await coordinator.flush(readAppSettingsRow(db).selectedProjectId)
+  }
+
+  return {
+    context,
+    lifecycle: {
+      // A quit that is canceled leaves the coordinator at work.
+      finish: flushOpenProject,
+      stop: coordinator.stop,
+    } satisfies LifecycleSteps,
+    scheduleCloudSync: (projectId: string) => schedule({ reason: 'workspace-change', projectId, immediate: true }),
+    assertProjectInScope: async (projectId: string, scope: { teamId?: string | null }) =>
+      guards.assertProjectInScope(await workspace.ensureWorkspaceDb(), projectId, scope),
+    assertTeamTextWritable: async (projectId: string) =>
+      guards.assertCanWriteCanonicalChapter(await workspace.ensureWorkspaceDb(), projectId),
+  }
+}

@@ -1,0 +1,266 @@
+// Conflicts settle themselves: the cloud's version wins, but for the text of a team project, which stays as a draft. A
+// conflict never clears a dirty mark. The pull that follows has the cloud's version, and decides there.
+import { createHash } from 'node:crypto'
+import { hashPayload } from '@main/support/payload-hash'
+import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { cellText, type Row } from '@main/workspace/rows/codec'
+import { insertRow, statement, updateRow } from '@main/workspace/rows/statements'
+import { requiresExplicitCanonicalChapterSync } from '@shared/cloud-sync/binding'
+import {
+  type CloudWorkspaceConflict,
+  workspaceImageConflictPayloadsMatchWithoutImages,
+} from '@shared/cloud-sync/conflicts'
+import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import {
+  entityKey,
+  isAutomaticTeamGraphParentEntityType,
+  isTeamExplicitFormalTextEntityType,
+} from '@shared/cloud-sync/entity-types'
+import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
+import { nowIso, parseJson } from '@shared/values'
+import { buildWorkspaceCloudEntities } from '../entities/build'
+import { entitiesSemanticallyMatch, semanticHashPayload } from '../entities/model'
+import { readWorkspaceCloudProjectBinding } from './binding'
+import { SYNC_ENTITIES } from './dirty'
+
+const CONFLICTS = { name: 'cloud_sync_conflicts', key: ['id'] }
+
+export type ProjectConflict = CloudReportedConflict & { projectId: string }
+
+type Subject = Pick<ProjectConflict, 'projectId' | 'entityType' | 'entityId' | 'localPayload' | 'localDeleted'>
+
+const preservesLocalDraft = (db: SqliteDatabase, { projectId, entityType }: Subject) =>
+  isTeamExplicitFormalTextEntityType(entityType) &&
+  requiresExplicitCanonicalChapterSync(readWorkspaceCloudProjectBinding(db, projectId))
+
+const resolutionWord = (isPreserved: boolean) => (isPreserved ? 'auto-local-draft-preserved' : 'auto-cloud-latest')
+
+function keepDirty(db: SqliteDatabase, subject: Subject): void {
+  const { projectId, entityType, entityId, localDeleted } = subject
+  const key = { project_id: projectId, entity_type: entityType, entity_id: entityId }
+  if (updateRow(db, SYNC_ENTITIES, { ...key, dirty: 1, updated_at: nowIso() })) return
+  const payload = localDeleted ? null : subject.localPayload
+  insertRow(db, SYNC_ENTITIES, {
+    ...key,
+    payload_hash: hashPayload(payload),
+    semantic_hash: semanticHashPayload(payload, entityType),
+    dirty: 1,
+    deleted: Number(localDeleted),
+    updated_at: nowIso(),
+  })
+}
+
+function hasWaitingImageOperation(db: SqliteDatabase, { projectId, entityType, entityId }: Subject): boolean {
+  const sql = `SELECT 1 FROM cloud_sync_image_publications
+    WHERE project_id = ? AND entity_type = ? AND entity_id = ? AND operation_id <> ''`
+  const isParent = isAutomaticTeamGraphParentEntityType(entityType)
+  return isParent && statement(db, sql).get(projectId, entityType, entityId) !== undefined
+}
+
+/** The next pull reads these projects from the beginning. */
+function pullFromTheBeginning(db: SqliteDatabase, projectIds: Iterable<string>): void {
+  const sql = `UPDATE cloud_sync_projects SET cloud_revision = 0, last_pulled_cursor = '', sync_status = 'pending',
+    updated_at = ? WHERE local_project_id = ? AND cloud_project_id <> '' AND sync_mode = 'active'`
+  for (const projectId of new Set(projectIds)) statement(db, sql).run(nowIso(), projectId)
+}
+
+const sidesOf = (conflict: ProjectConflict): Row => ({
+  local_payload_json: JSON.stringify(conflict.localPayload ?? null),
+  remote_payload_json: JSON.stringify(conflict.remotePayload ?? null),
+  local_deleted: Number(Boolean(conflict.localDeleted)),
+  remote_deleted: Number(Boolean(conflict.remoteDeleted)),
+})
+
+const identityOf = ({ conflictId, projectId, entityType, entityId, baseRevision }: ProjectConflict): Row => ({
+  id: conflictId,
+  project_id: projectId,
+  entity_type: entityType,
+  entity_id: entityId,
+  base_revision: baseRevision || 0,
+})
+
+/** Stores what the cloud has reported, settled. */
+export function recordCloudWorkspaceConflicts(db: SqliteDatabase, conflicts: readonly ProjectConflict[]): void {
+  inTransaction(db, () => {
+    for (const conflict of conflicts) {
+      const { conflictId, projectId, entityType, entityId } = conflict
+      const isPreserved = preservesLocalDraft(db, conflict)
+      const now = nowIso()
+      const supersede = `UPDATE cloud_sync_conflicts SET status = 'superseded', resolution = 'deduped', resolved_at = ?
+        WHERE project_id = ? AND entity_type = ? AND entity_id = ? AND status = 'open' AND id <> ?`
+      statement(db, supersede).run(now, projectId, entityType, entityId, conflictId)
+      const settled = {
+        ...sidesOf(conflict),
+        status: 'resolved',
+        resolution: resolutionWord(isPreserved),
+        resolved_at: now,
+      }
+      const isKnown = updateRow(db, CONFLICTS, { id: conflictId, ...settled })
+      if (!isKnown) insertRow(db, CONFLICTS, { ...identityOf(conflict), ...settled, created_at: now })
+      if (isPreserved || hasWaitingImageOperation(db, conflict)) keepDirty(db, conflict)
+    }
+    pullFromTheBeginning(
+      db,
+      conflicts.map(({ projectId }) => projectId),
+    )
+  })
+}
+
+/**
+ * For a chapter that both sides have changed: it waits for the user. A version of the cloud that was settled before does
+ * not ask again. False when nothing was written.
+ */
+export function recordOpenChapterConflict(
+  db: SqliteDatabase,
+  conflict: Omit<ProjectConflict, 'conflictId'> & { remotePayloadHash: string },
+): boolean {
+  const { projectId, entityId, remotePayloadHash } = conflict
+  const hash = createHash('sha256').update([projectId, entityId, remotePayloadHash].join('\0')).digest('hex')
+  const conflictId = `local-${hash.slice(0, 40)}`
+  if (statement(db, 'SELECT 1 FROM cloud_sync_conflicts WHERE id = ?').get(conflictId)) return false
+  const stored = { ...conflict, conflictId }
+  inTransaction(db, () => {
+    // An older version of the cloud's text is no longer the one to decide about.
+    const supersede = `UPDATE cloud_sync_conflicts SET status = 'superseded', resolution = 'deduped', resolved_at = ?
+      WHERE project_id = ? AND entity_type = ? AND entity_id = ? AND status = 'open'`
+    statement(db, supersede).run(nowIso(), projectId, conflict.entityType, entityId)
+    insertRow(db, CONFLICTS, { ...identityOf(stored), ...sidesOf(stored), status: 'open', created_at: nowIso() })
+  })
+  return true
+}
+
+function toConflict(row: Row): CloudWorkspaceConflict {
+  return {
+    id: cellText(row.id),
+    projectId: cellText(row.project_id),
+    entityType: cellText(row.entity_type),
+    entityId: cellText(row.entity_id),
+    baseRevision: Number(row.base_revision),
+    localDeleted: row.local_deleted === 1,
+    remoteDeleted: row.remote_deleted === 1,
+    localPayload: parseJson(row.local_payload_json) ?? null,
+    remotePayload: parseJson(row.remote_payload_json) ?? null,
+    createdAt: cellText(row.created_at),
+  }
+}
+
+const OPEN = "SELECT * FROM cloud_sync_conflicts WHERE status = 'open'"
+
+/** Oldest first. */
+export const readOpenCloudWorkspaceConflicts = (db: SqliteDatabase, localProjectId: string): CloudWorkspaceConflict[] =>
+  statement(db, `${OPEN} AND project_id = ? ORDER BY created_at, rowid`).all(localProjectId).map(toConflict)
+
+export function readOpenCloudWorkspaceConflict(db: SqliteDatabase, id: string): CloudWorkspaceConflict | undefined {
+  const row = statement(db, `${OPEN} AND id = ?`).get(id)
+  return row && toConflict(row)
+}
+
+/** Those that are still open. */
+export function markCloudWorkspaceConflictsResolved(
+  db: SqliteDatabase,
+  conflictIds: readonly string[],
+  resolution: string,
+): void {
+  const sql = `UPDATE cloud_sync_conflicts SET status = 'resolved', resolution = ?, resolved_at = ?
+    WHERE id = ? AND status = 'open'`
+  inTransaction(db, () => {
+    for (const id of conflictIds) statement(db, sql).run(resolution, nowIso(), id)
+  })
+}
+
+export const markConflictResolved = (db: SqliteDatabase, conflictId: string, resolution: string): void =>
+  markCloudWorkspaceConflictsResolved(db, [conflictId], resolution)
+
+/** Settles the open conflicts of these projects, or of all, without asking. Answers how many there were. */
+export function resolveOpenCloudWorkspaceConflictsByPolicy(
+  db: SqliteDatabase,
+  projectIds?: ReadonlySet<string>,
+): number {
+  const open = statement(db, OPEN).all().map(toConflict)
+  const conflicts = open.filter(({ projectId }) => !projectIds || projectIds.has(projectId))
+  if (conflicts.length === 0) return 0
+  inTransaction(db, () => {
+    for (const conflict of conflicts) {
+      const isPreserved = preservesLocalDraft(db, conflict)
+      markConflictResolved(db, conflict.id, resolutionWord(isPreserved))
+      if (isPreserved) keepDirty(db, conflict)
+    }
+    pullFromTheBeginning(
+      db,
+      conflicts.map(({ projectId }) => projectId),
+    )
+  })
+  return conflicts.length
+}
+
+/** The cloud's side of a conflict, as a record to write. `current` is what the cloud has by now, if it said so. */
+export function remoteSideOf(conflict: CloudWorkspaceConflict, current?: WorkspaceCloudEntity): WorkspaceCloudEntity {
+  const { projectId, entityType, entityId } = conflict
+  const deleted = current?.deleted ?? conflict.remoteDeleted
+  const payload = deleted ? null : (current?.payload ?? conflict.remotePayload)
+  const payloadHash = current?.payloadHash || hashPayload(payload)
+  return { projectId, entityType, entityId, payload, payloadHash, deleted, updatedAt: current?.updatedAt || nowIso() }
+}
+
+export interface ConflictResolution {
+  resolved: boolean
+  conflictId?: string
+  /** The cloud's record, to be written. The conflict stays open until the caller has done so and marks it "remote". */
+  appliedEntity?: WorkspaceCloudEntity
+}
+
+export function resolveLocalCloudWorkspaceConflict(
+  db: SqliteDatabase,
+  input: { conflictId: string; resolution: string; remoteEntity?: WorkspaceCloudEntity },
+): ConflictResolution {
+  const { conflictId, resolution, remoteEntity } = input
+  const conflict = readOpenCloudWorkspaceConflict(db, conflictId)
+  if (!conflict) return { resolved: false }
+  if (resolution !== 'local') return { resolved: true, conflictId, appliedEntity: remoteSideOf(conflict, remoteEntity) }
+  markConflictResolved(db, conflictId, 'local')
+  return { resolved: true, conflictId }
+}
+
+/** The same for all open conflicts of a project. */
+export function resolveLocalCloudWorkspaceConflictsBatch(
+  db: SqliteDatabase,
+  input: {
+    projectId: string
+    resolution: string
+    /** By conflict id. */
+    remoteEntities?: ReadonlyMap<string, WorkspaceCloudEntity>
+  },
+) {
+  const conflicts = readOpenCloudWorkspaceConflicts(db, input.projectId)
+  const conflictIds = conflicts.map(({ id }) => id)
+  const isLocal = input.resolution === 'local'
+  if (isLocal) markCloudWorkspaceConflictsResolved(db, conflictIds, 'local')
+  const appliedEntities = isLocal
+    ? []
+    : conflicts.map((conflict) => remoteSideOf(conflict, input.remoteEntities?.get(conflict.id)))
+  return { resolvedCount: conflicts.length, appliedEntities, conflictIds }
+}
+
+function needsNoDecision(conflict: CloudWorkspaceConflict, local: WorkspaceCloudEntity | undefined): boolean {
+  if (!local) return conflict.remoteDeleted
+  const remote = remoteSideOf(conflict)
+  if (remote.deleted) return false
+  return (
+    entitiesSemanticallyMatch(local, remote) ||
+    workspaceImageConflictPayloadsMatchWithoutImages(conflict.entityType, local.payload, remote.payload)
+  )
+}
+
+/** Closes the open conflicts in which both sides agree by now, or differ in pictures only. */
+export function resolveNonActionableWorkspaceCloudConflicts(db: SqliteDatabase, localProjectId: string): void {
+  const conflicts = readOpenCloudWorkspaceConflicts(db, localProjectId)
+  if (conflicts.length === 0) return
+  const entities = buildWorkspaceCloudEntities(db, localProjectId, { records: conflicts })
+  const local = new Map(entities.map((entity) => [entityKey(entity), entity]))
+  const settled = conflicts.filter((conflict) => needsNoDecision(conflict, local.get(entityKey(conflict))))
+  markCloudWorkspaceConflictsResolved(
+    db,
+    settled.map(({ id }) => id),
+    'auto-cloud-latest',
+  )
+}

@@ -1,0 +1,207 @@
+// After an import, a pull or a push: what is in step with the cloud, and up to which revision.
+import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { insertRow, statement, updateRow, upsertRow } from '@main/workspace/rows/statements'
+import { normalizeCloudWorkspaceOwnerType } from '@shared/cloud-sync/binding'
+import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import { entityKey } from '@shared/cloud-sync/entity-types'
+import type { ImportLocalProjectAnswer } from '@shared/cloud-sync/wire'
+import { nowIso } from '@shared/values'
+import { semanticHashOf } from '../entities/model'
+import { SYNC_ENTITIES } from './dirty'
+
+const SYNC_PROJECTS = { name: 'cloud_sync_projects', key: ['local_project_id'] }
+
+type Binding = Pick<ImportLocalProjectAnswer, 'cloudProjectId' | 'ownerType' | 'ownerId' | 'revision' | 'cursor'>
+
+/**
+ * Cleans the row of each record that the cloud has taken. A row whose hash has changed since, by an edit made meanwhile,
+ * stays dirty.
+ */
+export function markWorkspaceEntitiesSynced(
+  db: SqliteDatabase,
+  projectId: string,
+  revision: number,
+  entities: readonly WorkspaceCloudEntity[],
+  now: string,
+): void {
+  const sql = `UPDATE cloud_sync_entities SET dirty = 0, cloud_revision = ?, last_seen_revision = ?,
+      last_remote_hash = ?, semantic_hash = ?, last_synced_at = ?, updated_at = ?
+    WHERE project_id = ? AND entity_type = ? AND entity_id = ? AND payload_hash = ? AND deleted = ?`
+  for (const entity of entities) {
+    const { entityType, entityId, payloadHash, deleted } = entity
+    const written = [revision, revision, payloadHash, semanticHashOf(entity), now, now]
+    statement(db, sql).run(...written, projectId, entityType, entityId, payloadHash, Number(deleted))
+  }
+}
+
+/** The mode stays; a new row is active. */
+function bindProject(db: SqliteDatabase, projectId: string, binding: Binding, now: string, isPushed: boolean): void {
+  const row = {
+    local_project_id: projectId,
+    cloud_project_id: binding.cloudProjectId,
+    owner_type: normalizeCloudWorkspaceOwnerType(binding.ownerType),
+    owner_id: binding.ownerId,
+    sync_status: 'synced',
+    cloud_revision: binding.revision,
+    last_pulled_cursor: binding.cursor || '',
+    ...(isPushed && { last_pushed_at: now }),
+    last_error: '',
+    updated_at: now,
+  }
+  if (!updateRow(db, SYNC_PROJECTS, row)) insertRow(db, SYNC_PROJECTS, { ...row, created_at: now })
+}
+
+/** After the cloud has accepted a local project. */
+export function markProjectImported(
+  db: SqliteDatabase,
+  localProjectId: string,
+  result: Binding,
+  syncedEntities: readonly WorkspaceCloudEntity[] = [],
+): void {
+  const now = nowIso()
+  inTransaction(db, () => {
+    bindProject(db, localProjectId, result, now, true)
+    markWorkspaceEntitiesSynced(db, localProjectId, result.revision, syncedEntities, now)
+  })
+}
+
+/** Writes the whole row of a record that came from the cloud. */
+function writePulledRow(
+  db: SqliteDatabase,
+  revision: number,
+  entity: WorkspaceCloudEntity,
+  dirty: boolean,
+  now: string,
+) {
+  const { projectId, entityType, entityId, payloadHash, remotePayloadHash, deleted } = entity
+  upsertRow(db, SYNC_ENTITIES, {
+    project_id: projectId,
+    entity_type: entityType,
+    entity_id: entityId,
+    payload_hash: payloadHash,
+    semantic_hash: semanticHashOf(entity),
+    last_remote_hash: remotePayloadHash || payloadHash,
+    cloud_revision: revision,
+    last_seen_revision: revision,
+    dirty: Number(dirty),
+    deleted: Number(deleted),
+    deletion_intent: '',
+    ...(!dirty && { last_synced_at: now }),
+    updated_at: now,
+  })
+}
+
+export interface ProjectPull extends Binding {
+  localProjectId: string
+  /** As the database gives them back, each with the cloud's hash as `remotePayloadHash`. */
+  syncedEntities: readonly WorkspaceCloudEntity[]
+}
+
+/** After a cloud project was read whole into a local one, which is bound to it from now on. */
+export function markProjectPulled(db: SqliteDatabase, pull: ProjectPull): void {
+  const { localProjectId, revision, syncedEntities } = pull
+  const now = nowIso()
+  inTransaction(db, () => {
+    bindProject(db, localProjectId, pull, now, false)
+    const sql = `UPDATE cloud_sync_entities SET dirty = 0, cloud_revision = ?, last_synced_at = ?, updated_at = ?
+      WHERE project_id = ?`
+    statement(db, sql).run(revision, now, now, localProjectId)
+    for (const entity of syncedEntities) {
+      if (entity.projectId === localProjectId) writePulledRow(db, revision, entity, false, now)
+    }
+  })
+}
+
+export interface BoundProjectPull extends Pick<Binding, 'cloudProjectId' | 'revision' | 'cursor'> {
+  localProjectId: string
+  /** As the database gives them back, each with the cloud's hash as `remotePayloadHash`. */
+  appliedEntities: readonly WorkspaceCloudEntity[]
+  /** Local drafts that were left as they are. */
+  preserveDirtyEntityKeys?: ReadonlySet<string>
+  /** The cloud's records with a local change on top. */
+  keepLocalDirtyEntityKeys?: ReadonlySet<string>
+  /** False for a pull of named records: their siblings of the same revision are still to come. */
+  advanceProjectRevision?: boolean
+}
+
+/** The draft stays, and is sent later. False when the record has no row. */
+function noteRemoteSide(db: SqliteDatabase, revision: number, entity: WorkspaceCloudEntity, now: string): boolean {
+  const { projectId, entityType, entityId, payloadHash, remotePayloadHash } = entity
+  return updateRow(db, SYNC_ENTITIES, {
+    project_id: projectId,
+    entity_type: entityType,
+    entity_id: entityId,
+    cloud_revision: revision,
+    last_seen_revision: revision,
+    last_remote_hash: remotePayloadHash || payloadHash,
+    dirty: 1,
+    updated_at: now,
+  })
+}
+
+export function markBoundProjectPulled(db: SqliteDatabase, pull: BoundProjectPull): void {
+  const { localProjectId, cloudProjectId, revision, cursor, advanceProjectRevision = true } = pull
+  const now = nowIso()
+  inTransaction(db, () => {
+    updateRow(
+      db,
+      { name: SYNC_PROJECTS.name, key: ['local_project_id', 'cloud_project_id'] },
+      {
+        local_project_id: localProjectId,
+        cloud_project_id: cloudProjectId,
+        sync_status: 'synced',
+        ...(advanceProjectRevision && { cloud_revision: revision, ...(cursor && { last_pulled_cursor: cursor }) }),
+        last_error: '',
+        updated_at: now,
+      },
+    )
+    for (const entity of pull.appliedEntities) {
+      if (entity.projectId !== localProjectId) continue
+      const isKept = pull.keepLocalDirtyEntityKeys?.has(entityKey(entity)) ?? false
+      const isDraft = isKept || pull.preserveDirtyEntityKeys?.has(entityKey(entity))
+      if (isDraft && noteRemoteSide(db, revision, entity, now)) continue
+      writePulledRow(db, revision, entity, isKept, now)
+    }
+  })
+}
+
+export interface ProjectPush extends Pick<Binding, 'cloudProjectId' | 'revision' | 'cursor'> {
+  localProjectId: string
+  /** As they were sent. */
+  syncedEntities: readonly WorkspaceCloudEntity[]
+  /** Only when nobody else's change can lie between the last pull and this revision. */
+  advanceProjectRevision?: boolean
+}
+
+/** After the cloud has accepted records of a bound project. */
+export function markProjectPushed(db: SqliteDatabase, push: ProjectPush): void {
+  const { localProjectId, cloudProjectId, revision, cursor, syncedEntities } = push
+  const now = nowIso()
+  inTransaction(db, () => {
+    updateRow(db, SYNC_PROJECTS, {
+      local_project_id: localProjectId,
+      sync_status: 'synced',
+      ...(push.advanceProjectRevision && { cloud_revision: revision, ...(cursor && { last_pulled_cursor: cursor }) }),
+      last_pushed_at: now,
+      last_error: '',
+      updated_at: now,
+    })
+    const bind =
+      "UPDATE cloud_sync_projects SET cloud_project_id = ? WHERE local_project_id = ? AND cloud_project_id = ''"
+    statement(db, bind).run(cloudProjectId, localProjectId)
+    // Also where an edit made meanwhile keeps the row dirty, the cloud has this version now.
+    for (const { entityType, entityId, payloadHash } of syncedEntities) {
+      updateRow(db, SYNC_ENTITIES, {
+        project_id: localProjectId,
+        entity_type: entityType,
+        entity_id: entityId,
+        cloud_revision: revision,
+        last_seen_revision: revision,
+        last_remote_hash: payloadHash,
+        last_synced_at: now,
+        updated_at: now,
+      })
+    }
+    markWorkspaceEntitiesSynced(db, localProjectId, revision, syncedEntities, now)
+  })
+}

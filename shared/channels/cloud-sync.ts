@@ -1,0 +1,90 @@
+import type {
+  CloudOwnerType,
+  CloudProjectPreview,
+  CloudSyncStatusEvent,
+  WorkspaceCloudSyncOverview,
+} from '../cloud/project-sync'
+import type {
+  CloudImportOutcome,
+  CloudPullOutcome,
+  CloudPushOutcome,
+  WorkspaceCloudAutoSyncSummary,
+} from '../cloud-sync/outcomes'
+import type { CloudProjectHistory, CloudReportedConflict } from '../cloud-sync/wire'
+import { hostEvent, request } from './define'
+
+/** What a sync changed shows in the overview that comes with its answer. */
+interface WithOverview {
+  overview: WorkspaceCloudSyncOverview
+}
+
+export const cloudSyncRequests = {
+  scheduleWorkspaceCloudSync: request<{ reason?: string; projectId?: string; immediate?: boolean }>(
+    'plotvane:workspace-cloud-sync-schedule',
+    '安排后台同步失败',
+  ),
+  /** Answers when the run has ended. */
+  runWorkspaceCloudAutoSync: request<
+    { reason: string; projectId?: string; authoritativeSceneAssets?: boolean },
+    { result: WorkspaceCloudAutoSyncSummary & WithOverview }
+  >('plotvane:workspace-cloud-sync-auto-run', '后台同步重试失败'),
+
+  getWorkspaceCloudProjectPreviews: request<
+    { ownerType?: CloudOwnerType; includeArchived?: boolean },
+    { result: { schemaVersion: number; projects: CloudProjectPreview[] } }
+  >('plotvane:workspace-cloud-projects-preview', '读取云端作品失败'),
+  /** The first upload of a local project. `userConfirmed` must be true. */
+  importLocalCloudProject: request<
+    { projectId: string; userConfirmed: boolean; ownerType?: CloudOwnerType },
+    { result: CloudImportOutcome & WithOverview },
+    { result: CloudImportOutcome & WithOverview }
+  >('plotvane:workspace-cloud-sync-import-local', '上传本地作品到云端失败'),
+  /** Opens a cloud project on this machine, or brings the local one up to date. */
+  pullWorkspaceCloudProject: request<
+    { cloudProjectId: string; ownerType?: CloudOwnerType },
+    { result: { localProjectId: string; skippedEntities: string[] } & WithOverview }
+  >('plotvane:workspace-cloud-project-pull', '同步云端作品失败'),
+  pullWorkspaceCloudChanges: request<
+    { cloudProjectId: string; sinceRevision?: number; cursor?: string },
+    { result: CloudPullOutcome & WithOverview }
+  >('plotvane:workspace-cloud-sync-pull-changes', '拉取云端作品增量失败'),
+  pushWorkspaceCloudPatches: request<
+    { projectId: string },
+    { result: { push: { cloudProjectId: string; revision: number } } & WithOverview },
+    { result: { push: CloudPushOutcome } & WithOverview }
+  >('plotvane:workspace-cloud-sync-push-patches', '推送云端作品增量失败'),
+
+  /** "copy" keeps the cloud's text and saves the local one as a version. `resolved` is false when nothing was open. */
+  resolveWorkspaceCloudConflict: request<
+    { conflictId: string; resolution: 'local' | 'remote' | 'copy' },
+    { result: { resolved: boolean; localPush?: CloudPushOutcome } & WithOverview },
+    { result: { conflicts: CloudReportedConflict[] } & WithOverview }
+  >('plotvane:workspace-cloud-sync-resolve-conflict', '处理同步确认失败'),
+  resolveWorkspaceCloudProjectConflicts: request<
+    { projectId: string; resolution: 'local' | 'remote' },
+    { result: { resolved: number; localPush?: CloudPushOutcome } & WithOverview },
+    { result: { conflicts: CloudReportedConflict[] } & WithOverview }
+  >('plotvane:workspace-cloud-sync-resolve-project-conflicts', '处理同步确认失败'),
+
+  getWorkspaceCloudProjectHistories: request<
+    { projectId?: string; cloudProjectId?: string },
+    { result: CloudProjectHistory[] }
+  >('plotvane:workspace-cloud-project-histories', '读取云端历史版本失败'),
+  restoreWorkspaceCloudProjectHistory: request<
+    { projectId?: string; cloudProjectId?: string; historyId: string },
+    { result: { restore: unknown; pull: CloudPullOutcome | null } & WithOverview }
+  >('plotvane:workspace-cloud-project-history-restore', '恢复云端历史版本失败'),
+  /** Into the team's recycle bin. */
+  archiveWorkspaceCloudProject: request<{ projectId: string }, { result: unknown }>(
+    'plotvane:workspace-cloud-project-archive',
+    '归档团队云作品失败',
+  ),
+  unarchiveWorkspaceCloudProject: request<{ cloudProjectId: string }, { result: unknown }>(
+    'plotvane:workspace-cloud-project-unarchive',
+    '恢复团队云作品失败',
+  ),
+}
+
+export const cloudSyncEvents = {
+  onWorkspaceCloudSyncStatus: hostEvent<CloudSyncStatusEvent>('plotvane:workspace-cloud-sync-status-event'),
+}

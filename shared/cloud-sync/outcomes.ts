@@ -1,0 +1,67 @@
+import type { CloudReportedConflict, ImportLocalProjectAnswer } from './wire'
+
+/** What one run of the automatic sync has done, in all projects that it worked on. */
+export interface WorkspaceCloudAutoSyncSummary {
+  /** Changes written here. */
+  pulled: number
+  /** Changes that the cloud has taken. */
+  pushed: number
+  conflicts: number
+  /** Projects that were left out. */
+  skipped: number
+  errors: { projectId: string; error: string }[]
+  warnings: { projectId: string; warning: string }[]
+}
+
+export interface CloudPullOutcome {
+  applied: number
+  skipped: number
+  hasMore: false
+  nextCursor: string
+  nextRevision: number
+  conflicts: CloudReportedConflict[]
+}
+
+export interface CloudPushOutcome {
+  /** How many changes the cloud has taken. */
+  pushed: number
+  conflicts: CloudReportedConflict[]
+  /** Why the rest was not sent. */
+  error?: string
+  /** The cloud's last answer. */
+  push?: { cloudProjectId: string; revision: number }
+}
+
+/** The comparison of the local episodes with what the cloud gives back. */
+export interface CanonicalChapterManifest {
+  verified: boolean
+  localChapterCount: number
+  localWordCount: number
+  remoteChapterCount: number
+  remoteWordCount: number
+  /** Not in the cloud. */
+  missingCount: number
+  changedCount: number
+  /** In the cloud only. */
+  extraCount: number
+}
+
+/** A file of a project that the cloud does not have as its records need it. */
+export interface WorkspaceCloudAssetIntegrityIssue {
+  projectId: string
+  entityType: string
+  entityId: string
+  kind: string
+  localPath: string
+  reason: 'cloud-record-missing' | 'cloud-record-invalid' | 'source-missing'
+  localFileExists: boolean
+}
+
+export interface CloudImportOutcome {
+  import: Partial<ImportLocalProjectAnswer>
+  /** The cloud already had an import of this project, and it was taken over. */
+  recoveredExistingImport?: boolean
+  chapterVerification: CanonicalChapterManifest
+  pendingAssetIssues: WorkspaceCloudAssetIntegrityIssue[]
+  conflicts?: CloudReportedConflict[]
+}
