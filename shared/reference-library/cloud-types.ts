@@ -1,3 +1,4 @@
+import type { AdaptationRun } from '@shared/adaptation/run-types'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 
 /** A book of the shared deconstruction library, as the cloud describes it: only its id is certain. */
@@ -23,6 +24,13 @@ export interface DeconstructionCatalogEntry {
 export interface DeconstructedWork {
   referenceWork: ReferenceWork
   knowledgeDocuments: KnowledgeDocument[]
+}
+
+/** A work with its adaptation, which others can continue. */
+export interface AdaptedWork {
+  run: AdaptationRun
+  referenceWork: ReferenceWork
+  knowledgeDocuments?: KnowledgeDocument[]
 }
 
 export interface DeconstructionUploadResult {
