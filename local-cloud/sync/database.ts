@@ -32,7 +32,7 @@ export function openSyncDatabase(dataDir?: string): SqliteDatabase {
     CREATE TABLE IF NOT EXISTS assets (
       work_id TEXT NOT NULL, asset_id TEXT NOT NULL, entity_id TEXT NOT NULL, kind TEXT NOT NULL,
       owner_id TEXT NOT NULL, local_path TEXT NOT NULL, sha256 TEXT NOT NULL, size INTEGER NOT NULL,
-      mime TEXT NOT NULL, updated_at TEXT NOT NULL, deleted_at TEXT NOT NULL DEFAULT '',
+      mime TEXT NOT NULL, updated_at TEXT NOT NULL, deleted INTEGER NOT NULL, deleted_at TEXT NOT NULL DEFAULT '',
       PRIMARY KEY (work_id, asset_id)
     ) STRICT;
     CREATE INDEX IF NOT EXISTS assets_path ON assets (work_id, local_path);

@@ -291,4 +291,8 @@ test('a deleted picture is reported as deleted, and as restored once it is there
   expect(imageDeletions).toMatchObject([{ localPath, targetType: 'character', targetId: 'k1' }])
   await add(3)
   expect(await state(3)).toEqual([['restored'], ['active']])
+  await a.post(`${path}/histories/3/restore`)
+  expect(await state(4)).toEqual([['deleted'], ['deleted']])
+  await a.post(`${path}/histories/4/restore`)
+  expect(await state(5)).toEqual([['restored'], ['active']])
 })
