@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { cpSync } from 'node:fs'
 import { createMemoryCredentials } from '@desktop/memory/memory-desktop'
 import { readServerEvents } from '@main/cloud/tasks/event-stream'
 import { AUTHOR, startSignedIn } from '@main/cloud/testing'
@@ -68,10 +69,11 @@ test('a work is imported once, a repeated operation is applied once, and both su
   expect(first).toMatchObject({ revision: 2, conflicts: [], accepted: [{ entityType: 'character', entityId: 'k1' }] })
   await b.post(`${path}/patch`, patch([character('k1', '林小晚')], { baseRevision: 2 }))
 
-  // A second process on the same files, while the first has not closed them: what was answered is there.
-  const port = new URL(cloud.url).port
+  // Copied while the cloud runs, the files are what a hard end leaves behind.
+  const left = temporaryDirectory()
+  cpSync(dataDir, left, { recursive: true })
   await cloud.stop()
-  const restarted = await startLocalCloud({ dataDir, port: Number(port) })
+  const restarted = await startLocalCloud({ dataDir: left, port: Number(new URL(cloud.url).port) })
   onTestFinished(restarted.stop)
   expect(await a.post(`${path}/patch`, edit)).toEqual(first)
   const { entities } = await b.get(`${path}/changes?sinceRevision=1&cursor=1`)
@@ -120,9 +122,8 @@ test('changes are the newest states above a revision, tombstones and the order o
 
 test('a long answer ends at a whole revision and goes on from there', async () => {
   const { a, path, patch } = await startTeam()
-  const long = '字'.repeat(1_500_000)
-  const pair = (n: number) => [character(`x${n}`, long), character(`y${n}`, long)]
-  for (const n of [1, 2, 3]) await a.post(`${path}/patch`, patch(pair(n), { baseRevision: n }))
+  await a.post(`${path}/patch`, patch([character('x1', 'x'.repeat(4_000_000)), character('y1', '同一版')]))
+  await a.post(`${path}/patch`, patch([character('x2', '下一版')], { baseRevision: 2 }))
   const seen: unknown[] = []
   for (let position = 1, hasMore = true; hasMore; ) {
     const page = await a.get(`${path}/changes?sinceRevision=${position}&cursor=${position}`)
@@ -130,10 +131,7 @@ test('a long answer ends at a whole revision and goes on from there', async () =
     position = Number(page.nextRevision)
     hasMore = page.hasMore === true
   }
-  expect(seen).toEqual([
-    ['x1', 'y1', 'x2', 'y2'],
-    ['x3', 'y3'],
-  ])
+  expect(seen).toEqual([['x1', 'y1'], ['x2']])
 })
 
 test('an account sees its own works and those of its active team; text needs the role', async () => {
