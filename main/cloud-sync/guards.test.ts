@@ -42,7 +42,7 @@ it('a known role holds for a while without the cloud', async () => {
   await assertCanWriteCanonicalChapter(db, 'p')
   const refusal = '无法确认项目经理权限，团队正式正文保持只读。 连接失败'
   await expect(assertCanWriteCanonicalChapter(db, 'p', { forceRefresh: true })).rejects.toThrow(refusal)
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 13 * 3_600_000)
+  vi.spyOn(Date, 'now').mockReturnValueOnce(Date.now() + 13 * 3_600_000)
   await expect(assertCanWriteCanonicalChapter(db, 'p')).rejects.toThrow(refusal)
 })
 

@@ -9,7 +9,7 @@ function start(options: Partial<CoordinatorOptions> = {}) {
   const began = Date.now()
   /** One entry for each run: "project reason at ms". */
   const runs: string[] = []
-  const underWay: Deferred[] = []
+  const underWay: Deferred<void>[] = []
   const coordinator = createWorkspaceCloudSyncCoordinator({
     run({ projectId = 'all', reason }) {
       runs.push(`${projectId} ${reason} ${Date.now() - began}`)
