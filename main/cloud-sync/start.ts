@@ -2,6 +2,7 @@ import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
+import { createProjectImport } from './projects/import'
 import { readCloudProjectPreviews } from './projects/previews'
 import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
@@ -20,16 +21,13 @@ export function startCloudSync(deps: CloudSyncDeps) {
   const { guards, schedule } = context
   const retries = createRetryTimers(schedule)
   const push = createProjectPush(context, retries)
-  const autoSync = createAutoSync(context, {
-    push,
-    retries,
-    steps: {
-      // These follow with the pull, the files and the realtime stream.
-      pullCloudChangesForBoundProject: async () => ({ applied: 0, conflicts: [] }),
-      uploadFilesOfProject: async () => {},
-      stopRealtime: () => {},
-    },
-  })
+  // These follow with the pull, the files and the realtime stream.
+  const steps = {
+    pullCloudChangesForBoundProject: async () => ({ applied: 0, conflicts: [] }),
+    uploadFilesOfProject: async () => {},
+    stopRealtime: () => {},
+  }
+  const autoSync = createAutoSync(context, { push, retries, steps })
 
   workspace.steps.add('cloud-sync', {
     afterSyncMarks(projectIds) {
@@ -54,6 +52,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     const overview = readWorkspaceCloudSyncOverview(await workspace.ensureWorkspaceDb())
     return { success: true, result: { ...summary, overview } }
   })
+  channels.handle('importLocalCloudProject', createProjectImport(context, steps))
   channels.handle('getWorkspaceCloudProjectPreviews', async (request) => ({
     success: true,
     result: {
@@ -64,7 +63,6 @@ export function startCloudSync(deps: CloudSyncDeps) {
 
   // These follow with the run.
   for (const member of [
-    'importLocalCloudProject',
     'pullWorkspaceCloudProject',
     'pullWorkspaceCloudChanges',
     'pushWorkspaceCloudPatches',
