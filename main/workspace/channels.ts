@@ -184,8 +184,9 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
     page.publication = { serial, payload }
     return core.database.use((db) => {
       let repaired = false
+      const { __explicitCloudDeletes, ...published } = payload
       const shared = protectWorkspaceImagesFromStaleSnapshot(
-        withoutDeletedLocalProjects(db, payload),
+        withoutDeletedLocalProjects(db, published),
         readStoredAssets(db),
         {
           explicitlyRemovedImagesByEntity: core.steps.readRemovedImages(db, Object.keys(payload.workspaces)),
