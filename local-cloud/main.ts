@@ -1,5 +1,8 @@
 // The local cloud by itself: [--data-dir <directory>] [--port <number>]. Its first line of output ends with its address.
+// Without a directory it serves the studio's own data.
+import { join } from 'node:path'
 import { parseArgs } from 'node:util'
+import { chooseUserDataPlace } from '@main/app/user-data'
 import { errorMessage, finiteNumber } from '@shared/values'
 import { AlreadyRunningError } from './listen'
 import { mediaUpstreamFromEnvironment } from './media-model'
@@ -9,7 +12,7 @@ import { upstreamFromEnvironment } from './writing/upstream'
 async function main(): Promise<void> {
   const { values } = parseArgs({ options: { 'data-dir': { type: 'string' }, port: { type: 'string' } } })
   const cloud = await startLocalCloud({
-    dataDir: values['data-dir'],
+    dataDir: values['data-dir'] ?? join(chooseUserDataPlace().userDataDir, 'local-cloud'),
     port: finiteNumber(values.port),
     upstream: upstreamFromEnvironment(process.env),
     imageUpstream: mediaUpstreamFromEnvironment(process.env, 'IMAGE'),

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { cpSync } from 'node:fs'
 import { createMemoryCredentials } from '@desktop/memory/memory-desktop'
 import { readServerEvents } from '@main/cloud/tasks/event-stream'
 import { AUTHOR, startSignedIn } from '@main/cloud/testing'
@@ -68,10 +69,11 @@ test('a work is imported once, a repeated operation is applied once, and both su
   expect(first).toMatchObject({ revision: 2, conflicts: [], accepted: [{ entityType: 'character', entityId: 'k1' }] })
   await b.post(`${path}/patch`, patch([character('k1', '林小晚')], { baseRevision: 2 }))
 
-  // A second process on the same files, while the first has not closed them: what was answered is there.
-  const port = new URL(cloud.url).port
+  // Copied while the cloud runs, the files are what a hard end leaves behind.
+  const left = temporaryDirectory()
+  cpSync(dataDir, left, { recursive: true })
   await cloud.stop()
-  const restarted = await startLocalCloud({ dataDir, port: Number(port) })
+  const restarted = await startLocalCloud({ dataDir: left, port: Number(new URL(cloud.url).port) })
   onTestFinished(restarted.stop)
   expect(await a.post(`${path}/patch`, edit)).toEqual(first)
   const { entities } = await b.get(`${path}/changes?sinceRevision=1&cursor=1`)
@@ -120,9 +122,8 @@ test('changes are the newest states above a revision, tombstones and the order o
 
 test('a long answer ends at a whole revision and goes on from there', async () => {
   const { a, path, patch } = await startTeam()
-  const long = '字'.repeat(1_500_000)
-  const pair = (n: number) => [character(`x${n}`, long), character(`y${n}`, long)]
-  for (const n of [1, 2, 3]) await a.post(`${path}/patch`, patch(pair(n), { baseRevision: n }))
+  await a.post(`${path}/patch`, patch([character('x1', 'x'.repeat(4_000_000)), character('y1', '同一版')]))
+  await a.post(`${path}/patch`, patch([character('x2', '下一版')], { baseRevision: 2 }))
   const seen: unknown[] = []
   for (let position = 1, hasMore = true; hasMore; ) {
     const page = await a.get(`${path}/changes?sinceRevision=${position}&cursor=${position}`)
@@ -130,10 +131,7 @@ test('a long answer ends at a whole revision and goes on from there', async () =
     position = Number(page.nextRevision)
     hasMore = page.hasMore === true
   }
-  expect(seen).toEqual([
-    ['x1', 'y1', 'x2', 'y2'],
-    ['x3', 'y3'],
-  ])
+  expect(seen).toEqual([['x1', 'y1'], ['x2']])
 })
 
 test('an account sees its own works and those of its active team; text needs the role', async () => {
@@ -207,6 +205,16 @@ test('a work in the recycle bin is neither read nor written until it comes back'
   })
   await b.post(`${path}/unarchive`)
   expect(await b.get(`${path}/changes`)).toMatchObject({ status: 200, nextRevision: 1 })
+})
+
+test('a comment can be read and settled by the team', async () => {
+  const { a, b, path, user } = await startTeam()
+  const comments = `${path}/collaboration/comments`
+  const added = await b.post(comments, { revisionId: 'r1', targetType: 'chapter', targetId: 'c1', body: '这里慢了' })
+  expect(added).toMatchObject({ status: 'open', authorUserId: user.id, body: '这里慢了' })
+  expect(await a.send('PATCH', `${comments}/${added.id}`, { status: 'resolved' })).toMatchObject({ status: 'resolved' })
+  expect(await b.get(`${comments}?revisionId=r1`)).toMatchObject({ comments: [{ id: added.id, status: 'resolved' }] })
+  expect(await b.get(`${comments}?revisionId=r2`)).toMatchObject({ comments: [] })
 })
 
 test('the stream brings what was missed, then what happens, and names who did it', async () => {
@@ -293,4 +301,8 @@ test('a deleted picture is reported as deleted, and as restored once it is there
   expect(imageDeletions).toMatchObject([{ localPath, targetType: 'character', targetId: 'k1' }])
   await add(3)
   expect(await state(3)).toEqual([['restored'], ['active']])
+  await a.post(`${path}/histories/3/restore`)
+  expect(await state(4)).toEqual([['deleted'], ['deleted']])
+  await a.post(`${path}/histories/4/restore`)
+  expect(await state(5)).toEqual([['restored'], ['active']])
 })

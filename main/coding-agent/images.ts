@@ -1,4 +1,5 @@
 import { sniffImageMime } from '@main/support/media-types'
+import { MAX_SCRIPT_SPLIT_ASSET_IMAGES } from '@shared/storyboard/split-context'
 import { isOneOf } from '@shared/values'
 
 const EXTENSIONS = { 'image/png': 'png', 'image/jpeg': 'jpg', 'image/webp': 'webp' } as const
@@ -11,7 +12,6 @@ export interface ManagedCodexImage {
 }
 
 const MB = 1024 * 1024
-export const MAX_CODEX_IMAGES = 10
 export const MAX_CODEX_IMAGE_BYTES = 30 * MB
 export const MAX_CODEX_IMAGES_BYTES = 60 * MB
 
@@ -24,7 +24,7 @@ export function sniffManagedCodexImageMime(bytes: Uint8Array): ManagedCodexImage
 }
 
 export function validateManagedCodexImages(images: readonly ManagedCodexImage[]): void {
-  if (images.length > MAX_CODEX_IMAGES) throw new Error('MANAGED_CODEX_TOO_MANY_IMAGES')
+  if (images.length > MAX_SCRIPT_SPLIT_ASSET_IMAGES) throw new Error('MANAGED_CODEX_TOO_MANY_IMAGES')
   let total = 0
   for (const { bytes, mimeType } of images) {
     total += bytes.length

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
+import { basename } from 'node:path'
 import { listen } from '@local-cloud/listen'
 import { WRITING_LINES } from '@local-cloud/routes/models'
 import { withBillingProject } from '@main/cloud/headers'
@@ -9,6 +10,7 @@ import { temporaryDirectory } from '@main/support/testing'
 import { deferred } from '@shared/async/waits'
 import { asRecord, type UnknownRecord } from '@shared/values'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { createJobFolder, removeAbandonedJobs } from './job-folders'
 import { createCodingAgent } from './service'
 import { packFakeCodex, sayAnswer, writeFakeCodex } from './testing'
 import type { ManagedCodexTask } from './types'
@@ -49,6 +51,15 @@ async function startAgent(options: Partial<Parameters<typeof createCodingAgent>[
       ...task,
     })
   return { cloud, client, agent, log, userDataDir, run }
+}
+
+/** Tells its start, then works until it is ended. */
+const ENDLESS = `say({ type: 'turn.started' }); setInterval(() => {}, 1000)`
+const jobFolders = () => readdirSync(tmpdir()).filter((name) => name.startsWith('vq-managed-codex-'))
+
+function useOwnTemporaryFolder(): void {
+  vi.stubEnv('TMPDIR', temporaryDirectory())
+  onTestFinished(() => void vi.unstubAllEnvs())
 }
 
 /** A registry that serves each of these archives once, then none. */
@@ -150,11 +161,9 @@ test('a token belongs to the team that asked for it', async () => {
 })
 
 test('two run at once; one that is cancelled while it waits starts nothing; the quit ends the others', async () => {
-  vi.stubEnv('TMPDIR', temporaryDirectory())
-  const endless = writeFakeCodex(`say({ type: 'turn.started' }); setInterval(() => {}, 1000)`)
-  const { run, agent, log } = await startAgent({ env: { VQ_CODEX_CLI_PATH: endless } })
+  useOwnTemporaryFolder()
+  const { run, agent, log } = await startAgent({ env: { VQ_CODEX_CLI_PATH: writeFakeCodex(ENDLESS) } })
   const bothRun = deferred()
-  const jobFolders = () => readdirSync(tmpdir()).filter((name) => name.startsWith('vq-managed-codex-'))
   const steps: number[] = []
   const onAgentStatus = (_message: string, step: number) => {
     steps.push(step)
@@ -174,4 +183,17 @@ test('two run at once; one that is cancelled while it waits starts nothing; the 
   expect(steps.filter((step) => step === 0)).toHaveLength(2)
   expect(log.filter(({ event }) => event === 'codex-runtime-failed')).toHaveLength(2)
   expect(jobFolders()).toEqual([])
+})
+
+test('a start ends what a killed host has left at work, and leaves the jobs of other studios alone', async () => {
+  useOwnTemporaryFolder()
+  const { run, userDataDir } = await startAgent({ env: { VQ_CODEX_CLI_PATH: writeFakeCodex(ENDLESS) } })
+  const foreign = await createJobFolder('another studio')
+  const isAtWork = deferred()
+  const onAgentStatus = (_message: string, step: number) => void (step === 2 && isAtWork.resolve())
+  const outcome = expect(run({ handlers: { ...HANDLERS, onAgentStatus } })).rejects.toThrow('signal=SIGKILL')
+  await isAtWork.promise
+  await removeAbandonedJobs(userDataDir)
+  await outcome
+  expect(jobFolders()).toEqual([basename(foreign)])
 })

@@ -1,5 +1,4 @@
-import { mkdir, mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { buildDeepSeekCodexModelCatalog } from '@main/ai/model/deepseek-catalog'
 import type { CloudClient } from '@main/cloud/client'
@@ -13,6 +12,7 @@ import { type BootstrapCloud, createCodexBootstrap } from './bootstrap'
 import { buildCodexConfig } from './config'
 import { runCodexExecProcess } from './exec'
 import { stageManagedCodexArtifacts, writeJobFile } from './job-files'
+import { createJobFolder, removeJobFolder } from './job-folders'
 import { createCodexRuntime } from './runtime'
 import type { CodexRuntimeArtifact } from './runtime-artifacts'
 import type { CodexRunResult, ManagedCodexTask, RunManagedCodexTask } from './types'
@@ -97,7 +97,7 @@ export function createCodingAgent({ userDataDir, env, cloud, log, artifacts }: C
     activeCodexRuns += 1
     let folder = ''
     try {
-      folder = await mkdtemp(join(tmpdir(), 'vq-managed-codex-'))
+      folder = await createJobFolder(userDataDir)
       handlers.onAgentStatus('正在准备 Codex Runtime...', 0, 3)
       return await runInFolder(folder, task, signal)
     } catch (error) {
@@ -105,7 +105,7 @@ export function createCodingAgent({ userDataDir, env, cloud, log, artifacts }: C
       log.logAiStreamLifecycle('codex-runtime-failed', { modelKey, elapsedMs, error: getErrorMessage(error) })
       throw error
     } finally {
-      if (folder) await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
+      if (folder) await removeJobFolder(folder)
       activeCodexRuns -= 1
     }
   }

@@ -1,5 +1,6 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import type { RunSplitWithImages } from '@main/ports/split-images'
+import { removeAbandonedJobs } from './job-folders'
 import type { ImageWorkspace } from './script-split/attachments'
 import type { SplitModel } from './script-split/run'
 import type { CodingAgentOptions } from './service'
@@ -28,6 +29,9 @@ export function startCodingAgent(
   return {
     runManagedCodexTask: async (task) => (await loaded()).runManagedCodexTask(task),
     runSplitWithImages: async (params, choice) => (await loaded()).runSplitWithImages(params, choice),
-    lifecycle: { stop: async () => (await loading)?.stop() },
+    lifecycle: {
+      start: () => removeAbandonedJobs(options.userDataDir),
+      stop: async () => (await loading)?.stop(),
+    },
   }
 }

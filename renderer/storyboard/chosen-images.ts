@@ -1,8 +1,7 @@
 // Which pictures go with the script split of an episode. They are kept as paths, so that adding, deleting or
 // reordering an asset's pictures never makes a choice mean another picture.
+import { MAX_SCRIPT_SPLIT_ASSET_IMAGES } from '@shared/storyboard/split-context'
 import { shallowReactive } from 'vue'
-
-export const MAX_SCRIPT_SPLIT_ASSET_IMAGES = 10
 
 /** By asset key (`character:<id>`, `scene:<id>`, `prop:<id>`, `temporary:<id>`), the chosen paths in order. */
 export type ChosenImages = Readonly<Record<string, readonly string[]>>

@@ -2,22 +2,26 @@
 import { parseUnitNumberToken } from '../text/unit-numbers'
 import { finiteNumber, isRecord, recordList, type UnknownRecord } from '../values'
 import { clean, evidence, list } from './draft-values'
+import { ADAPTATION_PROTAGONIST_RELATION_LABELS } from './run-labels'
+import { ADAPTATION_PROTAGONIST_RELATIONS, type AdaptationProtagonistRelation } from './run-types'
 
 const DEFAULT_EPISODE_COUNT = 80
 
-const RELATION_NAMES = {
-  'direct-action': ['主角直接行动', '直接行动'],
-  'external-pressure': ['外部压力', '外部事件作用于主角'],
-  'relationship-change': ['主角关系变化', '关系变化'],
-  'information-reveal': ['关键信息揭示', '信息揭示'],
-  'side-branch': ['可删支线', '弱支线', '支线'],
+/** What models write beside the value and its label. */
+const OTHER_RELATION_NAMES: Readonly<Record<AdaptationProtagonistRelation, string[]>> = {
+  'direct-action': ['直接行动'],
+  'external-pressure': ['外部事件作用于主角'],
+  'relationship-change': ['关系变化'],
+  'information-reveal': ['信息揭示'],
+  'side-branch': ['弱支线', '支线'],
 }
 
-export const PROTAGONIST_RELATIONS = Object.keys(RELATION_NAMES)
-
-export function protagonistRelationOf(relation: unknown, action: unknown): string {
-  const known = Object.entries(RELATION_NAMES).find((names) => names.flat().includes(clean(relation)))
-  return known?.[0] ?? (clean(action) ? 'direct-action' : 'external-pressure')
+export function protagonistRelationOf(relation: unknown, action: unknown): AdaptationProtagonistRelation {
+  const name = clean(relation)
+  const known = ADAPTATION_PROTAGONIST_RELATIONS.find((value) =>
+    [value, ADAPTATION_PROTAGONIST_RELATION_LABELS[value], ...OTHER_RELATION_NAMES[value]].includes(name),
+  )
+  return known ?? (clean(action) ? 'direct-action' : 'external-pressure')
 }
 
 const evidenceList = (value: unknown) => (Array.isArray(value) ? value : evidence(value))

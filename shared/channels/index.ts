@@ -1,6 +1,7 @@
 // The one table of what pages ask of the host and what the host tells pages. A key is the member of `platformApi`.
 
 import { accountEvents, accountRequests } from './account'
+import { adaptationRequests } from './adaptation'
 import { aiEvents, aiRequests } from './ai'
 import { annotationsRequests } from './annotations'
 import { archivesRequests } from './archives'
@@ -34,6 +35,7 @@ export type { Envelope, Failure } from './define'
 
 export const REQUEST_CHANNELS = {
   ...accountRequests,
+  ...adaptationRequests,
   ...aiRequests,
   ...annotationsRequests,
   ...archivesRequests,

@@ -1,3 +1,4 @@
+import type { AdaptationRun } from '@shared/adaptation/run-types'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 
 /** A book of the shared deconstruction library, as the cloud describes it: only its id is certain. */
@@ -23,6 +24,13 @@ export interface DeconstructionCatalogEntry {
 export interface DeconstructedWork {
   referenceWork: ReferenceWork
   knowledgeDocuments: KnowledgeDocument[]
+}
+
+/** A work with its adaptation, which others can continue. */
+export interface AdaptedWork {
+  run: AdaptationRun
+  referenceWork: ReferenceWork
+  knowledgeDocuments?: KnowledgeDocument[]
 }
 
 export interface DeconstructionUploadResult {
@@ -56,6 +64,3 @@ export interface DeconstructionOriginalRequest {
   /** Empty when it is not known. */
   expectedHash: string
 }
-
-/** The `adaptationRunPackage` of a document that carries a whole adaptation run, and is none to read. */
-export const ADAPTATION_RUN_DOCUMENT_MARKER = 'adaptation-run-v1'

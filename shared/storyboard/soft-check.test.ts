@@ -132,9 +132,9 @@ describe('soft patches', () => {
   const patch = (edits: object[]) => applyStoryboardSoftPatches(JSON.stringify({ edits }), storyboard, issues)
 
   it('change the cited words and nothing else', () => {
-    expect(patch([edit('放下', '摔了'), edit('←衔接至视频02：灯灭', '←衔接至阳台', 'cut'), edit('茶杯', '碗')])).toBe(
-      storyboard.replace('放下茶杯', '摔了碗').replace('视频02：灯灭', '阳台'),
-    )
+    expect(
+      patch([edit('放下', '摔了'), edit('←衔接至视频02：灯灭', '←衔接至阳台', 'cut'), edit('茶杯，缓缓', '碗，慢慢')]),
+    ).toBe(storyboard.replace('放下茶杯，缓缓', '摔了碗，慢慢').replace('视频02：灯灭', '阳台'))
   })
 
   it.each([

@@ -38,6 +38,15 @@ function isAtIssue(stretch: Stretch, shotIds: string[], body: string, shots: Sto
   )
 }
 
+/** A quote may end in the middle of a word, so an edit need only overlap it. */
+function coversQuote({ start, end }: Stretch, outputQuote: string, body: string): boolean {
+  const quote = outputQuote.trim()
+  for (let at = body.indexOf(quote); at >= 0; at = body.indexOf(quote, at + 1)) {
+    if (at < end && start < at + quote.length) return true
+  }
+  return false
+}
+
 function touchesSound({ start, end }: Stretch, shot: StoryboardCheckShot): boolean {
   return storyboardSoundRanges(shot).some((sound) => start < shot.offset + sound.end && shot.offset + sound.start < end)
 }
@@ -57,11 +66,11 @@ function readPatch(
   const start = body.indexOf(oldText)
   if (start < 0 || body.includes(oldText, start + 1)) throw new Error('修正位置缺失或不唯一，保留原稿。')
 
+  const patch = { start, end: start + oldText.length, newText }
   const cited = allowed.filter(({ id }) => ids.includes(id))
-  if (!cited.some(({ outputQuote }) => oldText.includes(outputQuote.trim()) || outputQuote.includes(oldText))) {
+  if (!cited.some(({ outputQuote }) => coversQuote(patch, outputQuote, body))) {
     throw new Error('修正未覆盖该问题的实际证据，保留原稿。')
   }
-  const patch = { start, end: start + oldText.length, newText }
   if (!cited.some(({ shotIds }) => isAtIssue(patch, shotIds, body, shots))) {
     throw new Error('修正超出问题对应镜头或相邻承接句，保留原稿。')
   }

@@ -11,6 +11,9 @@ import type {
   StoryboardSoftCheckPhase,
 } from './types'
 
+/** That an author may send along, and that the coding agent takes. */
+export const MAX_SCRIPT_SPLIT_ASSET_IMAGES = 10
+
 export interface ScriptSplitProjectScene {
   id: string
   name: string

@@ -2,13 +2,17 @@ import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { openSeededWorkspace, openTestWorkspace } from '@main/workspace/testing'
 import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey, STORY_STATE_TYPES, WORKSPACE_CLOUD_SYNC_ENTITY_TYPES } from '@shared/cloud-sync/entity-types'
+import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
+import { aPayload, aProject } from '@shared/testing/builders'
 import { FULL_LIBRARY } from '@shared/testing/full-library'
+import { asRecord } from '@shared/values'
 import { expect, it } from 'vitest'
 import { upsertCloudAssetRecord } from '../files/records'
-import { buildWorkspaceCloudEntities } from './build'
-import { localizeCloudEntityForProject } from './localize'
+import { buildWorkspaceCloudEntities, buildWorkspaceCloudEntitiesForPush } from './build'
+import { applyListOrderOfCloud, readListOrder } from './list-order'
+import { localizeCloudEntityForProject, readGlobalIdMaps } from './localize'
 import { cloudEntityToPatch } from './model'
-import { upsertWorkspaceEntityRow } from './rows'
+import { deleteWorkspaceEntityRow, upsertWorkspaceEntityRow } from './rows'
 
 const TIME = '2025-03-04T05:06:07.000Z'
 
@@ -59,4 +63,95 @@ it('makes the same record of every type on a second machine', async () => {
   const second = await openSecond()
   expect(pull(second, sent)).toEqual([])
   expect(hashesOf(buildWorkspaceCloudEntities(second, 'p1'))).toEqual(hashesOf(sent))
+})
+
+it('leaves the rows of other projects alone, and takes no record without its parent', async () => {
+  const first = await openFirst()
+  const before = hashesOf(buildWorkspaceCloudEntities(first, 'p1'))
+  const shared = ['character', 'scene_location', 'chapter', 'knowledge_document', 'story_world_rule']
+  const ids = buildWorkspaceCloudEntities(first, 'p1', { types: shared })
+  for (const { entityType, entityId, payload } of ids) {
+    const change = { ...aChange(entityType, entityId, { ...asRecord(payload), name: '改' }), projectId: 'p0' }
+    expect([entityType, upsertWorkspaceEntityRow(first, change)]).toEqual([entityType, false])
+    deleteWorkspaceEntityRow(first, { ...change, op: 'delete' })
+  }
+  const orphans = [
+    aChange('character_relationship', 'r', { fromCharacterId: 'character-1', toCharacterId: '' }),
+    aChange('chapter_parallel_document', 'd', { chapterId: 'gone' }),
+    aChange('chapter_asset_association', 'gone', { overrides: {} }),
+    aChange('asset', 'a', { assetId: 'a', kind: 'cover', localPath: 'assets/../x' }),
+    aChange('character', 'c', []),
+  ]
+  expect(orphans.filter((change) => upsertWorkspaceEntityRow(first, change))).toEqual([])
+  expect(hashesOf(buildWorkspaceCloudEntities(first, 'p1'))).toEqual(before)
+})
+
+it('deletes a record of every type, but no work of the library', async () => {
+  const db = await openFirst()
+  const all = buildWorkspaceCloudEntities(db, 'p1')
+  for (const entity of all) deleteWorkspaceEntityRow(db, cloudEntityToPatch(entity, 'delete'))
+  expect(buildWorkspaceCloudEntities(db, 'p1').map(entityKey)).toEqual(['project:p1'])
+  expect(db.prepare('SELECT id FROM reference_works').pluck().all()).toEqual(['work-1'])
+})
+
+it('gives a new record the last place, keeps that of a known one, and follows an order from the cloud', async () => {
+  const db = await openFirst()
+  const write = (id: string) => upsertWorkspaceEntityRow(db, aChange('chapter', id, { title: id }))
+  expect([write('c9'), write('c2')]).toEqual([true, true])
+  expect(readListOrder(db, 'p1')).toMatchObject({ chapters: ['c2', 'c1', 'c9'], plotThreads: ['thread-2', 'thread-1'] })
+  applyListOrderOfCloud(db, 'p1', { chapters: ['c9', 'gone', 'c2'], plotThreads: ['thread-1', 'thread-2'] })
+  expect(readListOrder(db, 'p1')).toMatchObject({ chapters: ['c9', 'c2', 'c1'], plotThreads: ['thread-1', 'thread-2'] })
+
+  upsertWorkspaceEntityRow(db, aChange('character', 'new', { name: '新' }))
+  upsertWorkspaceEntityRow(db, aChange('character', 'character-2', { name: '旧' }))
+  const order = db.prepare("SELECT id FROM characters WHERE project_id = 'p1' ORDER BY sort_order").pluck()
+  expect(order.all()).toEqual(['character-2', 'character-1', 'new'])
+})
+
+it('keeps the later of two story states that speak of one thing, on whichever machine', async () => {
+  const states = ['2025-01-01', '2025-01-02'].map((updatedAt, position) =>
+    aChange('story_character_state', `state-${position}`, { characterId: '林晚', chapterIndex: 1, updatedAt }),
+  )
+  for (const order of [states, [...states].reverse()]) {
+    const db = await openSecond()
+    for (const state of order) upsertWorkspaceEntityRow(db, state)
+    expect(db.prepare('SELECT id FROM story_character_state').pluck().all()).toEqual(['state-1'])
+  }
+})
+
+it('sends the deletion of an emptied document, and no split that is still being written', async () => {
+  const db = await openFirst()
+  const records = buildWorkspaceCloudEntities(db, 'p1', { types: ['workflow_document'] })
+  const [document] = records
+  db.exec(`INSERT INTO cloud_sync_entities (project_id, entity_type, entity_id, dirty, last_remote_hash, updated_at)
+    VALUES ('p1', 'workflow_document', '${document!.entityId}', 1, 'known', '')`)
+  const definition = workflowDocumentDefinitions.find(({ key }) => document!.entityId.endsWith(key))!
+  db.prepare('UPDATE workflow_documents SET title = ?, content = ?').run(definition.title, definition.defaultContent)
+  const types = { types: ['workflow_document', 'chapter_parallel_document'] }
+  const push = buildWorkspaceCloudEntitiesForPush(db, 'p1', types).filter(({ deleted }) => deleted)
+  expect(push.map(entityKey)).toEqual([entityKey(document!)])
+})
+
+it('moves a project to its local id, and parts works that only share an id', async () => {
+  const { store } = await openSeededWorkspace(
+    aPayload({}, { referenceWorks: [{ id: 'work-1', title: '另一部' }], projects: [aProject({ id: 'other' })] }),
+  )
+  const db = await store.ensureWorkspaceDb()
+  const sent = buildWorkspaceCloudEntities(await openFirst(), 'p1')
+  const localization = { localProjectId: 'here', remoteProjectId: 'p1' }
+  for (const round of [1, 2]) {
+    const { referenceIds, knowledgeIds } = readGlobalIdMaps(db, 'here', sent)
+    expect([round, ...referenceIds]).toEqual([round, ['work-1', 'work-1-here']])
+    for (const entity of sent) {
+      const local = localizeCloudEntityForProject(entity, { ...localization, referenceIds, knowledgeIds })
+      expect([entityKey(entity), upsertWorkspaceEntityRow(db, cloudEntityToPatch(local))]).toEqual([
+        entityKey(entity),
+        true,
+      ])
+    }
+  }
+  expect(db.prepare('SELECT title FROM reference_works ORDER BY id').pluck().all()).toEqual(['另一部', "title 的'值"])
+  const here = JSON.stringify(buildWorkspaceCloudEntities(db, 'here'))
+  expect(here).toContain('assets/projects/here/')
+  expect(here).not.toContain('assets/projects/p1/')
 })

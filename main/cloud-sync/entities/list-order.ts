@@ -43,10 +43,10 @@ export function applyListOrderOfCloud(db: SqliteDatabase, projectId: string, ord
   for (const [name, table] of Object.entries(LISTS)) {
     const place = statement(
       db,
-      `UPDATE ${table.name} SET sort_order = ?1 WHERE project_id = ?2 AND id = ?3 AND sort_order <> ?1`,
+      `UPDATE ${table.name} SET sort_order = ? WHERE project_id = ? AND id = ? AND sort_order <> ?`,
     )
     const ids = inListOrder(readIds(db, projectId, table), uniqueTrimmedList(order[name]))
-    for (const [position, id] of ids.entries()) place.run(position, projectId, id)
+    for (const [position, id] of ids.entries()) place.run(position, projectId, id, position)
   }
   noteListOrderOfCloud(db, projectId, order)
 }

@@ -59,9 +59,9 @@ export function markWorkspaceAssetDeleted(
 ): void {
   statement(
     db,
-    `UPDATE workspace_assets SET status = 'deleted', deleted_at = ?1, updated_at = ?1
-      WHERE project_id = ?2 AND asset_id = ?3`,
-  ).run(deletedAt, projectId, assetId)
+    `UPDATE workspace_assets SET status = 'deleted', deleted_at = ?, updated_at = ?
+      WHERE project_id = ? AND asset_id = ?`,
+  ).run(deletedAt, deletedAt, projectId, assetId)
   statement(
     db,
     `UPDATE workspace_asset_references SET state = 'deleted', updated_at = ? WHERE project_id = ? AND asset_id = ?`,

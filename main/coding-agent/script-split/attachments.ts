@@ -1,6 +1,7 @@
 import { isMissing } from '@main/support/missing'
 import type { WorkspaceStore } from '@main/workspace/store'
-import { MAX_CODEX_IMAGES, MAX_CODEX_IMAGES_BYTES, type ManagedCodexImage } from '../images'
+import { MAX_SCRIPT_SPLIT_ASSET_IMAGES } from '@shared/storyboard/split-context'
+import { MAX_CODEX_IMAGES_BYTES, type ManagedCodexImage } from '../images'
 import { readAuthoritativeAssetImages, resolveFormalAssetIdsForChapter } from './episode-assets'
 import { loadAuthoritativeAssetImage } from './image-file'
 import {
@@ -65,7 +66,8 @@ export async function loadScriptSplitCodexImageAttachments(
         warn(`跳过已失效的图片选择 ${key}${place}：所选图片索引不存在`)
         continue
       }
-      if (attachments.length === MAX_CODEX_IMAGES) throw new Error(`拆剧本最多选择 ${MAX_CODEX_IMAGES} 张本集资产图片`)
+      if (attachments.length === MAX_SCRIPT_SPLIT_ASSET_IMAGES)
+        throw new Error(`拆剧本最多选择 ${MAX_SCRIPT_SPLIT_ASSET_IMAGES} 张本集资产图片`)
       const image = await loadAuthoritativeAssetImage(workspace, projectId, source, name).catch((error) => {
         if (!isMissing(error)) throw error
         warn(`跳过已失效的图片选择 ${key}${place}：图片文件不存在`)

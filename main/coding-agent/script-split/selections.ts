@@ -1,6 +1,7 @@
 // What a page asks for: the assets whose images go with a split, and which images of each.
+
+import { MAX_SCRIPT_SPLIT_ASSET_IMAGES } from '@shared/storyboard/split-context'
 import { asList, isRecord, uniqueBy } from '@shared/values'
-import { MAX_CODEX_IMAGES } from '../images'
 
 const KEY = /^(character|scene|prop|temporary):(.+)$/s
 const UNSAFE_ID = /[\0\r\n]/
@@ -29,8 +30,8 @@ function parseSelection(value: unknown): AssetSelection {
 
 export function parseScriptSplitAssetSelections(value: unknown): AssetSelection[] {
   if (value === undefined || value === null) return []
-  if (!Array.isArray(value) || value.length > MAX_CODEX_IMAGES) {
-    throw new Error(`拆剧本最多选择 ${MAX_CODEX_IMAGES} 个本集资产封面`)
+  if (!Array.isArray(value) || value.length > MAX_SCRIPT_SPLIT_ASSET_IMAGES) {
+    throw new Error(`拆剧本最多选择 ${MAX_SCRIPT_SPLIT_ASSET_IMAGES} 个本集资产封面`)
   }
   return uniqueBy(value.map(parseSelection), ({ key }) => key)
 }
@@ -51,7 +52,7 @@ export function parseScriptSplitAssetImageIndexes(value: unknown, warn: WarnOfIm
     const given = Array.isArray(entry) ? asList(entry) : [entry]
     const positions = given.map(parsePosition).filter((position) => position !== undefined)
     if (given.length === 0 || positions.length < given.length) warn(`跳过已失效的图片选择 ${key}：图片索引无效`)
-    positionsByKey.set(key, [...new Set(positions)].slice(0, MAX_CODEX_IMAGES))
+    positionsByKey.set(key, [...new Set(positions)].slice(0, MAX_SCRIPT_SPLIT_ASSET_IMAGES))
   }
   return positionsByKey
 }

@@ -1,6 +1,6 @@
 import { useAssetKit } from '@renderer/assets/kit'
 import { useAppStore } from '@renderer/store'
-import { chosenImagesOf, MAX_SCRIPT_SPLIT_ASSET_IMAGES, setChosenImages } from '@renderer/storyboard/chosen-images'
+import { chosenImagesOf, setChosenImages } from '@renderer/storyboard/chosen-images'
 import { ASSET_KINDS, type AssetRecord } from '@shared/assets/kinds'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { createEpisodeAssetResolver } from '@shared/episodes/resolve'
@@ -12,6 +12,7 @@ import {
   type ChapterAssetAssociationOverrides,
   type EpisodeTemporaryImage,
 } from '@shared/images/types'
+import { MAX_SCRIPT_SPLIT_ASSET_IMAGES } from '@shared/storyboard/split-context'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { computed, proxyRefs, type Ref, reactive, shallowRef, watch } from 'vue'
 import { withAsset, withAssociations } from './associations'

@@ -87,3 +87,6 @@ export function reportFacts(
       `局部修正：${repair.applied ? '已应用一次' : '未应用，保留原稿'}${repair.note && `。${repair.note}`}`,
   ].filter((fact): fact is string => !!fact)
 }
+
+/** A quote often begins with the mark of the list that its shot is written in. */
+export const plainQuote = (quote: string) => quote.replace(/^\s*[-+*]\s+/, '')

@@ -16,13 +16,23 @@ export function useSegmentTracking(area: HTMLElement, view: EditorView): void {
   let frame = 0
   /** Stays the active one until the author moves on: the last segments never reach the top of the area. */
   let jumpedTo: number | undefined
+  /** False while the text still glides towards the heading. */
+  let hasArrived = false
 
   function measure(): void {
-    if (jumpedTo !== undefined) return
-    const line = area.getBoundingClientRect().top + HEADING_OFFSET + 1
+    const { top, bottom } = area.getBoundingClientRect()
+    const line = top + HEADING_OFFSET + 1
     const headings = storyboardHeadings(view.state)
     const topOf = (heading: (typeof headings)[number]) =>
       headingElement(view, heading)?.getBoundingClientRect().top ?? 0
+    if (jumpedTo !== undefined) {
+      const target = headings.find(({ videoNumber }) => videoNumber === jumpedTo)
+      const isInView = !!target && topOf(target) >= top && topOf(target) < bottom
+      hasArrived ||= isInView
+      // The text also moves without a hand on it: when the editor is focused, or the window gets another size.
+      if (isInView || !hasArrived) return
+      jumpedTo = undefined
+    }
     storyboard.activeVideo = (headings.findLast((heading) => topOf(heading) <= line) ?? headings[0])?.videoNumber
   }
 
@@ -38,6 +48,8 @@ export function useSegmentTracking(area: HTMLElement, view: EditorView): void {
     const element = headingElement(view, heading)
     if (element) scrollToTop(area, element, HEADING_OFFSET)
     jumpedTo = videoNumber
+    hasArrived = false
+    scheduleMeasurement()
     storyboard.activeVideo = videoNumber
     return true
   }

@@ -15,6 +15,8 @@ export interface WorkflowInput {
   workflowRunId: string
   mode: WorkflowMode
   projectId: string
+  projectTitle: string
+  projectGenre: string
   chapterId: string
   chapterTitle: string
   sourceText: string
@@ -79,11 +81,13 @@ function createStageList({ workflowRunId, mode, projectId, chapterId, onStages }
 
 /** Answers false when the author has stopped at the gate. */
 export async function runScreenplayWorkflow(input: WorkflowInput): Promise<boolean> {
-  const { projectId, chapterId, settings, signal } = input
+  const { projectId, projectTitle, projectGenre, chapterId, settings, signal } = input
   const { change, attempt, callSkill } = createStageList(input)
   const request = trimmedText(input.userPrompt, MAX_REQUEST_LENGTH)
   const orderOf = (skillId: string, sourceText: string, instruction: string) => ({
     projectId,
+    projectTitle,
+    projectGenre,
     sourceText,
     sourceArtifactId: chapterId,
     title: input.chapterTitle,

@@ -94,6 +94,8 @@ export function useScreenplayWorkflowEntry() {
     const isComplete = await trackAi(task, ({ signal }) =>
       runScreenplayWorkflow({
         ...episode,
+        projectTitle: project.title,
+        projectGenre: project.genre,
         workflowRunId,
         mode,
         chapterTitle,

@@ -14,6 +14,8 @@ async function run(mode: WorkflowInput['mode'], more: Partial<WorkflowInput> = {
     workflowRunId: 'r1',
     mode,
     projectId: 'p1',
+    projectTitle: '雾港来信',
+    projectGenre: '悬疑',
     chapterId: 'c1',
     chapterTitle: '第1集',
     sourceText: '原稿',

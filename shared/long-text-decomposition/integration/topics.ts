@@ -1,6 +1,6 @@
 // The topics of the integration, and the envelope in which each is answered.
 import { z } from 'zod'
-import { PROTAGONIST_RELATIONS } from '../../adaptation/result-compilers'
+import { ADAPTATION_PROTAGONIST_RELATIONS } from '../../adaptation/run-types'
 import {
   characterBibleSchema,
   leadIdentifySchema,
@@ -86,7 +86,7 @@ export const referenceIntegrationSchema = z.strictObject({
 })
 
 const plotCard = plotCardsSchema.shape.cards.element.extend({
-  protagonistRelation: z.enum(PROTAGONIST_RELATIONS),
+  protagonistRelation: z.enum(ADAPTATION_PROTAGONIST_RELATIONS),
   ...textFields('protagonistGoal', 'protagonistObstacle', 'protagonistChoice', 'protagonistResult'),
   ...textFields('protagonistStateChange', 'nextHook'),
 })

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { approvalLine } from '../split-notices'
 import { isStoryboardSelfCheckHeading } from './automatic-readers'
 import { compileScriptSplitProductionDocument } from './compile'
 import { parseContinuityHint, parseDurationHint } from './readers'
@@ -137,6 +138,11 @@ describe('shot lists', () => {
       frameContract: { firstPanel: '门', lastPanel: '怀表', inheritPreviousTail: false },
       blockingIssues: [],
     })
+  })
+
+  it('keeps the line that closes a document out of the last unit', () => {
+    const unit = shotlistUnit('SL01')
+    expect(compileUnit(`${unit}\n${approvalLine('工业镜头表')}`).units).toEqual(compileUnit(unit).units)
   })
 
   it.each([

@@ -7,6 +7,7 @@ import {
 } from '@shared/storyboard/fenwei-batches'
 import type { ScriptSplitPhaseContext } from '@shared/storyboard/split-context'
 import {
+  approvalLine,
   buildFenweiBatchCheckpoint,
   buildFineStoryboardCheckpoint,
   buildShotlistCheckpoint,
@@ -127,8 +128,7 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
     },
     inspectWhole: inspectCompleteFineStoryboardDocument,
     checkpointOf: (text, _batchCount, lastUnitId) => buildFineStoryboardCheckpoint(text, lastUnitId),
-    approved: (text) =>
-      joinSections(stripFineStoryboardCheckpointNotice(text), '> ✅ 精细分镜结构终检完成，状态：待人工连续验收。'),
+    approved: (text) => joinSections(stripFineStoryboardCheckpointNotice(text), approvalLine('精细分镜')),
     firstContext: { scriptSplitFineStoryboardBatchNumber: 1 },
     contextOf: (batchNumber, next, completedUnitIds) => ({
       scriptSplitFineStoryboardBatchNumber: batchNumber,
@@ -153,8 +153,7 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
     },
     inspectWhole: inspectCompleteShotlistDocument,
     checkpointOf: (text, _batchCount, lastUnitId) => buildShotlistCheckpoint(text, lastUnitId),
-    approved: (text) =>
-      joinSections(stripShotlistCheckpointNotice(text), '> ✅ 工业镜头表结构终检完成，状态：待人工连续验收。'),
+    approved: (text) => joinSections(stripShotlistCheckpointNotice(text), approvalLine('工业镜头表')),
     firstContext: { scriptSplitShotlistBatchNumber: 1 },
     contextOf: (batchNumber, next, completedUnitIds) => ({
       scriptSplitShotlistBatchNumber: batchNumber,

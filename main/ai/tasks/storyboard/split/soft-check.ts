@@ -55,7 +55,7 @@ const REPAIR_REPLY = { edits: [{ oldText: '', newText: '', issueIds: [''] }] }
 const REPAIR_RULES = blocks(
   'issues 是已经核实的问题。只做能解决它们的最小文字修正，不重写镜头。',
   bullets([
-    'oldText 从 output 中照抄一段不跨行的文字，在全文只出现一次；它要么包含该问题的 outputQuote，要么是 outputQuote 里的一段。newText 也不得换行。',
+    'oldText 从 output 中照抄一段不跨行的文字，在全文只出现一次；并与该问题的 outputQuote 重叠；outputQuote 可能只截到半句。newText 也不得换行。',
     '只改画面、动作与“←承上”“←衔接至”承接句；对白、OS、旁白、音效、镜号、时间码、景别行和视频编号一律不动。',
     '改动只落在问题所列的镜头里；给出 targetShotIds 时，只能改这些镜头。每条 edit 用 issueIds 写明解决了哪个问题。',
     '共 1 到 12 处，互不重叠。不能这样修好的问题就跳过，不要勉强。',
