@@ -38,8 +38,6 @@ const emptySummary = (): WorkspaceCloudAutoSyncSummary => ({
 export interface AutoSyncSteps {
   /** Reads what is new in the cloud into the project that is bound to it. */
   pullCloudChangesForBoundProject(cloudProjectId: string): Promise<{ applied: number; conflicts: readonly unknown[] }>
-  /** Brings the files of a project to the cloud. Fails when one of them failed, after all were tried. */
-  uploadFilesOfProject(projectId: string): Promise<void>
   /** Nothing more comes from a cloud project that is in the recycle bin. */
   stopRealtime(projectId: string): void
 }
@@ -119,16 +117,10 @@ export function createAutoSync(
     summary.pulled += pulled.applied
     summary.conflicts += pulled.conflicts.length
     if (!canSend) return
-    // A file that does not get there only holds back the records that show it.
-    const uploadFailure = await steps.uploadFilesOfProject(projectId).then(
-      () => undefined,
-      (error) => ({ error }),
-    )
     const pushed = await push.pushDirtyEntities(projectId)
     summary.pushed += pushed.pushed
     summary.conflicts += pushed.conflicts.length
     if (pushed.failure) throw pushed.failure
-    if (uploadFailure) throw uploadFailure.error
     // The pull of the next run has the cloud's side, and settles them.
     if (pushed.conflicts.length > 0 && reason !== AFTER_CONFLICT) {
       schedule({ reason: AFTER_CONFLICT, projectId, immediate: true })
