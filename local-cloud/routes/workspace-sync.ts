@@ -73,7 +73,7 @@ export function workspaceSyncRoutes({
     const { query } = exchange.request
     const page = changes.since(work, readPosition(query), readTargets(query))
     return exchange.answer.json({
-      projects: [{ ...work, listOrder: changes.readListOrder(work) }],
+      projects: [{ ...work, listOrder: changes.listOrderOf(work) }],
       entities: page.entities.map(({ revision, ...entity }) => entity),
       imageDeletions: assets.imageDeletions(work, page.entities),
       cursor: String(page.revision),

@@ -36,8 +36,6 @@ export function createAssets(db: SqliteDatabase, changes: Changes) {
     return changes.latest(work, { entityType: 'scene_family', entityId: ownerId }) ? 'scene_family' : 'scene_location'
   }
 
-  const isDeleted = (row: Row) => cellText(row.deleted_at) > cellText(row.updated_at)
-
   function deletionOf(work: CloudProjectRecord, row: Row): Omit<CloudImageDeletion, 'status'> | undefined {
     const targetId = cellText(row.owner_id)
     const targetType = targetTypeOf(work, cellText(row.kind), targetId)
@@ -73,7 +71,7 @@ export function createAssets(db: SqliteDatabase, changes: Changes) {
       mime: cellText(row.mime),
       updatedAt: cellText(row.updated_at),
     }
-    if (!isDeleted(row)) return { ...asset, status: 'active' }
+    if (!row.deleted) return { ...asset, status: 'active' }
     return { ...asset, ...deletionOf(work, row), status: 'deleted' }
   }
 
@@ -91,6 +89,7 @@ export function createAssets(db: SqliteDatabase, changes: Changes) {
         size: asset.size,
         mime: asset.mime,
         updated_at: updatedAt,
+        deleted: 0,
       })
       return updatedAt
     },
@@ -117,7 +116,7 @@ export function createAssets(db: SqliteDatabase, changes: Changes) {
         const rows = known ? rowsOfPath(work, cellText(known.local_path)) : []
         const [newest] = rows
         const deletion = newest && rows.some((row) => row.deleted_at) && deletionOf(work, newest)
-        return deletion ? [{ ...deletion, status: isDeleted(newest) ? 'deleted' : 'restored' }] : []
+        return deletion ? [{ ...deletion, status: newest.deleted ? 'deleted' : 'restored' }] : []
       })
     },
   }
