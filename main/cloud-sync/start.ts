@@ -3,6 +3,7 @@ import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
 import { readCloudProjectPreviews } from './projects/previews'
+import { pullCloudChangesForBoundProject } from './pull/pull'
 import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
@@ -24,8 +25,8 @@ export function startCloudSync(deps: CloudSyncDeps) {
     push,
     retries,
     steps: {
-      // These follow with the pull, the files and the realtime stream.
-      pullCloudChangesForBoundProject: async () => ({ applied: 0, conflicts: [] }),
+      pullCloudChangesForBoundProject: (cloudProjectId) => pullCloudChangesForBoundProject(context, cloudProjectId),
+      // These follow with the files and the realtime stream.
       uploadFilesOfProject: async () => {},
       stopRealtime: () => {},
     },

@@ -50,18 +50,15 @@ function writeRecord(db: SqliteDatabase, change: WorkspaceEntityChange): boolean
 }
 
 /**
- * Writing a record touches others: a new chapter its project's order, a deleted one its documents. What has not changed
- * by it needs no sending, and a row that only this has made is none of the user's.
+ * Writing a record touches others: a new chapter brings its empty links, and moves its project's order. What means the
+ * same as before needs no sending, and what has come into being by this is only where later edits start from.
  */
 function settleSideMarks(db: SqliteDatabase, projectId: string, before: ReadonlySet<string>): void {
   const isNew = (row: SyncRow) => !before.has(entityKey(row)) && !row.deleted
-  const forget = statement(
-    db,
-    `DELETE FROM cloud_sync_entities WHERE project_id = ? AND entity_type = ? AND entity_id = ?
-      AND last_remote_hash = '' AND semantic_hash = '' AND last_seen_revision = 0`,
-  )
-  for (const row of readDirtySyncRows(db, projectId).filter(isNew)) forget.run(projectId, row.entityType, row.entityId)
+  const made = readDirtySyncRows(db, projectId).filter((row) => isNew(row) && !row.semanticHash && !row.lastRemoteHash)
   settleDirtyEntities(db, projectId, isNew)
+  const clean = 'UPDATE cloud_sync_entities SET dirty = 0 WHERE project_id = ? AND entity_type = ? AND entity_id = ?'
+  for (const { entityType, entityId } of made) statement(db, clean).run(projectId, entityType, entityId)
 }
 
 /**

@@ -29,9 +29,9 @@ export interface MergeConflict extends CloudReportedConflict {
 export interface BoundCloudPullMerge {
   /** The records to write. */
   incoming: WorkspaceCloudEntity[]
-  /** Local records that stay as they are, each with the cloud's hash as `remotePayloadHash`. */
+  /** For the marks alone, since the local records stay as they are. Each has the cloud's hash as `remotePayloadHash`. */
   standing: WorkspaceCloudEntity[]
-  /** Those of them that are drafts, which the cloud does not have. */
+  /** Those of them that are the cloud's side of a draft. */
   preserveLocalDirtyEntityKeys: Set<string>
   /** The cloud's records with a local change on top. */
   keepLocalDirtyEntityKeys: Set<string>
@@ -97,9 +97,9 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     })
   }
 
-  function keepDraft(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity | undefined): void {
+  function keepDraft(entity: WorkspaceCloudEntity): void {
     merge.preserveLocalDirtyEntityKeys.add(entityKey(entity))
-    merge.standing.push({ ...(local ?? entity), remotePayloadHash: entity.remotePayloadHash })
+    merge.standing.push(entity)
   }
 
   function decide(entity: WorkspaceCloudEntity, row: SyncRow | undefined): void {
@@ -119,20 +119,22 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       return
     }
     if (deleted && local && entityType === 'chapter' && hasUnsentText(local)) {
-      keepDraft(entity, local)
-      return noteConflict(entity, local, true)
+      keepDraft(entity)
+      noteConflict(entity, local, true)
+      return
     }
     if (local ? isUnchanged(local, row) : !wasDeletedHere) return void merge.incoming.push(entity)
 
     // Both sides have changed it.
     const operation = isAutomaticTeamGraphParentEntityType(entityType) ? imageOperations.get(key) : undefined
-    if (operation && local && deleted) return keepDraft(entity, local)
-    if (operation && !deleted) {
+    if (operation && (local || !deleted)) {
       merge.keepLocalDirtyEntityKeys.add(key)
-      return void merge.incoming.push(sources.withImageOperation(entity, operation))
+      if (deleted) merge.standing.push({ ...local!, remotePayloadHash })
+      else merge.incoming.push(sources.withImageOperation(entity, operation))
+      return
     }
     if (ownerType === 'team' && isTeamExplicitFormalTextEntityType(entityType)) {
-      keepDraft(entity, local)
+      keepDraft(entity)
       if (entityType === 'chapter') noteConflict(entity, local, true)
       return
     }

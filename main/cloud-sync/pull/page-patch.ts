@@ -16,7 +16,12 @@ type Written = Pick<WorkspaceEntityChange, 'op' | 'entityType' | 'entityId' | 'u
 const withoutText = ({ content: _, ...rest }: UnknownRecord) => rest
 
 /** The text of a chapter can be long, and most pages do not show it. */
-function forPages(db: SqliteDatabase, projectId: string, { entityType, entityId }: Written, payload: UnknownRecord): object {
+function forPages(
+  db: SqliteDatabase,
+  projectId: string,
+  { entityType, entityId }: Written,
+  payload: UnknownRecord,
+): object {
   if (entityType === 'chapter') return withoutText(payload)
   if (entityType !== 'chapter_asset_association') return payload
   // The cloud's form does not say what of it lies on this machine.
@@ -49,15 +54,16 @@ export function createPagePatch(
     const { op, entityType, entityId, updatedAt } = change
     if (op === 'delete') return [{ op, entityType, entityId, updatedAt }]
     const payload = stored.get(entityKey(change))
-    return payload
-      ? [{ op, entityType, entityId, payload: forPages(db, projectId, change, payload), updatedAt }]
-      : []
+    return payload ? [{ op, entityType, entityId, payload: forPages(db, projectId, change, payload), updatedAt }] : []
   })
   const listOrder = new Map<string, string[]>()
   for (const type of new Set([...upserts.keys(), ...sortedTypes])) {
     const list = listOfEntityType(type)
     if (list) listOrder.set(list, readOrder(db, projectId, type))
   }
-  const counts = writtenBodies.map((id) => [id, getChapterCharacterCount(readStoredChapterBody(db, projectId, id) ?? '')])
+  const counts = writtenBodies.map((id) => [
+    id,
+    getChapterCharacterCount(readStoredChapterBody(db, projectId, id) ?? ''),
+  ])
   return { projectId, changes, listOrder: Object.fromEntries(listOrder), writtenBodies: Object.fromEntries(counts) }
 }
