@@ -28,7 +28,11 @@ export interface CloudProjectSteps extends ImportSteps {
 }
 
 /** What the pages do with cloud projects as a whole. */
-export function registerCloudProjectChannels(context: CloudSyncContext, push: ProjectPush, steps: CloudProjectSteps): void {
+export function registerCloudProjectChannels(
+  context: CloudSyncContext,
+  push: ProjectPush,
+  steps: CloudProjectSteps,
+): void {
   const { channels, client, guards, workspace, schedule } = context
   const lock = context.withWorkspaceCloudProjectOperationLock
 
@@ -74,9 +78,7 @@ export function registerCloudProjectChannels(context: CloudSyncContext, push: Pr
     const cloudProjectId = cloudProjectOf(request)
     const db = await workspace.ensureWorkspaceDb()
     const { localProjectId } = findBoundProject(db, cloudProjectId)
-    return lock(localProjectId, async () =>
-      withOverview(db, await pull(cloudProjectId, { sinceRevision, cursor })),
-    )
+    return lock(localProjectId, async () => withOverview(db, await pull(cloudProjectId, { sinceRevision, cursor })))
   })
 
   channels.handle('pushWorkspaceCloudPatches', async (request) => {

@@ -52,7 +52,11 @@ function keepReplacedText(db: SqliteDatabase, entity: WorkspaceCloudEntity, asCo
 export function createConflictResolution(context: CloudSyncContext, push: ProjectPush) {
   const { client, guards, workspace } = context
 
-  async function assertMayKeepLocal(db: SqliteDatabase, projectId: string, conflicts: readonly CloudWorkspaceConflict[]) {
+  async function assertMayKeepLocal(
+    db: SqliteDatabase,
+    projectId: string,
+    conflicts: readonly CloudWorkspaceConflict[],
+  ) {
     await guards.assertCanUseLocalResolutionForCloudProject(db, projectId)
     if (!conflicts.some(({ entityType }) => entityType === 'chapter')) return
     await guards.assertCanWriteCanonicalChapter(db, projectId)

@@ -21,10 +21,17 @@ export interface OpenedProject {
   skippedEntities: string[]
 }
 
-const bindingOf = ({ cloudProjectId, ownerType, ownerId }: CloudProjectRecord) => ({ cloudProjectId, ownerType, ownerId })
+const bindingOf = ({ cloudProjectId, ownerType, ownerId }: CloudProjectRecord) => ({
+  cloudProjectId,
+  ownerType,
+  ownerId,
+})
 
 /** Reads the whole project, and writes and binds it at once: after a failure nothing of it is here. */
-async function takeProject({ client, workspace }: CloudSyncContext, project: CloudProjectRecord): Promise<OpenedProject> {
+async function takeProject(
+  { client, workspace }: CloudSyncContext,
+  project: CloudProjectRecord,
+): Promise<OpenedProject> {
   const { cloudProjectId, localProjectId, ownerType } = project
   const changes = await fetchAllCloudWorkspaceProjectChanges(client, { cloudProjectId, ownerType })
   const listOrder = changes.projects.find((entry) => entry.cloudProjectId === cloudProjectId)?.listOrder

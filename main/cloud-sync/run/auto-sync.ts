@@ -6,6 +6,7 @@ import type { WorkspaceCloudAutoSyncSummary } from '@shared/cloud-sync/outcomes'
 import { errorMessage, trimmedText } from '@shared/values'
 import { isCloudWorkspaceProjectArchivedError, isWorkspaceCloudAuthRecoveryError } from '../answers'
 import type { CloudSyncContext } from '../context'
+import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import {
   cloudRetryDelay,
@@ -34,10 +35,9 @@ const emptySummary = (): WorkspaceCloudAutoSyncSummary => ({
   warnings: [],
 })
 
-/** What the other parts of the synchronization do for a run. */
-export interface AutoSyncSteps {
-  /** Reads what is new in the cloud into the project that is bound to it. */
-  pullCloudChangesForBoundProject(cloudProjectId: string): Promise<{ applied: number; conflicts: readonly unknown[] }>
+export interface AutoSyncParts {
+  push: ProjectPush
+  retries: RetryTimers
   /** Nothing more comes from a cloud project that is in the recycle bin. */
   stopRealtime(projectId: string): void
 }
@@ -48,10 +48,7 @@ const AFTER_CONFLICT = 'after-conflict'
 export type AutoSync = ReturnType<typeof createAutoSync>
 
 /** Keeps bound projects in step with the cloud: reads its changes, then sends those made here. */
-export function createAutoSync(
-  context: CloudSyncContext,
-  { push, retries, steps }: { push: ProjectPush; retries: RetryTimers; steps: AutoSyncSteps },
-) {
+export function createAutoSync(context: CloudSyncContext, { push, retries, stopRealtime }: AutoSyncParts) {
   const { channels, cloud, guards, workspace, schedule } = context
   /** Runs in a row that failed, by project. */
   const failures = new Map<string, number>()
@@ -91,7 +88,7 @@ export function createAutoSync(
     const message = errorMessage(error, '云端同步失败')
     if (isCloudWorkspaceProjectArchivedError(error)) {
       markProjectCloudArchived(db, projectId)
-      steps.stopRealtime(projectId)
+      stopRealtime(projectId)
       return message
     }
     // A patch that failed has its own error and its own timer.
@@ -113,7 +110,7 @@ export function createAutoSync(
     summary: WorkspaceCloudAutoSyncSummary,
   ): Promise<void> {
     const canSend = await sendWaitingOperation(db, projectId, reason)
-    const pulled = await steps.pullCloudChangesForBoundProject(cloudProjectId)
+    const pulled = await pullCloudChangesForBoundProject(context, cloudProjectId)
     summary.pulled += pulled.applied
     summary.conflicts += pulled.conflicts.length
     if (!canSend) return
