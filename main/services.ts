@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { startAdaptation } from './adaptation/start'
 import { createKnowledge } from './ai/knowledge/service'
 import { createAiLog } from './ai/model/ai-log'
 import { createModelClient } from './ai/model/client'
@@ -205,10 +206,11 @@ export function wireServices(host: Host): void {
       indexReferenceNovel: knowledge.indexReferenceNovel,
     }),
   )
-  registerDeconstructionCloudChannels(host.channels, {
+  const deconstructionCloud = registerDeconstructionCloudChannels(host.channels, {
     workspace,
     cloudFetch: cloud.duskmereCloudFetch,
     appVersion: APP_VERSION,
   })
+  startAdaptation({ ...host, ensureWorkspaceDb: workspace.ensureWorkspaceDb, deconstructionCloud })
   host.lifecycle.add('decomposition', startDecomposition({ channels: host.channels, workspace, cloud, log: aiLog }))
 }

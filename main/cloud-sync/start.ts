@@ -2,16 +2,34 @@ import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
+import { createProjectImport } from './projects/import'
 import { readCloudProjectPreviews } from './projects/previews'
+import { pullCloudChangesForBoundProject } from './pull/pull'
+import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
+import { createProjectPush } from './run/push'
+import { createRetryTimers } from './run/retry-timers'
 import { readWorkspaceCloudProjectBinding } from './state/binding'
+import { readWorkspaceCloudSyncOverview } from './state/overview'
 
 /** Keeps every project that is bound to a cloud project in step with it. */
 export function startCloudSync(deps: CloudSyncDeps) {
   const { channels, workspace } = deps
-  const coordinator = createWorkspaceCloudSyncCoordinator({ run: async () => {} })
+  const coordinator = createWorkspaceCloudSyncCoordinator({
+    run: (request) => autoSync.runWorkspaceCloudAutoSyncSerialized(request),
+  })
   const context = createCloudSyncContext(deps, coordinator)
   const { guards, schedule } = context
+  const retries = createRetryTimers(schedule)
+  const push = createProjectPush(context, retries)
+  const steps = {
+    pullCloudChangesForBoundProject: (cloudProjectId: string) =>
+      pullCloudChangesForBoundProject(context, cloudProjectId),
+    // These follow with the files and the realtime stream.
+    uploadFilesOfProject: async () => {},
+    stopRealtime: () => {},
+  }
+  const autoSync = createAutoSync(context, { push, retries, steps })
 
   workspace.steps.add('cloud-sync', {
     afterSyncMarks(projectIds) {
@@ -24,12 +42,19 @@ export function startCloudSync(deps: CloudSyncDeps) {
       }
     },
     lockForDeletion: context.withWorkspaceCloudProjectOperationLock,
+    afterDeletion: ({ projectId }) => retries.clearWorkspaceCloudOutboxRetry(projectId),
   })
 
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }
   })
+  channels.handle('runWorkspaceCloudAutoSync', async (request) => {
+    const summary = await autoSync.runWorkspaceCloudAutoSyncSerialized(request)
+    const overview = readWorkspaceCloudSyncOverview(await workspace.ensureWorkspaceDb())
+    return { success: true, result: { ...summary, overview } }
+  })
+  channels.handle('importLocalCloudProject', createProjectImport(context, steps))
   channels.handle('getWorkspaceCloudProjectPreviews', async (request) => ({
     success: true,
     result: {
@@ -40,8 +65,6 @@ export function startCloudSync(deps: CloudSyncDeps) {
 
   // These follow with the run.
   for (const member of [
-    'runWorkspaceCloudAutoSync',
-    'importLocalCloudProject',
     'pullWorkspaceCloudProject',
     'pullWorkspaceCloudChanges',
     'pushWorkspaceCloudPatches',
@@ -66,7 +89,10 @@ export function startCloudSync(deps: CloudSyncDeps) {
     lifecycle: {
       // A quit that is canceled leaves the coordinator at work.
       finish: flushOpenProject,
-      stop: coordinator.stop,
+      stop() {
+        coordinator.stop()
+        retries.stop()
+      },
     } satisfies LifecycleSteps,
     scheduleCloudSync: (projectId: string) => schedule({ reason: 'workspace-change', projectId, immediate: true }),
     assertProjectInScope: async (projectId: string, scope: { teamId?: string | null }) =>

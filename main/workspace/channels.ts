@@ -7,12 +7,20 @@ import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import { normalizeStoredAppSettings } from '@shared/settings/normalize'
 import { asRecord, asText, errorCode, errorMessage, isRecord, trimmedText } from '@shared/values'
 import { type AbridgedPayload, restore } from '@shared/workspace/abridged'
-import { DEFAULT_THEME, readCloudSyncGeneration } from '@shared/workspace/envelope'
+import { DEFAULT_THEME, readCloudSyncGeneration, readPatchSerial } from '@shared/workspace/envelope'
+import { withPagePatch } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { readStoredChapter, readStoredChapterVersion } from './chapters'
 import type { WorkspaceCore, WorkspaceStoreOptions } from './core'
 import { protectWorkspaceImagesFromStaleSnapshot } from './image-protection'
-import { noteBodyRead, noteGenerationReached, noteSettingsSaved, noteSettingsSent, type PageState } from './page-state'
+import {
+  noteBodyRead,
+  noteGenerationReached,
+  noteProjectGiven,
+  noteSettingsSaved,
+  noteSettingsSent,
+  type PageState,
+} from './page-state'
 import { baseOf } from './snapshot/base'
 import { readStoredAssets, readWorkspaceSnapshot } from './snapshot/read'
 import { writeAppSettingsRow } from './snapshot/write'
@@ -61,10 +69,13 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
           const stored = readWorkspaceSnapshot(db, { coldChapterBodies, skipsDamage: db.readonly })
           const payload = core.steps.filterLoaded(db, stored)
           if (canWrite(db) && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db, stored)
-          if (asRecord(request).partial !== true) {
+          const { partial, projectId } = asRecord(request)
+          if (partial === true) noteProjectGiven(page, payload, trimmedText(projectId))
+          else {
             page.base = coldChapterBodies ? { payload, bodies: new Map() } : baseOf(payload)
             page.lastPassed = payload
             page.earlier = undefined
+            page.patches = undefined
           }
           setDarkMode(payload.appSettings.darkMode)
           return {
@@ -72,6 +83,7 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
             payload,
             bootstrapVersion: coldChapterBodies ? 2 : 1,
             cloudSyncGeneration: core.generation,
+            patchSerial: core.getPatchSerial(),
             takesAbridged: true,
           }
         })
@@ -182,10 +194,13 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
     if (isStale(core, payload) || !isPublishable(payload)) return { success: true, skipped: true }
     assertLoaded(page)
     page.publication = { serial, payload }
+    const current = page.patches?.filter(({ serial }) => serial > readPatchSerial(payload)) ?? []
     return core.database.use((db) => {
       let repaired = false
+      const { __explicitCloudDeletes, ...published } = payload
       const shared = protectWorkspaceImagesFromStaleSnapshot(
-        withoutDeletedLocalProjects(db, payload),
+        // The other windows may be ahead of this one.
+        withoutDeletedLocalProjects(db, current.reduce(withPagePatch, published)),
         readStoredAssets(db),
         {
           explicitlyRemovedImagesByEntity: core.steps.readRemovedImages(db, Object.keys(payload.workspaces)),

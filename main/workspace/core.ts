@@ -7,10 +7,18 @@ import { type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
 import { createGate } from '@shared/async/gate'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { readExplicitCloudDeletes } from '@shared/workspace/envelope'
+import type { PagePatch } from '@shared/workspace/patch'
 import { createWorkspaceDatabase } from './database'
 import { migrateLegacyWorkspaceFile } from './legacy-file'
 import { startPersistenceWorker, WorkspaceMutationWorkerClient } from './mutations/client'
-import { noteMutationsSaved, noteMutationsSent, type PageState, statesOf } from './page-state'
+import {
+  baseOfPayload,
+  dropTakenPatches,
+  noteMutationsSaved,
+  noteMutationsSent,
+  type PageState,
+  statesOf,
+} from './page-state'
 import { getWorkspaceDbPath } from './paths'
 import { cellText } from './rows/codec'
 import { statement } from './rows/statements'
@@ -47,6 +55,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
   const batches = new Set<Promise<unknown>>()
   const turns = createGate(1)
   let client: WorkspaceMutationWorkerClient | undefined
+  let patchSerial = 0
 
   const database = createWorkspaceDatabase({
     dataDirectory,
@@ -153,15 +162,18 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
 
   /** Writes what the page changed. Its publications up to `serial` are older than this payload. */
   function savePage(db: SqliteDatabase, page: PageState, received: unknown, serial: number): SavedSnapshot {
-    const payload = normalizeReceivedPayload(received, page.base)
-    const saved = writeSnapshot(db, { payload, base: page.base, explicitDeletes: readExplicitCloudDeletes(received) })
-    page.base = baseOf(payload, page.base)
+    const base = baseOfPayload(page, received)
+    const payload = normalizeReceivedPayload(received, base)
+    const saved = writeSnapshot(db, { payload, base, explicitDeletes: readExplicitCloudDeletes(received) })
+    page.base = baseOf(payload, base)
+    dropTakenPatches(page, received)
     if (page.publication && page.publication.serial <= serial) page.publication = undefined
     announceSaved(saved)
     return saved
   }
 
-  function writeWhatCanBeWritten(db: SqliteDatabase, { base }: PageState, received: unknown): void {
+  function writeWhatCanBeWritten(db: SqliteDatabase, page: PageState, received: unknown): void {
+    const base = baseOfPayload(page, received)
     const complaint = writeProjectByProject(
       normalizeReceivedPayload(received, base),
       new Set(base?.payload.projects.map(({ id }) => id)),
@@ -195,6 +207,13 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     return page
   }
 
+  /** Tells the pages of records that have been written. Each takes them in, and keeps what it has not saved. */
+  function announcePatch(patch: PagePatch): void {
+    const numbered = { ...patch, serial: ++patchSerial }
+    for (const page of pages.values()) if (page.base) (page.patches ??= []).push(numbered)
+    channels.broadcast('onWorkspacePatch', numbered)
+  }
+
   return {
     /** Raised whenever the host replaces the workspace under the pages. One that never loaded holds 0. */
     generation: 1,
@@ -212,6 +231,8 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     announceSaved,
     savePage,
     writePublications,
+    announcePatch,
+    getPatchSerial: () => patchSerial,
     flushMutations: () => turns.run(settleBatches),
   }
 }

@@ -1,6 +1,6 @@
 import { inReadTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspacePayload } from '@shared/workspace/types'
-import type { PageState } from './page-state'
+import { baseOfPayload, type PageState } from './page-state'
 import { payloadFromRows } from './rows/from-rows'
 import { statement } from './rows/statements'
 import { ownerColumn, TABLES, type TableRows } from './rows/tables'
@@ -32,8 +32,10 @@ export function createLatestSnapshot(pages: ReadonlyMap<string, PageState>, step
     const rows = inReadTransaction(db, () => {
       const stored = readTableRows(db, options)
       const writes = [...pages.values()]
-        .flatMap(({ publication, base }) => {
+        .flatMap((page) => {
+          const { publication } = page
           if (!publication) return []
+          const base = baseOfPayload(page, publication.payload)
           const payload = narrowed(normalizeReceivedPayload(publication.payload, base), projectId)
           return planSnapshot(db, { payload, base }, steps)
         })

@@ -2,13 +2,20 @@ import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { chapterFieldsOf, withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
+import { isRecord } from '@shared/values'
+import { readPatchSerial } from '@shared/workspace/envelope'
+import { type PagePatch, withPagePatch } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import type { WorkspaceBase } from './snapshot/base'
+
+export type NumberedPatch = PagePatch & { serial: number }
 
 /** What the host knows of the workspace that one window holds. */
 export interface PageState {
   /** What the page was last given or last saved. */
   base?: WorkspaceBase
+  /** What the page has been sent since, and has taken in or not: each payload says how far it has come. */
+  patches?: NumberedPatch[]
   /** Its last publication that no save has overtaken, as it was sent. `serial` tells it from the next one. */
   publication?: { serial: number; payload: WorkspacePayload }
   /** The last workspace that the page sent, or was given as a new base: what it abridges the next one against. */
@@ -21,8 +28,47 @@ export interface PageState {
   loadFailed?: boolean
 }
 
+const isSameList = (a: readonly unknown[], b: readonly unknown[]) =>
+  a.length === b.length && a.every((entry, index) => entry === b[index])
+
+const patched = new WeakMap<WorkspacePayload, { patches: NumberedPatch[]; payload: WorkspacePayload }>()
+
+/**
+ * The base of a payload that says up to which patch it holds them. Without these, what it has from a teammate would pass
+ * for the author's edit, and be written over what the teammate has made of it since.
+ */
+export function baseOfPayload({ base, patches = [] }: PageState, received: unknown): WorkspaceBase | undefined {
+  const serial = readPatchSerial(received)
+  const taken = patches.filter((patch) => patch.serial <= serial)
+  if (!base || taken.length === 0) return base
+  const known = patched.get(base.payload)
+  if (known && isSameList(known.patches, taken)) return { ...base, payload: known.payload }
+  const payload = taken.reduce(withPagePatch, base.payload)
+  patched.set(base.payload, { patches: taken, payload })
+  return { ...base, payload }
+}
+
+/** The page goes on from a payload, which holds the patches up to the one that it names. */
+export function dropTakenPatches(page: PageState, received: unknown): void {
+  const serial = readPatchSerial(received)
+  page.patches = page.patches?.filter((patch) => patch.serial > serial)
+}
+
 /** Oldest first. */
 export const statesOf = (page: PageState): PageState[] => [...(page.earlier?.values() ?? []), page]
+
+/** The page takes this one project over from a payload that it was given. */
+export function noteProjectGiven({ base }: PageState, given: WorkspacePayload, projectId: string): void {
+  const project = given.projects.find(({ id }) => id === projectId)
+  const workspace = given.workspaces[projectId]
+  if (!base || !project || !workspace) return
+  const { projects, workspaces } = base.payload
+  base.payload = {
+    ...base.payload,
+    projects: [...projects.filter(({ id }) => id !== projectId), project],
+    workspaces: { ...workspaces, [projectId]: workspace },
+  }
+}
 
 /** A page that sends in this generation has carried its changes over from the earlier ones. */
 export function noteGenerationReached({ earlier }: PageState, reached: number): void {
@@ -60,7 +106,18 @@ export function noteMutationsSent(page: PageState, mutations: WorkspaceMutation[
   }
 }
 
+/** A patch from before the mutation has the older value of its fields. */
+function revisePatch(patch: NumberedPatch, mutations: WorkspaceMutation[]): NumberedPatch {
+  const changes = patch.changes.map((change) => {
+    const later = mutations.filter(({ entityId }) => change.entityType === 'chapter' && change.entityId === entityId)
+    if (later.length === 0 || !isRecord(change.payload)) return change
+    return { ...change, payload: Object.assign({}, change.payload, ...later.map(chapterFieldsOf)) }
+  })
+  return { ...patch, changes }
+}
+
 export function noteMutationsSaved(page: PageState, mutations: WorkspaceMutation[]): void {
+  for (const state of statesOf(page)) state.patches = state.patches?.map((patch) => revisePatch(patch, mutations))
   for (const base of basesOf(page)) {
     base.payload = { ...base.payload, workspaces: withMutations(base.payload.workspaces, mutations) }
     for (const [key, body] of bodiesOf(mutations)) base.bodies.set(key, body)

@@ -1,10 +1,11 @@
 import type { AssetFiles } from '@main/asset-files/files'
 import type { ReferenceTexts } from '@main/asset-files/reference-texts'
 import { logError } from '@main/support/log-error'
-import type { SqliteDatabase } from '@main/support/sqlite'
+import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { withTimeLimit } from '@shared/async/waits'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { ChapterMutationPayload, WorkspaceMutationReceipt } from '@shared/mutations/types'
+import type { PagePatch } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { registerWorkspaceChannels } from './channels'
 import { createWorkspaceCore, type WorkspaceStoreOptions } from './core'
@@ -79,6 +80,11 @@ export interface WorkspaceStore {
     change: (snapshot: WorkspacePayload) => WorkspacePayload,
     options?: { bodiesOf?: readonly string[] },
   ): Promise<void>
+  /**
+   * Writes records directly: in one transaction, after every change that the pages have sent. What `write` answers under
+   * `patches` reaches the pages without disturbing the author, and their saves stay valid.
+   */
+  writeRecords<T extends { patches: readonly PagePatch[] }>(write: (db: SqliteDatabase) => T): Promise<T>
   /** After a deletion: the pages get what is stored now, and saves that they built before are skipped. */
   announceReplacedWorkspace(): Promise<void>
   /** After records were written directly: the pages get the latest snapshot, and their saves stay valid. */
@@ -107,8 +113,8 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   /** A deletion takes one project only, so what a page changed in the others still counts. */
   function keepStatesOfPages(): void {
     for (const page of pages.values()) {
-      const { base, lastPassed } = page
-      if (base) (page.earlier ??= new Map()).set(core.generation, { base, lastPassed })
+      const { base, lastPassed, patches } = page
+      if (base) (page.earlier ??= new Map()).set(core.generation, { base, lastPassed, patches })
     }
   }
 
@@ -117,6 +123,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     for (const page of pages.values()) {
       page.base &&= baseOf(snapshot, page.base)
       page.lastPassed &&= snapshot
+      page.patches = undefined
     }
     core.generation++
     tellPages(snapshot)
@@ -201,6 +208,13 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
       }),
     rewriteProject,
     rewriteWorkspace: (change, { bodiesOf = [] } = {}) => rewrite((db) => readLibrary(db, bodiesOf), change),
+    writeRecords: (write) =>
+      core.inTurn((db) => {
+        core.writePublications(db)
+        const written = inTransaction(db, () => write(db))
+        for (const patch of written.patches) core.announcePatch(patch)
+        return written
+      }),
     announceReplacedWorkspace: () =>
       core.inTurn((db) => {
         core.writePublications(db)

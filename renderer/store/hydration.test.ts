@@ -1,12 +1,12 @@
 import { registerWebPlatformAdapter } from '@renderer/platform/api'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { normalizeCharacter } from '@shared/characters/normalize'
+import { mergePatchImageList } from '@shared/images/patch-image-list'
 import { normalizeOutlineItems } from '@shared/outline/items'
 import { SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY } from '@shared/outline/placeholders'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { aParallelDocument } from '@shared/testing/builders'
 import { describe, expect, it, vi } from 'vitest'
-import { mergePatchImageList } from './images/patch-image-list'
 import { delayNextAnswer, pass, settle, useFakeClock } from './testing'
 
 useFakeClock()

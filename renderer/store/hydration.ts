@@ -90,6 +90,7 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
       if (epoch !== state.webWorkspaceEpoch.value) return
       if (!answer.success || !answer.payload) throw new Error(answer.success ? '' : answer.error)
       state.cloudSyncGeneration.value = finiteNumber(answer.cloudSyncGeneration) ?? 0
+      state.patchSerial.value = answer.patchSerial ?? 0
       abridging.allow(answer.takesAbridged === true)
       persistence.receiveRemoteSnapshot(answer.payload, applyLoaded)
       persistence.setLoadError(null)

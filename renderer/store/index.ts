@@ -45,6 +45,7 @@ import { createRelationships } from './story/relationships'
 import { createWorkflowDocuments } from './story/workflow-documents'
 import { createWorldview } from './story/worldview'
 import { createViews } from './views'
+import { createWorkspacePatches } from './workspace-patches'
 import { createWorkspaceUpdates } from './workspace-updates'
 
 export type AppStore = ReturnType<typeof useAppStore>
@@ -72,6 +73,7 @@ export const useAppStore = defineStore('app', () => {
     createWorkspaceUpdates(core),
     hydration,
     createRemoteSnapshots(core, hydration, unread),
+    createWorkspacePatches(core, unread),
     createPartialLoads(core),
     navigation,
     createSettings(core),

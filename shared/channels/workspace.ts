@@ -2,17 +2,23 @@ import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import type { RenamedAssets } from '@shared/projects/copy-remap'
 import type { AbridgedPayload } from '@shared/workspace/abridged'
+import type { PagePatch } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { hostEvent, request } from './define'
 
-/** A page that takes over only part of the answer says `partial`; its next save would otherwise delete the rest. */
-export type WorkspaceLoadRequest = { partial?: boolean } | undefined
+/**
+ * A page that takes over only part of the answer says `partial`; its next save would otherwise delete the rest. With
+ * `projectId` it takes over that project.
+ */
+export type WorkspaceLoadRequest = { partial?: boolean; projectId?: string } | undefined
 
 export interface LoadedWorkspace {
   payload: WorkspacePayload
   /** 2 without chapter bodies, 1 with them. */
   bootstrapVersion: 1 | 2
   cloudSyncGeneration: number
+  /** The payload holds the patches of the host up to this one. */
+  patchSerial?: number
   /** The host keeps the last workspace that passed, so saves and publications may be abridged against it. */
   takesAbridged?: boolean
 }
@@ -78,4 +84,6 @@ export const workspaceEvents = {
     'plotvane:workspace-mutation-event',
   ),
   onWorkspaceSync: hostEvent<WorkspacePayload>('plotvane:workspace-sync-event'),
+  /** Records that the host has written, mostly a teammate's. */
+  onWorkspacePatch: hostEvent<PagePatch>('plotvane:workspace-patch-event'),
 }

@@ -64,6 +64,3 @@ export interface DeconstructionOriginalRequest {
   /** Empty when it is not known. */
   expectedHash: string
 }
-
-/** The `adaptationRunPackage` of a document that carries a whole adaptation run, and is none to read. */
-export const ADAPTATION_RUN_DOCUMENT_MARKER = 'adaptation-run-v1'

@@ -9,6 +9,9 @@ export function readCloudSyncGeneration(payload: unknown): number | undefined {
   return finiteNumber(asRecord(payload).__cloudSyncGeneration)
 }
 
+/** A sender that knows no patches has taken none. */
+export const readPatchSerial = (payload: unknown): number => finiteNumber(asRecord(payload).__patchSerial) ?? 0
+
 /** The keys of the chapters whose body is not in the payload. */
 export function readColdChapterKeys(payload: unknown): Set<string> {
   return new Set(asList(asRecord(payload).__coldChapterIds).map(String))

@@ -136,6 +136,8 @@ export interface WorkspacePayload {
   theme: string
   /** The cloud sync generation that the sender had seen. */
   __cloudSyncGeneration?: number
+  /** The sender has taken the patches of the host up to this one. */
+  __patchSerial?: number
   /** Keys (see `chapterKey`) of the chapters whose body is not in this payload. */
   __coldChapterIds?: string[]
   /** The stored character count by chapter key. */

@@ -3,6 +3,7 @@ import { openSeededWorkspace, openTestWorkspace } from '@main/workspace/testing'
 import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey, STORY_STATE_TYPES, WORKSPACE_CLOUD_SYNC_ENTITY_TYPES } from '@shared/cloud-sync/entity-types'
 import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
+import { buildRecoveryCopy } from '@shared/storyboard/split-notices'
 import { aPayload, aProject } from '@shared/testing/builders'
 import { FULL_LIBRARY } from '@shared/testing/full-library'
 import { asRecord } from '@shared/values'
@@ -12,6 +13,7 @@ import { buildWorkspaceCloudEntities, buildWorkspaceCloudEntitiesForPush } from 
 import { applyListOrderOfCloud, readListOrder } from './list-order'
 import { localizeCloudEntityForProject, readGlobalIdMaps } from './localize'
 import { cloudEntityToPatch } from './model'
+import { partitionWorkspacePatchesForReferenceSafePush } from './push-order'
 import { deleteWorkspaceEntityRow, upsertWorkspaceEntityRow } from './rows'
 
 const TIME = '2025-03-04T05:06:07.000Z'
@@ -119,17 +121,31 @@ it('keeps the later of two story states that speak of one thing, on whichever ma
   }
 })
 
-it('sends the deletion of an emptied document, and no split that is still being written', async () => {
+it('sends an emptied document as deleted, and no split that is still being written', async () => {
   const db = await openFirst()
-  const records = buildWorkspaceCloudEntities(db, 'p1', { types: ['workflow_document'] })
-  const [document] = records
-  db.exec(`INSERT INTO cloud_sync_entities (project_id, entity_type, entity_id, dirty, last_remote_hash, updated_at)
-    VALUES ('p1', 'workflow_document', '${document!.entityId}', 1, 'known', '')`)
-  const definition = workflowDocumentDefinitions.find(({ key }) => document!.entityId.endsWith(key))!
-  db.prepare('UPDATE workflow_documents SET title = ?, content = ?').run(definition.title, definition.defaultContent)
-  const types = { types: ['workflow_document', 'chapter_parallel_document'] }
-  const push = buildWorkspaceCloudEntitiesForPush(db, 'p1', types).filter(({ deleted }) => deleted)
-  expect(push.map(entityKey)).toEqual([entityKey(document!)])
+  const types = ['chapter_parallel_document', 'workflow_document']
+  const build = () => buildWorkspaceCloudEntitiesForPush(db, 'p1', { types })
+  const before = build()
+  const emptied = before.at(-1)!
+  const [, key] = emptied.entityId.split(':')
+  const { title, defaultContent } = workflowDocumentDefinitions.find((definition) => definition.key === key)!
+  db.prepare("UPDATE workflow_documents SET title = ?, content = ? WHERE volume_id || ':' || doc_key = ?").run(
+    title,
+    defaultContent,
+    emptied.entityId,
+  )
+  db.prepare(
+    `INSERT INTO cloud_sync_entities (project_id, entity_type, entity_id, dirty, last_remote_hash, updated_at)
+    VALUES ('p1', 'workflow_document', ?, 1, 'known', '')`,
+  ).run(emptied.entityId)
+  db.prepare('UPDATE chapter_parallel_documents SET content = ? WHERE id = ?').run(
+    buildRecoveryCopy('镜头'),
+    'document-1',
+  )
+
+  const isLeft = (entity: WorkspaceCloudEntity) => entity !== emptied && entity.entityId !== 'document-1'
+  const expected = [...before.filter(isLeft).map((entity) => [entityKey(entity), false]), [entityKey(emptied), true]]
+  expect(build().map((entity) => [entityKey(entity), entity.deleted])).toEqual(expected)
 })
 
 it('moves a project to its local id, and parts works that only share an id', async () => {
@@ -154,4 +170,21 @@ it('moves a project to its local id, and parts works that only share an id', asy
   const here = JSON.stringify(buildWorkspaceCloudEntities(db, 'here'))
   expect(here).toContain('assets/projects/here/')
   expect(here).not.toContain('assets/projects/p1/')
+})
+
+it('sends files before what refers to them, and deletes them after', () => {
+  const change = (entityType: string, op: 'upsert' | 'delete') => ({ ...aChange(entityType, op, {}), op })
+  const [card, chapter] = [change('character', 'upsert'), change('chapter', 'upsert')]
+  const [file, gone] = [change('asset', 'upsert'), change('asset', 'delete')]
+  const plans = [
+    { changes: [card, gone, file], primary: [file, card], deferred: [gone] },
+    { changes: [chapter, gone, file], primary: [file, chapter, gone], deferred: [] },
+    { changes: [gone], primary: [gone], deferred: [] },
+    { changes: [gone], deferAssetDeletes: true, primary: [], deferred: [gone] },
+    { changes: [chapter, gone], deferAssetDeletes: true, primary: [chapter], deferred: [gone] },
+  ]
+  for (const { changes, primary, deferred, ...options } of plans) {
+    const plan = partitionWorkspacePatchesForReferenceSafePush(changes, options)
+    expect(plan).toEqual({ primary, deferredAssetDeletes: deferred })
+  }
 })

@@ -110,14 +110,14 @@ export function markCloudWorkspaceOutboxSucceeded(db: SqliteDatabase, operationI
 }
 
 /** 2 s, doubled with every failed attempt up to 5 minutes, and up to 30 % more. */
-function retryDelay(attemptCount: number): number {
+export function cloudRetryDelay(attemptCount: number): number {
   const base = Math.min(300_000, 2000 * 2 ** Math.min(8, attemptCount - 1))
   return base + Math.floor(base * 0.3 * Math.random())
 }
 
 export function markCloudWorkspaceOutboxRetry(db: SqliteDatabase, operationId: string, error: string) {
   const row = statement(db, 'SELECT attempt_count FROM cloud_sync_outbox WHERE operation_id = ?').get(operationId)
-  const delayMs = retryDelay(Math.max(1, Number(row?.attempt_count ?? 1)))
+  const delayMs = cloudRetryDelay(Math.max(1, Number(row?.attempt_count ?? 1)))
   const nextAttemptAt = new Date(Date.now() + delayMs).toISOString()
   const sql = `UPDATE cloud_sync_outbox SET status = 'retry', next_attempt_at = ?, last_error = ?, updated_at = ?
     WHERE operation_id = ?`

@@ -1,6 +1,6 @@
 import type { HostChannels } from '@main/channels/types'
 import { asRecord, isRecord, trimmedText } from '@shared/values'
-import { createDeconstructionCloud, type DeconstructionCloudDeps } from './client'
+import { createDeconstructionCloud, type DeconstructionCloud, type DeconstructionCloudDeps } from './client'
 
 function required(value: unknown, refusal: string): string {
   const text = trimmedText(value)
@@ -8,7 +8,10 @@ function required(value: unknown, refusal: string): string {
   return text
 }
 
-export function registerDeconstructionCloudChannels(channels: HostChannels, deps: DeconstructionCloudDeps): void {
+export function registerDeconstructionCloudChannels(
+  channels: HostChannels,
+  deps: DeconstructionCloudDeps,
+): DeconstructionCloud {
   const cloud = createDeconstructionCloud(deps)
 
   channels.handle('fetchDeconstructionCloudCatalog', async () => ({
@@ -38,4 +41,5 @@ export function registerDeconstructionCloudChannels(channels: HostChannels, deps
     await cloud.remove(required(cloudBookId, '缺少云端拆书包 ID'))
     return { success: true }
   })
+  return cloud
 }

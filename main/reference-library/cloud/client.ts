@@ -29,6 +29,8 @@ const bookPath = (cloudBookId: string) => `/api/deconstruction/books/${encodeURI
 const isCatalogEntry = (entry: UnknownRecord): entry is UnknownRecord & DeconstructionCatalogEntry =>
   typeof entry.cloudBookId === 'string'
 
+export type DeconstructionCloud = ReturnType<typeof createDeconstructionCloud>
+
 /** The library of taken-apart works that all accounts share. Every request needs a signed-in account. */
 export function createDeconstructionCloud({ cloudFetch, appVersion, workspace }: DeconstructionCloudDeps) {
   /** `failure` begins the message of an answer that is no success. */

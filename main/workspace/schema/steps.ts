@@ -34,6 +34,7 @@ import { ensureTeamAssetLibrarySchema } from './31-team-asset-library'
 import { ensureTeamProductionSchema } from './32-team-production'
 import { ensureImageInventorySchema } from './33-image-inventory'
 import { ensureSyncMarks } from './34-sync-marks'
+import { ensureAdaptationDeconstructionSchema } from './35-adaptation-runs'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -83,6 +84,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureTeamProductionSchema,
   ensureImageInventorySchema,
   ensureSyncMarks,
+  ensureAdaptationDeconstructionSchema,
 ]
 
 /** Stored as `user_version`. It decides no step; it only tells beforehand that the next open will change the schema. */

@@ -1,5 +1,6 @@
+import { isAdaptationRunDocument } from '@shared/adaptation/run-document'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import { ADAPTATION_RUN_DOCUMENT_MARKER, type DeconstructedWork } from '@shared/reference-library/cloud-types'
+import type { DeconstructedWork } from '@shared/reference-library/cloud-types'
 import { trimmedText } from '@shared/values'
 
 const keyOf = ({ metadata }: KnowledgeDocument) => trimmedText(metadata.documentKey)
@@ -20,7 +21,7 @@ export function downloadedDocuments(
   const ids = new Set(others.map(({ id }) => id))
   const keys = new Set(others.map(keyOf).filter(Boolean))
   return knowledgeDocuments
-    .filter(({ metadata }) => metadata.adaptationRunPackage !== ADAPTATION_RUN_DOCUMENT_MARKER)
+    .filter((document) => !isAdaptationRunDocument(document))
     .map((document) => {
       const key = keyOf(document)
       if (!ids.has(document.id) && !keys.has(key)) return document

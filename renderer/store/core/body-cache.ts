@@ -42,6 +42,20 @@ export function createBodyCache(deps: BodyCacheDeps) {
     ledger.loadStates.delete(key)
   }
 
+  /** Storage holds another text. The editor goes on showing this one until that is read; being cold, it is never saved. */
+  function outdate(projectId: string, chapter: ChapterRecord): void {
+    const key = chapterKey(projectId, chapter.id)
+    ledger.invalidateReads(key)
+    if (ledger.cold.has(key)) return
+    if (key === selectedKey()) {
+      ledger.cold.add(key)
+      ledger.recentlyUsed.delete(key)
+      return
+    }
+    markCold(key)
+    revision.ignoring(() => workspaces.replaceChapter(projectId, { ...chapter, content: '' }))
+  }
+
   function coolSurplus(): void {
     const cooled = new Map<string, Set<ChapterRecord>>()
     // The newest is spared: whoever asked for it has not read it yet.
@@ -194,5 +208,5 @@ export function createBodyCache(deps: BodyCacheDeps) {
     },
   }
 
-  return { ensureLoaded, hold, putWithBody, putStored, readStoredChapter, stored }
+  return { ensureLoaded, hold, outdate, putWithBody, putStored, readStoredChapter, stored }
 }

@@ -40,6 +40,10 @@ export function createBodyLedger() {
   function restart(coldKeys: Iterable<string>, counts: Iterable<[string, number]>): void {
     for (const collection of collections) collection.clear()
     oldestRevision = ++lastRevision
+    takeStored(coldKeys, counts)
+  }
+
+  function takeStored(coldKeys: Iterable<string>, counts: Iterable<[string, number]>): void {
     for (const key of coldKeys) cold.add(key)
     for (const [key, count] of counts) storedCounts.set(key, count)
   }
@@ -54,6 +58,8 @@ export function createBodyLedger() {
     heldCount,
     wordCount,
     restart,
+    /** For one more project. */
+    takeStored,
     forget(key: string): void {
       for (const collection of collections) collection.delete(key)
     },

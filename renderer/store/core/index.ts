@@ -24,6 +24,7 @@ function serializeWorkspace(state: StoreState, ledger: BodyLedger): WorkspacePay
   return {
     theme: state.theme.value,
     __cloudSyncGeneration: state.cloudSyncGeneration.value,
+    __patchSerial: state.patchSerial.value,
     __coldChapterIds: [...ledger.cold],
     __chapterWordCounts: counts,
     selectedProjectId: state.selectedProjectId.value,

@@ -1,5 +1,6 @@
 // Changes to lists of records. Each answers a new list, since state is never changed in place.
 import type { InVolume } from '@shared/outline/volumes'
+import { asRecord, isSameValue } from '@shared/values'
 
 interface Identified {
   id: string
@@ -26,6 +27,21 @@ export function moveOnto<T extends Identified>(list: readonly T[], id: string, t
   const moved = list[from]
   if (!moved || to < 0 || from === to) return undefined
   return list.toSpliced(from, 1).toSpliced(to, 0, moved)
+}
+
+/** `next` with the very records and lists of `held` that equal its own, so that only what has changed is drawn again. */
+export function withHeldRecords<T extends object>(held: T, next: T): T {
+  const entries = Object.entries(next).map(([name, value]) => {
+    const before: unknown = Reflect.get(held, name)
+    if (isSameValue(before, value)) return [name, before]
+    if (!Array.isArray(value) || !Array.isArray(before)) return [name, value]
+    const records = new Map(before.map((record) => [asRecord(record).id, record]))
+    return [
+      name,
+      value.map((record) => (isSameValue(records.get(record.id), record) ? records.get(record.id) : record)),
+    ]
+  })
+  return Object.fromEntries(entries)
 }
 
 export function renumbered<T extends { sortOrder: number }>(list: readonly T[]): T[] {

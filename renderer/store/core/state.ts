@@ -35,6 +35,8 @@ export function createStoreState() {
     appSettings: recordsRef(normalizeAppSettings(undefined)),
     coverWorkbenchHistory: recordsRef<CoverWorkbenchHistoryItem[]>([]),
     cloudSyncGeneration: shallowRef(0),
+    /** The last patch of the host that this state holds. */
+    patchSerial: shallowRef(0),
 
     /** The first load has ended, well or not. */
     hasHydrated: shallowRef(false),

@@ -1,21 +1,14 @@
 import { platformApi } from '@renderer/platform/api'
 import type { WorkspaceImageOperationRequest } from '@shared/images/list-operations'
-import { isCloudAssetMediaReference, normalizeWorkspaceImagePaths } from '@shared/images/references'
+import { storedImageReferences } from '@shared/images/patch-image-list'
+import { normalizeWorkspaceImagePaths } from '@shared/images/references'
 import type { StoreCore } from '../core'
 import { type ImageListUpdate, type ImageOwner, MAIN_LIST, mainImagesOf, withImageLists } from './image-lists'
-import { mergePatchImageList } from './patch-image-list'
 import type { ImageUnread } from './unread'
 
 export type EntityImages = ReturnType<typeof createEntityImages>
 
 type ImageOperation = Omit<WorkspaceImageOperationRequest, 'projectId'> & { projectId?: string }
-
-/** Managed paths and cloud references, in the given order. */
-function storedReferences(images: unknown): string[] {
-  const given = normalizeWorkspaceImagePaths(images)
-  const files = new Set(mergePatchImageList(given.filter((image) => !isCloudAssetMediaReference(image))))
-  return given.filter((image) => files.has(image) || isCloudAssetMediaReference(image))
-}
 
 /** The page's mirror of the image lists. The rows are the truth: images enter and leave them only through the host. */
 export function createEntityImages({ state, workspaces, resets }: StoreCore, unread: ImageUnread) {
@@ -68,8 +61,8 @@ export function createEntityImages({ state, workspaces, resets }: StoreCore, unr
       ...operation,
       projectId,
       entityId,
-      images: storedReferences(operation.images),
-      removedImages: storedReferences(operation.removedImages),
+      images: storedImageReferences(operation.images),
+      removedImages: storedImageReferences(operation.removedImages),
     })
     if (!answer.success) throw new Error(answer.error || '图片集合变更被拒绝')
     if (operation.imagePatchOperation === 'remove') noteGeneratedImageRemovals(projectId, operation.removedImages ?? [])

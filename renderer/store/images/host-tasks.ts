@@ -4,11 +4,11 @@ import { assetKindOf } from '@shared/assets/kinds'
 import type { WorkspaceImageTaskEvent } from '@shared/assets/requests'
 import { CHARACTER_MEDIA_VALIDATION_TASK_KEY, imageTaskKeyPrefix } from '@shared/assets/task-keys'
 import type { CharacterAssetValidationProgress } from '@shared/channels/characters'
+import { mergePatchImageList } from '@shared/images/patch-image-list'
 import { onScopeDispose, watch } from 'vue'
 import type { AiTasks } from '../ai-tasks'
 import type { StoreCore } from '../core'
 import type { EntityImages } from './entity-images'
-import { mergePatchImageList } from './patch-image-list'
 
 const RECOVERY_INTERVAL_MS = 5 * 60_000
 

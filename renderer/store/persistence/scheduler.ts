@@ -3,6 +3,7 @@ import { withMutations } from '@shared/mutations/apply'
 import type { ChapterMutationPayload } from '@shared/mutations/types'
 import { resolveAutoSaveDelayMs } from '@shared/settings/auto-save'
 import { errorMessage, isRecord } from '@shared/values'
+import type { PagePatch } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { unlessSuperseded } from './host-link'
 import { createSaveRunner } from './save-runner'
@@ -93,7 +94,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     const snapshot = deps.serializeWorkspaceState()
     const notePublished = unsaved.publishing(snapshot)
     deps.host
-      .publishWorkspaceSync(snapshot)
+      .publishWorkspaceSync(snapshots.withDeletes(snapshot))
       .then((answer) => answer.success && !answer.skipped && notePublished())
       .catch((error) => console.warn('[workspace] publishWorkspaceSync failed:', errorMessage(error)))
   }
@@ -113,6 +114,16 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     try {
       apply(payload.workspaces ? withUnsavedChanges(payload) : payload, payload)
       if (runner.snapshotFailure()?.skipped) schedulePersist('fast')
+    } finally {
+      applyingRemote = false
+    }
+  }
+
+  /** The page's unsaved changes stay on top, and are still saved. */
+  function receivePatch(patch: PagePatch, apply: (patched: WorkspacePayload) => void): void {
+    applyingRemote = true
+    try {
+      apply(unsaved.receivePatch(patch))
     } finally {
       applyingRemote = false
     }
@@ -265,6 +276,8 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     flushChapterMutations,
     flushAll,
     receiveRemoteSnapshot,
+    receivePatch,
+    receiveProject: unsaved.receiveProject,
     resetWorkspacePersistence,
     setLoadError,
   }

@@ -2,10 +2,23 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
+import { type PagePatch, withPagePatch } from '@shared/workspace/patch'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { rebase } from './rebase'
 import type { PersistenceDeps } from './types'
+
+/** What of a payload a patch can change. */
+function patchedPart({ projects, workspaces, knowledgeDocuments, referenceWorks }: WorkspacePayload, patch: PagePatch) {
+  const workspace = workspaces[patch.projectId]
+  const has = (type: string) => patch.changes.some(({ entityType }) => entityType === type)
+  return {
+    projects: projects.filter(({ id }) => id === patch.projectId),
+    workspaces: workspace ? { [patch.projectId]: workspace } : {},
+    ...(has('knowledge_document') && { knowledgeDocuments }),
+    ...(has('reference_work') && { referenceWorks }),
+  }
+}
 
 export type UnsavedChanges = ReturnType<typeof createUnsavedChanges>
 
@@ -69,6 +82,26 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
       const result = agreed ? layOver(remote, normalizeWorkspacePayload(agreed)) : remote
       agreed = remote
       return result
+    },
+    /** The page takes one more project over. */
+    receiveProject(given: WorkspacePayload, projectId: string): void {
+      if (!agreed) return
+      const projects = [...agreed.projects, ...given.projects.filter(({ id }) => id === projectId)]
+      const workspaces = { ...agreed.workspaces, [projectId]: given.workspaces[projectId]! }
+      agreed = { ...agreed, projects, workspaces }
+    },
+    /** Answers the patched project with what the page has changed and not saved. */
+    receivePatch(patch: PagePatch): WorkspacePayload {
+      const own = deps.serializeWorkspaceState()
+      if (!agreed) return withPagePatch(own, patch)
+      const before = normalizeWorkspacePayload(agreed)
+      const after = withPagePatch(before, patch)
+      agreed = after
+      // The other projects are the same, and comparing them would take long.
+      const part = (payload: WorkspacePayload) => patchedPart(payload, patch)
+      const bases = [...published.map(({ snapshot }) => snapshot), before]
+      const merged = bases.reduce((result, earlier) => rebase(part(earlier), part(own), result), part(after))
+      return { ...own, ...merged }
     },
     /** Answers the function to call when the save has succeeded. */
     saving(snapshot: WorkspacePayload): () => void {

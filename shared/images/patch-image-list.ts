@@ -1,5 +1,5 @@
-import { slashedPath } from '@shared/images/references'
 import { asList } from '@shared/values'
+import { isCloudAssetMediaReference, normalizeWorkspaceImagePaths, slashedPath } from './references'
 
 /** The image references of several lists from outside, each once. Only files below `assets/` are accepted. */
 export function mergePatchImageList(...lists: unknown[]): string[] {
@@ -17,4 +17,11 @@ export function mergePatchImageList(...lists: unknown[]): string[] {
     })
   }
   return [...accepted]
+}
+
+/** Managed paths and cloud references, in the given order. */
+export function storedImageReferences(images: unknown): string[] {
+  const given = normalizeWorkspaceImagePaths(images)
+  const files = new Set(mergePatchImageList(given.filter((image) => !isCloudAssetMediaReference(image))))
+  return given.filter((image) => files.has(image) || isCloudAssetMediaReference(image))
 }

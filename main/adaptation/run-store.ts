@@ -1,0 +1,57 @@
+import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { statement } from '@main/workspace/rows/statements'
+import { isAdaptationRun, normalizeAdaptationRun } from '@shared/adaptation/run'
+import type { AdaptationRun } from '@shared/adaptation/run-types'
+import { nowIso, parseJson, type UnknownRecord } from '@shared/values'
+import { deleteAdaptationCheckpoints } from './checkpoints'
+import { checkedKey } from './keys'
+
+const MAX_RUN_BYTES = 32 * 1024 * 1024
+
+const UPSERT = `
+  INSERT INTO adaptation_deconstruction_runs (id, reference_work_id, status, run_json, created_at, updated_at)
+  VALUES (@id, @referenceWorkId, @status, @json, @createdAt, @updatedAt)
+  ON CONFLICT (id) DO UPDATE SET
+    reference_work_id = @referenceWorkId, status = @status, run_json = @json, updated_at = @updatedAt`
+
+/** Nothing for a row that was damaged: it must not keep the others from being read. */
+function readRun({ run_json }: UnknownRecord): AdaptationRun | undefined {
+  const run = parseJson(run_json)
+  return isAdaptationRun(run) ? normalizeAdaptationRun(run) : undefined
+}
+
+/** The newest first; with a blank id those of all works. */
+export function listAdaptationRuns(db: SqliteDatabase, referenceWorkId: string): AdaptationRun[] {
+  return statement(
+    db,
+    `SELECT run_json FROM adaptation_deconstruction_runs WHERE @workId IN ('', reference_work_id)
+    ORDER BY updated_at DESC, rowid DESC`,
+  )
+    .all({ workId: referenceWorkId.trim() })
+    .flatMap((row) => readRun(row) ?? [])
+}
+
+export function getAdaptationRun(db: SqliteDatabase, runId: string): AdaptationRun | null {
+  const row = statement(db, 'SELECT run_json FROM adaptation_deconstruction_runs WHERE id = ?').get(runId)
+  return (row && readRun(row)) ?? null
+}
+
+export function saveAdaptationRun(db: SqliteDatabase, given: unknown): AdaptationRun {
+  if (!isAdaptationRun(given)) throw new Error('改编拆书运行记录格式无效')
+  const id = checkedKey(given.id, '运行标识')
+  const run = { ...normalizeAdaptationRun(given), id, updatedAt: nowIso() }
+  const json = JSON.stringify(run)
+  if (Buffer.byteLength(json) > MAX_RUN_BYTES) throw new Error('改编拆书运行记录超过本地保存上限')
+  const { referenceWorkId, status, createdAt, updatedAt } = run
+  statement(db, UPSERT).run({ id, referenceWorkId, status, json, createdAt, updatedAt })
+  return run
+}
+
+/** With its checkpoints. They go first: the table would take them along uncounted. */
+export function deleteAdaptationRun(db: SqliteDatabase, runId: string) {
+  return inTransaction(db, () => {
+    const deletedCheckpoints = deleteAdaptationCheckpoints(db, runId)
+    const { changes } = statement(db, 'DELETE FROM adaptation_deconstruction_runs WHERE id = ?').run(runId)
+    return { deleted: changes > 0, deletedCheckpoints }
+  })
+}

@@ -1,0 +1,116 @@
+// What the automatic sync sends of a project, in the order in which the cloud can take it.
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { cellText } from '@main/workspace/rows/codec'
+import { statement } from '@main/workspace/rows/statements'
+import { requiresExplicitCanonicalChapterSync, type WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
+import { payloadRecord, type WorkspaceEntityChange } from '@shared/cloud-sync/entities'
+import {
+  entityKey,
+  isAutomaticWorkspacePatchBlockedByTeamChapterDependency,
+  isTeamExplicitFormalTextEntityType,
+} from '@shared/cloud-sync/entity-types'
+import { nowIso, trimmedText } from '@shared/values'
+import { buildWorkspaceCloudEntities } from '../entities/build'
+import { readListOrderToSend } from '../entities/list-order'
+import { cloudEntityToPatch } from '../entities/model'
+import { partitionWorkspacePatchesForReferenceSafePush } from '../entities/push-order'
+import {
+  collectWorkspaceCloudAssetIntegrityIssues,
+  filterAutomaticWorkspacePatchesByAssetIntegrity,
+} from '../files/candidates'
+import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
+import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
+import { settleDirtyEntities } from '../state/dirty'
+import type { OutboxInput } from '../state/outbox'
+import { inWorkspacePatchBatches } from './batches'
+
+/** Deletions of files that are in use again, or whose path another file has taken. Answers how many are off. */
+export function retireSupersededAssetTombstones(db: SqliteDatabase, projectId: string): number {
+  const deletions = statement(
+    db,
+    `SELECT DISTINCT entity.entity_id, version.local_path FROM cloud_sync_entities AS entity
+      JOIN cloud_sync_asset_versions AS version
+        ON version.project_id = entity.project_id AND version.asset_entity_id = entity.entity_id
+      WHERE entity.project_id = ? AND entity_type = 'asset' AND deleted = 1 AND dirty = 1`,
+  ).all(projectId)
+  if (deletions.length === 0) return 0
+  const assets = buildWorkspaceCloudEntities(db, projectId, { types: ['asset'] })
+  const active = new Set(assets.map((asset) => trimmedText(payloadRecord(asset)?.localPath)))
+  const superseded = deletions.filter(({ local_path }) => active.has(cellText(local_path).trim()))
+  const retire = statement(
+    db,
+    `UPDATE cloud_sync_entities SET dirty = 0, deletion_intent = '', updated_at = ?
+      WHERE project_id = ? AND entity_type = 'asset' AND entity_id = ? AND deleted = 1 AND dirty = 1`,
+  )
+  return superseded.reduce((count, { entity_id }) => count + retire.run(nowIso(), projectId, entity_id).changes, 0)
+}
+
+/** What a team writes and publishes by hand stays, and so does what waits for the user's decision. */
+function automaticChanges(
+  db: SqliteDatabase,
+  binding: WorkspaceCloudProjectBinding,
+  canSendAssociations: boolean,
+): WorkspaceEntityChange[] {
+  const projectId = binding.localProjectId
+  const isTeamText = requiresExplicitCanonicalChapterSync(binding)
+  const options = {
+    excludeChapters: isTeamText,
+    publishedChapterIds: readPublishedWorkspaceCloudChapterIds(db, projectId),
+  }
+  const undecided = new Set(readOpenCloudWorkspaceConflicts(db, projectId).map(entityKey))
+  const entities = settleDirtyEntities(db, projectId, (row) => {
+    if (undecided.has(entityKey(row))) return false
+    if (row.entityType === 'chapter_asset_association' && !canSendAssociations) return false
+    if (isTeamText && isTeamExplicitFormalTextEntityType(row.entityType)) return false
+    return !isAutomaticWorkspacePatchBlockedByTeamChapterDependency(row, options)
+  })
+  return entities.map((entity) => cloudEntityToPatch(entity))
+}
+
+export interface OutgoingOptions {
+  /** An older cloud cannot store the pictures of chapters; these changes stay here then. */
+  canSendAssociations: boolean
+  localFileExists(localPath: string): boolean
+}
+
+export interface OutgoingPatches {
+  /** Each is good without the others. */
+  patches: OutboxInput[]
+  /** Deletions of files. They wait until the cloud has taken all of the above, which may still refer to them. */
+  deferred: OutboxInput[]
+}
+
+/**
+ * The patches of a project, on top of the revision up to which its changes were read. Call it in a turn of the workspace
+ * store: an edit that arrives later belongs to the next run.
+ */
+export function readOutgoingPatches(
+  db: SqliteDatabase,
+  binding: WorkspaceCloudProjectBinding,
+  { canSendAssociations, localFileExists }: OutgoingOptions,
+): OutgoingPatches {
+  const { localProjectId: projectId, cloudProjectId, cloudRevision, ownerType } = binding
+  const isTeam = ownerType === 'team'
+  const patchOf = (changes: WorkspaceEntityChange[]): OutboxInput => ({
+    projectId,
+    cloudProjectId,
+    baseRevision: cloudRevision,
+    changes,
+    ...(isTeam && { writeScope: 'graph-assets' }),
+  })
+
+  retireSupersededAssetTombstones(db, projectId)
+  const changes = automaticChanges(db, binding, canSendAssociations)
+  const issues = changes.length > 0 ? collectWorkspaceCloudAssetIntegrityIssues(db, projectId, { localFileExists }) : []
+  const complete = filterAutomaticWorkspacePatchesByAssetIntegrity(changes, issues)
+  // In a patch of their own, so that a refusal stops nothing else.
+  const isAssociation = ({ entityType }: WorkspaceEntityChange) => isTeam && entityType === 'chapter_asset_association'
+  const { primary, deferredAssetDeletes } = partitionWorkspacePatchesForReferenceSafePush(
+    complete.filter((change) => !isAssociation(change)),
+  )
+  const patches = [primary, complete.filter(isAssociation)].flatMap(inWorkspacePatchBatches).map(patchOf)
+  const listOrder = isTeam ? undefined : readListOrderToSend(db, projectId)
+  // Last, when the cloud has every record that it names.
+  if (listOrder) patches.push({ ...(patches.pop() ?? patchOf([])), listOrder })
+  return { patches, deferred: inWorkspacePatchBatches(deferredAssetDeletes).map(patchOf) }
+}

@@ -1,0 +1,96 @@
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { normalizeCharacter } from '@shared/characters/normalize'
+import type { PagePatch } from '@shared/workspace/patch'
+import { expect, it, vi } from 'vitest'
+import { pass, settle, useFakeClock } from './testing'
+
+useFakeClock()
+
+const hero = (fields: object) => normalizeCharacter({ id: 'hero', name: '林晚', ...fields })
+
+const upsert = (entityType: string, payload: object & { id: string }): PagePatch['changes'][number] => ({
+  op: 'upsert',
+  entityType,
+  entityId: payload.id,
+  payload,
+  updatedAt: '2025-03-01T08:00:00.000Z',
+})
+
+function libraryWithHero(chapters = 2) {
+  const library = libraryOf(chapters)
+  library.workspaces.p1!.characters = [hero({ role: '主角' })]
+  return library
+}
+
+it("takes a teammate's record in and keeps what the author has not saved", async () => {
+  const { store, host, bridge } = await startStore(libraryWithHero())
+  await settle()
+  host.api.saveWorkspace.mockClear()
+  const [, untouched] = store.chapters
+
+  bridge.emit('onWorkspacePatch', {
+    projectId: 'p1',
+    serial: 1,
+    changes: [upsert('character', hero({ name: '林晚晚', role: '主角' }))],
+  })
+  expect(store.characters[0]?.name).toBe('林晚晚')
+  expect(store.chapters[1]).toBe(untouched)
+  await settle()
+  expect(host.api.saveWorkspace).not.toHaveBeenCalled()
+
+  store.updateCharacter('hero', { role: '反派' })
+  store.updateChapterContent('<p>正在写</p>')
+  const changes = [upsert('character', hero({ name: '林夜', role: '主角' }))]
+  bridge.emit('onWorkspacePatch', { projectId: 'p1', serial: 2, changes, writtenBodies: { 'p1-c1': 9 } })
+  expect(store.characters[0]).toMatchObject({ name: '林夜', role: '反派' })
+  expect(store.selectedChapter?.content).toBe('<p>正在写</p>')
+  await settle()
+  expect(host.api.saveWorkspace.mock.lastCall?.[0]).toMatchObject({ __patchSerial: 2 })
+  expect(host.storage.payload.workspaces.p1?.characters[0]).toMatchObject({ name: '林夜', role: '反派' })
+})
+
+it('reads the text of the open chapter again when somebody else wrote it', async () => {
+  const { store, host, bridge } = await startStore(libraryWithHero())
+  host.chapter('p1', 'p1-c1')!.content = '<p>队友的新正文</p>'
+  const { content, humanizedContent, ...chapter } = host.chapter('p1', 'p1-c1')!
+  const added = { ...chapter, id: 'new', title: '第三章' }
+  host.storage.payload.workspaces.p1!.chapters.push({ ...added, content: '<p>新章</p>', humanizedContent })
+  bridge.emit('onWorkspacePatch', {
+    projectId: 'p1',
+    serial: 1,
+    changes: [upsert('chapter', chapter), upsert('chapter', added)],
+    listOrder: { chapters: ['p1-c1', 'new', 'p1-c2'] },
+    writtenBodies: { 'p1-c1': 6, new: 2 },
+  })
+  await pass(0)
+  expect(store.selectedChapter?.content).toBe(content)
+  expect(store.chapters.map(({ id }) => id)).toEqual(['p1-c1', 'new', 'p1-c2'])
+  await store.ensureChapterBodyLoaded('new')
+  expect(store.chapters[1]?.content).toBe('<p>新章</p>')
+  await settle()
+  expect(host.chapter('p1', 'new')?.content).toBe('<p>新章</p>')
+})
+
+it('loads a project that it does not hold once, however many patches arrive, and again after a failure', async () => {
+  const { store, host, bridge } = await startStore(libraryOf(1))
+  const library = libraryOf(1, 1)
+  library.workspaces.p2!.characters = [hero({})]
+  const rename = (serial: number, name: string) =>
+    bridge.emit('onWorkspacePatch', { projectId: 'p2', serial, changes: [upsert('character', hero({ name }))] })
+
+  host.api.loadWorkspace.mockClear()
+  rename(1, '一')
+  rename(2, '二')
+  await pass(0)
+  expect(host.api.loadWorkspace).toHaveBeenCalledOnce()
+  expect(vi.mocked(console.error).mock.lastCall?.[0]).toBe('[workspace] hydrate missing patch project failed:')
+
+  host.storage.payload = library
+  rename(3, '三')
+  await pass(0)
+  expect(host.api.loadWorkspace).toHaveBeenLastCalledWith({ partial: true, projectId: 'p2' })
+  expect(store.projectWorkspaces.p2?.characters[0]?.name).toBe('三')
+  store.openProject('p2')
+  await store.ensureChapterBodyLoaded('p2-c1')
+  expect(store.selectedChapter?.content).toBe('<p>正文1</p>')
+})

@@ -1,0 +1,135 @@
+// Records that the host has written by itself, mostly a teammate's, on their way into the workspaces that pages hold.
+import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
+import { inListOrder } from '@shared/cloud-sync/list-order'
+import { storedImageReferences } from '@shared/images/patch-image-list'
+import { normalizeStoredKnowledgeDocuments } from '@shared/knowledge/documents'
+import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
+import { normalizeProjectRecord } from '@shared/projects/normalize'
+import { asRecord, asText, groupBy, parseIsoTime, recordList, type UnknownRecord } from '@shared/values'
+import { normalizeProjectWorkspaceData } from './normalize'
+import type { ProjectWorkspace, WorkspacePayload } from './types'
+
+export type PatchedRecord = Pick<WorkspaceEntityChange, 'op' | 'entityType' | 'entityId' | 'payload' | 'updatedAt'>
+
+export interface PagePatch {
+  projectId: string
+  /** Each payload is the record as it is stored; a chapter comes without its text. */
+  changes: PatchedRecord[]
+  /** Counts the patches of this host: a page says up to which one it has taken them. */
+  serial?: number
+  /** List name to ids, for the lists that have got records or another order. */
+  listOrder?: Record<string, string[]>
+  /** By id the character counts of the chapters whose text was written. Pages read the text when they need it. */
+  writtenBodies?: Record<string, number>
+}
+
+const LISTS = new Map<string, keyof ProjectWorkspace>(
+  Object.entries({
+    worldview_entry: 'worldviewEntries',
+    character: 'characters',
+    organization: 'organizations',
+    character_relationship: 'characterRelationships',
+    organization_membership: 'organizationMemberships',
+    scene_family: 'sceneFamilies',
+    scene_location: 'sceneLocations',
+    prop_item: 'propItems',
+    inspiration_entry: 'inspirationEntries',
+    outline_volume: 'outlineVolumes',
+    outline_item: 'outlineItems',
+    chapter: 'chapters',
+    chapter_version: 'chapterVersions',
+    chapter_parallel_document: 'chapterParallelDocuments',
+    assistant_session: 'globalAssistantSessions',
+    plot_thread: 'plotThreads',
+  }),
+)
+
+/** The list of a workspace that holds the records of this type. */
+export const listOfEntityType = (entityType: string): keyof ProjectWorkspace | undefined => LISTS.get(entityType)
+
+/** A part of them travels as records of its own, and stays as it is held. */
+const HAVE_PARTS = ['chapter', 'outline_volume']
+
+const IMAGE_LISTS = ['characterImages', 'sceneImages', 'propImages', 'colorPaletteImages']
+
+/** The record with its own times, or with that of the change where one is missing: never with the present time. */
+export function stabilizeCloudPatchTimestamps(record: UnknownRecord, updatedAt: string): UnknownRecord {
+  const missing = ['createdAt', 'updatedAt'].filter((name) => name in record && !parseIsoTime(record[name]))
+  if (missing.length === 0 || !parseIsoTime(updatedAt)) return record
+  return { ...record, ...Object.fromEntries(missing.map((name) => [name, updatedAt])) }
+}
+
+function arrivedRecord({ payload, updatedAt }: PatchedRecord): UnknownRecord {
+  const record = stabilizeCloudPatchTimestamps(asRecord(payload), updatedAt)
+  const lists = IMAGE_LISTS.filter((name) => name in record)
+  return { ...record, ...Object.fromEntries(lists.map((name) => [name, storedImageReferences(record[name])])) }
+}
+
+function withRecords(held: unknown, changes: readonly PatchedRecord[], order: readonly string[] = []): UnknownRecord[] {
+  const records = new Map(recordList(held).map((record) => [asText(record.id), record]))
+  for (const change of changes) {
+    const { op, entityType, entityId } = change
+    const kept = HAVE_PARTS.includes(entityType) ? records.get(entityId) : undefined
+    if (op === 'delete') records.delete(entityId)
+    else records.set(entityId, { ...kept, ...arrivedRecord(change) })
+  }
+  return inListOrder([...records.keys()], order).map((id) => records.get(id)!)
+}
+
+const updated = (list: unknown, id: unknown, update: (record: UnknownRecord) => UnknownRecord) =>
+  recordList(list).map((record) => (record.id === id ? { ...record, ...update(record) } : record))
+
+/** The types that are no entry of a list: a member of the workspace, or a part of another record. */
+const PARTS: Record<string, (workspace: UnknownRecord, change: PatchedRecord) => UnknownRecord> = {
+  project: (_, { payload }) => ({ assetExtractionState: asRecord(payload).assetExtractionState }),
+  visual_style_profile: (_, { payload }) => ({ visualStyleProfile: payload }),
+  fusion_workspace: (_, { payload }) => ({ fusionWorkspace: payload }),
+  chapter_asset_association: ({ chapters }, { entityId, payload }) => ({
+    chapters: updated(chapters, entityId, () => ({ assetAssociationOverrides: asRecord(payload).overrides })),
+  }),
+  workflow_document: ({ outlineVolumes }, { entityId, payload }) => {
+    const end = entityId.lastIndexOf(':')
+    const [volumeId, key] = [entityId.slice(0, end), entityId.slice(end + 1)]
+    return {
+      outlineVolumes: updated(outlineVolumes, volumeId, ({ workflowDocuments }) => ({
+        workflowDocuments: [...recordList(workflowDocuments).filter((document) => document.key !== key), payload],
+      })),
+    }
+  },
+}
+
+/** The payload with the records of a patch in it. Both sides use it, so that host and page go on from the same. */
+export function withPagePatch(payload: WorkspacePayload, patch: PagePatch): WorkspacePayload {
+  const { projectId, changes, listOrder = {} } = patch
+  const byType = groupBy(changes, ({ entityType }) => entityType)
+  const ofType = (type: string) => byType.get(type) ?? []
+
+  const projectChange = ofType('project').at(-1)
+  const projects = projectChange?.payload
+    ? withRecords(payload.projects, [projectChange]).map(normalizeProjectRecord)
+    : payload.projects
+  const project = projects.find(({ id }) => id === projectId)
+  if (!project) return payload
+
+  let workspace: UnknownRecord = { ...payload.workspaces[projectId] }
+  for (const [type, list] of LISTS) {
+    const order = listOrder[list]
+    if (byType.has(type) || order) workspace[list] = withRecords(workspace[list], ofType(type), order)
+  }
+  for (const change of changes) workspace = { ...workspace, ...PARTS[change.entityType]?.(workspace, change) }
+
+  const documents = ofType('knowledge_document')
+  const works = ofType('reference_work')
+  return {
+    ...payload,
+    projects,
+    workspaces: {
+      ...payload.workspaces,
+      [projectId]: normalizeProjectWorkspaceData(workspace, { projectKind: project.projectKind, projectId }),
+    },
+    ...(documents.length > 0 && {
+      knowledgeDocuments: normalizeStoredKnowledgeDocuments(withRecords(payload.knowledgeDocuments, documents)),
+    }),
+    ...(works.length > 0 && { referenceWorks: normalizeReferenceWorks(withRecords(payload.referenceWorks, works)) }),
+  }
+}
