@@ -4,6 +4,7 @@ import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
 import { createProjectImport } from './projects/import'
 import { readCloudProjectPreviews } from './projects/previews'
+import { pullCloudChangesForBoundProject } from './pull/pull'
 import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
@@ -21,9 +22,10 @@ export function startCloudSync(deps: CloudSyncDeps) {
   const { guards, schedule } = context
   const retries = createRetryTimers(schedule)
   const push = createProjectPush(context, retries)
-  // These follow with the pull, the files and the realtime stream.
   const steps = {
-    pullCloudChangesForBoundProject: async () => ({ applied: 0, conflicts: [] }),
+    pullCloudChangesForBoundProject: (cloudProjectId: string) =>
+      pullCloudChangesForBoundProject(context, cloudProjectId),
+    // These follow with the files and the realtime stream.
     uploadFilesOfProject: async () => {},
     stopRealtime: () => {},
   }
