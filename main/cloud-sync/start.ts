@@ -2,7 +2,9 @@ import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
+import { createProjectImport } from './projects/import'
 import { readCloudProjectPreviews } from './projects/previews'
+import { pullCloudChangesForBoundProject } from './pull/pull'
 import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
@@ -20,16 +22,14 @@ export function startCloudSync(deps: CloudSyncDeps) {
   const { guards, schedule } = context
   const retries = createRetryTimers(schedule)
   const push = createProjectPush(context, retries)
-  const autoSync = createAutoSync(context, {
-    push,
-    retries,
-    steps: {
-      // These follow with the pull, the files and the realtime stream.
-      pullCloudChangesForBoundProject: async () => ({ applied: 0, conflicts: [] }),
-      uploadFilesOfProject: async () => {},
-      stopRealtime: () => {},
-    },
-  })
+  const steps = {
+    pullCloudChangesForBoundProject: (cloudProjectId: string) =>
+      pullCloudChangesForBoundProject(context, cloudProjectId),
+    // These follow with the files and the realtime stream.
+    uploadFilesOfProject: async () => {},
+    stopRealtime: () => {},
+  }
+  const autoSync = createAutoSync(context, { push, retries, steps })
 
   workspace.steps.add('cloud-sync', {
     afterSyncMarks(projectIds) {
@@ -54,6 +54,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     const overview = readWorkspaceCloudSyncOverview(await workspace.ensureWorkspaceDb())
     return { success: true, result: { ...summary, overview } }
   })
+  channels.handle('importLocalCloudProject', createProjectImport(context, steps))
   channels.handle('getWorkspaceCloudProjectPreviews', async (request) => ({
     success: true,
     result: {
@@ -64,7 +65,6 @@ export function startCloudSync(deps: CloudSyncDeps) {
 
   // These follow with the run.
   for (const member of [
-    'importLocalCloudProject',
     'pullWorkspaceCloudProject',
     'pullWorkspaceCloudChanges',
     'pushWorkspaceCloudPatches',
