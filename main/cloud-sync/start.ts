@@ -1,6 +1,7 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
+import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
 import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
@@ -40,6 +41,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     afterDeletion: ({ projectId }) => retries.clearWorkspaceCloudOutboxRetry(projectId),
   })
 
+  const { releaseLeases } = startTeamProduction(context)
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }
@@ -62,6 +64,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     lifecycle: {
       // A quit that is canceled leaves the coordinator at work.
       finish: flushOpenProject,
+      save: releaseLeases,
       stop() {
         coordinator.stop()
         retries.stop()
