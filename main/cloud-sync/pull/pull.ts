@@ -108,8 +108,6 @@ function takeIn(
     binding,
     remote: localizeCloudProject(db, localProjectId, cloudProjectId, changes),
     revision,
-    imageOperations: new Map(),
-    withImageOperation: (entity) => entity,
   })
   recordCloudWorkspaceConflicts(
     db,
