@@ -25,8 +25,6 @@ export function assetIdOf({ projectId, localPath, sha256 }: SignUploadRequest): 
 
 export const objectKeyOf = ({ sha256 }: { sha256: string }) => `objects/${sha256}`
 
-export type Assets = ReturnType<typeof createAssets>
-
 /** What the works know of their files. The files themselves are stored once, under their hash. */
 export function createAssets(db: SqliteDatabase, changes: Changes) {
   function targetTypeOf(work: CloudProjectRecord, kind: string, ownerId: string): string {

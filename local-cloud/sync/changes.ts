@@ -3,7 +3,7 @@ import { toDeletedEntity } from '@main/cloud-sync/entities/model'
 import { hashPayload } from '@main/support/payload-hash'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
-import { statement } from '@main/workspace/rows/statements'
+import { insertRow, statement } from '@main/workspace/rows/statements'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudListOrder, CloudProjectRecord, CloudReportedConflict, PatchAnswer } from '@shared/cloud-sync/wire'
@@ -11,6 +11,8 @@ import { asRecord, groupBy, nowIso, parseJson, trimmedText } from '@shared/value
 import { Refusal } from '../http'
 import { readListOrder } from './requests'
 import type { Member } from './works'
+
+const TABLE = { name: 'changes', key: ['work_id', 'entity_type', 'entity_id', 'revision'] }
 
 /** How many revisions of a team's work can be brought back. */
 const KEPT_REVISIONS = 50
@@ -90,19 +92,20 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
     const key = [work.cloudProjectId, record.entityType, record.entityId]
     const ofRecord = 'work_id = ? AND entity_type = ? AND entity_id = ?'
     statement(db, `UPDATE changes SET latest = 0 WHERE ${ofRecord} AND latest = 1`).run(key)
-    statement(db, 'INSERT INTO changes VALUES (?, ?, ?, ?, 1, ?, ?, ?, ?, ?, ?, ?)').run(
-      work.cloudProjectId,
+    insertRow(db, TABLE, {
+      work_id: work.cloudProjectId,
       revision,
-      record.entityType,
-      record.entityId,
-      record.deleted ? 1 : 0,
-      record.payloadHash,
-      record.updatedAt,
-      nowIso(),
-      member.userId,
-      member.deviceId,
-      JSON.stringify(record.payload),
-    )
+      entity_type: record.entityType,
+      entity_id: record.entityId,
+      latest: 1,
+      deleted: record.deleted ? 1 : 0,
+      payload_hash: record.payloadHash,
+      updated_at: record.updatedAt,
+      created_at: nowIso(),
+      user_id: member.userId,
+      device_id: member.deviceId,
+      payload_json: JSON.stringify(record.payload),
+    })
     if (record.entityType === 'asset') markFile(work, record)
     // Older states serve only to bring back one of the last revisions.
     const oldestKept = work.ownerType === 'team' ? revision - KEPT_REVISIONS + 1 : revision
