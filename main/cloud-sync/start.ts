@@ -4,7 +4,9 @@ import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
 import { createProjectImport } from './projects/import'
 import { readCloudProjectPreviews } from './projects/previews'
-import { pullCloudChangesForBoundProject } from './pull/pull'
+import { type PullOptions, pullCloudChangesForBoundProject } from './pull/pull'
+import { registerRealtimeChannels } from './realtime/channels'
+import { createWorkspaceRealtime } from './realtime/realtime'
 import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
@@ -22,12 +24,14 @@ export function startCloudSync(deps: CloudSyncDeps) {
   const { guards, schedule } = context
   const retries = createRetryTimers(schedule)
   const push = createProjectPush(context, retries)
+  const pull = (cloudProjectId: string, options?: PullOptions) =>
+    pullCloudChangesForBoundProject(context, cloudProjectId, options)
+  const realtime = createWorkspaceRealtime({ ...context, pull })
   const steps = {
-    pullCloudChangesForBoundProject: (cloudProjectId: string) =>
-      pullCloudChangesForBoundProject(context, cloudProjectId),
-    // These follow with the files and the realtime stream.
+    pullCloudChangesForBoundProject: pull,
+    // These follow with the files.
     uploadFilesOfProject: async () => {},
-    stopRealtime: () => {},
+    stopRealtime: realtime.stop,
   }
   const autoSync = createAutoSync(context, { push, retries, steps })
 
@@ -42,9 +46,14 @@ export function startCloudSync(deps: CloudSyncDeps) {
       }
     },
     lockForDeletion: context.withWorkspaceCloudProjectOperationLock,
+    refuseDeletion({ projectId }) {
+      if (realtime.isHeldBack(projectId)) throw new Error('该项目正在同步，请稍后重试删除')
+    },
+    closeForDeletion: ({ projectId }) => realtime.stop(projectId),
     afterDeletion: ({ projectId }) => retries.clearWorkspaceCloudOutboxRetry(projectId),
   })
 
+  registerRealtimeChannels(context, realtime)
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }
@@ -91,6 +100,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
       finish: flushOpenProject,
       stop() {
         coordinator.stop()
+        realtime.stop()
         retries.stop()
       },
     } satisfies LifecycleSteps,

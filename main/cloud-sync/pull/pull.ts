@@ -33,12 +33,19 @@ export interface PullOptions {
   targetedEntities?: readonly EntityTarget[]
   /** Changes that have been read already. */
   prefetchedProjects?: CloudWorkspaceProjectChanges
+  /**
+   * The changes are all that the cloud has. Answers deletions for what only this machine has, or throws the reason why
+   * the cloud's word must not be taken.
+   */
+  completeSnapshot?(db: SqliteDatabase, remote: readonly WorkspaceCloudEntity[]): WorkspaceCloudEntity[]
 }
 
 export interface PullResult {
   applied: number
   appliedEntityKeys: string[]
   skipped: number
+  /** How many of the applied ones stem from `completeSnapshot`. */
+  removedLocalEntities: number
   conflicts: MergeConflict[]
   /** Where the project stands now. */
   nextCursor: string
@@ -97,18 +104,16 @@ function takeIn(
   db: SqliteDatabase,
   cloudProjectId: string,
   changes: CloudWorkspaceProjectChanges,
-  isTargeted: boolean,
+  { targetedEntities = [], completeSnapshot }: PullOptions,
 ) {
   // It may have been deleted or bound to another cloud project while the cloud was read.
   const binding = findBoundProject(db, cloudProjectId)
   const { localProjectId } = binding
   const project = changes.projects.find((entry) => entry.cloudProjectId === cloudProjectId)
   const revision = changes.nextRevision || project?.revision || binding.cloudRevision
-  const merge = mergeBoundCloudWorkspaceProject(db, {
-    binding,
-    remote: localizeCloudProject(db, localProjectId, cloudProjectId, changes),
-    revision,
-  })
+  const remote = localizeCloudProject(db, localProjectId, cloudProjectId, changes)
+  const removed = completeSnapshot?.(db, remote) ?? []
+  const merge = mergeBoundCloudWorkspaceProject(db, { binding, remote, revision })
   recordCloudWorkspaceConflicts(
     db,
     merge.conflicts.filter(({ isOpen }) => !isOpen),
@@ -125,7 +130,7 @@ function takeIn(
       localProjectId,
       cloudProjectId,
       revision,
-      entities: merge.incoming,
+      entities: [...merge.incoming, ...removed],
       ...(listOrder && isNewOrder(db, localProjectId, listOrder) && { listOrder }),
     },
     (written) =>
@@ -138,7 +143,7 @@ function takeIn(
         preserveDirtyEntityKeys: merge.preserveLocalDirtyEntityKeys,
         keepLocalDirtyEntityKeys: merge.keepLocalDirtyEntityKeys,
         // An answer that was overtaken must not make the project read the same again.
-        advanceProjectRevision: !isTargeted && revision >= binding.cloudRevision,
+        advanceProjectRevision: targetedEntities.length === 0 && revision >= binding.cloudRevision,
       }),
   )
   markProjectSyncHealthy(db, localProjectId)
@@ -149,6 +154,7 @@ function takeIn(
     applied: applied.length,
     appliedEntityKeys: applied.map(entityKey),
     skipped: skipped.length,
+    removedLocalEntities: removed.length,
     conflicts: merge.conflicts,
     nextCursor: lastPulledCursor,
     nextRevision: cloudRevision,
@@ -179,8 +185,6 @@ export async function pullCloudChangesForBoundProject(
       cursor: options.cursor ?? binding.lastPulledCursor,
       targetedEntities,
     }))
-  const { result } = await workspace.writeRecords((written) =>
-    takeIn(written, cloudProjectId, changes, targetedEntities.length > 0),
-  )
+  const { result } = await workspace.writeRecords((current) => takeIn(current, cloudProjectId, changes, options))
   return result
 }
