@@ -1,10 +1,8 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
-import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
-import { createProjectImport } from './projects/import'
-import { readCloudProjectPreviews } from './projects/previews'
-import { type PullOptions, pullCloudChangesForBoundProject } from './pull/pull'
+import { registerCloudProjectChannels } from './projects/channels'
+import { pullCloudChangesForBoundProject } from './pull/pull'
 import { registerRealtimeChannels } from './realtime/channels'
 import { createWorkspaceRealtime } from './realtime/realtime'
 import { createAutoSync } from './run/auto-sync'
@@ -23,17 +21,17 @@ export function startCloudSync(deps: CloudSyncDeps) {
   const context = createCloudSyncContext(deps, coordinator)
   const { guards, schedule } = context
   const retries = createRetryTimers(schedule)
-  const push = createProjectPush(context, retries)
-  const pull = (cloudProjectId: string, options?: PullOptions) =>
-    pullCloudChangesForBoundProject(context, cloudProjectId, options)
-  const realtime = createWorkspaceRealtime({ ...context, pull })
+  const realtime = createWorkspaceRealtime({
+    ...context,
+    pull: (cloudProjectId, options) => pullCloudChangesForBoundProject(context, cloudProjectId, options),
+  })
+  // These follow with the files.
   const steps = {
-    pullCloudChangesForBoundProject: pull,
-    // These follow with the files.
     uploadFilesOfProject: async () => {},
     stopRealtime: realtime.stop,
   }
-  const autoSync = createAutoSync(context, { push, retries, steps })
+  const push = createProjectPush(context, retries, steps)
+  const autoSync = createAutoSync(context, { push, retries, stopRealtime: steps.stopRealtime })
 
   workspace.steps.add('cloud-sync', {
     afterSyncMarks(projectIds) {
@@ -63,29 +61,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     const overview = readWorkspaceCloudSyncOverview(await workspace.ensureWorkspaceDb())
     return { success: true, result: { ...summary, overview } }
   })
-  channels.handle('importLocalCloudProject', createProjectImport(context, steps))
-  channels.handle('getWorkspaceCloudProjectPreviews', async (request) => ({
-    success: true,
-    result: {
-      schemaVersion: WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION,
-      projects: await readCloudProjectPreviews(context, request),
-    },
-  }))
-
-  // These follow with the run.
-  for (const member of [
-    'pullWorkspaceCloudProject',
-    'pullWorkspaceCloudChanges',
-    'pushWorkspaceCloudPatches',
-    'resolveWorkspaceCloudConflict',
-    'resolveWorkspaceCloudProjectConflicts',
-    'getWorkspaceCloudProjectHistories',
-    'restoreWorkspaceCloudProjectHistory',
-    'archiveWorkspaceCloudProject',
-    'unarchiveWorkspaceCloudProject',
-  ] as const) {
-    channels.handle(member, () => ({ success: false, error: '当前版本暂不支持团队云同步' }))
-  }
+  registerCloudProjectChannels(context, push, steps)
 
   /** Before the work ends: what the open project has to send. */
   async function flushOpenProject(): Promise<void> {

@@ -1,13 +1,11 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { keepChapterVersion, readStoredChapter } from '@main/workspace/chapters'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
-import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudListOrder, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
-import { getChapterCharacterCount } from '@shared/text/plain-text'
-import { asText, isSameValue, nowIso, parseJson } from '@shared/values'
+import { isSameValue, parseJson } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import type { EntityTarget } from '../client'
 import type { CloudSyncContext } from '../context'
@@ -23,7 +21,7 @@ import { markProjectSyncHealthy } from '../state/project-marks'
 import { markBoundProjectPulled } from '../state/settled'
 import { applyWorkspaceEntityPatches } from './apply'
 import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
-import { createPagePatch } from './page-patch'
+import { keepReplacedTexts } from './replaced-text'
 
 export interface PullOptions {
   /** Instead of the revision and cursor up to which the project has been read. */
@@ -83,17 +81,6 @@ export function localizeCloudProject(
   })
 }
 
-/** Where the cloud's text is about to replace another one that was written here, that one becomes a version. */
-function keepReplacedTexts(db: SqliteDatabase, conflicts: readonly MergeConflict[]): string[] {
-  return conflicts.flatMap(({ isOpen, entityType, entityId, projectId, remotePayload }) => {
-    if (isOpen || entityType !== 'chapter') return []
-    const chapter = readStoredChapter(db, projectId, entityId)
-    const hasText = chapter && getChapterCharacterCount(chapter.content) > 0
-    if (!hasText || chapter.content === asText(payloadRecord({ payload: remotePayload })?.content)) return []
-    return [keepChapterVersion(db, projectId, chapter)]
-  })
-}
-
 function isNewOrder(db: SqliteDatabase, projectId: string, listOrder: CloudListOrder): boolean {
   const sql = 'SELECT list_order_json FROM cloud_sync_projects WHERE local_project_id = ?'
   return !isSameValue(parseJson(statement(db, sql).get(projectId)?.list_order_json), listOrder)
@@ -120,9 +107,12 @@ function takeIn(
     { isPulling: true },
   )
   for (const conflict of merge.conflicts) if (conflict.isOpen) recordOpenChapterConflict(db, conflict)
-  const versions = keepReplacedTexts(db, merge.conflicts).map((entityId) => {
-    return { op: 'upsert', entityType: 'chapter_version', entityId, updatedAt: nowIso() } as const
-  })
+  const settled = new Set(merge.conflicts.filter(({ isOpen }) => !isOpen).map(entityKey))
+  const kept = keepReplacedTexts(
+    db,
+    localProjectId,
+    merge.incoming.filter((entity) => settled.has(entityKey(entity))),
+  )
   const listOrder = project?.listOrder
   const { applied, skipped, patch } = applyWorkspaceEntityPatches(
     db,
@@ -147,7 +137,6 @@ function takeIn(
       }),
   )
   markProjectSyncHealthy(db, localProjectId)
-  const kept = versions.length > 0 ? [createPagePatch(db, localProjectId, versions)] : []
   const hasNews = patch.changes.length > 0 || Object.keys(patch.listOrder ?? {}).length > 0
   const { lastPulledCursor, cloudRevision } = findBoundProject(db, cloudProjectId)
   const result: PullResult = {
