@@ -9,7 +9,7 @@ import { FULL_LIBRARY } from '@shared/testing/full-library'
 import { asRecord } from '@shared/values'
 import { expect, it } from 'vitest'
 import { upsertCloudAssetRecord } from '../files/records'
-import { buildWorkspaceCloudEntities, buildWorkspaceCloudEntitiesForPush } from './build'
+import { buildWorkspaceCloudEntities, filterPublishableWorkspaceEntities } from './build'
 import { applyListOrderOfCloud, readListOrder } from './list-order'
 import { localizeCloudEntityForProject, readGlobalIdMaps } from './localize'
 import { cloudEntityToPatch } from './model'
@@ -121,31 +121,42 @@ it('keeps the later of two story states that speak of one thing, on whichever ma
   }
 })
 
-it('sends an emptied document as deleted, and no split that is still being written', async () => {
+it('joins what two machines know of extractions, and keeps the receipts of its own jobs', async () => {
+  const db = await openFirst()
+  const found = (textHash: string, extractedAt: string) => ({ textHash, extractedAt })
+  const receipt = { jobId: 'j', resultId: 'r', targets: [], pendingPaths: [], reasons: [] }
+  const write = (assetExtractionState: object) =>
+    upsertWorkspaceEntityRow(db, aChange('project', 'p1', { assetExtractionState }))
+  write({
+    characters: { c1: found('ours', '2') },
+    scenes: { c1: found('ours', '1') },
+    autoReceipts: { '[1]': { props: receipt } },
+  })
+  write({ characters: { c1: found('theirs', '2'), c2: found('new', '1') }, scenes: { c1: found('theirs', '2') } })
+  const [project] = buildWorkspaceCloudEntities(db, 'p1', { types: ['project'] })
+  expect(project?.payload).toMatchObject({
+    assetExtractionState: {
+      characters: { c1: { textHash: 'ours' }, c2: { textHash: 'new' } },
+      scenes: { c1: { textHash: 'theirs' } },
+      autoReceipts: { '[1]': { props: receipt } },
+    },
+  })
+})
+
+it('takes an emptied document for none, and sends no split that is still being written', async () => {
   const db = await openFirst()
   const types = ['chapter_parallel_document', 'workflow_document']
-  const build = () => buildWorkspaceCloudEntitiesForPush(db, 'p1', { types })
+  const build = () =>
+    filterPublishableWorkspaceEntities(buildWorkspaceCloudEntities(db, 'p1', { types })).map(entityKey)
   const before = build()
   const emptied = before.at(-1)!
-  const [, key] = emptied.entityId.split(':')
+  const [, volumeId, key] = emptied.split(':')
   const { title, defaultContent } = workflowDocumentDefinitions.find((definition) => definition.key === key)!
-  db.prepare("UPDATE workflow_documents SET title = ?, content = ? WHERE volume_id || ':' || doc_key = ?").run(
-    title,
-    defaultContent,
-    emptied.entityId,
-  )
-  db.prepare(
-    `INSERT INTO cloud_sync_entities (project_id, entity_type, entity_id, dirty, last_remote_hash, updated_at)
-    VALUES ('p1', 'workflow_document', ?, 1, 'known', '')`,
-  ).run(emptied.entityId)
-  db.prepare('UPDATE chapter_parallel_documents SET content = ? WHERE id = ?').run(
-    buildRecoveryCopy('镜头'),
-    'document-1',
-  )
-
-  const isLeft = (entity: WorkspaceCloudEntity) => entity !== emptied && entity.entityId !== 'document-1'
-  const expected = [...before.filter(isLeft).map((entity) => [entityKey(entity), false]), [entityKey(emptied), true]]
-  expect(build().map((entity) => [entityKey(entity), entity.deleted])).toEqual(expected)
+  const empty = db.prepare('UPDATE workflow_documents SET title = ?, content = ? WHERE volume_id = ? AND doc_key = ?')
+  empty.run(title, defaultContent, volumeId, key)
+  const cutShort = db.prepare("UPDATE chapter_parallel_documents SET content = ? WHERE id = 'document-1'")
+  cutShort.run(buildRecoveryCopy('镜头一'))
+  expect(build()).toEqual(before.filter((id) => id !== emptied && !id.endsWith(':document-1')))
 })
 
 it('moves a project to its local id, and parts works that only share an id', async () => {

@@ -5,7 +5,7 @@ import { isAllowedCloudAssetLocalPath } from '@shared/cloud-sync/asset-paths'
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { aCharacter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
-import { buildWorkspaceCloudEntities, buildWorkspaceCloudImageEntitiesForEntity } from '../entities/build'
+import { buildWorkspaceCloudEntities } from '../entities/build'
 import {
   collectWorkspaceCloudAssetIntegrityIssues,
   dataFileExists,
@@ -82,13 +82,4 @@ it('holds back the records whose files the cloud lacks, and knows a file by its 
 
   const files = buildWorkspaceCloudEntities(db, 'p1', { types: ['asset'] })
   expect(files).toMatchObject([{ entityId: 'asset-face', payload: { entityId: 'b', kind: 'character-image' } }])
-
-  db.exec(`INSERT INTO cloud_sync_entities (project_id, entity_type, entity_id, payload_hash, dirty, deleted, updated_at)
-      VALUES ('p1', 'asset', 'asset-face', 'h', 1, 1, '');
-    UPDATE characters SET avatar = '', character_images_json = '[]'`)
-  const entities = buildWorkspaceCloudImageEntitiesForEntity(db, 'p1', { entityType: 'character', entityId: 'b' })
-  expect(entities.map(({ entityId, deleted, deleteIntent }) => [entityId, deleted, deleteIntent])).toEqual([
-    ['b', false, undefined],
-    ['asset-face', true, undefined],
-  ])
 })

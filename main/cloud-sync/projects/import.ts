@@ -13,7 +13,6 @@ import type {
   CloudImportOutcome,
   WorkspaceCloudAssetIntegrityIssue,
 } from '@shared/cloud-sync/outcomes'
-import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import { asText, errorMessage, finiteNumber, nowIso, trimmedText } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { backUpBeforeCloudSync } from '../backup'
@@ -21,6 +20,7 @@ import type { CloudSyncContext } from '../context'
 import { noteListOrderOfCloud, readListOrder } from '../entities/list-order'
 import { readStoredRecords } from '../entities/stored-records'
 import { collectWorkspaceCloudAssetIntegrityIssues, dataFileExists } from '../files/candidates'
+import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { readWorkspaceCloudSyncOverview } from '../state/overview'
 import { markProjectSyncError } from '../state/project-marks'
@@ -61,10 +61,6 @@ export interface UploadProgress {
 
 /** What the other parts of the synchronization do for an import. */
 export interface ImportSteps {
-  pullCloudChangesForBoundProject(
-    cloudProjectId: string,
-    options: { sinceRevision: number; cursor: string },
-  ): Promise<{ conflicts: CloudReportedConflict[] }>
   /** Fails when a file failed, after all were tried. */
   uploadFilesOfProject(
     projectId: string,
@@ -199,8 +195,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     if (answer.alreadyExists) {
       markProjectImported(db, projectId, { ...binding, revision: 0, cursor: '' })
       const chapterVerification = await verifyImportedChapters(entities, { cloudProjectId, ownerType })
-      const start = { sinceRevision: 0, cursor: '' }
-      const { conflicts } = await steps.pullCloudChangesForBoundProject(cloudProjectId, start)
+      const { conflicts } = await pullCloudChangesForBoundProject(context, cloudProjectId)
       const pendingAssetIssues = await uploadLocalAssetsAndAwait(projectId, progress)
       const recovered = { recoveredExistingImport: true, chapterVerification, pendingAssetIssues, conflicts }
       return buildImportResult({ import: answer, ...recovered, overview: overview() })
