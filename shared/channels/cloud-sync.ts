@@ -4,6 +4,8 @@ import type {
   CloudSyncStatusEvent,
   WorkspaceCloudSyncOverview,
 } from '../cloud/project-sync'
+import type { CloudWorkspaceConflict } from '../cloud-sync/conflicts'
+import type { WorkspaceCloudSyncLogEntry } from '../cloud-sync/log'
 import type {
   CloudImportOutcome,
   CloudPullOutcome,
@@ -20,6 +22,21 @@ interface WithOverview {
 }
 
 export const cloudSyncRequests = {
+  getWorkspaceCloudSyncOverview: request<void, { result: WorkspaceCloudSyncOverview }>(
+    'plotvane:workspace-cloud-sync-overview',
+    '读取同步状态失败',
+  ),
+  /** Newest first; at most 100 unless `limit` says otherwise. */
+  getWorkspaceCloudSyncLogs: request<{ projectId: string; limit?: number }, { result: WorkspaceCloudSyncLogEntry[] }>(
+    'plotvane:workspace-cloud-sync-logs',
+    '读取同步日志失败',
+  ),
+  /** The open ones, oldest first. */
+  getWorkspaceCloudConflicts: request<{ projectId: string }, { result: CloudWorkspaceConflict[] }>(
+    'plotvane:workspace-cloud-sync-conflicts',
+    '读取同步确认失败',
+  ),
+
   scheduleWorkspaceCloudSync: request<{ reason?: string; projectId?: string; immediate?: boolean }>(
     'plotvane:workspace-cloud-sync-schedule',
     '安排后台同步失败',

@@ -7,7 +7,6 @@ const cloudSync = of('团队云同步')
 const teamProduction = of('团队制作')
 
 export const reservedRequests = {
-  workspaceCloudSyncOverview: cloudSync('plotvane:workspace-cloud-sync-overview'),
   workspaceImagePublicationStatusList: cloudSync('plotvane:workspace-image-publication-status-list'),
   canonicalChapterSyncNow: cloudSync('plotvane:canonical-chapter-sync-now'),
   canonicalChapterSyncStatus: cloudSync('plotvane:canonical-chapter-sync-status'),
