@@ -6,7 +6,6 @@ const of = (subject: string) => (name: ChannelName) => request<unknown, never>(n
 const cloudSync = of('团队云同步')
 
 export const reservedRequests = {
-  workspaceCloudSyncOverview: cloudSync('plotvane:workspace-cloud-sync-overview'),
   workspaceImagePublicationStatusList: cloudSync('plotvane:workspace-image-publication-status-list'),
   canonicalChapterSyncNow: cloudSync('plotvane:canonical-chapter-sync-now'),
   canonicalChapterSyncStatus: cloudSync('plotvane:canonical-chapter-sync-status'),
