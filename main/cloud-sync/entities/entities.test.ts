@@ -121,6 +121,28 @@ it('keeps the later of two story states that speak of one thing, on whichever ma
   }
 })
 
+it('joins what two machines know of extractions, and keeps the receipts of its own jobs', async () => {
+  const db = await openFirst()
+  const found = (textHash: string, extractedAt: string) => ({ textHash, extractedAt })
+  const receipt = { jobId: 'j', resultId: 'r', targets: [], pendingPaths: [], reasons: [] }
+  const write = (assetExtractionState: object) =>
+    upsertWorkspaceEntityRow(db, aChange('project', 'p1', { assetExtractionState }))
+  write({
+    characters: { c1: found('ours', '2') },
+    scenes: { c1: found('ours', '1') },
+    autoReceipts: { '[1]': { props: receipt } },
+  })
+  write({ characters: { c1: found('theirs', '2'), c2: found('new', '1') }, scenes: { c1: found('theirs', '2') } })
+  const [project] = buildWorkspaceCloudEntities(db, 'p1', { types: ['project'] })
+  expect(project?.payload).toMatchObject({
+    assetExtractionState: {
+      characters: { c1: { textHash: 'ours' }, c2: { textHash: 'new' } },
+      scenes: { c1: { textHash: 'theirs' } },
+      autoReceipts: { '[1]': { props: receipt } },
+    },
+  })
+})
+
 it('takes an emptied document for none, and sends no split that is still being written', async () => {
   const db = await openFirst()
   const types = ['chapter_parallel_document', 'workflow_document']

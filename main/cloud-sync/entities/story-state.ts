@@ -13,7 +13,7 @@ import type {
   TimelineEntry,
   WorldRule,
 } from '@shared/story-state/types'
-import { asText, trimmedText, type UnknownRecord } from '@shared/values'
+import { asText, type UnknownRecord } from '@shared/values'
 
 import { encodePayload } from './tables'
 import type { Incoming } from './write-row'
@@ -153,7 +153,7 @@ export function applyStoryStateEntity({ db, payload, ...change }: Incoming): boo
   if (!table) return false
   const row: Row = {
     ...table.toRow(payload),
-    id: trimmedText(payload.id) || entityId,
+    id: entityId,
     project_id: projectId,
     updated_at: asText(payload.updatedAt) || updatedAt,
   }
