@@ -10,6 +10,7 @@ import type {
   CloudImportOutcome,
   CloudPullOutcome,
   CloudPushOutcome,
+  CloudResetOutcome,
   WorkspaceCloudAutoSyncSummary,
 } from '../cloud-sync/outcomes'
 import type { CloudProjectHistory, CloudReportedConflict } from '../cloud-sync/wire'
@@ -82,6 +83,27 @@ export const cloudSyncRequests = {
     { result: { resolved: number; localPush?: CloudPushOutcome } & WithOverview },
     { result: { conflicts: CloudReportedConflict[] } & WithOverview }
   >('plotvane:workspace-cloud-sync-resolve-project-conflicts', '处理同步确认失败'),
+
+  /** Follows a team's project while it is open. Answers at once; the stream opens in the background. */
+  startWorkspaceCloudRealtime: request<
+    { projectId: string },
+    { skipped?: boolean; reason?: 'not-team-bound' | 'already-running'; preparation?: 'background' }
+  >('plotvane:workspace-cloud-realtime-start', '启动团队实时同步失败'),
+  /** Without a project it stops all. */
+  stopWorkspaceCloudRealtime: request<{ projectId?: string } | undefined>(
+    'plotvane:workspace-cloud-realtime-stop',
+    '停止团队实时同步失败',
+  ),
+  pauseWorkspaceCloudSync: request<{ projectId: string }>(
+    'plotvane:workspace-cloud-sync-pause',
+    '切换本机工作模式失败',
+  ),
+  resumeWorkspaceCloudSync: request<{ projectId: string }>('plotvane:workspace-cloud-sync-resume', '恢复团队同步失败'),
+  /** Takes the cloud's word for a team's project, after a backup and unless confirmed work would be lost. */
+  resetWorkspaceCloudProject: request<{ projectId: string }, { result: CloudResetOutcome & WithOverview }>(
+    'plotvane:workspace-cloud-sync-reset-from-cloud',
+    '从团队云重新校准失败',
+  ),
 
   getWorkspaceCloudProjectHistories: request<
     { projectId?: string; cloudProjectId?: string },
