@@ -47,7 +47,7 @@ async function serve(
   const head = readHead(incoming)
   const found = findRoute(dispatch.routes, head)
   const body = bodyOf(incoming)
-  const bytes = found?.route.streamed ? Buffer.alloc(0) : await readBody(body)
+  const bytes = found?.route.streamed ? Buffer.alloc(0) : await readBody(body, found?.route.maxBytes)
   const request = { ...head, ...(await readContent(bytes, head.headers['content-type'])), ended }
   dispatch.record(request)
   if (await answer.disturb(dispatch.takeFault(request))) return

@@ -33,9 +33,9 @@ export function bodyOf(request: IncomingMessage): Body {
   }
 }
 
-export async function readBody(body: Body): Promise<Buffer> {
+export async function readBody(body: Body, maxBytes = MAX_BODY_BYTES): Promise<Buffer> {
   const chunks: Buffer[] = []
-  for await (const chunk of body(MAX_BODY_BYTES)) chunks.push(chunk)
+  for await (const chunk of body(maxBytes)) chunks.push(chunk)
   return Buffer.concat(chunks)
 }
 

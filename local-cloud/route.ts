@@ -17,6 +17,8 @@ export type Route = {
   path: string
   /** For large uploads: the handler reads `body` itself, while it arrives, and the request is without it. */
   streamed?: true
+  /** For requests that can be larger than most. */
+  maxBytes?: number
 } & (
   | { open: true; handle(exchange: Exchange): Promise<void> }
   | { open?: false; handle(exchange: Exchange, account: Account): Promise<void> }

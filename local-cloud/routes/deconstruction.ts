@@ -1,3 +1,4 @@
+import { isAdaptationRunDocument } from '@shared/adaptation/run-document'
 import { compareReferenceAssetDocuments, viewKnowledgeDocument } from '@shared/knowledge/document-view'
 import { normalizeKnowledgeDocuments } from '@shared/knowledge/documents'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
@@ -20,13 +21,19 @@ function describe(pack: UnknownRecord, packageSize: number): DeconstructionCatal
   const documents = normalizeKnowledgeDocuments(pack.knowledgeDocuments)
   // The work's own overview may still say that it was only imported.
   const [leading] = documents.toSorted(compareReferenceAssetDocuments)
+  // The work may stand beside it as a book without an adaptation.
+  const adaptation = documents.find(isAdaptationRunDocument)
   return {
     cloudBookId: trimmedText(pack.cloudBookId),
     title: work?.title,
     source: work?.source,
     fileName: work?.fileName,
     status: 'published',
-    summary: (leading && viewKnowledgeDocument(leading).preview) || work?.analysis?.overview || work?.notes,
+    summary:
+      adaptation?.summary ||
+      (leading && viewKnowledgeDocument(leading).preview) ||
+      work?.analysis?.overview ||
+      work?.notes,
     hasFingerprint: work?.metadata.hasFingerprint === true,
     documentCount: documents.length,
     chunkCount: documents.filter(({ sourceType }) => sourceType === 'reference-chunk').length,

@@ -17,6 +17,9 @@ import { memberOf, type WorkspaceSync } from '../sync/service'
 import type { Member } from '../sync/works'
 
 export const WORKSPACE_SYNC_API = '/api/desktop/workspace-sync'
+/** A long novel brings all earlier versions of its chapters. More than this is no text that could be parsed. */
+const MAX_IMPORT_BYTES = 500 * 1024 * 1024
+
 const WORK = `${WORKSPACE_SYNC_API}/projects/:id`
 
 /** Nothing here waits between reading a work and changing it, so no two requests can mix. */
@@ -73,7 +76,7 @@ export function workspaceSyncRoutes({
     const { query } = exchange.request
     const page = changes.since(work, readPosition(query), readTargets(query))
     return exchange.answer.json({
-      projects: [{ ...work, listOrder: changes.readListOrder(work) }],
+      projects: [{ ...work, listOrder: changes.listOrderOf(work) }],
       entities: page.entities.map(({ revision, ...entity }) => entity),
       imageDeletions: assets.imageDeletions(work, page.entities),
       cursor: String(page.revision),
@@ -151,7 +154,12 @@ export function workspaceSyncRoutes({
         return exchange.answer.json({ projects } satisfies BootstrapAnswer)
       },
     },
-    { method: 'POST', path: `${WORKSPACE_SYNC_API}/projects/import-local`, handle: importLocal },
+    {
+      method: 'POST',
+      path: `${WORKSPACE_SYNC_API}/projects/import-local`,
+      maxBytes: MAX_IMPORT_BYTES,
+      handle: importLocal,
+    },
     { method: 'GET', path: `${WORK}/changes`, handle: readChanges },
     { method: 'POST', path: `${WORK}/patch`, handle: patch },
     {

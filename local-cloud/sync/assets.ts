@@ -25,8 +25,6 @@ export function assetIdOf({ projectId, localPath, sha256 }: SignUploadRequest): 
 
 export const objectKeyOf = ({ sha256 }: { sha256: string }) => `objects/${sha256}`
 
-export type Assets = ReturnType<typeof createAssets>
-
 /** What the works know of their files. The files themselves are stored once, under their hash. */
 export function createAssets(db: SqliteDatabase, changes: Changes) {
   function targetTypeOf(work: CloudProjectRecord, kind: string, ownerId: string): string {
@@ -35,8 +33,6 @@ export function createAssets(db: SqliteDatabase, changes: Changes) {
     if (kind !== 'scene-image') return ''
     return changes.latest(work, { entityType: 'scene_family', entityId: ownerId }) ? 'scene_family' : 'scene_location'
   }
-
-  const isDeleted = (row: Row) => cellText(row.deleted_at) > cellText(row.updated_at)
 
   function deletionOf(work: CloudProjectRecord, row: Row): Omit<CloudImageDeletion, 'status'> | undefined {
     const targetId = cellText(row.owner_id)
@@ -73,7 +69,7 @@ export function createAssets(db: SqliteDatabase, changes: Changes) {
       mime: cellText(row.mime),
       updatedAt: cellText(row.updated_at),
     }
-    if (!isDeleted(row)) return { ...asset, status: 'active' }
+    if (!row.deleted) return { ...asset, status: 'active' }
     return { ...asset, ...deletionOf(work, row), status: 'deleted' }
   }
 
@@ -91,6 +87,7 @@ export function createAssets(db: SqliteDatabase, changes: Changes) {
         size: asset.size,
         mime: asset.mime,
         updated_at: updatedAt,
+        deleted: 0,
       })
       return updatedAt
     },
@@ -117,7 +114,7 @@ export function createAssets(db: SqliteDatabase, changes: Changes) {
         const rows = known ? rowsOfPath(work, cellText(known.local_path)) : []
         const [newest] = rows
         const deletion = newest && rows.some((row) => row.deleted_at) && deletionOf(work, newest)
-        return deletion ? [{ ...deletion, status: isDeleted(newest) ? 'deleted' : 'restored' }] : []
+        return deletion ? [{ ...deletion, status: newest.deleted ? 'deleted' : 'restored' }] : []
       })
     },
   }

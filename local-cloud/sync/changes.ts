@@ -3,13 +3,16 @@ import { toDeletedEntity } from '@main/cloud-sync/entities/model'
 import { hashPayload } from '@main/support/payload-hash'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
-import { statement } from '@main/workspace/rows/statements'
+import { insertRow, statement } from '@main/workspace/rows/statements'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudListOrder, CloudProjectRecord, CloudReportedConflict, PatchAnswer } from '@shared/cloud-sync/wire'
 import { asRecord, groupBy, nowIso, parseJson, trimmedText } from '@shared/values'
 import { Refusal } from '../http'
+import { readListOrder } from './requests'
 import type { Member } from './works'
+
+const TABLE = { name: 'changes', key: ['work_id', 'entity_type', 'entity_id', 'revision'] }
 
 /** How many revisions of a team's work can be brought back. */
 const KEPT_REVISIONS = 50
@@ -71,27 +74,39 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
     return row && recordOf(row, work)
   }
 
+  /** The record of a file says whether the work still has it. */
+  function markFile(
+    { cloudProjectId }: CloudProjectRecord,
+    { entityId, deleted, payload }: WorkspaceCloudEntity,
+  ): void {
+    if (deleted) {
+      const sql = 'UPDATE assets SET deleted = 1, deleted_at = ? WHERE work_id = ? AND entity_id = ?'
+      statement(db, sql).run(nowIso(), cloudProjectId, entityId)
+    } else {
+      const sql = 'UPDATE assets SET deleted = 0, updated_at = ? WHERE work_id = ? AND asset_id = ?'
+      statement(db, sql).run(nowIso(), cloudProjectId, trimmedText(asRecord(payload).assetId))
+    }
+  }
+
   function append(work: CloudProjectRecord, revision: number, record: WorkspaceCloudEntity, member: Member): void {
     const key = [work.cloudProjectId, record.entityType, record.entityId]
     const ofRecord = 'work_id = ? AND entity_type = ? AND entity_id = ?'
     statement(db, `UPDATE changes SET latest = 0 WHERE ${ofRecord} AND latest = 1`).run(key)
-    statement(db, 'INSERT INTO changes VALUES (?, ?, ?, ?, 1, ?, ?, ?, ?, ?, ?, ?)').run(
-      work.cloudProjectId,
+    insertRow(db, TABLE, {
+      work_id: work.cloudProjectId,
       revision,
-      record.entityType,
-      record.entityId,
-      record.deleted ? 1 : 0,
-      record.payloadHash,
-      record.updatedAt,
-      nowIso(),
-      member.userId,
-      member.deviceId,
-      JSON.stringify(record.payload),
-    )
-    if (record.deleted && record.entityType === 'asset') {
-      const sql = 'UPDATE assets SET deleted_at = ? WHERE work_id = ? AND entity_id = ?'
-      statement(db, sql).run(nowIso(), work.cloudProjectId, record.entityId)
-    }
+      entity_type: record.entityType,
+      entity_id: record.entityId,
+      latest: 1,
+      deleted: record.deleted ? 1 : 0,
+      payload_hash: record.payloadHash,
+      updated_at: record.updatedAt,
+      created_at: nowIso(),
+      user_id: member.userId,
+      device_id: member.deviceId,
+      payload_json: JSON.stringify(record.payload),
+    })
+    if (record.entityType === 'asset') markFile(work, record)
     // Older states serve only to bring back one of the last revisions.
     const oldestKept = work.ownerType === 'team' ? revision - KEPT_REVISIONS + 1 : revision
     statement(
@@ -128,12 +143,12 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
     return revision
   }
 
-  const readListOrder = (work: CloudProjectRecord): CloudListOrder =>
-    asRecord(latest(work, { entityType: LIST_ORDER, entityId: LIST_ORDER })?.payload) as CloudListOrder
+  const listOrderOf = (work: CloudProjectRecord): CloudListOrder =>
+    readListOrder(latest(work, { entityType: LIST_ORDER, entityId: LIST_ORDER })?.payload)
 
   /** The order that was sent, as a record, when it says anything new. */
   function newOrder(work: CloudProjectRecord, sent: CloudListOrder): WorkspaceCloudEntity[] {
-    const stored = readListOrder(work)
+    const stored = listOrderOf(work)
     const payload = { ...stored, ...sent }
     const payloadHash = hashPayload(payload)
     if (payloadHash === hashPayload(stored)) return []
@@ -170,7 +185,8 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
 
   function firstAnswer({ cloudProjectId }: CloudProjectRecord, operationId: string): PatchAnswer | undefined {
     const sql = 'SELECT answer_json FROM operations WHERE work_id = ? AND operation_id = ?'
-    return parseJson(statement(db, sql).get(cloudProjectId, operationId)?.answer_json) as PatchAnswer | undefined
+    const row = statement(db, sql).get(cloudProjectId, operationId)
+    return row && JSON.parse(cellText(row.answer_json))
   }
 
   function remember({ cloudProjectId }: CloudProjectRecord, operationId: string, answer: PatchAnswer): void {
@@ -187,7 +203,7 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
 
   return {
     latest,
-    readListOrder,
+    listOrderOf,
 
     /** The first content of a work. */
     fill: (

@@ -32,7 +32,7 @@ export function openSyncDatabase(dataDir?: string): SqliteDatabase {
     CREATE TABLE IF NOT EXISTS assets (
       work_id TEXT NOT NULL, asset_id TEXT NOT NULL, entity_id TEXT NOT NULL, kind TEXT NOT NULL,
       owner_id TEXT NOT NULL, local_path TEXT NOT NULL, sha256 TEXT NOT NULL, size INTEGER NOT NULL,
-      mime TEXT NOT NULL, updated_at TEXT NOT NULL, deleted_at TEXT NOT NULL DEFAULT '',
+      mime TEXT NOT NULL, updated_at TEXT NOT NULL, deleted INTEGER NOT NULL, deleted_at TEXT NOT NULL DEFAULT '',
       PRIMARY KEY (work_id, asset_id)
     ) STRICT;
     CREATE INDEX IF NOT EXISTS assets_path ON assets (work_id, local_path);
@@ -41,6 +41,14 @@ export function openSyncDatabase(dataDir?: string): SqliteDatabase {
     CREATE TABLE IF NOT EXISTS members (
       team_id TEXT NOT NULL, user_id TEXT NOT NULL, role TEXT, disciplines_json TEXT NOT NULL,
       PRIMARY KEY (team_id, user_id)
-    ) STRICT`)
+    ) STRICT;
+
+    CREATE TABLE IF NOT EXISTS comments (
+      id TEXT PRIMARY KEY, work_id TEXT NOT NULL, revision_id TEXT NOT NULL, parent_id TEXT NOT NULL,
+      target_type TEXT NOT NULL, target_id TEXT NOT NULL, anchor_json TEXT NOT NULL, body TEXT NOT NULL,
+      status TEXT NOT NULL, author_user_id TEXT NOT NULL, author_name TEXT NOT NULL, created_at TEXT NOT NULL,
+      updated_at TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX IF NOT EXISTS comments_work ON comments (work_id, created_at)`)
   return db
 }

@@ -17,8 +17,6 @@ export interface TeamRole {
 /** Who may write the text that a team has agreed on. */
 const mayWriteText = (role: string) => role === 'project_manager' || role === 'leader'
 
-export type Members = ReturnType<typeof createMembers>
-
 export function createMembers(db: SqliteDatabase) {
   function inTeam(teamId: string, userId: string): TeamRole {
     const row = statement(db, 'SELECT * FROM members WHERE team_id = ? AND user_id = ?').get(teamId, userId)

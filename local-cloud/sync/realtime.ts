@@ -21,8 +21,6 @@ function revisionFrame({ cloudProjectId }: CloudProjectRecord, { revision, devic
   })
 }
 
-export type Realtime = ReturnType<typeof createRealtime>
-
 /** Tells those who have a work open what happens to it. */
 export function createRealtime() {
   const streams = createEventStreams()

@@ -4,6 +4,7 @@ import type { Exchange } from '../route'
 import type { Account, StateStore } from '../state'
 import { createAssets } from './assets'
 import { createChanges } from './changes'
+import { createComments } from './comments'
 import { createContract } from './contract'
 import { openSyncDatabase } from './database'
 import { createMembers } from './members'
@@ -32,6 +33,7 @@ export function createWorkspaceSync({ state }: StateStore, dataDir?: string) {
     contract: createContract(),
     works: createWorks(db),
     members: createMembers(db),
+    comments: createComments(db),
     addresses: createSignedAddresses(state.signingKey),
     realtime,
     changes,

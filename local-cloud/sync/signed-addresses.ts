@@ -7,8 +7,6 @@ export const SIGNED_SECONDS = 3600
 
 type Method = 'GET' | 'PUT'
 
-export type SignedAddresses = ReturnType<typeof createSignedAddresses>
-
 /** Addresses that open one stored file for a while, to whoever has them. */
 export function createSignedAddresses(key: string) {
   const signatureOf = (method: Method, path: string, type: string, expires: string) =>

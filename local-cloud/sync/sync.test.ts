@@ -207,6 +207,16 @@ test('a work in the recycle bin is neither read nor written until it comes back'
   expect(await b.get(`${path}/changes`)).toMatchObject({ status: 200, nextRevision: 1 })
 })
 
+test('a comment can be read and settled by the team', async () => {
+  const { a, b, path, user } = await startTeam()
+  const comments = `${path}/collaboration/comments`
+  const added = await b.post(comments, { revisionId: 'r1', targetType: 'chapter', targetId: 'c1', body: '这里慢了' })
+  expect(added).toMatchObject({ status: 'open', authorUserId: user.id, body: '这里慢了' })
+  expect(await a.send('PATCH', `${comments}/${added.id}`, { status: 'resolved' })).toMatchObject({ status: 'resolved' })
+  expect(await b.get(`${comments}?revisionId=r1`)).toMatchObject({ comments: [{ id: added.id, status: 'resolved' }] })
+  expect(await b.get(`${comments}?revisionId=r2`)).toMatchObject({ comments: [] })
+})
+
 test('the stream brings what was missed, then what happens, and names who did it', async () => {
   const { client, other, a, path, patch } = await startTeam()
   const { deviceId } = await client.ensureDuskmereSession()
@@ -291,4 +301,8 @@ test('a deleted picture is reported as deleted, and as restored once it is there
   expect(imageDeletions).toMatchObject([{ localPath, targetType: 'character', targetId: 'k1' }])
   await add(3)
   expect(await state(3)).toEqual([['restored'], ['active']])
+  await a.post(`${path}/histories/3/restore`)
+  expect(await state(4)).toEqual([['deleted'], ['deleted']])
+  await a.post(`${path}/histories/4/restore`)
+  expect(await state(5)).toEqual([['restored'], ['active']])
 })

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
-import { statement } from '@main/workspace/rows/statements'
+import { insertRow, statement } from '@main/workspace/rows/statements'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { normalizeCloudWorkspaceOwnerType } from '@shared/cloud-sync/binding'
 import type { CloudProjectRecord } from '@shared/cloud-sync/wire'
@@ -15,7 +15,9 @@ export interface Member {
   deviceId: string
 }
 
-export type NewWork = Pick<CloudProjectRecord, 'localProjectId' | 'ownerType' | 'title' | 'projectKind'>
+type NewWork = Pick<CloudProjectRecord, 'localProjectId' | 'ownerType' | 'title' | 'projectKind'>
+
+const TABLE = { name: 'works', key: ['id'] }
 
 function recordOf(row: Row): CloudProjectRecord {
   return {
@@ -36,8 +38,6 @@ function recordOf(row: Row): CloudProjectRecord {
 /** An account sees its own works and those of the team that it works in. */
 const isVisible = ({ ownerType, ownerId }: CloudProjectRecord, { userId, teamId }: Member) =>
   ownerId === (ownerType === 'team' ? teamId : userId)
-
-export type Works = ReturnType<typeof createWorks>
 
 export function createWorks(db: SqliteDatabase) {
   function find(id: string): CloudProjectRecord | undefined {
@@ -74,17 +74,18 @@ export function createWorks(db: SqliteDatabase) {
     /** At revision 0, until its first changes are in. */
     add(work: NewWork & { ownerId: string }, { userId }: Member): CloudProjectRecord {
       const id = randomUUID()
-      statement(db, `INSERT INTO works VALUES (?, ?, ?, ?, ?, ?, ?, ?, 0, ?, NULL)`).run(
+      insertRow(db, TABLE, {
         id,
-        work.localProjectId,
-        work.ownerType,
-        work.ownerId,
-        userId,
-        userId,
-        work.title,
-        work.projectKind,
-        nowIso(),
-      )
+        local_project_id: work.localProjectId,
+        owner_type: work.ownerType,
+        owner_id: work.ownerId,
+        publisher_user_id: userId,
+        last_pushed_by_id: userId,
+        title: work.title,
+        project_kind: work.projectKind,
+        revision: 0,
+        updated_at: nowIso(),
+      })
       return find(id)!
     },
 

@@ -26,11 +26,13 @@ export interface CloudSyncContext extends CloudSyncDeps {
   withWorkspaceCloudProjectOperationLock<T>(localProjectId: string, operation: () => T | Promise<T>): Promise<T>
   /** Asks for a run of the automatic sync, of one project or of all. */
   schedule(request: SyncRequest): void
+  /** Waits for a fresh run of a project, or of all. False when it takes longer than `timeoutMs`. */
+  flush(projectId?: string, timeoutMs?: number): Promise<boolean>
 }
 
 export function createCloudSyncContext(
   deps: CloudSyncDeps,
-  coordinator: Pick<WorkspaceCloudSyncCoordinator, 'schedule'>,
+  coordinator: Pick<WorkspaceCloudSyncCoordinator, 'schedule' | 'flush'>,
 ): CloudSyncContext {
   const { duskmereCloudFetch } = deps.cloud
   const { fetchCloudTeamProductionBoard } = createTeamProductionClient(duskmereCloudFetch)
@@ -41,5 +43,6 @@ export function createCloudSyncContext(
     guards: createTeamCloudGuards({ cloud: deps.cloud, fetchCloudTeamProductionBoard }),
     withWorkspaceCloudProjectOperationLock: operations.run,
     schedule: coordinator.schedule,
+    flush: coordinator.flush,
   }
 }

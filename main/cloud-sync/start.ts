@@ -1,8 +1,7 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
-import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
-import { readCloudProjectPreviews } from './projects/previews'
+import { registerCloudProjectChannels } from './projects/channels'
 import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
@@ -19,17 +18,13 @@ export function startCloudSync(deps: CloudSyncDeps) {
   const context = createCloudSyncContext(deps, coordinator)
   const { guards, schedule } = context
   const retries = createRetryTimers(schedule)
-  const push = createProjectPush(context, retries)
-  const autoSync = createAutoSync(context, {
-    push,
-    retries,
-    steps: {
-      // These follow with the pull, the files and the realtime stream.
-      pullCloudChangesForBoundProject: async () => ({ applied: 0, conflicts: [] }),
-      uploadFilesOfProject: async () => {},
-      stopRealtime: () => {},
-    },
-  })
+  // These follow with the files and the realtime stream.
+  const steps = {
+    uploadFilesOfProject: async () => {},
+    stopRealtime: () => {},
+  }
+  const push = createProjectPush(context, retries, steps)
+  const autoSync = createAutoSync(context, { push, retries, stopRealtime: steps.stopRealtime })
 
   workspace.steps.add('cloud-sync', {
     afterSyncMarks(projectIds) {
@@ -54,29 +49,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     const overview = readWorkspaceCloudSyncOverview(await workspace.ensureWorkspaceDb())
     return { success: true, result: { ...summary, overview } }
   })
-  channels.handle('getWorkspaceCloudProjectPreviews', async (request) => ({
-    success: true,
-    result: {
-      schemaVersion: WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION,
-      projects: await readCloudProjectPreviews(context, request),
-    },
-  }))
-
-  // These follow with the run.
-  for (const member of [
-    'importLocalCloudProject',
-    'pullWorkspaceCloudProject',
-    'pullWorkspaceCloudChanges',
-    'pushWorkspaceCloudPatches',
-    'resolveWorkspaceCloudConflict',
-    'resolveWorkspaceCloudProjectConflicts',
-    'getWorkspaceCloudProjectHistories',
-    'restoreWorkspaceCloudProjectHistory',
-    'archiveWorkspaceCloudProject',
-    'unarchiveWorkspaceCloudProject',
-  ] as const) {
-    channels.handle(member, () => ({ success: false, error: '当前版本暂不支持团队云同步' }))
-  }
+  registerCloudProjectChannels(context, push, steps)
 
   /** Before the work ends: what the open project has to send. */
   async function flushOpenProject(): Promise<void> {

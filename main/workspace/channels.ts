@@ -197,9 +197,10 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
     const current = page.patches?.filter(({ serial }) => serial > readPatchSerial(payload)) ?? []
     return core.database.use((db) => {
       let repaired = false
+      const { __explicitCloudDeletes, ...published } = payload
       const shared = protectWorkspaceImagesFromStaleSnapshot(
         // The other windows may be ahead of this one.
-        withoutDeletedLocalProjects(db, current.reduce(withPagePatch, payload)),
+        withoutDeletedLocalProjects(db, current.reduce(withPagePatch, published)),
         readStoredAssets(db),
         {
           explicitlyRemovedImagesByEntity: core.steps.readRemovedImages(db, Object.keys(payload.workspaces)),

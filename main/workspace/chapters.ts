@@ -1,9 +1,11 @@
+import { randomUUID } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { StoredChapter } from '@shared/channels/workspace'
 import type { ChapterVersionRecord } from '@shared/chapters/types'
+import { nowIso } from '@shared/values'
 import { chapterCodec, chapterVersionCodec } from './rows/chapters'
 import type { Row } from './rows/codec'
-import { selectRow, upsertRow } from './rows/statements'
+import { insertRow, selectRow, upsertRow } from './rows/statements'
 import { TABLES } from './rows/tables'
 
 /** The second copy of a chapter's asset overrides, which readers take first. */
@@ -27,6 +29,27 @@ export function readStoredChapterVersion(
 ): ChapterVersionRecord | undefined {
   const row = selectRow(db, TABLES.chapterVersions, { project_id: projectId, id: versionId })
   return row && chapterVersionCodec.fromRow(row)
+}
+
+/** Saves a chapter as it is stored as one of its versions, and answers the version's id. */
+export function keepChapterVersion(
+  db: SqliteDatabase,
+  projectId: string,
+  { id, title, summary, status, wordTarget, content }: StoredChapter,
+): string {
+  const versionId = randomUUID()
+  insertRow(db, TABLES.chapterVersions, {
+    id: versionId,
+    project_id: projectId,
+    chapter_id: id,
+    title,
+    summary,
+    status,
+    word_target: wordTarget,
+    content,
+    created_at: nowIso(),
+  })
+  return versionId
 }
 
 /** Copies the overrides of a chapter row that has just been written. */

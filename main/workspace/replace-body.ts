@@ -1,13 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
-import type { StoredChapter } from '@shared/channels/workspace'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import { type ChapterMutationPayload, WORKSPACE_MUTATION_SCHEMA_VERSION } from '@shared/mutations/types'
 import { nowIso } from '@shared/values'
-import { readStoredChapter } from './chapters'
+import { keepChapterVersion, readStoredChapter } from './chapters'
 import { applyWorkspaceMutationBatch } from './mutations/apply-batch'
-import { insertRow } from './rows/statements'
-import { TABLES } from './rows/tables'
 
 /** A change that the host makes, as the batch that a page would send. */
 export function chapterMutations(projectId: string, entityId: string, payload: ChapterMutationPayload) {
@@ -15,27 +12,6 @@ export function chapterMutations(projectId: string, entityId: string, payload: C
   return parseWorkspaceMutationBatch([
     { ...envelope, mutationId: randomUUID(), projectId, entityId, payload, createdAt: nowIso() },
   ])
-}
-
-/** Saves a chapter as it is stored as one of its versions, and answers the version's id. */
-export function keepChapterVersion(
-  db: SqliteDatabase,
-  projectId: string,
-  { id, title, summary, status, wordTarget, content }: StoredChapter,
-): string {
-  const versionId = randomUUID()
-  insertRow(db, TABLES.chapterVersions, {
-    id: versionId,
-    project_id: projectId,
-    chapter_id: id,
-    title,
-    summary,
-    status,
-    word_target: wordTarget,
-    content,
-    created_at: nowIso(),
-  })
-  return versionId
 }
 
 export function replaceBodyKeepingVersion(

@@ -118,18 +118,23 @@ describe('a whole save', () => {
     expect(await stored()).toEqual(before)
   })
 
-  it('carries out an explicit deletion of a row that its base never held', async () => {
-    const { load, save, stored } = await openSeededWorkspace(book())
-    const page = await load()
-    chaptersOf(page).pop()
-    const __explicitCloudDeletes = ['c1', 'c2'].map((entityId) => ({
-      projectId: 'p1',
-      entityType: 'chapter',
-      entityId,
-    }))
-    await save({ ...page, __explicitCloudDeletes }, 'window-9')
-    expect(bodiesOf(await stored())).toEqual(['<p>一</p>'])
-  })
+  it.each(['saveWorkspace', 'publishWorkspaceSync'] as const)(
+    'carries out an explicit deletion of a row that its base never held: %s',
+    async (member) => {
+      const { store, channels, load, stored } = await openSeededWorkspace(book())
+      const page = await load()
+      chaptersOf(page).pop()
+      const __explicitCloudDeletes = ['c1', 'c2'].map((entityId) => ({
+        projectId: 'p1',
+        entityType: 'chapter',
+        entityId,
+      }))
+      await channels.invoke(member, { ...page, __explicitCloudDeletes }, 'window-9')
+      await store.flushWorkspace()
+      expect(channels.events('onWorkspaceSync')).not.toMatchObject([{ __explicitCloudDeletes }])
+      expect(bodiesOf(await stored())).toEqual(['<p>一</p>'])
+    },
+  )
 
   it('is refused whole when a chapter would be taken from another project', async () => {
     silenceErrors()

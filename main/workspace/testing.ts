@@ -59,8 +59,12 @@ export function openTestWorkspace(options: Partial<WorkspaceStoreOptions> = {}) 
     dataDirectory,
     /** The workspace as a page holds it after a load: normalized, and its own to change. */
     async load(windowId?: string): Promise<WorkspacePayload> {
-      const { payload, cloudSyncGeneration } = accepted(await channels.invoke('loadWorkspace', undefined, windowId))
-      return { ...structuredClone(normalizeWorkspacePayload(payload)), __cloudSyncGeneration: cloudSyncGeneration }
+      const answer = accepted(await channels.invoke('loadWorkspace', undefined, windowId))
+      return {
+        ...structuredClone(normalizeWorkspacePayload(answer.payload)),
+        __cloudSyncGeneration: answer.cloudSyncGeneration,
+        __patchSerial: answer.patchSerial,
+      }
     },
     save: async (payload: WorkspacePayload, windowId?: string) =>
       accepted(await channels.invoke('saveWorkspace', payload, windowId)),

@@ -297,6 +297,7 @@ describe('snapshots', () => {
     store.deleteChapters(store.chapters.slice(1).map(({ id }) => id))
     await settle()
     expect(host.api.saveWorkspace.mock.calls.map(([sent]) => sent.__explicitCloudDeletes?.length)).toEqual([500, 1])
+    expect(host.api.publishWorkspaceSync.mock.calls[0]?.[0].__explicitCloudDeletes).toHaveLength(500)
   })
 })
 

@@ -71,11 +71,8 @@ export function buildShotlistCheckpoint(output: string, lastUnitId: string): str
   return joinSections(output, splitNotice('shotlist', `已完成 SL01-${lastUnitId}，正在自动续批。`))
 }
 
-const APPROVAL = '结构终检完成，状态：待人工连续验收。'
+/** What a run adds below a delivery that it has found whole. */
+export const closingLine = (words: string) => `> ✅ ${words}`
 
-/** What a document of units ends with once all have been delivered and checked. */
-export const approvalLine = (documentName: string) => `> ✅ ${documentName}${APPROVAL}`
-
-/** The line belongs to none of the units, and to no prompt. */
-export const stripApprovalLine = (text: string) =>
-  collapseEmptyLines(text.replace(new RegExp(`^.*✅.*${APPROVAL}.*$`, 'gm'), ''))
+/** Such a line belongs to none of the units above it, and to no prompt. */
+export const stripClosingLines = (text: string) => text.replace(/^> ✅ .*$/gm, '')

@@ -88,7 +88,8 @@ const PARTS: Record<string, (workspace: UnknownRecord, change: PatchedRecord) =>
     chapters: updated(chapters, entityId, () => ({ assetAssociationOverrides: asRecord(payload).overrides })),
   }),
   workflow_document: ({ outlineVolumes }, { entityId, payload }) => {
-    const [volumeId, key] = entityId.split(/:(.*)/s)
+    const end = entityId.lastIndexOf(':')
+    const [volumeId, key] = [entityId.slice(0, end), entityId.slice(end + 1)]
     return {
       outlineVolumes: updated(outlineVolumes, volumeId, ({ workflowDocuments }) => ({
         workflowDocuments: [...recordList(workflowDocuments).filter((document) => document.key !== key), payload],

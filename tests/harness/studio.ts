@@ -64,12 +64,12 @@ export class Studio {
   static async open(options: StudioOptions = {}): Promise<Studio> {
     const [browser] = await Promise.all([ensureBrowser(), ensureBuild()])
     const folder = await realpath(await mkdtemp(join(tmpdir(), 'plotvane-studio-')))
-    const shared = options.cloud && 'shared' in options.cloud ? options.cloud : undefined
+    const { cloud } = options
     const [ownCloud, display] = await Promise.all([
-      shared ? undefined : startLocalCloud(options.cloud as LocalCloudOptions | undefined),
+      cloud && 'shared' in cloud ? undefined : startLocalCloud(cloud),
       startDisplay(options.display ?? 'headless'),
     ])
-    const cloudUrl = (shared ?? ownCloud)!.url
+    const cloudUrl = ownCloud?.url ?? (cloud && 'shared' in cloud ? cloud.url : '')
     const studio = new Studio(folder, ownCloud, cloudUrl, display, { PLOTVANE_BROWSER: browser })
     Object.assign(studio.env, typeof options.env === 'function' ? options.env(studio.userDataDir) : options.env)
     try {

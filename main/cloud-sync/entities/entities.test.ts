@@ -3,15 +3,17 @@ import { openSeededWorkspace, openTestWorkspace } from '@main/workspace/testing'
 import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey, STORY_STATE_TYPES, WORKSPACE_CLOUD_SYNC_ENTITY_TYPES } from '@shared/cloud-sync/entity-types'
 import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
+import { buildRecoveryCopy } from '@shared/storyboard/split-notices'
 import { aPayload, aProject } from '@shared/testing/builders'
 import { FULL_LIBRARY } from '@shared/testing/full-library'
 import { asRecord } from '@shared/values'
 import { expect, it } from 'vitest'
 import { upsertCloudAssetRecord } from '../files/records'
-import { buildWorkspaceCloudEntities, buildWorkspaceCloudEntitiesForPush } from './build'
+import { buildWorkspaceCloudEntities, filterPublishableWorkspaceEntities } from './build'
 import { applyListOrderOfCloud, readListOrder } from './list-order'
 import { localizeCloudEntityForProject, readGlobalIdMaps } from './localize'
 import { cloudEntityToPatch } from './model'
+import { partitionWorkspacePatchesForReferenceSafePush } from './push-order'
 import { deleteWorkspaceEntityRow, upsertWorkspaceEntityRow } from './rows'
 
 const TIME = '2025-03-04T05:06:07.000Z'
@@ -119,17 +121,42 @@ it('keeps the later of two story states that speak of one thing, on whichever ma
   }
 })
 
-it('sends the deletion of an emptied document, and no split that is still being written', async () => {
+it('joins what two machines know of extractions, and keeps the receipts of its own jobs', async () => {
   const db = await openFirst()
-  const records = buildWorkspaceCloudEntities(db, 'p1', { types: ['workflow_document'] })
-  const [document] = records
-  db.exec(`INSERT INTO cloud_sync_entities (project_id, entity_type, entity_id, dirty, last_remote_hash, updated_at)
-    VALUES ('p1', 'workflow_document', '${document!.entityId}', 1, 'known', '')`)
-  const definition = workflowDocumentDefinitions.find(({ key }) => document!.entityId.endsWith(key))!
-  db.prepare('UPDATE workflow_documents SET title = ?, content = ?').run(definition.title, definition.defaultContent)
-  const types = { types: ['workflow_document', 'chapter_parallel_document'] }
-  const push = buildWorkspaceCloudEntitiesForPush(db, 'p1', types).filter(({ deleted }) => deleted)
-  expect(push.map(entityKey)).toEqual([entityKey(document!)])
+  const found = (textHash: string, extractedAt: string) => ({ textHash, extractedAt })
+  const receipt = { jobId: 'j', resultId: 'r', targets: [], pendingPaths: [], reasons: [] }
+  const write = (assetExtractionState: object) =>
+    upsertWorkspaceEntityRow(db, aChange('project', 'p1', { assetExtractionState }))
+  write({
+    characters: { c1: found('ours', '2') },
+    scenes: { c1: found('ours', '1') },
+    autoReceipts: { '[1]': { props: receipt } },
+  })
+  write({ characters: { c1: found('theirs', '2'), c2: found('new', '1') }, scenes: { c1: found('theirs', '2') } })
+  const [project] = buildWorkspaceCloudEntities(db, 'p1', { types: ['project'] })
+  expect(project?.payload).toMatchObject({
+    assetExtractionState: {
+      characters: { c1: { textHash: 'ours' }, c2: { textHash: 'new' } },
+      scenes: { c1: { textHash: 'theirs' } },
+      autoReceipts: { '[1]': { props: receipt } },
+    },
+  })
+})
+
+it('takes an emptied document for none, and sends no split that is still being written', async () => {
+  const db = await openFirst()
+  const types = ['chapter_parallel_document', 'workflow_document']
+  const build = () =>
+    filterPublishableWorkspaceEntities(buildWorkspaceCloudEntities(db, 'p1', { types })).map(entityKey)
+  const before = build()
+  const emptied = before.at(-1)!
+  const [, volumeId, key] = emptied.split(':')
+  const { title, defaultContent } = workflowDocumentDefinitions.find((definition) => definition.key === key)!
+  const empty = db.prepare('UPDATE workflow_documents SET title = ?, content = ? WHERE volume_id = ? AND doc_key = ?')
+  empty.run(title, defaultContent, volumeId, key)
+  const cutShort = db.prepare("UPDATE chapter_parallel_documents SET content = ? WHERE id = 'document-1'")
+  cutShort.run(buildRecoveryCopy('镜头一'))
+  expect(build()).toEqual(before.filter((id) => id !== emptied && !id.endsWith(':document-1')))
 })
 
 it('moves a project to its local id, and parts works that only share an id', async () => {
@@ -154,4 +181,21 @@ it('moves a project to its local id, and parts works that only share an id', asy
   const here = JSON.stringify(buildWorkspaceCloudEntities(db, 'here'))
   expect(here).toContain('assets/projects/here/')
   expect(here).not.toContain('assets/projects/p1/')
+})
+
+it('sends files before what refers to them, and deletes them after', () => {
+  const change = (entityType: string, op: 'upsert' | 'delete') => ({ ...aChange(entityType, op, {}), op })
+  const [card, chapter] = [change('character', 'upsert'), change('chapter', 'upsert')]
+  const [file, gone] = [change('asset', 'upsert'), change('asset', 'delete')]
+  const plans = [
+    { changes: [card, gone, file], primary: [file, card], deferred: [gone] },
+    { changes: [chapter, gone, file], primary: [file, chapter, gone], deferred: [] },
+    { changes: [gone], primary: [gone], deferred: [] },
+    { changes: [gone], deferAssetDeletes: true, primary: [], deferred: [gone] },
+    { changes: [chapter, gone], deferAssetDeletes: true, primary: [chapter], deferred: [gone] },
+  ]
+  for (const { changes, primary, deferred, ...options } of plans) {
+    const plan = partitionWorkspacePatchesForReferenceSafePush(changes, options)
+    expect(plan).toEqual({ primary, deferredAssetDeletes: deferred })
+  }
 })

@@ -1,72 +1,29 @@
 // Writes records of the cloud into the tables of the workspace, one at a time, inside the transaction of a pull. Nothing
 // here reaches the rows of another project, whatever ids the cloud names.
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { CHAPTER_ASSOCIATIONS, writeChapterAssociations } from '@main/workspace/chapters'
+import { CHAPTER_ASSOCIATIONS } from '@main/workspace/chapters'
 import { clearPendingAsset } from '@main/workspace/handoff/pending'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { referenceWorkCodec } from '@main/workspace/rows/library'
 import { workflowDocumentCodec } from '@main/workspace/rows/outline'
 import { projectCodec } from '@main/workspace/rows/projects'
-import { sceneLocationCodec, withIdentityKey } from '@main/workspace/rows/scenes'
 import { deleteRow, insertFreeRow, selectRow, statement, updateRow, upsertRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
-import { resolveCanonicalSceneIdentityId } from '@main/workspace/scene-aliases'
 import { withDerivedColumns } from '@main/workspace/snapshot/plan'
-import { withFreeIdentityKey } from '@main/workspace/snapshot/write'
 import { changeTime, type WorkspaceEntityChange } from '@shared/cloud-sync/entities'
+import { STORY_STATE_TYPES } from '@shared/cloud-sync/entity-types'
 import { mergeAssetExtractionStatePayload } from '@shared/extraction/state'
-import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
-import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
-import { asRecord, asText, errorMessage, isRecord, parseJson, type UnknownRecord } from '@shared/values'
-import {
-  deleteCloudAssetRecordByEntityId,
-  parseAssetEntity,
-  upsertCloudAssetRecord,
-  type WorkspaceCloudAssetRecord,
-} from '../files/records'
-import { patchToCloudEntity } from './model'
+import { asText, errorMessage, isRecord, parseJson, type UnknownRecord } from '@shared/values'
+import { deleteCloudAssetRecordByEntityId, parseAssetEntity, upsertCloudAssetRecord } from '../files/records'
 import { applyStoryStateEntity, deleteStoryStateEntity } from './story-state'
-import {
-  encodePayload,
-  isRowEntityType,
-  type RowEntityType,
-  type StoredKind,
-  WORKSPACE_ENTITY_SQLITE_TABLE,
-} from './tables'
-
-interface Incoming extends Pick<WorkspaceEntityChange, 'projectId' | 'entityId' | 'updatedAt'> {
-  db: SqliteDatabase
-  payload: UnknownRecord
-}
+import { encodePayload, isRowEntityType, type RowEntityType, WORKSPACE_ENTITY_SQLITE_TABLE } from './tables'
+import { writeChapter, writeChapterAssociation } from './write-chapter'
+import { type Incoming, writeRow, writeSettings } from './write-row'
+import { writeSceneLocation } from './write-scene'
 
 /** False when the record has no place here. */
 type Writer = (incoming: Incoming) => boolean
-
-function writeSettings(db: SqliteDatabase, projectId: string, row: Row, updatedAt: string): boolean {
-  upsertRow(db, TABLES.workspaceSettings, { id: projectId, ...row, updated_at: updatedAt })
-  return true
-}
-
-/** A new record goes to the end of its list, unless it names its place. */
-function lastPosition(db: SqliteDatabase, table: string, projectId: string): Row {
-  const last = statement(db, `SELECT max(sort_order) + 1 AS next FROM ${table} WHERE project_id = ?`).get(projectId)
-  return { sort_order: Number(last?.next ?? 0) }
-}
-
-function writeRow(
-  { db, projectId, entityId, payload }: Incoming,
-  { table, target }: StoredKind,
-  encoded: Row,
-): boolean {
-  const { sort_order, ...values } = encoded
-  const hasOwnPlace = Number.isSafeInteger(payload.sortOrder)
-  const row = { ...values, ...(hasOwnPlace && { sort_order }), id: entityId, project_id: projectId }
-  if (updateRow(db, target, withDerivedColumns(table, row, false))) return true
-  const isListed = table.order !== undefined && !table.newestFirst
-  const place = isListed && !hasOwnPlace ? lastPosition(db, table.name, projectId) : {}
-  return insertFreeRow(db, target, withDerivedColumns(table, { ...row, ...place }, true))
-}
 
 function writeProject({ db, projectId, payload, updatedAt }: Incoming): boolean {
   upsertRow(db, TABLES.projects, { ...encodePayload(projectCodec, payload), id: projectId })
@@ -76,85 +33,6 @@ function writeProject({ db, projectId, payload, updatedAt }: Incoming): boolean 
     payload.assetExtractionState,
   )
   return writeSettings(db, projectId, { asset_extraction_state_json: JSON.stringify(state) }, updatedAt)
-}
-
-/** What names a scene that another one has absorbed names that one. */
-function remapSceneAssetStateAliases(db: SqliteDatabase, projectId: string, value: unknown): UnknownRecord {
-  const state = asRecord(value)
-  const canonical = (id: unknown) => resolveCanonicalSceneIdentityId(db, projectId, asText(id))
-  const { baseSceneId, inheritedFromSceneId } = state
-  return {
-    ...state,
-    baseSceneId: canonical(baseSceneId),
-    inheritedFromSceneId: canonical(inheritedFromSceneId),
-  }
-}
-
-function writeSceneLocation(incoming: Incoming): boolean {
-  const { db, projectId, entityId, payload } = incoming
-  const kind = WORKSPACE_ENTITY_SQLITE_TABLE.scene_location
-  const assetState = remapSceneAssetStateAliases(db, projectId, payload.assetState)
-  const row: Row = { ...kind.toRow({ ...payload, assetState }), id: entityId, project_id: projectId }
-  const family = selectRow(db, WORKSPACE_ENTITY_SQLITE_TABLE.scene_family.target, {
-    project_id: projectId,
-    id: row.family_id,
-  })
-  const { identityKey = '' } = withIdentityKey(sceneLocationCodec.fromRow(row), cellText(family?.name) || undefined)
-  return writeRow(incoming, kind, withFreeIdentityKey(db, { ...row, identity_key: identityKey }))
-}
-
-/** Its pictures and links travel as a record of their own. */
-function writeChapter(incoming: Incoming): boolean {
-  const kind = WORKSPACE_ENTITY_SQLITE_TABLE.chapter
-  const { asset_association_overrides_json, ...row } = kind.toRow(incoming.payload)
-  return writeRow(incoming, kind, row)
-}
-
-function remapChapterSceneAliases(
-  db: SqliteDatabase,
-  projectId: string,
-  overrides: ChapterAssetAssociationOverrides,
-): ChapterAssetAssociationOverrides {
-  const canonical = (ids: string[]) => [
-    ...new Set(ids.map((id) => resolveCanonicalSceneIdentityId(db, projectId, id)).filter(Boolean)),
-  ]
-  return {
-    ...overrides,
-    includedSceneLocationIds: canonical(overrides.includedSceneLocationIds),
-    excludedSceneLocationIds: canonical(overrides.excludedSceneLocationIds),
-  }
-}
-
-/** Media of the cloud that this machine has fetched stay fetched. */
-function withLocalCopies(
-  overrides: ChapterAssetAssociationOverrides,
-  stored: ChapterAssetAssociationOverrides,
-): ChapterAssetAssociationOverrides {
-  const cloudAssetRefs = overrides.cloudAssetRefs.map((ref) => {
-    const known = stored.cloudAssetRefs.find(
-      ({ cloudMediaId, sha256 }) => cloudMediaId === ref.cloudMediaId && sha256 === ref.sha256,
-    )
-    const { localCachePath, state = 'stale' } = known ?? {}
-    return { ...ref, ...(localCachePath && { localCachePath }), state }
-  })
-  return { ...overrides, cloudAssetRefs }
-}
-
-function writeChapterAssociation({ db, projectId, entityId, payload, updatedAt }: Incoming): boolean {
-  const { target } = WORKSPACE_ENTITY_SQLITE_TABLE.chapter
-  const stored = selectRow(db, CHAPTER_ASSOCIATIONS, { project_id: projectId, chapter_id: entityId })
-  const overrides = withLocalCopies(
-    remapChapterSceneAliases(db, projectId, normalizeChapterAssetAssociationOverrides(payload.overrides)),
-    normalizeChapterAssetAssociationOverrides(parseJson(stored?.overrides_json)),
-  )
-  const chapter = {
-    id: entityId,
-    project_id: projectId,
-    asset_association_overrides_json: JSON.stringify(overrides),
-  }
-  if (!updateRow(db, target, chapter)) return false
-  writeChapterAssociations(db, chapter, asText(payload.updatedAt) || updatedAt)
-  return true
 }
 
 /** The documents of the project itself lie in its first volume. */
@@ -187,20 +65,15 @@ function writeReferenceWork({ db, entityId, payload }: Incoming): boolean {
   return true
 }
 
-function writeAsset(change: WorkspaceEntityChange, db: SqliteDatabase): boolean {
-  const record = readAssetRecord(change)
-  if (record) upsertCloudAssetRecord(db, record)
-  return !!record
-}
-
-/** One path that leads elsewhere must not keep a project from ever being pulled. */
-function readAssetRecord(change: WorkspaceEntityChange): WorkspaceCloudAssetRecord | undefined {
+function writeAsset({ db, ...change }: Incoming): boolean {
   try {
-    const record = parseAssetEntity(patchToCloudEntity(change))
-    return record && { ...record, projectId: change.projectId }
+    const record = parseAssetEntity(change)
+    if (record) upsertCloudAssetRecord(db, { ...record, projectId: change.projectId })
+    return !!record
   } catch (error) {
+    // One path that leads elsewhere must not keep a project from ever being pulled.
     console.warn(`[workspace-sync] file of ${change.entityId} is refused:`, errorMessage(error))
-    return undefined
+    return false
   }
 }
 
@@ -220,6 +93,8 @@ const WRITERS: Record<string, Writer> = {
   visual_style_profile: writeSetting('visual_style_profile_json'),
   fusion_workspace: writeSetting('fusion_workspace_json'),
   reference_work: writeReferenceWork,
+  asset: writeAsset,
+  ...Object.fromEntries(STORY_STATE_TYPES.map((type) => [type, applyStoryStateEntity])),
 }
 
 /** What must be here before the record: without it the record would be lost from sight, or refused by its table. */
@@ -247,13 +122,9 @@ function hasItsParents(db: SqliteDatabase, { projectId, entityType }: WorkspaceE
  * its id belongs to another project. Its marks are the caller's business, once all of a pull is written.
  */
 export function upsertWorkspaceEntityRow(db: SqliteDatabase, change: WorkspaceEntityChange): boolean {
-  const { projectId, entityType, entityId, payload } = change
-  if (entityType === 'asset') return writeAsset(change, db)
-  if (entityType.startsWith('story_')) {
-    return applyStoryStateEntity(db, projectId, patchToCloudEntity(change))
-  }
+  const { entityType, payload } = change
   if (!isRecord(payload) || !hasItsParents(db, change, payload)) return false
-  const incoming = { db, projectId, entityId, payload, updatedAt: changeTime(change.updatedAt) }
+  const incoming = { ...change, db, payload, updatedAt: changeTime(change.updatedAt) }
   const writer = WRITERS[entityType]
   if (writer) return writer(incoming)
   if (!isRowEntityType(entityType)) return true
@@ -301,5 +172,5 @@ export function deleteWorkspaceEntityRow(db: SqliteDatabase, change: WorkspaceEn
     const row = { project_id: projectId, id: entityId }
     if (deleteRow(db, target, row)) clearPendingAsset(db, table, row)
   }
-  deleteStoryStateEntity(db, projectId, change)
+  deleteStoryStateEntity(db, change)
 }

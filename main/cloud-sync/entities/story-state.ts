@@ -2,8 +2,7 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { type Codec, defineCodec, type Field, integer, list, type Row, text, textOr } from '@main/workspace/rows/codec'
 import { deleteRow, statement, upsertRow } from '@main/workspace/rows/statements'
-import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
-import { payloadRecord } from '@shared/cloud-sync/entities'
+import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import type { STORY_STATE_TYPES } from '@shared/cloud-sync/entity-types'
 import { NORMAL_PHYSICAL_STATE } from '@shared/story-state/characters'
 import type {
@@ -14,9 +13,10 @@ import type {
   TimelineEntry,
   WorldRule,
 } from '@shared/story-state/types'
-import { asText, nowIso, trimmedText, type UnknownRecord } from '@shared/values'
+import { asText, type UnknownRecord } from '@shared/values'
 
 import { encodePayload } from './tables'
+import type { Incoming } from './write-row'
 
 interface StoredState {
   id: string
@@ -146,20 +146,16 @@ function findRivals(db: SqliteDatabase, { name, subject }: StoryTable, row: Row)
 
 const age = ({ updated_at, id }: Row) => `${updated_at}\0${id}`
 
-/** Whether it was written. Entities of other types are not. */
-export function applyStoryStateEntity(
-  db: SqliteDatabase,
-  projectId: string,
-  entity: Pick<WorkspaceCloudEntity, 'entityType' | 'entityId' | 'payload' | 'updatedAt'>,
-): boolean {
-  const table = storyTableOf(entity.entityType)
-  const payload = payloadRecord(entity)
-  if (!table || !payload) return false
+/** False when this machine knows better. */
+export function applyStoryStateEntity({ db, payload, ...change }: Incoming): boolean {
+  const { projectId, entityId, updatedAt } = change
+  const table = storyTableOf(change.entityType)
+  if (!table) return false
   const row: Row = {
     ...table.toRow(payload),
-    id: trimmedText(payload.id) || entity.entityId,
+    id: entityId,
     project_id: projectId,
-    updated_at: asText(payload.updatedAt) || entity.updatedAt || nowIso(),
+    updated_at: asText(payload.updatedAt) || updatedAt,
   }
   const isTaken = statement(db, `SELECT 1 FROM ${table.name} WHERE id = ? AND project_id <> ?`).get(row.id, projectId)
   // Two machines may have worked out the same thing under two ids. On both of them the later one must stay.
@@ -172,8 +168,7 @@ export function applyStoryStateEntity(
 
 export function deleteStoryStateEntity(
   db: SqliteDatabase,
-  projectId: string,
-  { entityType, entityId }: Pick<WorkspaceCloudEntity, 'entityType' | 'entityId'>,
+  { projectId, entityType, entityId }: Pick<WorkspaceEntityChange, 'projectId' | 'entityType' | 'entityId'>,
 ): void {
   const table = storyTableOf(entityType)
   if (table) deleteRow(db, { name: table.name, key: KEY }, { project_id: projectId, id: entityId })

@@ -9,7 +9,7 @@ import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { WorkspaceAssetCandidate } from '@shared/cloud-sync/wire'
 import { slashedPath } from '@shared/images/references'
 import type { ImageEntityType } from '@shared/images/types'
-import { asList, asRecord, asText, isOneOf, recordList, type UnknownRecord, uniqueBy } from '@shared/values'
+import { asList, asRecord, asText, recordList, type UnknownRecord, uniqueBy } from '@shared/values'
 import { readStoredRecords, type StoredRecord } from '../entities/stored-records'
 import { dataFilePathFromRelative } from './paths'
 import { isCompleteCloudAssetRecord, readCloudAssetRecord } from './records'
@@ -92,15 +92,6 @@ const LISTINGS: Record<string, (payload: UnknownRecord) => Listing[]> = {
   ],
 }
 
-const IMAGE_KINDS: Record<ImageEntityType, WorkspaceAssetCandidateKind[]> = {
-  character: ['character-avatar', 'character-image'],
-  scene_location: ['scene-image'],
-  scene_family: ['scene-image'],
-  prop_item: ['prop-image'],
-}
-
-export const workspaceImageAssetKinds = (entityType: ImageEntityType) => IMAGE_KINDS[entityType]
-
 interface ListedAsset extends WorkspaceAssetCandidate {
   awaitedBy: string
 }
@@ -124,7 +115,7 @@ function listAssets(db: SqliteDatabase, projectId: string, entity?: ImageEntityR
     ? new Map([[entity.entityType as string, [entity.entityId]]])
     : new Map(Object.keys(LISTINGS).map((type) => [type, undefined]))
   const listed = readStoredRecords(db, projectId, wanted).flatMap((record) => assetsOf(projectId, record))
-  const assets = entity ? listed.filter(({ kind }) => isOneOf(kind, IMAGE_KINDS[entity.entityType])) : listed
+  const assets = entity ? listed.filter(({ kind }) => kind !== 'character-audio') : listed
   return uniqueBy(assets, ({ id }) => id)
 }
 

@@ -4,9 +4,9 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { deleteRow, insertRow, selectRow, statement, updateRow, upsertRow } from '@main/workspace/rows/statements'
 import { assertAllowedCloudAssetLocalPath } from '@shared/cloud-sync/asset-paths'
-import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import type { AssetContent, WorkspaceAssetCandidate } from '@shared/cloud-sync/wire'
-import { asText, clampedNumber, nowIso, trimmedText } from '@shared/values'
+import { asRecord, asText, clampedNumber, nowIso, trimmedText } from '@shared/values'
 import { markWorkspaceAssetDeleted, upsertWorkspaceAsset, upsertWorkspaceAssetReference } from './ledger'
 import { mimeFromPath, normalizeWorkspaceAssetMime } from './mime'
 
@@ -51,9 +51,10 @@ export function isCompleteCloudAssetRecord(record: WorkspaceCloudAssetRecord | u
 }
 
 /** The record in an `asset` entity. Throws for a path that no asset may have. */
-export function parseAssetEntity(entity: WorkspaceCloudEntity): WorkspaceCloudAssetRecord | undefined {
-  const payload = payloadRecord(entity)
-  if (!payload) return undefined
+export function parseAssetEntity(
+  entity: Pick<WorkspaceEntityChange, 'projectId' | 'entityId' | 'payload' | 'updatedAt'>,
+): WorkspaceCloudAssetRecord | undefined {
+  const payload = asRecord(entity.payload)
   const [assetId, kind] = [trimmedText(payload.assetId), trimmedText(payload.kind)]
   const localPath = trimmedText(payload.localPath)
   if (!assetId || !kind || !localPath) return undefined
@@ -128,19 +129,6 @@ export function upsertCloudAssetRecord(db: SqliteDatabase, record: WorkspaceClou
     collectionKey: kind,
     localPath,
   })
-}
-
-/** Only while the path still stands for this asset. */
-export function deleteCloudAssetRecord(
-  db: SqliteDatabase,
-  { projectId, localPath, assetId }: Pick<WorkspaceCloudAssetRecord, 'projectId' | 'localPath' | 'assetId'>,
-): void {
-  deleteRow(
-    db,
-    { name: RECORDS.name, key: [...RECORDS.key, 'asset_id'] },
-    { project_id: projectId, local_path: localPath, asset_id: assetId },
-  )
-  markWorkspaceAssetDeleted(db, projectId, assetId)
 }
 
 /** The id may be that of the `asset` entity, of the asset or of the record that owns the file. */

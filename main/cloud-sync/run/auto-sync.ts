@@ -6,6 +6,7 @@ import type { WorkspaceCloudAutoSyncSummary } from '@shared/cloud-sync/outcomes'
 import { errorMessage, trimmedText } from '@shared/values'
 import { isCloudWorkspaceProjectArchivedError, isWorkspaceCloudAuthRecoveryError } from '../answers'
 import type { CloudSyncContext } from '../context'
+import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import {
   cloudRetryDelay,
@@ -34,12 +35,9 @@ const emptySummary = (): WorkspaceCloudAutoSyncSummary => ({
   warnings: [],
 })
 
-/** What the other parts of the synchronization do for a run. */
-export interface AutoSyncSteps {
-  /** Reads what is new in the cloud into the project that is bound to it. */
-  pullCloudChangesForBoundProject(cloudProjectId: string): Promise<{ applied: number; conflicts: readonly unknown[] }>
-  /** Brings the files of a project to the cloud. Fails when one of them failed, after all were tried. */
-  uploadFilesOfProject(projectId: string): Promise<void>
+export interface AutoSyncParts {
+  push: ProjectPush
+  retries: RetryTimers
   /** Nothing more comes from a cloud project that is in the recycle bin. */
   stopRealtime(projectId: string): void
 }
@@ -50,10 +48,7 @@ const AFTER_CONFLICT = 'after-conflict'
 export type AutoSync = ReturnType<typeof createAutoSync>
 
 /** Keeps bound projects in step with the cloud: reads its changes, then sends those made here. */
-export function createAutoSync(
-  context: CloudSyncContext,
-  { push, retries, steps }: { push: ProjectPush; retries: RetryTimers; steps: AutoSyncSteps },
-) {
+export function createAutoSync(context: CloudSyncContext, { push, retries, stopRealtime }: AutoSyncParts) {
   const { channels, cloud, guards, workspace, schedule } = context
   /** Runs in a row that failed, by project. */
   const failures = new Map<string, number>()
@@ -93,7 +88,7 @@ export function createAutoSync(
     const message = errorMessage(error, '云端同步失败')
     if (isCloudWorkspaceProjectArchivedError(error)) {
       markProjectCloudArchived(db, projectId)
-      steps.stopRealtime(projectId)
+      stopRealtime(projectId)
       return message
     }
     // A patch that failed has its own error and its own timer.
@@ -115,20 +110,14 @@ export function createAutoSync(
     summary: WorkspaceCloudAutoSyncSummary,
   ): Promise<void> {
     const canSend = await sendWaitingOperation(db, projectId, reason)
-    const pulled = await steps.pullCloudChangesForBoundProject(cloudProjectId)
+    const pulled = await pullCloudChangesForBoundProject(context, cloudProjectId)
     summary.pulled += pulled.applied
     summary.conflicts += pulled.conflicts.length
     if (!canSend) return
-    // A file that does not get there only holds back the records that show it.
-    const uploadFailure = await steps.uploadFilesOfProject(projectId).then(
-      () => undefined,
-      (error) => ({ error }),
-    )
     const pushed = await push.pushDirtyEntities(projectId)
     summary.pushed += pushed.pushed
     summary.conflicts += pushed.conflicts.length
     if (pushed.failure) throw pushed.failure
-    if (uploadFailure) throw uploadFailure.error
     // The pull of the next run has the cloud's side, and settles them.
     if (pushed.conflicts.length > 0 && reason !== AFTER_CONFLICT) {
       schedule({ reason: AFTER_CONFLICT, projectId, immediate: true })

@@ -1,9 +1,8 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { supportsChapterAssetAssociations, WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
-import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import type { CloudPushOutcome } from '@shared/cloud-sync/outcomes'
-import type { CloudReportedConflict, PatchAnswer, PatchRequest } from '@shared/cloud-sync/wire'
-import { asList, asText, errorMessage, finiteNumber, nowIso, recordList } from '@shared/values'
+import type { PatchAnswer, PatchRequest } from '@shared/cloud-sync/wire'
+import { asText, errorMessage, finiteNumber, nowIso } from '@shared/values'
 import { CloudWorkspaceHttpError } from '../answers'
 import type { CloudSyncContext } from '../context'
 import { noteListOrderOfCloud } from '../entities/list-order'
@@ -20,27 +19,19 @@ import {
   markCloudWorkspaceOutboxRetry,
   markCloudWorkspaceOutboxSucceeded,
   type OutboxInput,
+  readActiveCloudWorkspaceOutboxOperation,
 } from '../state/outbox'
 import { markProjectPushed } from '../state/settled'
+import { acceptedEntities, reportedConflicts } from './answers'
 import { readOutgoingPatches } from './outgoing'
 import type { RetryTimers } from './retry-timers'
-
-/** Without a list, an answer that reports no conflict has taken everything. */
-export function acceptedEntities(
-  answer: Partial<PatchAnswer>,
-  sent: readonly WorkspaceCloudEntity[],
-): WorkspaceCloudEntity[] {
-  if (!Array.isArray(answer.accepted)) return asList(answer.conflicts).length > 0 ? [] : [...sent]
-  const keyOf = ({ entityType, entityId, payloadHash }: Partial<Record<string, unknown>>) =>
-    JSON.stringify([entityType, entityId, payloadHash])
-  const accepted = new Set(recordList(answer.accepted).map(keyOf))
-  return sent.filter((entity) => accepted.has(keyOf({ ...entity })))
-}
 
 export interface ProjectPushResult extends Omit<CloudPushOutcome, 'error'> {
   /** The first one. What was not sent stays marked. */
   failure?: unknown
 }
+
+const PUSH_FAILED = '推送云端作品增量失败'
 
 /** The cloud objects to what this patch holds; another may pass. */
 const isAboutThisPatch = (error: unknown) =>
@@ -48,22 +39,24 @@ const isAboutThisPatch = (error: unknown) =>
 
 export type ProjectPush = ReturnType<typeof createProjectPush>
 
-/** Sends the changes of one project. Both operations belong under the project's lock. */
-export function createProjectPush({ client, workspace }: CloudSyncContext, retries: RetryTimers) {
+export interface PushSteps {
+  /** Brings the files of a project to the cloud. Fails when one of them failed, after all were tried. */
+  uploadFilesOfProject(projectId: string): Promise<void>
+}
+
+/** Sends the changes of one project. All operations belong under the project's lock. */
+export function createProjectPush({ client, workspace }: CloudSyncContext, retries: RetryTimers, steps: PushSteps) {
   function noteAnswer(db: SqliteDatabase, operation: CloudWorkspaceOutboxOperation, answer: Partial<PatchAnswer>) {
     const { operationId, projectId, changes, listOrder } = operation
     const accepted = acceptedEntities(answer, cloudWorkspaceOutboxChangesToEntities(projectId, changes))
-    const conflicts = recordList(answer.conflicts) as unknown as CloudReportedConflict[]
+    const conflicts = reportedConflicts(answer, projectId)
     const revision = finiteNumber(answer.revision) ?? 0
     const cloudProjectId = asText(answer.cloudProjectId) || operation.cloudProjectId
     inTransaction(db, () => {
       const push = { localProjectId: projectId, cloudProjectId, revision, cursor: asText(answer.cursor) }
       markProjectPushed(db, { ...push, syncedEntities: accepted })
       if (listOrder) noteListOrderOfCloud(db, projectId, listOrder)
-      recordCloudWorkspaceConflicts(
-        db,
-        conflicts.map((conflict) => ({ ...conflict, projectId })),
-      )
+      recordCloudWorkspaceConflicts(db, conflicts)
       markCloudWorkspaceOutboxSucceeded(db, operationId, conflicts.length > 0 ? 'conflict' : 'done')
     })
     return { pushed: accepted.length, conflicts, push: { cloudProjectId, revision } }
@@ -87,7 +80,7 @@ export function createProjectPush({ client, workspace }: CloudSyncContext, retri
     try {
       return noteAnswer(db, operation, await client.pushCloudWorkspaceProjectPatch(cloudProjectId, request))
     } catch (error) {
-      const message = errorMessage(error, '推送云端作品增量失败')
+      const message = errorMessage(error, PUSH_FAILED)
       if (isPermanentCloudWorkspaceOutboxError(error)) markCloudWorkspaceOutboxBlocked(db, operationId, message)
       else {
         const { nextAttemptAt } = markCloudWorkspaceOutboxRetry(db, operationId, message)
@@ -115,6 +108,11 @@ export function createProjectPush({ client, workspace }: CloudSyncContext, retri
 
   /** All that the automatic sync may send. No other operation of the project may be waiting. */
   async function pushDirtyEntities(projectId: string): Promise<ProjectPushResult> {
+    // A file that does not get there only holds back the records that show it.
+    const missingFile = await steps.uploadFilesOfProject(projectId).then(
+      () => undefined,
+      (failure: unknown) => ({ failure }),
+    )
     const canSendAssociations = supportsChapterAssetAssociations(await client.fetchCloudWorkspaceSyncContract())
     const localFileExists = dataFileExists(workspace.dataDirectory)
     const { patches, deferred } = await workspace.inTurn((db) => {
@@ -125,8 +123,20 @@ export function createProjectPush({ client, workspace }: CloudSyncContext, retri
     const result: ProjectPushResult = { pushed: 0, conflicts: [] }
     await sendPatches(patches, result)
     if (!result.failure && result.conflicts.length === 0) await sendPatches(deferred, result)
-    return result
+    return { ...missingFile, ...result }
   }
 
-  return { sendOperation, pushDirtyEntities }
+  /** For the user, who sees the outcome: also what waits for its next attempt goes out now. */
+  async function tryPush(projectId: string): Promise<CloudPushOutcome> {
+    try {
+      const waiting = readActiveCloudWorkspaceOutboxOperation(await workspace.ensureWorkspaceDb(), projectId)
+      if (waiting) await sendOperation(waiting)
+      const { failure, ...result } = await pushDirtyEntities(projectId)
+      return failure ? { ...result, error: errorMessage(failure, PUSH_FAILED) } : result
+    } catch (error) {
+      return { pushed: 0, conflicts: [], error: errorMessage(error, PUSH_FAILED) }
+    }
+  }
+
+  return { sendOperation, pushDirtyEntities, tryPush }
 }

@@ -79,8 +79,15 @@ const identityOf = ({ conflictId, projectId, entityType, entityId, baseRevision 
   base_revision: baseRevision || 0,
 })
 
-/** Stores what the cloud has reported, settled. */
-export function recordCloudWorkspaceConflicts(db: SqliteDatabase, conflicts: readonly ProjectConflict[]): void {
+/**
+ * Stores what the cloud has reported, settled. Unless the cloud's versions are being written already, the next pull reads
+ * the project from the beginning to get them.
+ */
+export function recordCloudWorkspaceConflicts(
+  db: SqliteDatabase,
+  conflicts: readonly ProjectConflict[],
+  { isPulling = false } = {},
+): void {
   inTransaction(db, () => {
     for (const conflict of conflicts) {
       const { conflictId, projectId, entityType, entityId } = conflict
@@ -99,6 +106,7 @@ export function recordCloudWorkspaceConflicts(db: SqliteDatabase, conflicts: rea
       if (!isKnown) insertRow(db, CONFLICTS, { ...identityOf(conflict), ...settled, created_at: now })
       if (isPreserved || hasWaitingImageOperation(db, conflict)) keepDirty(db, conflict)
     }
+    if (isPulling) return
     pullFromTheBeginning(
       db,
       conflicts.map(({ projectId }) => projectId),

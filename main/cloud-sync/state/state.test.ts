@@ -3,10 +3,12 @@ import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { describe, expect, it } from 'vitest'
 import { toEntity } from '../entities/model'
+import { upsertCloudAssetRecord } from '../files/records'
 import { openBoundWorkspace } from '../testing'
 import { readWorkspaceCloudProjectBinding } from './binding'
 import { readSyncRow, settleDirtyEntities } from './dirty'
 import { markBoundProjectPulled, markProjectPushed } from './settled'
+import { recordWorkspaceImageEntitySyncSnapshot } from './snapshots'
 
 const book = () =>
   aPayload({ chapters: [aChapter({ content: '<p>雾</p>' })], characters: [aCharacter({ id: 'hero', role: '主角' })] })
@@ -68,4 +70,25 @@ describe('a pull', () => {
     markBoundProjectPulled(db, { ...pulled, appliedEntities: [] })
     expect(readWorkspaceCloudProjectBinding(db, 'p1')).toMatchObject({ ...binding, cloudRevision: 5 })
   })
+})
+
+it('a removed picture is deleted in the cloud, unless another record shows it', async () => {
+  const [gone, moved, kept] = ['gone', 'moved', 'kept'].map((name) => `assets/projects/p1/characters/hero/${name}.png`)
+  const characters = [
+    aCharacter({ id: 'hero', characterImages: [kept!] }),
+    aCharacter({ id: 'other', characterImages: [moved!] }),
+  ]
+  const { db } = await openBoundWorkspace('team', aPayload({ characters }))
+  for (const localPath of [gone!, moved!, kept!]) {
+    const id = localPath.split('/').at(-1)!
+    upsertCloudAssetRecord(db, {
+      ...{ id, projectId: 'p1', kind: 'character-image', localPath, entityId: 'hero' },
+      ...{ assetId: id, objectKey: id, sha256: id, size: 1, mime: 'image/png', updatedAt: '' },
+    })
+  }
+  const removed = { ...HERO, explicitRemovedLocalPaths: [gone!, moved!] }
+  recordWorkspaceImageEntitySyncSnapshot(db, 'p1', removed)
+  // Another change of the same pictures must not take the deletion back.
+  recordWorkspaceImageEntitySyncSnapshot(db, 'p1', HERO)
+  expect(settleDirtyEntities(db, 'p1')).toMatchObject([{ entityType: 'asset', entityId: 'gone.png', deleted: true }])
 })

@@ -83,8 +83,9 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureTeamAssetLibrarySchema,
   ensureTeamProductionSchema,
   ensureImageInventorySchema,
-  ensureSyncMarks,
   ensureAdaptationDeconstructionSchema,
+  // Always the last: it watches the columns of the other steps.
+  ensureSyncMarks,
 ]
 
 /** Stored as `user_version`. It decides no step; it only tells beforehand that the next open will change the schema. */

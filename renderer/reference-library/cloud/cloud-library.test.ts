@@ -1,4 +1,6 @@
 import { startStore } from '@renderer/testing/store-fixture'
+import { createAdaptationRun } from '@shared/adaptation/run'
+import { buildAdaptationRunDocument } from '@shared/adaptation/run-document'
 import { deferred } from '@shared/async/waits'
 import type { AnswerOf, PlatformApi } from '@shared/channels'
 import { buildReferenceAssetLibraries } from '@shared/knowledge/asset-library'
@@ -16,6 +18,13 @@ function aDocument(id: string, members: Partial<KnowledgeDocument> = {}): Knowle
   const metadata = { referenceWorkId: 'w1', documentKey: `key-${id}`, ...members.metadata }
   return aKnowledgeDocument({ projectId: '', sourceType: 'reference-summary', ...members, id, metadata })
 }
+
+const aRunOf = (referenceWorkId: string) => ({
+  id: 'r1',
+  referenceWorkId,
+  sourceTitle: '夜航图',
+  sourceContentHash: 'h',
+})
 
 async function open(members: Partial<PlatformApi>) {
   const payload = aPayload({}, { referenceWorks: [work], knowledgeDocuments: [aDocument('d1'), aDocument('d2')] })
@@ -85,6 +94,56 @@ test('a package brings its own documents, and replaces none of another work', as
   expect(await idsAfterDownload()).toEqual(['d1', 'd2', 'n1', 'w9-d1'])
   expect(document('d1')?.content).not.toBe('别人的')
   expect(toasts).toEqual(['success: 已获取《夜航图》', 'success: 已获取《夜航图》'])
+})
+
+test.each([
+  ['no run of that id is here', null, true],
+  ['the run here is older', { updatedAt: '2030' }, true],
+  ['the run here was edited since', { updatedAt: '2032' }, false],
+])('a package brings its run when %s', async (_, held, isSaved) => {
+  const run = { ...createAdaptationRun(aRunOf('w9')), updatedAt: '2031' }
+  const saveAdaptationRun = vi.fn<PlatformApi['saveAdaptationRun']>(async () => ({ success: true, result: run }))
+  const original = { remoteBookId: 'book-9', hasOriginalAttachment: true, originalAttachmentHash: 'hash' }
+  const referenceWork = { ...foreign!, metadata: original }
+  const { store, cloud, toasts, messages } = await open({
+    downloadDeconstructionCloudPackage: async () => ({
+      success: true,
+      result: { referenceWork, knowledgeDocuments: [buildAdaptationRunDocument(run)] },
+    }),
+    getAdaptationRun: async () => ({ success: true, result: held && { ...run, ...held } }),
+    saveAdaptationRun,
+    readReferenceNovelText: async () => ({ success: false }),
+    downloadDeconstructionOriginal: async ({ referenceWorkId }) => ({ success: false, error: referenceWorkId }),
+  })
+  await cloud.downloadCloudAsset({ cloudBookId: 'book-9', title: '夜航图' }, messages)
+  expect(saveAdaptationRun).toHaveBeenCalledTimes(isSaved ? 1 : 0)
+  expect(store.knowledgeDocuments).toHaveLength(2)
+  expect(toasts).toEqual([
+    'warning: 改编运行已恢复，但原文附件未能下载：w9',
+    'success: 已获取《夜航图》，可继续改编拆书。',
+  ])
+})
+
+test('a run that bears the id of another work’s run does not replace it, and one that cannot be kept brings nothing', async () => {
+  const run = createAdaptationRun(aRunOf('w9'))
+  const held = vi.fn<PlatformApi['getAdaptationRun']>()
+  const saveAdaptationRun = vi.fn<PlatformApi['saveAdaptationRun']>(async () => ({ success: false, error: '超过上限' }))
+  const { store, cloud, toasts, messages } = await open({
+    downloadDeconstructionCloudPackage: async () => ({
+      success: true,
+      result: { referenceWork: foreign!, knowledgeDocuments: [buildAdaptationRunDocument(run)] },
+    }),
+    getAdaptationRun: held,
+    saveAdaptationRun,
+  })
+  const entry = { cloudBookId: 'book-9', title: '夜航图' }
+  held.mockResolvedValueOnce({ success: true, result: null })
+  await cloud.downloadCloudAsset(entry, messages)
+  expect(store.referenceWorks).toHaveLength(1)
+  held.mockResolvedValueOnce({ success: true, result: createAdaptationRun(aRunOf('w1')) })
+  await cloud.downloadCloudAsset(entry, messages)
+  expect(saveAdaptationRun).toHaveBeenCalledOnce()
+  expect(toasts).toEqual(['error: 超过上限', 'success: 已获取《夜航图》'])
 })
 
 test('a refused take-down leaves the book in the list', async () => {

@@ -3,13 +3,15 @@ import type { Question } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { collectReferenceAssetDocuments, type ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
-import type { KnowledgeDocument } from '@shared/knowledge/types'
+import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import type { DeconstructionCatalogEntry, DeconstructionUploadResult } from '@shared/reference-library/cloud-types'
 import { errorMessage, nowIso, trimmedText } from '@shared/values'
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
+import { refreshAdaptationRunSummaries } from '../adaptation-runs'
 import { selectReferenceAsset } from '../selection'
 import { downloadedDocuments } from './downloaded-documents'
+import { fetchTextOfRun, restorePackagedRun } from './restore-run'
 
 export type CloudMessages = Record<'success' | 'warning' | 'error', (text: string) => unknown>
 
@@ -28,6 +30,12 @@ function remoteMetadata(uploaded: DeconstructionUploadResult, reason: 'manual' |
     cloudSyncedAt: now,
     ...(reason === 'fingerprint' && uploaded.hasFingerprint && { fingerprintSyncedAt: now }),
   }
+}
+
+/** A work that came with an adaptation goes up as a book of its own, or it would replace the one that has the run. */
+function withoutAdaptation(work: ReferenceWork): ReferenceWork {
+  const { adaptationAssetPackage, ...metadata } = work.metadata
+  return adaptationAssetPackage ? { ...work, metadata: { ...metadata, remoteBookId: '' } } : work
 }
 
 export const useCloudLibrary = defineStore('reference-cloud-library', () => {
@@ -63,10 +71,15 @@ export const useCloudLibrary = defineStore('reference-cloud-library', () => {
     try {
       const answer = await platformApi.downloadDeconstructionCloudPackage(entry.cloudBookId)
       if (!answer.success) throw new Error(answer.error)
+      const hasRun = await restorePackagedRun(answer.result)
       store.upsertReferenceWork(answer.result.referenceWork)
       store.mergeKnowledgeDocuments(downloadedDocuments(answer.result, store.knowledgeDocuments))
       selectReferenceAsset(answer.result.referenceWork.id)
-      messages.success(`已获取《${titleOf(entry)}》`)
+      if (hasRun) {
+        void refreshAdaptationRunSummaries()
+        await fetchTextOfRun(answer.result, entry.cloudBookId, messages.warning)
+      }
+      messages.success(`已获取《${titleOf(entry)}》${hasRun ? '，可继续改编拆书。' : ''}`)
     } catch (cause) {
       messages.error(errorMessage(cause, '下载云端拆书包失败'))
     } finally {
@@ -77,7 +90,7 @@ export const useCloudLibrary = defineStore('reference-cloud-library', () => {
   /** Writes what the cloud answered beside what was edited here during the upload. */
   function markAsUploaded(asset: ReferenceAssetLibrary, sentIds: ReadonlySet<string>, remote: object): void {
     const work = store.referenceWorks.find(({ id }) => id === asset.id)
-    if (work) store.upsertReferenceWork({ ...work, metadata: { ...work.metadata, ...remote } })
+    if (work) store.upsertReferenceWork({ ...work, metadata: { ...withoutAdaptation(work).metadata, ...remote } })
     const marked = (document: KnowledgeDocument) => {
       const remoteDocumentId = trimmedText(document.metadata.remoteDocumentId) || document.id
       return { ...document, metadata: { ...document.metadata, ...remote, remoteDocumentId } }
@@ -104,7 +117,10 @@ export const useCloudLibrary = defineStore('reference-cloud-library', () => {
       return false
     }
     try {
-      const answer = await platformApi.submitDeconstructionCloudPackage({ referenceWork, knowledgeDocuments })
+      const answer = await platformApi.submitDeconstructionCloudPackage({
+        referenceWork: withoutAdaptation(referenceWork),
+        knowledgeDocuments,
+      })
       if (!answer.success) throw new Error(answer.error)
       const sentIds = new Set(knowledgeDocuments.map(({ id }) => id))
       markAsUploaded(asset, sentIds, remoteMetadata(answer.result, reason))

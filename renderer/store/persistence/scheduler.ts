@@ -94,7 +94,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     const snapshot = deps.serializeWorkspaceState()
     const notePublished = unsaved.publishing(snapshot)
     deps.host
-      .publishWorkspaceSync(snapshot)
+      .publishWorkspaceSync(snapshots.withDeletes(snapshot))
       .then((answer) => answer.success && !answer.skipped && notePublished())
       .catch((error) => console.warn('[workspace] publishWorkspaceSync failed:', errorMessage(error)))
   }

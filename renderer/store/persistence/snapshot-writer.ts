@@ -1,4 +1,4 @@
-import type { ExplicitCloudDelete } from '@shared/workspace/types'
+import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
 import type { HostLink } from './host-link'
 import type { PersistenceDeps, SaveResult } from './types'
 import type { UnsavedChanges } from './unsaved-changes'
@@ -14,12 +14,17 @@ export function createSnapshotWriter(deps: PersistenceDeps, link: HostLink, unsa
   const deletes = new Map<string, ExplicitCloudDelete>()
   let savedRevision: number | null = null
 
+  const waitingDeletes = () => [...deletes].slice(0, MAX_DELETES_PER_SAVE)
+
+  function withDeletes(snapshot: WorkspacePayload, carried = waitingDeletes()): WorkspacePayload {
+    return carried.length > 0 ? { ...snapshot, __explicitCloudDeletes: carried.map(([, entry]) => entry) } : snapshot
+  }
+
   async function write(): Promise<SaveResult> {
     const revision = deps.snapshotRevision()
     const snapshot = deps.serializeWorkspaceState()
-    const carried = [...deletes].slice(0, MAX_DELETES_PER_SAVE)
-    const __explicitCloudDeletes = carried.map(([, entry]) => entry)
-    const payload = carried.length > 0 ? { ...snapshot, __explicitCloudDeletes } : snapshot
+    const carried = waitingDeletes()
+    const payload = withDeletes(snapshot, carried)
 
     const generation = deps.generation()
     const noteSaved = unsaved.saving(snapshot)
@@ -41,6 +46,8 @@ export function createSnapshotWriter(deps: PersistenceDeps, link: HostLink, unsa
 
   return {
     write,
+    /** For a publication, which the host writes when the page does not live to save. */
+    withDeletes: (snapshot: WorkspacePayload) => withDeletes(snapshot),
     hasChanges: () => deletes.size > 0 || savedRevision !== deps.snapshotRevision(),
     hasDeletes: () => deletes.size > 0,
     queueDelete(entry: ExplicitCloudDelete): void {

@@ -2,7 +2,7 @@ import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks
 import type { EditorState } from '@tiptap/pm/state'
 import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 
-interface StoryboardHeading {
+export interface StoryboardHeading {
   videoNumber: number
   position: number
   size: number

@@ -1,7 +1,7 @@
 import { scrollToTop } from '@renderer/chapter-studio/pane/scrolling'
 import type { EditorView } from '@tiptap/pm/view'
 import { onBeforeUnmount, onMounted } from 'vue'
-import { createHeadingFlash, headingElement, storyboardHeadings } from './headings'
+import { createHeadingFlash, headingElement, type StoryboardHeading, storyboardHeadings } from './headings'
 import { useOpenStoryboard } from './use-open-storyboard'
 
 /** Where the heading of a segment stands after a jump to it, from the top of the area. */
@@ -16,29 +16,29 @@ export function useSegmentTracking(area: HTMLElement, view: EditorView): void {
   let frame = 0
   /** Stays the active one until the author moves on: the last segments never reach the top of the area. */
   let jumpedTo: number | undefined
-  /** False while the text still glides towards the heading. */
-  let hasArrived = false
+
+  const topOf = (heading: StoryboardHeading) => headingElement(view, heading)?.getBoundingClientRect().top ?? 0
 
   function measure(): void {
-    const { top, bottom } = area.getBoundingClientRect()
-    const line = top + HEADING_OFFSET + 1
+    if (jumpedTo !== undefined) return
+    const line = area.getBoundingClientRect().top + HEADING_OFFSET + 1
     const headings = storyboardHeadings(view.state)
-    const topOf = (heading: (typeof headings)[number]) =>
-      headingElement(view, heading)?.getBoundingClientRect().top ?? 0
-    if (jumpedTo !== undefined) {
-      const target = headings.find(({ videoNumber }) => videoNumber === jumpedTo)
-      const isInView = !!target && topOf(target) >= top && topOf(target) < bottom
-      hasArrived ||= isInView
-      // The text also moves without a hand on it: when the editor is focused, or the window gets another size.
-      if (isInView || !hasArrived) return
-      jumpedTo = undefined
-    }
     storyboard.activeVideo = (headings.findLast((heading) => topOf(heading) <= line) ?? headings[0])?.videoNumber
   }
 
   function scheduleMeasurement(): void {
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(measure)
+  }
+
+  /** The text may have moved before the author's hand did: the focus of the editor scrolls as well. */
+  function moveOn(): void {
+    if (jumpedTo === undefined) return
+    const target = storyboardHeadings(view.state).find(({ videoNumber }) => videoNumber === jumpedTo)
+    const { top, bottom } = area.getBoundingClientRect()
+    const isInView = target && topOf(target) >= top && topOf(target) < bottom
+    jumpedTo = undefined
+    if (!isInView) scheduleMeasurement()
   }
 
   function jump(videoNumber: number): boolean {
@@ -48,8 +48,6 @@ export function useSegmentTracking(area: HTMLElement, view: EditorView): void {
     const element = headingElement(view, heading)
     if (element) scrollToTop(area, element, HEADING_OFFSET)
     jumpedTo = videoNumber
-    hasArrived = false
-    scheduleMeasurement()
     storyboard.activeVideo = videoNumber
     return true
   }
@@ -58,7 +56,7 @@ export function useSegmentTracking(area: HTMLElement, view: EditorView): void {
     const listening = { passive: true, signal: ending.signal }
     area.addEventListener('scroll', scheduleMeasurement, listening)
     for (const type of ['wheel', 'pointerdown', 'keydown'] as const) {
-      area.addEventListener(type, () => (jumpedTo = undefined), listening)
+      area.addEventListener(type, moveOn, listening)
     }
     sizes.observe(area)
     sizes.observe(view.dom)

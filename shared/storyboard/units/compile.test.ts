@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { approvalLine } from '../split-notices'
+import { closingLine } from '../split-notices'
 import { isStoryboardSelfCheckHeading } from './automatic-readers'
 import { compileScriptSplitProductionDocument } from './compile'
 import { parseContinuityHint, parseDurationHint } from './readers'
@@ -142,7 +142,7 @@ describe('shot lists', () => {
 
   it('keeps the line that closes a document out of the last unit', () => {
     const unit = shotlistUnit('SL01')
-    expect(compileUnit(`${unit}\n${approvalLine('工业镜头表')}`).units).toEqual(compileUnit(unit).units)
+    expect(compileUnit(`${unit}\n${closingLine('终检完成')}`).units).toEqual(compileUnit(unit).units)
   })
 
   it.each([

@@ -1,5 +1,6 @@
 // Cuts a split document into production units. A layout that is not recognised gives warnings, never an error.
 import { trimmedText } from '@shared/values'
+import { stripClosingLines } from '../split-notices'
 import { AUTO_STORYBOARD_SKILL_ID, FINE_STORYBOARD_SKILL_ID } from '../split-profiles'
 import { compileAutomaticStoryboardSegments } from './automatic-layout'
 import { compileWenxiUnits, THIRTY_SECOND_UNITS_SKILL_ID } from './generation-units'
@@ -64,7 +65,7 @@ export function compileScriptSplitProductionDocument(
   const document: ProductionDocument = {
     documentId: trimmedText(input.documentId),
     title: trimmedText(input.title),
-    contentText: normalizeScriptSplitProductionText(trimmedText(input.contentText)),
+    contentText: stripClosingLines(normalizeScriptSplitProductionText(trimmedText(input.contentText))),
     sourceHash: trimmedText(input.sourceHash),
     skillId: trimmedText(input.skillId),
     skillName: trimmedText(input.skillName),

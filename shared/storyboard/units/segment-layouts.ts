@@ -1,7 +1,6 @@
 // The layouts whose segments carry a ready prompt: atmosphere, Seedance and fine storyboards.
 import { linePattern, numbersOf, UNIT_NUMBER } from '../batch-reading'
 import { twoDigits } from '../segments'
-import { stripApprovalLine } from '../split-notices'
 import { FINE_STORYBOARD_UNIT_HEADING, fineStoryboardUnitId } from '../unit-batches'
 import { judged, type LayoutCompiler, makeUnit } from './make-unit'
 import {
@@ -21,8 +20,7 @@ const countShots = (prompt: string) => prompt.match(SHOT_LINE)?.length ?? 0
 const missingPrompt = (block: ProductionTextBlock) => `${block.externalUnitId}缺少“${SEEDANCE_PROMPT}”。`
 
 /** The B or SL units of a document, and whether their headings count 1, 2, 3 … */
-export function numberedBlocks(contentText: string, heading: RegExp, idOf: (number: number) => string) {
-  const content = stripApprovalLine(contentText)
+export function numberedBlocks(content: string, heading: RegExp, idOf: (number: number) => string) {
   const blocks = splitTextBlocks(content, heading, ([, digits, title]) => {
     const externalUnitId = idOf(Number(digits))
     return { externalUnitId, title: title?.trim() || externalUnitId }

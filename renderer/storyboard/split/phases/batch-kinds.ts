@@ -7,10 +7,10 @@ import {
 } from '@shared/storyboard/fenwei-batches'
 import type { ScriptSplitPhaseContext } from '@shared/storyboard/split-context'
 import {
-  approvalLine,
   buildFenweiBatchCheckpoint,
   buildFineStoryboardCheckpoint,
   buildShotlistCheckpoint,
+  closingLine,
   joinSections,
   stripFineStoryboardCheckpointNotice,
   stripShotlistCheckpointNotice,
@@ -103,7 +103,7 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
     },
     inspectWhole: inspectCompleteFenweiResumableDocument,
     checkpointOf: buildFenweiBatchCheckpoint,
-    lastBatchLine: '> ✅ 全部片段已交付，以上为最后一批。',
+    lastBatchLine: closingLine('全部片段已交付，以上为最后一批。'),
     approved: (text) => text,
     firstContext: { scriptSplitFenweiBatchNumber: 1 },
     contextOf: (batchNumber, next) => ({
@@ -128,7 +128,11 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
     },
     inspectWhole: inspectCompleteFineStoryboardDocument,
     checkpointOf: (text, _batchCount, lastUnitId) => buildFineStoryboardCheckpoint(text, lastUnitId),
-    approved: (text) => joinSections(stripFineStoryboardCheckpointNotice(text), approvalLine('精细分镜')),
+    approved: (text) =>
+      joinSections(
+        stripFineStoryboardCheckpointNotice(text),
+        closingLine('精细分镜结构终检完成，状态：待人工连续验收。'),
+      ),
     firstContext: { scriptSplitFineStoryboardBatchNumber: 1 },
     contextOf: (batchNumber, next, completedUnitIds) => ({
       scriptSplitFineStoryboardBatchNumber: batchNumber,
@@ -153,7 +157,8 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
     },
     inspectWhole: inspectCompleteShotlistDocument,
     checkpointOf: (text, _batchCount, lastUnitId) => buildShotlistCheckpoint(text, lastUnitId),
-    approved: (text) => joinSections(stripShotlistCheckpointNotice(text), approvalLine('工业镜头表')),
+    approved: (text) =>
+      joinSections(stripShotlistCheckpointNotice(text), closingLine('工业镜头表结构终检完成，状态：待人工连续验收。')),
     firstContext: { scriptSplitShotlistBatchNumber: 1 },
     contextOf: (batchNumber, next, completedUnitIds) => ({
       scriptSplitShotlistBatchNumber: batchNumber,

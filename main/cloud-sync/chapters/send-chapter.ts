@@ -1,0 +1,59 @@
+import { randomUUID } from 'node:crypto'
+import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
+import { entityKey } from '@shared/cloud-sync/entity-types'
+import { asText, finiteNumber, nowIso } from '@shared/values'
+import type { CloudSyncContext } from '../context'
+import { cloudEntityToPatch } from '../entities/model'
+import { pullCloudChangesForBoundProject } from '../pull/pull'
+import { acceptedEntities, reportedConflicts } from '../run/answers'
+import { readWorkspaceCloudProjectBinding } from '../state/binding'
+import { type ProjectConflict, recordCloudWorkspaceConflicts } from '../state/conflicts'
+import { readSyncRow, settleDirtyEntities } from '../state/dirty'
+import { markProjectPushed } from '../state/settled'
+
+/**
+ * Makes the stored text of one chapter the team's. Answers the conflict when a teammate was faster: the cloud's text then
+ * comes with the next pull. Fails when the cloud does not confirm it.
+ */
+export async function sendCanonicalChapter(
+  context: CloudSyncContext,
+  projectId: string,
+  chapterId: string,
+): Promise<ProjectConflict[]> {
+  const { client, guards, workspace } = context
+  const record = { entityType: 'chapter', entityId: chapterId }
+  const { binding, entity, baseRevision } = await workspace.inTurn((db) => {
+    const binding = readWorkspaceCloudProjectBinding(db, projectId)
+    const [entity] = settleDirtyEntities(db, projectId, (row) => entityKey(row) === entityKey(record))
+    if (!binding || !entity) throw new Error('无法构造当前章节同步内容')
+    const known = readSyncRow(db, projectId, record)?.cloudRevision ?? 0
+    return { binding, entity, baseRevision: Math.max(binding.cloudRevision, known) }
+  })
+  const db = await workspace.ensureWorkspaceDb()
+  await guards.assertCanWriteCanonicalChapter(db, projectId)
+  const answer = await client.pushCloudWorkspaceProjectPatch(binding.cloudProjectId, {
+    schemaVersion: WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION,
+    baseRevision,
+    operationId: randomUUID(),
+    changes: [cloudEntityToPatch(entity)],
+    clientTime: nowIso(),
+    ownerType: 'team',
+    writeScope: 'canonical-chapter',
+  })
+  const conflicts = reportedConflicts(answer, projectId)
+  if (conflicts.length > 0) {
+    recordCloudWorkspaceConflicts(db, conflicts)
+    return conflicts
+  }
+  if (acceptedEntities(answer, [entity]).length === 0) throw new Error('云端未确认当前章节正文')
+  markProjectPushed(db, {
+    localProjectId: projectId,
+    cloudProjectId: binding.cloudProjectId,
+    revision: finiteNumber(answer.revision) ?? 0,
+    cursor: asText(answer.cursor),
+    syncedEntities: [entity],
+  })
+  // Only to bring the position of the project up to date, which any later pull does too.
+  await pullCloudChangesForBoundProject(context, binding.cloudProjectId).catch(() => {})
+  return []
+}

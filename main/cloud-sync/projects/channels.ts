@@ -1,0 +1,147 @@
+import type { SqliteDatabase } from '@main/support/sqlite'
+import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
+import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
+import type { CloudPullOutcome } from '@shared/cloud-sync/outcomes'
+import { trimmedText } from '@shared/values'
+import type { CloudSyncContext } from '../context'
+import { findBoundProject, type PullOptions, pullCloudChangesForBoundProject } from '../pull/pull'
+import type { ProjectPush } from '../run/push'
+import { readWorkspaceCloudProjectBinding } from '../state/binding'
+import { readWorkspaceCloudSyncOverview } from '../state/overview'
+import { markProjectCloudArchived, markProjectCloudRestored } from '../state/project-marks'
+import { createConflictResolution } from './conflicts'
+import { createProjectImport, type ImportSteps } from './import'
+import { openCloudProject } from './open'
+import { readCloudProjectPreviews } from './previews'
+
+function required(value: unknown, complaint: string): string {
+  const text = trimmedText(value)
+  if (!text) throw new Error(complaint)
+  return text
+}
+
+const localProjectOf = ({ projectId }: { projectId?: string }) => required(projectId, '缺少本地项目 ID')
+const cloudProjectOf = ({ cloudProjectId }: { cloudProjectId?: string }) => required(cloudProjectId, '缺少云端作品 ID')
+
+export interface CloudProjectSteps extends ImportSteps {
+  stopRealtime(localProjectId: string): void
+}
+
+/** What the pages do with cloud projects as a whole. */
+export function registerCloudProjectChannels(
+  context: CloudSyncContext,
+  push: ProjectPush,
+  steps: CloudProjectSteps,
+): void {
+  const { channels, client, guards, workspace, schedule } = context
+  const lock = context.withWorkspaceCloudProjectOperationLock
+
+  const withOverview = <T extends object>(db: SqliteDatabase, result: T) => ({
+    success: true as const,
+    result: { ...result, overview: readWorkspaceCloudSyncOverview(db) },
+  })
+
+  async function pull(cloudProjectId: string, options?: PullOptions): Promise<CloudPullOutcome> {
+    const { appliedEntityKeys, ...outcome } = await pullCloudChangesForBoundProject(context, cloudProjectId, options)
+    return { ...outcome, hasMore: false }
+  }
+
+  /** The binding of the named project, if any, and the cloud project that is meant. */
+  async function readTarget(
+    request: { projectId?: string; cloudProjectId?: string },
+    action: string,
+  ): Promise<{ projectId: string; binding: WorkspaceCloudProjectBinding | null; cloudProjectId: string }> {
+    const db = await workspace.ensureWorkspaceDb()
+    const projectId = trimmedText(request.projectId)
+    const binding = projectId ? readWorkspaceCloudProjectBinding(db, projectId) : null
+    const cloudProjectId = cloudProjectOf({
+      cloudProjectId: trimmedText(request.cloudProjectId) || binding?.cloudProjectId,
+    })
+    await guards.assertCanUseBoundWorkspaceCloudProject(db, projectId, action)
+    return { projectId, binding, cloudProjectId }
+  }
+
+  channels.handle('getWorkspaceCloudProjectPreviews', async ({ ownerType, includeArchived }) => {
+    const request = { ownerType, includeArchived: includeArchived === true }
+    const projects = await readCloudProjectPreviews(context, request)
+    return { success: true, result: { schemaVersion: WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION, projects } }
+  })
+
+  channels.handle('importLocalCloudProject', createProjectImport(context, steps))
+
+  channels.handle('pullWorkspaceCloudProject', async (request) => {
+    const opened = await openCloudProject(context, request)
+    return withOverview(await workspace.ensureWorkspaceDb(), opened)
+  })
+
+  channels.handle('pullWorkspaceCloudChanges', async ({ sinceRevision, cursor, ...request }) => {
+    const cloudProjectId = cloudProjectOf(request)
+    const db = await workspace.ensureWorkspaceDb()
+    const { localProjectId } = findBoundProject(db, cloudProjectId)
+    return lock(localProjectId, async () => withOverview(db, await pull(cloudProjectId, { sinceRevision, cursor })))
+  })
+
+  channels.handle('pushWorkspaceCloudPatches', async (request) => {
+    const projectId = localProjectOf(request)
+    const db = await workspace.ensureWorkspaceDb()
+    const binding = readWorkspaceCloudProjectBinding(db, projectId)
+    if (!binding) throw new Error('该作品尚未绑定云端，请先上传到云端')
+    await guards.assertCanUseBoundWorkspaceCloudProject(db, projectId, '推送团队云端变更')
+    return lock(projectId, async () => {
+      const { cloudProjectId, cloudRevision: revision } = binding
+      const outcome = await push.tryPush(projectId)
+      if (outcome.conflicts.length > 0) {
+        const error = '云端作品已有另一台机器的修改，请先确认同步版本后再推送。'
+        return { ...withOverview(db, { push: outcome }), success: false, error }
+      }
+      if (outcome.error) throw new Error(outcome.error)
+      return withOverview(db, { push: outcome.push ?? { cloudProjectId, revision } })
+    })
+  })
+
+  const resolution = createConflictResolution(context, push)
+  channels.handle('resolveWorkspaceCloudConflict', resolution.resolveConflict)
+  channels.handle('resolveWorkspaceCloudProjectConflicts', resolution.resolveProjectConflicts)
+
+  channels.handle('getWorkspaceCloudProjectHistories', async (request) => {
+    const { cloudProjectId, binding } = await readTarget(request, '查看团队云历史版本')
+    const answer = await client.fetchCloudWorkspaceProjectHistories({ cloudProjectId, ownerType: binding?.ownerType })
+    return { success: true, result: Array.isArray(answer.histories) ? answer.histories : [] }
+  })
+
+  channels.handle('restoreWorkspaceCloudProjectHistory', async (request) => {
+    const historyId = required(request.historyId, '缺少历史版本 ID')
+    const { projectId, cloudProjectId, binding } = await readTarget(request, '恢复团队云历史版本')
+    const db = await workspace.ensureWorkspaceDb()
+    async function restore() {
+      const ownerType = binding?.ownerType
+      const restored = await client.restoreCloudWorkspaceProjectHistory({ cloudProjectId, historyId, ownerType })
+      return withOverview(db, { restore: restored, pull: binding && (await pull(cloudProjectId)) })
+    }
+    return projectId ? lock(projectId, restore) : restore()
+  })
+
+  channels.handle('archiveWorkspaceCloudProject', async (request) => {
+    const projectId = localProjectOf(request)
+    const db = await workspace.ensureWorkspaceDb()
+    return lock(projectId, async () => {
+      const binding = readWorkspaceCloudProjectBinding(db, projectId)
+      if (binding?.ownerType !== 'team') throw new Error('该作品尚未绑定团队云')
+      await guards.assertCanUseBoundWorkspaceCloudProject(db, projectId, '移到团队回收站')
+      const { cloudProjectId, ownerType } = binding
+      const result = await client.archiveCloudWorkspaceProject({ cloudProjectId, ownerType })
+      markProjectCloudArchived(db, projectId)
+      steps.stopRealtime(projectId)
+      return { success: true, result }
+    })
+  })
+
+  channels.handle('unarchiveWorkspaceCloudProject', async (request) => {
+    const cloudProjectId = cloudProjectOf(request)
+    const result = await client.unarchiveCloudWorkspaceProject({ cloudProjectId, ownerType: 'team' })
+    for (const projectId of markProjectCloudRestored(await workspace.ensureWorkspaceDb(), cloudProjectId)) {
+      schedule({ reason: 'cloud-project-restored', projectId, immediate: true })
+    }
+    return { success: true, result }
+  })
+}

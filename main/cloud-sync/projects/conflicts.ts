@@ -1,0 +1,217 @@
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { keepChapterVersion, readStoredChapter } from '@main/workspace/chapters'
+import type { AnswerOf, RequestOf } from '@shared/channels'
+import { requiresExplicitCanonicalChapterSync } from '@shared/cloud-sync/binding'
+import { type CloudWorkspaceConflict, isLocalConflictId } from '@shared/cloud-sync/conflicts'
+import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import { entityKey } from '@shared/cloud-sync/entity-types'
+import type { CloudPushOutcome } from '@shared/cloud-sync/outcomes'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { asText, isOneOf, nowIso, trimmedText } from '@shared/values'
+import { backUpBeforeCloudSync } from '../backup'
+import { sendCanonicalChapter } from '../chapters/send-chapter'
+import type { CloudSyncContext } from '../context'
+import { applyWorkspaceEntityPatches } from '../pull/apply'
+import { createPagePatch } from '../pull/page-patch'
+import { reportedConflicts } from '../run/answers'
+import type { ProjectPush } from '../run/push'
+import { readWorkspaceCloudProjectBinding } from '../state/binding'
+import {
+  markCloudWorkspaceConflictsResolved,
+  type ProjectConflict,
+  readOpenCloudWorkspaceConflict,
+  readOpenCloudWorkspaceConflicts,
+  recordCloudWorkspaceConflicts,
+  remoteSideOf,
+} from '../state/conflicts'
+import { readSyncRow } from '../state/dirty'
+import { readWorkspaceCloudSyncOverview } from '../state/overview'
+import { markBoundProjectPulled, markProjectPushed } from '../state/settled'
+
+/** "copy" is "remote", with the local text kept under a name of its own. */
+type Resolution = 'local' | 'remote' | 'copy'
+
+type Settled = { resolved: number; localPush?: CloudPushOutcome } | { newer: ProjectConflict[] }
+
+/** What the cloud has of the record by now, and since when. */
+interface CloudSide {
+  entity: WorkspaceCloudEntity
+  revision: number
+}
+
+/** The text that is about to be overwritten becomes a version, unless it is the same. */
+function keepReplacedText(db: SqliteDatabase, entity: WorkspaceCloudEntity, asCopy: boolean): string[] {
+  if (entity.entityType !== 'chapter' || entity.deleted) return []
+  const chapter = readStoredChapter(db, entity.projectId, entity.entityId)
+  const isSame = chapter?.content === asText(payloadRecord(entity)?.content)
+  if (!chapter || getChapterCharacterCount(chapter.content) === 0 || (isSame && !asCopy)) return []
+  const title = asCopy ? `${chapter.title}（冲突副本）` : chapter.title
+  return [keepChapterVersion(db, entity.projectId, { ...chapter, title })]
+}
+
+export function createConflictResolution(context: CloudSyncContext, push: ProjectPush) {
+  const { client, guards, workspace } = context
+
+  async function assertMayKeepLocal(
+    db: SqliteDatabase,
+    projectId: string,
+    conflicts: readonly CloudWorkspaceConflict[],
+  ) {
+    await guards.assertCanUseLocalResolutionForCloudProject(db, projectId)
+    if (!conflicts.some(({ entityType }) => entityType === 'chapter')) return
+    await guards.assertCanWriteCanonicalChapter(db, projectId)
+  }
+
+  /** The cloud hears of the conflicts that it has reported itself. */
+  async function tellCloud(
+    db: SqliteDatabase,
+    projectId: string,
+    conflicts: readonly CloudWorkspaceConflict[],
+    resolution: 'local' | 'remote',
+  ): Promise<Map<string, CloudSide> | ProjectConflict[]> {
+    const sides = new Map<string, CloudSide>()
+    for (const { id } of conflicts.filter((conflict) => !isLocalConflictId(conflict.id))) {
+      const answer = await client.resolveCloudWorkspaceConflict(id, { resolution })
+      const newer = reportedConflicts(answer, projectId)
+      if (newer.length > 0) {
+        recordCloudWorkspaceConflicts(db, newer)
+        return newer
+      }
+      const { entity, revision = 0, cloudProjectId = '' } = answer
+      if (!entity) continue
+      const localized = { ...entity, projectId }
+      if (resolution === 'remote') sides.set(id, { entity: localized, revision })
+      else if (cloudProjectId && revision) {
+        const pushed = { localProjectId: projectId, cloudProjectId, revision, cursor: '', syncedEntities: [localized] }
+        markProjectPushed(db, pushed)
+      }
+    }
+    return sides
+  }
+
+  function takeCloudSide(
+    projectId: string,
+    conflicts: readonly CloudWorkspaceConflict[],
+    sides: ReadonlyMap<string, CloudSide>,
+    asCopy: boolean,
+  ) {
+    return workspace.writeRecords((db) => {
+      const { cloudProjectId = '', cloudRevision = 0 } = readWorkspaceCloudProjectBinding(db, projectId) ?? {}
+      const open = conflicts.filter(({ id }) => readOpenCloudWorkspaceConflict(db, id))
+      const revisions = new Map<string, number>()
+      const entities = open.map((conflict) => {
+        const side = sides.get(conflict.id)
+        revisions.set(entityKey(conflict), side?.revision || cloudRevision)
+        const entity = remoteSideOf(conflict, side?.entity)
+        const remotePayloadHash = side ? entity.payloadHash : readSyncRow(db, projectId, conflict)?.lastRemoteHash
+        return { ...entity, ...(remotePayloadHash && { remotePayloadHash }) }
+      })
+      const versions = entities
+        .flatMap((entity) => keepReplacedText(db, entity, asCopy))
+        .map((entityId) => ({ op: 'upsert', entityType: 'chapter_version', entityId, updatedAt: nowIso() }) as const)
+      const incoming = { localProjectId: projectId, cloudProjectId, revision: cloudRevision, entities }
+      const { patch } = applyWorkspaceEntityPatches(db, incoming, (written) => {
+        for (const entity of written) {
+          const revision = revisions.get(entityKey(entity)) ?? cloudRevision
+          const pulled = { localProjectId: projectId, cloudProjectId, revision, cursor: '', appliedEntities: [entity] }
+          // Other changes may lie between the project's position and this revision.
+          markBoundProjectPulled(db, { ...pulled, advanceProjectRevision: false })
+        }
+      })
+      markCloudWorkspaceConflictsResolved(
+        db,
+        open.map(({ id }) => id),
+        'remote',
+      )
+      return { resolved: open.length, patches: [patch, createPagePatch(db, projectId, versions)] }
+    })
+  }
+
+  /** Answers the conflicts when the cloud's version has changed again; nothing is settled then. */
+  async function sendLocalSide(
+    db: SqliteDatabase,
+    { id, projectId, entityType, entityId }: CloudWorkspaceConflict,
+  ): Promise<ProjectConflict[]> {
+    const isTeamText =
+      entityType === 'chapter' &&
+      requiresExplicitCanonicalChapterSync(readWorkspaceCloudProjectBinding(db, projectId)) &&
+      getChapterCharacterCount(readStoredChapter(db, projectId, entityId)?.content ?? '') > 0
+    const newer = isTeamText ? await sendCanonicalChapter(context, projectId, entityId) : []
+    if (newer.length === 0) markCloudWorkspaceConflictsResolved(db, [id], 'local')
+    return newer
+  }
+
+  /** Under the project's lock. */
+  async function settle(
+    db: SqliteDatabase,
+    conflicts: readonly CloudWorkspaceConflict[],
+    resolution: Resolution,
+    keepLocal: () => Promise<ProjectConflict[]>,
+  ): Promise<Settled> {
+    const projectId = conflicts[0]?.projectId
+    if (!projectId) return { resolved: 0 }
+    if (resolution !== 'local') {
+      await workspace.flushWorkspace()
+      await backUpBeforeCloudSync(context.backups)
+    }
+    const sides = await tellCloud(db, projectId, conflicts, resolution === 'local' ? 'local' : 'remote')
+    if (Array.isArray(sides)) return { newer: sides }
+    if (resolution !== 'local') return takeCloudSide(projectId, conflicts, sides, resolution === 'copy')
+    const newer = await keepLocal()
+    return newer.length > 0 ? { newer } : { resolved: conflicts.length, localPush: await push.tryPush(projectId) }
+  }
+
+  const overviewOf = readWorkspaceCloudSyncOverview
+  const refusalOf = (db: SqliteDatabase, { newer: conflicts }: { newer: ProjectConflict[] }) => ({
+    success: false as const,
+    error: '云端版本已变化，请重新处理冲突',
+    result: { conflicts, overview: overviewOf(db) },
+  })
+
+  return {
+    async resolveConflict(
+      request: RequestOf<'resolveWorkspaceCloudConflict'>,
+    ): Promise<AnswerOf<'resolveWorkspaceCloudConflict'>> {
+      const { resolution } = request
+      if (!isOneOf(resolution, ['local', 'remote', 'copy'])) {
+        throw new Error('冲突处理方式必须是 local、remote 或 copy')
+      }
+      const db = await workspace.ensureWorkspaceDb()
+      const conflictId = trimmedText(request.conflictId)
+      const projectId = readOpenCloudWorkspaceConflict(db, conflictId)?.projectId
+      if (!projectId) return { success: true, result: { resolved: false, overview: overviewOf(db) } }
+      return context.withWorkspaceCloudProjectOperationLock(projectId, async () => {
+        const conflict = readOpenCloudWorkspaceConflict(db, conflictId)
+        if (resolution === 'local') await assertMayKeepLocal(db, projectId, conflict ? [conflict] : [])
+        const settled = await settle(db, conflict ? [conflict] : [], resolution, async () =>
+          conflict ? sendLocalSide(db, conflict) : [],
+        )
+        if ('newer' in settled) return refusalOf(db, settled)
+        const { resolved, localPush } = settled
+        const result = { resolved: resolved > 0, ...(localPush && { localPush }), overview: overviewOf(db) }
+        return { success: true, result }
+      })
+    },
+
+    async resolveProjectConflicts(
+      request: RequestOf<'resolveWorkspaceCloudProjectConflicts'>,
+    ): Promise<AnswerOf<'resolveWorkspaceCloudProjectConflicts'>> {
+      const projectId = trimmedText(request.projectId)
+      const { resolution } = request
+      if (!projectId) throw new Error('缺少本地项目 ID')
+      if (!isOneOf(resolution, ['local', 'remote'])) throw new Error('冲突处理方式必须是 local 或 remote')
+      return context.withWorkspaceCloudProjectOperationLock(projectId, async () => {
+        const db = await workspace.ensureWorkspaceDb()
+        const conflicts = readOpenCloudWorkspaceConflicts(db, projectId)
+        if (resolution === 'local') await assertMayKeepLocal(db, projectId, conflicts)
+        const settled = await settle(db, conflicts, resolution, async () => {
+          const ids = conflicts.map(({ id }) => id)
+          markCloudWorkspaceConflictsResolved(db, ids, 'local')
+          return []
+        })
+        if ('newer' in settled) return refusalOf(db, settled)
+        return { success: true, result: { ...settled, overview: overviewOf(db) } }
+      })
+    },
+  }
+}

@@ -1,0 +1,234 @@
+import { randomUUID } from 'node:crypto'
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { cellText } from '@main/workspace/rows/codec'
+import { statement } from '@main/workspace/rows/statements'
+import type { AnswerOf, RequestOf } from '@shared/channels'
+import type { CloudImportProgress, CloudOwnerType, WorkspaceCloudSyncOverview } from '@shared/cloud/project-sync'
+import { verifyCanonicalChapterManifest } from '@shared/cloud-sync/canonical-chapters'
+import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
+import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import type { SyncedEntityType } from '@shared/cloud-sync/entity-types'
+import type {
+  CanonicalChapterManifest,
+  CloudImportOutcome,
+  WorkspaceCloudAssetIntegrityIssue,
+} from '@shared/cloud-sync/outcomes'
+import { asText, errorMessage, finiteNumber, nowIso, trimmedText } from '@shared/values'
+import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
+import { backUpBeforeCloudSync } from '../backup'
+import type { CloudSyncContext } from '../context'
+import { noteListOrderOfCloud, readListOrder } from '../entities/list-order'
+import { readStoredRecords } from '../entities/stored-records'
+import { collectWorkspaceCloudAssetIntegrityIssues, dataFileExists } from '../files/candidates'
+import { pullCloudChangesForBoundProject } from '../pull/pull'
+import { readWorkspaceCloudProjectBinding } from '../state/binding'
+import { readWorkspaceCloudSyncOverview } from '../state/overview'
+import { markProjectSyncError } from '../state/project-marks'
+import { markProjectImported } from '../state/settled'
+import { recordWorkspaceSyncSnapshot } from '../state/snapshots'
+
+/** What a project must have some of to be more than a title. */
+const CORE_TYPES: SyncedEntityType[] = [
+  'worldview_entry',
+  'character',
+  'prop_item',
+  'organization',
+  'character_relationship',
+  'organization_membership',
+  'scene_location',
+  'inspiration_entry',
+  'outline_volume',
+  'outline_item',
+  'chapter',
+  'chapter_version',
+  'workflow_document',
+  'plot_thread',
+]
+
+export const countWorkspaceCoreEntities = (db: SqliteDatabase, projectId: string): number =>
+  readStoredRecords(db, projectId, new Map(CORE_TYPES.map((type) => [type, undefined]))).length
+
+type Answer = AnswerOf<'importLocalCloudProject'>
+type Outcome = CloudImportOutcome & { overview: WorkspaceCloudSyncOverview }
+
+export interface UploadProgress {
+  completed: number
+  total: number
+  failed: number
+  currentLabel?: string
+  error?: string
+}
+
+/** What the other parts of the synchronization do for an import. */
+export interface ImportSteps {
+  /** Fails when a file failed, after all were tried. */
+  uploadFilesOfProject(
+    projectId: string,
+    options: { importOperationId: string; onProgress(progress: UploadProgress): void },
+  ): Promise<void>
+}
+
+const refusal = (error: string): Answer => ({ success: false, error })
+
+/** One import at a time for each project, since it holds the project's lock. */
+export function createProjectImport(context: CloudSyncContext, steps: ImportSteps) {
+  const { channels, client, cloud, workspace } = context
+
+  async function resolveRequestedWorkspaceCloudOwnerType(requested: unknown): Promise<CloudOwnerType> {
+    if (requested === 'personal') return 'personal'
+    if (!(await cloud.activeWorkspaceTeamId())) throw new Error('请先在设置里选择团队，再发布到团队云。')
+    return 'team'
+  }
+
+  function progressOf(projectId: string) {
+    const operationId = randomUUID()
+    let counts = { completed: 0, total: 0, failed: 0 }
+    const report = (importStage: CloudImportProgress['importStage'], progress: Partial<UploadProgress> = {}) => {
+      const { completed, total, failed, ...rest } = { ...counts, ...progress }
+      counts = { completed, total, failed }
+      channels.broadcast('onWorkspaceCloudSyncStatus', {
+        projectId,
+        phase: 'import-progress',
+        operationId,
+        importStage,
+        ...counts,
+        ...rest,
+      })
+    }
+    return { operationId, report }
+  }
+
+  /** The cloud is read back whole: only then does the user hear that everything has arrived. */
+  async function verifyImportedChapters(
+    sent: readonly WorkspaceCloudEntity[],
+    request: { cloudProjectId: string; ownerType: CloudOwnerType },
+  ): Promise<CanonicalChapterManifest> {
+    const { entities } = await fetchAllCloudWorkspaceProjectChanges(client, request)
+    const manifest = verifyCanonicalChapterManifest(sent, entities)
+    if (manifest.verified) return manifest
+    const grouped = (count: number) => count.toLocaleString('zh-CN')
+    throw new Error(
+      `团队云上传验收失败：本机 ${manifest.localChapterCount} 集/${grouped(manifest.localWordCount)} 字，` +
+        `云端回读 ${manifest.remoteChapterCount} 集/${grouped(manifest.remoteWordCount)} 字；` +
+        `缺少 ${manifest.missingCount} 集、内容不一致 ${manifest.changedCount} 集、多出 ${manifest.extraCount} 集。` +
+        '项目已保留云端绑定，请进入正文页点击“更新全部团队版”继续补齐。',
+    )
+  }
+
+  async function uploadLocalAssetsAndAwait(
+    projectId: string,
+    { operationId, report }: ReturnType<typeof progressOf>,
+  ): Promise<WorkspaceCloudAssetIntegrityIssue[]> {
+    let total = 0
+    try {
+      await steps.uploadFilesOfProject(projectId, {
+        importOperationId: operationId,
+        onProgress(progress) {
+          total = progress.total
+          report('assets-uploading', progress)
+        },
+      })
+    } catch (error) {
+      report('failed', { error: errorMessage(error, '上传资源失败') })
+      throw error
+    }
+    const db = await workspace.ensureWorkspaceDb()
+    const localFileExists = dataFileExists(workspace.dataDirectory)
+    const issues = collectWorkspaceCloudAssetIntegrityIssues(db, projectId, { localFileExists })
+    context.schedule({ reason: 'import-assets-complete', projectId, immediate: true })
+    const counts = { completed: Math.max(0, total - issues.length), total, failed: issues.length }
+    report(issues.length > 0 ? 'import-pending-assets' : 'completed', counts)
+    return issues
+  }
+
+  function buildImportResult(result: Outcome): Answer {
+    const { pendingAssetIssues } = result
+    if (pendingAssetIssues.length === 0) return { success: true, result }
+    const sourceMissing = pendingAssetIssues.filter(({ localFileExists }) => !localFileExists).length
+    const invalidRemote = pendingAssetIssues.length - sourceMissing
+    const details = [
+      ...(sourceMissing > 0 ? [`${sourceMissing} 个本地文件不存在`] : []),
+      ...(invalidRemote > 0 ? [`${invalidRemote} 个云端资源待补传`] : []),
+    ].join('，')
+    const error = `团队云首次同步未完成：${details}。项目已绑定云端，请补齐文件后再次点击同步。`
+    return { success: false, error, result }
+  }
+
+  async function importProject(projectId: string, ownerType: CloudOwnerType): Promise<Answer> {
+    await client.assertCloudWorkspaceSyncContractCompatible()
+    await backUpBeforeCloudSync(context.backups)
+    const progress = progressOf(projectId)
+    progress.report('preparing')
+
+    const { entities, listOrder, title, projectKind } = await workspace.inTurn((db) => {
+      const row = statement(db, 'SELECT title, project_kind FROM projects WHERE id = ?').get(projectId) ?? {}
+      return {
+        entities: recordWorkspaceSyncSnapshot(db, projectId),
+        listOrder: readListOrder(db, projectId),
+        title: cellText(row.title),
+        projectKind: cellText(row.project_kind),
+      }
+    })
+    const answer = await client.importLocalCloudWorkspaceProject({
+      schemaVersion: WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION,
+      ownerType,
+      localProjectId: projectId,
+      title,
+      projectKind,
+      entities,
+      listOrder,
+      clientTime: nowIso(),
+    })
+    progress.report('structure-uploaded')
+
+    const db = await workspace.ensureWorkspaceDb()
+    const cloudProjectId = trimmedText(answer.cloudProjectId)
+    if (!cloudProjectId) throw new Error('上传本地作品到云端失败：云端未返回作品 ID')
+    const binding = {
+      cloudProjectId,
+      ownerType: answer.ownerType ?? ownerType,
+      ownerId: asText(answer.ownerId),
+      revision: finiteNumber(answer.revision) ?? 0,
+      cursor: asText(answer.cursor),
+    }
+    const overview = () => readWorkspaceCloudSyncOverview(db)
+    if (answer.alreadyExists) {
+      markProjectImported(db, projectId, { ...binding, revision: 0, cursor: '' })
+      const chapterVerification = await verifyImportedChapters(entities, { cloudProjectId, ownerType })
+      const { conflicts } = await pullCloudChangesForBoundProject(context, cloudProjectId)
+      const pendingAssetIssues = await uploadLocalAssetsAndAwait(projectId, progress)
+      const recovered = { recoveredExistingImport: true, chapterVerification, pendingAssetIssues, conflicts }
+      return buildImportResult({ import: answer, ...recovered, overview: overview() })
+    }
+    markProjectImported(db, projectId, binding, entities)
+    noteListOrderOfCloud(db, projectId, listOrder)
+    const pendingAssetIssues = await uploadLocalAssetsAndAwait(projectId, progress)
+    const chapterVerification = await verifyImportedChapters(entities, { cloudProjectId, ownerType })
+    return buildImportResult({ import: answer, chapterVerification, pendingAssetIssues, overview: overview() })
+  }
+
+  return async function importLocalProject(request: RequestOf<'importLocalCloudProject'>): Promise<Answer> {
+    const projectId = trimmedText(request.projectId)
+    if (!projectId) return refusal('缺少本地项目 ID')
+    if (request.userConfirmed !== true) return refusal('必须由用户明确确认后才能加入团队云')
+    return context.withWorkspaceCloudProjectOperationLock(projectId, async () => {
+      await workspace.flushWorkspace()
+      const db = await workspace.ensureWorkspaceDb()
+      try {
+        const ownerType = await resolveRequestedWorkspaceCloudOwnerType(request.ownerType)
+        if (!statement(db, 'SELECT 1 FROM projects WHERE id = ?').get(projectId)) return refusal('未找到本地项目')
+        if (countWorkspaceCoreEntities(db, projectId) === 0) {
+          return refusal(
+            '这个本地作品只有项目标题，没有完整的章节/角色/场景数据。请删除该团队版副本后，用“复制并发布”重新生成团队版。',
+          )
+        }
+        if (readWorkspaceCloudProjectBinding(db, projectId)) return refusal('该作品已绑定云端，请使用推送变更')
+        return await importProject(projectId, ownerType)
+      } catch (error) {
+        const message = errorMessage(error, '上传本地作品到云端失败')
+        markProjectSyncError(db, projectId, message)
+        return refusal(message)
+      }
+    })
+  }
+}

@@ -1,0 +1,107 @@
+import { selectRow, statement } from '@main/workspace/rows/statements'
+import { TABLES } from '@main/workspace/rows/tables'
+import type { RequestOf } from '@shared/channels'
+import { entityKey } from '@shared/cloud-sync/entity-types'
+import type { CloudProjectRecord } from '@shared/cloud-sync/wire'
+import { isProjectId } from '@shared/projects/id'
+import { asText, trimmedText } from '@shared/values'
+import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
+import { backUpBeforeCloudSync } from '../backup'
+import type { CloudSyncContext } from '../context'
+import { applyWorkspaceEntityPatches } from '../pull/apply'
+import { localizeCloudProject, pullCloudChangesForBoundProject } from '../pull/pull'
+import { readWorkspaceCloudProjectBinding } from '../state/binding'
+import { markProjectImported, markProjectPulled } from '../state/settled'
+import { recordWorkspaceSyncSnapshot } from '../state/snapshots'
+import { readCloudProjects } from './previews'
+
+export interface OpenedProject {
+  localProjectId: string
+  /** Entity keys of the records that could not be written, such as a relation to a character that is gone. */
+  skippedEntities: string[]
+}
+
+const bindingOf = ({ cloudProjectId, ownerType, ownerId }: CloudProjectRecord) => ({
+  cloudProjectId,
+  ownerType,
+  ownerId,
+})
+
+/** Reads the whole project, and writes and binds it at once: after a failure nothing of it is here. */
+async function takeProject(
+  { client, workspace }: CloudSyncContext,
+  project: CloudProjectRecord,
+): Promise<OpenedProject> {
+  const { cloudProjectId, localProjectId, ownerType } = project
+  const changes = await fetchAllCloudWorkspaceProjectChanges(client, { cloudProjectId, ownerType })
+  const listOrder = changes.projects.find((entry) => entry.cloudProjectId === cloudProjectId)?.listOrder
+  return workspace.writeRecords((db) => {
+    // It may have been deleted here before; as long as that stands, no save would keep it.
+    statement(db, 'DELETE FROM deleted_local_projects WHERE id = ?').run(localProjectId)
+    const { skipped, patch } = applyWorkspaceEntityPatches(
+      db,
+      {
+        localProjectId,
+        cloudProjectId,
+        revision: changes.nextRevision,
+        entities: localizeCloudProject(db, localProjectId, cloudProjectId, changes),
+        ...(listOrder && { listOrder }),
+      },
+      (syncedEntities) =>
+        markProjectPulled(db, {
+          ...bindingOf(project),
+          localProjectId,
+          revision: changes.nextRevision,
+          cursor: changes.nextCursor,
+          syncedEntities,
+        }),
+    )
+    if (!selectRow(db, TABLES.projects, { id: localProjectId })) throw new Error('云端作品内容不完整，未打开')
+    return { localProjectId, skippedEntities: skipped.map(entityKey), patches: [patch] }
+  })
+}
+
+/** The project is here under the same id, from before it was in the cloud or from another machine's copy. */
+async function joinProject(context: CloudSyncContext, project: CloudProjectRecord): Promise<OpenedProject> {
+  const { cloudProjectId, localProjectId } = project
+  await context.workspace.flushWorkspace()
+  await backUpBeforeCloudSync(context.backups)
+  await context.workspace.inTurn((db) => {
+    recordWorkspaceSyncSnapshot(db, localProjectId)
+    markProjectImported(db, localProjectId, { ...bindingOf(project), revision: 0, cursor: '' })
+  })
+  await pullCloudChangesForBoundProject(context, cloudProjectId)
+  return { localProjectId, skippedEntities: [] }
+}
+
+/** Opens a project of the cloud on this machine, under the id that the cloud has recorded: paths and ids then agree everywhere. */
+export async function openCloudProject(
+  context: CloudSyncContext,
+  request: RequestOf<'pullWorkspaceCloudProject'>,
+): Promise<OpenedProject> {
+  const cloudProjectId = trimmedText(request.cloudProjectId)
+  if (!cloudProjectId) throw new Error('缺少云端作品 ID')
+  const projects = await readCloudProjects(context, { ownerType: request.ownerType })
+  const project = projects.find((entry) => entry.cloudProjectId === cloudProjectId)
+  if (!project) throw new Error('未找到可同步的云端作品')
+
+  const db = await context.workspace.ensureWorkspaceDb()
+  const bound = statement(
+    db,
+    `SELECT local_project_id AS id FROM cloud_sync_projects JOIN projects ON projects.id = local_project_id
+      WHERE cloud_project_id = ?`,
+  ).get(cloudProjectId)
+  const localProjectId = asText(bound?.id) || project.localProjectId
+  if (!isProjectId(localProjectId)) throw new Error('本机无法使用这部云端作品的标识，未打开')
+  return context.withWorkspaceCloudProjectOperationLock(localProjectId, async () => {
+    const binding = readWorkspaceCloudProjectBinding(db, localProjectId)
+    const isHere = selectRow(db, TABLES.projects, { id: localProjectId }) !== undefined
+    if (isHere && binding && binding.cloudProjectId !== cloudProjectId) {
+      throw new Error('本机无法使用这部云端作品的标识，未打开')
+    }
+    if (!isHere) return takeProject(context, project)
+    if (!binding) return joinProject(context, project)
+    await pullCloudChangesForBoundProject(context, cloudProjectId)
+    return { localProjectId, skippedEntities: [] }
+  })
+}

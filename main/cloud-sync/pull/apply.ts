@@ -1,0 +1,107 @@
+import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { readStoredChapterBody } from '@main/workspace/chapters'
+import { selectRow, statement } from '@main/workspace/rows/statements'
+import { TABLES } from '@main/workspace/rows/tables'
+import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
+import { entityKey } from '@shared/cloud-sync/entity-types'
+import type { CloudListOrder } from '@shared/cloud-sync/wire'
+import type { PagePatch } from '@shared/workspace/patch'
+import { buildWorkspaceCloudEntities } from '../entities/build'
+import { applyListOrderOfCloud } from '../entities/list-order'
+import { cloudEntityToPatch, patchToCloudEntity } from '../entities/model'
+import { deleteWorkspaceEntityRow, upsertWorkspaceEntityRow } from '../entities/rows'
+import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/dirty'
+import { recordPatchLog } from '../state/logs'
+import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
+import { createPagePatch } from './page-patch'
+
+export interface IncomingRecords {
+  localProjectId: string
+  cloudProjectId: string
+  revision: number
+  /** Localized, each with the cloud's own hash as `remotePayloadHash`. */
+  entities: readonly WorkspaceCloudEntity[]
+  /** Only when it is another one than before. */
+  listOrder?: CloudListOrder
+}
+
+export interface AppliedRecords {
+  /** As the database gives them back: defaults that are filled in on reading must not look like edits. */
+  applied: WorkspaceCloudEntity[]
+  /** Their parent is missing here, their id is taken, or they were no records. */
+  skipped: WorkspaceCloudEntity[]
+  /** For the pages. */
+  patch: PagePatch
+}
+
+/** The types whose order travels beside the records. */
+const LISTED_TYPES = ['chapter', 'outline_volume', 'plot_thread']
+
+function writeRecord(db: SqliteDatabase, change: WorkspaceEntityChange): boolean {
+  const { op, entityType, projectId } = change
+  if (op === 'delete') {
+    // The cloud's copy may go; the one here is the user's.
+    if (entityType === 'project') return false
+    deleteWorkspaceEntityRow(db, change)
+    return true
+  }
+  if (entityType !== 'project' && !selectRow(db, TABLES.projects, { id: projectId })) return false
+  return upsertWorkspaceEntityRow(db, change)
+}
+
+/**
+ * Writing a record touches others: a new chapter brings its empty links, and moves its project's order. What means the
+ * same as before needs no sending, and what has come into being by this is only where later edits start from.
+ */
+function settleSideMarks(db: SqliteDatabase, projectId: string, before: ReadonlySet<string>): void {
+  const isNew = (row: SyncRow) => !before.has(entityKey(row)) && !row.deleted
+  const made = readDirtySyncRows(db, projectId).filter((row) => isNew(row) && !row.semanticHash && !row.lastRemoteHash)
+  settleDirtyEntities(db, projectId, isNew)
+  const clean = 'UPDATE cloud_sync_entities SET dirty = 0 WHERE project_id = ? AND entity_type = ? AND entity_id = ?'
+  for (const { entityType, entityId } of made) statement(db, clean).run(projectId, entityType, entityId)
+}
+
+/**
+ * Writes records of the cloud and what `mark` notes of them, all or nothing. `mark` gets the records as they are stored
+ * now, and sets their rows in the sync state.
+ */
+export function applyWorkspaceEntityPatches(
+  db: SqliteDatabase,
+  incoming: IncomingRecords,
+  mark: (applied: readonly WorkspaceCloudEntity[]) => void,
+): AppliedRecords {
+  const { localProjectId: projectId, cloudProjectId, revision, entities, listOrder } = incoming
+  return inTransaction(db, () => {
+    const dirtyBefore = new Set(readDirtySyncRows(db, projectId).map(entityKey))
+    const written: WorkspaceEntityChange[] = []
+    const skipped: WorkspaceCloudEntity[] = []
+    const writtenBodies: string[] = []
+    applyWorkspaceEntityChangesInDependencyOrder(
+      entities.map((entity) => cloudEntityToPatch(entity)),
+      (change) => {
+        const isChapter = change.entityType === 'chapter' && change.op === 'upsert'
+        const body = isChapter ? readStoredChapterBody(db, projectId, change.entityId) : undefined
+        if (!writeRecord(db, change)) return void skipped.push(patchToCloudEntity(change))
+        written.push(change)
+        if (isChapter && readStoredChapterBody(db, projectId, change.entityId) !== body) {
+          writtenBodies.push(change.entityId)
+        }
+      },
+    )
+    if (listOrder) applyListOrderOfCloud(db, projectId, listOrder)
+
+    const records = written.filter(({ op }) => op === 'upsert')
+    const stored = new Map(
+      buildWorkspaceCloudEntities(db, projectId, { records }).map((entity) => [entityKey(entity), entity]),
+    )
+    const applied = written.map((change) => {
+      const remotePayloadHash = change.remotePayloadHash ?? change.payloadHash
+      return { ...(stored.get(entityKey(change)) ?? patchToCloudEntity(change)), remotePayloadHash }
+    })
+    mark(applied)
+    settleSideMarks(db, projectId, dirtyBefore)
+    recordPatchLog(db, { projectId, cloudProjectId, direction: 'pull', changeCount: applied.length, revision })
+    const sortedTypes = listOrder ? LISTED_TYPES : []
+    return { applied, skipped, patch: createPagePatch(db, projectId, written, { writtenBodies, sortedTypes }) }
+  })
+}

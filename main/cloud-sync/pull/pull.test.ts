@@ -1,0 +1,156 @@
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { editChapter } from '@main/workspace/testing'
+import type { CloudOwnerType } from '@shared/cloud/project-sync'
+import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import type { CloudProjectRecord, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
+import { aChapter, aCharacter, aParallelDocument, aPayload } from '@shared/testing/builders'
+import { asRecord } from '@shared/values'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import { describe, expect, it } from 'vitest'
+import { buildWorkspaceCloudEntities } from '../entities/build'
+import { toDeletedEntity, toEntity } from '../entities/model'
+import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
+import { readDirtySyncRows, settleDirtyEntities } from '../state/dirty'
+import { openBoundWorkspace } from '../testing'
+import { pullCloudChangesForBoundProject } from './pull'
+
+const library = () =>
+  aPayload({
+    characters: [aCharacter({ id: 'hero', role: '主角' }), aCharacter({ id: 'rival', name: '周岚' })],
+    worldviewEntries: [{ id: 'port', title: '雾港', content: '旧' }],
+    chapters: [aChapter({ content: '<p>初稿</p>' }), aChapter({ id: 'c2', title: '第2章', content: '<p>二</p>' })],
+    chapterParallelDocuments: [aParallelDocument({ id: 'split', chapterId: 'c2' })],
+  })
+
+async function openBook(ownerType: CloudOwnerType = 'personal') {
+  const workspace = await openBoundWorkspace(ownerType, library())
+  const { db, store } = workspace
+  const guards = { assertCanUseBoundWorkspaceCloudProject: async () => {} }
+  let revision = 1
+
+  function record(entityType: string, entityId: string): WorkspaceCloudEntity {
+    return buildWorkspaceCloudEntities(db, 'p1', { records: [{ entityType, entityId }] })[0]!
+  }
+  /** What a teammate has made of the record as it stood when this was called. */
+  function edited(entityType: string, entityId: string, fields: object): WorkspaceCloudEntity {
+    const known = record(entityType, entityId)
+    return toEntity({ ...known, payload: { ...asRecord(known.payload), ...fields } })
+  }
+  function pull(entities: WorkspaceCloudEntity[], project: Partial<CloudProjectRecord> = {}, options = {}) {
+    revision++
+    const changes: CloudWorkspaceProjectChanges = {
+      projects: [{ cloudProjectId: 'cloud-1', localProjectId: 'p1', revision, ...project } as CloudProjectRecord],
+      entities,
+      imageDeletions: [],
+      cursor: String(revision),
+      nextCursor: String(revision),
+      nextRevision: revision,
+      hasMore: false,
+    }
+    const context = { workspace: store, guards, client: {} } as unknown as Parameters<
+      typeof pullCloudChangesForBoundProject
+    >[0]
+    return pullCloudChangesForBoundProject(context, 'cloud-1', { prefetchedProjects: changes, ...options })
+  }
+  return { ...workspace, record, edited, pull }
+}
+
+const deleted = (entityType: string, entityId: string) => toDeletedEntity({ projectId: 'p1', entityType, entityId })
+const dirty = (db: SqliteDatabase) =>
+  readDirtySyncRows(db, 'p1')
+    .map(({ entityType, entityId }) => `${entityType}:${entityId}`)
+    .sort()
+const toSend = (db: SqliteDatabase) => settleDirtyEntities(db, 'p1').map(({ entityId }) => entityId)
+
+it('takes what only the cloud has changed, and has nothing to send afterwards', async () => {
+  const { db, pull, edited, record, load } = await openBook('team')
+  const second = record('chapter', 'c2')
+  const added = toEntity({ ...second, entityId: 'c3', payload: { ...asRecord(second.payload), id: 'c3' } })
+  const result = await pull(
+    [edited('character', 'hero', { role: '反派' }), deleted('character', 'rival'), added, deleted('project', 'p1')],
+    { listOrder: { chapters: ['c3', 'c1', 'c2'] } },
+  )
+  expect(result).toMatchObject({ applied: 3, skipped: 1, conflicts: [], nextRevision: 2, nextCursor: '2' })
+  const { characters, chapters } = (await load()).workspaces.p1!
+  expect(characters.map(({ id, role }) => id + role)).toEqual(['hero反派'])
+  expect(chapters.map(({ id }) => id)).toEqual(['c3', 'c1', 'c2'])
+  expect(dirty(db)).toEqual([])
+  expect(await pull([edited('character', 'hero', {})])).toMatchObject({ applied: 0 })
+})
+
+describe('when both sides have changed a record', () => {
+  type Book = Awaited<ReturnType<typeof openBook>>
+  type Edit = (workspace: WorkspacePayload['workspaces'][string], page: WorkspacePayload) => void
+  const rename: Edit = ({ characters }) => (characters[0]!.name = '林夜')
+  const forget: Edit = ({ characters }) => characters.shift()
+  const rewrite: Edit = ({ worldviewEntries }) => (worldviewEntries[0]!.content = '我的')
+  const write: Edit = (_, page) => editChapter(page, 'c1', { content: '<p>我的</p>' })
+  const dropChapter: Edit = ({ chapters }) => chapters.shift()
+  const editSplit: Edit = ({ chapterParallelDocuments }) => (chapterParallelDocuments[0]!.content = '<p>改</p>')
+  const theirText = ({ edited }: Book) => edited('chapter', 'c1', { content: '<p>队友的</p>' })
+  const theirRole = ({ edited }: Book) => edited('character', 'hero', { role: '反派' })
+
+  const hero = ({ characters }: WorkspacePayload['workspaces'][string]) =>
+    characters.filter(({ id }) => id === 'hero').map(({ name, role }) => name + role)
+  const text = ({ chapters }: WorkspacePayload['workspaces'][string]) => chapters.map(({ content }) => content)
+  const world = ({ worldviewEntries }: WorkspacePayload['workspaces'][string]) => worldviewEntries[0]!.content
+
+  it.each<[string, CloudOwnerType, Edit, (book: Book) => WorkspaceCloudEntity, Record<string, unknown>]>([
+    ["takes a teammate's card", 'team', rename, theirRole, { hero: ['林晚反派'], open: 0, sends: [] }],
+    ['brings back a card that was deleted here', 'personal', forget, theirRole, { hero: ['林晚反派'], sends: [] }],
+    [
+      'keeps the setting of a team project',
+      'team',
+      rewrite,
+      ({ edited }) => edited('worldview_entry', 'port', { content: '队友' }),
+      { world: '我的', open: 0 },
+    ],
+    [
+      'keeps the draft of a team chapter, and asks',
+      'team',
+      write,
+      theirText,
+      { text: ['<p>我的</p>', '<p>二</p>'], open: 1, sends: ['c1'] },
+    ],
+    [
+      'takes the text of a personal chapter, and keeps the other as a version',
+      'personal',
+      write,
+      theirText,
+      { text: ['<p>队友的</p>', '<p>二</p>'], versions: ['<p>我的</p>'], open: 0 },
+    ],
+    [
+      'keeps a chapter whose documents nobody has sent',
+      'personal',
+      editSplit,
+      () => deleted('chapter', 'c2'),
+      { text: ['<p>初稿</p>', '<p>二</p>'], open: 1 },
+    ],
+    [
+      'lets a chapter go that was deleted on both sides',
+      'personal',
+      dropChapter,
+      () => deleted('chapter', 'c1'),
+      { text: ['<p>二</p>'], open: 0 },
+    ],
+  ])('%s', async (_, ownerType, edit, theirs, expected) => {
+    const book = await openBook(ownerType)
+    const remote = theirs(book)
+    const page = await book.load()
+    edit(page.workspaces.p1!, page)
+    await book.save(page)
+    await book.pull([remote])
+    const workspace = (await book.stored()).workspaces.p1!
+    expect({
+      hero: hero(workspace),
+      text: text(workspace),
+      world: world(workspace),
+      versions: workspace.chapterVersions.map(({ content }) => content),
+      open: readOpenCloudWorkspaceConflicts(book.db, 'p1').length,
+      sends: toSend(book.db),
+    }).toMatchObject(expected)
+    // The same version does not ask again, and changes nothing more.
+    expect(await book.pull([remote])).toMatchObject({ applied: 0 })
+    expect((await book.stored()).workspaces.p1).toEqual(workspace)
+  })
+})

@@ -1,0 +1,59 @@
+// How far the adaptation of each work is. The runs themselves are megabytes, and stay with the host.
+import { platformApi } from '@renderer/platform/api'
+import type { AdaptationRun } from '@shared/adaptation/run-types'
+import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
+import { shallowRef } from 'vue'
+
+export interface AdaptationRunSummary extends Pick<AdaptationRun, 'updatedAt'> {
+  status: string
+  cardCount: number
+  stageCount: number
+}
+
+const MARKS = {
+  completed: { label: '已完成', fill: 'full', tone: 'success' },
+  running: { label: '拆解中', fill: 'busy', tone: 'primary' },
+  'waiting-user': { label: '待你确认', fill: 'half', tone: 'warning' },
+  failed: { label: '上次失败', fill: 'failed', tone: 'danger' },
+  canceled: { label: '已暂停', fill: 'half', tone: 'neutral' },
+  draft: { label: '未开始', fill: 'empty', tone: 'neutral' },
+} as const
+const OTHER_MARK = { label: '已有结果', fill: 'half', tone: 'neutral' } as const
+
+export function adaptationRunMark({ status, cardCount, stageCount }: AdaptationRunSummary) {
+  const mark = Object.entries(MARKS).find(([known]) => known === status)?.[1] ?? OTHER_MARK
+  return status === 'failed' && cardCount + stageCount > 0 ? { ...mark, label: '有部分结果' } : mark
+}
+
+const TIME = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'short', timeStyle: 'short' })
+
+export function adaptationRunMeta({ cardCount, updatedAt }: AdaptationRunSummary): string {
+  const time = Date.parse(updatedAt)
+  return [cardCount > 0 ? `${cardCount} 张卡` : '暂无剧情卡', !Number.isNaN(time) && TIME.format(time)]
+    .filter(Boolean)
+    .join(' · ')
+}
+
+const summaries = shallowRef<ReadonlyMap<string, AdaptationRunSummary>>(new Map())
+
+/** Only prose can be adapted. */
+export const isAdaptable = ({ sourceForm, isEpisodeOutline }: ReferenceAssetLibrary) =>
+  sourceForm !== 'screenplay' && !isEpisodeOutline
+
+/** The latest run of the work. Reactive. */
+export const adaptationRunOf = (asset: ReferenceAssetLibrary) =>
+  isAdaptable(asset) ? summaries.value.get(asset.id) : undefined
+
+/** A failure leaves the summaries as they are: they are an extra of the page. */
+export async function refreshAdaptationRunSummaries(): Promise<void> {
+  const answer = await platformApi.listAdaptationRuns({}).catch(() => undefined)
+  if (!answer?.success) return
+  const latest = new Map<string, AdaptationRunSummary>()
+  for (const { referenceWorkId, status, plotCards, stages, updatedAt } of answer.result) {
+    const workId = referenceWorkId.trim()
+    const kept = latest.get(workId)
+    if (!workId || (kept && updatedAt <= kept.updatedAt)) continue
+    latest.set(workId, { status, cardCount: plotCards.length, stageCount: stages.length, updatedAt })
+  }
+  summaries.value = latest
+}
