@@ -1,12 +1,17 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
+import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
+import { pullCloudChangesForBoundProject } from './pull/pull'
+import { registerRealtimeChannels } from './realtime/channels'
+import { createWorkspaceRealtime } from './realtime/realtime'
 import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
 import { createRetryTimers } from './run/retry-timers'
 import { readWorkspaceCloudProjectBinding } from './state/binding'
+import { registerSyncStateChannels } from './state/channels'
 import { readWorkspaceCloudSyncOverview } from './state/overview'
 
 /** Keeps every project that is bound to a cloud project in step with it. */
@@ -18,10 +23,14 @@ export function startCloudSync(deps: CloudSyncDeps) {
   const context = createCloudSyncContext(deps, coordinator)
   const { guards, schedule } = context
   const retries = createRetryTimers(schedule)
-  // These follow with the files and the realtime stream.
+  const realtime = createWorkspaceRealtime({
+    ...context,
+    pull: (cloudProjectId, options) => pullCloudChangesForBoundProject(context, cloudProjectId, options),
+  })
+  // These follow with the files.
   const steps = {
     uploadFilesOfProject: async () => {},
-    stopRealtime: () => {},
+    stopRealtime: realtime.stop,
   }
   const push = createProjectPush(context, retries, steps)
   const autoSync = createAutoSync(context, { push, retries, stopRealtime: steps.stopRealtime })
@@ -37,9 +46,15 @@ export function startCloudSync(deps: CloudSyncDeps) {
       }
     },
     lockForDeletion: context.withWorkspaceCloudProjectOperationLock,
+    refuseDeletion({ projectId }) {
+      if (realtime.isHeldBack(projectId)) throw new Error('该项目正在同步，请稍后重试删除')
+    },
+    closeForDeletion: ({ projectId }) => realtime.stop(projectId),
     afterDeletion: ({ projectId }) => retries.clearWorkspaceCloudOutboxRetry(projectId),
   })
 
+  registerRealtimeChannels(context, realtime)
+  const { releaseLeases } = startTeamProduction(context)
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }
@@ -49,6 +64,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     const overview = readWorkspaceCloudSyncOverview(await workspace.ensureWorkspaceDb())
     return { success: true, result: { ...summary, overview } }
   })
+  registerSyncStateChannels(context)
   registerCloudProjectChannels(context, push, steps)
 
   /** Before the work ends: what the open project has to send. */
@@ -62,8 +78,10 @@ export function startCloudSync(deps: CloudSyncDeps) {
     lifecycle: {
       // A quit that is canceled leaves the coordinator at work.
       finish: flushOpenProject,
+      save: releaseLeases,
       stop() {
         coordinator.stop()
+        realtime.stop()
         retries.stop()
       },
     } satisfies LifecycleSteps,
