@@ -26,6 +26,8 @@ export interface CloudSyncContext extends CloudSyncDeps {
    * must neither ask for it again nor wait for a flush of the coordinator, whose runs take it.
    */
   withWorkspaceCloudProjectOperationLock<T>(localProjectId: string, operation: () => T | Promise<T>): Promise<T>
+  /** Resolves when no operation holds a lock or waits for one. */
+  operationsSettled(): Promise<void>
   /** Asks for a run of the automatic sync, of one project or of all. */
   schedule(request: SyncRequest): void
   /** Waits for a fresh run of a project, or of all. False when it takes longer than `timeoutMs`. */
@@ -46,6 +48,7 @@ export function createCloudSyncContext(
     production,
     guards: createTeamCloudGuards({ ...production, cloud: deps.cloud }),
     withWorkspaceCloudProjectOperationLock: operations.run,
+    operationsSettled: operations.settled,
     schedule: coordinator.schedule,
     flush: coordinator.flush,
   }
