@@ -2,6 +2,9 @@ import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
 import { registerCloudProjectChannels } from './projects/channels'
+import { pullCloudChangesForBoundProject } from './pull/pull'
+import { registerRealtimeChannels } from './realtime/channels'
+import { createWorkspaceRealtime } from './realtime/realtime'
 import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
@@ -19,10 +22,14 @@ export function startCloudSync(deps: CloudSyncDeps) {
   const context = createCloudSyncContext(deps, coordinator)
   const { guards, schedule } = context
   const retries = createRetryTimers(schedule)
-  // These follow with the files and the realtime stream.
+  const realtime = createWorkspaceRealtime({
+    ...context,
+    pull: (cloudProjectId, options) => pullCloudChangesForBoundProject(context, cloudProjectId, options),
+  })
+  // These follow with the files.
   const steps = {
     uploadFilesOfProject: async () => {},
-    stopRealtime: () => {},
+    stopRealtime: realtime.stop,
   }
   const push = createProjectPush(context, retries, steps)
   const autoSync = createAutoSync(context, { push, retries, stopRealtime: steps.stopRealtime })
@@ -38,9 +45,14 @@ export function startCloudSync(deps: CloudSyncDeps) {
       }
     },
     lockForDeletion: context.withWorkspaceCloudProjectOperationLock,
+    refuseDeletion({ projectId }) {
+      if (realtime.isHeldBack(projectId)) throw new Error('该项目正在同步，请稍后重试删除')
+    },
+    closeForDeletion: ({ projectId }) => realtime.stop(projectId),
     afterDeletion: ({ projectId }) => retries.clearWorkspaceCloudOutboxRetry(projectId),
   })
 
+  registerRealtimeChannels(context, realtime)
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }
@@ -66,6 +78,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
       finish: flushOpenProject,
       stop() {
         coordinator.stop()
+        realtime.stop()
         retries.stop()
       },
     } satisfies LifecycleSteps,

@@ -11,9 +11,10 @@ import type {
   CloudImportOutcome,
   CloudPullOutcome,
   CloudPushOutcome,
+  CloudResetOutcome,
   WorkspaceCloudAutoSyncSummary,
 } from '../cloud-sync/outcomes'
-import type { CloudProjectHistory, CloudReportedConflict } from '../cloud-sync/wire'
+import type { CloudProjectHistory, CloudReportedConflict, TEAM_PRODUCTION_EVENT_TYPES } from '../cloud-sync/wire'
 import { hostEvent, request } from './define'
 
 /** What a sync changed shows in the overview that comes with its answer. */
@@ -84,6 +85,27 @@ export const cloudSyncRequests = {
     { result: { conflicts: CloudReportedConflict[] } & WithOverview }
   >('plotvane:workspace-cloud-sync-resolve-project-conflicts', '处理同步确认失败'),
 
+  /** Follows a team's project while it is open. Answers at once; the stream opens in the background. */
+  startWorkspaceCloudRealtime: request<
+    { projectId: string },
+    { skipped?: boolean; reason?: 'not-team-bound' | 'already-running'; preparation?: 'background' }
+  >('plotvane:workspace-cloud-realtime-start', '启动团队实时同步失败'),
+  /** Without a project it stops all. */
+  stopWorkspaceCloudRealtime: request<{ projectId?: string } | undefined>(
+    'plotvane:workspace-cloud-realtime-stop',
+    '停止团队实时同步失败',
+  ),
+  pauseWorkspaceCloudSync: request<{ projectId: string }>(
+    'plotvane:workspace-cloud-sync-pause',
+    '切换本机工作模式失败',
+  ),
+  resumeWorkspaceCloudSync: request<{ projectId: string }>('plotvane:workspace-cloud-sync-resume', '恢复团队同步失败'),
+  /** Takes the cloud's word for a team's project, after a backup and unless confirmed work would be lost. */
+  resetWorkspaceCloudProject: request<{ projectId: string }, { result: CloudResetOutcome & WithOverview }>(
+    'plotvane:workspace-cloud-sync-reset-from-cloud',
+    '从团队云重新校准失败',
+  ),
+
   getWorkspaceCloudProjectHistories: request<
     { projectId?: string; cloudProjectId?: string },
     { result: CloudProjectHistory[] }
@@ -103,7 +125,15 @@ export const cloudSyncRequests = {
   ),
 }
 
+export interface TeamProductionEvent {
+  projectId: string
+  type: (typeof TEAM_PRODUCTION_EVENT_TYPES)[number]
+  payload: Record<string, unknown>
+}
+
 export const cloudSyncEvents = {
   onCanonicalChapterSyncStatus: hostEvent<CanonicalChapterSyncStatus>('plotvane:canonical-chapter-sync-status-event'),
   onWorkspaceCloudSyncStatus: hostEvent<CloudSyncStatusEvent>('plotvane:workspace-cloud-sync-status-event'),
+  /** What teammates do on the project's production board. */
+  onTeamProductionEvent: hostEvent<TeamProductionEvent>('plotvane:team-production-event'),
 }
