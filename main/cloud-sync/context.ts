@@ -6,7 +6,7 @@ import type { WorkspaceStore } from '@main/workspace/store'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { createWorkspaceSyncClient, type WorkspaceSyncClient } from './client'
 import { createTeamCloudGuards, type TeamCloudGuards } from './guards'
-import { createTeamProductionClient } from './production/client'
+import { createTeamProductionClient, type TeamProductionClient } from './production/client'
 import type { SyncRequest, WorkspaceCloudSyncCoordinator } from './run/coordinator'
 
 export interface CloudSyncDeps {
@@ -14,10 +14,12 @@ export interface CloudSyncDeps {
   workspace: WorkspaceStore
   cloud: CloudClient
   backups: Pick<Backups, 'createUserDataBackup' | 'createWorkspaceDatabaseSafetyBackup'>
+  env?: NodeJS.ProcessEnv
 }
 
 export interface CloudSyncContext extends CloudSyncDeps {
   client: WorkspaceSyncClient
+  production: TeamProductionClient
   guards: TeamCloudGuards
   /**
    * Keeps the cloud operations of one project apart, in the order in which they arrive. An operation that holds the lock
@@ -35,12 +37,14 @@ export function createCloudSyncContext(
   coordinator: Pick<WorkspaceCloudSyncCoordinator, 'schedule' | 'flush'>,
 ): CloudSyncContext {
   const { duskmereCloudFetch } = deps.cloud
-  const { fetchCloudTeamProductionBoard } = createTeamProductionClient(duskmereCloudFetch)
+  const client = createWorkspaceSyncClient(duskmereCloudFetch)
+  const production = createTeamProductionClient({ ...client, cloudFetch: duskmereCloudFetch, env: deps.env })
   const operations = createKeyedSerialQueue()
   return {
     ...deps,
-    client: createWorkspaceSyncClient(duskmereCloudFetch),
-    guards: createTeamCloudGuards({ cloud: deps.cloud, fetchCloudTeamProductionBoard }),
+    client,
+    production,
+    guards: createTeamCloudGuards({ ...production, cloud: deps.cloud }),
     withWorkspaceCloudProjectOperationLock: operations.run,
     schedule: coordinator.schedule,
     flush: coordinator.flush,
