@@ -1,6 +1,7 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
+import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
 import { pullCloudChangesForBoundProject } from './pull/pull'
 import { registerRealtimeChannels } from './realtime/channels'
@@ -51,8 +52,12 @@ export function startCloudSync(deps: CloudSyncDeps) {
     closeForDeletion: ({ projectId }) => realtime.stop(projectId),
     afterDeletion: ({ projectId }) => retries.clearWorkspaceCloudOutboxRetry(projectId),
   })
+  workspace.steps.add('asset-catalog', {
+    afterSave: ({ previous, payload }) => context.emitAssetCatalogChanges(previous, payload),
+  })
 
   registerRealtimeChannels(context, realtime)
+  const { releaseLeases } = startTeamProduction(context)
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }
@@ -76,6 +81,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     lifecycle: {
       // A quit that is canceled leaves the coordinator at work.
       finish: flushOpenProject,
+      save: releaseLeases,
       stop() {
         coordinator.stop()
         realtime.stop()

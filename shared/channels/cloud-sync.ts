@@ -13,7 +13,7 @@ import type {
   CloudResetOutcome,
   WorkspaceCloudAutoSyncSummary,
 } from '../cloud-sync/outcomes'
-import type { CloudProjectHistory, CloudReportedConflict, TEAM_PRODUCTION_EVENT_TYPES } from '../cloud-sync/wire'
+import type { CloudProjectHistory, CloudReportedConflict } from '../cloud-sync/wire'
 import { hostEvent, request } from './define'
 
 /** What a sync changed shows in the overview that comes with its answer. */
@@ -124,14 +124,6 @@ export const cloudSyncRequests = {
   ),
 }
 
-export interface TeamProductionEvent {
-  projectId: string
-  type: (typeof TEAM_PRODUCTION_EVENT_TYPES)[number]
-  payload: Record<string, unknown>
-}
-
 export const cloudSyncEvents = {
   onWorkspaceCloudSyncStatus: hostEvent<CloudSyncStatusEvent>('plotvane:workspace-cloud-sync-status-event'),
-  /** What teammates do on the project's production board. */
-  onTeamProductionEvent: hostEvent<TeamProductionEvent>('plotvane:team-production-event'),
 }
