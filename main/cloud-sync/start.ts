@@ -52,6 +52,9 @@ export function startCloudSync(deps: CloudSyncDeps) {
     closeForDeletion: ({ projectId }) => realtime.stop(projectId),
     afterDeletion: ({ projectId }) => retries.clearWorkspaceCloudOutboxRetry(projectId),
   })
+  workspace.steps.add('asset-catalog', {
+    afterSave: ({ previous, payload }) => context.emitAssetCatalogChanges(previous, payload),
+  })
 
   registerRealtimeChannels(context, realtime)
   const { releaseLeases } = startTeamProduction(context)
