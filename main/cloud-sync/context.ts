@@ -4,6 +4,7 @@ import type { HostChannels } from '@main/channels/types'
 import type { CloudClient } from '@main/cloud/client'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
+import { type AssetCatalogNotice, createAssetCatalogNotice } from './asset-catalog'
 import { createWorkspaceSyncClient, type WorkspaceSyncClient } from './client'
 import { createTeamCloudGuards, type TeamCloudGuards } from './guards'
 import { createTeamProductionClient, type TeamProductionClient } from './production/client'
@@ -17,7 +18,7 @@ export interface CloudSyncDeps {
   env?: NodeJS.ProcessEnv
 }
 
-export interface CloudSyncContext extends CloudSyncDeps {
+export interface CloudSyncContext extends CloudSyncDeps, AssetCatalogNotice {
   client: WorkspaceSyncClient
   production: TeamProductionClient
   guards: TeamCloudGuards
@@ -44,6 +45,7 @@ export function createCloudSyncContext(
   const operations = createKeyedSerialQueue()
   return {
     ...deps,
+    ...createAssetCatalogNotice(),
     client,
     production,
     guards: createTeamCloudGuards({ ...production, cloud: deps.cloud }),
