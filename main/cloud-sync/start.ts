@@ -1,6 +1,7 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
+import { startAssetLibrary } from './library/start'
 import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
 import { pullCloudChangesForBoundProject } from './pull/pull'
@@ -54,6 +55,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
 
   registerRealtimeChannels(context, realtime)
   const { releaseLeases } = startTeamProduction(context)
+  const { materializeCloudAssetReference } = startAssetLibrary(context)
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }
@@ -74,6 +76,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
 
   return {
     context,
+    materializeCloudAssetReference,
     lifecycle: {
       // A quit that is canceled leaves the coordinator at work.
       finish: flushOpenProject,
