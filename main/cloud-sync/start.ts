@@ -1,5 +1,6 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
+import { registerCanonicalChapterChannels } from './chapters/channels'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
 import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
@@ -65,6 +66,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     return { success: true, result: { ...summary, overview } }
   })
   registerSyncStateChannels(context)
+  registerCanonicalChapterChannels(context)
   registerCloudProjectChannels(context, push, steps)
 
   /** Before the work ends: what the open project has to send. */
