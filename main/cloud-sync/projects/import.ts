@@ -19,7 +19,11 @@ import { backUpBeforeCloudSync } from '../backup'
 import type { CloudSyncContext } from '../context'
 import { noteListOrderOfCloud, readListOrder } from '../entities/list-order'
 import { readStoredRecords } from '../entities/stored-records'
-import { collectWorkspaceCloudAssetIntegrityIssues, dataFileExists } from '../files/candidates'
+import {
+  collectWorkspaceCloudAssetIntegrityIssues,
+  dataFileExists,
+  listWorkspaceAssetCandidates,
+} from '../files/candidates'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { readWorkspaceCloudSyncOverview } from '../state/overview'
@@ -119,7 +123,10 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     projectId: string,
     { operationId, report }: ReturnType<typeof progressOf>,
   ): Promise<WorkspaceCloudAssetIntegrityIssue[]> {
-    let total = 0
+    const db = await workspace.ensureWorkspaceDb()
+    const candidates = listWorkspaceAssetCandidates(db, projectId)
+    let total = candidates.length
+    report('assets-uploading', { total, currentLabel: candidates[0]?.localPath })
     try {
       await steps.uploadFilesOfProject(projectId, {
         importOperationId: operationId,
@@ -132,7 +139,6 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
       report('failed', { error: errorMessage(error, '上传资源失败') })
       throw error
     }
-    const db = await workspace.ensureWorkspaceDb()
     const localFileExists = dataFileExists(workspace.dataDirectory)
     const issues = collectWorkspaceCloudAssetIntegrityIssues(db, projectId, { localFileExists })
     context.schedule({ reason: 'import-assets-complete', projectId, immediate: true })
