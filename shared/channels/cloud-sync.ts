@@ -4,7 +4,7 @@ import type {
   CloudSyncStatusEvent,
   WorkspaceCloudSyncOverview,
 } from '../cloud/project-sync'
-import type { CanonicalChapterSyncStatus } from '../cloud-sync/chapter-status'
+import type { CanonicalChapterSyncStatus, ListedCanonicalChapterSyncStatus } from '../cloud-sync/chapter-status'
 import type { CloudWorkspaceConflict } from '../cloud-sync/conflicts'
 import type { WorkspaceCloudSyncLogEntry } from '../cloud-sync/log'
 import type {
@@ -14,12 +14,7 @@ import type {
   CloudResetOutcome,
   WorkspaceCloudAutoSyncSummary,
 } from '../cloud-sync/outcomes'
-import type {
-  CanonicalChapterPublicationResult,
-  CanonicalChapterPublicationSummary,
-  CanonicalChapterSyncStatus,
-  ListedCanonicalChapterSyncStatus,
-} from '../cloud-sync/publication'
+import type { CanonicalChapterPublicationResult, CanonicalChapterPublicationSummary } from '../cloud-sync/publication'
 import type { CloudProjectHistory, CloudReportedConflict } from '../cloud-sync/wire'
 import { hostEvent, request } from './define'
 
@@ -157,7 +152,6 @@ export const cloudSyncRequests = {
 }
 
 export const cloudSyncEvents = {
-  onCanonicalChapterSyncStatus: hostEvent<CanonicalChapterSyncStatus>('plotvane:canonical-chapter-sync-status-event'),
   onWorkspaceCloudSyncStatus: hostEvent<CloudSyncStatusEvent>('plotvane:workspace-cloud-sync-status-event'),
   onCanonicalChapterSyncStatus: hostEvent<CanonicalChapterSyncStatus>('plotvane:canonical-chapter-sync-status-event'),
 }

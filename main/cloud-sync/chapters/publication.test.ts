@@ -89,9 +89,9 @@ it('publishes what was confirmed, or nothing', async () => {
 
 it('a lost answer costs nothing but another click', async () => {
   const { cloud, a, b, path, patches } = await openBook(25)
-  await edit(a, ({ workspaces }) => {
-    const { p1 } = workspaces
-    p1!.chapters = p1!.chapters.slice(1).map((chapter) => ({ ...chapter, content: text(`新${chapter.id}`) }))
+  await edit(a, (page) => {
+    for (let index = 1; index < 25; index++) editChapter(page, `c${index}`, { content: text(`新${index}`) })
+    page.workspaces.p1!.chapters.shift()
   })
   const { planHash } = await preview(a)
   // The first batch passes. Of the second nobody hears, though the cloud has taken it.

@@ -8,10 +8,11 @@ import {
   SYNC_PAUSED,
   type WorkspaceCloudProjectBinding,
 } from '@shared/cloud-sync/binding'
+import type { CanonicalChapterSyncStatus } from '@shared/cloud-sync/chapter-status'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
-import type { CanonicalChapterPublicationResult, CanonicalChapterSyncStatus } from '@shared/cloud-sync/publication'
+import type { CanonicalChapterPublicationResult } from '@shared/cloud-sync/publication'
 import type { CloudListOrder, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
 import { asText, errorMessage, finiteNumber, nowIso } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'

@@ -1,7 +1,7 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import type { CanonicalChapterSyncStatus, ListedCanonicalChapterSyncStatus } from '@shared/cloud-sync/publication'
+import type { CanonicalChapterSyncStatus, ListedCanonicalChapterSyncStatus } from '@shared/cloud-sync/chapter-status'
 import { holdsTeamText } from '../state/binding'
 import { readSyncRow } from '../state/dirty'
 
