@@ -1,11 +1,14 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
+import { isAllowedCloudAssetLocalPath } from '@shared/cloud-sync/asset-paths'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
+import { createCloudFiles } from './files/start'
 import { registerCloudProjectChannels } from './projects/channels'
 import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
 import { createRetryTimers } from './run/retry-timers'
+import { createProjectUpload } from './run/uploads'
 import { readWorkspaceCloudProjectBinding } from './state/binding'
 import { readWorkspaceCloudSyncOverview } from './state/overview'
 
@@ -18,9 +21,10 @@ export function startCloudSync(deps: CloudSyncDeps) {
   const context = createCloudSyncContext(deps, coordinator)
   const { guards, schedule } = context
   const retries = createRetryTimers(schedule)
-  // These follow with the files and the realtime stream.
+  const files = createCloudFiles(context)
+  // This follows with the realtime stream.
   const steps = {
-    uploadFilesOfProject: async () => {},
+    uploadFilesOfProject: createProjectUpload(context, files),
     stopRealtime: () => {},
   }
   const push = createProjectPush(context, retries, steps)
@@ -36,6 +40,9 @@ export function startCloudSync(deps: CloudSyncDeps) {
         else schedule({ reason: 'workspace-mutation', projectId })
       }
     },
+    beforeFileRead: async (path) =>
+      isAllowedCloudAssetLocalPath(path) && files.ensureWorkspaceCloudAssetFreshByLocalPath(path),
+    beforeProjectFilesRead: files.bringProjectFiles,
     lockForDeletion: context.withWorkspaceCloudProjectOperationLock,
     afterDeletion: ({ projectId }) => retries.clearWorkspaceCloudOutboxRetry(projectId),
   })
