@@ -112,7 +112,7 @@ export function wireServices(host: Host): void {
     projectTitle: (projectId) => readProjectTitle(workspace.getWorkspaceDbIfInitialized(), projectId),
   })
   host.lifecycle.add('cloud', { stop: cloud.stop })
-  const cloudSync = startCloudSync({ channels: host.channels, workspace, cloud, backups })
+  const cloudSync = startCloudSync({ ...host, workspace, cloud, backups })
   const { assertProjectInScope, assertTeamTextWritable, scheduleCloudSync } = cloudSync
   host.lifecycle.add('cloud-sync', cloudSync.lifecycle)
 

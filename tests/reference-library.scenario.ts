@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { createReferenceLibrary } from '@shared/testing/reference-library'
@@ -46,8 +46,6 @@ test('without any project, the library is searched, read by keyboard and cleaned
   await waitFor(() =>
     expect([countOf(studio, 'reference_works'), countOf(studio, 'knowledge_documents')]).toEqual([2, 89]),
   )
-  // A start without any project would take the harness's file over again.
-  rmSync(join(studio.userDataDir, 'data', 'workspace.json'))
   await studio.restart()
   await button(studio.page, '拆书知识库').click()
   await shown(studio.page, '2 部作品 · 89 篇文档')

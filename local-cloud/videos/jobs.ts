@@ -78,6 +78,15 @@ export function createVideoJobs(store: StateStore, watch: Watcher, dataDir?: str
     }
   }
 
+  /** An account uploads for one submission at a time. What else waits was left behind by one that failed. */
+  async function dropWaitingUploads(accountId: string): Promise<void> {
+    for (const [uploadId, upload] of [...uploads]) {
+      if (upload.accountId !== accountId) continue
+      uploads.delete(uploadId)
+      await rm(await fileOf(uploadId), { force: true })
+    }
+  }
+
   async function run(job: VideoJob, signal: AbortSignal): Promise<void> {
     await abortable(held.queued, signal)
     await update(job, { status: 'running' })
@@ -99,6 +108,22 @@ export function createVideoJobs(store: StateStore, watch: Watcher, dataDir?: str
       .catch((error) => (signal.aborted ? undefined : update(job, { status: 'failed', error: errorMessage(error) })))
       .finally(() => running.delete(job.jobId))
     running.set(job.jobId, { cancel, work })
+  }
+
+  function createJobs(accountId: string, archiveId: string, prompt: string, uploadIds: string[]): VideoJob[] {
+    const archive = requireArchive(accountId, archiveId)
+    const createdAt = nowIso()
+    const jobs = uploadIds.map((uploadId): VideoJob => {
+      const upload = uploads.get(uploadId)
+      if (upload?.accountId !== accountId) throw new Refusal(409, '视频没有上传完成，请重新提交')
+      const { fileName: originalName, projectId } = upload
+      const target = { accountId, archiveId, projectId, uploadId, originalName, prompt }
+      return { ...target, jobId: `video-job-${randomUUID()}`, status: 'queued', createdAt, updatedAt: createdAt }
+    })
+    for (const uploadId of uploadIds) uploads.delete(uploadId)
+    archive.updatedAt = createdAt
+    records.jobs.unshift(...jobs)
+    return jobs
   }
 
   async function halt(jobs: VideoJob[]): Promise<void> {
@@ -136,23 +161,16 @@ export function createVideoJobs(store: StateStore, watch: Watcher, dataDir?: str
       return uploadId
     },
 
-    /** All or none: a video that is missing leaves the others where they are. */
+    /** All or none. After a refusal the videos are sent again, so none is kept. */
     async submit(accountId: string, archiveId: string, prompt: string, uploadIds: string[]): Promise<VideoJob[]> {
-      const archive = requireArchive(accountId, archiveId)
-      const createdAt = nowIso()
-      const jobs = uploadIds.map((uploadId): VideoJob => {
-        const upload = uploads.get(uploadId)
-        if (upload?.accountId !== accountId) throw new Refusal(409, '视频没有上传完成，请重新提交')
-        const { fileName: originalName, projectId } = upload
-        const target = { accountId, archiveId, projectId, uploadId, originalName, prompt }
-        return { ...target, jobId: `video-job-${randomUUID()}`, status: 'queued', createdAt, updatedAt: createdAt }
-      })
-      for (const uploadId of uploadIds) uploads.delete(uploadId)
-      archive.updatedAt = createdAt
-      records.jobs.unshift(...jobs)
-      await store.save()
-      for (const job of jobs) start(job)
-      return jobs
+      try {
+        const jobs = createJobs(accountId, archiveId, prompt, uploadIds)
+        await store.save()
+        for (const job of jobs) start(job)
+        return jobs
+      } finally {
+        await dropWaitingUploads(accountId)
+      }
     },
 
     async createArchive(accountId: string, name: string): Promise<VideoArchive> {

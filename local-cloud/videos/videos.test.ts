@@ -81,8 +81,13 @@ test('jobs go on after a stop of the cloud, and their videos go with them', asyn
     archives: [{ name: '雾港', taskCount: 3, completedCount: 0, runningCount: 2 }],
   })
   const picked = await statPickedVideoFile(join(files, '第2集.mp4'))
-  await videos.createAndUploadVideoAnalysisFiles({ archiveId, files: [picked] })
+  const leaveBehind = () => videos.createAndUploadVideoAnalysisFiles({ archiveId, files: [picked] })
+  const [left] = await leaveBehind()
   expect(storedVideos()).toHaveLength(3)
+  const refused = videos.submitVideoAnalysisJobs({ archiveId, prompt: '问', files: [left, { uploadId: 'lost' }] })
+  await expect(refused).rejects.toThrow('视频没有上传完成')
+  expect(storedVideos()).toHaveLength(2)
+  await leaveBehind()
   await cloud.stop()
 
   const restarted = await startLocalCloud({ dataDir })

@@ -6,7 +6,7 @@ import { registerDeconstructionCloudChannels } from '@main/reference-library/clo
 import { temporaryDirectory } from '@main/support/testing'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { createAdaptationRun } from '@shared/adaptation/run'
-import type { AdaptationRun } from '@shared/adaptation/run-types'
+import type { AdaptationRun, AdaptationStage } from '@shared/adaptation/run-types'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import { aPayload } from '@shared/testing/builders'
 import { expect, test, vi } from 'vitest'
@@ -16,6 +16,8 @@ function aRun(members: Partial<AdaptationRun> = {}): AdaptationRun {
   const run = createAdaptationRun({ id: 'r1', referenceWorkId: 'w1', sourceTitle: '灯船', sourceContentHash: 'h' })
   return { ...run, ...members }
 }
+
+const aStage = { id: 's' } as AdaptationStage
 
 async function open(client?: Pick<CloudClient, 'duskmereCloudFetch'>) {
   const { channels, store } = await openSeededWorkspace(aPayload())
@@ -38,10 +40,16 @@ test('the runs of a work are listed newest first, and stay when a project goes',
     await invoke('saveAdaptationRun', { run })
   }
   db.exec("UPDATE adaptation_deconstruction_runs SET updated_at = '2001', created_at = '2001'")
-  const saved = await invoke('saveAdaptationRun', { run: aRun({ status: 'running' }) })
+  const saved = await invoke('saveAdaptationRun', { run: aRun({ status: 'running', stages: [aStage, aStage] }) })
   expect(saved).toMatchObject({ result: { status: 'running' } })
   db.exec("UPDATE adaptation_deconstruction_runs SET run_json = '{' WHERE id = 'r2'")
   deleteProjectLocalRecords(db, 'p1')
+  expect(await invoke('listAdaptationRunSummaries', undefined)).toMatchObject({
+    result: [
+      { referenceWorkId: 'w1', status: 'running', cardCount: 0, stageCount: 2 },
+      { referenceWorkId: 'w2', status: 'draft' },
+    ],
+  })
 
   expect(await listedIds(' ')).toEqual(['r1', 'r3'])
   expect(await listedIds('w1')).toEqual(['r1'])

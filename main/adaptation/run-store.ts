@@ -1,8 +1,8 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
 import { isAdaptationRun, normalizeAdaptationRun } from '@shared/adaptation/run'
-import type { AdaptationRun } from '@shared/adaptation/run-types'
-import { nowIso, parseJson, type UnknownRecord } from '@shared/values'
+import type { AdaptationRun, AdaptationRunSummary } from '@shared/adaptation/run-types'
+import { asText, finiteNumber, nowIso, parseJson, type UnknownRecord } from '@shared/values'
 import { deleteAdaptationCheckpoints } from './checkpoints'
 import { checkedKey } from './keys'
 
@@ -29,6 +29,24 @@ export function listAdaptationRuns(db: SqliteDatabase, referenceWorkId: string):
   )
     .all({ workId: referenceWorkId.trim() })
     .flatMap((row) => readRun(row) ?? [])
+}
+
+const SUMMARIES = `
+  SELECT reference_work_id, status, max(updated_at) AS updated_at,
+    iif(json_valid(run_json), json_array_length(run_json, '$.plotCards'), 0) AS cards,
+    iif(json_valid(run_json), json_array_length(run_json, '$.stages'), 0) AS stages
+  FROM adaptation_deconstruction_runs GROUP BY reference_work_id`
+
+export function listAdaptationRunSummaries(db: SqliteDatabase): AdaptationRunSummary[] {
+  return statement(db, SUMMARIES)
+    .all()
+    .map((row) => ({
+      referenceWorkId: asText(row.reference_work_id),
+      status: asText(row.status),
+      cardCount: finiteNumber(row.cards) ?? 0,
+      stageCount: finiteNumber(row.stages) ?? 0,
+      updatedAt: asText(row.updated_at),
+    }))
 }
 
 export function getAdaptationRun(db: SqliteDatabase, runId: string): AdaptationRun | null {

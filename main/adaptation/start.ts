@@ -21,6 +21,10 @@ export function startAdaptation(deps: AdaptationDeps): void {
     const workId = idText(asRecord(request).referenceWorkId)
     return { success: true, result: await withDb((db) => listAdaptationRuns(db, workId)) }
   })
+  channels.handle('listAdaptationRunSummaries', async () => {
+    const { listAdaptationRunSummaries } = await loadRuns()
+    return { success: true, result: await withDb(listAdaptationRunSummaries) }
+  })
   channels.handle('getAdaptationRun', async (request) => {
     const { getAdaptationRun } = await loadRuns()
     return { success: true, result: await withDb((db) => getAdaptationRun(db, readRunId(request))) }

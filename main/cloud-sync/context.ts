@@ -4,9 +4,10 @@ import type { HostChannels } from '@main/channels/types'
 import type { CloudClient } from '@main/cloud/client'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
+import { type AssetCatalogNotice, createAssetCatalogNotice } from './asset-catalog'
 import { createWorkspaceSyncClient, type WorkspaceSyncClient } from './client'
 import { createTeamCloudGuards, type TeamCloudGuards } from './guards'
-import { createTeamProductionClient } from './production/client'
+import { createTeamProductionClient, type TeamProductionClient } from './production/client'
 import type { SyncRequest, WorkspaceCloudSyncCoordinator } from './run/coordinator'
 
 export interface CloudSyncDeps {
@@ -14,16 +15,20 @@ export interface CloudSyncDeps {
   workspace: WorkspaceStore
   cloud: CloudClient
   backups: Pick<Backups, 'createUserDataBackup' | 'createWorkspaceDatabaseSafetyBackup'>
+  env?: NodeJS.ProcessEnv
 }
 
-export interface CloudSyncContext extends CloudSyncDeps {
+export interface CloudSyncContext extends CloudSyncDeps, AssetCatalogNotice {
   client: WorkspaceSyncClient
+  production: TeamProductionClient
   guards: TeamCloudGuards
   /**
    * Keeps the cloud operations of one project apart, in the order in which they arrive. An operation that holds the lock
    * must neither ask for it again nor wait for a flush of the coordinator, whose runs take it.
    */
   withWorkspaceCloudProjectOperationLock<T>(localProjectId: string, operation: () => T | Promise<T>): Promise<T>
+  /** Resolves when no operation holds a lock or waits for one. */
+  operationsSettled(): Promise<void>
   /** Asks for a run of the automatic sync, of one project or of all. */
   schedule(request: SyncRequest): void
   /** Waits for a fresh run of a project, or of all. False when it takes longer than `timeoutMs`. */
@@ -35,13 +40,17 @@ export function createCloudSyncContext(
   coordinator: Pick<WorkspaceCloudSyncCoordinator, 'schedule' | 'flush'>,
 ): CloudSyncContext {
   const { duskmereCloudFetch } = deps.cloud
-  const { fetchCloudTeamProductionBoard } = createTeamProductionClient(duskmereCloudFetch)
+  const client = createWorkspaceSyncClient(duskmereCloudFetch)
+  const production = createTeamProductionClient({ ...client, cloudFetch: duskmereCloudFetch, env: deps.env })
   const operations = createKeyedSerialQueue()
   return {
     ...deps,
-    client: createWorkspaceSyncClient(duskmereCloudFetch),
-    guards: createTeamCloudGuards({ cloud: deps.cloud, fetchCloudTeamProductionBoard }),
+    ...createAssetCatalogNotice(),
+    client,
+    production,
+    guards: createTeamCloudGuards({ ...production, cloud: deps.cloud }),
     withWorkspaceCloudProjectOperationLock: operations.run,
+    operationsSettled: operations.settled,
     schedule: coordinator.schedule,
     flush: coordinator.flush,
   }

@@ -1,15 +1,19 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
-import { isAllowedCloudAssetLocalPath } from '@shared/cloud-sync/asset-paths'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
-import { createCloudFiles } from './files/start'
+import { startCloudFiles } from './files/start'
+import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
+import { pullCloudChangesForBoundProject } from './pull/pull'
+import { registerRealtimeChannels } from './realtime/channels'
+import { createWorkspaceRealtime } from './realtime/realtime'
 import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
 import { createRetryTimers } from './run/retry-timers'
 import { createProjectUpload } from './run/uploads'
 import { readWorkspaceCloudProjectBinding } from './state/binding'
+import { registerSyncStateChannels } from './state/channels'
 import { readWorkspaceCloudSyncOverview } from './state/overview'
 
 /** Keeps every project that is bound to a cloud project in step with it. */
@@ -21,12 +25,12 @@ export function startCloudSync(deps: CloudSyncDeps) {
   const context = createCloudSyncContext(deps, coordinator)
   const { guards, schedule } = context
   const retries = createRetryTimers(schedule)
-  const files = createCloudFiles(context)
-  // This follows with the realtime stream.
-  const steps = {
-    uploadFilesOfProject: createProjectUpload(context, files),
-    stopRealtime: () => {},
-  }
+  const realtime = createWorkspaceRealtime({
+    ...context,
+    pull: (cloudProjectId, options) => pullCloudChangesForBoundProject(context, cloudProjectId, options),
+  })
+  const files = startCloudFiles(context)
+  const steps = { uploadFilesOfProject: createProjectUpload(context, files), stopRealtime: realtime.stop }
   const push = createProjectPush(context, retries, steps)
   const autoSync = createAutoSync(context, { push, retries, stopRealtime: steps.stopRealtime })
 
@@ -40,13 +44,19 @@ export function startCloudSync(deps: CloudSyncDeps) {
         else schedule({ reason: 'workspace-mutation', projectId })
       }
     },
-    beforeFileRead: async (path) =>
-      isAllowedCloudAssetLocalPath(path) && files.ensureWorkspaceCloudAssetFreshByLocalPath(path),
-    beforeProjectFilesRead: files.bringProjectFiles,
     lockForDeletion: context.withWorkspaceCloudProjectOperationLock,
+    refuseDeletion({ projectId }) {
+      if (realtime.isHeldBack(projectId)) throw new Error('该项目正在同步，请稍后重试删除')
+    },
+    closeForDeletion: ({ projectId }) => realtime.stop(projectId),
     afterDeletion: ({ projectId }) => retries.clearWorkspaceCloudOutboxRetry(projectId),
   })
+  workspace.steps.add('asset-catalog', {
+    afterSave: ({ previous, payload }) => context.emitAssetCatalogChanges(previous, payload),
+  })
 
+  registerRealtimeChannels(context, realtime)
+  const { releaseLeases } = startTeamProduction(context)
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }
@@ -56,6 +66,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     const overview = readWorkspaceCloudSyncOverview(await workspace.ensureWorkspaceDb())
     return { success: true, result: { ...summary, overview } }
   })
+  registerSyncStateChannels(context)
   registerCloudProjectChannels(context, push, steps)
 
   /** Before the work ends: what the open project has to send. */
@@ -69,8 +80,10 @@ export function startCloudSync(deps: CloudSyncDeps) {
     lifecycle: {
       // A quit that is canceled leaves the coordinator at work.
       finish: flushOpenProject,
+      save: releaseLeases,
       stop() {
         coordinator.stop()
+        realtime.stop()
         retries.stop()
       },
     } satisfies LifecycleSteps,

@@ -44,3 +44,34 @@ export async function startSharedCloud(options?: LocalCloudOptions) {
 
   return { cloud, addMachine }
 }
+
+export type Machine = Awaited<ReturnType<Awaited<ReturnType<typeof startSharedCloud>>['addMachine']>>
+
+/** Changes the workspace as a page would. */
+export async function edit({ load, save }: Machine, change: (page: WorkspacePayload) => unknown): Promise<void> {
+  const page = await load()
+  change(page)
+  await save(page)
+}
+
+/** What the user's retry does; the answer comes when the run is over. */
+export async function retrySync({ channels }: Machine) {
+  const answer = await channels.invoke('runWorkspaceCloudAutoSync', { reason: 'user-retry', projectId: 'p1' })
+  if (!answer.success) throw new Error(answer.error)
+  const { overview, ...summary } = answer.result
+  return { ...summary, state: overview.projects[0] }
+}
+
+/** Two machines that have project p1: one has put it into the cloud, the other has opened it. */
+export async function openOnTwoMachines(ownerType: CloudOwnerType, payload: WorkspacePayload) {
+  const { cloud, addMachine } = await startSharedCloud()
+  const a = await addMachine('甲', payload)
+  const request = { projectId: 'p1', userConfirmed: true, ownerType }
+  const imported = await a.channels.invoke('importLocalCloudProject', request)
+  const b = await addMachine(ownerType === 'team' ? '乙' : '甲')
+  const previews = await b.channels.invoke('getWorkspaceCloudProjectPreviews', { ownerType })
+  const { cloudProjectId } = (previews.success && previews.result.projects[0]) || { cloudProjectId: '' }
+  const opened = await b.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType })
+  await a.flush('p1')
+  return { cloud, a, b, imported, opened, cloudProjectId }
+}

@@ -1,4 +1,5 @@
 import type { ReferenceSourceText } from '@main/transfer/reference-source'
+import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
 import type { ReferenceWork } from '@shared/knowledge/types'
 import type { ReferenceImportRequest } from '@shared/reference-library/import-types'
 import { choice, nowIso, trimmedText } from '@shared/values'
@@ -40,7 +41,7 @@ export function buildReferenceWorkFromImportedSource(
       excerpt,
       topKeywords,
       metrics: [...metrics, { label: '拆解状态', value: '仅导入，待完整拆解或风格指纹' }],
-      overview: '已导入原文，尚未进行完整拆解或风格指纹提取。',
+      overview: IMPORT_OVERVIEW,
       sentenceStyle: '',
       dialogueRatio: '',
       pacingControl: '',

@@ -21,18 +21,25 @@ function withDistinctIds(payload: WorkspacePayload): WorkspacePayload {
   return { ...payload, workspaces: Object.fromEntries(workspaces) }
 }
 
-/** Imports `workspace.json` into a database that never had a project. The file stays; no failure stops the host. */
+/** The number in the database's head that says so. It goes along into backups. */
+const TAKEN_OVER = 1
+const ANY_CONTENT = ['projects', 'deleted_local_projects', 'reference_works', 'knowledge_documents']
+  .map((table) => `SELECT 1 FROM ${table}`)
+  .join(' UNION ALL ')
+
+/** Imports `workspace.json` once, into a database that holds nothing yet. The file stays; no failure stops the host. */
 export async function migrateLegacyWorkspaceFile(
   db: SqliteDatabase,
   dataDirectory: string,
   write: (payload: WorkspacePayload) => void,
 ): Promise<void> {
   try {
-    if (db.prepare('SELECT 1 FROM projects UNION ALL SELECT 1 FROM deleted_local_projects').get()) return
+    if (db.pragma('application_id', { simple: true }) === TAKEN_OVER || db.prepare(ANY_CONTENT).get()) return
     const stored: unknown = JSON.parse(await readFile(getWorkspaceFilePath(dataDirectory), 'utf8'))
     if (!isRecord(stored)) return
     const payload = withDistinctIds(normalizeReceivedPayload(stored, undefined))
     await runWithSqliteBusyRetry(() => write(payload))
+    db.pragma(`application_id = ${TAKEN_OVER}`)
   } catch (error) {
     if (!isMissing(error)) logError('[workspace] workspace.json was not imported:', error)
   }

@@ -409,6 +409,17 @@ describe('opening', () => {
     expect(await bodiesWith(legacy('又一稿'))).toEqual(['旧稿'])
   })
 
+  it('does not bring back a library without projects that was deleted since', async () => {
+    const dataDirectory = temporaryDirectory()
+    const works = [{ id: 'w1', title: '官船' }]
+    writeFileSync(join(dataDirectory, 'workspace.json'), JSON.stringify({ projects: [], referenceWorks: works }))
+    const { load, save, stored } = openTestWorkspace({ dataDirectory })
+    const taken = await load()
+    expect(taken.referenceWorks).toMatchObject(works)
+    await save({ ...taken, referenceWorks: [] })
+    expect((await stored()).referenceWorks).toEqual([])
+  })
+
   it('imports both books of a legacy file in which they share their ids', async () => {
     const dataDirectory = temporaryDirectory()
     const { p1 } = book().workspaces

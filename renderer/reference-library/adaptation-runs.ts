@@ -1,14 +1,8 @@
-// How far the adaptation of each work is. The runs themselves are megabytes, and stay with the host.
+// How far the adaptation of each work is.
 import { platformApi } from '@renderer/platform/api'
-import type { AdaptationRun } from '@shared/adaptation/run-types'
+import type { AdaptationRunSummary } from '@shared/adaptation/run-types'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { shallowRef } from 'vue'
-
-export interface AdaptationRunSummary extends Pick<AdaptationRun, 'updatedAt'> {
-  status: string
-  cardCount: number
-  stageCount: number
-}
 
 const MARKS = {
   completed: { label: '已完成', fill: 'full', tone: 'success' },
@@ -20,7 +14,11 @@ const MARKS = {
 } as const
 const OTHER_MARK = { label: '已有结果', fill: 'half', tone: 'neutral' } as const
 
-export function adaptationRunMark({ status, cardCount, stageCount }: AdaptationRunSummary) {
+export function adaptationRunMark({
+  status,
+  cardCount,
+  stageCount,
+}: Pick<AdaptationRunSummary, 'status' | 'cardCount' | 'stageCount'>) {
   const mark = Object.entries(MARKS).find(([known]) => known === status)?.[1] ?? OTHER_MARK
   return status === 'failed' && cardCount + stageCount > 0 ? { ...mark, label: '有部分结果' } : mark
 }
@@ -28,10 +26,7 @@ export function adaptationRunMark({ status, cardCount, stageCount }: AdaptationR
 const TIME = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'short', timeStyle: 'short' })
 
 export function adaptationRunMeta({ cardCount, updatedAt }: AdaptationRunSummary): string {
-  const time = Date.parse(updatedAt)
-  return [cardCount > 0 ? `${cardCount} 张卡` : '暂无剧情卡', !Number.isNaN(time) && TIME.format(time)]
-    .filter(Boolean)
-    .join(' · ')
+  return `${cardCount > 0 ? `${cardCount} 张卡` : '暂无剧情卡'} · ${TIME.format(new Date(updatedAt))}`
 }
 
 const summaries = shallowRef<ReadonlyMap<string, AdaptationRunSummary>>(new Map())
@@ -46,14 +41,6 @@ export const adaptationRunOf = (asset: ReferenceAssetLibrary) =>
 
 /** A failure leaves the summaries as they are: they are an extra of the page. */
 export async function refreshAdaptationRunSummaries(): Promise<void> {
-  const answer = await platformApi.listAdaptationRuns({}).catch(() => undefined)
-  if (!answer?.success) return
-  const latest = new Map<string, AdaptationRunSummary>()
-  for (const { referenceWorkId, status, plotCards, stages, updatedAt } of answer.result) {
-    const workId = referenceWorkId.trim()
-    const kept = latest.get(workId)
-    if (!workId || (kept && updatedAt <= kept.updatedAt)) continue
-    latest.set(workId, { status, cardCount: plotCards.length, stageCount: stages.length, updatedAt })
-  }
-  summaries.value = latest
+  const answer = await platformApi.listAdaptationRunSummaries().catch(() => undefined)
+  if (answer?.success) summaries.value = new Map(answer.result.map((each) => [each.referenceWorkId, each]))
 }

@@ -4,6 +4,8 @@ import type { ReferenceWork } from '@shared/knowledge/types'
 import { trimmedText } from '@shared/values'
 import { formatWorkKind } from './labels'
 
+const NO_FINGERPRINT = '缺风格指纹'
+
 export interface MainStyleChoice {
   work: ReferenceWork
   /** Of the work; empty when it is not known. */
@@ -24,7 +26,15 @@ export function mainStyleChoices(
     return {
       work,
       kind: workKind && formatWorkKind(workKind),
-      obstacle: isAllowed ? '' : fitsProject ? '缺风格指纹' : '形态不同',
+      obstacle: isAllowed ? '' : fitsProject ? NO_FINGERPRINT : '形态不同',
     }
   })
+}
+
+/** What an author reads who wants the work as main style all the same. `ofOtherForm` is the page's own sentence. */
+export function mainStyleRefusal(
+  obstacle: string,
+  ofOtherForm = '跨形态资产不能设为主文风，只能作为桥段池参考。',
+): string {
+  return obstacle === NO_FINGERPRINT ? '这部作品还没有风格指纹，请先在拆书知识库里提取。' : ofOtherForm
 }

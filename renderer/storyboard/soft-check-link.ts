@@ -2,6 +2,7 @@
 import { isAiCanceled, streamAi } from '@renderer/ai/client'
 import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
 import type { AppStore } from '@renderer/store'
+import { persistResults } from '@renderer/store/persist-results'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
@@ -9,7 +10,6 @@ import { nowIso } from '@shared/values'
 import { createSoftCheckGuard, findParallelDocument, storyboardTextOf } from './soft-check-guard'
 import { buildSoftCheckRequest, type CheckableDocument, type StoryboardCheckStart } from './soft-check-request'
 import type { SoftCheckAnswer, SoftCheckQuestion } from './soft-check-runner'
-import { persistResults } from './store-results'
 
 /** Tells the host that the stop is a deadline. */
 const STOP_REASON = 'storyboard-soft-check-timeout'

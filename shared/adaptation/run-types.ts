@@ -321,6 +321,15 @@ export interface AdaptationRun extends AdaptationJobLink, AdaptationCloudCopy {
   updatedAt: string
 }
 
+/** How far the latest run of a work is. */
+export interface AdaptationRunSummary {
+  referenceWorkId: string
+  status: string
+  cardCount: number
+  stageCount: number
+  updatedAt: string
+}
+
 /** What an AI pass over one piece of the source has brought, kept so that it need not be paid for again. */
 export interface AdaptationCheckpoint {
   runId: string

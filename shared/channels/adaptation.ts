@@ -1,4 +1,4 @@
-import type { AdaptationCheckpoint, AdaptationRun } from '../adaptation/run-types'
+import type { AdaptationCheckpoint, AdaptationRun, AdaptationRunSummary } from '../adaptation/run-types'
 import type { AdaptedWork, DeconstructionUploadResult } from '../reference-library/cloud-types'
 import { request } from './define'
 
@@ -17,6 +17,11 @@ export const adaptationRequests = {
   /** Newest first; without a work those of all works. */
   listAdaptationRuns: request<{ referenceWorkId?: string }, { result: AdaptationRun[] }>(
     'plotvane:adaptation-run-list',
+    READ_FAILED,
+  ),
+  /** One for each work that has runs. The runs themselves can be megabytes. */
+  listAdaptationRunSummaries: request<void, { result: AdaptationRunSummary[] }>(
+    'plotvane:adaptation-run-summaries',
     READ_FAILED,
   ),
   getAdaptationRun: request<{ runId: string }, { result: AdaptationRun | null }>(

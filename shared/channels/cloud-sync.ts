@@ -4,10 +4,13 @@ import type {
   CloudSyncStatusEvent,
   WorkspaceCloudSyncOverview,
 } from '../cloud/project-sync'
+import type { CloudWorkspaceConflict } from '../cloud-sync/conflicts'
+import type { WorkspaceCloudSyncLogEntry } from '../cloud-sync/log'
 import type {
   CloudImportOutcome,
   CloudPullOutcome,
   CloudPushOutcome,
+  CloudResetOutcome,
   WorkspaceCloudAutoSyncSummary,
 } from '../cloud-sync/outcomes'
 import type { CloudProjectHistory, CloudReportedConflict } from '../cloud-sync/wire'
@@ -19,6 +22,21 @@ interface WithOverview {
 }
 
 export const cloudSyncRequests = {
+  getWorkspaceCloudSyncOverview: request<void, { result: WorkspaceCloudSyncOverview }>(
+    'plotvane:workspace-cloud-sync-overview',
+    '读取同步状态失败',
+  ),
+  /** Newest first; at most 100 unless `limit` says otherwise. */
+  getWorkspaceCloudSyncLogs: request<{ projectId: string; limit?: number }, { result: WorkspaceCloudSyncLogEntry[] }>(
+    'plotvane:workspace-cloud-sync-logs',
+    '读取同步日志失败',
+  ),
+  /** The open ones, oldest first. */
+  getWorkspaceCloudConflicts: request<{ projectId: string }, { result: CloudWorkspaceConflict[] }>(
+    'plotvane:workspace-cloud-sync-conflicts',
+    '读取同步确认失败',
+  ),
+
   scheduleWorkspaceCloudSync: request<{ reason?: string; projectId?: string; immediate?: boolean }>(
     'plotvane:workspace-cloud-sync-schedule',
     '安排后台同步失败',
@@ -65,6 +83,27 @@ export const cloudSyncRequests = {
     { result: { resolved: number; localPush?: CloudPushOutcome } & WithOverview },
     { result: { conflicts: CloudReportedConflict[] } & WithOverview }
   >('plotvane:workspace-cloud-sync-resolve-project-conflicts', '处理同步确认失败'),
+
+  /** Follows a team's project while it is open. Answers at once; the stream opens in the background. */
+  startWorkspaceCloudRealtime: request<
+    { projectId: string },
+    { skipped?: boolean; reason?: 'not-team-bound' | 'already-running'; preparation?: 'background' }
+  >('plotvane:workspace-cloud-realtime-start', '启动团队实时同步失败'),
+  /** Without a project it stops all. */
+  stopWorkspaceCloudRealtime: request<{ projectId?: string } | undefined>(
+    'plotvane:workspace-cloud-realtime-stop',
+    '停止团队实时同步失败',
+  ),
+  pauseWorkspaceCloudSync: request<{ projectId: string }>(
+    'plotvane:workspace-cloud-sync-pause',
+    '切换本机工作模式失败',
+  ),
+  resumeWorkspaceCloudSync: request<{ projectId: string }>('plotvane:workspace-cloud-sync-resume', '恢复团队同步失败'),
+  /** Takes the cloud's word for a team's project, after a backup and unless confirmed work would be lost. */
+  resetWorkspaceCloudProject: request<{ projectId: string }, { result: CloudResetOutcome & WithOverview }>(
+    'plotvane:workspace-cloud-sync-reset-from-cloud',
+    '从团队云重新校准失败',
+  ),
 
   getWorkspaceCloudProjectHistories: request<
     { projectId?: string; cloudProjectId?: string },

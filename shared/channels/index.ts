@@ -25,6 +25,7 @@ import { skillsEvents, skillsRequests } from './skills'
 import { storageEvents, storageRequests } from './storage'
 import { storyStateEvents, storyStateRequests } from './story-state'
 import { storyboardRequests } from './storyboard'
+import { teamProductionEvents, teamProductionRequests } from './team-production'
 import { transferEvents, transferRequests } from './transfer'
 import { videoAnalysisRequests } from './video-analysis'
 import { visualStyleRequests } from './visual-style'
@@ -59,6 +60,7 @@ export const REQUEST_CHANNELS = {
   ...storageRequests,
   ...storyStateRequests,
   ...storyboardRequests,
+  ...teamProductionRequests,
   ...transferRequests,
   ...videoAnalysisRequests,
   ...visualStyleRequests,
@@ -84,6 +86,7 @@ export const HOST_EVENTS = {
   ...skillsEvents,
   ...storageEvents,
   ...storyStateEvents,
+  ...teamProductionEvents,
   ...transferEvents,
   ...workspaceEvents,
 }

@@ -42,14 +42,14 @@ export type SyncedEntityType = (typeof WORKSPACE_CLOUD_SYNC_ENTITY_TYPES)[number
 /** The cloud has them; here they are neither built nor stored. */
 const IMAGE_TASK_TYPES = ['character_image_task', 'scene_image_task', 'prop_image_task']
 
-const GRAPH_TYPES: readonly string[] = [...IMAGE_PARENT_TYPES, 'asset']
+/** What a team project synchronizes by itself, as soon as it changes. */
+export const AUTOMATIC_TEAM_GRAPH_TYPES: readonly string[] = [...IMAGE_PARENT_TYPES, 'asset']
 
 /** Types whose image lists change by operations of their own. */
 export const isAutomaticTeamGraphParentEntityType = (type: string): boolean =>
   IMAGE_PARENT_TYPES.some((parent) => parent === type)
 
-/** What a team project synchronizes by itself, as soon as it changes. */
-export const isAutomaticTeamGraphEntityType = (type: string): boolean => GRAPH_TYPES.includes(type)
+export const isAutomaticTeamGraphEntityType = (type: string): boolean => AUTOMATIC_TEAM_GRAPH_TYPES.includes(type)
 
 /** What a patch of scope "graph-assets" may hold. */
 export const isTeamGraphEntityType = (type: string): boolean =>

@@ -1,3 +1,4 @@
+import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import type { CloudReportedConflict, ImportLocalProjectAnswer } from './wire'
 
 /** What one run of the automatic sync has done, in all projects that it worked on. */
@@ -46,9 +47,10 @@ export interface CanonicalChapterManifest {
   extraCount: number
 }
 
-/** A file of a project that the cloud does not have as its records need it. */
+/** A file that has not fully reached the cloud. */
 export interface WorkspaceCloudAssetIntegrityIssue {
   projectId: string
+  /** The record that must not go before the file; empty when none has to wait. */
   entityType: string
   entityId: string
   kind: string
@@ -64,4 +66,25 @@ export interface CloudImportOutcome {
   chapterVerification: CanonicalChapterManifest
   pendingAssetIssues: WorkspaceCloudAssetIntegrityIssue[]
   conflicts?: CloudReportedConflict[]
+}
+
+/** What was forgotten of a team's project before the cloud's word was taken for it. */
+export interface CloudAuthoritativePullPreparation {
+  cloudProjectId: string
+  ownerType: CloudOwnerType
+  retiredOutboxOperations: number
+  clearedAutomaticEntities: number
+  resolvedConflicts: number
+  clearedImagePublications: number
+  /** Chapters, versions and documents that were edited here. They stay. */
+  preservedDraftEntities: number
+}
+
+export interface CloudResetOutcome extends CloudAuthoritativePullPreparation {
+  backupPath: string
+  /** Not the user data were backed up, but the database alone. */
+  backupSkipped: boolean
+  applied: number
+  /** What went because the cloud does not have it. */
+  removedLocalEntities: number
 }

@@ -3,6 +3,7 @@ import type { UnknownRecord } from '@shared/values'
 import { expect, test } from 'vitest'
 import { buildReferenceAssetLibraries, sanitizeReferenceKeywords } from './asset-library'
 import { buildKnowledgeCenterState } from './center'
+import { IMPORT_OVERVIEW, normalizeReferenceStyleAnalysis } from './reference-works'
 import type { KnowledgeDocument, ReferenceWork } from './types'
 
 const aWork = (members: Partial<ReferenceWork> = {}): ReferenceWork => ({
@@ -68,6 +69,13 @@ test.each([
 ] as const)('the status and use of a work that has %s', (_name, metadata, documents, contractStatus, allowed) => {
   const [asset] = librariesOf([aWork({ metadata })], [...documents])
   expect(asset).toMatchObject({ contractStatus, canUseAsMainStyle: allowed })
+})
+
+test('a work is summed up as merely imported only until there is a document of it', () => {
+  const analysis = normalizeReferenceStyleAnalysis({ overview: IMPORT_OVERVIEW })
+  const summaryWith = (...documents: KnowledgeDocument[]) => librariesOf([aWork({ analysis })], documents)[0]?.summary
+  expect(summaryWith()).toBe(IMPORT_OVERVIEW)
+  expect(summaryWith(aDocument('reference-summary', owned, { summary: '官船夜靠旧码头。' }))).toBe('官船夜靠旧码头。')
 })
 
 test('what a deconstruction lacks does not count parts of a chunk pass or of the plot alone', () => {

@@ -12,6 +12,7 @@ import {
 import { formatKnowledgeDateTime } from './labels'
 import { isReferenceWorkAllowedAsPrimaryStyle } from './primary-style'
 import { isReferenceDocument } from './reference-documents'
+import { IMPORT_OVERVIEW } from './reference-works'
 import type { KnowledgeDocument, ReferenceWork } from './types'
 
 /** A work with its documents, or documents whose work is gone. */
@@ -104,6 +105,7 @@ export function buildReferenceAssetLibrary(
   const metadata = resolveAssetMetadata(work, views)
   const contract = resolveAssetContract(work, metadata, views)
   const latest = latestInstant(work, documents)
+  const overview = analysis?.overview.trim()
   const countOf = (...kinds: KnowledgeDocument['sourceType'][]) =>
     documents.filter(({ sourceType }) => kinds.includes(sourceType)).length
   const keywords = analysis?.topKeywords.length ? analysis.topKeywords : documents.flatMap((each) => each.keywords)
@@ -119,7 +121,12 @@ export function buildReferenceAssetLibrary(
       (primary && documentSource(primary.document).fileName) ||
       '',
     notes: work?.notes.trim() ?? '',
-    summary: analysis?.overview.trim() || work?.notes.trim() || primary?.preview || '已沉淀参考资产，等待进一步整理。',
+    summary:
+      (overview === IMPORT_OVERVIEW && primary?.preview) ||
+      overview ||
+      work?.notes.trim() ||
+      primary?.preview ||
+      '已沉淀参考资产，等待进一步整理。',
     topKeywords: sanitizeReferenceKeywords(keywords),
     styleRules: analysis?.styleRules.length ? analysis.styleRules : getReferenceAssetStyleRules(views),
     documentCount: documents.length,

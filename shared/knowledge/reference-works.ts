@@ -14,6 +14,9 @@ import {
 } from '@shared/values'
 import type { ReferenceStyleAnalysis, ReferenceWork } from './types'
 
+/** The overview of a work of which there is only the text. It stays there afterwards, and tells nothing of the work. */
+export const IMPORT_OVERVIEW = '已导入原文，尚未进行完整拆解或风格指纹提取。'
+
 export function normalizeReferenceStyleAnalysis(
   value: unknown,
   fallbackFileName = '',

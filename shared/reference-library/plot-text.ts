@@ -1,10 +1,11 @@
 // Cuts the text of a reference work into the ranges of which plot nodes are made.
 import type { ProjectKind } from '@shared/projects/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
+import { extractUnitHeading } from '@shared/transfer/headings'
 import { parseHeadedUnits } from '@shared/transfer/units'
 import { isOneOf } from '@shared/values'
 import { isScriptKind, REFERENCE_WORK_KINDS, type ReferenceWorkKind } from './contract'
-import { parseEpisodeHeading } from './episode-outline'
+import { EPISODE_HEADINGS, parseEpisodeHeading } from './episode-outline'
 import {
   PLOT_NODE_SOURCE_TEXT_CHAR_CAP as CAP,
   capPlotSource,
@@ -12,7 +13,7 @@ import {
   PLOT_GROUP_SIZES,
   type PlotGranularity,
 } from './plot-nodes'
-import { EPISODE_HEADING, hasScreenplayMarkers, inferReferenceRoute, LONGEST_SHORT, SURELY_SHORT } from './route'
+import { hasScreenplayMarkers, inferReferenceRoute, LONGEST_SHORT, SURELY_SHORT } from './route'
 
 /** What a reference asset says of its text; either may be empty. */
 export interface ReferenceForm {
@@ -53,8 +54,6 @@ export interface PlotChapterGroup {
 const WHOLE_TEXT = '全文片段'
 const MAX_TITLE_LENGTH = 48
 const CUT_NOTE = `本情节节点原文过长，已截取前 ${CAP.toLocaleString('zh-CN')} 字，请只根据已提供内容拆情节，缺失处写“原文未明确”。`
-/** Lines that may open an episode in a form that a manuscript's import does not know: EP01 or 【第1集】. */
-const OTHER_HEADING = /^[ \t　#*]*(?:【|EP).*$/gim
 
 export function isScreenplayReferenceAsset({ sourceForm, workKind }: ReferenceForm, text: string): boolean {
   if (sourceForm || workKind) return sourceForm === 'screenplay' || isScriptKind(workKind)
@@ -75,11 +74,17 @@ export function resolvePlotWorkKind(form: ReferenceForm, text: string): Referenc
   return inferReferenceRoute({ sourceText: text, requestedWorkKind: resolveRequestedWorkKind(form, text) }).workKind
 }
 
+/** EP01 and 【第1集】 open no unit in a manuscript, so such a line gets one above it that does. */
+function withKnownHeading(line: string): string {
+  const isKnown = line.trimStart().startsWith('第') || extractUnitHeading(line, 'short-drama')
+  const title = !isKnown && parseEpisodeHeading(line)?.title
+  return title ? `${title}\n${line}` : line
+}
+
 export function splitReferenceTextForPlotGroups(text: string, form: ReferenceForm): PlotText {
-  const hasEpisodes = isScreenplayReferenceAsset(form, text) || text.search(EPISODE_HEADING) >= 0
+  const hasEpisodes = isScreenplayReferenceAsset(form, text) || text.search(EPISODE_HEADINGS) >= 0
   const kind: ProjectKind = hasEpisodes ? 'short-drama' : 'novel'
-  const withKnownHeading = (line: string) => [parseEpisodeHeading(line)?.title, line].filter(Boolean).join('\n')
-  const readable = hasEpisodes ? text.replace(OTHER_HEADING, withKnownHeading) : text
+  const readable = hasEpisodes ? text.replace(EPISODE_HEADINGS, withKnownHeading) : text
   const { preface, units } = parseHeadedUnits(readable, kind)
   const [first] = units
   if (!first) {

@@ -1,6 +1,5 @@
 // Decides what kind of work a reference text is, and so how it is taken apart.
 import { withoutWhitespace } from '@shared/text/plain-text'
-import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 import { isOneOf } from '@shared/values'
 import {
   CONTRACT_VERSIONS,
@@ -11,6 +10,7 @@ import {
   REFERENCE_WORK_KINDS,
   type ReferenceWorkKind,
 } from './contract'
+import { EPISODE_HEADINGS } from './episode-outline'
 
 export interface ReferenceRoute extends ContractMetadata {
   warnings: string[]
@@ -35,9 +35,6 @@ function marker(flags: string, ...parts: string[]): RegExp {
   return new RegExp(parts.join('[ \\t　]*'), `gu${flags}`)
 }
 
-/** At the start of a line: 第十二集, EP03 or Episode 1. */
-export const EPISODE_HEADING = marker('im', '^[#*【]*', `(?:第\\s*${NUMBER}\\s*集(?!团)|(?:EP|Episode)[ .-]*\\d+)`)
-
 type CountedMarkers = readonly [marker: RegExp, most: number][]
 
 const COMMON_MARKERS: CountedMarkers = [
@@ -50,7 +47,7 @@ const MARKERS: CountedMarkers = [
   [marker('', '第', '\\d+', '集'), 2],
   [marker('', '人物', '[:：]'), 1],
 ]
-const PLOT_TEXT_MARKERS: CountedMarkers = [...COMMON_MARKERS, [EPISODE_HEADING, 2]]
+const PLOT_TEXT_MARKERS: CountedMarkers = [...COMMON_MARKERS, [EPISODE_HEADINGS, 2]]
 const SPEAKER_LINE = marker(
   'm',
   '^[\\p{Script=Han}A-Za-z\\d·_ \\-]{1,18}(?:（[^）\\r\\n]{1,24}）)?',

@@ -3,15 +3,21 @@ import type { ProjectKind } from '@shared/projects/types'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 import { classifyVolumeHeading, extractUnitHeading } from './headings'
 
+const VOLUME_NEAR_START = /^.{0,23}[卷组].*$/gm
 const BEFORE_UNIT = new RegExp(`^([^，,。！？!?；;]{2,40}?)(第\\s*${NUMBER}\\s*[集章回节话].*)$`)
 const BEFORE_NUMBER = new RegExp(`^([^，,。！？!?；;“”「」]{1,24}?)(第\\s*${NUMBER}\\s*[卷集章回节话].*)$`)
 const LEAST_REPEATS = 2
 
 /** 第二卷 潮落 第6章 铜铃 as two lines; any other line as it is. */
-export function separateVolumeFromUnit(line: string, kind: ProjectKind): string[] {
-  const [, volume, unit] = (/[卷组]/.test(line.slice(0, 24)) && BEFORE_UNIT.exec(line.trim())) || []
+function separateVolumeFromUnit(line: string, kind: ProjectKind): string[] {
+  const [, volume, unit] = BEFORE_UNIT.exec(line.trim()) ?? []
   if (!volume || !unit || extractUnitHeading(line, kind)) return [line]
   return classifyVolumeHeading(volume, kind) && extractUnitHeading(unit, kind) ? [volume, unit] : [line]
+}
+
+/** Gives every unit a line of its own that stands on the line of its volume. */
+export function separateVolumesFromUnits(text: string, kind: ProjectKind): string {
+  return text.replace(VOLUME_NEAR_START, (line) => separateVolumeFromUnit(line, kind).join('\n'))
 }
 
 /** Takes away the words, such as 正文, that stand most often before the number of a heading. */

@@ -8,7 +8,9 @@ export interface UnitHeading {
   inlineContent: string
 }
 
-export const IMPORT_SEPARATOR_PATTERN = /^\s*(?:[-*_=＊＝─━—]\s*){3,}$/
+export const IMPORT_SEPARATORS = /^[^\S\n]*(?:[-*_=＊＝─━—][^\S\n]*){3,}$/gm
+/** The lines that can open a volume or a unit. A book has few of them, and only they need a closer look. */
+export const POSSIBLE_HEADINGS = /^(?:(?:[^\S\n]|[#*+•\d.)-])*(?:[第卷组]|Act|Block|Episode)|[^\S\n]*##).*$/gim
 export const SENTENCE_MARK = /[。！？!?；;]/
 
 const CLAUSE_MARK = /[，,。！？!?；;]/

@@ -11,13 +11,13 @@ export function normalizeNovelText(text: string): string {
 }
 
 /**
- * A unit's lines as the editor wants them. It indents paragraphs and sets them apart by itself, so indentation goes,
+ * A unit's text as the editor wants it. It indents paragraphs and sets them apart by itself, so indentation goes,
  * and so do the blank lines that stand between all paragraphs alike. A wider gap stays as one blank line.
  */
-export function normalizeImportedUnitContent(lines: readonly string[]): string {
+export function normalizeImportedUnitContent(unitText: string): string {
   const paragraphs: { text: string; gap: number }[] = []
   let gap = 0
-  for (const line of lines) {
+  for (const line of unitText.split('\n')) {
     const text = line.trim()
     if (text) paragraphs.push({ text, gap })
     gap = text ? 0 : gap + 1

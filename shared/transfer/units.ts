@@ -3,13 +3,14 @@
 import type { ProjectKind } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { readBookExportText } from './book-text'
-import { separateVolumeFromUnit, withoutRepeatedHeadingPrefix } from './heading-lines'
+import { separateVolumesFromUnits, withoutRepeatedHeadingPrefix } from './heading-lines'
 import {
   classifyVolumeHeading,
   extractUnitHeading,
-  IMPORT_SEPARATOR_PATTERN,
+  IMPORT_SEPARATORS,
   isPreludeHeading,
   normalizeOutlineHeadingForImport,
+  POSSIBLE_HEADINGS,
   SENTENCE_MARK,
   stripImportedLinePrefix,
   type UnitHeading,
@@ -30,11 +31,11 @@ export interface OutlineUnit extends TextUnit {
   introduction: string
 }
 
-/** A heading with the lines under it. The first section of a text has no heading. */
+/** A heading with the text under it. The first section of a text has no heading. */
 interface Section {
   type: 'start' | 'volume' | 'unit'
   title: string
-  lines: string[]
+  text: string
 }
 
 type HeadingRule = (line: string, kind: ProjectKind) => UnitHeading | undefined
@@ -58,44 +59,35 @@ const WORDS = {
 
 const CONFLICT_LINE = /^(?:核心冲突|冲突|本集主事件|主事件|本章主事件|主线事件|conflict)\s*[：:]\s*(.+)$/i
 
-/** For each line, whether the next line with text opens a unit or a volume. */
-function findLinesBeforeHeadings(lines: readonly string[], kind: ProjectKind, headingOf: HeadingRule): boolean[] {
-  let headingFollows = false
-  const marks = lines.toReversed().map((line) => {
-    const mark = headingFollows
-    if (!line.trim()) return mark
+function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule): Section[] {
+  const text = separateVolumesFromUnits(rawText.replace(IMPORT_SEPARATORS, ''), kind)
+  const sections: Section[] = []
+  let end = text.length
+  let nextHeading = -1
+  // From the last to the first: a doubtful volume counts only where the next line with text is a heading.
+  for (const { 0: line, index } of [...text.matchAll(POSSIBLE_HEADINGS)].reverse()) {
+    const textStart = index + line.length + 1
+    const isBeforeHeading = nextHeading >= 0 && !text.slice(textStart, nextHeading).trim()
     const volume = classifyVolumeHeading(line, kind)
-    headingFollows = volume === 'doubtful' ? mark : volume === 'named' || !!headingOf(line, kind)
-    return mark
-  })
-  return marks.reverse()
-}
-
-function splitSections(text: string, kind: ProjectKind, headingOf: HeadingRule): Section[] {
-  const lines = text
-    .split('\n')
-    .flatMap((line) => (IMPORT_SEPARATOR_PATTERN.test(line) ? '' : separateVolumeFromUnit(line, kind)))
-  const beforeHeading = findLinesBeforeHeadings(lines, kind, headingOf)
-  let open: Section = { type: 'start', title: '', lines: [] }
-  const sections = [open]
-  for (const [index, line] of lines.entries()) {
-    const volume = classifyVolumeHeading(line, kind)
+    const isVolume = volume === 'named' || (volume === 'doubtful' && isBeforeHeading)
     const heading = headingOf(line, kind)
-    if (volume === 'named' || (volume && beforeHeading[index])) {
-      open = { type: 'volume', title: collapseWhitespace(stripImportedLinePrefix(line)), lines: [] }
+    const own = text.slice(textStart, end)
+    if (isVolume) {
+      sections.push({ type: 'volume', title: collapseWhitespace(stripImportedLinePrefix(line)), text: own })
     } else if (heading) {
-      open = { type: 'unit', title: heading.title, lines: [heading.inlineContent] }
-    } else {
-      open.lines.push(line)
-      continue
+      sections.push({ type: 'unit', title: heading.title, text: `${heading.inlineContent}\n${own}` })
     }
-    sections.push(open)
+    if (isVolume || heading) end = index
+    nextHeading = isVolume || (heading && !volume) ? index : -1
   }
-  return sections
+  return [{ type: 'start', title: '', text: text.slice(0, end) }, ...sections.reverse()]
 }
 
-function buildPreludeUnits(lines: readonly string[], kind: ProjectKind): TextUnit[] {
-  const kept = lines.map((line) => line.trim()).filter(Boolean)
+function buildPreludeUnits(prelude: string, kind: ProjectKind): TextUnit[] {
+  const kept = prelude
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
   const start = /^#\s/.test(kept[0] ?? '') && !isPreludeHeading(kept[0] ?? '') ? 1 : 0
   const first = kept[start]
   // A Markdown file's title alone makes no chapter.
@@ -126,7 +118,7 @@ const joinTexts = (...texts: string[]) => texts.filter(Boolean).join('\n')
 
 interface CutText {
   /** What stands before the first heading. */
-  prelude: string[]
+  prelude: string
   /** None when the text has no heading. */
   units: TextUnit[]
 }
@@ -134,18 +126,19 @@ interface CutText {
 function cutAtHeadings(text: string, kind: ProjectKind): CutText {
   const sections = splitSections(text, kind, extractUnitHeading)
   const firstUnit = sections.findIndex(({ type }) => type === 'unit')
-  if (firstUnit < 0) return { prelude: [], units: [] }
+  if (firstUnit < 0) return { prelude: '', units: [] }
   const units: TextUnit[] = []
   // What stands under a volume's heading opens the next unit, or ends the last one.
   let carried = ''
-  for (const { type, title, lines } of sections.slice(firstUnit)) {
-    const content = joinTexts(carried, normalizeImportedUnitContent(lines))
+  for (const { type, title, text: own } of sections.slice(firstUnit)) {
+    const content = joinTexts(carried, normalizeImportedUnitContent(own))
     carried = type === 'volume' ? content : ''
     if (type === 'unit') units.push({ title, content })
   }
   const last = units.at(-1)
   if (last) last.content = joinTexts(last.content, carried)
-  return { prelude: sections.slice(0, firstUnit).flatMap(({ lines }) => lines), units }
+  const prelude = sections.slice(0, firstUnit).map((section) => section.text)
+  return { prelude: prelude.join(''), units }
 }
 
 function cutManuscript(text: string, kind: ProjectKind): CutText {
@@ -162,7 +155,7 @@ export function parseTextUnits(rawText: string, kind: ProjectKind): TextUnit[] {
   if (units.length > 0) {
     return [...chapters, ...withoutRepeatedHeadings([...buildPreludeUnits(prelude, kind), ...units])]
   }
-  const content = normalizeImportedUnitContent(rest.split('\n'))
+  const content = normalizeImportedUnitContent(rest)
   return [...chapters, { title: WORDS[kind].wholeText, content, isHeadless: true }]
 }
 
@@ -206,8 +199,8 @@ export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUn
     add(WORDS[kind].wholeOutline, text)
     return units
   }
-  for (const { type, title, lines } of sections) {
-    const content = normalizeImportedUnitContent(lines)
+  for (const { type, title, text: own } of sections) {
+    const content = normalizeImportedUnitContent(own)
     if (type === 'volume') volumeTitle = title
     if (type === 'unit') add(title, content || title)
     introduction = type === 'unit' ? '' : joinTexts(introduction, content)

@@ -1,6 +1,7 @@
 // The reference works that a project has chosen: one guides the style, the others lend plot beats.
 import type { AiTaskContext, RetrievedKnowledgeItem } from '@shared/ai/types'
 import { isFingerprintDocument, isReferenceDocument } from '@shared/knowledge/reference-documents'
+import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
 import { asRecord, recordList, scalarText, scalarTextList, trimmedText, type UnknownRecord } from '@shared/values'
 import { buildKnowledgeSnippet } from './snippet'
@@ -127,7 +128,7 @@ function buildReferenceAnalysisSnippet(work: UnknownRecord): string {
   return Object.entries(ANALYSIS_LABELS)
     .flatMap(([field, label]) => {
       const text = scalarTextList([analysis[field]].flat()).join('；')
-      return text ? `${label}：${text}` : []
+      return text && text !== IMPORT_OVERVIEW ? `${label}：${text}` : []
     })
     .join('\n')
     .slice(0, MAX_ANALYSIS_LENGTH)

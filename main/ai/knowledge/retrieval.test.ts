@@ -1,5 +1,6 @@
 import { AI_TASK_KINDS } from '@shared/ai/task-kinds'
 import type { AiTaskContext } from '@shared/ai/types'
+import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
 import { aKnowledgeDocument } from '@shared/testing/builders'
 import { describe, expect, it } from 'vitest'
@@ -108,6 +109,7 @@ describe('reference works', () => {
     [{ sourceForm: 'prose' }, 'short-drama', /^跨形态参考：这是小说.*\n\n参考资产《长夜行》已被选择/],
     [{ sourceForm: 'screenplay' }, 'novel', /^跨形态参考：这是剧本/],
     [{ sourceForm: 'screenplay' }, undefined, /^参考资产/],
+    [{ analysis: { overview: IMPORT_OVERVIEW } }, 'novel', /^参考资产/],
   ])('without documents: %j for a %s', (more, projectKind, snippet) => {
     expect(retrieve([], { projectKind, selectedReferenceWorks: [{ ...work, ...more }] })[0]?.snippet).toMatch(snippet)
   })

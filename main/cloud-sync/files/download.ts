@@ -170,7 +170,7 @@ export function createAssetDownloads(
     filePath: string,
     record: WorkspaceCloudAssetRecord,
   ): Promise<FreshFile> {
-    const { projectId, localPath, assetId, sha256, size, mime } = record
+    const { localPath, assetId, sha256, size, mime } = record
     const bytes = await readCloudAssetBytes(assetId)
     const refuse = (what: string) => new Error(`云端资源校验失败，${what}不一致`)
     if (sha256 && createHash('sha256').update(bytes).digest('hex') !== sha256.toLowerCase()) throw refuse('内容 hash ')

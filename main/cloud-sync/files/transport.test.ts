@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { aCharacter, aPayload, aProject } from '@shared/testing/builders'
@@ -9,7 +9,7 @@ import { startSharedCloud } from '../testing'
 const PNG = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1')
 const picture = (text: string) => Buffer.concat([PNG, Buffer.from(text)])
 const path = (name: string) => `assets/projects/p1/characters/hero/${name}.png`
-const sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
+const _sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
 
 type Machine = Awaited<ReturnType<Awaited<ReturnType<typeof startSharedCloud>>['addMachine']>>
 
@@ -43,18 +43,22 @@ async function openOnTwo(ownerType: CloudOwnerType) {
   return { cloud, a, b, imported }
 }
 
-it.each<CloudOwnerType>(['personal', 'team'])('the files of a %s project arrive when they are first read', async (type) => {
-  const { cloud, a, b, imported } = await openOnTwo(type)
-  expect(imported).toMatchObject({ success: true })
-  const uploads = () => cloud.requests.filter(({ method, path }) => method === 'PUT' && path.startsWith('/media/')).length
-  expect(uploads()).toBe(3)
+it.each<CloudOwnerType>(['personal', 'team'])(
+  'the files of a %s project arrive when they are first read',
+  async (type) => {
+    const { cloud, a, b, imported } = await openOnTwo(type)
+    expect(imported).toMatchObject({ success: true })
+    const uploads = () =>
+      cloud.requests.filter(({ method, path }) => method === 'PUT' && path.startsWith('/media/')).length
+    expect(uploads()).toBe(3)
 
-  expect(() => read(b, path('face'))).toThrow('ENOENT')
-  const [first, second] = await Promise.all([path('face'), path('face')].map(b.store.assets.readAssetAsDataUrl))
-  expect(first).toBe(`data:image/png;base64,${picture('正面').toString('base64')}`)
-  expect(second).toBe(first)
-  expect(await b.store.referenceTexts.read('book')).toBe('第一章 夜雨')
-  // What was never opened there is not sent back either.
-  for (const machine of [a, b, a, b]) await machine.flush('p1')
-  expect(uploads()).toBe(3)
-})
+    expect(() => read(b, path('face'))).toThrow('ENOENT')
+    const [first, second] = await Promise.all([path('face'), path('face')].map(b.store.assets.readAssetAsDataUrl))
+    expect(first).toBe(`data:image/png;base64,${picture('正面').toString('base64')}`)
+    expect(second).toBe(first)
+    expect(await b.store.referenceTexts.read('book')).toBe('第一章 夜雨')
+    // What was never opened there is not sent back either.
+    for (const machine of [a, b, a, b]) await machine.flush('p1')
+    expect(uploads()).toBe(3)
+  },
+)

@@ -1,18 +1,18 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { keepChapterVersion, readStoredChapter } from '@main/workspace/chapters'
+import { readStoredChapter } from '@main/workspace/chapters'
 import type { AnswerOf, RequestOf } from '@shared/channels'
 import { requiresExplicitCanonicalChapterSync } from '@shared/cloud-sync/binding'
 import { type CloudWorkspaceConflict, isLocalConflictId } from '@shared/cloud-sync/conflicts'
-import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudPushOutcome } from '@shared/cloud-sync/outcomes'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
-import { asText, isOneOf, nowIso, trimmedText } from '@shared/values'
+import { isOneOf, trimmedText } from '@shared/values'
 import { backUpBeforeCloudSync } from '../backup'
 import { sendCanonicalChapter } from '../chapters/send-chapter'
 import type { CloudSyncContext } from '../context'
 import { applyWorkspaceEntityPatches } from '../pull/apply'
-import { createPagePatch } from '../pull/page-patch'
+import { keepReplacedTexts } from '../pull/replaced-text'
 import { reportedConflicts } from '../run/answers'
 import type { ProjectPush } from '../run/push'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
@@ -37,16 +37,6 @@ type Settled = { resolved: number; localPush?: CloudPushOutcome } | { newer: Pro
 interface CloudSide {
   entity: WorkspaceCloudEntity
   revision: number
-}
-
-/** The text that is about to be overwritten becomes a version, unless it is the same. */
-function keepReplacedText(db: SqliteDatabase, entity: WorkspaceCloudEntity, asCopy: boolean): string[] {
-  if (entity.entityType !== 'chapter' || entity.deleted) return []
-  const chapter = readStoredChapter(db, entity.projectId, entity.entityId)
-  const isSame = chapter?.content === asText(payloadRecord(entity)?.content)
-  if (!chapter || getChapterCharacterCount(chapter.content) === 0 || (isSame && !asCopy)) return []
-  const title = asCopy ? `${chapter.title}（冲突副本）` : chapter.title
-  return [keepChapterVersion(db, entity.projectId, { ...chapter, title })]
 }
 
 export function createConflictResolution(context: CloudSyncContext, push: ProjectPush) {
@@ -106,9 +96,7 @@ export function createConflictResolution(context: CloudSyncContext, push: Projec
         const remotePayloadHash = side ? entity.payloadHash : readSyncRow(db, projectId, conflict)?.lastRemoteHash
         return { ...entity, ...(remotePayloadHash && { remotePayloadHash }) }
       })
-      const versions = entities
-        .flatMap((entity) => keepReplacedText(db, entity, asCopy))
-        .map((entityId) => ({ op: 'upsert', entityType: 'chapter_version', entityId, updatedAt: nowIso() }) as const)
+      const kept = keepReplacedTexts(db, projectId, entities, { asCopy })
       const incoming = { localProjectId: projectId, cloudProjectId, revision: cloudRevision, entities }
       const { patch } = applyWorkspaceEntityPatches(db, incoming, (written) => {
         for (const entity of written) {
@@ -123,7 +111,7 @@ export function createConflictResolution(context: CloudSyncContext, push: Projec
         open.map(({ id }) => id),
         'remote',
       )
-      return { resolved: open.length, patches: [patch, createPagePatch(db, projectId, versions)] }
+      return { resolved: open.length, patches: [patch, ...kept] }
     })
   }
 

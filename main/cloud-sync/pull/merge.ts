@@ -1,6 +1,7 @@
 // Decides for each record of the cloud what becomes of it and of the local one. The local side is read from the database,
 // so what pages have published must be written first.
 import { randomUUID } from 'node:crypto'
+import { hashPayload } from '@main/support/payload-hash'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
@@ -14,8 +15,10 @@ import {
 } from '@shared/cloud-sync/entity-types'
 import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
+import { withWaitingImageOperation } from '@shared/images/payload-images'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { entitiesSemanticallyMatch, semanticHashOf } from '../entities/model'
+import { readDurableWorkspaceImageOperations } from '../images/operations'
 import { isUnchangedSinceSync, readSyncRow, type SyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
 
@@ -44,18 +47,21 @@ export interface MergeSources {
   remote: readonly WorkspaceCloudEntity[]
   /** Up to here the answer tells of the cloud. */
   revision: number
-  /** By entity key, the changes of picture lists that wait for the cloud. */
-  imageOperations: ReadonlyMap<string, WorkspaceImageOperation>
-  withImageOperation(entity: WorkspaceCloudEntity, operation: WorkspaceImageOperation): WorkspaceCloudEntity
+}
+
+function withImageOperation(entity: WorkspaceCloudEntity, imageOperation: WorkspaceImageOperation) {
+  const payload = withWaitingImageOperation(entity.entityType, entity.payload, imageOperation)
+  return { ...entity, payload, payloadHash: hashPayload(payload), imageOperation }
 }
 
 const gone = (entity: WorkspaceCloudEntity | undefined) => !entity || entity.deleted
 
 export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: MergeSources): BoundCloudPullMerge {
-  const { binding, remote, revision, imageOperations } = sources
+  const { binding, remote, revision } = sources
   const { localProjectId: projectId, ownerType } = binding
   const built = buildWorkspaceCloudEntities(db, projectId, { records: remote })
   const localRecords = new Map(built.map((entity) => [entityKey(entity), entity]))
+  const imageOperations = readDurableWorkspaceImageOperations(db, projectId)
   const outbox = readActiveCloudWorkspaceOutboxOperation(db, projectId)
   const sent = new Map(outbox?.changes.map((change) => [entityKey(change), change.payloadHash]))
 
@@ -130,7 +136,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     if (operation && (local || !deleted)) {
       merge.keepLocalDirtyEntityKeys.add(key)
       if (deleted) merge.standing.push({ ...local!, remotePayloadHash })
-      else merge.incoming.push(sources.withImageOperation(entity, operation))
+      else merge.incoming.push(withImageOperation(entity, operation))
       return
     }
     if (ownerType === 'team' && isTeamExplicitFormalTextEntityType(entityType)) {

@@ -1,13 +1,11 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { keepChapterVersion, readStoredChapter } from '@main/workspace/chapters'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
-import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudListOrder, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
-import { getChapterCharacterCount } from '@shared/text/plain-text'
-import { asText, isSameValue, nowIso, parseJson } from '@shared/values'
+import { isSameValue, parseJson } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import type { EntityTarget } from '../client'
 import type { CloudSyncContext } from '../context'
@@ -23,7 +21,7 @@ import { markProjectSyncHealthy } from '../state/project-marks'
 import { markBoundProjectPulled } from '../state/settled'
 import { applyWorkspaceEntityPatches } from './apply'
 import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
-import { createPagePatch } from './page-patch'
+import { keepReplacedTexts } from './replaced-text'
 
 export interface PullOptions {
   /** Instead of the revision and cursor up to which the project has been read. */
@@ -33,12 +31,19 @@ export interface PullOptions {
   targetedEntities?: readonly EntityTarget[]
   /** Changes that have been read already. */
   prefetchedProjects?: CloudWorkspaceProjectChanges
+  /**
+   * The changes are all that the cloud has. Answers deletions for what only this machine has, or throws the reason why
+   * the cloud's word must not be taken.
+   */
+  completeSnapshot?(db: SqliteDatabase, remote: readonly WorkspaceCloudEntity[]): WorkspaceCloudEntity[]
 }
 
 export interface PullResult {
   applied: number
   appliedEntityKeys: string[]
   skipped: number
+  /** How many of the applied ones stem from `completeSnapshot`. */
+  removedLocalEntities: number
   conflicts: MergeConflict[]
   /** Where the project stands now. */
   nextCursor: string
@@ -76,17 +81,6 @@ export function localizeCloudProject(
   })
 }
 
-/** Where the cloud's text is about to replace another one that was written here, that one becomes a version. */
-function keepReplacedTexts(db: SqliteDatabase, conflicts: readonly MergeConflict[]): string[] {
-  return conflicts.flatMap(({ isOpen, entityType, entityId, projectId, remotePayload }) => {
-    if (isOpen || entityType !== 'chapter') return []
-    const chapter = readStoredChapter(db, projectId, entityId)
-    const hasText = chapter && getChapterCharacterCount(chapter.content) > 0
-    if (!hasText || chapter.content === asText(payloadRecord({ payload: remotePayload })?.content)) return []
-    return [keepChapterVersion(db, projectId, chapter)]
-  })
-}
-
 function isNewOrder(db: SqliteDatabase, projectId: string, listOrder: CloudListOrder): boolean {
   const sql = 'SELECT list_order_json FROM cloud_sync_projects WHERE local_project_id = ?'
   return !isSameValue(parseJson(statement(db, sql).get(projectId)?.list_order_json), listOrder)
@@ -97,29 +91,28 @@ function takeIn(
   db: SqliteDatabase,
   cloudProjectId: string,
   changes: CloudWorkspaceProjectChanges,
-  isTargeted: boolean,
+  { targetedEntities = [], completeSnapshot }: PullOptions,
 ) {
   // It may have been deleted or bound to another cloud project while the cloud was read.
   const binding = findBoundProject(db, cloudProjectId)
   const { localProjectId } = binding
   const project = changes.projects.find((entry) => entry.cloudProjectId === cloudProjectId)
   const revision = changes.nextRevision || project?.revision || binding.cloudRevision
-  const merge = mergeBoundCloudWorkspaceProject(db, {
-    binding,
-    remote: localizeCloudProject(db, localProjectId, cloudProjectId, changes),
-    revision,
-    imageOperations: new Map(),
-    withImageOperation: (entity) => entity,
-  })
+  const remote = localizeCloudProject(db, localProjectId, cloudProjectId, changes)
+  const removed = completeSnapshot?.(db, remote) ?? []
+  const merge = mergeBoundCloudWorkspaceProject(db, { binding, remote, revision })
   recordCloudWorkspaceConflicts(
     db,
     merge.conflicts.filter(({ isOpen }) => !isOpen),
     { isPulling: true },
   )
   for (const conflict of merge.conflicts) if (conflict.isOpen) recordOpenChapterConflict(db, conflict)
-  const versions = keepReplacedTexts(db, merge.conflicts).map((entityId) => {
-    return { op: 'upsert', entityType: 'chapter_version', entityId, updatedAt: nowIso() } as const
-  })
+  const settled = new Set(merge.conflicts.filter(({ isOpen }) => !isOpen).map(entityKey))
+  const kept = keepReplacedTexts(
+    db,
+    localProjectId,
+    merge.incoming.filter((entity) => settled.has(entityKey(entity))),
+  )
   const listOrder = project?.listOrder
   const { applied, skipped, patch } = applyWorkspaceEntityPatches(
     db,
@@ -127,7 +120,7 @@ function takeIn(
       localProjectId,
       cloudProjectId,
       revision,
-      entities: merge.incoming,
+      entities: [...merge.incoming, ...removed],
       ...(listOrder && isNewOrder(db, localProjectId, listOrder) && { listOrder }),
     },
     (written) =>
@@ -140,17 +133,17 @@ function takeIn(
         preserveDirtyEntityKeys: merge.preserveLocalDirtyEntityKeys,
         keepLocalDirtyEntityKeys: merge.keepLocalDirtyEntityKeys,
         // An answer that was overtaken must not make the project read the same again.
-        advanceProjectRevision: !isTargeted && revision >= binding.cloudRevision,
+        advanceProjectRevision: targetedEntities.length === 0 && revision >= binding.cloudRevision,
       }),
   )
   markProjectSyncHealthy(db, localProjectId)
-  const kept = versions.length > 0 ? [createPagePatch(db, localProjectId, versions)] : []
   const hasNews = patch.changes.length > 0 || Object.keys(patch.listOrder ?? {}).length > 0
   const { lastPulledCursor, cloudRevision } = findBoundProject(db, cloudProjectId)
   const result: PullResult = {
     applied: applied.length,
     appliedEntityKeys: applied.map(entityKey),
     skipped: skipped.length,
+    removedLocalEntities: removed.length,
     conflicts: merge.conflicts,
     nextCursor: lastPulledCursor,
     nextRevision: cloudRevision,
@@ -181,8 +174,6 @@ export async function pullCloudChangesForBoundProject(
       cursor: options.cursor ?? binding.lastPulledCursor,
       targetedEntities,
     }))
-  const { result } = await workspace.writeRecords((written) =>
-    takeIn(written, cloudProjectId, changes, targetedEntities.length > 0),
-  )
+  const { result } = await workspace.writeRecords((current) => takeIn(current, cloudProjectId, changes, options))
   return result
 }

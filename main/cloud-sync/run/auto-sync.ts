@@ -53,6 +53,7 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
   const { channels, cloud, guards, workspace, schedule } = context
   /** Runs in a row that failed, by project. */
   const failures = new Map<string, number>()
+  let isStopped = false
 
   /** Why the project is left out of this run, in a sentence for the user. */
   async function reasonToSkip(
@@ -114,7 +115,7 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
     const pulled = await pullCloudChangesForBoundProject(context, cloudProjectId)
     summary.pulled += pulled.applied
     summary.conflicts += pulled.conflicts.length
-    if (!canSend) return
+    if (!canSend || isStopped) return
     const pushed = await push.pushDirtyEntities(projectId)
     summary.pushed += pushed.pushed
     summary.conflicts += pushed.conflicts.length
@@ -172,9 +173,14 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
     async runWorkspaceCloudAutoSyncSerialized(request: AutoSyncRequest): Promise<WorkspaceCloudAutoSyncSummary> {
       const summary = emptySummary()
       for (const projectId of await selectProjects(request)) {
+        if (isStopped) break
         await context.withWorkspaceCloudProjectOperationLock(projectId, () => runProject(projectId, request, summary))
       }
       return summary
+    },
+    /** What is under way ends at its next step. */
+    stop() {
+      isStopped = true
     },
   }
 }

@@ -1,74 +1,98 @@
-import { editChapter } from '@main/workspace/testing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
-import type { WorkspacePayload } from '@shared/workspace/types'
-import { expect, it } from 'vitest'
+import { asRecord } from '@shared/values'
+import { expect, it, vi } from 'vitest'
 import { buildWorkspaceCloudEntities } from '../entities/build'
-import { startSharedCloud } from '../testing'
+import { edit, type Machine, openOnTwoMachines, retrySync } from '../testing'
 
-const PATCH = '/api/desktop/workspace-sync/projects/'
+const API = '/api/desktop/workspace-sync/'
 
-const drama = () =>
-  aPayload({
-    chapters: [aChapter({ id: 'c1', content: '<p>夜雨</p>' }), aChapter({ id: 'c2', content: '<p>晨雾</p>' })],
-    characters: [aCharacter({ id: 'hero', name: '林晚' })],
-  })
-
-type Machine = Awaited<ReturnType<Awaited<ReturnType<typeof startSharedCloud>>['addMachine']>>
+async function openDrama(ownerType: CloudOwnerType) {
+  const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: `<p>${id}</p>` }))
+  const payload = aPayload({ chapters, characters: [aCharacter({ id: 'hero', name: '林晚' })] })
+  const opened = await openOnTwoMachines(ownerType, payload)
+  const { cloud, cloudProjectId } = opened
+  const patchPath = `${API}projects/${cloudProjectId}/patch`
+  /** The ids of the operations that the cloud has been sent. */
+  const operations = () =>
+    cloud.requests.filter(({ path }) => path === patchPath).map(({ body }) => asRecord(body).operationId)
+  return { ...opened, patchPath, operations }
+}
 
 /** All that travels, by its hash. */
 const recordsOf = ({ db }: Machine) =>
   Object.fromEntries(buildWorkspaceCloudEntities(db, 'p1').map((entity) => [entityKey(entity), entity.payloadHash]))
 
-async function edit({ load, save }: Machine, change: (page: WorkspacePayload) => unknown) {
-  const page = await load()
-  change(page)
-  await save(page)
-}
-
-/** Two machines that have the same project: one has imported it, the other has opened it. */
-async function openOnTwo(ownerType: CloudOwnerType) {
-  const { cloud, addMachine } = await startSharedCloud()
-  const a = await addMachine('甲', drama())
-  const imported = await a.channels.invoke('importLocalCloudProject', {
-    projectId: 'p1',
-    userConfirmed: true,
-    ownerType,
-  })
-  const b = await addMachine(ownerType === 'team' ? '乙' : '甲')
-  const previews = await b.channels.invoke('getWorkspaceCloudProjectPreviews', { ownerType })
-  const { cloudProjectId } = (previews.success && previews.result.projects[0]) || { cloudProjectId: '' }
-  const opened = await b.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType })
-  const patches = () => cloud.requests.filter(({ path }) => path.endsWith('/patch')).length
-  return { cloud, a, b, imported, opened, patches }
-}
+const rename = (machine: Machine, name: string) =>
+  edit(machine, (page) => (page.workspaces.p1!.characters[0]!.name = name))
+const nameAt = async ({ load }: Machine) => (await load()).workspaces.p1!.characters[0]!.name
 
 it.each<CloudOwnerType>(['personal', 'team'])(
   'a %s project opens elsewhere as it is, and then nobody sends anything',
   async (ownerType) => {
-    const { a, b, imported, opened, patches } = await openOnTwo(ownerType)
+    const { a, b, imported, opened, operations } = await openDrama(ownerType)
     expect(imported).toMatchObject({ success: true, result: { chapterVerification: { remoteChapterCount: 2 } } })
     expect(opened).toMatchObject({ success: true, result: { localProjectId: 'p1', skippedEntities: [] } })
     expect(recordsOf(b)).toEqual(recordsOf(a))
     for (const machine of [a, b, a, b]) expect(await machine.flush('p1')).toBe(true)
-    expect(patches()).toBe(0)
-    void editChapter
-    void PATCH
+    expect(operations()).toEqual([])
   },
 )
 
 it('an edit travels, and the order with it', async () => {
-  const { a, b, patches } = await openOnTwo('personal')
+  const { a, b, operations } = await openDrama('personal')
   await edit(a, (page) => {
     page.workspaces.p1!.characters[0]!.name = '林夜'
     page.workspaces.p1!.chapters.reverse()
   })
   await a.flush('p1')
   await b.flush('p1')
-  const { characters, chapters } = (await b.load()).workspaces.p1!
-  expect(characters[0]!.name).toBe('林夜')
-  expect(chapters.map(({ id }) => id)).toEqual(['c2', 'c1'])
+  expect(await nameAt(b)).toBe('林夜')
+  expect((await b.load()).workspaces.p1!.chapters.map(({ id }) => id)).toEqual(['c2', 'c1'])
   for (const machine of [a, b, a, b]) await machine.flush('p1')
-  expect(patches()).toBe(1)
+  expect(operations()).toHaveLength(1)
+})
+
+it('an unanswered patch goes out again as it was, and the edit made since follows', async () => {
+  const { cloud, a, b, patchPath, operations } = await openDrama('team')
+  const fault = cloud.fault({ path: patchPath, close: 'before-answer', times: Number.POSITIVE_INFINITY })
+  await rename(a, '林夜')
+  await a.flush('p1')
+  const [first] = operations()
+  fault.release()
+  await rename(a, '林霜')
+  expect(await retrySync(a)).toMatchObject({ errors: [], state: { status: 'synced' } })
+  expect(new Set(operations()).size).toBe(2)
+  expect(operations().lastIndexOf(first)).toBe(operations().length - 2)
+  await retrySync(b)
+  expect(await nameAt(b)).toBe('林霜')
+})
+
+it.each<[string, object, string]>([
+  ['a refusal', { status: 403 }, 'blocked'],
+  ["a proxy's page", { status: 200, body: '<html></html>' }, 'retry'],
+])('%s leaves the edit to be sent, and the next retry mends it', async (_, fault, status) => {
+  const { cloud, a, b, patchPath } = await openDrama('team')
+  const { release } = cloud.fault({ path: patchPath, ...fault, times: Number.POSITIVE_INFINITY })
+  await rename(a, '林夜')
+  await a.flush('p1')
+  expect(await retrySync(a)).toMatchObject({ errors: [{ projectId: 'p1' }], state: { status: 'error' } })
+  expect(a.db.prepare('SELECT DISTINCT status FROM cloud_sync_outbox').pluck().all()).toEqual([status])
+  release()
+  expect(await retrySync(a)).toMatchObject({ errors: [], state: { status: 'synced', lastError: '' } })
+  await retrySync(b)
+  expect(await nameAt(b)).toBe('林夜')
+})
+
+it('what was edited without a connection goes by itself when it is back', async () => {
+  const { cloud, a, b } = await openDrama('personal')
+  const fault = cloud.fault({ path: API, close: 'at-once', times: Number.POSITIVE_INFINITY })
+  await rename(a, '林夜')
+  expect(await retrySync(a)).toMatchObject({ state: { status: 'error', pendingAutomaticEntities: 1 } })
+  fault.release()
+  await vi.waitUntil(async () => (await retrySync(b)) && (await nameAt(b)) === '林夜', {
+    timeout: 30_000,
+    interval: 200,
+  })
 })

@@ -26,6 +26,26 @@ export interface DeconstructionCloudDeps {
 
 const bookPath = (cloudBookId: string) => `/api/deconstruction/books/${encodeURIComponent(cloudBookId)}`
 
+function packageForm(built: object, original: Buffer | undefined): FormData {
+  const form = new FormData()
+  form.set('package', new Blob([JSON.stringify(built)], { type: 'application/json' }), 'package.pvankb')
+  if (original) {
+    const type = 'text/plain;charset=utf-8'
+    form.set('original', new Blob([new Uint8Array(original)], { type }), 'original.txt')
+  }
+  return form
+}
+
+/** Whether a work that was fetched has documents by now that did not come with it. */
+const isContinuedHere = ({ referenceWork, knowledgeDocuments }: DeconstructedWork) =>
+  !!referenceWork.metadata.downloadedAt && knowledgeDocuments.some(({ metadata }) => !metadata.downloadedAt)
+
+/** Another account's book stays as it is: whoever went on with it shares the result as a book of their own. */
+const asOwnBook = ({ referenceWork, knowledgeDocuments }: DeconstructedWork): DeconstructedWork => ({
+  referenceWork: { ...referenceWork, metadata: { ...referenceWork.metadata, remoteBookId: '' } },
+  knowledgeDocuments,
+})
+
 const isCatalogEntry = (entry: UnknownRecord): entry is UnknownRecord & DeconstructionCatalogEntry =>
   typeof entry.cloudBookId === 'string'
 
@@ -34,11 +54,12 @@ export type DeconstructionCloud = ReturnType<typeof createDeconstructionCloud>
 /** The library of taken-apart works that all accounts share. Every request needs a signed-in account. */
 export function createDeconstructionCloud({ cloudFetch, appVersion, workspace }: DeconstructionCloudDeps) {
   /** `failure` begins the message of an answer that is no success. */
-  async function request(path: string, failure: string, init?: CloudRequestInit): Promise<Response> {
-    const response = await cloudFetch(path, init)
+  async function accepted(response: Response, failure: string): Promise<Response> {
     if (!response.ok) throw new Error(`${failure}：${await readErrorText(response)}`)
     return response
   }
+  const request = async (path: string, failure: string, init?: CloudRequestInit) =>
+    accepted(await cloudFetch(path, init), failure)
 
   const readRecord = async (response: Response) => asRecord(await readJson(response))
 
@@ -58,17 +79,16 @@ export function createDeconstructionCloud({ cloudFetch, appVersion, workspace }:
     const attachment: OriginalAttachment = original
       ? { exists: true, size: original.length, hash: sha256(original) }
       : { exists: false, size: 0, hash: '' }
-    const built = buildPackage(work, attachment, appVersion)
-
-    const body = new FormData()
-    body.set('package', new Blob([JSON.stringify(built)], { type: 'application/json' }), 'package.pvankb')
-    if (original) {
-      const type = 'text/plain;charset=utf-8'
-      body.set('original', new Blob([new Uint8Array(original)], { type }), 'original.txt')
+    async function send(sent: DeconstructedWork) {
+      const built = buildPackage(sent, attachment, appVersion)
+      const body = packageForm(built, original)
+      return { built, response: await cloudFetch('/api/deconstruction/submissions', { method: 'POST', body }) }
     }
-    const answer = await readRecord(
-      await request('/api/deconstruction/submissions', '云端共享失败', { method: 'POST', body }),
-    )
+    const first = await send(work)
+    const isOthers = first.response.status === 403 && isContinuedHere(work)
+    if (isOthers) await discardBody(first.response)
+    const { built, response } = isOthers ? await send(asOwnBook(work)) : first
+    const answer = await readRecord(await accepted(response, '云端共享失败'))
     return {
       cloudBookId: trimmedText(answer.cloudBookId) || built.cloudBookId,
       contentHash: trimmedText(answer.contentHash) || built.contentHash,

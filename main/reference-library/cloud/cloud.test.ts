@@ -105,6 +105,29 @@ test('only the uploader changes a book or takes it down, and a refusal says why'
   expect(await other.invoke('downloadDeconstructionCloudPackage', ' ')).toMatchObject({ error: '缺少云端拆书包 ID' })
 })
 
+test('whoever goes on with a fetched book shares it as their own', async () => {
+  const { client, reader } = await startTwoAuthors()
+  const [author, other] = [await openLibrary(client), await openLibrary(reader)]
+  const own = { referenceWork: aWork({ remoteBookId: 'book' }), knowledgeDocuments: [aDocument()] }
+  await author.invoke('submitDeconstructionCloudPackage', own)
+  const fetched = await other.invoke('downloadDeconstructionCloudPackage', 'book')
+  const { referenceWork, knowledgeDocuments } = fetched.success ? fetched.result : expect.fail()
+  const submit = (...more: KnowledgeDocument[]) =>
+    other.invoke('submitDeconstructionCloudPackage', {
+      referenceWork,
+      knowledgeDocuments: [...knowledgeDocuments, ...more],
+    })
+  expect(await submit()).toMatchObject({ error: expect.stringContaining('由其他账号共享') })
+  const shared = await submit(aDocument({ id: 'more' }))
+  const { cloudBookId } = shared.success ? shared.result : expect.fail()
+  expect(await author.invoke('fetchDeconstructionCloudCatalog', undefined)).toMatchObject({
+    catalog: [
+      { cloudBookId, documentCount: 2 },
+      { cloudBookId: 'book', documentCount: 1 },
+    ],
+  })
+})
+
 const packed = (
   metadata: UnknownRecord = {},
   documents = [aDocument({ summary: '断在\uD83D' })],

@@ -1,5 +1,6 @@
 // What one reference work contributes to a prompt: its style, or its plot functions.
 import { isReferenceDocument, isStyleFingerprintKnowledgeDocument } from '@shared/knowledge/reference-documents'
+import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType, ReferenceWork } from '@shared/knowledge/types'
 import { trimmedText, uniqueBy } from '@shared/values'
 
@@ -106,7 +107,7 @@ export function formatReferenceWorkStyle(work: ReferenceWork, documents: Documen
   const selected = selectReferenceDocs(finished, STYLE_TYPES, 2, { preferStyleFingerprint: true })
   const { analysis } = work
   const fromAnalysis = analysisText([
-    ['风格总述', analysis?.overview],
+    ['风格总述', analysis?.overview.replace(IMPORT_OVERVIEW, '')],
     ['句式特征', analysis?.sentenceStyle],
     ['对白策略', analysis?.dialogueRatio],
     ['节奏控制', analysis?.pacingControl],

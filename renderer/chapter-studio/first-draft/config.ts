@@ -1,4 +1,5 @@
 import { enabledProjectSkills } from '@renderer/ai/context/project-skills'
+import { mainStyleRefusal } from '@renderer/reference-library/main-style-choices'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { parseChapterWordTarget, resolveFallbackChapterWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -61,14 +62,15 @@ export function episodeNumber(value: number | null | undefined): number {
 }
 
 /** Why the form cannot be sent as it is, or the empty text. */
-export function findDraftFormProblem(form: DraftForm, isAllowedAsPrimaryStyle: (workId: string) => boolean): string {
+export function findDraftFormProblem(form: DraftForm, mainStyleObstacleOf: (workId: string) => string): string {
   if (form.generationMode === 'range') {
     const [start, end] = [episodeNumber(form.rangeStart), episodeNumber(form.rangeEnd)]
     if (start <= 0 || end <= 0) return '请输入有效的起止集数'
     if (start > end) return '起始集数不能大于结束集数'
   }
   if (!form.primaryStyleId) return form.beatPoolIds.length > 0 ? '使用桥段池前必须先选择 1 本主文风' : ''
-  return isAllowedAsPrimaryStyle(form.primaryStyleId) ? '' : '跨形态资产不能设为主文风，只能作为桥段池参考。'
+  const obstacle = mainStyleObstacleOf(form.primaryStyleId)
+  return obstacle && mainStyleRefusal(obstacle)
 }
 
 export function toDraftConfig(form: DraftForm, project: ProjectRecord, chapter: DraftedChapter): DraftConfig {

@@ -218,7 +218,7 @@ test.each<[Partial<DraftForm>, string]>([
   [{ primaryStyleId: 'w1' }, '跨形态资产不能设为主文风，只能作为桥段池参考。'],
 ])('the form of 第十二集 with %j', (fields, problem) => {
   const form = createDraftForm(aProject({ projectKind: 'short-drama' }), { title: '第十二集', wordTarget: '' })
-  expect(findDraftFormProblem({ ...form, generationMode: 'range', ...fields }, () => false)).toBe(problem)
+  expect(findDraftFormProblem({ ...form, generationMode: 'range', ...fields }, () => '形态不同')).toBe(problem)
 })
 
 test.each([

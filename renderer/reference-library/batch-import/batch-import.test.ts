@@ -76,9 +76,9 @@ test('a batch goes on when its dialog is closed, and its works arrive', async ()
 })
 
 test.each([
-  ['closed', ['work-a'], (batch: Batch) => batch.closeModal()],
-  ['finished', [], (batch: Batch) => batch.finishAndClose()],
-])('after a stop, a dialog that is %s takes what the host had done: %o', async (_, works, leave) => {
+  ['closed', ['work-a', 'work-b'], (batch: Batch) => batch.closeModal()],
+  ['finished', ['work-a'], (batch: Batch) => batch.finishAndClose()],
+])('after a stop, a dialog that is %s still takes what the host had done: %o', async (_, works, leave) => {
   const opened = await open()
   const { batch, messages, toasts, tell, statuses, answers } = opened
   const run = batch.startBatch(messages)
@@ -88,7 +88,7 @@ test.each([
   batch.handleCancelAll(messages)
   expect(statuses()).toEqual(['success', 'canceled', 'canceled'])
   leave(batch)
-  answers[0]!.resolve({ success: true, results: [imported('a')] })
+  answers[0]!.resolve({ success: true, results: [imported('a'), imported('b')] })
   await run
   expect([batch.stage, toasts]).toEqual(['picker', ['info: 批量导入已停止。']])
   expect(worksOf(opened)).toEqual(works)

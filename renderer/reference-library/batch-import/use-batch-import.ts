@@ -3,6 +3,7 @@ import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import type {
   PickedReferenceFile,
+  ReferenceBookResult,
   ReferenceBookStatus,
   ReferenceImportProgress,
 } from '@shared/reference-library/import-types'
@@ -42,8 +43,8 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
 
   /** Rows that are not shown yet: they are drawn at most once per frame, and not at all while nobody sees them. */
   const pending = new Map<string, BatchImportBook>()
-  /** The host goes on telling of books whose batch was closed here. */
-  const closedBookIds = new Set<string>()
+  /** As they were last shown. The host goes on telling of books whose batch was closed here. */
+  const closedBooks = new Map<string, BatchImportBook>()
   let batchGeneration = 0
   let canceledGeneration = 0
   let frame = 0
@@ -69,7 +70,7 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
 
   function handleProgress(progress: ReferenceImportProgress): void {
     const { bookId } = progress
-    if (!bookId || closedBookIds.has(bookId)) return
+    if (!bookId || closedBooks.has(bookId)) return
     const isOutdated = isRunning.value && isOutdatedProgress(progress)
     if (isOutdated) platformApi.cancelReferenceNovelBook(bookId).catch(() => {})
     const told = isOutdated ? { ...progress, ...OUTDATED_HOST } : progress
@@ -79,7 +80,7 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
 
   function forgetBooks(): void {
     flushPendingBookUpdates()
-    for (const bookId of books.value.keys()) closedBookIds.add(bookId)
+    for (const book of books.value.values()) closedBooks.set(book.bookId, book)
     books.value = new Map()
   }
 
@@ -109,7 +110,7 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
     showPicker()
   }
 
-  /** What the host still brings of this batch is dropped. */
+  /** Of what the host still brings of this batch, only the books that were shown as imported are taken. */
   function finishAndClose(): void {
     batchGeneration++
     stopListening()
@@ -127,6 +128,14 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
   function notifyBatchFinished(messages: ImportMessages): void {
     if (failedCount.value > 0) messages.error(`${failedCount.value} 本未完成`, { duration: 3600 })
     else messages.success(`参考作品导入完成：成功 ${successCount.value} 本。`, { duration: 2800 })
+  }
+
+  function storeWorks(results: readonly ReferenceBookResult[]): void {
+    for (const { success, result } of results) {
+      if (!success || !result) continue
+      store.upsertReferenceWork(result.referenceWork)
+      if (result.knowledgeDocuments.length > 0) store.mergeKnowledgeDocuments(result.knowledgeDocuments)
+    }
   }
 
   /** `messages` outlives the page: the end is told also when the page was left. */
@@ -147,15 +156,14 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
         filePaths: files.map(({ filePath }) => filePath),
         concurrency: concurrency.value,
       })
+      if (isClosed() && answer.success) {
+        return storeWorks(answer.results.filter(({ bookId }) => closedBooks.get(bookId)?.status === 'success'))
+      }
       if (isClosed()) return
       if (answer.canceled) return showPicker()
       if (!answer.success) throw new Error(answer.error)
       flushPendingBookUpdates()
-      for (const { success, result } of answer.results) {
-        if (!success || !result) continue
-        store.upsertReferenceWork(result.referenceWork)
-        if (result.knowledgeDocuments.length > 0) store.mergeKnowledgeDocuments(result.knowledgeDocuments)
-      }
+      storeWorks(answer.results)
       if (!isCanceled()) notifyBatchFinished(messages)
     } catch (error) {
       if (isClosed()) return

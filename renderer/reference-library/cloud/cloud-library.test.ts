@@ -11,7 +11,9 @@ import { aKnowledgeDocument, aPayload } from '@shared/testing/builders'
 import { expect, test, vi } from 'vitest'
 import { type CloudMessages, useCloudLibrary } from './use-cloud-library'
 
-const [work] = normalizeReferenceWorks([{ id: 'w1', title: '官船' }])
+const [work] = normalizeReferenceWorks([
+  { id: 'w1', title: '官船', metadata: { remoteBookId: 'decon-adapt-r1', adaptationAssetPackage: true } },
+])
 const [foreign] = normalizeReferenceWorks([{ id: 'w9', title: '夜航图', metadata: { remoteBookId: 'book-9' } }])
 
 function aDocument(id: string, members: Partial<KnowledgeDocument> = {}): KnowledgeDocument {
@@ -67,9 +69,13 @@ test('an upload marks what was sent and keeps what was edited, added or deleted 
   })
   await upload
 
-  expect(submitDeconstructionCloudPackage).toHaveBeenCalledOnce()
+  // The book that it came from has its adaptation, and must keep it.
+  expect(submitDeconstructionCloudPackage).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ referenceWork: expect.objectContaining({ metadata: { remoteBookId: '' } }) }),
+  )
   expect(toasts).toEqual(['success: 已上传《官船》到云端拆书库。'])
   expect(store.referenceWorks).toMatchObject([{ notes: '改过', metadata: { remoteBookId: 'book-1' } }])
+  expect(store.referenceWorks[0]?.metadata).not.toHaveProperty('adaptationAssetPackage')
   expect(document('d1')).toMatchObject({ content: '改过', metadata: { remoteHash: 'hash', remoteDocumentId: 'd1' } })
   expect(document('d2')).toBeUndefined()
   expect(document('d3')?.metadata).not.toHaveProperty('remoteBookId')

@@ -1,6 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
-import { persistResults } from '@renderer/storyboard/store-results'
+import { persistResults } from '@renderer/store/persist-results'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { buildImportedEpisodeDocuments, isOutlineDocument, isOutlineRecord } from '@shared/knowledge/outline-documents'
 import {

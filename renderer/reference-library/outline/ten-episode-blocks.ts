@@ -1,5 +1,5 @@
 import { useAppStore } from '@renderer/store'
-import { persistResults } from '@renderer/storyboard/store-results'
+import { persistResults } from '@renderer/store/persist-results'
 import type { ProjectContext } from '@shared/ai/tasks/common'
 import { formatEpisodeRange } from '@shared/knowledge/episode-documents'
 import {

@@ -1,5 +1,5 @@
 import { useAppStore } from '@renderer/store'
-import { persistResults } from '@renderer/storyboard/store-results'
+import { persistResults } from '@renderer/store/persist-results'
 import { freezeStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
 import type { StoryboardCreativeConfig } from '@shared/storyboard/types'
 import { type Ref, ref } from 'vue'

@@ -1,6 +1,7 @@
 // The documents that a split writes: checkpoints, the copy that keeps received text, and the finished whole.
 import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
 import { useAppStore } from '@renderer/store'
+import { persistResults } from '@renderer/store/persist-results'
 import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
@@ -11,7 +12,6 @@ import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { choice, errorMessage, nowIso, uniqueId } from '@shared/values'
 import type { SplitSkill } from '../run-options'
 import { updateActiveScriptSplitRun } from '../split-runs'
-import { persistResults } from '../store-results'
 import type { SplitSource } from './source'
 import type { SplitTarget } from './target'
 

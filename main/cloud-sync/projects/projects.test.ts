@@ -1,0 +1,123 @@
+import { editChapter } from '@main/workspace/testing'
+import type { CloudOwnerType } from '@shared/cloud/project-sync'
+import { aChapter, aPayload } from '@shared/testing/builders'
+import { expect, it } from 'vitest'
+import { sendCanonicalChapter } from '../chapters/send-chapter'
+import { edit, type Machine, openOnTwoMachines, retrySync, startSharedCloud } from '../testing'
+
+const drama = () => aPayload({ chapters: [aChapter({ id: 'c1', content: '<p>夜雨</p>' })] })
+
+const write = (machine: Machine, content: string) => edit(machine, (page) => editChapter(page, 'c1', { content }))
+async function readBook(machine: Machine) {
+  const { chapters, chapterVersions } = (await machine.stored()).workspaces.p1!
+  return { text: chapters[0]!.content, versions: chapterVersions.map(({ title, content }) => title + content) }
+}
+
+/** Both have written the first episode, and A's text is the team's by now. */
+async function openContested() {
+  const machines = await openOnTwoMachines('team', drama())
+  const { a, b } = machines
+  await write(a, '<p>甲稿</p>')
+  await write(b, '<p>乙稿</p>')
+  expect(await sendCanonicalChapter(a, 'p1', 'c1')).toEqual([])
+  expect(await retrySync(b)).toMatchObject({ state: { status: 'conflict', conflictCount: 1 } })
+  const conflictId = b.db
+    .prepare<[], string>("SELECT id FROM cloud_sync_conflicts WHERE status = 'open'")
+    .pluck()
+    .get()!
+  return { ...machines, conflictId }
+}
+
+it('the local text of a conflict becomes the team’s', async () => {
+  const { a, b, conflictId } = await openContested()
+  const request = { conflictId, resolution: 'local' } as const
+  expect(await b.channels.invoke('resolveWorkspaceCloudConflict', request)).toMatchObject({
+    success: true,
+    result: { resolved: true, overview: { projects: [{ status: 'synced' }] } },
+  })
+  await retrySync(a)
+  expect(await readBook(a)).toEqual({ text: '<p>乙稿</p>', versions: [] })
+  expect(await b.channels.invoke('resolveWorkspaceCloudConflict', request)).toMatchObject({
+    result: { resolved: false },
+  })
+})
+
+it.each([
+  ['copy', '第1章：开篇（冲突副本）<p>乙稿</p>'],
+  ['remote', '第1章：开篇<p>乙稿</p>'],
+] as const)('with "%s" the cloud’s text is taken, and the local one is a version', async (resolution, version) => {
+  const { b, conflictId } = await openContested()
+  const answer = await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution })
+  expect(answer).toMatchObject({ success: true, result: { resolved: true } })
+  expect(await readBook(b)).toEqual({ text: '<p>甲稿</p>', versions: [version] })
+  expect(await retrySync(b)).toMatchObject({ state: { status: 'synced', conflictCount: 0 } })
+})
+
+it('a text that the cloud refuses leaves its conflict open', async () => {
+  const { cloud, b, cloudProjectId, conflictId } = await openContested()
+  cloud.fault({ path: `/api/desktop/workspace-sync/projects/${cloudProjectId}/patch`, status: 403 })
+  const answer = await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution: 'local' })
+  expect(answer).toMatchObject({ success: false })
+  expect(await retrySync(b)).toMatchObject({ state: { status: 'conflict' } })
+})
+
+it('a project goes into the recycle bin and comes back', async () => {
+  const { a, b, cloudProjectId } = await openOnTwoMachines('team', drama())
+  const request = { ownerType: 'team', includeArchived: true } as const
+  const archivedOnes = async () => {
+    const answer = await b.channels.invoke('getWorkspaceCloudProjectPreviews', request)
+    return answer.success && answer.result.projects.map((project) => project.boundLocalProjectId)
+  }
+  expect(await a.channels.invoke('archiveWorkspaceCloudProject', { projectId: 'p1' })).toMatchObject({ success: true })
+  expect(await archivedOnes()).toEqual(['p1'])
+  expect(await retrySync(b)).toMatchObject({ state: { status: 'archived' } })
+  expect(await retrySync(b)).toMatchObject({
+    errors: [],
+    warnings: [{ warning: '该团队云作品已移到回收站，请恢复后再继续。' }],
+  })
+  expect(await b.channels.invoke('unarchiveWorkspaceCloudProject', { cloudProjectId })).toMatchObject({ success: true })
+  expect(await archivedOnes()).toEqual([])
+  expect(await retrySync(b)).toMatchObject({ errors: [], state: { status: 'synced' } })
+})
+
+it('an earlier version of a team’s project comes back everywhere', async () => {
+  const { a, b } = await openOnTwoMachines('team', drama())
+  await write(a, '<p>甲稿</p>')
+  await sendCanonicalChapter(a, 'p1', 'c1')
+  await retrySync(b)
+  const histories = await b.channels.invoke('getWorkspaceCloudProjectHistories', { projectId: 'p1' })
+  const historyId = (histories.success && histories.result.at(-1)?.id) || ''
+  const restored = await b.channels.invoke('restoreWorkspaceCloudProjectHistory', { projectId: 'p1', historyId })
+  expect(restored).toMatchObject({ success: true })
+  await retrySync(a)
+  for (const machine of [a, b]) expect((await readBook(machine)).text).toBe('<p>夜雨</p>')
+})
+
+it.each<[string, object, string]>([
+  ['without a confirmation', { userConfirmed: 'true' }, '必须由用户明确确认后才能加入团队云'],
+  ['of a mere title', { projectId: 'title' }, '这个本地作品只有项目标题'],
+  ['of nothing', { projectId: 'gone' }, '未找到本地项目'],
+])('refuses an import %s', async (_, request, error) => {
+  const { addMachine } = await startSharedCloud()
+  const { channels, db } = await addMachine('甲', drama())
+  db.exec("INSERT INTO projects (id, title) VALUES ('title', '雾港')")
+  const answer = await channels.invoke('importLocalCloudProject', { projectId: 'p1', userConfirmed: true, ...request })
+  expect(answer).toMatchObject({ success: false, error: expect.stringContaining(error) })
+})
+
+it.each<CloudOwnerType>(['personal', 'team'])(
+  'imports a %s project once, whoever asks how often',
+  async (ownerType) => {
+    const { cloud, addMachine } = await startSharedCloud()
+    const a = await addMachine('甲', drama())
+    const request = { projectId: 'p1', userConfirmed: true, ownerType }
+    cloud.fault({ path: '/api/desktop/workspace-sync/projects/import-local', close: 'before-answer' })
+    const answers = [1, 2, 3].map(() => a.channels.invoke('importLocalCloudProject', request))
+    expect(await Promise.all(answers)).toMatchObject([
+      { success: false },
+      { success: true, result: { recoveredExistingImport: true } },
+      { success: false, error: '该作品已绑定云端，请使用推送变更' },
+    ])
+    expect(await retrySync(a)).toMatchObject({ pushed: 0, state: { status: 'synced', lastError: '' } })
+  },
+)

@@ -1,0 +1,268 @@
+// While a team's project is open, a stream of the cloud announces what teammates change. An announcement leads to a pull.
+import { readServerEvents } from '@main/cloud/tasks/event-stream'
+import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
+import { TEAM_PRODUCTION_EVENT_TYPES, type WorkspaceRealtimeEvent } from '@shared/cloud-sync/wire'
+import { asRecord, errorMessage, isOneOf, recordList, trimmedText } from '@shared/values'
+import { isCloudWorkspaceProjectArchivedError, isWorkspaceCloudAuthRecoveryError } from '../answers'
+import type { EntityTarget } from '../client'
+import type { CloudSyncContext } from '../context'
+import type { PullOptions } from '../pull/pull'
+import { readWorkspaceCloudProjectBinding } from '../state/binding'
+import { markProjectCloudArchived, markProjectSyncRecovering } from '../state/project-marks'
+import { changedGraphAssetTargets } from './asset-owners'
+import {
+  createWorkspaceRealtimeSubscription,
+  forgetWorkspaceRealtimeEvent,
+  realtimeBackoffDelayMs,
+  type WorkspaceRealtimeSubscription as Subscription,
+  shouldProcessWorkspaceRealtimeEvent,
+  uniqueTargets,
+} from './subscription'
+
+/** How far back the stream begins when nothing has been pulled yet. */
+const WORKSPACE_REALTIME_INITIAL_REPLAY_MS = 10 * 60_000
+/** A stream that has lasted this long was no failed attempt. */
+const STEADY_MS = 60_000
+const SLOW_PULL_MS = 2000
+
+type Deps = Pick<CloudSyncContext, 'channels' | 'workspace' | 'client' | 'cloud'> & {
+  pull(cloudProjectId: string, options: PullOptions): Promise<unknown>
+}
+
+const changedEntitiesOf = (payload: unknown): EntityTarget[] =>
+  recordList(asRecord(payload).changedEntities)
+    .map(({ entityType, entityId }) => ({ entityType: trimmedText(entityType), entityId: trimmedText(entityId) }))
+    .filter(({ entityType, entityId }) => entityType && entityId)
+
+export type WorkspaceRealtime = ReturnType<typeof createWorkspaceRealtime>
+
+export function createWorkspaceRealtime({ channels, workspace, client, cloud, pull }: Deps) {
+  const workspaceRealtimeSubscriptions = new Map<string, Subscription>()
+  /** Their pulls wait. */
+  const workspaceCloudAuthoritativeProjects = new Set<string>()
+
+  function stopWorkspaceRealtimeSubscription(subscription: Subscription): void {
+    subscription.stopped = true
+    subscription.abortController?.abort()
+    clearTimeout(subscription.patchPullTimer)
+    clearTimeout(subscription.reconnectTimer)
+    const { localProjectId } = subscription
+    if (workspaceRealtimeSubscriptions.get(localProjectId) === subscription) {
+      workspaceRealtimeSubscriptions.delete(localProjectId)
+    }
+  }
+
+  // The stream
+
+  function scheduleWorkspaceRealtimeReconnect(subscription: Subscription): void {
+    if (subscription.stopped || subscription.reconnectTimer) return
+    const timer = setTimeout(
+      () => {
+        subscription.reconnectTimer = undefined
+        void runWorkspaceRealtimeStream(subscription)
+      },
+      realtimeBackoffDelayMs(subscription.reconnectAttempt++),
+    )
+    subscription.reconnectTimer = timer.unref()
+  }
+
+  function markWorkspaceRealtimeHealthy(subscription: Subscription): void {
+    subscription.healthySince = Date.now()
+    clearTimeout(subscription.reconnectTimer)
+    subscription.reconnectTimer = undefined
+    // What a failed pull has left.
+    if (subscription.patchPullFull) scheduleRealtimePatchPull(subscription)
+  }
+
+  function markWorkspaceRealtimeDisconnected(subscription: Subscription): void {
+    const { healthySince } = subscription
+    if (healthySince && Date.now() - healthySince >= STEADY_MS) subscription.reconnectAttempt = 0
+    subscription.healthySince = undefined
+    scheduleWorkspaceRealtimeReconnect(subscription)
+  }
+
+  async function receive(subscription: Subscription, data: string): Promise<void> {
+    const { cursor } = subscription
+    let event: Partial<WorkspaceRealtimeEvent> = {}
+    try {
+      event = JSON.parse(data)
+      await handleWorkspaceRealtimeEvent(subscription, event)
+    } catch (error) {
+      subscription.cursor = cursor
+      forgetWorkspaceRealtimeEvent(subscription, event)
+      console.warn('[workspace-realtime] event handling failed:', errorMessage(error))
+      throw error
+    }
+  }
+
+  async function runWorkspaceRealtimeStream(subscription: Subscription): Promise<void> {
+    if (subscription.stopped) return
+    const { cloudProjectId, cursor } = subscription
+    subscription.abortController?.abort()
+    const run = new AbortController()
+    const isCurrent = () => !subscription.stopped && subscription.abortController === run
+    subscription.abortController = run
+    try {
+      const response = await client.openCloudWorkspaceRealtimeStream({ cloudProjectId, cursor, signal: run.signal })
+      if (!response.ok || !response.body) {
+        throw new Error(`团队实时同步连接失败：${response.status} ${response.statusText}`)
+      }
+      if (isCurrent()) markWorkspaceRealtimeHealthy(subscription)
+      for await (const { data } of readServerEvents(response.body, () => {})) {
+        if (!isCurrent()) break
+        if (data) await receive(subscription, data)
+      }
+    } catch (error) {
+      if (isCurrent()) console.warn('[workspace-realtime] stream disconnected:', errorMessage(error))
+    }
+    // One that has been replaced leaves the newer stream alone.
+    if (isCurrent()) markWorkspaceRealtimeDisconnected(subscription)
+  }
+
+  async function targetsOf(projectId: string, changed: EntityTarget[]): Promise<EntityTarget[]> {
+    if (!changed.some(({ entityType }) => entityType === 'asset')) return changed
+    try {
+      const db = await workspace.ensureWorkspaceDb()
+      return uniqueTargets([...changed, ...changedGraphAssetTargets(db, projectId, changed)])
+    } catch (error) {
+      console.warn('[workspace-realtime] asset 父级反查失败:', errorMessage(error))
+      return changed
+    }
+  }
+
+  async function handlePatchAnnouncement(subscription: Subscription, event: Partial<WorkspaceRealtimeEvent>) {
+    const { localProjectId } = subscription
+    if (event.payload?.archived === true) {
+      markProjectCloudArchived(await workspace.ensureWorkspaceDb(), localProjectId)
+      stopWorkspaceRealtimeSubscription(subscription)
+      return
+    }
+    if (!event.cloudProjectId) return
+    scheduleRealtimePatchPull(subscription, await targetsOf(localProjectId, changedEntitiesOf(event.payload)))
+  }
+
+  async function handleWorkspaceRealtimeEvent(
+    subscription: Subscription,
+    event: Partial<WorkspaceRealtimeEvent>,
+  ): Promise<void> {
+    if (!shouldProcessWorkspaceRealtimeEvent(subscription, event)) return
+    const session = await cloud.getDuskmerePublicSession().catch(() => null)
+    if (event.cursor) subscription.cursor = event.cursor
+    // This machine holds its own change already.
+    if (event.deviceId && event.deviceId === session?.deviceId) return
+    const { type, payload = {} } = event
+    if (type === 'workspace_patch_available') await handlePatchAnnouncement(subscription, event)
+    else if (isOneOf(type, TEAM_PRODUCTION_EVENT_TYPES)) {
+      channels.broadcast('onTeamProductionEvent', { projectId: subscription.localProjectId, type, payload })
+    }
+  }
+
+  // The pulls that it leads to
+
+  /** Without targets everything that is new. What is asked for together is read together. */
+  function scheduleRealtimePatchPull(subscription: Subscription, targets: readonly EntityTarget[] = []): void {
+    if (subscription.stopped) return
+    if (targets.length === 0) subscription.patchPullFull = true
+    const waiting = targets.length > 0 ? [...subscription.patchPullTargetedEntities, ...targets] : []
+    subscription.patchPullTargetedEntities = uniqueTargets(waiting)
+    clearTimeout(subscription.patchPullTimer)
+    subscription.patchPullTimer = setTimeout(() => void runRealtimePatchPull(subscription), 0)
+  }
+
+  const isPullWanted = ({ patchPullFull, patchPullTargetedEntities }: Subscription) =>
+    patchPullFull || patchPullTargetedEntities.length > 0
+
+  async function runRealtimePatchPull(subscription: Subscription): Promise<void> {
+    if (subscription.stopped) return
+    const isHeldBack = workspaceCloudAuthoritativeProjects.has(subscription.localProjectId)
+    if (isHeldBack || subscription.patchPullRunning) {
+      subscription.patchPullQueued = true
+      return
+    }
+    subscription.patchPullRunning = true
+    const targetedEntities = subscription.patchPullFull ? [] : subscription.patchPullTargetedEntities
+    subscription.patchPullFull = false
+    subscription.patchPullTargetedEntities = []
+    try {
+      await pullAndMeasure(subscription, targetedEntities)
+      subscription.reconnectAttempt = 0
+      // A pull of single records leaves the project's position behind.
+      if (targetedEntities.length > 0) subscription.patchPullFull = subscription.patchPullQueued = true
+    } catch (error) {
+      subscription.patchPullFull = true
+      await handleFailedPull(subscription, error)
+    } finally {
+      subscription.patchPullRunning = false
+    }
+    const isQueued = subscription.patchPullQueued
+    subscription.patchPullQueued = false
+    if (isQueued && !subscription.stopped && isPullWanted(subscription)) await runRealtimePatchPull(subscription)
+  }
+
+  async function pullAndMeasure({ localProjectId, cloudProjectId }: Subscription, targetedEntities: EntityTarget[]) {
+    const startedAt = Date.now()
+    await pull(cloudProjectId, { targetedEntities })
+    const pullDurationMs = Date.now() - startedAt
+    const common = { projectId: localProjectId, cloudProjectId, lockWaitMs: 0, pullDurationMs }
+    const targetedEntityCount = targetedEntities.length
+    const [pullStartedAt, pullCompletedAt] = [startedAt, Date.now()].map((time) => new Date(time).toISOString())
+    const latency = { ...common, pullStartedAt, pullCompletedAt, targetedEntityCount }
+    console.info('[workspace-realtime-latency]', latency)
+    if (pullDurationMs < SLOW_PULL_MS) return
+    console.warn('[workspace-realtime-blocking]', { ...common, targetedEntityCount, reason: 'slow-cloud-pull' })
+  }
+
+  async function handleFailedPull(subscription: Subscription, error: unknown): Promise<void> {
+    const { localProjectId } = subscription
+    console.warn('[workspace-realtime] patch pull failed:', errorMessage(error))
+    const db = await workspace.ensureWorkspaceDb().catch(() => undefined)
+    const binding = db && readWorkspaceCloudProjectBinding(db, localProjectId)
+    if (binding?.lastPulledCursor) subscription.cursor = binding.lastPulledCursor
+    if (isCloudWorkspaceProjectArchivedError(error)) {
+      if (db) markProjectCloudArchived(db, localProjectId)
+      stopWorkspaceRealtimeSubscription(subscription)
+      return
+    }
+    if (db && isWorkspaceCloudAuthRecoveryError(error)) markProjectSyncRecovering(db, localProjectId)
+    markWorkspaceRealtimeDisconnected(subscription)
+  }
+
+  return {
+    /** False when the project follows this cloud project already. */
+    start({ localProjectId, cloudProjectId, lastPulledCursor }: WorkspaceCloudProjectBinding): boolean {
+      const known = workspaceRealtimeSubscriptions.get(localProjectId)
+      if (known?.cloudProjectId === cloudProjectId) return false
+      if (known) stopWorkspaceRealtimeSubscription(known)
+      // Never the position of the asset library, which can be ahead of what the workspace has taken in.
+      const replay = () => new Date(Date.now() - WORKSPACE_REALTIME_INITIAL_REPLAY_MS).toISOString()
+      const cursor = lastPulledCursor.trim() || replay()
+      const subscription = createWorkspaceRealtimeSubscription(localProjectId, cloudProjectId, cursor)
+      workspaceRealtimeSubscriptions.set(localProjectId, subscription)
+      void runWorkspaceRealtimeStream(subscription)
+      return true
+    },
+    /** Of one project, or of all. */
+    stop(localProjectId?: string): void {
+      for (const subscription of [...workspaceRealtimeSubscriptions.values()]) {
+        if (!localProjectId || subscription.localProjectId === localProjectId) {
+          stopWorkspaceRealtimeSubscription(subscription)
+        }
+      }
+    },
+    isHeldBack: (localProjectId: string) => workspaceCloudAuthoritativeProjects.has(localProjectId),
+    /** Its pulls wait until the work is over, and then run once. */
+    async holdBackDuring<T>(localProjectId: string, work: () => Promise<T>): Promise<T> {
+      workspaceCloudAuthoritativeProjects.add(localProjectId)
+      try {
+        return await work()
+      } finally {
+        workspaceCloudAuthoritativeProjects.delete(localProjectId)
+        const subscription = workspaceRealtimeSubscriptions.get(localProjectId)
+        if (subscription?.patchPullQueued) {
+          subscription.patchPullQueued = false
+          if (isPullWanted(subscription)) void runRealtimePatchPull(subscription)
+        }
+      }
+    },
+  }
+}

@@ -1,0 +1,102 @@
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { statement } from '@main/workspace/rows/statements'
+import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import { AUTOMATIC_TEAM_GRAPH_TYPES, entityKey, IMAGE_PARENT_TYPES } from '@shared/cloud-sync/entity-types'
+import type { CloudResetOutcome } from '@shared/cloud-sync/outcomes'
+import { errorMessage } from '@shared/values'
+import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
+import { backUpBeforeCloudSync } from '../backup'
+import type { CloudSyncContext } from '../context'
+import { buildWorkspaceCloudEntities } from '../entities/build'
+import { localizeCloudEntityForProject } from '../entities/localize'
+import { toDeletedEntity } from '../entities/model'
+import { localizeCloudProject, pullCloudChangesForBoundProject } from '../pull/pull'
+import type { WorkspaceRealtime } from '../realtime/realtime'
+import { readWorkspaceCloudProjectBinding } from '../state/binding'
+import { recordWorkspaceSyncRunLog } from '../state/logs'
+import { markProjectSyncError } from '../state/project-marks'
+import { assertCloudAuthoritativeGraphSnapshotWillNotDowngradeAssets } from './downgrade'
+import { prepareWorkspaceCloudAuthoritativePull } from './prepare'
+
+const PHASE = 'cloud-authoritative-reset'
+
+function assertNothingIsLost(
+  db: SqliteDatabase,
+  localProjectId: string,
+  remote: readonly WorkspaceCloudEntity[],
+): void {
+  const localization = { localProjectId, remoteProjectId: localProjectId }
+  const local = buildWorkspaceCloudEntities(db, localProjectId, { types: IMAGE_PARENT_TYPES })
+  assertCloudAuthoritativeGraphSnapshotWillNotDowngradeAssets(
+    local.map((entity) => localizeCloudEntityForProject(entity, localization)),
+    remote,
+  )
+}
+
+/** Deletions for the records that the cloud has no trace of. */
+function completeCloudAuthoritativeGraphSnapshot(
+  db: SqliteDatabase,
+  localProjectId: string,
+  remote: readonly WorkspaceCloudEntity[],
+): WorkspaceCloudEntity[] {
+  assertNothingIsLost(db, localProjectId, remote)
+  const known = new Set(remote.map(entityKey))
+  return buildWorkspaceCloudEntities(db, localProjectId, { types: AUTOMATIC_TEAM_GRAPH_TYPES })
+    .filter((entity) => !known.has(entityKey(entity)))
+    .map(({ projectId, entityType, entityId }) => toDeletedEntity({ projectId, entityType, entityId }))
+}
+
+/** Replaces what this machine holds of a team's project by what the cloud holds. Drafts of chapters stay. */
+export async function resetProjectFromCloud(
+  context: CloudSyncContext,
+  realtime: Pick<WorkspaceRealtime, 'holdBackDuring'>,
+  projectId: string,
+): Promise<CloudResetOutcome> {
+  const { workspace, guards, client, backups } = context
+  const db = await workspace.ensureWorkspaceDb()
+  if (!statement(db, 'SELECT 1 FROM projects WHERE id = ?').get(projectId)) throw new Error('未找到本地项目工作区')
+  const binding = readWorkspaceCloudProjectBinding(db, projectId)
+  if (binding?.ownerType !== 'team') throw new Error('该作品尚未绑定团队云')
+  if (binding.syncMode === 'local-only') throw new Error('该项目已暂停团队同步，请先恢复团队同步')
+  const { cloudProjectId, ownerType } = binding
+
+  async function reset(progress: { isPrepared: boolean }): Promise<CloudResetOutcome> {
+    await guards.assertCanUseBoundWorkspaceCloudProject(db, projectId, '从团队云重新校准')
+    await client.assertCloudWorkspaceSyncContractCompatible()
+    const backup = await backUpBeforeCloudSync(backups)
+    const changes = await fetchAllCloudWorkspaceProjectChanges(client, { cloudProjectId, ownerType })
+    const project = changes.projects.find((entry) => entry.cloudProjectId === cloudProjectId)
+    if (!project || project.deletedAt) throw new Error('未找到可同步的云端作品')
+    const preparation = await workspace.inTurn((current) => {
+      assertNothingIsLost(current, projectId, localizeCloudProject(current, projectId, cloudProjectId, changes))
+      return prepareWorkspaceCloudAuthoritativePull(current, projectId)
+    })
+    progress.isPrepared = true
+    const pulled = await pullCloudChangesForBoundProject(context, cloudProjectId, {
+      prefetchedProjects: changes,
+      completeSnapshot: (current, remote) => completeCloudAuthoritativeGraphSnapshot(current, projectId, remote),
+    })
+    const { applied, removedLocalEntities, nextRevision: revision } = pulled
+    recordWorkspaceSyncRunLog(db, { projectId, phase: PHASE, status: 'succeeded', changeCount: applied, revision })
+    await workspace.announceReplacedWorkspace()
+    return {
+      backupPath: backup.path,
+      backupSkipped: backup.skipped,
+      applied,
+      removedLocalEntities,
+      ...preparation,
+    }
+  }
+
+  return realtime.holdBackDuring(projectId, async () => {
+    const progress = { isPrepared: false }
+    try {
+      return await reset(progress)
+    } catch (failure) {
+      const error = errorMessage(failure, '从团队云重新校准失败')
+      if (progress.isPrepared) markProjectSyncError(db, projectId, error)
+      recordWorkspaceSyncRunLog(db, { projectId, phase: PHASE, error })
+      throw failure
+    }
+  })
+}

@@ -1,0 +1,32 @@
+import { trimmedText } from '@shared/values'
+import type { CloudSyncContext } from '../context'
+import { readWorkspaceCloudProjectBinding } from './binding'
+import { readOpenCloudWorkspaceConflicts, resolveNonActionableWorkspaceCloudConflicts } from './conflicts'
+import { readWorkspaceCloudSyncLogs } from './logs'
+import { readWorkspaceCloudSyncOverview } from './overview'
+
+const NO_PROJECT = { success: false, error: '缺少本地项目 ID' } as const
+
+/** How projects stand against the cloud, for the pages. */
+export function registerSyncStateChannels({ channels, workspace }: CloudSyncContext): void {
+  channels.handle('getWorkspaceCloudSyncOverview', async () => {
+    return { success: true, result: readWorkspaceCloudSyncOverview(await workspace.ensureWorkspaceDb()) }
+  })
+
+  channels.handle('getWorkspaceCloudSyncLogs', async (request) => {
+    const projectId = trimmedText(request.projectId)
+    if (!projectId) return NO_PROJECT
+    const limit = Number(request.limit)
+    return { success: true, result: readWorkspaceCloudSyncLogs(await workspace.ensureWorkspaceDb(), projectId, limit) }
+  })
+
+  channels.handle('getWorkspaceCloudConflicts', async (request) => {
+    const projectId = trimmedText(request.projectId)
+    if (!projectId) return NO_PROJECT
+    const result = await workspace.inTurn((db) => {
+      if (readWorkspaceCloudProjectBinding(db, projectId)) resolveNonActionableWorkspaceCloudConflicts(db, projectId)
+      return readOpenCloudWorkspaceConflicts(db, projectId)
+    })
+    return { success: true, result }
+  })
+}

@@ -1,0 +1,53 @@
+import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
+import { asRecord } from '@shared/values'
+import { expect, it } from 'vitest'
+import type { Studio } from './harness'
+import { APP_STORE } from './harness/interface'
+import { openTeam } from './harness/team'
+
+const API = '/api/desktop/workspace-sync/'
+
+const rename = (studio: Studio, name: string) =>
+  studio.page.evaluate(`${APP_STORE}.updateCharacter('hero', { name: '${name}' })`)
+
+const nameAt = (studio: Studio) =>
+  studio.query<{ name: string }>("SELECT name FROM characters WHERE id = 'hero'")[0]?.name
+
+const syncNow = (studio: Studio) => studio.call('runWorkspaceCloudAutoSync', { reason: 'user-retry', projectId: 'p1' })
+
+it('neither a hard end nor a lost connection loses an edit or sends it twice', async () => {
+  const { cloud, addStudio } = await openTeam()
+  const workspace = aPayload({ chapters: [aChapter()], characters: [aCharacter({ id: 'hero', name: '林晚' })] })
+  const [a, b] = [await addStudio({ workspace }), await addStudio()]
+  const imported = await a.call('importLocalCloudProject', { projectId: 'p1', userConfirmed: true })
+  if (!imported.success) throw new Error(imported.error)
+  const { cloudProjectId = '' } = imported.result.import
+  expect(await b.call('pullWorkspaceCloudProject', { cloudProjectId })).toMatchObject({ success: true })
+
+  // The cloud has taken the first name, but its answer never arrives.
+  const path = `${API}projects/${cloudProjectId}/patch`
+  cloud.fault({ path, stall: 'answer' })
+  await a.page.evaluate(`${APP_STORE}.openProject('p1')`)
+  await rename(a, '林夜')
+  await cloud.waitForRequest(path)
+  await rename(a, '林霜')
+  await expect.poll(() => nameAt(a)).toBe('林霜')
+  await a.killHost()
+  await a.start()
+  await a.call('scheduleWorkspaceCloudSync', { reason: 'startup-pending', immediate: true })
+  await expect.poll(() => syncNow(b).then(() => nameAt(b))).toBe('林霜')
+  const operations = cloud.requestsTo(path).map(({ body }) => asRecord(body).operationId)
+  expect(operations).toEqual([operations[0], operations[0], operations[2]])
+  const histories = await b.call('getWorkspaceCloudProjectHistories', { projectId: 'p1' })
+  expect(histories.success && histories.result.map(({ revision }) => revision)).toEqual([3, 2, 1])
+
+  const outage = cloud.fault({ path: API, close: 'at-once', times: Number.POSITIVE_INFINITY })
+  await a.page.evaluate(`${APP_STORE}.openProject('p1')`)
+  await rename(a, '林雪')
+  await expect
+    .poll(() => a.query("SELECT 1 FROM cloud_sync_projects WHERE last_error <> ''").length, { timeout: 60_000 })
+    .toBe(1)
+  outage.release()
+  await expect.poll(() => syncNow(b).then(() => nameAt(b)), { timeout: 60_000 }).toBe('林雪')
+  expect([...a.pageErrors, ...b.pageErrors]).toEqual([])
+})
