@@ -7,12 +7,12 @@ import { registerCloudProjectChannels } from './projects/channels'
 import { pullCloudChangesForBoundProject } from './pull/pull'
 import { registerRealtimeChannels } from './realtime/channels'
 import { createWorkspaceRealtime } from './realtime/realtime'
+import { requestAfterMarks } from './run/after-marks'
 import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
 import { createRetryTimers } from './run/retry-timers'
 import { createProjectUpload } from './run/uploads'
-import { readWorkspaceCloudProjectBinding } from './state/binding'
 import { registerSyncStateChannels } from './state/channels'
 import { readWorkspaceCloudSyncOverview } from './state/overview'
 
@@ -37,12 +37,8 @@ export function startCloudSync(deps: CloudSyncDeps) {
   workspace.steps.add('cloud-sync', {
     afterSyncMarks(projectIds) {
       const db = workspace.getWorkspaceDbIfInitialized()
-      for (const projectId of projectIds) {
-        // Teammates wait for each other's characters and scenes; one's own typing can gather.
-        const isTeam = db && readWorkspaceCloudProjectBinding(db, projectId)?.ownerType === 'team'
-        if (isTeam) schedule({ reason: 'graph-entity-change', projectId, immediate: true })
-        else schedule({ reason: 'workspace-mutation', projectId })
-      }
+      const requests = db ? projectIds.map((projectId) => requestAfterMarks(db, projectId)) : []
+      for (const request of requests) if (request) schedule(request)
     },
     lockForDeletion: context.withWorkspaceCloudProjectOperationLock,
     refuseDeletion({ projectId }) {
