@@ -1,6 +1,8 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
+import { registerCanonicalChapterChannels } from './chapters/channels'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
+import { startCloudFiles } from './files/start'
 import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
 import { pullCloudChangesForBoundProject } from './pull/pull'
@@ -11,6 +13,7 @@ import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
 import { createRetryTimers } from './run/retry-timers'
+import { createProjectUpload } from './run/uploads'
 import { registerSyncStateChannels } from './state/channels'
 import { readWorkspaceCloudSyncOverview } from './state/overview'
 
@@ -27,11 +30,8 @@ export function startCloudSync(deps: CloudSyncDeps) {
     ...context,
     pull: (cloudProjectId, options) => pullCloudChangesForBoundProject(context, cloudProjectId, options),
   })
-  // These follow with the files.
-  const steps = {
-    uploadFilesOfProject: async () => {},
-    stopRealtime: realtime.stop,
-  }
+  const files = startCloudFiles(context)
+  const steps = { uploadFilesOfProject: createProjectUpload(context, files), stopRealtime: realtime.stop }
   const push = createProjectPush(context, retries, steps)
   const autoSync = createAutoSync(context, { push, retries, stopRealtime: steps.stopRealtime })
 
@@ -64,6 +64,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     return { success: true, result: { ...summary, overview } }
   })
   registerSyncStateChannels(context)
+  registerCanonicalChapterChannels(context)
   registerCloudProjectChannels(context, push, steps)
 
   /** Before the work ends: what the open project has to send. */
