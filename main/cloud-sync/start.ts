@@ -1,6 +1,8 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
+import { registerCanonicalChapterChannels } from './chapters/channels'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
+import { startCloudFiles } from './files/start'
 import { startAssetLibrary } from './library/start'
 import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
@@ -12,6 +14,7 @@ import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
 import { createRetryTimers } from './run/retry-timers'
+import { createProjectUpload } from './run/uploads'
 import { registerSyncStateChannels } from './state/channels'
 import { readWorkspaceCloudSyncOverview } from './state/overview'
 
@@ -28,11 +31,8 @@ export function startCloudSync(deps: CloudSyncDeps) {
     ...context,
     pull: (cloudProjectId, options) => pullCloudChangesForBoundProject(context, cloudProjectId, options),
   })
-  // These follow with the files.
-  const steps = {
-    uploadFilesOfProject: async () => {},
-    stopRealtime: realtime.stop,
-  }
+  const files = startCloudFiles(context)
+  const steps = { uploadFilesOfProject: createProjectUpload(context, files), stopRealtime: realtime.stop }
   const push = createProjectPush(context, retries, steps)
   const autoSync = createAutoSync(context, { push, retries, stopRealtime: steps.stopRealtime })
 
@@ -55,7 +55,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
 
   registerRealtimeChannels(context, realtime)
   const { releaseLeases } = startTeamProduction(context)
-  const { materializeCloudAssetReference } = startAssetLibrary(context)
+  startAssetLibrary(context)
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }
@@ -66,6 +66,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     return { success: true, result: { ...summary, overview } }
   })
   registerSyncStateChannels(context)
+  registerCanonicalChapterChannels(context)
   registerCloudProjectChannels(context, push, steps)
 
   /** Before the work ends: what the open project has to send. */
@@ -76,7 +77,6 @@ export function startCloudSync(deps: CloudSyncDeps) {
 
   return {
     context,
-    materializeCloudAssetReference,
     lifecycle: {
       // A quit that is canceled leaves the coordinator at work.
       finish: flushOpenProject,
