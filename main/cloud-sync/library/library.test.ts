@@ -42,7 +42,7 @@ async function openLibrary(reply: { status?: number; body: object }, medium: Rec
 }
 
 it('a medium is fetched once, checked, and stored under the type that it has', async () => {
-  const { fetchMedium, requests, dataDirectory, channels } = await openLibrary({
+  const { fetchMedium, requests, dataDirectory, store, channels } = await openLibrary({
     body: { dataUrl: `data:image/png;base64,${PICTURE.toString('base64')}` },
   })
   const [first, second] = await Promise.all([fetchMedium(), fetchMedium()])
@@ -52,6 +52,7 @@ it('a medium is fetched once, checked, and stored under the type that it has', a
   expect(localPath).toMatch(/^assets\/projects\/p1\/cloud-library\/m1-[0-9a-f]{16}\.png$/)
   expect(readFileSync(join(dataDirectory, localPath))).toEqual(PICTURE)
   expect(await fetchMedium()).toMatchObject({ cacheHit: true, localPath })
+  expect(await store.assets.localFile('cloud-asset://p1/m1')).toBe(join(dataDirectory, localPath))
   expect(requests).toHaveLength(1)
   expect(await channels.invoke('getWorkspaceCloudAssetLibrarySnapshot', { projectId: 'p1' })).toMatchObject({
     snapshot: { nodes: [], media: [{ id: 'm1', mime: 'image/png', deleted: false }], refs: [] },

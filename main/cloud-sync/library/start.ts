@@ -7,7 +7,7 @@ import { createMediaMaterializer } from './materialize'
 import { readCloudAssetMedium, readWorkspaceAssetLibrarySnapshot } from './tables'
 
 /** The pictures that a team keeps in its cloud's library, as far as this machine knows them. */
-export function startAssetLibrary(context: CloudSyncContext) {
+export function startAssetLibrary(context: CloudSyncContext): void {
   const { channels, workspace } = context
   const { materializeCloudAssetLibraryMedia } = createMediaMaterializer(context)
 
@@ -45,9 +45,8 @@ export function startAssetLibrary(context: CloudSyncContext) {
     return { success: true, projectId, ...ids, ...materialized }
   })
 
-  return {
-    /** Answers the path of the file behind a `cloud-asset://` reference, which is fetched when it is not here. */
-    async materializeCloudAssetReference(reference: string): Promise<string> {
+  workspace.steps.add('asset-library', {
+    async bringMedium(reference) {
       const { projectId, mediaId } = parseCloudAssetMediaReference(reference) ?? { projectId: '', mediaId: '' }
       const { db, cloudProjectId } = await openTeamProject(projectId)
       if (!cloudProjectId) throw new Error('团队云资产引用所属项目未绑定团队云')
@@ -63,5 +62,5 @@ export function startAssetLibrary(context: CloudSyncContext) {
       })
       return localPath
     },
-  }
+  })
 }
