@@ -4,6 +4,7 @@ import type {
   CloudSyncStatusEvent,
   WorkspaceCloudSyncOverview,
 } from '../cloud/project-sync'
+import type { CanonicalChapterSyncStatus } from '../cloud-sync/chapter-status'
 import type { CloudWorkspaceConflict } from '../cloud-sync/conflicts'
 import type { WorkspaceCloudSyncLogEntry } from '../cloud-sync/log'
 import type {
@@ -125,5 +126,6 @@ export const cloudSyncRequests = {
 }
 
 export const cloudSyncEvents = {
+  onCanonicalChapterSyncStatus: hostEvent<CanonicalChapterSyncStatus>('plotvane:canonical-chapter-sync-status-event'),
   onWorkspaceCloudSyncStatus: hostEvent<CloudSyncStatusEvent>('plotvane:workspace-cloud-sync-status-event'),
 }
