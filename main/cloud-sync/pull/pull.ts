@@ -9,6 +9,7 @@ import { isSameValue, parseJson } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import type { EntityTarget } from '../client'
 import type { CloudSyncContext } from '../context'
+import { applyRemoteWorkspaceImageDeletionDeltas } from '../deleted-images/journal'
 import {
   entitiesForCloudProject,
   localizeCloudEntityForProject,
@@ -136,6 +137,7 @@ function takeIn(
         advanceProjectRevision: targetedEntities.length === 0 && revision >= binding.cloudRevision,
       }),
   )
+  applyRemoteWorkspaceImageDeletionDeltas(db, localProjectId, changes.imageDeletions)
   markProjectSyncHealthy(db, localProjectId)
   const hasNews = patch.changes.length > 0 || Object.keys(patch.listOrder ?? {}).length > 0
   const { lastPulledCursor, cloudRevision } = findBoundProject(db, cloudProjectId)
