@@ -1,5 +1,6 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
+import { registerCanonicalChapterChannels } from './chapters/channels'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
 import { startCloudFiles } from './files/start'
 import { startTeamProduction } from './production/start'
@@ -63,6 +64,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     return { success: true, result: { ...summary, overview } }
   })
   registerSyncStateChannels(context)
+  registerCanonicalChapterChannels(context)
   registerCloudProjectChannels(context, push, steps)
 
   /** Before the work ends: what the open project has to send. */
