@@ -57,13 +57,14 @@ it('packs the chapters of a range, and cuts only those beyond the cap', () => {
 })
 
 it('finds the stage that a model means', () => {
-  const stages = [{ title: '入局' }, { id: 'b', title: '灯船夜渡' }, { title: '归港' }].map(normalizeStageCandidate)
+  const stages = [{ title: '入局' }, { id: 'b', title: '灯船夜渡' }, { title: '夜渡' }].map(normalizeStageCandidate)
   const meant = (reference: unknown) => resolveStage(reference, stages)?.index
-  expect(['', 'B', '“灯船 夜渡”', '第二幕·灯船夜渡', '阶段３', '入局之前', '番外'].map(meant)).toEqual([
+  expect(['', 'B', '“灯船 夜渡”', '第二幕·灯船夜渡', '夜渡', '阶段３', '入局之前', '番外'].map(meant)).toEqual([
     1,
     2,
     2,
     2,
+    3,
     3,
     undefined,
     undefined,

@@ -10,6 +10,7 @@ import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { completeCanonicalChapterBaselineRepair, hasMissingCanonicalChapterSyncBaselines } from '../chapters/baselines'
 import type { EntityTarget } from '../client'
 import type { CloudSyncContext } from '../context'
+import { applyRemoteWorkspaceImageDeletionDeltas } from '../deleted-images/journal'
 import { readListOrderOfCloud } from '../entities/list-order'
 import {
   entitiesForCloudProject,
@@ -137,6 +138,7 @@ function takeIn(
         advanceProjectRevision: targetedEntities.length === 0 && revision >= binding.cloudRevision,
       }),
   )
+  applyRemoteWorkspaceImageDeletionDeltas(db, localProjectId, changes.imageDeletions)
   if (isFromTheBeginning) completeCanonicalChapterBaselineRepair(db, localProjectId, revision)
   markProjectSyncHealthy(db, localProjectId)
   const hasNews = patch.changes.length > 0 || Object.keys(patch.listOrder ?? {}).length > 0
