@@ -6,6 +6,7 @@ import { writeFileAtomic, writeFileAtomicSync } from '@main/support/atomic-file'
 import { assetMimeFromBytes } from '@main/support/media-types'
 import { isImageDataUrl } from '@shared/images/references'
 import { errorMessage, trimmedText } from '@shared/values'
+import { type BringFile, bringFile } from './cloud-files'
 import { bufferFromDataUrl, imageExtensionFromDataUrl } from './data-urls'
 import {
   assetFilePathFromRelative,
@@ -18,6 +19,8 @@ import {
 /** The managed files under one data directory. Whatever writes answers the stored form of the path. */
 export interface AssetFiles {
   assetFilePathFromRelative(relativePath: string): string
+  /** The same for whoever reads the file: one that only the cloud has is fetched first. */
+  localFile(relativePath: string): Promise<string>
   readAssetAsDataUrl(relativePath: string): Promise<string>
   saveBufferToAsset(bytes: Uint8Array, relativePath: string): Promise<string>
   saveDataUrlToAsset(dataUrl: string, relativePath: string): Promise<string>
@@ -36,8 +39,10 @@ function findFileWithBytes(directory: string, bytes: Buffer): string | undefined
   })
 }
 
-export function createAssetFiles(dataDirectory: string): AssetFiles {
+export function createAssetFiles(dataDirectory: string, bring: BringFile = async () => {}): AssetFiles {
   const fileOf = (relativePath: string) => assetFilePathFromRelative(dataDirectory, relativePath)
+  const localFile = async (relativePath: string) =>
+    bringFile(fileOf(relativePath), normalizeAssetRelativePath(relativePath), bring)
 
   async function saveBufferToAsset(bytes: Uint8Array, relativePath: string) {
     if (!(bytes instanceof Uint8Array) || bytes.length === 0) throw new Error('资源文件为空')
@@ -61,6 +66,7 @@ export function createAssetFiles(dataDirectory: string): AssetFiles {
 
   return {
     assetFilePathFromRelative: fileOf,
+    localFile,
     saveBufferToAsset,
     saveDataUrlToAsset: async (dataUrl, relativePath) => saveBufferToAsset(bufferFromDataUrl(dataUrl), relativePath),
     saveDataUrlToAssetSync(dataUrl, relativePath) {
@@ -68,7 +74,7 @@ export function createAssetFiles(dataDirectory: string): AssetFiles {
       return normalizeAssetRelativePath(relativePath)
     },
     async readAssetAsDataUrl(relativePath) {
-      const file = fileOf(relativePath)
+      const file = await localFile(relativePath)
       const bytes = await readFile(file)
       return `data:${assetMimeFromBytes(bytes, extname(file))};base64,${bytes.toString('base64')}`
     },

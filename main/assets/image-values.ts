@@ -1,5 +1,6 @@
 // An image value is a data URL, a managed path, a team cloud reference or a web address. Here each becomes a data URL.
 
+import { CLOUD_FILE_UNAVAILABLE } from '@main/asset-files/cloud-files'
 import type { AssetFiles } from '@main/asset-files/files'
 import { IMAGE_DOWNLOAD_TIMEOUT_MS, isHttpUrl, toDataUrl } from '@main/cloud/images/image-data'
 import { contentTypeOf, download } from '@main/support/download'
@@ -56,6 +57,9 @@ export async function resolveWorkspaceImageValueToDataUrl(
   if (isHttpUrl(image) && !/\s/.test(image)) return downloadImage(image)
   if (!isAssetRelativePath(image)) throw new Error('图片数据格式无效')
   return assets.readAssetAsDataUrl(image).catch((error) => {
+    if (errorCode(error) === CLOUD_FILE_UNAVAILABLE) {
+      throw new Error(`云端图片下载失败，本机也没有缓存：${errorMessage(error)}`)
+    }
     const cause = errorCode(error) === 'ENOENT' ? LOCAL_IMAGE_MISSING : errorMessage(error, LOCAL_IMAGE_MISSING)
     throw new Error(`图片尚未同步到团队云，且本机没有原始文件：${cause}`)
   })

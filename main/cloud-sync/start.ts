@@ -1,6 +1,7 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
+import { startCloudFiles } from './files/start'
 import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
 import { pullCloudChangesForBoundProject } from './pull/pull'
@@ -11,6 +12,7 @@ import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
 import { createRetryTimers } from './run/retry-timers'
+import { createProjectUpload } from './run/uploads'
 import { registerSyncStateChannels } from './state/channels'
 import { readWorkspaceCloudSyncOverview } from './state/overview'
 
@@ -27,11 +29,8 @@ export function startCloudSync(deps: CloudSyncDeps) {
     ...context,
     pull: (cloudProjectId, options) => pullCloudChangesForBoundProject(context, cloudProjectId, options),
   })
-  // These follow with the files.
-  const steps = {
-    uploadFilesOfProject: async () => {},
-    stopRealtime: realtime.stop,
-  }
+  const files = startCloudFiles(context)
+  const steps = { uploadFilesOfProject: createProjectUpload(context, files), stopRealtime: realtime.stop }
   const push = createProjectPush(context, retries, steps)
   const autoSync = createAutoSync(context, { push, retries, stopRealtime: steps.stopRealtime })
 

@@ -48,10 +48,10 @@ export type WorkspaceCore = ReturnType<typeof createWorkspaceCore>
 /** The state that the channels and the service share, and the order in which they write. */
 export function createWorkspaceCore(options: WorkspaceStoreOptions) {
   const { dataDirectory, channels, startWorker = startPersistenceWorker } = options
-  const assets = createAssetFiles(dataDirectory)
-  const referenceTexts = createReferenceTexts(dataDirectory)
   const pages = new Map<string, PageState>()
   const steps = createWorkspaceSteps()
+  const assets = createAssetFiles(dataDirectory, steps.beforeFileRead)
+  const referenceTexts = createReferenceTexts(dataDirectory, steps.beforeFileRead)
   const batches = new Set<Promise<unknown>>()
   const turns = createGate(1)
   let client: WorkspaceMutationWorkerClient | undefined

@@ -1,4 +1,4 @@
-// The doors through which other subjects take part in a load, a save and the deletion of a project.
+// The doors through which other subjects take part in a load, a save, the reading of files and the deletion of a project.
 import { logError } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceMutation } from '@shared/mutations/types'
@@ -61,7 +61,14 @@ export interface DeletionSteps {
   afterDeletion?(deletion: ProjectDeletion): unknown
 }
 
-export type WorkspaceSteps = LoadSteps & SaveSteps & DeletionSteps
+export interface FileSteps {
+  /** A file of the data directory is about to be read: brings it here when it is elsewhere. */
+  beforeFileRead?(localPath: string): Promise<unknown>
+  /** The same for all files of a project, as far as they can be had. Fails only when it is stopped. */
+  beforeProjectFilesRead?(projectId: string, signal?: AbortSignal): Promise<unknown>
+}
+
+export type WorkspaceSteps = LoadSteps & SaveSteps & DeletionSteps & FileSteps
 
 export type WorkspaceStepList = ReturnType<typeof createWorkspaceSteps>
 
@@ -113,6 +120,13 @@ export function createWorkspaceSteps() {
       tellAll('afterMutations', (steps) => steps.afterMutations?.(db, mutations)),
     afterSyncMarks: (projectIds: readonly string[]) =>
       tellAll('afterSyncMarks', (steps) => steps.afterSyncMarks?.(projectIds)),
+
+    async beforeFileRead(localPath: string): Promise<void> {
+      for (const { steps } of subjects) await steps.beforeFileRead?.(localPath)
+    },
+    async beforeProjectFilesRead(projectId: string, signal?: AbortSignal): Promise<void> {
+      for (const { steps } of subjects) await steps.beforeProjectFilesRead?.(projectId, signal)
+    },
 
     lockForDeletion<T>(projectId: string, deletion: () => Promise<T>): Promise<T> {
       const locked = subjects.reduceRight(

@@ -6,6 +6,7 @@ import type { WorkspaceCloudAutoSyncSummary } from '@shared/cloud-sync/outcomes'
 import { errorMessage, trimmedText } from '@shared/values'
 import { isCloudWorkspaceProjectArchivedError, isWorkspaceCloudAuthRecoveryError } from '../answers'
 import type { CloudSyncContext } from '../context'
+import { hasUnfinishedAssetImport } from '../files/import-marks'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import {
@@ -161,6 +162,7 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
         ({ localProjectId, pendingAutomaticEntities }) =>
           reason !== 'startup-pending' ||
           pendingAutomaticEntities > 0 ||
+          hasUnfinishedAssetImport(db, localProjectId) ||
           readActiveCloudWorkspaceOutboxOperation(db, localProjectId) !== null,
       )
       .map(({ localProjectId }) => localProjectId)
