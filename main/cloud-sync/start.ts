@@ -1,7 +1,9 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
+import { registerCanonicalChapterChannels } from './chapters/channels'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
 import { startCloudFiles } from './files/start'
+import { startAssetLibrary } from './library/start'
 import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
 import { pullCloudChangesForBoundProject } from './pull/pull'
@@ -53,6 +55,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
 
   registerRealtimeChannels(context, realtime)
   const { releaseLeases } = startTeamProduction(context)
+  startAssetLibrary(context)
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }
@@ -63,6 +66,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     return { success: true, result: { ...summary, overview } }
   })
   registerSyncStateChannels(context)
+  registerCanonicalChapterChannels(context)
   registerCloudProjectChannels(context, push, steps)
 
   /** Before the work ends: what the open project has to send. */
