@@ -3,6 +3,7 @@ import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import { registerCanonicalChapterChannels } from './chapters/channels'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
 import { startCloudFiles } from './files/start'
+import { startAssetLibrary } from './library/start'
 import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
 import { pullCloudChangesForBoundProject } from './pull/pull'
@@ -54,6 +55,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
 
   registerRealtimeChannels(context, realtime)
   const { releaseLeases } = startTeamProduction(context)
+  startAssetLibrary(context)
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }
