@@ -1,9 +1,11 @@
 import type { CloudProjectRecord, TEAM_PRODUCTION_EVENT_TYPES } from '@shared/cloud-sync/wire'
-import { trimmedList, trimmedText } from '@shared/values'
+import { errorCode, errorMessage, trimmedList, trimmedText } from '@shared/values'
 import { Refusal } from '../http'
 import type { Exchange, Route } from '../route'
 import type { Account } from '../state'
+import type { Colleague } from '../sync/production'
 import { memberOf, type WorkspaceSync } from '../sync/service'
+import type { Member } from '../sync/works'
 import { WORKSPACE_SYNC_API } from './workspace-sync'
 
 type ProductionEvent = (typeof TEAM_PRODUCTION_EVENT_TYPES)[number]
@@ -11,7 +13,19 @@ type ProductionEvent = (typeof TEAM_PRODUCTION_EVENT_TYPES)[number]
 const PROJECT = `${WORKSPACE_SYNC_API}/projects/:id/collaboration`
 const MEMBERS = `${WORKSPACE_SYNC_API}/teams/:team/collaboration-members`
 
-export function teamProductionRoutes({ works, members, comments, realtime, accounts, nameOf }: WorkspaceSync): Route[] {
+/** What the board's rules refuse is the request's fault, and no reason to repeat it. */
+function judged<T>(change: () => T): T {
+  try {
+    return change()
+  } catch (error) {
+    if (error instanceof Refusal || errorCode(error)) throw error
+    throw new Refusal(409, errorMessage(error), { code: 'CONFLICT' })
+  }
+}
+
+export function teamProductionRoutes(sync: WorkspaceSync): Route[] {
+  const { works, members, comments, production, realtime, accounts, nameOf } = sync
+
   function teamMemberOf(exchange: Exchange, account: Account) {
     const member = memberOf(exchange, account)
     if (member.teamId === exchange.params.team) return member
@@ -34,25 +48,100 @@ export function teamProductionRoutes({ works, members, comments, realtime, accou
         projectRole: members.inWork(work, member),
         disciplines: members.inTeam(work.ownerId, member.userId).disciplines,
       },
-      workItems: [],
-      leases: [],
-      revisions: [],
+      readOnlyReason: '',
+      ...production.board(work),
     })
   }
 
   /** Answers what `change` makes of the work, and tells the others who have it open. */
   const changing =
-    (type: ProductionEvent, change: (work: CloudProjectRecord, exchange: Exchange, account: Account) => object) =>
+    (type: ProductionEvent, change: (work: CloudProjectRecord, exchange: Exchange, member: Colleague) => object) =>
     (exchange: Exchange, account: Account) => {
-      const member = memberOf(exchange, account)
+      const member = { ...memberOf(exchange, account), name: account.name }
       const work = works.open(member, exchange.params.id!)
-      const changed = change(work, exchange, account)
+      const changed = judged(() => change(work, exchange, member))
       realtime.announce(work, { type, deviceId: member.deviceId, payload: { ...changed } })
       return exchange.answer.json(changed)
     }
 
+  /** For what is no news to the others. */
+  const answering =
+    (renew: (work: CloudProjectRecord, exchange: Exchange, member: Member) => object) =>
+    (exchange: Exchange, account: Account) => {
+      const member = memberOf(exchange, account)
+      const work = works.open(member, exchange.params.id!)
+      return exchange.answer.json(judged(() => renew(work, exchange, member)))
+    }
+
   return [
     { method: 'GET', path: `${PROJECT}/board`, handle: readBoard },
+    {
+      method: 'POST',
+      path: `${PROJECT}/work-items`,
+      handle: changing('work_item_changed', (work, { request }, member) =>
+        production.addWorkItem(work, request.body, member),
+      ),
+    },
+    {
+      method: 'PATCH',
+      path: `${PROJECT}/work-items/:item`,
+      handle: changing('work_item_changed', (work, { request, params }, member) => {
+        const status = trimmedText(request.body.status) || undefined
+        const { assigneeUserId } = request.body
+        const isAssigned = typeof assigneeUserId === 'string'
+        const assignee = isAssigned ? { assigneeUserId, assigneeName: nameOf(assigneeUserId) } : {}
+        return production.updateWorkItem(work, params.item!, { status, ...assignee }, member)
+      }),
+    },
+    {
+      method: 'POST',
+      path: `${PROJECT}/work-items/:item/revisions`,
+      handle: answering((work, { request, params }, member) =>
+        production.addRevision(work, params.item!, request.body, member),
+      ),
+    },
+    {
+      method: 'POST',
+      path: `${PROJECT}/work-items/:item/publish`,
+      handle: changing('revision_published', (work, { request, params }, member) =>
+        production.publish(work, params.item!, request.body, member),
+      ),
+    },
+    {
+      method: 'POST',
+      path: `${PROJECT}/leases/acquire`,
+      handle: changing('lease_changed', (work, { request }, member) =>
+        production.acquire(work, trimmedText(request.body.resourceKey), member),
+      ),
+    },
+    {
+      method: 'POST',
+      path: `${PROJECT}/leases/heartbeat-batch`,
+      handle: answering((work, { request }, member) => production.heartbeats(work, request.body.leases, member)),
+    },
+    {
+      method: 'POST',
+      path: `${PROJECT}/leases/:lease/heartbeat`,
+      handle: answering((work, { request, params }, member) =>
+        production.heartbeat(work, { ...request.body, leaseId: params.lease }, member),
+      ),
+    },
+    {
+      method: 'POST',
+      path: `${PROJECT}/leases/:lease/force-release`,
+      handle: changing('lease_changed', (work, { request, params }, member) => {
+        production.forceRelease(work, params.lease!, member)
+        return { leaseId: params.lease, released: true, force: true, reason: trimmedText(request.body.reason) }
+      }),
+    },
+    {
+      method: 'DELETE',
+      path: `${PROJECT}/leases/:lease`,
+      handle: changing('lease_changed', (work, { request, params }, member) => ({
+        released: production.release(work, { ...request.body, leaseId: params.lease }, member),
+        resourceKey: trimmedText(request.body.resourceKey),
+      })),
+    },
     {
       method: 'GET',
       path: `${PROJECT}/comments`,
@@ -64,7 +153,9 @@ export function teamProductionRoutes({ works, members, comments, realtime, accou
     {
       method: 'POST',
       path: `${PROJECT}/comments`,
-      handle: changing('comment_changed', (work, { request }, account) => comments.add(work, request.body, account)),
+      handle: changing('comment_changed', (work, { request }, member) =>
+        comments.add(work, request.body, { id: member.userId, name: member.name }),
+      ),
     },
     {
       method: 'PATCH',

@@ -205,6 +205,13 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
     latest,
     listOrderOf,
 
+    /** What the work holds of one type. */
+    recordsOf(work: CloudProjectRecord, entityType: string): StoredRecord[] {
+      const sql = 'SELECT * FROM changes WHERE work_id = ? AND entity_type = ? AND latest = 1 AND deleted = 0'
+      const rows = statement(db, sql).all(work.cloudProjectId, entityType)
+      return rows.map((row) => recordOf(row, work))
+    },
+
     /** The first content of a work. */
     fill: (
       work: CloudProjectRecord,

@@ -40,7 +40,7 @@ export function createComments(db: SqliteDatabase) {
       return revisionId ? comments.filter((comment) => comment.revisionId === revisionId) : comments
     },
 
-    add(work: CloudProjectRecord, sent: UnknownRecord, author: Account) {
+    add(work: CloudProjectRecord, sent: UnknownRecord, author: Pick<Account, 'id' | 'name'>) {
       const id = randomUUID()
       const now = nowIso()
       const body = trimmedText(sent.body)

@@ -17,6 +17,8 @@ export interface TeamRole {
 /** Who may write the text that a team has agreed on. */
 const mayWriteText = (role: string) => role === 'project_manager' || role === 'leader'
 
+export type Members = ReturnType<typeof createMembers>
+
 export function createMembers(db: SqliteDatabase) {
   function inTeam(teamId: string, userId: string): TeamRole {
     const row = statement(db, 'SELECT * FROM members WHERE team_id = ? AND user_id = ?').get(teamId, userId)
@@ -31,14 +33,17 @@ export function createMembers(db: SqliteDatabase) {
     return ownerType === 'personal' || publisherUserId === userId ? 'project_manager' : inTeam(ownerId, userId).role
   }
 
+  function requireLead(work: CloudProjectRecord, member: Member, refusal: string): void {
+    if (!mayWriteText(inWork(work, member))) throw new Refusal(403, refusal, { code: 'FORBIDDEN' })
+  }
+
   return {
     inTeam,
     inWork,
+    requireLead,
 
-    requireTextRight(work: CloudProjectRecord, member: Member): void {
-      if (mayWriteText(inWork(work, member))) return
-      throw new Refusal(403, '当前为团队正式正文，仅项目经理或组长可编辑', { code: 'FORBIDDEN' })
-    },
+    requireTextRight: (work: CloudProjectRecord, member: Member): void =>
+      requireLead(work, member, '当前为团队正式正文，仅项目经理或组长可编辑'),
 
     set(member: Member, userId: string, role: string | null, disciplines: string[]): TeamRole {
       const { teamId } = member

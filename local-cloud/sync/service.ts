@@ -8,6 +8,7 @@ import { createComments } from './comments'
 import { createContract } from './contract'
 import { openSyncDatabase } from './database'
 import { createMembers } from './members'
+import { createProduction } from './production'
 import { createRealtime } from './realtime'
 import { createSignedAddresses } from './signed-addresses'
 import { createWorks, type Member } from './works'
@@ -27,12 +28,14 @@ export function createWorkspaceSync({ state }: StateStore, dataDir?: string) {
   const changes = createChanges(db, realtime.announceRevision)
   const assets = createAssets(db, changes)
   const files = createFileStore(dataDir, 'media')
+  const members = createMembers(db)
 
   return {
     db,
     contract: createContract(),
     works: createWorks(db),
-    members: createMembers(db),
+    members,
+    production: createProduction(db, changes, members),
     comments: createComments(db),
     addresses: createSignedAddresses(state.signingKey),
     realtime,

@@ -64,11 +64,13 @@ export function workspaceAssetCatalogChanges(
 
 type AssetCatalogListener = (changes: AssetCatalogChange[]) => unknown
 
+export type AssetCatalogNotice = ReturnType<typeof createAssetCatalogNotice>
+
 /** Tells its listeners which pictures changed. While there is none, nothing is compared. */
 export function createAssetCatalogNotice() {
   const listeners = new Set<AssetCatalogListener>()
   return {
-    listeners,
+    assetCatalogListeners: listeners,
     emitAssetCatalogChanges(previous: WorkspacePayload | undefined, next: WorkspacePayload): void {
       if (listeners.size === 0) return
       const changes = workspaceAssetCatalogChanges(previous, next)

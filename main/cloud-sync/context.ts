@@ -4,6 +4,7 @@ import type { HostChannels } from '@main/channels/types'
 import type { CloudClient } from '@main/cloud/client'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
+import { type AssetCatalogNotice, createAssetCatalogNotice } from './asset-catalog'
 import { createWorkspaceSyncClient, type WorkspaceSyncClient } from './client'
 import { createTeamCloudGuards, type TeamCloudGuards } from './guards'
 import { createTeamProductionClient, type TeamProductionClient } from './production/client'
@@ -17,7 +18,7 @@ export interface CloudSyncDeps {
   env?: NodeJS.ProcessEnv
 }
 
-export interface CloudSyncContext extends CloudSyncDeps {
+export interface CloudSyncContext extends CloudSyncDeps, AssetCatalogNotice {
   client: WorkspaceSyncClient
   production: TeamProductionClient
   guards: TeamCloudGuards
@@ -26,6 +27,8 @@ export interface CloudSyncContext extends CloudSyncDeps {
    * must neither ask for it again nor wait for a flush of the coordinator, whose runs take it.
    */
   withWorkspaceCloudProjectOperationLock<T>(localProjectId: string, operation: () => T | Promise<T>): Promise<T>
+  /** Resolves when no operation holds a lock or waits for one. */
+  operationsSettled(): Promise<void>
   /** Asks for a run of the automatic sync, of one project or of all. */
   schedule(request: SyncRequest): void
   /** Waits for a fresh run of a project, or of all. False when it takes longer than `timeoutMs`. */
@@ -42,10 +45,12 @@ export function createCloudSyncContext(
   const operations = createKeyedSerialQueue()
   return {
     ...deps,
+    ...createAssetCatalogNotice(),
     client,
     production,
     guards: createTeamCloudGuards({ ...production, cloud: deps.cloud }),
     withWorkspaceCloudProjectOperationLock: operations.run,
+    operationsSettled: operations.settled,
     schedule: coordinator.schedule,
     flush: coordinator.flush,
   }

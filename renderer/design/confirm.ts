@@ -10,20 +10,22 @@ export interface Question {
   danger?: boolean
   /** Does the work while the question is still shown; false keeps it open. */
   accept?: () => boolean | Promise<boolean>
+  /** Makes the negative button a second way to say yes, with its own work. Then a close button says no. */
+  acceptOther?: () => boolean | Promise<boolean>
 }
 
 /** The text takes the keyboard: a stray Enter then neither answers nor reaches the page behind. */
 const questionText = (content: string) => () =>
   h('p', { tabindex: 0, style: { outline: 'none', whiteSpace: 'pre-line' } }, content)
 
-/** A modal question in which only the positive button means yes. It is withdrawn when its page is left. */
+/** A modal question in which only the buttons that do something mean yes. It is withdrawn when its page is left. */
 export function useConfirm(): (question: Question) => Promise<boolean> {
   const dialog = useDialog()
   let withdraw: (() => void) | undefined
   onDeactivated(() => withdraw?.())
   onScopeDispose(() => withdraw?.())
 
-  return ({ title, content, positiveText, negativeText = '取消', danger, accept }) =>
+  return ({ title, content, positiveText, negativeText = '取消', danger, accept, acceptOther }) =>
     new Promise((resolve) => {
       /** Work that has begun cannot be declined any more. */
       function decline(): boolean {
@@ -34,11 +36,11 @@ export function useConfirm(): (question: Question) => Promise<boolean> {
       const setWorking = (loading: boolean) =>
         Object.assign(shown, { loading, closeOnEsc: !loading, maskClosable: !loading })
 
-      async function agree(): Promise<boolean> {
+      async function agree(work = accept): Promise<boolean> {
         if (shown.loading) return false
         setWorking(true)
         try {
-          const accepted = (await accept?.()) ?? true
+          const accepted = (await work?.()) ?? true
           if (accepted) resolve(true)
           return accepted
         } finally {
@@ -52,12 +54,13 @@ export function useConfirm(): (question: Question) => Promise<boolean> {
         positiveText,
         negativeText,
         showIcon: false,
-        closable: false,
+        closable: Boolean(acceptOther),
         transformOrigin: 'center',
         positiveButtonProps: { type: danger ? 'error' : 'primary', size: 'medium' },
         negativeButtonProps: { size: 'medium', ghost: false },
-        onPositiveClick: agree,
-        onNegativeClick: decline,
+        onPositiveClick: () => agree(),
+        onNegativeClick: acceptOther ? () => agree(acceptOther) : decline,
+        onClose: decline,
         onEsc: decline,
         onMaskClick: decline,
       })

@@ -1,8 +1,10 @@
+import type { WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
 import { resolveNovelLengthLabel, resolveProjectKindLabel } from '@shared/projects/options'
 import type { ProjectRecord } from '@shared/projects/types'
-import type { Component } from 'vue'
+import type { DropdownOption } from 'naive-ui'
+import { type Component, h } from 'vue'
 
-export type ProjectAction = 'open' | 'edit' | 'delete'
+export type ProjectAction = 'open' | 'edit' | 'sync-import-local' | 'sync-details' | 'delete'
 
 /** An entry of the home page's head. */
 export interface HomeTool {
@@ -17,6 +19,18 @@ export interface HomeTool {
 export function byLastEdit(projects: readonly ProjectRecord[]): ProjectRecord[] {
   const editedAt = ({ lastEdited }: ProjectRecord) => Date.parse(lastEdited) || 0
   return projects.toSorted((a, b) => editedAt(b) - editedAt(a))
+}
+
+/** A work joins the team cloud once; from then on there are details of its synchronization. */
+export function projectMenuOptionsFor(sync: WorkspaceCloudSyncProject | undefined): DropdownOption[] {
+  const details = sync?.syncMode === 'local-only' ? '本机工作详情' : '团队云详情'
+  return [
+    { key: 'open', label: '打开项目' },
+    { key: 'edit', label: '编辑项目信息' },
+    sync?.cloudProjectId ? { key: 'sync-details', label: details } : { key: 'sync-import-local', label: '加入团队云' },
+    { key: 'divider', type: 'divider' },
+    { key: 'delete', label: () => h('span', { style: { color: 'var(--vane-danger)' } }, '删除项目') },
+  ]
 }
 
 export function formLabelOf({ projectKind, novelLength }: ProjectRecord): string {

@@ -1,6 +1,7 @@
 import { platformApi } from '@renderer/platform/api'
 import { getProductBrand } from '@renderer/shell/brand'
 import { useAppStore } from '@renderer/store'
+import { loadWorkspaceCloudProjectPreviews, readCloudSyncOverview } from '@renderer/store/cloud-projects'
 import {
   cloudSessionScopeKey,
   loadSharedCloudSession,
@@ -20,7 +21,7 @@ export type CloudAccount = ReturnType<typeof useCloudAccount>
 export function useCloudAccount() {
   const store = useAppStore()
   const message = useMessage()
-  const busy = reactive({ session: false, signOut: false, team: false, lines: false })
+  const busy = reactive({ session: false, signOut: false, team: false, lines: false, works: false })
   const catalog = shallowRef<CloudModelCatalog | null>(null)
 
   // Lines belong to one account and team.
@@ -53,9 +54,18 @@ export function useCloudAccount() {
       else message.warning('当前账号没有返回可用线路')
     })
 
+  const loadWorkspaceCloudOverview = ({ silent = false } = {}) =>
+    run('works', silent ? null : '读取云端作品状态失败', async () => {
+      if (sharedCloudSession.value) await loadWorkspaceCloudProjectPreviews({ force: true, silent: true })
+      await readCloudSyncOverview()
+      if (!silent) message.success('云端作品状态已刷新')
+    })
+
   const loadSession = () =>
     run('session', '读取云账号失败', async () => {
-      if ((await loadSharedCloudSession()) && !catalog.value) await fetchLines({ silent: true })
+      if (!(await loadSharedCloudSession())) return
+      void loadWorkspaceCloudOverview({ silent: true })
+      if (!catalog.value) await fetchLines({ silent: true })
     })
 
   const signOut = () =>
@@ -63,6 +73,7 @@ export function useCloudAccount() {
       const answer = await platformApi.logoutDuskmere()
       if (!answer.success) throw new Error(answer.error)
       setSharedCloudSession(null)
+      void platformApi.stopWorkspaceCloudRealtime(undefined)
       message.success(`${getProductBrand()}账号已退出`)
     })
 
@@ -73,5 +84,5 @@ export function useCloudAccount() {
       void fetchLines({ silent: true })
     })
 
-  return { busy, catalog, loadSession, fetchLines, signOut, switchTeam }
+  return { busy, catalog, loadSession, loadWorkspaceCloudOverview, fetchLines, signOut, switchTeam }
 }

@@ -1,14 +1,25 @@
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
-import { sharedCloudSyncOverview } from '@renderer/store/cloud-projects'
+import {
+  applyWorkspaceCloudSyncStatusEvent,
+  loadWorkspaceCloudProjectPreviews,
+  readCloudSyncOverview,
+  sharedCloudSyncOverview,
+} from '@renderer/store/cloud-projects'
 import { loadSharedCloudSession, setSharedCloudSession, sharedCloudSession } from '@renderer/store/cloud-session'
-import { isProjectVisibleForActiveTeam } from '@shared/cloud/project-sync'
+import { isProjectVisibleForActiveTeam, type WorkspaceCloudSyncOverview } from '@shared/cloud/project-sync'
+import type { PublicSession } from '@shared/cloud/types'
 import { onScopeDispose, ref, watch } from 'vue'
+
+const OVERVIEW_REFRESH_DELAY_MS = 350
+
+const sendPendingCloudWork = () => void platformApi.scheduleWorkspaceCloudSync({ reason: 'startup-pending' })
 
 /** Reads the cloud session at start, and keeps the open project inside the active team's scope. */
 export function useCloudStartup() {
   const store = useAppStore()
   const authChecked = ref(false)
+  let overviewRefreshTimer: ReturnType<typeof setTimeout> | undefined
 
   function isProjectAuthorized(projectId: string): boolean {
     const bindings = sharedCloudSyncOverview.value?.projects ?? []
@@ -20,9 +31,43 @@ export function useCloudStartup() {
     store.backToProjects(store.projects.find(({ id }) => isProjectAuthorized(id))?.id ?? '')
   }
 
+  async function syncCurrentProjectAfterCloudReady() {
+    const projectId = store.selectedProjectId
+    if (!projectId) return
+    if (store.hasHydrated) {
+      await store.flushChapterMutations().catch(() => undefined)
+      if (store.persistenceError) return
+    }
+    await platformApi.startWorkspaceCloudRealtime({ projectId })
+  }
+
+  /** What the last session left unsent would otherwise wait for the next edit. */
+  function drainPendingCloudWork({ projects }: WorkspaceCloudSyncOverview) {
+    if (projects.some(({ cloudProjectId }) => cloudProjectId)) sendPendingCloudWork()
+  }
+
+  async function prepareTeamCloud() {
+    void loadWorkspaceCloudProjectPreviews({ force: true, silent: true })
+    const overview = await readCloudSyncOverview().catch(() => null)
+    if (overview) drainPendingCloudWork(overview)
+    void syncCurrentProjectAfterCloudReady()
+  }
+
   async function loadCloudSession() {
-    await loadSharedCloudSession({ refresh: true, silent: true })
+    const session = await loadSharedCloudSession({ refresh: true, silent: true })
     authChecked.value = true
+    if (session) await prepareTeamCloud()
+  }
+
+  function handleLoggedIn(session: PublicSession) {
+    setSharedCloudSession(session)
+    void prepareTeamCloud()
+  }
+
+  /** Chapters report their publication one by one. */
+  function scheduleCloudOverviewRefresh() {
+    clearTimeout(overviewRefreshTimer)
+    overviewRefreshTimer = setTimeout(() => readCloudSyncOverview().catch(() => undefined), OVERVIEW_REFRESH_DELAY_MS)
   }
 
   /** The gate takes the page's place, so what was written is saved first. A save that fails has its banner. */
@@ -34,8 +79,14 @@ export function useCloudStartup() {
   }
 
   onScopeDispose(platformApi.onSignedOut(handleSignedOut))
-  watch(sharedCloudSyncOverview, enforceActiveTeamProjectScope)
+  onScopeDispose(platformApi.onWorkspaceCloudSyncStatus(applyWorkspaceCloudSyncStatusEvent))
+  onScopeDispose(platformApi.onCanonicalChapterSyncStatus(scheduleCloudOverviewRefresh))
+  onScopeDispose(() => clearTimeout(overviewRefreshTimer))
+  window.addEventListener('online', sendPendingCloudWork)
+  onScopeDispose(() => window.removeEventListener('online', sendPendingCloudWork))
+  // The workspace and the overview arrive in any order.
+  watch([sharedCloudSyncOverview, () => store.hasHydrated], enforceActiveTeamProjectScope)
   void loadCloudSession()
 
-  return { authChecked, isProjectAuthorized, handleLoggedIn: setSharedCloudSession }
+  return { authChecked, isProjectAuthorized, handleLoggedIn }
 }

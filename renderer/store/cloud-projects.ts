@@ -5,6 +5,7 @@ import type {
   CloudProjectPreview,
   CloudSyncStatusEvent,
   WorkspaceCloudSyncOverview,
+  WorkspaceCloudSyncProject,
 } from '@shared/cloud/project-sync'
 import { errorMessage } from '@shared/values'
 import { shallowRef, watch } from 'vue'
@@ -42,6 +43,25 @@ export function clearWorkspaceCloudCaches(): void {
 
 watch(() => cloudSessionScopeKey(sharedCloudSession.value), clearWorkspaceCloudCaches, { flush: 'sync' })
 
+/** Answers of the host bring the overview along when they may have changed it. */
+export function takeCloudSyncOverview(overview: WorkspaceCloudSyncOverview | undefined): void {
+  if (!overview) return
+  sharedCloudSyncOverview.value = overview
+  sharedCloudSyncOverviewLoadedAt.value = Date.now()
+}
+
+/** Rejects with the host's text, and keeps the old overview then. */
+export async function readCloudSyncOverview(): Promise<WorkspaceCloudSyncOverview> {
+  const answer = await platformApi.getWorkspaceCloudSyncOverview()
+  if (!answer.success) throw new Error(answer.error)
+  takeCloudSyncOverview(answer.result)
+  return answer.result
+}
+
+export function findSyncOverview(projectId: string): WorkspaceCloudSyncProject | undefined {
+  return sharedCloudSyncOverview.value?.projects.find(({ localProjectId }) => localProjectId === projectId)
+}
+
 function isImportProgress(event: CloudSyncStatusEvent): event is CloudImportProgress {
   return event.phase === 'import-progress'
 }
@@ -59,8 +79,7 @@ export function applyWorkspaceCloudSyncStatusEvent(event: CloudSyncStatusEvent):
   if (!overview || !row) return
   const index = overview.projects.findIndex((entry) => entry.localProjectId === row.localProjectId)
   const projects = index < 0 ? [...overview.projects, row] : overview.projects.with(index, row)
-  sharedCloudSyncOverview.value = { ...overview, projects }
-  sharedCloudSyncOverviewLoadedAt.value = Date.now()
+  takeCloudSyncOverview({ ...overview, projects })
 }
 
 async function requestPreviews(): Promise<void> {

@@ -1,8 +1,10 @@
 // The choice of the active team. A choice is one text: organization id and team id.
 import { platformApi } from '@renderer/platform/api'
+import { isProjectVisibleForActiveTeam } from '@shared/cloud/project-sync'
 import { isTeamMembership } from '@shared/cloud/scope'
 import { uniqueBy } from '@shared/values'
 import { computed } from 'vue'
+import { loadWorkspaceCloudProjectPreviews, readCloudSyncOverview } from './cloud-projects'
 import { setSharedCloudSession, sharedCloudSession } from './cloud-session'
 import type { AppStore } from './index'
 
@@ -22,7 +24,7 @@ export const activeTeamChoice = computed(() => {
   return session?.activeTeamId ? [session.activeOrganizationId, session.activeTeamId].join(SEPARATOR) : ''
 })
 
-/** Rejects with the host's text. What is cached for the old team goes with its session. */
+/** Rejects with the host's text. What is cached for the old team goes with its session; the new one's is read. */
 export async function switchActiveTeam(store: AppStore, choice: string): Promise<void> {
   const [organizationId, teamId] = choice.split(SEPARATOR)
   const answer = await platformApi.setDuskmereScope({
@@ -31,5 +33,15 @@ export async function switchActiveTeam(store: AppStore, choice: string): Promise
   })
   if (!answer.success) throw new Error(answer.error)
   setSharedCloudSession(answer.result)
+  await platformApi.stopWorkspaceCloudRealtime(undefined).catch(() => undefined)
+  const [overview] = await Promise.all([
+    readCloudSyncOverview().catch(() => null),
+    loadWorkspaceCloudProjectPreviews({ force: true, silent: true }),
+  ])
+  const projectId = store.selectedProjectId
+  if (projectId && isProjectVisibleForActiveTeam(projectId, overview?.projects ?? [], answer.result.activeTeamId)) {
+    void platformApi.startWorkspaceCloudRealtime({ projectId })
+    void platformApi.scheduleWorkspaceCloudSync({ reason: 'team-switched', projectId, immediate: true })
+  }
   if (store.persistenceError) await store.persistWorkspace()
 }

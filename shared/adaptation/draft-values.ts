@@ -1,5 +1,6 @@
 // Reading the loosely written values of an adaptation draft.
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
+import { finiteNumber, recordList, scalarText, uniqueBy } from '../values'
 
 export interface AdaptationEvidenceRef {
   chapterId: string
@@ -22,11 +23,13 @@ export function clean(value: unknown): string {
     .trim()
 }
 
+export const withoutListMarks = (item: string): string => item.trim().replace(LIST_MARKS, '')
+
 export function list(value: unknown): string[] {
   if (Array.isArray(value)) return value.flatMap(list)
   return clean(value)
     .split(/\r?\n|[；;、]/)
-    .map((item) => item.trim().replace(LIST_MARKS, ''))
+    .map(withoutListMarks)
     .filter((item) => !MARKS_ONLY.test(item))
 }
 
@@ -43,3 +46,22 @@ export function evidence(value: unknown): AdaptationEvidenceRef[] {
     .map(evidenceOf)
     .filter(({ chapterId, reason }) => chapterId && reason)
 }
+
+/** The references of a list, in their form. */
+export function evidenceRefs(value: unknown): AdaptationEvidenceRef[] {
+  return recordList(value).map(({ chapterId, chapterNumber, reason }) => {
+    const number = finiteNumber(chapterNumber)
+    return {
+      chapterId: scalarText(chapterId),
+      ...(number === undefined ? {} : { chapterNumber: number }),
+      reason: scalarText(reason),
+    }
+  })
+}
+
+/** Those that say both where and why. */
+export const completeEvidenceRefs = (value: unknown): AdaptationEvidenceRef[] =>
+  evidenceRefs(value).filter(({ chapterId, reason }) => chapterId && reason)
+
+export const distinctEvidenceRefs = (value: unknown): AdaptationEvidenceRef[] =>
+  uniqueBy(completeEvidenceRefs(value), ({ chapterId, reason }) => `${chapterId}|${reason}`)

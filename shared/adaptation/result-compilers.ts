@@ -4,6 +4,7 @@ import { finiteNumber, isRecord, recordList, type UnknownRecord } from '../value
 import { clean, evidence, list } from './draft-values'
 import { ADAPTATION_PROTAGONIST_RELATION_LABELS } from './run-labels'
 import { ADAPTATION_PROTAGONIST_RELATIONS, type AdaptationProtagonistRelation } from './run-types'
+import { stageKey } from './stage-reference'
 
 const DEFAULT_EPISODE_COUNT = 80
 
@@ -46,11 +47,6 @@ export function compileStageResult(result: UnknownRecord, context: UnknownRecord
   }))
   return { ...result, stages }
 }
-
-const stageKey = (value: unknown) =>
-  clean(value)
-    .toLowerCase()
-    .replace(/[\s—–_-]/g, '')
 
 function stageOfCard(card: UnknownRecord, position: number, stages: UnknownRecord[]): UnknownRecord | undefined {
   const key = stageKey(card.stageId)

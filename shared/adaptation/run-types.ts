@@ -8,7 +8,8 @@ export type AdaptationStageId = (typeof ADAPTATION_STAGE_IDS)[number]
 
 export type AdaptationRunStatus = 'draft' | 'running' | 'waiting-user' | 'completed' | 'failed' | 'canceled'
 export type AdaptationStageStatus = 'locked' | 'running' | 'waiting-user' | 'confirmed' | 'stale' | 'failed'
-export type AdaptationItemStatus = 'candidate' | 'confirmed' | 'edited' | 'stale'
+export const ADAPTATION_ITEM_STATUSES = ['candidate', 'confirmed', 'edited', 'stale'] as const
+export type AdaptationItemStatus = (typeof ADAPTATION_ITEM_STATUSES)[number]
 /** Keep the book's people, world and main line, or only what its cards do for the story. */
 export type AdaptationMode = 'faithful-adaptation' | 'original-fusion'
 
@@ -80,16 +81,18 @@ export interface AdaptationStage extends AdaptationRanges {
   userNote: string
 }
 
-export type AdaptationCardFunction =
-  | 'opening'
-  | 'trigger'
-  | 'escalation'
-  | 'reversal'
-  | 'reveal'
-  | 'relationship'
-  | 'emotional-reward'
-  | 'payoff'
-  | 'transition'
+export const ADAPTATION_CARD_FUNCTIONS = [
+  'opening',
+  'trigger',
+  'escalation',
+  'reversal',
+  'reveal',
+  'relationship',
+  'emotional-reward',
+  'payoff',
+  'transition',
+] as const
+export type AdaptationCardFunction = (typeof ADAPTATION_CARD_FUNCTIONS)[number]
 
 export const ADAPTATION_PROTAGONIST_RELATIONS = [
   'direct-action',

@@ -4,6 +4,7 @@ import {
   clamp,
   finiteNumber,
   idText,
+  idTextList,
   isOneOf,
   isRecord,
   nowIso,
@@ -102,7 +103,6 @@ const lists = (record: UnknownRecord, ...keys: string[]) =>
 const texts = (record: UnknownRecord, ...keys: string[]) =>
   Object.fromEntries(keys.map((key) => [key, idText(record[key])]))
 const count = (value: unknown, least: number) => Math.max(least, finiteNumber(value) ?? least)
-const textList = (value: unknown) => asList(value).map(idText).filter(Boolean)
 
 function normalizePlotCard(card: UnknownRecord): UnknownRecord {
   const beats = asList(card.storyBeats)
@@ -150,8 +150,8 @@ function normalizeMerge(merge: UnknownRecord): UnknownRecord {
   return {
     ...texts(merge, 'sourceCharacterId', 'sourceCharacterName', 'targetCharacterId', 'targetCharacterName'),
     ...texts(merge, 'appliedAt'),
-    transferredFunctions: textList(merge.transferredFunctions),
-    affectedCardIds: textList(merge.affectedCardIds),
+    transferredFunctions: idTextList(merge.transferredFunctions),
+    affectedCardIds: idTextList(merge.affectedCardIds),
     affectedEpisodeNumbers: asList(merge.affectedEpisodeNumbers).flatMap((number) => finiteNumber(number) ?? []),
   }
 }

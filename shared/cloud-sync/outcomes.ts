@@ -47,9 +47,10 @@ export interface CanonicalChapterManifest {
   extraCount: number
 }
 
-/** A file of a project that the cloud does not have as its records need it. */
+/** A file that has not fully reached the cloud. */
 export interface WorkspaceCloudAssetIntegrityIssue {
   projectId: string
+  /** The record that must not go before the file; empty when none has to wait. */
   entityType: string
   entityId: string
   kind: string

@@ -102,7 +102,7 @@ export interface TeamProductionActor {
   id: string
   name: string
   role: 'owner' | 'admin' | 'reviewer' | 'editor'
-  disciplines: string[]
+  disciplines: readonly string[]
   deviceId: string
 }
 

@@ -31,6 +31,9 @@ export function idText(value: unknown): string {
   return typeof value === 'string' ? value : scalarText(value)
 }
 
+/** The ids of a list as they stand, without the empty ones. */
+export const idTextList = (value: unknown): string[] => asList(value).map(idText).filter(Boolean)
+
 /** The stored id, or a new one: rows without one would overwrite each other. */
 export function storedId(value: unknown, prefix: string): string {
   return idText(value) || uniqueId(prefix)

@@ -82,3 +82,15 @@ export async function openTeamWithCloudProcess(): Promise<{ cloud: CloudProcess;
   await cloud.start()
   return { cloud, addStudio: studiosOf(cloud) }
 }
+
+/** The first member puts a work into the team's cloud, and the others open it and follow it. */
+export async function shareWork(owner: Studio, teammates: readonly Studio[], projectId = 'p1'): Promise<string> {
+  const imported = await owner.call('importLocalCloudProject', { projectId, userConfirmed: true, ownerType: 'team' })
+  if (!imported.success) throw new Error(imported.error)
+  const { cloudProjectId = '' } = imported.result.import
+  for (const studio of teammates) {
+    const opened = await studio.call('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' })
+    if (!opened.success) throw new Error(opened.error)
+  }
+  return cloudProjectId
+}

@@ -6,6 +6,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { referenceOriginalPath, type WorkspaceAssetCandidateKind } from '@shared/cloud-sync/asset-paths'
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
+import type { WorkspaceCloudAssetIntegrityIssue } from '@shared/cloud-sync/outcomes'
 import type { WorkspaceAssetCandidate } from '@shared/cloud-sync/wire'
 import { slashedPath } from '@shared/images/references'
 import type { ImageEntityType } from '@shared/images/types'
@@ -131,20 +132,6 @@ export const listWorkspaceImageAssetCandidatesForEntity = (
   projectId: string,
   entity: ImageEntityRef,
 ): WorkspaceAssetCandidate[] => listAssets(db, projectId, entity).map(withoutWaiting)
-
-export type AssetIntegrityReason = 'cloud-record-missing' | 'cloud-record-invalid' | 'source-missing'
-
-/** A file that has not fully reached the cloud. */
-export interface WorkspaceCloudAssetIntegrityIssue {
-  projectId: string
-  /** The record that must not go before the file; empty when none has to wait. */
-  entityType: string
-  entityId: string
-  kind: string
-  localPath: string
-  reason: AssetIntegrityReason
-  localFileExists: boolean
-}
 
 /** For `localFileExists`. */
 export const dataFileExists = (dataDirectory: string) => (localPath: string) => {

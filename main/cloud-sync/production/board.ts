@@ -11,7 +11,14 @@ import { nowIso } from '@shared/values'
 import { readFinalReviews } from './final-reviews'
 import { cacheCloudTeamProductionLease, readTeamProductionLeases } from './leases'
 import { REVISIONS, readTeamProductionDrafts, readTeamProductionRevisions, revisionCodec } from './revisions'
-import { type ProductionTargets, readWorkItems, synchronizeTeamProductionWorkItems, workItemCodec } from './work-items'
+import {
+  type ProductionTargets,
+  readWorkItems,
+  synchronizeTeamProductionWorkItems,
+  WORK_ITEM_TARGETS,
+  WORK_ITEMS,
+  workItemCodec,
+} from './work-items'
 
 type Described = 'cloudProjectId' | 'ownerType' | 'ownerId' | 'cloudReady' | 'collaborationProtocolVersion'
 
@@ -48,19 +55,16 @@ export function readTeamProductionBoard(
   }
 }
 
-const WORK_ITEM_BY_ID = { name: 'team_production_work_items', key: ['id'] }
-const WORK_ITEM_BY_TARGET = {
-  ...WORK_ITEM_BY_ID,
-  key: ['project_id', 'stage', 'target_type', 'target_id'],
-}
+/** Of any project. */
+const WORK_ITEM_IDS = { ...WORK_ITEMS, key: ['id'] }
 
 /** The item that was made here gets the cloud's id, and what refers to it follows. */
 export function adoptCloudWorkItemId(db: SqliteDatabase, projectId: string, item: TeamProductionWorkItem): void {
   const name = item.title || item.id
   const target = workItemCodec.toRow({ ...item, projectId })
-  const local = selectRow(db, WORK_ITEM_BY_TARGET, target)
-  const holder = selectRow(db, WORK_ITEM_BY_ID, { id: item.id })
-  if (holder && WORK_ITEM_BY_TARGET.key.some((column) => holder[column] !== target[column])) {
+  const local = selectRow(db, WORK_ITEM_TARGETS, target)
+  const holder = selectRow(db, WORK_ITEM_IDS, { id: item.id })
+  if (holder && WORK_ITEM_TARGETS.key.some((column) => holder[column] !== target[column])) {
     throw new Error(`云端工作单 ID 与另一条本机工作单冲突：${name}`)
   }
   if (!local || local.id === item.id) return
@@ -92,7 +96,7 @@ export function cacheTeamProductionBoardSnapshot(
     for (const item of workItems) {
       adoptCloudWorkItemId(db, projectId, item)
       const { created_at, ...row } = workItemCodec.toRow({ ...item, projectId })
-      if (!updateRow(db, WORK_ITEM_BY_ID, row)) insertRow(db, WORK_ITEM_BY_ID, { ...row, created_at })
+      if (!updateRow(db, WORK_ITEM_IDS, row)) insertRow(db, WORK_ITEM_IDS, { ...row, created_at })
     }
     for (const lease of leases) cacheCloudTeamProductionLease(db, { ...lease, projectId })
     for (const revision of revisions) {

@@ -3,7 +3,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { defineCodec, integer, list, text, textOr, times } from '@main/workspace/rows/codec'
-import { insertRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
+import { insertFreeRow, insertRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import {
   canTransitionTeamProductionWorkItem,
   isReviewStatus,
@@ -14,6 +14,9 @@ import {
 import { nowIso } from '@shared/values'
 
 export const WORK_ITEMS = { name: 'team_production_work_items', key: ['project_id', 'id'] }
+
+/** One item for each. */
+export const WORK_ITEM_TARGETS = { ...WORK_ITEMS, key: ['project_id', 'stage', 'target_type', 'target_id'] }
 
 export const workItemCodec = defineCodec<TeamProductionWorkItem>({
   id: text,
@@ -123,6 +126,26 @@ export function requireWorkItem(db: SqliteDatabase, projectId: string, id: strin
   const item = readWorkItem(db, projectId, id)
   if (!item) throw new Error('团队制作工作单不存在')
   return item
+}
+
+type NewWorkItem = Omit<Seed, 'id'> & Pick<TeamProductionWorkItem, 'inputVersions' | 'createdBy'>
+
+/** One target has one item: it is answered when it is here already. */
+export function addWorkItem(db: SqliteDatabase, item: NewWorkItem, time = nowIso()): TeamProductionWorkItem {
+  const { projectId, stage, targetType, targetId } = item
+  const row = workItemCodec.toRow({
+    ...item,
+    id: stableId([projectId, stage, targetType, targetId]),
+    assigneeUserId: '',
+    assigneeName: '',
+    status: 'todo',
+    baseRevision: 0,
+    staleInputCount: 0,
+    createdAt: time,
+    updatedAt: time,
+  })
+  insertFreeRow(db, WORK_ITEMS, row)
+  return workItemCodec.fromRow(selectRow(db, WORK_ITEM_TARGETS, row) ?? row)
 }
 
 export interface WorkItemUpdate {

@@ -20,6 +20,11 @@ function required(value: unknown, complaint: string): string {
   return text
 }
 
+/** What the user keeps on this machine neither goes nor comes until the sync is resumed. */
+function assertNotPaused({ syncMode }: WorkspaceCloudProjectBinding): void {
+  if (syncMode === 'local-only') throw new Error('该项目已暂停团队同步，请先恢复团队同步')
+}
+
 const localProjectOf = ({ projectId }: { projectId?: string }) => required(projectId, '缺少本地项目 ID')
 const cloudProjectOf = ({ cloudProjectId }: { cloudProjectId?: string }) => required(cloudProjectId, '缺少云端作品 ID')
 
@@ -77,8 +82,11 @@ export function registerCloudProjectChannels(
   channels.handle('pullWorkspaceCloudChanges', async ({ sinceRevision, cursor, ...request }) => {
     const cloudProjectId = cloudProjectOf(request)
     const db = await workspace.ensureWorkspaceDb()
-    const { localProjectId } = findBoundProject(db, cloudProjectId)
-    return lock(localProjectId, async () => withOverview(db, await pull(cloudProjectId, { sinceRevision, cursor })))
+    const binding = findBoundProject(db, cloudProjectId)
+    assertNotPaused(binding)
+    return lock(binding.localProjectId, async () =>
+      withOverview(db, await pull(cloudProjectId, { sinceRevision, cursor })),
+    )
   })
 
   channels.handle('pushWorkspaceCloudPatches', async (request) => {
@@ -86,6 +94,7 @@ export function registerCloudProjectChannels(
     const db = await workspace.ensureWorkspaceDb()
     const binding = readWorkspaceCloudProjectBinding(db, projectId)
     if (!binding) throw new Error('该作品尚未绑定云端，请先上传到云端')
+    assertNotPaused(binding)
     await guards.assertCanUseBoundWorkspaceCloudProject(db, projectId, '推送团队云端变更')
     return lock(projectId, async () => {
       const { cloudProjectId, cloudRevision: revision } = binding

@@ -19,7 +19,12 @@ import { backUpBeforeCloudSync } from '../backup'
 import type { CloudSyncContext } from '../context'
 import { noteListOrderOfCloud, readListOrder } from '../entities/list-order'
 import { readStoredRecords } from '../entities/stored-records'
-import { collectWorkspaceCloudAssetIntegrityIssues, dataFileExists } from '../files/candidates'
+import {
+  collectWorkspaceCloudAssetIntegrityIssues,
+  dataFileExists,
+  listWorkspaceAssetCandidates,
+} from '../files/candidates'
+import type { UploadOptions, UploadProgress } from '../files/upload'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { readWorkspaceCloudSyncOverview } from '../state/overview'
@@ -51,21 +56,10 @@ export const countWorkspaceCoreEntities = (db: SqliteDatabase, projectId: string
 type Answer = AnswerOf<'importLocalCloudProject'>
 type Outcome = CloudImportOutcome & { overview: WorkspaceCloudSyncOverview }
 
-export interface UploadProgress {
-  completed: number
-  total: number
-  failed: number
-  currentLabel?: string
-  error?: string
-}
-
 /** What the other parts of the synchronization do for an import. */
 export interface ImportSteps {
   /** Fails when a file failed, after all were tried. */
-  uploadFilesOfProject(
-    projectId: string,
-    options: { importOperationId: string; onProgress(progress: UploadProgress): void },
-  ): Promise<void>
+  uploadFilesOfProject(projectId: string, options: UploadOptions): Promise<void>
 }
 
 const refusal = (error: string): Answer => ({ success: false, error })
@@ -119,7 +113,10 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     projectId: string,
     { operationId, report }: ReturnType<typeof progressOf>,
   ): Promise<WorkspaceCloudAssetIntegrityIssue[]> {
-    let total = 0
+    const db = await workspace.ensureWorkspaceDb()
+    const candidates = listWorkspaceAssetCandidates(db, projectId)
+    let total = candidates.length
+    report('assets-uploading', { total, currentLabel: candidates[0]?.localPath })
     try {
       await steps.uploadFilesOfProject(projectId, {
         importOperationId: operationId,
@@ -132,7 +129,6 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
       report('failed', { error: errorMessage(error, '上传资源失败') })
       throw error
     }
-    const db = await workspace.ensureWorkspaceDb()
     const localFileExists = dataFileExists(workspace.dataDirectory)
     const issues = collectWorkspaceCloudAssetIntegrityIssues(db, projectId, { localFileExists })
     context.schedule({ reason: 'import-assets-complete', projectId, immediate: true })

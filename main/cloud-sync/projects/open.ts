@@ -101,7 +101,8 @@ export async function openCloudProject(
     }
     if (!isHere) return takeProject(context, project)
     if (!binding) return joinProject(context, project)
-    await pullCloudChangesForBoundProject(context, cloudProjectId)
+    // A paused one opens as it is.
+    if (binding.syncMode === 'active') await pullCloudChangesForBoundProject(context, cloudProjectId)
     return { localProjectId, skippedEntities: [] }
   })
 }

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { ADAPTATION_CARD_FUNCTIONS } from '../../adaptation/run-types'
 import { text, textFields, texts } from './fields'
 
 const number = z.number()
@@ -32,17 +33,7 @@ const stage = z.object({
 const plotCard = z.object({
   ...textFields('id', 'stageId', 'title', 'synopsis'),
   storyBeats: texts,
-  function: z.enum([
-    'opening',
-    'trigger',
-    'escalation',
-    'reversal',
-    'reveal',
-    'relationship',
-    'emotional-reward',
-    'payoff',
-    'transition',
-  ]),
+  function: z.enum(ADAPTATION_CARD_FUNCTIONS),
   ...ranges,
   sourceRefs: evidenceRefs,
   participatingCharacterIds: texts,

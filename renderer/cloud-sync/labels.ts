@@ -1,0 +1,61 @@
+import type { CloudProjectPreview } from '@shared/cloud/project-sync'
+import type { CloudWorkspaceConflict } from '@shared/cloud-sync/conflicts'
+import { asRecord, asText, trimmedText } from '@shared/values'
+
+const TIME = new Intl.DateTimeFormat('zh-CN', { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' })
+
+export function formatCloudHistoryTime(value: string | null | undefined): string {
+  if (!value) return '未知时间'
+  const time = Date.parse(value)
+  return Number.isNaN(time) ? value : TIME.format(time)
+}
+
+export const cloudWorkKindLabel = ({ projectKind }: Pick<CloudProjectPreview, 'projectKind'>) =>
+  projectKind === 'short-drama' ? '微短剧剧本' : '小说项目'
+
+const ENTITY_TYPE_LABELS: Record<string, string> = {
+  project: '项目信息',
+  worldview_entry: '世界观',
+  character: '角色',
+  organization: '组织',
+  character_relationship: '人物关系',
+  organization_membership: '组织成员',
+  scene_location: '场景',
+  inspiration_entry: '灵感',
+  outline_volume: '分卷/分组',
+  outline_item: '大纲',
+  chapter: '章节/分集',
+  chapter_version: '历史版本',
+  chapter_parallel_document: '剧本拆分文档',
+  workflow_document: '流程文档',
+  plot_thread: '剧情线',
+  knowledge_document: '知识文档',
+  reference_work: '参考作品',
+  asset: '资源文件',
+}
+
+export const cloudEntityTypeLabel = (type: string) =>
+  type.startsWith('story_') ? '故事状态' : (ENTITY_TYPE_LABELS[type] ?? type)
+
+export type ConflictSide = 'local' | 'remote'
+
+export function cloudConflictTitle({ localPayload, remotePayload, entityId }: CloudWorkspaceConflict): string {
+  const names = [localPayload, remotePayload].map(asRecord).flatMap(({ title, name }) => [title, name])
+  return names.map(trimmedText).find(Boolean) ?? entityId
+}
+
+/** The stored form, so that nothing of the difference is hidden. */
+function storedText({ entityType, ...conflict }: CloudWorkspaceConflict, side: ConflictSide): string {
+  const payload = conflict[`${side}Payload`]
+  return entityType === 'chapter' ? asText(asRecord(payload).content) : JSON.stringify(payload ?? null, null, 2)
+}
+
+export const cloudConflictPayloadText = (conflict: CloudWorkspaceConflict, side: ConflictSide) =>
+  conflict[`${side}Deleted`] ? '（此版本已删除）' : storedText(conflict, side) || '（正文为空）'
+
+export function cloudConflictPayloadDetail(conflict: CloudWorkspaceConflict, side: ConflictSide): string {
+  if (conflict[`${side}Deleted`]) return '已删除'
+  const text = storedText(conflict, side)
+  const lines = text ? text.split(/\r?\n/).length : 0
+  return `${text.length.toLocaleString('zh-CN')} 字符 · ${lines.toLocaleString('zh-CN')} 行`
+}

@@ -1,0 +1,43 @@
+import { expect, it } from 'vitest'
+import {
+  resolveCloudProjectSyncPresentation,
+  type SyncPresentationContext,
+  type SyncPresentationEntry,
+} from './presentation'
+
+const BOUND: SyncPresentationEntry = {
+  cloudProjectId: 'cloud',
+  syncMode: 'active',
+  ownerType: 'team',
+  ownerId: 'mine',
+  backgroundSyncState: 'synced',
+  status: 'synced',
+  conflictCount: 0,
+  lastError: '',
+  pendingAutomaticEntities: 0,
+}
+
+it.each<[Partial<SyncPresentationEntry>, SyncPresentationContext, string]>([
+  [{ cloudProjectId: '', lastError: '断网', pendingAutomaticEntities: 2 }, {}, '仅本机'],
+  [{ syncMode: 'local-only', ownerId: 'other' }, {}, '仅本机工作'],
+  [{}, { activeTeamId: undefined }, '同步已暂停'],
+  [{ status: 'archived', ownerId: 'other' }, {}, '同步已暂停'],
+  [{ status: 'archived', conflictCount: 1, lastError: '断网' }, {}, '云项目在回收站'],
+  [{ conflictCount: 1, lastError: '断网' }, {}, '正在自动同步'],
+  [{ lastError: '断网', pendingAutomaticEntities: 1 }, { syncing: true }, '同步失败'],
+  [{ pendingAutomaticEntities: 1 }, { syncing: true, online: false }, '同步中'],
+  [{ pendingAutomaticEntities: 1 }, { online: false }, '等待联网'],
+  [{ backgroundSyncState: 'pending' }, {}, '等待后台同步'],
+  [{}, { online: false }, '团队云正常'],
+  [{ ownerType: 'personal', ownerId: 'me' }, { activeTeamId: undefined }, '已同步'],
+])('%o with %o reads %s', (entry, context, label) => {
+  const presentation = resolveCloudProjectSyncPresentation({ ...BOUND, ...entry }, { activeTeamId: 'mine', ...context })
+  expect(presentation.label).toBe(label)
+})
+
+it("shows the host's error word for word, and a sentence of its own without one", () => {
+  const detailOf = (entry: Partial<SyncPresentationEntry>) =>
+    resolveCloudProjectSyncPresentation({ ...BOUND, ...entry }, { activeTeamId: 'mine' }).detail
+  expect(detailOf({ lastError: '团队云暂时不可用' })).toBe('团队云暂时不可用')
+  expect(detailOf({ backgroundSyncState: 'error' })).toBe('后台同步暂时失败，本机内容仍然安全')
+})

@@ -1,0 +1,186 @@
+import { saveFirst } from '@renderer/archives/save-first'
+import { useConfirm } from '@renderer/design/confirm'
+import { platformApi } from '@renderer/platform/api'
+import { getProductBrand } from '@renderer/shell/brand'
+import { useAppStore } from '@renderer/store'
+import {
+  findSyncOverview,
+  loadWorkspaceCloudProjectPreviews,
+  readCloudSyncOverview,
+  sharedCloudSyncOverview,
+  sharedSyncingProjectId,
+} from '@renderer/store/cloud-projects'
+import { loadSharedCloudSession, sharedCloudSession } from '@renderer/store/cloud-session'
+import type { WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
+import { errorMessage } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { shallowRef, watch } from 'vue'
+import { resultOf } from './answers'
+import { activeTeamName, hasActiveTeam, hasCloudTeamMembership, isCloudOverviewWritable } from './scope'
+
+const SAVE_FAILED = '同步前保存当前项目失败'
+const ARRIVAL_LIMIT_MS = 15_000
+
+/** The work that is being opened from the cloud. It outlives the page, as the request does. */
+const pullingCloudProjectId = shallowRef('')
+
+const reloadPreviews = () => loadWorkspaceCloudProjectPreviews({ force: true, silent: true })
+const reloadOverview = () => readCloudSyncOverview().catch(() => undefined)
+
+/** Moves works between this machine and the team cloud. `openSettings` is asked for when an account or a team is missing. */
+export function useCloudProjects(openSettings: () => void) {
+  const store = useAppStore()
+  const message = useMessage()
+  const confirm = useConfirm()
+
+  const titleOf = (projectId: string, fallback: string) =>
+    store.projects.find(({ id }) => id === projectId)?.title || findSyncOverview(projectId)?.title || fallback
+
+  function assertTeamChosen(): void {
+    const complaint = !sharedCloudSession.value
+      ? `请先登录${getProductBrand()}账号，再使用团队云。`
+      : !hasCloudTeamMembership()
+        ? '当前账号暂无可用团队，请先创建或加入团队后刷新账号状态。'
+        : !hasActiveTeam() && '请先在设置里选择团队，再发布到团队云。'
+    if (!complaint) return
+    openSettings()
+    throw new Error(complaint)
+  }
+
+  const confirmCreateTeamCopy = (title: string) =>
+    confirm({
+      title: '生成团队云版本',
+      content: `“${title}”已经绑定过旧个人云。为了不破坏旧云端关系，会先复制出一个新的本地作品，再把新作品发布到当前团队云。原作品会保留不变。`,
+      positiveText: '复制并发布',
+    })
+
+  const confirmJoinTeamCloud = (title: string) =>
+    confirm({
+      title: '加入团队云',
+      content: `“${title}”将加入“${activeTeamName()}”。团队成员可以按权限查看和制作；本机副本会继续保留，普通资料之后自动同步，团队正式正文由项目经理明确更新。`,
+      positiveText: '加入并开始同步',
+    })
+
+  /** The first upload of a bound work's copy, of an unbound work, or what is new in a bound one. Answers what to say. */
+  async function sendToTeam(projectId: string, entry: WorkspaceCloudSyncProject | undefined, isCopy: boolean) {
+    if (await store.ensureProjectAssetPathsOwnedByProject(projectId)) await saveFirst(store, SAVE_FAILED)
+    if (entry?.cloudProjectId) {
+      resultOf(await platformApi.pushWorkspaceCloudPatches({ projectId }), '同步云端失败')
+      return '普通资料变更已推送到团队云'
+    }
+    const request = { projectId, ownerType: 'team', userConfirmed: true } as const
+    const result = resultOf(await platformApi.importLocalCloudProject(request), '同步云端失败')
+    if (!result.chapterVerification) return isCopy ? '已复制为团队版并上传到团队云' : '普通资料变更已推送到团队云'
+    const { remoteChapterCount, remoteWordCount } = result.chapterVerification
+    return `已上传到团队云并核验：${remoteChapterCount} 集，${remoteWordCount.toLocaleString('zh-CN')} 字`
+  }
+
+  async function syncProjectToCloud(projectId: string): Promise<void> {
+    if (sharedSyncingProjectId.value) return
+    sharedSyncingProjectId.value = projectId
+    try {
+      await saveFirst(store, SAVE_FAILED)
+      await loadSharedCloudSession({ silent: true })
+      assertTeamChosen()
+      if (!sharedCloudSyncOverview.value) await reloadOverview()
+      const entry = findSyncOverview(projectId)
+      const title = titleOf(projectId, '当前作品')
+
+      let outcome: string
+      if (entry?.cloudProjectId && entry.ownerType !== 'team') {
+        if (!(await confirmCreateTeamCopy(title))) return
+        const copyId = await store.duplicateProjectAsLocal(projectId, { titleSuffix: ' - 团队版', open: false })
+        sharedSyncingProjectId.value = copyId
+        await saveFirst(store, SAVE_FAILED)
+        outcome = await sendToTeam(copyId, undefined, true)
+      } else {
+        if (entry?.cloudProjectId && !isCloudOverviewWritable(entry)) {
+          throw new Error('请先在设置里切换到该作品所属团队，再推送团队云端变更。')
+        }
+        if (!entry?.cloudProjectId && !(await confirmJoinTeamCloud(title))) return
+        outcome = await sendToTeam(projectId, entry, false)
+      }
+      await reloadPreviews()
+      message.success(outcome)
+    } catch (error) {
+      message.error(errorMessage(error, '同步云端失败'))
+      // The host may have noted why, or bound the work before it failed.
+      await reloadOverview()
+    } finally {
+      sharedSyncingProjectId.value = ''
+    }
+  }
+
+  /** A new work reaches the store by an event of its own, which may come after the answer. */
+  function whenHeld(projectId: string): Promise<boolean> {
+    const isHeld = () => store.projects.some(({ id }) => id === projectId)
+    return new Promise((resolve) => {
+      if (isHeld()) return resolve(true)
+      const end = (held: boolean) => {
+        stop()
+        clearTimeout(limit)
+        resolve(held)
+      }
+      const stop = watch(isHeld, (held) => held && end(true))
+      const limit = setTimeout(end, ARRIVAL_LIMIT_MS, false)
+    })
+  }
+
+  async function pullCloudProjectToLocal(cloudProjectId: string): Promise<void> {
+    if (pullingCloudProjectId.value) return
+    pullingCloudProjectId.value = cloudProjectId
+    try {
+      await saveFirst(store, SAVE_FAILED)
+      const answer = await platformApi.pullWorkspaceCloudProject({ cloudProjectId, ownerType: 'team' })
+      const { skippedEntities, overview } = resultOf(answer, '同步云端作品失败')
+      await reloadPreviews()
+      const skipped = skippedEntities.length
+      if (skipped > 0) message.warning(`云端作品已打开，但跳过了 ${skipped} 条无效关联；其他内容已加载`)
+      else message.success('云端作品已同步到本机，图片会在打开时自动加载')
+      const opened = overview.projects.find((project) => project.cloudProjectId === cloudProjectId)?.localProjectId
+      // An author who has gone elsewhere meanwhile stays there.
+      if (opened && (await whenHeld(opened)) && store.currentView === 'projects') store.openProject(opened)
+    } catch (error) {
+      message.error(errorMessage(error, '同步云端作品失败'))
+    } finally {
+      pullingCloudProjectId.value = ''
+    }
+  }
+
+  async function retryProjectBackgroundSync(projectId: string): Promise<void> {
+    sharedSyncingProjectId.value = projectId
+    try {
+      const answer = await platformApi.runWorkspaceCloudAutoSync({ reason: 'user-retry', projectId })
+      const { errors, warnings } = resultOf(answer, '后台同步重试失败')
+      const isOwn = (note: { projectId: string }) => note.projectId === projectId
+      const complaint = errors.find(isOwn)?.error ?? warnings.find(isOwn)?.warning
+      if (complaint) message.warning(complaint)
+      else message.success('云端同步重试完成')
+    } catch (error) {
+      message.error(errorMessage(error, '后台同步重试失败'))
+    } finally {
+      sharedSyncingProjectId.value = ''
+    }
+  }
+
+  async function toggleProjectLocalOnly(projectId: string, localOnly: boolean): Promise<void> {
+    try {
+      const answer = localOnly
+        ? await platformApi.pauseWorkspaceCloudSync({ projectId })
+        : await platformApi.resumeWorkspaceCloudSync({ projectId })
+      if (!answer.success) throw new Error(answer.error)
+      await reloadOverview()
+      message.success(localOnly ? '已切换为仅本机工作，团队同步已暂停' : '已恢复团队同步')
+    } catch (error) {
+      message.error(errorMessage(error, '切换同步模式失败'))
+    }
+  }
+
+  return {
+    pullingCloudProjectId,
+    syncProjectToCloud,
+    pullCloudProjectToLocal,
+    retryProjectBackgroundSync,
+    toggleProjectLocalOnly,
+  }
+}

@@ -1,0 +1,92 @@
+import { saveFirst } from '@renderer/archives/save-first'
+import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
+import { readCloudSyncOverview } from '@renderer/store/cloud-projects'
+import type { CloudWorkspaceConflict } from '@shared/cloud-sync/conflicts'
+import type { CloudPushOutcome } from '@shared/cloud-sync/outcomes'
+import { errorMessage } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { computed, type Ref, ref } from 'vue'
+import { resultOf } from './answers'
+import { canResolveCloudConflictsLocally } from './scope'
+import { useOpenedList } from './use-opened-list'
+
+export type Resolution = 'local' | 'remote' | 'copy'
+type Report = Pick<ReturnType<typeof useMessage>, 'success' | 'warning'>
+
+const FAILED = '处理同步确认失败'
+const WORK: Record<Resolution, string> = { local: '使用本机版本', remote: '使用云端版本', copy: '另存为副本' }
+const reloadOverview = () => readCloudSyncOverview().catch(() => undefined)
+
+async function readConflicts(projectId: string): Promise<CloudWorkspaceConflict[]> {
+  const conflicts = resultOf(await platformApi.getWorkspaceCloudConflicts({ projectId }), '读取同步确认失败')
+  if (conflicts.length === 0) await reloadOverview()
+  return conflicts
+}
+
+function reportOne(report: Report, resolution: Resolution, isResolved: boolean, push?: CloudPushOutcome): void {
+  if (!isResolved) report.warning('该同步确认已被其他设备处理，列表已刷新')
+  else if (resolution === 'copy') report.success('已保留云端章节，并将本机稿另存为“冲突副本”')
+  else if (resolution === 'remote') report.success('已使用云端版本')
+  else if (push?.error) report.warning(`已保留本机版本，稍后继续上传：${push.error}`)
+  else report.success('已保留本机版本')
+}
+
+function reportAll(report: Report, resolution: 'local' | 'remote', count: number, push?: CloudPushOutcome): void {
+  if (resolution === 'remote') report.success(`已使用云端版本同步（${count} 项）`)
+  else if (push?.conflicts.length) report.warning(`已保留本机版本，还有 ${push.conflicts.length} 项需要再次确认`)
+  else if (push?.error) report.warning(`已保留本机版本，稍后可重试上传：${push.error}`)
+  else if (push?.pushed) report.success(`已保留本机版本，并上传到云端（${count} 项）`)
+  else report.success(`已保留本机版本（${count} 项）`)
+}
+
+/** The open differences of one work, and the ways to settle them. */
+export function useConflicts(show: Readonly<Ref<boolean>>, projectId: () => string) {
+  const store = useAppStore()
+  const message = useMessage()
+  /** The id of a conflict, or "all". */
+  const resolving = ref('')
+  const canKeepLocal = computed(() => canResolveCloudConflictsLocally(projectId()))
+  const list = useOpenedList(show, projectId, { read: readConflicts, failure: '读取内容差异失败' })
+
+  async function resolve(target: string, resolution: Resolution, progress: string, work: () => Promise<void>) {
+    if (resolving.value) return
+    if (resolution !== 'remote' && !canKeepLocal.value) {
+      message.error('请先在设置里切换到该作品所属团队，再保留本机版本。')
+      return
+    }
+    resolving.value = target
+    const waiting = message.loading(progress, { duration: 0 })
+    try {
+      await saveFirst(store, '处理前保存当前项目失败')
+      await work()
+      await list.reload()
+    } catch (error) {
+      message.error(errorMessage(error, FAILED))
+    } finally {
+      waiting.destroy()
+      resolving.value = ''
+    }
+  }
+
+  const resolveProjectCloudConflict = ({ id: conflictId }: CloudWorkspaceConflict, resolution: Resolution) =>
+    resolve(conflictId, resolution, `正在${WORK[resolution]}...`, async () => {
+      const answer = await platformApi.resolveWorkspaceCloudConflict({ conflictId, resolution })
+      const { resolved, localPush } = resultOf(answer, FAILED)
+      reportOne(message, resolution, resolved, localPush)
+    })
+
+  function resolveAllProjectCloudConflicts(resolution: 'local' | 'remote') {
+    const progress = resolution === 'remote' ? '正在使用云端版本完成同步...' : '正在保留本机版本...'
+    const project = projectId()
+    return resolve('all', resolution, progress, async () => {
+      const answer = await platformApi.resolveWorkspaceCloudProjectConflicts({ projectId: project, resolution })
+      const { resolved, localPush } = resultOf(answer, FAILED)
+      await reloadOverview()
+      if (resolved > 0) reportAll(message, resolution, resolved, localPush)
+      else message.success('当前作品没有待确认的同步项')
+    })
+  }
+
+  return { list, resolving, canKeepLocal, resolveProjectCloudConflict, resolveAllProjectCloudConflicts }
+}

@@ -1,0 +1,149 @@
+// The plot cards of an adaptation: one form for what models and older studios wrote, one set for each stage,
+// and the chain of the protagonist's main line.
+import { asRecord, choice, idTextList, scalarText, scalarTextList, type UnknownRecord } from '../values'
+import { evidenceRefs, withoutListMarks } from './draft-values'
+import { protagonistRelationOf } from './result-compilers'
+import { isMainlineProtagonistCard } from './run'
+import { ADAPTATION_CARD_FUNCTIONS, type AdaptationPlotCard, type AdaptationStage } from './run-types'
+import { resolveStage } from './stage-reference'
+import { ordinal, targetRangeOf } from './stages'
+
+const MAX_STORY_BEATS = 8
+/** Where the cards of an unknown stage stand. */
+const LAST_STAGE_INDEX = 999
+
+export function normalizeStoryBeats(value: unknown, synopsis: unknown): string[] {
+  const beats = scalarTextList(value, MAX_STORY_BEATS)
+  if (beats.length > 0) return beats
+  return scalarTextList(
+    scalarText(synopsis)
+      .split(/[\r\n]+/)
+      .map(withoutListMarks),
+    MAX_STORY_BEATS,
+  )
+}
+
+function sourceRangeOf(card: UnknownRecord, stage?: AdaptationStage) {
+  const sourceChapterStart = ordinal(card.sourceChapterStart, stage?.sourceChapterStart)
+  const end = ordinal(card.sourceChapterEnd, stage?.sourceChapterEnd ?? sourceChapterStart)
+  return { sourceChapterStart, sourceChapterEnd: Math.max(sourceChapterStart, end) }
+}
+
+export function normalizePlotCardCandidate(
+  value: unknown,
+  position: number,
+  stages: readonly AdaptationStage[] = [],
+  /** The stage that was asked for. */
+  focusStage?: AdaptationStage,
+): AdaptationPlotCard {
+  const card = asRecord(value)
+  const stage = resolveStage(card.stageId, stages, focusStage)
+  const range = sourceRangeOf(card, stage)
+  const synopsis = scalarText(card.synopsis)
+  const conflict = scalarText(card.conflict)
+  const result = scalarText(card.result)
+  return {
+    id: scalarText(card.id) || `${stage?.id ?? 'stage'}-card-${position + 1}`,
+    stageId: stage?.id ?? scalarText(card.stageId),
+    title: scalarText(card.title) || `第${range.sourceChapterStart}章至第${range.sourceChapterEnd}章`,
+    synopsis,
+    storyBeats: normalizeStoryBeats(card.storyBeats, synopsis),
+    function: choice(card.function, ADAPTATION_CARD_FUNCTIONS, 'transition'),
+    ...range,
+    sourceRefs: evidenceRefs(card.sourceRefs),
+    participatingCharacterIds: idTextList(card.participatingCharacterIds),
+    protagonistRelation: protagonistRelationOf(card.protagonistRelation, card.protagonistAction),
+    protagonistGoal: scalarText(card.protagonistGoal),
+    protagonistAction: scalarText(card.protagonistAction),
+    // One that the author has emptied stays empty.
+    protagonistObstacle: scalarText(card.protagonistObstacle ?? conflict),
+    protagonistChoice: scalarText(card.protagonistChoice),
+    protagonistResult: scalarText(card.protagonistResult ?? result),
+    protagonistStateChange: scalarText(card.protagonistStateChange),
+    nextHook: scalarText(card.nextHook),
+    conflict,
+    result,
+    emotionalEffect: scalarText(card.emotionalEffect),
+    ...targetRangeOf(card, stage),
+    dependencies: idTextList(card.dependencies),
+    dependentCards: idTextList(card.dependentCards),
+    mergeCandidates: idTextList(card.mergeCandidates),
+    reuseMode: choice(card.reuseMode, ['keep', 'optional', 'omit', 'merge', 'transform'], 'optional'),
+    selectedPlacement: choice(card.selectedPlacement, ['none', 'staging', 'group', 'episode'], 'none'),
+    userNote: scalarText(card.userNote),
+    version: ordinal(card.version),
+    status: choice(card.status, ['candidate', 'confirmed', 'rejected', 'stale'], 'candidate'),
+  }
+}
+
+/**
+ * The same for the same piece of story in every pass. Titles change with each, so the chapters alone count;
+ * but one chapter can hold several pieces, and a text without headings is one chapter.
+ */
+export function plotCardNaturalKey({ sourceChapterStart, sourceChapterEnd, title }: AdaptationPlotCard): string {
+  const range = `${sourceChapterStart}-${sourceChapterEnd}`
+  return sourceChapterStart === sourceChapterEnd ? `${range}-${title.replace(/[\s\p{P}]/gu, '')}` : range
+}
+
+/** New ids by the old ones. Whoever has none is gone. */
+export type CardIds = ReadonlyMap<string, string | undefined>
+
+export const renameCards = (references: readonly string[], ids: CardIds): string[] => [
+  ...new Set(references.flatMap((id) => (ids.has(id) ? (ids.get(id) ?? []) : id))),
+]
+
+/** In the order of the chapters, and numbered by it. What else names the cards is to be told `ids`. */
+export function numberStageCards(
+  cards: readonly AdaptationPlotCard[],
+  { id: stageId }: AdaptationStage,
+): { cards: AdaptationPlotCard[]; ids: CardIds } {
+  const sorted = cards.toSorted(
+    (a, b) => a.sourceChapterStart - b.sourceChapterStart || a.sourceChapterEnd - b.sourceChapterEnd,
+  )
+  const idAt = (at: number) => `${stageId}-card-${at + 1}`
+  return {
+    cards: sorted.map((card, at) => ({ ...card, id: idAt(at), stageId })),
+    ids: new Map(sorted.map(({ id }, at) => [id, idAt(at)])),
+  }
+}
+
+/** What all requests for one stage have brought. Of two cards for one piece of story, the fuller one stays. */
+export function normalizeStageCardSet(
+  cards: readonly unknown[],
+  stage: AdaptationStage,
+  stages: readonly AdaptationStage[],
+): AdaptationPlotCard[] {
+  const byKey = new Map<string, AdaptationPlotCard>()
+  for (const [at, value] of cards.entries()) {
+    const card = normalizePlotCardCandidate(value, at, stages, stage)
+    const key = plotCardNaturalKey(card)
+    const known = byKey.get(key)
+    if (!known || card.storyBeats.length > known.storyBeats.length) byKey.set(key, card)
+  }
+  const { cards: numbered, ids } = numberStageCards([...byKey.values()], stage)
+  return numbered.map((card) => ({ ...card, mergeCandidates: renameCards(card.mergeCandidates, ids) }))
+}
+
+/** Each card of the main line depends on the one before it. Links that a model wrote do not survive. */
+export function linkProtagonistCardChain(
+  cards: readonly AdaptationPlotCard[],
+  stages: readonly AdaptationStage[],
+): AdaptationPlotCard[] {
+  const indexes = new Map(stages.map(({ id, index }) => [id, index]))
+  const stageIndexOf = ({ stageId }: AdaptationPlotCard) => indexes.get(stageId) ?? LAST_STAGE_INDEX
+  const mainline = cards
+    .filter(isMainlineProtagonistCard)
+    .sort(
+      (a, b) =>
+        stageIndexOf(a) - stageIndexOf(b) ||
+        a.sourceChapterStart - b.sourceChapterStart ||
+        a.sourceChapterEnd - b.sourceChapterEnd,
+    )
+  const places = new Map(mainline.map((card, at) => [card, at]))
+  const idAt = (at: number) => mainline.slice(Math.max(0, at), Math.max(0, at + 1)).map(({ id }) => id)
+  return cards.map((card) => {
+    const place = places.get(card)
+    if (place === undefined) return { ...card, dependencies: [], dependentCards: [] }
+    return { ...card, dependencies: idAt(place - 1), dependentCards: idAt(place + 1) }
+  })
+}
