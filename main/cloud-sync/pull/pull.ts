@@ -9,12 +9,14 @@ import { isSameValue, parseJson } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import type { EntityTarget } from '../client'
 import type { CloudSyncContext } from '../context'
+import { applyRemoteWorkspaceImageDeletionDeltas } from '../deleted-images/journal'
 import {
   entitiesForCloudProject,
   localizeCloudEntityForProject,
   readGlobalIdMaps,
   remoteLocalProjectId,
 } from '../entities/localize'
+import { dropImagesFromWaitingOperations } from '../images/operations'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { recordCloudWorkspaceConflicts, recordOpenChapterConflict } from '../state/conflicts'
 import { markProjectSyncHealthy } from '../state/project-marks'
@@ -100,6 +102,12 @@ function takeIn(
   const revision = changes.nextRevision || project?.revision || binding.cloudRevision
   const remote = localizeCloudProject(db, localProjectId, cloudProjectId, changes)
   const removed = completeSnapshot?.(db, remote) ?? []
+  const deletedImages = changes.imageDeletions.filter(({ status }) => status !== 'restored')
+  dropImagesFromWaitingOperations(
+    db,
+    localProjectId,
+    deletedImages.map(({ localPath }) => localPath),
+  )
   const merge = mergeBoundCloudWorkspaceProject(db, { binding, remote, revision })
   recordCloudWorkspaceConflicts(
     db,
@@ -136,6 +144,7 @@ function takeIn(
         advanceProjectRevision: targetedEntities.length === 0 && revision >= binding.cloudRevision,
       }),
   )
+  applyRemoteWorkspaceImageDeletionDeltas(db, localProjectId, changes.imageDeletions)
   markProjectSyncHealthy(db, localProjectId)
   const hasNews = patch.changes.length > 0 || Object.keys(patch.listOrder ?? {}).length > 0
   const { lastPulledCursor, cloudRevision } = findBoundProject(db, cloudProjectId)
