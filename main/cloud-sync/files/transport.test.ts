@@ -42,7 +42,7 @@ async function openOnTwo(ownerType: CloudOwnerType, fault?: Fault) {
   const b = await addMachine(ownerType === 'team' ? '乙' : '甲')
   const previews = await b.channels.invoke('getWorkspaceCloudProjectPreviews', { ownerType })
   const { cloudProjectId } = (previews.success && previews.result.projects[0]) || { cloudProjectId: '' }
-  await a.flush('p1')
+  if (!fault) await a.flush('p1')
   await b.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType })
   return { cloud, a, b, imported }
 }
