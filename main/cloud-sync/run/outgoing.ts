@@ -18,6 +18,8 @@ import {
   collectWorkspaceCloudAssetIntegrityIssues,
   filterAutomaticWorkspacePatchesByAssetIntegrity,
 } from '../files/candidates'
+import { attachDurableWorkspaceImageOperations } from '../images/operations'
+import { markMissingPictures } from '../images/publications'
 import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { settleDirtyEntities } from '../state/dirty'
@@ -64,7 +66,11 @@ function automaticChanges(
     if (isTeamText && isTeamExplicitFormalTextEntityType(row.entityType)) return false
     return !isAutomaticWorkspacePatchBlockedByTeamChapterDependency(row, options)
   })
-  return entities.map((entity) => cloudEntityToPatch(entity))
+  return attachDurableWorkspaceImageOperations(
+    db,
+    projectId,
+    entities.map((entity) => cloudEntityToPatch(entity)),
+  )
 }
 
 export interface OutgoingOptions {
@@ -103,6 +109,7 @@ export function readOutgoingPatches(
   const changes = automaticChanges(db, binding, canSendAssociations)
   const issues = changes.length > 0 ? collectWorkspaceCloudAssetIntegrityIssues(db, projectId, { localFileExists }) : []
   const complete = filterAutomaticWorkspacePatchesByAssetIntegrity(changes, issues)
+  markMissingPictures(db, projectId, changes, issues)
   // In a patch of their own, so that a refusal stops nothing else.
   const isAssociation = ({ entityType }: WorkspaceEntityChange) => isTeam && entityType === 'chapter_asset_association'
   const { primary, deferredAssetDeletes } = partitionWorkspacePatchesForReferenceSafePush(
