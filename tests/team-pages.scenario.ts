@@ -1,9 +1,11 @@
 import { aChapter, aCharacter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
+import type { Studio } from './harness'
 import { button, shown } from './harness/home'
-import { openTeamWithCloudProcess } from './harness/team'
+import { APP_STORE, type Look } from './harness/interface'
+import { openTeam, openTeamWithCloudProcess } from './harness/team'
 
-const shot = (studio: any, name: string, look: any = {}) => studio.screenshot(`/tmp/shots9/${name}.png`, look)
+const shot = (studio: Studio, name: string, look: Look = {}) => studio.screenshot(`/tmp/shots9/${name}.png`, look)
 
 it('a drama joins the team cloud on one machine and is opened on another', async () => {
   const { cloud, addStudio } = await openTeamWithCloudProcess()
@@ -57,5 +59,105 @@ it('a drama joins the team cloud on one machine and is opened on another', async
   await b.page.getByRole('button', { name: '打开' }).click()
   await shown(b.page, '云端作品已同步到本机，图片会在打开时自动加载')
   await shot(b, '07-b-opened')
+  expect([...a.pageErrors, ...b.pageErrors]).toEqual([])
+})
+
+const API = '/api/desktop/workspace-sync/'
+const work = ({ page }: Studio) => page.getByRole('article', { name: '雾港来信' })
+const nameAt = (studio: Studio, id = 'hero') =>
+  studio.query<{ name: string }>('SELECT name FROM characters WHERE id = ?', id)[0]?.name
+
+async function rename(studio: Studio, name: string, id = 'hero') {
+  await studio.page.evaluate(`${APP_STORE}.openProject('p1')`)
+  await studio.page.evaluate(`${APP_STORE}.updateCharacter('${id}', { name: '${name}' })`)
+  await studio.page.evaluate(`${APP_STORE}.backToProjects('p1')`)
+  await studio.page.evaluate(`${APP_STORE}.persistWorkspace()`)
+}
+
+async function menu({ page }: Studio, entry: string) {
+  await page.getByRole('button', { name: '项目菜单' }).click()
+  await page.locator('.n-dropdown-menu').getByText(entry, { exact: true }).click()
+}
+
+it('an author sees failures, pauses, goes back in time, and puts a work away and brings it back', async () => {
+  const { cloud, addStudio } = await openTeam()
+  const characters = [aCharacter({ id: 'hero', name: '林晚' }), aCharacter({ id: 'friend', name: '周砚' })]
+  const workspace = aPayload({ chapters: [aChapter()], characters })
+  const [a, b] = [await addStudio({ workspace }), await addStudio()]
+  await menu(a, '加入团队云')
+  await button(a.page, '加入并开始同步').click()
+  await work(a).getByText('团队云正常').waitFor()
+  await button(b.page, '刷新同步状态').click()
+  await button(b.page, '打开').click()
+  await shown(b.page, '云端作品已同步到本机，图片会在打开时自动加载')
+  await expect.poll(() => nameAt(b)).toBe('林晚')
+
+  const outage = cloud.fault({ path: API, close: 'at-once', times: Number.POSITIVE_INFINITY })
+  await rename(a, '林夜')
+  await work(a).getByText('同步失败').waitFor()
+  await shot(a, '10-failed')
+  outage.release()
+  await work(a).getByText('团队云正常').waitFor()
+  await expect.poll(() => nameAt(b)).toBe('林夜')
+
+  cloud.fault({ path: `${API}projects/`, status: 403 })
+  await rename(a, '林霜')
+  await work(a)
+    .getByRole('button', { name: /同步失败/ })
+    .click()
+  await shot(a, '11-failed-details')
+  await button(a.page, '重试同步').click()
+  await shown(a.page, '云端同步重试完成')
+  await a.page.getByRole('dialog').getByText('团队云正常').waitFor()
+
+  await button(a.page, '仅在本机工作').click()
+  await shown(a.page, '已切换为仅本机工作，团队同步已暂停')
+  await shot(a, '12-paused')
+  await button(a.page, '关闭').click()
+  await rename(a, '周墨', 'friend')
+  await rename(b, '林雾')
+  await work(b).getByText('团队云正常').waitFor()
+  const warnings = [{ warning: '该项目已暂停团队同步，请先恢复团队同步' }]
+  const run = await a.call('runWorkspaceCloudAutoSync', { reason: 'user-retry', projectId: 'p1' })
+  expect(run).toMatchObject({ result: { warnings } })
+  expect([nameAt(a), nameAt(a, 'friend'), nameAt(b, 'friend')]).toEqual(['林霜', '周墨', '周砚'])
+  await work(a)
+    .getByRole('button', { name: /仅本机工作/ })
+    .click()
+  await button(a.page, '恢复团队同步').click()
+  await shown(a.page, '已恢复团队同步')
+  await expect.poll(() => [nameAt(a), nameAt(b, 'friend')]).toEqual(['林雾', '周墨'])
+
+  await button(a.page, '同步日志').click()
+  await shot(a, '13-logs')
+  await button(a.page, '关闭此对话框')
+    .click()
+    .catch(() => a.page.keyboard.press('Escape'))
+  await button(a.page, '云端历史版本').click()
+  await shot(a, '14-histories')
+  await a.page.getByRole('listitem').filter({ hasText: '云端版本 1' }).getByRole('button', { name: '恢复' }).click()
+  await a.page.locator('.n-dialog').getByRole('button', { name: '恢复' }).click()
+  await shown(a.page, '已恢复团队云历史版本')
+  await expect.poll(() => nameAt(a)).toBe('林晚')
+  await expect.poll(() => nameAt(b)).toBe('林晚')
+  await a.page.keyboard.press('Escape')
+  await a.page.keyboard.press('Escape')
+
+  await menu(a, '删除项目')
+  await shot(a, '15-delete')
+  await button(a.page, '移到团队回收站').click()
+  await shown(a.page, '已移到团队回收站并清理本机项目')
+  await work(b).getByText('云项目在回收站').waitFor()
+  await button(a.page, '团队回收站').click()
+  await shot(a, '16-recycle')
+  await button(a.page, '恢复').click()
+  await shown(a.page, '作品已恢复到团队云')
+  await a.page.keyboard.press('Escape')
+  await button(a.page, '打开').click()
+  await shown(a.page, '云端作品已同步到本机，图片会在打开时自动加载')
+  await a.restart()
+  await work(a).getByText('团队云正常').waitFor()
+  await button(b.page, '刷新同步状态').click()
+  await work(b).getByText('团队云正常').waitFor()
   expect([...a.pageErrors, ...b.pageErrors]).toEqual([])
 })
