@@ -13,7 +13,7 @@ const FLOORS = [
   ['coding-agent', 'assets', 'assistant', 'humanize', 'review', 'extraction', 'video-analysis', 'market', 'ip-monitor'],
   ['characters', 'scenes', 'props', 'voices', 'visual-style', 'decomposition', 'reference-library', 'storyboard'],
   ['archives', 'feishu', 'episodes', 'long-text-decomposition', 'cloud-sync', 'jimeng-local'],
-  ['adaptation', 'fusion', 'team-production', 'canvas'],
+  ['adaptation', 'fusion', 'canvas'],
   ['external-jobs'],
 ]
 

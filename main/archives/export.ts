@@ -86,11 +86,12 @@ async function writeZip(filePath: string, files: ArchivedFile[], entries: Map<st
 }
 
 export async function exportProjectArchive(
-  workspace: Pick<WorkspaceStore, 'dataDirectory' | 'flushWorkspace' | 'ensureWorkspaceDb'>,
+  workspace: Pick<WorkspaceStore, 'dataDirectory' | 'flushWorkspace' | 'ensureWorkspaceDb' | 'steps'>,
   { projectId, filePath }: { projectId: string; filePath: string },
   signal: AbortSignal,
 ): Promise<void> {
   await workspace.flushWorkspace()
+  await workspace.steps.beforeProjectFilesRead(projectId, signal)
   const records = readArchiveRecords(await workspace.ensureWorkspaceDb(), projectId)
   const files = await listFiles(workspace.dataDirectory, records)
   const manifest = buildManifest(records, files.length, APP_VERSION)

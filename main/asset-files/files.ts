@@ -4,8 +4,9 @@ import { readFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { writeFileAtomic, writeFileAtomicSync } from '@main/support/atomic-file'
 import { assetMimeFromBytes } from '@main/support/media-types'
-import { isImageDataUrl } from '@shared/images/references'
+import { isCloudAssetMediaReference, isImageDataUrl } from '@shared/images/references'
 import { errorMessage, trimmedText } from '@shared/values'
+import { type BringFile, bringFile } from './cloud-files'
 import { bufferFromDataUrl, imageExtensionFromDataUrl } from './data-urls'
 import {
   assetFilePathFromRelative,
@@ -18,7 +19,9 @@ import {
 /** The managed files under one data directory. Whatever writes answers the stored form of the path. */
 export interface AssetFiles {
   assetFilePathFromRelative(relativePath: string): string
-  readAssetAsDataUrl(relativePath: string): Promise<string>
+  /** For whoever reads the file: one that only the cloud has is fetched first. Takes references to a team's media too. */
+  localFile(image: string): Promise<string>
+  readAssetAsDataUrl(image: string): Promise<string>
   saveBufferToAsset(bytes: Uint8Array, relativePath: string): Promise<string>
   saveDataUrlToAsset(dataUrl: string, relativePath: string): Promise<string>
   saveDataUrlToAssetSync(dataUrl: string, relativePath: string): string
@@ -36,8 +39,17 @@ function findFileWithBytes(directory: string, bytes: Buffer): string | undefined
   })
 }
 
-export function createAssetFiles(dataDirectory: string): AssetFiles {
+/** `bringMedium` answers the path under which it has put the medium of a reference. */
+export function createAssetFiles(
+  dataDirectory: string,
+  bring: BringFile = async () => {},
+  bringMedium?: (reference: string) => Promise<string>,
+): AssetFiles {
   const fileOf = (relativePath: string) => assetFilePathFromRelative(dataDirectory, relativePath)
+  const localFile = async (image: string) =>
+    bringMedium && isCloudAssetMediaReference(image)
+      ? fileOf(await bringMedium(image))
+      : bringFile(fileOf(image), normalizeAssetRelativePath(image), bring)
 
   async function saveBufferToAsset(bytes: Uint8Array, relativePath: string) {
     if (!(bytes instanceof Uint8Array) || bytes.length === 0) throw new Error('资源文件为空')
@@ -61,14 +73,15 @@ export function createAssetFiles(dataDirectory: string): AssetFiles {
 
   return {
     assetFilePathFromRelative: fileOf,
+    localFile,
     saveBufferToAsset,
     saveDataUrlToAsset: async (dataUrl, relativePath) => saveBufferToAsset(bufferFromDataUrl(dataUrl), relativePath),
     saveDataUrlToAssetSync(dataUrl, relativePath) {
       writeFileAtomicSync(fileOf(relativePath), bufferFromDataUrl(dataUrl))
       return normalizeAssetRelativePath(relativePath)
     },
-    async readAssetAsDataUrl(relativePath) {
-      const file = fileOf(relativePath)
+    async readAssetAsDataUrl(image) {
+      const file = await localFile(image)
       const bytes = await readFile(file)
       return `data:${assetMimeFromBytes(bytes, extname(file))};base64,${bytes.toString('base64')}`
     },

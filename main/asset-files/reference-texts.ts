@@ -3,7 +3,9 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { isMissing } from '@main/support/missing'
+import { referenceOriginalPath } from '@shared/cloud-sync/asset-paths'
 import { isPlainFileName } from '@shared/transfer/file-names'
+import { type BringFile, bringFile } from './cloud-files'
 
 const EXTENSION = '.txt'
 
@@ -17,8 +19,10 @@ export function referenceNovelPath(dataDirectory: string, workId: string): strin
 
 /** The raw texts of the reference works. Whatever writes one goes through here, or a save could take it for an orphan. */
 export interface ReferenceTexts {
-  /** Rejects with the code ENOENT when the work has no raw text here. */
+  /** Rejects with the code ENOENT when there is no raw text of the work, here or in the cloud. */
   read(workId: string): Promise<string>
+  /** Where the text lies; one that only the cloud has is fetched first. */
+  localFile(workId: string): Promise<string>
   write(workId: string, text: string): Promise<void>
   /** For a text that is put in place by other means: it stays although no record names it yet. */
   expectRecord(workId: string): void
@@ -26,7 +30,10 @@ export interface ReferenceTexts {
   removeOrphans(storedWorkIds: ReadonlySet<string>): void
 }
 
-export function createReferenceTexts(dataDirectory: string): ReferenceTexts {
+export function createReferenceTexts(dataDirectory: string, bring: BringFile): ReferenceTexts {
+  const localFile = async (workId: string) =>
+    bringFile(referenceNovelPath(dataDirectory, workId), referenceOriginalPath(workId), bring)
+
   /** Works of this run of the program that no save has stored so far. */
   const awaited = new Set<string>()
 
@@ -41,7 +48,8 @@ export function createReferenceTexts(dataDirectory: string): ReferenceTexts {
   }
 
   return {
-    read: async (workId) => readFile(referenceNovelPath(dataDirectory, workId), 'utf8'),
+    localFile,
+    read: async (workId) => readFile(await localFile(workId), 'utf8'),
     async write(workId, text) {
       const path = referenceNovelPath(dataDirectory, workId)
       awaited.add(workId)

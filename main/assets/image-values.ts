@@ -1,5 +1,6 @@
 // An image value is a data URL, a managed path, a team cloud reference or a web address. Here each becomes a data URL.
 
+import { CLOUD_FILE_UNAVAILABLE } from '@main/asset-files/cloud-files'
 import type { AssetFiles } from '@main/asset-files/files'
 import { IMAGE_DOWNLOAD_TIMEOUT_MS, isHttpUrl, toDataUrl } from '@main/cloud/images/image-data'
 import { contentTypeOf, download } from '@main/support/download'
@@ -7,8 +8,6 @@ import { sniffGeneratedImageMime } from '@main/support/media-types'
 import { isAssetRelativePath, isCloudAssetMediaReference, isImageDataUrl } from '@shared/images/references'
 import { errorCode, errorMessage } from '@shared/values'
 
-/** No project is bound to a team cloud, so this is the answer to every reference into one. */
-export const UNBOUND_CLOUD_ASSET = '团队云资产引用所属项目未绑定团队云'
 export const LOCAL_IMAGE_MISSING = '本地图片文件不存在'
 
 const MAX_REMOTE_BYTES = 50 * 1024 * 1024
@@ -52,10 +51,13 @@ export async function resolveWorkspaceImageValueToDataUrl(
 ): Promise<string> {
   const image = value.trim()
   if (isImageDataUrl(image)) return image
-  if (isCloudAssetMediaReference(image)) throw new Error(UNBOUND_CLOUD_ASSET)
+  if (isCloudAssetMediaReference(image)) return assets.readAssetAsDataUrl(image)
   if (isHttpUrl(image) && !/\s/.test(image)) return downloadImage(image)
   if (!isAssetRelativePath(image)) throw new Error('图片数据格式无效')
   return assets.readAssetAsDataUrl(image).catch((error) => {
+    if (errorCode(error) === CLOUD_FILE_UNAVAILABLE) {
+      throw new Error(`云端图片下载失败，本机也没有缓存：${errorMessage(error)}`)
+    }
     const cause = errorCode(error) === 'ENOENT' ? LOCAL_IMAGE_MISSING : errorMessage(error, LOCAL_IMAGE_MISSING)
     throw new Error(`图片尚未同步到团队云，且本机没有原始文件：${cause}`)
   })

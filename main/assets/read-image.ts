@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { CLOUD_FILE_UNAVAILABLE } from '@main/asset-files/cloud-files'
 import { imageDataUrlOf } from '@main/asset-files/data-urls'
 import type { AssetFiles } from '@main/asset-files/files'
 import { unlessMissing } from '@main/support/missing'
@@ -6,7 +7,7 @@ import type { AnswerOf } from '@shared/channels'
 import { isCloudAssetMediaReference } from '@shared/images/references'
 import type { AssetImageVariant } from '@shared/images/types'
 import { errorCode, errorMessage } from '@shared/values'
-import { LOCAL_IMAGE_MISSING, UNBOUND_CLOUD_ASSET } from './image-values'
+import { LOCAL_IMAGE_MISSING } from './image-values'
 import type { ImageWorker } from './worker/client'
 
 type ReadAnswer = AnswerOf<'readAssetImage'>
@@ -14,12 +15,18 @@ type ReadAnswer = AnswerOf<'readAssetImage'>
 const failure = (code: string, error: string): ReadAnswer => ({ success: false, errorCode: code, error })
 
 export async function readAssetImage(
-  { assets, worker }: { assets: Pick<AssetFiles, 'assetFilePathFromRelative'>; worker: Pick<ImageWorker, 'thumbnail'> },
+  { assets, worker }: { assets: Pick<AssetFiles, 'localFile'>; worker: Pick<ImageWorker, 'thumbnail'> },
   path: string,
   variant: AssetImageVariant,
 ): Promise<ReadAnswer> {
-  if (isCloudAssetMediaReference(path)) return failure('cloud-asset-unavailable', UNBOUND_CLOUD_ASSET)
-  const filePath = assets.assetFilePathFromRelative(path)
+  let filePath: string
+  try {
+    filePath = await assets.localFile(path)
+  } catch (error) {
+    if (isCloudAssetMediaReference(path)) return failure('cloud-asset-unavailable', errorMessage(error))
+    if (errorCode(error) !== CLOUD_FILE_UNAVAILABLE) throw error
+    return failure('asset-unavailable', errorMessage(error))
+  }
   if (variant === 'thumbnail') {
     try {
       return { success: true, dataUrl: (await worker.thumbnail({ filePath })).dataUrl }

@@ -1,7 +1,7 @@
 // How one plain file gets into a backup.
-import { createHash } from 'node:crypto'
-import { type BigIntStats, constants, createReadStream } from 'node:fs'
+import { type BigIntStats, constants } from 'node:fs'
 import { chmod, copyFile, link, lstat, mkdir, open, rm } from 'node:fs/promises'
+import { hashFile } from '@main/support/file-digests'
 import { asRecord } from '@shared/values'
 import type { BackupFileIndexEntry } from './manifest'
 
@@ -24,12 +24,6 @@ const identityOf = ({ dev, ino, size, mtimeNs }: BigIntStats) => `${dev}:${ino}:
 export async function makePrivateDirectory(path: string): Promise<void> {
   await mkdir(path, { recursive: true, mode: PRIVATE_DIRECTORY_MODE })
   await chmod(path, PRIVATE_DIRECTORY_MODE)
-}
-
-export async function hashFile(path: string, signal?: AbortSignal): Promise<string> {
-  const hash = createHash('sha256')
-  for await (const chunk of createReadStream(path, { signal, highWaterMark: 1024 * 1024 })) hash.update(chunk)
-  return hash.digest('hex')
 }
 
 /** Later backups trust the index entry and link to the copy, so its bytes must be on the disk first. */

@@ -56,7 +56,7 @@ export async function validateSeedanceAssetWithRequest(input: {
 
 export function createSeedanceAssets(
   cloudFetch: CloudFetch,
-  assets: Pick<AssetFiles, 'assetFilePathFromRelative'>,
+  assets: Pick<AssetFiles, 'localFile'>,
   signal: AbortSignal,
 ) {
   const options = { retryOnUnauthorized: true }
@@ -76,7 +76,7 @@ export function createSeedanceAssets(
   }
 
   async function uploadLocalImageForPublicUrl(projectId: string, image: string, signal: AbortSignal): Promise<string> {
-    const file = assets.assetFilePathFromRelative(image)
+    const file = await assets.localFile(image)
     const bytes = await readFile(file)
     if (!bytes.length) throw new Error('本地图片为空')
     const fileName = basename(file)

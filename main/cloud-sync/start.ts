@@ -1,16 +1,20 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
+import { registerCanonicalChapterChannels } from './chapters/channels'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
+import { startCloudFiles } from './files/start'
+import { startAssetLibrary } from './library/start'
 import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
 import { pullCloudChangesForBoundProject } from './pull/pull'
 import { registerRealtimeChannels } from './realtime/channels'
 import { createWorkspaceRealtime } from './realtime/realtime'
+import { requestAfterMarks } from './run/after-marks'
 import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
 import { createRetryTimers } from './run/retry-timers'
-import { readWorkspaceCloudProjectBinding } from './state/binding'
+import { createProjectUpload } from './run/uploads'
 import { registerSyncStateChannels } from './state/channels'
 import { readWorkspaceCloudSyncOverview } from './state/overview'
 
@@ -27,23 +31,16 @@ export function startCloudSync(deps: CloudSyncDeps) {
     ...context,
     pull: (cloudProjectId, options) => pullCloudChangesForBoundProject(context, cloudProjectId, options),
   })
-  // These follow with the files.
-  const steps = {
-    uploadFilesOfProject: async () => {},
-    stopRealtime: realtime.stop,
-  }
+  const files = startCloudFiles(context)
+  const steps = { uploadFilesOfProject: createProjectUpload(context, files), stopRealtime: realtime.stop }
   const push = createProjectPush(context, retries, steps)
   const autoSync = createAutoSync(context, { push, retries, stopRealtime: steps.stopRealtime })
 
   workspace.steps.add('cloud-sync', {
     afterSyncMarks(projectIds) {
       const db = workspace.getWorkspaceDbIfInitialized()
-      for (const projectId of projectIds) {
-        // Teammates wait for each other's characters and scenes; one's own typing can gather.
-        const isTeam = db && readWorkspaceCloudProjectBinding(db, projectId)?.ownerType === 'team'
-        if (isTeam) schedule({ reason: 'graph-entity-change', projectId, immediate: true })
-        else schedule({ reason: 'workspace-mutation', projectId })
-      }
+      const requests = db ? projectIds.map((projectId) => requestAfterMarks(db, projectId)) : []
+      for (const request of requests) if (request) schedule(request)
     },
     lockForDeletion: context.withWorkspaceCloudProjectOperationLock,
     refuseDeletion({ projectId }) {
@@ -58,6 +55,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
 
   registerRealtimeChannels(context, realtime)
   const { releaseLeases } = startTeamProduction(context)
+  startAssetLibrary(context)
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }
@@ -68,6 +66,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     return { success: true, result: { ...summary, overview } }
   })
   registerSyncStateChannels(context)
+  registerCanonicalChapterChannels(context)
   registerCloudProjectChannels(context, push, steps)
 
   /** Before the work ends: what the open project has to send. */

@@ -1,4 +1,4 @@
-// The doors through which other subjects take part in a load, a save and the deletion of a project.
+// The doors through which other subjects take part in a load, a save, the reading of files and the deletion of a project.
 import { logError } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceMutation } from '@shared/mutations/types'
@@ -61,7 +61,16 @@ export interface DeletionSteps {
   afterDeletion?(deletion: ProjectDeletion): unknown
 }
 
-export type WorkspaceSteps = LoadSteps & SaveSteps & DeletionSteps
+export interface FileSteps {
+  /** A file of the data directory is about to be read: brings it here when it is elsewhere. */
+  beforeFileRead?(localPath: string): Promise<unknown>
+  /** The same for all files of a project, as far as they can be had. Fails only when it is stopped. */
+  beforeProjectFilesRead?(projectId: string, signal?: AbortSignal): Promise<unknown>
+  /** Brings the medium of a reference into a team's library here, and answers its path. One subject has it. */
+  bringMedium?(reference: string): Promise<string>
+}
+
+export type WorkspaceSteps = LoadSteps & SaveSteps & DeletionSteps & FileSteps
 
 export type WorkspaceStepList = ReturnType<typeof createWorkspaceSteps>
 
@@ -113,6 +122,18 @@ export function createWorkspaceSteps() {
       tellAll('afterMutations', (steps) => steps.afterMutations?.(db, mutations)),
     afterSyncMarks: (projectIds: readonly string[]) =>
       tellAll('afterSyncMarks', (steps) => steps.afterSyncMarks?.(projectIds)),
+
+    async beforeFileRead(localPath: string): Promise<void> {
+      for (const { steps } of subjects) await steps.beforeFileRead?.(localPath)
+    },
+    async beforeProjectFilesRead(projectId: string, signal?: AbortSignal): Promise<void> {
+      for (const { steps } of subjects) await steps.beforeProjectFilesRead?.(projectId, signal)
+    },
+    async bringMedium(reference: string): Promise<string> {
+      const bring = subjects.find(({ steps }) => steps.bringMedium)?.steps.bringMedium
+      if (!bring) throw new Error('团队云资产引用所属项目未绑定团队云')
+      return bring(reference)
+    },
 
     lockForDeletion<T>(projectId: string, deletion: () => Promise<T>): Promise<T> {
       const locked = subjects.reduceRight(

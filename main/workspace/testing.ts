@@ -36,7 +36,8 @@ export function editChapter(
     page.__coldChapterIds = page.__coldChapterIds?.filter((key) => key !== chapterKey(projectId, id))
 }
 
-function accepted<T extends { success: boolean }>(answer: T): Extract<T, { success: true }> {
+/** The answer of a request that must succeed. */
+export function accepted<T extends { success: boolean }>(answer: T): Extract<T, { success: true }> {
   if (!answer.success) throw new Error(JSON.stringify(answer))
   return answer as Extract<T, { success: true }>
 }

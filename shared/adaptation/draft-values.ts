@@ -1,6 +1,6 @@
 // Reading the loosely written values of an adaptation draft.
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
-import { finiteNumber, recordList, scalarText } from '../values'
+import { finiteNumber, recordList, scalarText, uniqueBy } from '../values'
 
 export interface AdaptationEvidenceRef {
   chapterId: string
@@ -62,3 +62,6 @@ export function evidenceRefs(value: unknown): AdaptationEvidenceRef[] {
 /** Those that say both where and why. */
 export const completeEvidenceRefs = (value: unknown): AdaptationEvidenceRef[] =>
   evidenceRefs(value).filter(({ chapterId, reason }) => chapterId && reason)
+
+export const distinctEvidenceRefs = (value: unknown): AdaptationEvidenceRef[] =>
+  uniqueBy(completeEvidenceRefs(value), ({ chapterId, reason }) => `${chapterId}|${reason}`)

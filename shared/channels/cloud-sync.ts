@@ -4,7 +4,7 @@ import type {
   CloudSyncStatusEvent,
   WorkspaceCloudSyncOverview,
 } from '../cloud/project-sync'
-import type { CanonicalChapterSyncStatus } from '../cloud-sync/chapter-status'
+import type { CanonicalChapterSyncStatus, ListedCanonicalChapterSyncStatus } from '../cloud-sync/chapter-status'
 import type { CloudWorkspaceConflict } from '../cloud-sync/conflicts'
 import type { WorkspaceCloudSyncLogEntry } from '../cloud-sync/log'
 import type {
@@ -14,6 +14,7 @@ import type {
   CloudResetOutcome,
   WorkspaceCloudAutoSyncSummary,
 } from '../cloud-sync/outcomes'
+import type { CanonicalChapterPublicationResult, CanonicalChapterPublicationSummary } from '../cloud-sync/publication'
 import type { CloudProjectHistory, CloudReportedConflict } from '../cloud-sync/wire'
 import { hostEvent, request } from './define'
 
@@ -123,9 +124,34 @@ export const cloudSyncRequests = {
     'plotvane:workspace-cloud-project-unarchive',
     '恢复团队云作品失败',
   ),
+
+  getCanonicalChapterSyncStatus: request<
+    { projectId: string; chapterId: string },
+    { result: CanonicalChapterSyncStatus }
+  >('plotvane:canonical-chapter-sync-status', '读取正文同步状态失败'),
+  /** The chapters that need attention. */
+  listCanonicalChapterSyncStatuses: request<{ projectId: string }, { result: ListedCanonicalChapterSyncStatus[] }>(
+    'plotvane:canonical-chapter-sync-list',
+    '读取正文同步状态失败',
+  ),
+  /** Uploads a chapter that the team's cloud has never had. The answer has the status also when it failed. */
+  syncCanonicalChapterNow: request<
+    { projectId: string; chapterId: string },
+    { result: CanonicalChapterSyncStatus },
+    { result?: CanonicalChapterSyncStatus }
+  >('plotvane:canonical-chapter-sync-now', '团队正式正文同步失败'),
+  previewCanonicalChapterPublication: request<{ projectId: string }, { result: CanonicalChapterPublicationSummary }>(
+    'plotvane:canonical-chapter-publication-preview',
+    '读取团队正文发布差异失败',
+  ),
+  /** Makes the book here the team's, if it still is what the plan says. */
+  publishCanonicalChapters: request<
+    { projectId: string; expectedPlanHash: string },
+    { result: CanonicalChapterPublicationResult }
+  >('plotvane:canonical-chapter-publication-publish', '发布团队正式正文失败'),
 }
 
 export const cloudSyncEvents = {
-  onCanonicalChapterSyncStatus: hostEvent<CanonicalChapterSyncStatus>('plotvane:canonical-chapter-sync-status-event'),
   onWorkspaceCloudSyncStatus: hostEvent<CloudSyncStatusEvent>('plotvane:workspace-cloud-sync-status-event'),
+  onCanonicalChapterSyncStatus: hostEvent<CanonicalChapterSyncStatus>('plotvane:canonical-chapter-sync-status-event'),
 }

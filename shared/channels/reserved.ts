@@ -7,9 +7,4 @@ const cloudSync = of('团队云同步')
 
 export const reservedRequests = {
   workspaceImagePublicationStatusList: cloudSync('plotvane:workspace-image-publication-status-list'),
-  canonicalChapterSyncNow: cloudSync('plotvane:canonical-chapter-sync-now'),
-  canonicalChapterSyncStatus: cloudSync('plotvane:canonical-chapter-sync-status'),
-  canonicalChapterSyncList: cloudSync('plotvane:canonical-chapter-sync-list'),
-  canonicalChapterPublicationPreview: cloudSync('plotvane:canonical-chapter-publication-preview'),
-  canonicalChapterPublicationPublish: cloudSync('plotvane:canonical-chapter-publication-publish'),
 }

@@ -2,6 +2,9 @@ import type { CloudOwnerType } from '@shared/cloud/project-sync'
 
 export type CloudSyncMode = 'active' | 'local-only'
 
+/** Why nothing goes or comes while the mode is "local-only". */
+export const SYNC_PAUSED = '该项目已暂停团队同步，请先恢复团队同步'
+
 /** The link of a local project to its cloud project, as stored. */
 export interface WorkspaceCloudProjectBinding {
   localProjectId: string

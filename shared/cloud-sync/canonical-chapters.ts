@@ -22,6 +22,18 @@ function withoutTags(html: string): string {
   return ENTITIES.reduce((result, [entity, character]) => result.replace(entity, character), text)
 }
 
+/** Only to tell an empty body. */
+export function canonicalChapterPlainText(content: unknown): string {
+  return asText(content)
+    .replace(/<(style|script)\b[^>]*>[\s\S]*?<\/\1\s*>/gi, ' ')
+    .replace(/<[^>]+>/g, ' ')
+    .replace(/&nbsp;|&#160;/gi, ' ')
+    .replace(/&lt;/gi, '<')
+    .replace(/&gt;/gi, '>')
+    .replace(/&amp;/gi, '&')
+    .replace(/\s/g, '')
+}
+
 /** Blanks and line breaks count. The cloud counts the same way, unlike the word count of the editor. */
 export function canonicalChapterCharacterCount(content: unknown): number {
   const body = asText(content).trim()

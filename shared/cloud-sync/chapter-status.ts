@@ -1,14 +1,16 @@
-/** How the formal text of one chapter stands against the team's. */
+/** How one chapter of a team's work stands against its formal text in the cloud. */
 export interface CanonicalChapterSyncStatus {
   projectId: string
   chapterId: string
   state: 'syncing' | 'conflict' | 'error' | 'synced'
-  /** What is shown was saved on this machine in any case. */
   localSaved: true
+  /** 0 when the cloud has never had it. */
   cloudRevision: number
-  /** '' until the chapter was in the cloud. */
+  /** '' when the cloud has never had it. */
   lastSyncedAt: string
   error?: string
-  /** In a list only. */
-  title?: string
+}
+
+export interface ListedCanonicalChapterSyncStatus extends CanonicalChapterSyncStatus {
+  title: string
 }

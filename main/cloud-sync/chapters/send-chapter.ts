@@ -1,8 +1,12 @@
 import { randomUUID } from 'node:crypto'
+import type { SqliteDatabase } from '@main/support/sqlite'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import { entityKey } from '@shared/cloud-sync/entity-types'
+import { inListOrder } from '@shared/cloud-sync/list-order'
+import type { CloudListOrder } from '@shared/cloud-sync/wire'
 import { asText, finiteNumber, nowIso } from '@shared/values'
 import type { CloudSyncContext } from '../context'
+import { noteListOrderOfCloud, readListOrder, readListOrderOfCloud } from '../entities/list-order'
 import { cloudEntityToPatch } from '../entities/model'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { acceptedEntities, reportedConflicts } from '../run/answers'
@@ -10,6 +14,15 @@ import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { type ProjectConflict, recordCloudWorkspaceConflicts } from '../state/conflicts'
 import { readSyncRow, settleDirtyEntities } from '../state/dirty'
 import { markProjectPushed } from '../state/settled'
+
+/** The team's order with the new chapter in its place. The others stay where the team has them. */
+function orderWithChapter(db: SqliteDatabase, projectId: string, chapterId: string): CloudListOrder | undefined {
+  const { chapters: known = [] } = readListOrderOfCloud(db, projectId)
+  if (known.includes(chapterId)) return undefined
+  const { chapters: local = [] } = readListOrder(db, projectId)
+  const published = new Set([...known, chapterId])
+  return { chapters: inListOrder([...local.filter((id) => published.has(id)), ...known], known) }
+}
 
 /**
  * Makes the stored text of one chapter the team's. Answers the conflict when a teammate was faster: the cloud's text then
@@ -22,12 +35,13 @@ export async function sendCanonicalChapter(
 ): Promise<ProjectConflict[]> {
   const { client, guards, workspace } = context
   const record = { entityType: 'chapter', entityId: chapterId }
-  const { binding, entity, baseRevision } = await workspace.inTurn((db) => {
+  const { binding, entity, baseRevision, listOrder } = await workspace.inTurn((db) => {
     const binding = readWorkspaceCloudProjectBinding(db, projectId)
     const [entity] = settleDirtyEntities(db, projectId, (row) => entityKey(row) === entityKey(record))
     if (!binding || !entity) throw new Error('无法构造当前章节同步内容')
     const known = readSyncRow(db, projectId, record)?.cloudRevision ?? 0
-    return { binding, entity, baseRevision: Math.max(binding.cloudRevision, known) }
+    const listOrder = orderWithChapter(db, projectId, chapterId)
+    return { binding, entity, baseRevision: Math.max(binding.cloudRevision, known), listOrder }
   })
   const db = await workspace.ensureWorkspaceDb()
   await guards.assertCanWriteCanonicalChapter(db, projectId)
@@ -36,10 +50,12 @@ export async function sendCanonicalChapter(
     baseRevision,
     operationId: randomUUID(),
     changes: [cloudEntityToPatch(entity)],
+    ...(listOrder && { listOrder }),
     clientTime: nowIso(),
     ownerType: 'team',
     writeScope: 'canonical-chapter',
   })
+  if (listOrder) noteListOrderOfCloud(db, projectId, listOrder)
   const conflicts = reportedConflicts(answer, projectId)
   if (conflicts.length > 0) {
     recordCloudWorkspaceConflicts(db, conflicts)

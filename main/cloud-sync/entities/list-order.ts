@@ -5,7 +5,7 @@ import { statement } from '@main/workspace/rows/statements'
 import { TABLES, type Table } from '@main/workspace/rows/tables'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import type { CloudListOrder } from '@shared/cloud-sync/wire'
-import { isSameValue, parseJson, uniqueTrimmedList } from '@shared/values'
+import { asRecord, isSameValue, parseJson, trimmedList, uniqueTrimmedList } from '@shared/values'
 
 const LISTS: Record<string, Table> = {
   chapters: TABLES.chapters,
@@ -24,23 +24,33 @@ export function readListOrder(db: SqliteDatabase, projectId: string): CloudListO
   return Object.fromEntries(Object.entries(LISTS).map(([name, table]) => [name, readIds(db, projectId, table)]))
 }
 
+/** The order that the cloud had when it was last heard of. */
+export function readListOrderOfCloud(db: SqliteDatabase, projectId: string): CloudListOrder {
+  const sql = 'SELECT list_order_json FROM cloud_sync_projects WHERE local_project_id = ?'
+  const known = asRecord(parseJson(statement(db, sql).get(projectId)?.list_order_json))
+  return Object.fromEntries(Object.entries(known).map(([name, ids]) => [name, trimmedList(ids)]))
+}
+
 /** Nothing while it is the one that the cloud has. */
 export function readListOrderToSend(db: SqliteDatabase, projectId: string): CloudListOrder | undefined {
-  const sql = 'SELECT list_order_json FROM cloud_sync_projects WHERE local_project_id = ?'
-  const known = parseJson(statement(db, sql).get(projectId)?.list_order_json)
   const order = readListOrder(db, projectId)
-  return isSameValue(order, known) ? undefined : order
+  return isSameValue(order, readListOrderOfCloud(db, projectId)) ? undefined : order
 }
 
-/** The order that the cloud has now: one that it has accepted, or one that was applied here. */
+/** Lists whose order the cloud has now, since it has accepted it, or told of it. The others keep theirs. */
 export function noteListOrderOfCloud(db: SqliteDatabase, projectId: string, order: CloudListOrder): void {
   const sql = 'UPDATE cloud_sync_projects SET list_order_json = ? WHERE local_project_id = ?'
-  statement(db, sql).run(JSON.stringify(order), projectId)
+  statement(db, sql).run(JSON.stringify({ ...readListOrderOfCloud(db, projectId), ...order }), projectId)
 }
 
-/** Sorts the lists of a project by an order from the cloud, once the records of the pull are written. */
+/**
+ * Sorts the lists of a project by an order from the cloud, once the records of the pull are written. One whose order there
+ * is not new stays as it was arranged here.
+ */
 export function applyListOrderOfCloud(db: SqliteDatabase, projectId: string, order: CloudListOrder): void {
+  const known = readListOrderOfCloud(db, projectId)
   for (const [name, table] of Object.entries(LISTS)) {
+    if (isSameValue(known[name], order[name])) continue
     const place = statement(
       db,
       `UPDATE ${table.name} SET sort_order = ? WHERE project_id = ? AND id = ? AND sort_order <> ?`,

@@ -1,11 +1,12 @@
 // What the cloud holds for each file of a project: one record per path.
 import { createHash } from 'node:crypto'
-import type { SqliteDatabase } from '@main/support/sqlite'
+import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { deleteRow, insertRow, selectRow, statement, updateRow, upsertRow } from '@main/workspace/rows/statements'
 import { assertAllowedCloudAssetLocalPath } from '@shared/cloud-sync/asset-paths'
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import type { AssetContent, WorkspaceAssetCandidate } from '@shared/cloud-sync/wire'
+import { assetFolderOwner } from '@shared/projects/copy-remap'
 import { asRecord, asText, clampedNumber, nowIso, trimmedText } from '@shared/values'
 import { markWorkspaceAssetDeleted, upsertWorkspaceAsset, upsertWorkspaceAssetReference } from './ledger'
 import { mimeFromPath, normalizeWorkspaceAssetMime } from './mime'
@@ -42,6 +43,16 @@ export function readCloudAssetRecord(
   localPath: string,
 ): WorkspaceCloudAssetRecord | undefined {
   const row = selectRow(db, RECORDS, { project_id: projectId, local_path: localPath })
+  return row && toRecord(row)
+}
+
+/** For whoever knows only the path. A project can list a file that lies in the folder of another. */
+export function readCloudAssetRecordByPath(
+  db: SqliteDatabase,
+  localPath: string,
+): WorkspaceCloudAssetRecord | undefined {
+  const sql = 'SELECT * FROM cloud_sync_assets WHERE local_path = ? ORDER BY project_id = ? DESC, updated_at DESC'
+  const row = statement(db, sql).get(localPath, assetFolderOwner(localPath) ?? '')
   return row && toRecord(row)
 }
 
@@ -128,6 +139,23 @@ export function upsertCloudAssetRecord(db: SqliteDatabase, record: WorkspaceClou
     referenceId: entityId,
     collectionKey: kind,
     localPath,
+  })
+}
+
+/** After a look at the content. */
+export function repairWorkspaceCloudAssetMime(
+  db: SqliteDatabase,
+  { projectId, localPath, assetId, sha256 }: WorkspaceCloudAssetRecord,
+  mime: string,
+): void {
+  inTransaction(db, () => {
+    updateRow(db, RECORDS, { project_id: projectId, local_path: localPath, mime })
+    updateRow(
+      db,
+      { name: VERSIONS.name, key: ['project_id', 'local_path', 'sha256'] },
+      { project_id: projectId, local_path: localPath, sha256, mime },
+    )
+    updateRow(db, { name: 'workspace_assets', key: ['asset_id'] }, { asset_id: assetId, mime })
   })
 }
 

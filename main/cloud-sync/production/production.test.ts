@@ -1,7 +1,7 @@
-import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
+import { accepted } from '@main/workspace/testing'
 import { aChapter, aCharacter, aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
-import { edit, type Machine, openOnTwoMachines, retrySync, startSharedCloud } from '../testing'
+import { edit, type Machine, openOnTwoMachines, startSharedCloud } from '../testing'
 
 const drama = () =>
   aPayload(
@@ -16,55 +16,23 @@ const drama = () =>
     { projects: [aProject({ projectKind: 'short-drama' })] },
   )
 
-type ResultOf<M extends RequestMember> = Extract<AnswerOf<M>, { success: true }> extends { result: infer R } ? R : never
+const boardOf = async ({ channels }: Machine) =>
+  accepted(await channels.invoke('teamProductionBoard', { projectId: 'p1' })).result
 
-/** The result of a request that succeeds. */
-async function ask<M extends RequestMember>({ channels }: Machine, member: M, request: RequestOf<M>) {
-  const answer = await channels.invoke(member, request)
-  expect(answer).toMatchObject({ success: true })
-  return Reflect.get(answer, 'result') as ResultOf<M>
-}
+const acquire = async ({ channels }: Machine, resourceKey = 'chapter:c1:main') =>
+  accepted(await channels.invoke('teamProductionLeaseAcquire', { projectId: 'p1', resourceKey })).result
 
-const boardOf = (machine: Machine) => ask(machine, 'teamProductionBoard', { projectId: 'p1' })
-
-const SCRIPT = { projectId: 'p1', resourceKey: 'chapter:c1:main' }
-
+/** A version of the first episode's script, ready to be published. */
 async function submit(machine: Machine, content: string) {
   const { workItems } = await boardOf(machine)
   const { id: workItemId } = workItems.find(({ stage, targetId }) => stage === 'script' && targetId === 'c1')!
   const target = { projectId: 'p1', workItemId, targetType: 'chapter', targetId: 'c1' }
-  const revision = await ask(machine, 'teamProductionRevisionCreate', { ...target, payload: { title: '新', content } })
-  return { projectId: 'p1', workItemId, revisionId: revision.id }
+  const answer = await machine.channels.invoke('teamProductionRevisionCreate', { ...target, payload: { content } })
+  return { projectId: 'p1', workItemId, revisionId: accepted(answer).result.id }
 }
 
 const textOf = ({ db }: Machine) => db.prepare("SELECT content FROM chapters WHERE id = 'c1'").pluck().get()
 const versionsOf = ({ db }: Machine) => db.prepare('SELECT content FROM chapter_versions').pluck().all()
-
-it('only who holds the lease publishes, and the text reaches the whole team', async () => {
-  const { a, b } = await openOnTwoMachines('team', drama())
-  expect((await boardOf(a)).workItems).toHaveLength(11)
-  const held = await ask(a, 'teamProductionLeaseAcquire', SCRIPT)
-  expect(await ask(b, 'teamProductionLeaseAcquire', SCRIPT)).toMatchObject({ acquired: false, reason: 'held-by-other' })
-  const late = await submit(a, '<p>甲的稿</p>')
-
-  const { leaseId } = held.lease
-  await ask(b, 'teamProductionLeaseForceRelease', { projectId: 'p1', leaseId, reason: '换人' })
-  const next = await ask(b, 'teamProductionLeaseAcquire', SCRIPT)
-  expect(next.lease.fencingToken).toBeGreaterThan(held.lease.fencingToken)
-  expect(await a.channels.invoke('teamProductionRevisionPublish', { ...late, lease: held.lease })).toEqual({
-    success: false,
-    error: '编辑租约已失效，候选版本已保留但不能覆盖正式版',
-    code: expect.anything(),
-  })
-
-  const published = await submit(b, '<p>乙的稿</p>')
-  const result = await ask(b, 'teamProductionRevisionPublish', { ...published, lease: next.lease })
-  expect(result).toMatchObject({ revision: { state: 'published' }, workItem: { status: 'done', baseRevision: 1 } })
-  expect([textOf(b), versionsOf(b)]).toEqual(['<p>乙的稿</p>', ['<p>c1</p>']])
-  expect(await retrySync(b)).toMatchObject({ errors: [], state: { status: 'synced', pendingEntities: 0 } })
-  await retrySync(a)
-  expect(textOf(a)).toBe('<p>乙的稿</p>')
-})
 
 /** A drama that no cloud knows. */
 async function openAlone(payload = drama()) {
@@ -80,13 +48,13 @@ it('a project without a team has its board here, and a publication replaces the 
     readOnlyReason: '当前作品尚未绑定团队云；制作台仅在本机生效。',
     currentUser: { name: '甲', projectRole: 'project_manager' },
   })
-  const { lease } = await ask(machine, 'teamProductionLeaseAcquire', SCRIPT)
+  const { lease } = await acquire(machine)
   const first = await submit(machine, '<p>一稿</p>')
-  const draft = { projectId: 'p1', workItemId: first.workItemId, resourceKey: SCRIPT.resourceKey }
-  await ask(machine, 'teamProductionDraftSave', { ...draft, content: '<p>手稿</p>' })
-  await ask(machine, 'teamProductionRevisionPublish', { ...first, lease })
+  const draft = { ...first, resourceKey: lease.resourceKey, content: '<p>手稿</p>' }
+  accepted(await machine.channels.invoke('teamProductionDraftSave', draft))
+  accepted(await machine.channels.invoke('teamProductionRevisionPublish', { ...first, lease }))
   const second = await submit(machine, '<p>二稿</p>')
-  await ask(machine, 'teamProductionRevisionPublish', { ...second, lease })
+  accepted(await machine.channels.invoke('teamProductionRevisionPublish', { ...second, lease }))
 
   const { workItems, revisions, drafts } = await boardOf(machine)
   expect(workItems.find(({ id }) => id === first.workItemId)).toMatchObject({ status: 'done', baseRevision: 2 })
@@ -101,7 +69,7 @@ it('a project without a team has its board here, and a publication replaces the 
 
 it('a version that has no place here any more is kept and not published', async () => {
   const machine = await openAlone()
-  const { lease } = await ask(machine, 'teamProductionLeaseAcquire', SCRIPT)
+  const { lease } = await acquire(machine)
   const candidate = await submit(machine, '<p>稿</p>')
   await edit(machine, (page) => page.workspaces.p1!.chapters.shift())
   const answer = await machine.channels.invoke('teamProductionRevisionPublish', { ...candidate, lease })
@@ -111,15 +79,14 @@ it('a version that has no place here any more is kept and not published', async 
 
 it('a published split document joins those of its episode', async () => {
   const machine = await openAlone()
-  const resourceKey = 'parallel:c1:shots'
-  const { lease, workItem } = await ask(machine, 'teamProductionBoard', { projectId: 'p1' }).then(() =>
-    ask(machine, 'teamProductionLeaseAcquire', { projectId: 'p1', resourceKey }),
-  )
+  await boardOf(machine)
+  const { lease, workItem } = await acquire(machine, 'parallel:c1:shots')
   const ids = { projectId: 'p1', workItemId: workItem!.id }
   const publish = async (targetId: string) => {
     const payload = aParallelDocument({ id: 'shots', chapterId: 'c1', content: '<p>镜头一</p>' })
     const target = { targetType: 'chapter_parallel_document', targetId }
-    const { id: revisionId } = await ask(machine, 'teamProductionRevisionCreate', { ...ids, ...target, payload })
+    const answer = await machine.channels.invoke('teamProductionRevisionCreate', { ...ids, ...target, payload })
+    const revisionId = accepted(answer).result.id
     return machine.channels.invoke('teamProductionRevisionPublish', { ...ids, revisionId, lease })
   }
   expect(await publish('other')).toMatchObject({ error: '拆分稿候选身份无效，云端候选仍然保留' })
@@ -147,7 +114,7 @@ it.each([
 })
 
 it('the board of a team stays readable whatever ails its cloud, and says what it is', async () => {
-  const { cloud, a, cloudProjectId } = await openOnTwoMachines('team', drama())
+  const { cloud, a, b, cloudProjectId } = await openOnTwoMachines('team', drama())
   const { workItems } = await boardOf(a)
   const path = `/api/desktop/workspace-sync/projects/${cloudProjectId}/collaboration/board`
   const { release } = cloud.fault({ path, status: 500, times: Number.POSITIVE_INFINITY })
@@ -155,7 +122,7 @@ it('the board of a team stays readable whatever ails its cloud, and says what it
   expect(cut).toMatchObject({ cloudReady: false, collaborationProtocolVersion: 0, ownerType: 'team', workItems })
   expect(cut.readOnlyReason).toMatch(/^团队云暂时不可达；/)
   release()
-  await ask(a, 'archiveWorkspaceCloudProject', { projectId: 'p1' })
-  await a.db.prepare("UPDATE cloud_sync_projects SET sync_status = 'synced', cloud_project_id = ?").run(cloudProjectId)
+  // A teammate has put it there, and this machine has not heard of it.
+  accepted(await b.channels.invoke('archiveWorkspaceCloudProject', { projectId: 'p1' }))
   expect((await boardOf(a)).readOnlyReason).toMatch(/^该团队云作品已移到回收站；/)
 })

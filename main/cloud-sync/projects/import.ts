@@ -24,6 +24,7 @@ import {
   dataFileExists,
   listWorkspaceAssetCandidates,
 } from '../files/candidates'
+import type { UploadOptions, UploadProgress } from '../files/upload'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { readWorkspaceCloudSyncOverview } from '../state/overview'
@@ -55,21 +56,10 @@ export const countWorkspaceCoreEntities = (db: SqliteDatabase, projectId: string
 type Answer = AnswerOf<'importLocalCloudProject'>
 type Outcome = CloudImportOutcome & { overview: WorkspaceCloudSyncOverview }
 
-export interface UploadProgress {
-  completed: number
-  total: number
-  failed: number
-  currentLabel?: string
-  error?: string
-}
-
 /** What the other parts of the synchronization do for an import. */
 export interface ImportSteps {
   /** Fails when a file failed, after all were tried. */
-  uploadFilesOfProject(
-    projectId: string,
-    options: { importOperationId: string; onProgress(progress: UploadProgress): void },
-  ): Promise<void>
+  uploadFilesOfProject(projectId: string, options: UploadOptions): Promise<void>
 }
 
 const refusal = (error: string): Answer => ({ success: false, error })

@@ -5,10 +5,13 @@ import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudListOrder, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
-import { isSameValue, parseJson } from '@shared/values'
+import { isSameValue } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
+import { completeCanonicalChapterBaselineRepair, hasMissingCanonicalChapterSyncBaselines } from '../chapters/baselines'
 import type { EntityTarget } from '../client'
 import type { CloudSyncContext } from '../context'
+import { applyRemoteWorkspaceImageDeletionDeltas } from '../deleted-images/journal'
+import { readListOrderOfCloud } from '../entities/list-order'
 import {
   entitiesForCloudProject,
   localizeCloudEntityForProject,
@@ -81,10 +84,8 @@ export function localizeCloudProject(
   })
 }
 
-function isNewOrder(db: SqliteDatabase, projectId: string, listOrder: CloudListOrder): boolean {
-  const sql = 'SELECT list_order_json FROM cloud_sync_projects WHERE local_project_id = ?'
-  return !isSameValue(parseJson(statement(db, sql).get(projectId)?.list_order_json), listOrder)
-}
+const isNewOrder = (db: SqliteDatabase, projectId: string, listOrder: CloudListOrder) =>
+  !isSameValue(readListOrderOfCloud(db, projectId), listOrder)
 
 /** Writes what the cloud has told of a bound project. Inside the transaction of `writeRecords`. */
 function takeIn(
@@ -92,6 +93,7 @@ function takeIn(
   cloudProjectId: string,
   changes: CloudWorkspaceProjectChanges,
   { targetedEntities = [], completeSnapshot }: PullOptions,
+  isFromTheBeginning: boolean,
 ) {
   // It may have been deleted or bound to another cloud project while the cloud was read.
   const binding = findBoundProject(db, cloudProjectId)
@@ -136,6 +138,8 @@ function takeIn(
         advanceProjectRevision: targetedEntities.length === 0 && revision >= binding.cloudRevision,
       }),
   )
+  applyRemoteWorkspaceImageDeletionDeltas(db, localProjectId, changes.imageDeletions)
+  if (isFromTheBeginning) completeCanonicalChapterBaselineRepair(db, localProjectId, revision)
   markProjectSyncHealthy(db, localProjectId)
   const hasNews = patch.changes.length > 0 || Object.keys(patch.listOrder ?? {}).length > 0
   const { lastPulledCursor, cloudRevision } = findBoundProject(db, cloudProjectId)
@@ -165,15 +169,25 @@ export async function pullCloudChangesForBoundProject(
   const binding = findBoundProject(db, cloudProjectId)
   await guards.assertCanUseBoundWorkspaceCloudProject(db, binding.localProjectId, '拉取团队云端变更')
   const { targetedEntities = [], prefetchedProjects } = options
+  const lacksBaselines =
+    targetedEntities.length === 0 && hasMissingCanonicalChapterSyncBaselines(db, binding.localProjectId)
+  const from = lacksBaselines
+    ? { sinceRevision: 0, cursor: '' }
+    : {
+        sinceRevision: options.sinceRevision ?? binding.cloudRevision,
+        cursor: options.cursor ?? binding.lastPulledCursor,
+      }
   const changes =
     prefetchedProjects ??
     (await fetchAllCloudWorkspaceProjectChanges(client, {
       cloudProjectId,
       ownerType: binding.ownerType,
-      sinceRevision: options.sinceRevision ?? binding.cloudRevision,
-      cursor: options.cursor ?? binding.lastPulledCursor,
+      ...from,
       targetedEntities,
     }))
-  const { result } = await workspace.writeRecords((current) => takeIn(current, cloudProjectId, changes, options))
+  const isFromTheBeginning = lacksBaselines && !prefetchedProjects
+  const { result } = await workspace.writeRecords((current) =>
+    takeIn(current, cloudProjectId, changes, options, isFromTheBeginning),
+  )
   return result
 }

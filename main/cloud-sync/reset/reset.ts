@@ -1,5 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
+import { SYNC_PAUSED } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { AUTOMATIC_TEAM_GRAPH_TYPES, entityKey, IMAGE_PARENT_TYPES } from '@shared/cloud-sync/entity-types'
 import type { CloudResetOutcome } from '@shared/cloud-sync/outcomes'
@@ -57,7 +58,7 @@ export async function resetProjectFromCloud(
   if (!statement(db, 'SELECT 1 FROM projects WHERE id = ?').get(projectId)) throw new Error('未找到本地项目工作区')
   const binding = readWorkspaceCloudProjectBinding(db, projectId)
   if (binding?.ownerType !== 'team') throw new Error('该作品尚未绑定团队云')
-  if (binding.syncMode === 'local-only') throw new Error('该项目已暂停团队同步，请先恢复团队同步')
+  if (binding.syncMode === 'local-only') throw new Error(SYNC_PAUSED)
   const { cloudProjectId, ownerType } = binding
 
   async function reset(progress: { isPrepared: boolean }): Promise<CloudResetOutcome> {

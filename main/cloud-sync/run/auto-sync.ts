@@ -1,11 +1,12 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readProjectTitle } from '@main/workspace/project-title'
 import type { PublicSession } from '@shared/cloud/types'
-import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
+import { SYNC_PAUSED, type WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudAutoSyncSummary } from '@shared/cloud-sync/outcomes'
 import { errorMessage, trimmedText } from '@shared/values'
 import { isCloudWorkspaceProjectArchivedError, isWorkspaceCloudAuthRecoveryError } from '../answers'
 import type { CloudSyncContext } from '../context'
+import { hasUnfinishedAssetImport } from '../files/import-marks'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import {
@@ -61,7 +62,7 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
     session: PublicSession | null,
   ): Promise<string | undefined> {
     if (!binding) return '该作品尚未绑定云端，请先上传到云端'
-    if (binding.syncMode === 'local-only') return '该项目已暂停团队同步，请先恢复团队同步'
+    if (binding.syncMode === 'local-only') return SYNC_PAUSED
     if (!session) return '请先登录砚舟写作账号。'
     if (binding.syncStatus === 'archived') return '该团队云作品已移到回收站，请恢复后再继续。'
     // Asked with another account, the cloud would say that there is no such project.
@@ -161,6 +162,7 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
         ({ localProjectId, pendingAutomaticEntities }) =>
           reason !== 'startup-pending' ||
           pendingAutomaticEntities > 0 ||
+          hasUnfinishedAssetImport(db, localProjectId) ||
           readActiveCloudWorkspaceOutboxOperation(db, localProjectId) !== null,
       )
       .map(({ localProjectId }) => localProjectId)

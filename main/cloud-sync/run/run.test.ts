@@ -4,7 +4,8 @@ import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { asRecord } from '@shared/values'
 import { expect, it, vi } from 'vitest'
 import { buildWorkspaceCloudEntities } from '../entities/build'
-import { edit, type Machine, openOnTwoMachines, retrySync } from '../testing'
+import { edit, type Machine, openBoundWorkspace, openOnTwoMachines, retrySync } from '../testing'
+import { requestAfterMarks } from './after-marks'
 
 const API = '/api/desktop/workspace-sync/'
 
@@ -95,4 +96,17 @@ it('what was edited without a connection goes by itself when it is back', async 
     timeout: 30_000,
     interval: 200,
   })
+})
+
+it.each<[CloudOwnerType, 'chapters' | 'characters', object | undefined]>([
+  ['personal', 'chapters', { reason: 'workspace-mutation', projectId: 'p1' }],
+  ['team', 'chapters', undefined],
+  ['team', 'characters', { reason: 'graph-entity-change', projectId: 'p1', immediate: true }],
+])('what a write to a %s project’s %s asks for', async (ownerType, list, request) => {
+  const chapters = [aChapter({ content: '<p>夜雨</p>' })]
+  const bound = await openBoundWorkspace(ownerType, aPayload({ chapters, characters: [aCharacter()] }))
+  const page = await bound.load()
+  Object.assign(page.workspaces.p1![list][0]!, { title: '新', name: '新' })
+  await bound.save(page)
+  expect(requestAfterMarks(bound.db, 'p1')).toEqual(request)
 })

@@ -4,6 +4,7 @@ import { statement } from '@main/workspace/rows/statements'
 import {
   normalizeCloudWorkspaceOwnerType,
   normalizeCloudWorkspaceSyncMode,
+  requiresExplicitCanonicalChapterSync,
   type WorkspaceCloudProjectBinding,
 } from '@shared/cloud-sync/binding'
 
@@ -25,6 +26,10 @@ export function readWorkspaceCloudProjectBinding(
     syncMode: normalizeCloudWorkspaceSyncMode(row.sync_mode),
   }
 }
+
+/** The project's chapters are a team's formal text, which is published by hand. */
+export const holdsTeamText = (db: SqliteDatabase, localProjectId: string): boolean =>
+  requiresExplicitCanonicalChapterSync(readWorkspaceCloudProjectBinding(db, localProjectId))
 
 /** The chapters of which the cloud holds an acknowledged version. */
 export function readPublishedWorkspaceCloudChapterIds(db: SqliteDatabase, localProjectId: string): Set<string> {

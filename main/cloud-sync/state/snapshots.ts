@@ -6,6 +6,7 @@ import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { nowIso, parseJson, trimmedList } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { listWorkspaceAssetCandidates } from '../files/candidates'
+import { deleteCloudAssetRecordByEntityId } from '../files/records'
 import { settleDirtyEntities } from './dirty'
 
 function ensureProjectRow(db: SqliteDatabase, projectId: string): void {
@@ -69,6 +70,8 @@ export function recordWorkspaceImageEntitySyncSnapshot(
       if (listed.has(cellText(record.local_path))) continue
       const id = cellText(record.asset_entity_id) || cellText(record.asset_id)
       markWorkspaceCloudEntityDirty(db, { projectId, entityType: 'asset', entityId: id, deleted: true })
+      // Listed again, the file must be uploaded again.
+      deleteCloudAssetRecordByEntityId(db, projectId, id)
     }
   })
 }

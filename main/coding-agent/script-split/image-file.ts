@@ -13,7 +13,7 @@ const tooLarge = (label: string) => new Error(`所选本集资产封面超过 30
 export interface ImageFolders {
   dataDirectory: string
   /** Answers where a managed image lies on this machine. */
-  assets: Pick<AssetFiles, 'assetFilePathFromRelative'>
+  assets: Pick<AssetFiles, 'localFile'>
 }
 
 export function assertProjectAssetPath(projectId: string, source: string, label: string): void {
@@ -44,7 +44,7 @@ export async function loadAuthoritativeAssetImage(
     return toManagedImage(bufferFromDataUrl(source), label)
   }
   assertProjectAssetPath(projectId, source, label)
-  const file = assets.assetFilePathFromRelative(slashedPath(source))
+  const file = await assets.localFile(slashedPath(source))
   const status = await lstat(file)
   if (!status.isFile()) throw new Error(`所选本集资产封面不是普通文件：${label}`)
   if (status.size > MAX_CODEX_IMAGE_BYTES) throw tooLarge(label)

@@ -1,7 +1,6 @@
 // The host's side of long-text jobs: who may ask what, and which model requests may go to the cloud.
 import { dirname, join } from 'node:path'
 import type { RelayRequest } from '@main/ai/model/relay/messages'
-import { referenceNovelPath } from '@main/asset-files/reference-texts'
 import type { CloudClient } from '@main/cloud/client'
 import { createWritingGateway } from '@main/cloud/writing/gateway'
 import type { AiLog } from '@main/ports/model'
@@ -22,7 +21,7 @@ import { createUtilityClient } from './utility-client'
 
 export interface LongTextSources {
   userDataDir: string
-  workspace: Pick<WorkspaceStore, 'dataDirectory' | 'flushWorkspace'>
+  workspace: Pick<WorkspaceStore, 'dataDirectory' | 'flushWorkspace' | 'referenceTexts'>
   cloud: Pick<CloudClient, 'duskmereCloudFetch' | 'fetchDuskmereUserModels' | 'getDuskmerePublicSession'>
   log: Pick<AiLog, 'logAiStreamLifecycle'>
   getActiveCloudSkillRoots(): Promise<CloudSkillRoot[]>
@@ -66,10 +65,10 @@ export function createLongTextService(options: ServiceOptions) {
     return { projectId, expectedScope }
   }
 
-  function referenceFileOf(id: unknown): ReferenceFile | undefined {
+  async function referenceFileOf(id: unknown): Promise<ReferenceFile | undefined> {
     if (!id) return undefined
     if (typeof id !== 'string' || !/^[\w-]{1,180}$/.test(id)) throw new Error('参考作品来源无效')
-    const path = referenceNovelPath(workspace.dataDirectory, id)
+    const path = await workspace.referenceTexts.localFile(id)
     return { id, root: dirname(path), path }
   }
 
@@ -81,7 +80,7 @@ export function createLongTextService(options: ServiceOptions) {
     const entry = selectLongTextCatalogModel(llm, settings, requestedModelLabel || input.requestedModelLabel)
     return utility.call('start', {
       input: defineJob(input, snapshotLongTextModel(entry, settings), scope),
-      referenceFile: referenceFileOf(input.referenceWorkId),
+      referenceFile: await referenceFileOf(input.referenceWorkId),
     })
   }
 
@@ -97,10 +96,10 @@ export function createLongTextService(options: ServiceOptions) {
     return { ...page, items }
   }
 
-  function goOn(command: LongTextCommand<'resume' | 'retry'>, job: Summary, scope: LongTextScope) {
+  async function goOn(command: LongTextCommand<'resume' | 'retry'>, job: Summary, scope: LongTextScope) {
     assertCurrentMethod(job.models)
     const { chapters, retryUnknown } = command
-    const referenceFile = referenceFileOf(job.configuration.referenceWorkId)
+    const referenceFile = await referenceFileOf(job.configuration.referenceWorkId)
     if (!referenceFile && !chapters) throw new Error('恢复前需要当前章节，以确认原文没有变化')
     const request = { ...accessOf(job), scope, retryUnknown: retryUnknown === true, chapters, referenceFile }
     return command.operation === 'retry'

@@ -1,0 +1,123 @@
+import { editChapter } from '@main/workspace/testing'
+import { aChapter, aPayload } from '@shared/testing/builders'
+import { asList, asRecord } from '@shared/values'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import { expect, it } from 'vitest'
+import { edit, type Machine, openOnTwoMachines, retrySync } from '../testing'
+
+const text = (id: string) => `<p>${id}</p>`
+const aBook = (count: number) =>
+  aPayload({
+    chapters: Array.from({ length: count }, (_, index) =>
+      aChapter({ id: `c${index}`, title: `第${index}章`, content: text(`c${index}`) }),
+    ),
+  })
+
+async function openBook(count = 2, fields?: (payload: WorkspacePayload) => void) {
+  const payload = aBook(count)
+  payload.projects[0]!.projectKind = 'novel'
+  fields?.(payload)
+  const opened = await openOnTwoMachines('team', payload)
+  const path = `/api/desktop/workspace-sync/projects/${opened.cloudProjectId}/patch`
+  const patches = () => opened.cloud.requestsTo(path).map(({ body }) => asRecord(body))
+  return { ...opened, path, patches }
+}
+
+const insert = (page: WorkspacePayload, id: string, index: number, content = text(id)) =>
+  page.workspaces.p1!.chapters.splice(index, 0, aChapter({ id, title: id, content }))
+
+async function preview({ channels }: Machine) {
+  const answer = await channels.invoke('previewCanonicalChapterPublication', { projectId: 'p1' })
+  if (!answer.success) throw new Error(answer.error)
+  return answer.result
+}
+const publish = ({ channels }: Machine, expectedPlanHash: string) =>
+  channels.invoke('publishCanonicalChapters', { projectId: 'p1', expectedPlanHash })
+const confirmAndPublish = async (machine: Machine) => publish(machine, (await preview(machine)).planHash)
+const upload = ({ channels }: Machine, chapterId: string) =>
+  channels.invoke('syncCanonicalChapterNow', { projectId: 'p1', chapterId })
+
+const chaptersOf = async ({ stored }: Machine) =>
+  (await stored()).workspaces.p1!.chapters.map(({ id, content }) => id + content)
+
+it('a whole book goes in batches, and a teammate has it in the same order', async () => {
+  const { a, b, patches } = await openBook(46)
+  expect(await preview(b)).toMatchObject({ changes: [], orderChanged: false, unchangedCount: 46, canPublish: true })
+  await edit(a, (page) => {
+    for (let index = 0; index < 44; index++) editChapter(page, `c${index}`, { content: text(`新${index}`) })
+    insert(page, 'new', 20)
+  })
+  const answer = await confirmAndPublish(a)
+  expect(answer).toMatchObject({
+    success: true,
+    result: { publishedCount: 45, deletedCount: 0, verified: true, remainingChangeCount: 0, issues: [] },
+  })
+  expect(patches().map(({ changes }) => asList(changes).length)).toEqual([20, 20, 5])
+  await retrySync(b)
+  expect(await chaptersOf(b)).toEqual(await chaptersOf(a))
+  expect((await preview(b)).changes).toEqual([])
+
+  // An order alone travels too.
+  await edit(b, ({ workspaces }) => workspaces.p1!.chapters.reverse())
+  expect(await preview(b)).toMatchObject({ changes: [], orderChanged: true })
+  expect(await confirmAndPublish(b)).toMatchObject({ result: { verified: true } })
+  await retrySync(a)
+  expect(await chaptersOf(a)).toEqual(await chaptersOf(b))
+})
+
+it('publishes what was confirmed, or nothing', async () => {
+  const { a, b, patches } = await openBook()
+  const { planHash } = await preview(a)
+  await edit(a, (page) => editChapter(page, 'c0', { content: text('改') }))
+  const isChanged = { success: false, error: '确认后本机正文或团队云正文发生了变化，请重新查看发布差异后再确认' }
+  expect(await publish(a, planHash)).toEqual(isChanged)
+  await edit(a, (page) => insert(page, 'c3', 2, ''))
+  expect(await confirmAndPublish(a)).toEqual({ success: false, error: '“c3”正文为空，不能覆盖团队正式稿' })
+  expect(patches()).toEqual([])
+
+  // What a teammate has written meanwhile is taken over, not undone.
+  await edit(a, ({ workspaces }) => workspaces.p1!.chapters.pop())
+  await edit(b, (page) => {
+    editChapter(page, 'c1', { content: text('队友') })
+    insert(page, 'c4', 2)
+  })
+  const before = await preview(a)
+  expect(await confirmAndPublish(b)).toMatchObject({ success: true })
+  expect(await publish(a, before.planHash)).toEqual(isChanged)
+  expect((await preview(a)).changes).toMatchObject([{ chapterId: 'c0', action: 'update' }])
+})
+
+it('a lost answer costs nothing but another click', async () => {
+  const { cloud, a, b, path, patches } = await openBook(25)
+  await edit(a, (page) => {
+    for (let index = 1; index < 25; index++) editChapter(page, `c${index}`, { content: text(`新${index}`) })
+    page.workspaces.p1!.chapters.shift()
+  })
+  const { planHash } = await preview(a)
+  // The first batch passes. Of the second nobody hears, though the cloud has taken it.
+  cloud.fault({ path })
+  const outage = cloud.fault({ path, close: 'before-answer', times: Number.POSITIVE_INFINITY })
+  expect(await publish(a, planHash)).toMatchObject({
+    error: expect.stringContaining('此前已确认新增/更新 20 集、清理 0 集；本批结果未知'),
+  })
+  outage.release()
+  const sent = patches().length
+  expect(await confirmAndPublish(a)).toMatchObject({ result: { verified: true, finalRemoteChapterCount: 24 } })
+  expect(patches()).toHaveLength(sent)
+  expect(await retrySync(a)).toMatchObject({ pulled: 0, pushed: 0, state: { status: 'synced' } })
+  await retrySync(b)
+  expect(await chaptersOf(b)).toEqual(await chaptersOf(a))
+})
+
+it('a new chapter goes by itself, to its place', async () => {
+  const { a, b, patches } = await openBook()
+  await edit(a, (page) => insert(page, 'new', 1))
+  const [first, second] = await Promise.all([upload(a, 'new'), upload(a, 'new')])
+  expect(first).toMatchObject({ success: true, result: { state: 'synced', cloudRevision: 2 } })
+  expect(second).toMatchObject({ success: true, result: { state: 'syncing' } })
+  expect(await upload(a, 'c0')).toMatchObject({ success: true, result: { state: 'synced' } })
+  await retrySync(b)
+  expect(await chaptersOf(b)).toEqual(['c0<p>c0</p>', 'new<p>new</p>', 'c1<p>c1</p>'])
+  const chapters = patches().filter(({ writeScope }) => writeScope === 'canonical-chapter')
+  expect(chapters).toHaveLength(1)
+})

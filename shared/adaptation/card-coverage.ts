@@ -1,0 +1,71 @@
+// How much of each stage the plot cards of the main line tell, and where chapters are missing.
+import { groupBy } from '../values'
+import { type ChapterRange, missingChapterRanges } from './chapter-ranges'
+import { isMainlineProtagonistCard } from './run'
+import type { AdaptationPlotCard, AdaptationRun, AdaptationStage } from './run-types'
+
+interface Coverage {
+  mainlineCardCount: number
+  coveredChapterCount: number
+  totalChapterCount: number
+  gaps: ChapterRange[]
+}
+
+export interface AdaptationStageCoverage extends Coverage {
+  stageId: string
+  stageTitle: string
+  chapterStart: number
+  chapterEnd: number
+}
+
+export interface AdaptationCardCoverage extends Coverage {
+  /** 0 to 100. */
+  percent: number
+  stages: AdaptationStageCoverage[]
+}
+
+export const countChapters = (ranges: readonly ChapterRange[]): number =>
+  ranges.reduce((sum, { start, end }) => sum + end - start + 1, 0)
+
+const sourceRange = ({ sourceChapterStart, sourceChapterEnd }: AdaptationPlotCard | AdaptationStage) => ({
+  start: sourceChapterStart,
+  end: sourceChapterEnd,
+})
+
+function coverageOf(stage: AdaptationStage, cards: readonly AdaptationPlotCard[]): AdaptationStageCoverage {
+  const chapterStart = Math.max(1, Math.floor(stage.sourceChapterStart))
+  const chapterEnd = Math.max(chapterStart, Math.floor(stage.sourceChapterEnd))
+  const gaps = missingChapterRanges(chapterStart, chapterEnd, cards.map(sourceRange))
+  const totalChapterCount = chapterEnd - chapterStart + 1
+  return {
+    stageId: stage.id,
+    stageTitle: stage.title,
+    chapterStart,
+    chapterEnd,
+    mainlineCardCount: cards.length,
+    coveredChapterCount: totalChapterCount - countChapters(gaps),
+    totalChapterCount,
+    gaps,
+  }
+}
+
+export function analyzeAdaptationCardCoverage({
+  plotCards,
+  stages: given,
+  sourceChapterCount,
+}: Pick<AdaptationRun, 'plotCards' | 'stages' | 'sourceChapterCount'>): AdaptationCardCoverage {
+  const mainline = plotCards.filter(isMainlineProtagonistCard)
+  const byStage = groupBy(mainline, ({ stageId }) => stageId)
+  const stages = given.map((stage) => coverageOf(stage, byStage.get(stage.id) ?? []))
+  const coveredChapterCount = stages.reduce((sum, stage) => sum + stage.coveredChapterCount, 0)
+  const totalChapterCount =
+    stages.reduce((sum, stage) => sum + stage.totalChapterCount, 0) || Math.max(0, sourceChapterCount)
+  return {
+    mainlineCardCount: mainline.length,
+    coveredChapterCount,
+    totalChapterCount,
+    percent: totalChapterCount > 0 ? Math.round((coveredChapterCount / totalChapterCount) * 100) : 0,
+    gaps: stages.flatMap(({ gaps }) => gaps),
+    stages,
+  }
+}
