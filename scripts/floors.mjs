@@ -6,6 +6,7 @@ import { ROOT } from './project.mjs'
 
 const FLOORS = [
   ['support'],
+  ['image-inventory'],
   ['channels', 'asset-files', 'ports', 'backups'],
   ['app', 'cloud', 'workspace', 'updates'],
   ['windows', 'projects', 'images', 'skills', 'story-state', 'transfer', 'diagnostics'],
