@@ -6,8 +6,10 @@ import { logError } from '@main/support/log-error'
 import { type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
 import { createGate } from '@shared/async/gate'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
+import { nowIso } from '@shared/values'
 import { readExplicitCloudDeletes } from '@shared/workspace/envelope'
 import type { PagePatch } from '@shared/workspace/patch'
+import { readStoredChapterVersion } from './chapters'
 import { createWorkspaceDatabase } from './database'
 import { migrateLegacyWorkspaceFile } from './legacy-file'
 import { startPersistenceWorker, WorkspaceMutationWorkerClient } from './mutations/client'
@@ -22,6 +24,7 @@ import {
 import { getWorkspaceDbPath } from './paths'
 import { cellText } from './rows/codec'
 import { statement } from './rows/statements'
+import { TABLES } from './rows/tables'
 import { baseOf, normalizeReceivedPayload } from './snapshot/base'
 import { readAppSettingsRow, type SnapshotWrite, writeWorkspaceSnapshotAttempt } from './snapshot/write'
 import { createWorkspaceSteps, type SavedSnapshot } from './steps'
@@ -131,7 +134,18 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
       if (marked.length > 0) steps.afterSyncMarks(marked)
     }
     channels.broadcast('onWorkspaceMutation', { mutations, receipt })
+    if (db) announceVersions(db, mutations[0]?.projectId ?? '', receipt.keptVersionIds)
     return receipt
+  }
+
+  function announceVersions(db: SqliteDatabase, projectId: string, versionIds: readonly string[] = []): void {
+    const changes = versionIds.flatMap((entityId) => {
+      const payload = readStoredChapterVersion(db, projectId, entityId)
+      return payload
+        ? [{ op: 'upsert', entityType: 'chapter_version', entityId, payload, updatedAt: nowIso() } as const]
+        : []
+    })
+    if (changes.length > 0) announcePatch({ projectId, changes })
   }
 
   function writeSnapshot(db: SqliteDatabase, write: SnapshotWrite): SavedSnapshot {
@@ -169,6 +183,12 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     dropTakenPatches(page, received)
     if (page.publication && page.publication.serial <= serial) page.publication = undefined
     announceSaved(saved)
+    const versions = saved.writes.filter(({ kind, table }) => kind === 'insert' && table === TABLES.chapterVersions)
+    for (const { row } of versions) {
+      const projectId = cellText(row.project_id)
+      const isOwn = payload.workspaces[projectId]?.chapterVersions.some(({ id }) => id === row.id)
+      if (!isOwn) announceVersions(db, projectId, [cellText(row.id)])
+    }
     return saved
   }
 

@@ -1,5 +1,6 @@
 // What an adaptation hands to the fusion project that is made from it.
 import type { FusionSourceSnapshot } from '../fusion/types'
+import { selectedCardIdsOf } from './card-passes'
 import { characterFinder } from './characters'
 import { isRetainedPlotCard } from './run'
 import { adaptationCardFunctionLabel, adaptationProtagonistRelationLabel } from './run-labels'
@@ -16,7 +17,7 @@ export function buildAdaptationFusionImport(run: AdaptationRun): AdaptationFusio
   return {
     adaptationRunId: run.id,
     targetEpisodeCount: run.targetEpisodeCount,
-    selectedCardIds: cards.map(({ id }) => id),
+    selectedCardIds: selectedCardIdsOf(cards),
     groupPlacements: [],
     episodePlacements: [],
     characterIds: [...participants].flatMap((character) =>

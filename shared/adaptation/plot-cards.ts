@@ -85,11 +85,26 @@ export function plotCardNaturalKey({ sourceChapterStart, sourceChapterEnd, title
   return sourceChapterStart === sourceChapterEnd ? `${range}-${title.replace(/[\s\p{P}]/gu, '')}` : range
 }
 
-/** In the order of the chapters, and numbered by it. */
-export function numberStageCards(cards: readonly AdaptationPlotCard[], { id }: AdaptationStage): AdaptationPlotCard[] {
-  return cards
-    .toSorted((a, b) => a.sourceChapterStart - b.sourceChapterStart || a.sourceChapterEnd - b.sourceChapterEnd)
-    .map((card, at) => ({ ...card, id: `${id}-card-${at + 1}`, stageId: id }))
+/** New ids by the old ones. Whoever has none is gone. */
+export type CardIds = ReadonlyMap<string, string | undefined>
+
+export const renameCards = (references: readonly string[], ids: CardIds): string[] => [
+  ...new Set(references.flatMap((id) => (ids.has(id) ? (ids.get(id) ?? []) : id))),
+]
+
+/** In the order of the chapters, and numbered by it. What else names the cards is to be told `ids`. */
+export function numberStageCards(
+  cards: readonly AdaptationPlotCard[],
+  { id: stageId }: AdaptationStage,
+): { cards: AdaptationPlotCard[]; ids: CardIds } {
+  const sorted = cards.toSorted(
+    (a, b) => a.sourceChapterStart - b.sourceChapterStart || a.sourceChapterEnd - b.sourceChapterEnd,
+  )
+  const idAt = (at: number) => `${stageId}-card-${at + 1}`
+  return {
+    cards: sorted.map((card, at) => ({ ...card, id: idAt(at), stageId })),
+    ids: new Map(sorted.map(({ id }, at) => [id, idAt(at)])),
+  }
 }
 
 /** What all requests for one stage have brought. Of two cards for one piece of story, the fuller one stays. */
@@ -105,7 +120,8 @@ export function normalizeStageCardSet(
     const known = byKey.get(key)
     if (!known || card.storyBeats.length > known.storyBeats.length) byKey.set(key, card)
   }
-  return numberStageCards([...byKey.values()], stage)
+  const { cards: numbered, ids } = numberStageCards([...byKey.values()], stage)
+  return numbered.map((card) => ({ ...card, mergeCandidates: renameCards(card.mergeCandidates, ids) }))
 }
 
 /** Each card of the main line depends on the one before it. Links that a model wrote do not survive. */

@@ -20,13 +20,14 @@ export function resolveStage(
   if (fallback) return fallback
   const key = stageKey(reference)
   if (!key) return stages[0]
-  function isNamed({ id, title }: AdaptationStage): boolean {
+  const isNamed = ({ id, title }: AdaptationStage) => stageKey(id) === key || stageKey(title) === key
+  function isAlike({ title }: AdaptationStage): boolean {
     const name = stageKey(title)
-    return (
-      stageKey(id) === key ||
-      name === key ||
-      (name.length > SHORT_TITLE_LENGTH && (name.includes(key) || key.includes(name)))
-    )
+    return name.length > SHORT_TITLE_LENGTH && (name.includes(key) || key.includes(name))
   }
-  return stages.find(isNamed) ?? stages.find(({ index }) => key === `阶段${index}` || key === `stage${index}`)
+  return (
+    stages.find(isNamed) ??
+    stages.find(isAlike) ??
+    stages.find(({ index }) => key === `阶段${index}` || key === `stage${index}`)
+  )
 }

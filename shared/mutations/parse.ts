@@ -24,6 +24,7 @@ const ENVELOPE_KEYS = [
   'payload',
   'baseRevision',
   'createdAt',
+  'replaces',
 ]
 const TEXT_LIMITS = [
   ['title', 2000],
@@ -89,6 +90,7 @@ export function parseWorkspaceMutationV1(value: unknown): ChapterMutation {
     payload,
     ...revision,
     createdAt,
+    ...(typeof value.replaces === 'string' && { replaces: value.replaces }),
   }
 }
 

@@ -33,7 +33,10 @@ export type ChapterMutationPayload = Partial<
   >
 >
 
-export type ChapterMutation = MutationEnvelope<'chapter', ChapterMutationPayload>
+export type ChapterMutation = MutationEnvelope<'chapter', ChapterMutationPayload> & {
+  /** The fingerprint of the text that the sender believes to be stored. Any other one is kept as a version. */
+  replaces?: string
+}
 
 export type ChapterAssetAssociationMutation = MutationEnvelope<
   'chapter_asset_association',
@@ -73,4 +76,6 @@ export interface WorkspaceMutationReceipt {
   durableSequence: number
   /** Each of these is committed, by this batch or by an earlier one with the same id. */
   acknowledgedMutationIds: string[]
+  /** Versions that keep texts which the senders of the batch had not seen. */
+  keptVersionIds?: string[]
 }

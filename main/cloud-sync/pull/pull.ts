@@ -11,6 +11,7 @@ import { completeCanonicalChapterBaselineRepair, hasMissingCanonicalChapterSyncB
 import { emitCanonicalChapterSyncStatus } from '../chapters/status'
 import type { EntityTarget } from '../client'
 import type { CloudSyncContext } from '../context'
+import { applyRemoteWorkspaceImageDeletionDeltas } from '../deleted-images/journal'
 import { readListOrderOfCloud } from '../entities/list-order'
 import {
   entitiesForCloudProject,
@@ -138,6 +139,7 @@ function takeIn(
         advanceProjectRevision: targetedEntities.length === 0 && revision >= binding.cloudRevision,
       }),
   )
+  applyRemoteWorkspaceImageDeletionDeltas(db, localProjectId, changes.imageDeletions)
   if (isFromTheBeginning) completeCanonicalChapterBaselineRepair(db, localProjectId, revision)
   markProjectSyncHealthy(db, localProjectId)
   const hasNews = patch.changes.length > 0 || Object.keys(patch.listOrder ?? {}).length > 0

@@ -1,10 +1,16 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { assertChapterContentDoesNotBecomeEmpty } from '@shared/chapters/body-guards'
 import { chapterFieldsOf } from '@shared/mutations/apply'
-import type { AssetMutation, WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
+import type {
+  AssetMutation,
+  ChapterMutation,
+  WorkspaceMutation,
+  WorkspaceMutationReceipt,
+} from '@shared/mutations/types'
+import { textFingerprint } from '@shared/text/fingerprint'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { nowIso } from '@shared/values'
-import { readStoredChapterBody, writeChapterAssociations } from '../chapters'
+import { keepChapterVersion, readStoredChapter, readStoredChapterBody, writeChapterAssociations } from '../chapters'
 import { type AssetRepairBaseline, applyAssetMutation } from '../handoff/apply-asset'
 import { markPendingAsset } from '../handoff/pending'
 import type { Row } from '../rows/codec'
@@ -40,27 +46,37 @@ function chapterRowOf(mutation: WorkspaceMutation): Row {
   return Object.fromEntries(Object.entries(columns).filter(([, value]) => value !== undefined))
 }
 
-function applyToChapter(db: SqliteDatabase, mutation: WorkspaceMutation): void {
+/** A teammate or another window may have written the chapter since the author last read it. */
+function keepUnseenText(db: SqliteDatabase, { projectId, entityId, payload, replaces }: ChapterMutation): string[] {
+  if (payload.content === undefined || !replaces) return []
+  const chapter = readStoredChapter(db, projectId, entityId)
+  if (!chapter || getChapterCharacterCount(chapter.content) === 0 || chapter.content === payload.content) return []
+  return textFingerprint(chapter.content) === replaces ? [] : [keepChapterVersion(db, projectId, chapter)]
+}
+
+function applyToChapter(db: SqliteDatabase, mutation: WorkspaceMutation): string[] {
   const row = chapterRowOf(mutation)
   if (mutation.entityType === 'chapter_asset_association') {
     updateRow(db, TABLES.chapters, row)
     writeChapterAssociations(db, row, mutation.payload.updatedAt)
-    return
+    return []
   }
   const { projectId, entityId, payload } = mutation
   if (payload.content !== undefined) {
     const storedBody = () => readStoredChapterBody(db, projectId, entityId)
     assertChapterContentDoesNotBecomeEmpty(storedBody, projectId, entityId, payload.content)
   }
+  const keptVersionIds = keepUnseenText(db, mutation)
   if (!updateRow(db, TABLES.chapters, row)) throw new Error(`章节不存在或不属于当前项目：${entityId}`)
   if (payload.content !== undefined) {
     statement(db, 'UPDATE projects SET last_edited = ? WHERE id = ?').run(mutation.createdAt, projectId)
   }
   if (payload.assetAssociationOverrides) writeChapterAssociations(db, row, mutation.createdAt)
+  return keptVersionIds
 }
 
 /** Answers the durable sequence of the mutation: that of its first application when it is a repeat. */
-function applyOnce(db: SqliteDatabase, mutation: Mutation, options: BatchOptions): number {
+function applyOnce(db: SqliteDatabase, mutation: Mutation, options: BatchOptions, kept: string[]): number {
   const { mutationId, projectId, entityType, entityId, createdAt } = mutation
   const logged = statement(db, 'SELECT durable_sequence FROM workspace_mutation_log WHERE mutation_id = ?').get(
     mutationId,
@@ -68,7 +84,7 @@ function applyOnce(db: SqliteDatabase, mutation: Mutation, options: BatchOptions
   if (logged) return Number(logged.durable_sequence)
 
   if (mutation.entityType === 'chapter' || mutation.entityType === 'chapter_asset_association') {
-    applyToChapter(db, mutation)
+    kept.push(...applyToChapter(db, mutation))
   } else {
     applyAssetMutation(db, mutation, options.assetRepairBaselines?.get(`${entityType}:${entityId}`))
     markPendingAsset(db, mutation)
@@ -90,13 +106,15 @@ export function applyWorkspaceMutationBatch(
   ensureWorkspaceMutationSchema(db)
   ensureAssetHandoffSchema(db)
   ensureDeletedLocalProjectsSchema(db)
+  const keptVersionIds: string[] = []
   const sequences = inTransaction(db, () => {
     const deleted = readDeletedLocalProjectIds(db)
     if (mutations.some(({ projectId }) => deleted.has(projectId))) throw new Error('项目已永久删除，无法保存过期修改')
-    return mutations.map((mutation) => applyOnce(db, mutation, options))
+    return mutations.map((mutation) => applyOnce(db, mutation, options, keptVersionIds))
   })
   return {
     durableSequence: Math.max(0, ...sequences),
     acknowledgedMutationIds: mutations.map(({ mutationId }) => mutationId),
+    ...(keptVersionIds.length > 0 && { keptVersionIds }),
   }
 }

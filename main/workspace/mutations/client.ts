@@ -140,7 +140,7 @@ export class WorkspaceMutationWorkerClient {
     if (!lane?.inFlight) return
     for (const { mutations, answer } of lane.inFlight.requests) {
       const acknowledgedMutationIds = mutations.map(({ mutationId }) => mutationId)
-      if (reply.success) answer.resolve({ durableSequence: reply.receipt.durableSequence, acknowledgedMutationIds })
+      if (reply.success) answer.resolve({ ...reply.receipt, acknowledgedMutationIds })
       else answer.reject(Object.assign(new Error(reply.error), { code: reply.code }))
     }
     lane.inFlight = undefined

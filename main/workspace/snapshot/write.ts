@@ -1,11 +1,13 @@
 import type { AssetFiles } from '@main/asset-files/files'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { AppSettingsRecord } from '@shared/channels/workspace'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import { formatProjectWordCount } from '@shared/projects/display'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
-import { CHAPTER_ASSOCIATIONS, writeChapterAssociations } from '../chapters'
+import { CHAPTER_ASSOCIATIONS, keepChapterVersion, readStoredChapter, writeChapterAssociations } from '../chapters'
 import { clearDeliveredPendingAssets, clearPendingAsset } from '../handoff/pending'
-import type { Row } from '../rows/codec'
+import { cellText, type Row } from '../rows/codec'
 import { appSettingsCodec } from '../rows/settings'
 import { deleteRow, insertRow, selectRow, statement, updateRow, upsertRow } from '../rows/statements'
 import { TABLES } from '../rows/tables'
@@ -65,6 +67,21 @@ function applyWrite(db: SqliteDatabase, write: RowWrite, lastEdited: ReadonlyMap
   }
 }
 
+/** A text that the writer has never seen becomes a version. Answers the statement that keeps it. */
+function keepUnseenText(
+  db: SqliteDatabase,
+  { kind, table, row }: RowWrite,
+  base: WorkspaceBase | undefined,
+): RowWrite[] {
+  if (kind !== 'update' || table !== TABLES.chapters || row.content === undefined) return []
+  const [projectId, chapterId] = [cellText(row.project_id), cellText(row.id)]
+  const known = base?.bodies.get(chapterKey(projectId, chapterId))
+  const chapter = known === undefined ? undefined : readStoredChapter(db, projectId, chapterId)
+  if (!chapter || chapter.content === known || getChapterCharacterCount(chapter.content) === 0) return []
+  const id = keepChapterVersion(db, projectId, chapter)
+  return [{ kind: 'insert', table: TABLES.chapterVersions, row: { project_id: projectId, id } }]
+}
+
 function refreshWordCount(db: SqliteDatabase, projectId: string): void {
   const sum = statement(db, 'SELECT sum(word_count) AS total FROM chapters WHERE project_id = ?').get(projectId)
   const text = formatProjectWordCount(Number(sum?.total ?? 0))
@@ -84,11 +101,12 @@ export function writeWorkspaceSnapshotAttempt(
     const payload = context.steps.beforeSave(db, write.payload)
     const writes = planSnapshot(db, { ...write, payload }, context.steps)
     const lastEdited = new Map(payload.projects.map((project) => [project.id, project.lastEdited]))
+    const kept = writes.flatMap((rowWrite) => keepUnseenText(db, rowWrite, write.base))
     for (const rowWrite of writes) applyWrite(db, rowWrite, lastEdited)
     for (const { id } of payload.projects) refreshWordCount(db, id)
     moveInlineImagesToFiles(db, context.assets)
     clearDeliveredPendingAssets(db, payload)
-    return writes
+    return [...writes, ...kept]
   })
 }
 

@@ -3,6 +3,7 @@ import type { StoredChapter } from '@shared/channels/workspace'
 import { chapterKey, splitChapterKey } from '@shared/chapters/chapter-key'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { textFingerprint } from '@shared/text/fingerprint'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { watch } from 'vue'
@@ -202,6 +203,10 @@ export function createBodyCache(deps: BodyCacheDeps) {
     markSnapshotStored,
     markStored: (projectId, chapterId, content) =>
       markStored(chapterKey(projectId, chapterId), content, getChapterCharacterCount(content)),
+    storedFingerprint(projectId, chapterId) {
+      const content = ledger.storedContents.get(chapterKey(projectId, chapterId))
+      return content === undefined ? undefined : textFingerprint(content)
+    },
     markWithheld(projectId, chapterId) {
       ledger.withheld.add(chapterKey(projectId, chapterId))
       restoreEmptiedBodies()

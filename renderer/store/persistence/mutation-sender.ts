@@ -87,9 +87,16 @@ export function createMutationSender(
     return batch.some(queue.holds) ? NOT_ACKNOWLEDGED : undefined
   }
 
+  /** With the text that it is meant to replace, which a teammate may have replaced already. */
+  function outgoing(mutation: WorkspaceMutation): WorkspaceMutation {
+    if (mutation.entityType !== 'chapter' || mutation.payload.content === undefined) return mutation
+    const replaces = deps.bodies.storedFingerprint(mutation.projectId, mutation.entityId)
+    return replaces ? { ...mutation, replaces } : mutation
+  }
+
   /** Answers why some of the batch is still queued, or nothing. */
   async function sendBatch(mutations: WorkspaceMutation[]): Promise<string | undefined> {
-    const answer = await link.ask(() => deps.host.mutateWorkspaceBatch({ mutations }))
+    const answer = await link.ask(() => deps.host.mutateWorkspaceBatch({ mutations: mutations.map(outgoing) }))
     if (answer.success) {
       barrierError = null
       const confirmed = new Set(answer.receipt?.acknowledgedMutationIds)

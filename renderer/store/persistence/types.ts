@@ -27,6 +27,8 @@ export interface StoredBodies {
   wouldErase(projectId: string, chapter: ChapterRecord): boolean
   /** Whether the body in memory is one that storage lacks. `known` is the text with which the chapter arrived. */
   isUnsaved(projectId: string, chapter: ChapterRecord, known: string | undefined): boolean
+  /** Of the text that storage is known to hold; nothing when none is known. */
+  storedFingerprint(projectId: string, chapterId: string): string | undefined
   markWithheld(projectId: string, chapterId: string): void
   markStored(projectId: string, chapterId: string, content: string): void
   markSnapshotStored(snapshot: WorkspacePayload): void

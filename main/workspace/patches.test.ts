@@ -1,0 +1,79 @@
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
+import { textFingerprint } from '@shared/text/fingerprint'
+import { expect, it } from 'vitest'
+import { aMutation, editChapter, openSeededWorkspace } from './testing'
+
+const openLibrary = () =>
+  openSeededWorkspace(
+    aPayload({
+      characters: [aCharacter({ id: 'hero', name: '林晚', role: '主角' })],
+      chapters: [aChapter({ content: '<p>甲</p>' })],
+    }),
+  )
+
+type Workspace = Awaited<ReturnType<typeof openLibrary>>
+
+/** What a pull does: it writes the row, and tells the pages of the record. */
+function writeName({ store }: Workspace, name: string) {
+  return store.writeRecords((db) => {
+    db.prepare('UPDATE characters SET name = ?').run(name)
+    const payload = { ...aCharacter({ id: 'hero', role: '主角' }), name }
+    return {
+      patches: [
+        {
+          projectId: 'p1',
+          changes: [{ op: 'upsert', entityType: 'character', entityId: 'hero', payload, updatedAt: '' }],
+        },
+      ],
+    }
+  })
+}
+
+const cards = (db: SqliteDatabase) => db.prepare('SELECT name, role FROM characters').all()
+
+it('lets no page take a record back that the host has written meanwhile', async () => {
+  const workspace = await openLibrary()
+  const { load, save, store, channels } = workspace
+  const db = await store.ensureWorkspaceDb()
+  const page = await load()
+  await writeName(workspace, '林夜')
+  await writeName(workspace, '林晓')
+  const [first, second] = channels.events('onWorkspacePatch').map(({ serial }) => serial)
+
+  // It has taken in the first of the two patches, and changed something else.
+  const hero = page.workspaces.p1!.characters[0]!
+  Object.assign(hero, { name: '林夜', role: '反派' })
+  await save({ ...page, __patchSerial: first })
+  expect(cards(db)).toEqual([{ name: '林晓', role: '反派' }])
+
+  hero.name = '林晓'
+  await save({ ...page, __patchSerial: second })
+  hero.name = '林晚'
+  await save({ ...page, __patchSerial: second })
+  expect(cards(db)).toEqual([{ name: '林晚', role: '反派' }])
+})
+
+it('keeps a text as a version that the author overwrites without having seen it', async () => {
+  const { load, save, store, channels } = await openLibrary()
+  const db = await store.ensureWorkspaceDb()
+  const versions = () => db.prepare('SELECT content FROM chapter_versions ORDER BY rowid').pluck().all()
+  const write = (content: string) => db.prepare('UPDATE chapters SET content = ?').run(content)
+  const send = (content: string, replaces: string) =>
+    channels.invoke('mutateWorkspaceBatch', {
+      mutations: [{ ...aMutation('c1', { content }), replaces: textFingerprint(replaces) }],
+    })
+  await send('<p>甲乙</p>', '<p>甲</p>')
+  expect(versions()).toEqual([])
+  write('<p>队友</p>')
+  await send('<p>甲乙丙</p>', '<p>甲乙</p>')
+  expect(versions()).toEqual(['<p>队友</p>'])
+  expect(channels.events('onWorkspacePatch')[0]?.changes).toMatchObject([{ payload: { content: '<p>队友</p>' } }])
+
+  const page = await load()
+  await channels.invoke('readChapterFromDb', { projectId: 'p1', chapterId: 'c1' })
+  write('<p>又一位</p>')
+  editChapter(page, 'c1', { content: '<p>丁</p>' })
+  await save(page)
+  expect(versions()).toEqual(['<p>队友</p>', '<p>又一位</p>'])
+})
