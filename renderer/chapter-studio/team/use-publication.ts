@@ -7,7 +7,7 @@ import type {
 } from '@shared/cloud-sync/publication'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
-import { ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
 
 type Step = 'comparing' | 'compared' | 'publishing' | 'published' | 'failed'
 
@@ -20,7 +20,10 @@ export function useChapterPublication() {
   const failure = ref('')
   const plan = shallowRef<CanonicalChapterPublicationSummary>()
   const result = shallowRef<CanonicalChapterPublicationResult>()
-  let projectId = ''
+  const projectId = ref('')
+  /** Counts the comparisons: the answer to an earlier one says nothing any more. */
+  let latest = 0
+  const isPublishing = computed(() => step.value === 'publishing' && projectId.value === store.selectedProjectId)
 
   function fail(error: unknown, fallback: string): void {
     step.value = 'failed'
@@ -29,21 +32,23 @@ export function useChapterPublication() {
   }
 
   async function compare(): Promise<void> {
+    const own = ++latest
     step.value = 'comparing'
     try {
       await saveFirst(store, '发布前保存当前项目失败')
-      const answer = await platformApi.previewCanonicalChapterPublication({ projectId })
+      const answer = await platformApi.previewCanonicalChapterPublication({ projectId: projectId.value })
+      if (own !== latest) return
       if (!answer.success) throw new Error(answer.error)
       plan.value = answer.result
       step.value = 'compared'
     } catch (error) {
-      fail(error, '读取团队正文发布差异失败')
+      if (own === latest && isShown.value) fail(error, '读取团队正文发布差异失败')
     }
   }
 
   async function publish(): Promise<void> {
     if (!plan.value) return
-    const request = { projectId, expectedPlanHash: plan.value.planHash }
+    const request = { projectId: projectId.value, expectedPlanHash: plan.value.planHash }
     step.value = 'publishing'
     try {
       // What was written since the comparison must count as a change.
@@ -60,13 +65,16 @@ export function useChapterPublication() {
     }
   }
 
+  /** A publication that is still under way is shown again. */
   function open(): void {
+    if (step.value === 'publishing' && !isPublishing.value) {
+      return void message.info('另一部作品正在更新团队版，请等待完成')
+    }
     isShown.value = true
-    // A publication that is still under way is shown again, and so is what became of it.
-    if (step.value === 'publishing') return
-    projectId = store.selectedProjectId
+    if (isPublishing.value) return
+    projectId.value = store.selectedProjectId
     void compare()
   }
 
-  return { isShown, step, failure, plan, result, open, compare, publish }
+  return { isShown, isPublishing, step, failure, plan, result, open, compare, publish }
 }
