@@ -19,6 +19,7 @@ import {
   readGlobalIdMaps,
   remoteLocalProjectId,
 } from '../entities/localize'
+import { dropImagesFromWaitingOperations } from '../images/operations'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { recordCloudWorkspaceConflicts, recordOpenChapterConflict } from '../state/conflicts'
 import { markProjectSyncHealthy } from '../state/project-marks'
@@ -103,6 +104,12 @@ function takeIn(
   const revision = changes.nextRevision || project?.revision || binding.cloudRevision
   const remote = localizeCloudProject(db, localProjectId, cloudProjectId, changes)
   const removed = completeSnapshot?.(db, remote) ?? []
+  const deletedImages = changes.imageDeletions.filter(({ status }) => status !== 'restored')
+  dropImagesFromWaitingOperations(
+    db,
+    localProjectId,
+    deletedImages.map(({ localPath }) => localPath),
+  )
   const merge = mergeBoundCloudWorkspaceProject(db, { binding, remote, revision })
   recordCloudWorkspaceConflicts(
     db,
