@@ -56,6 +56,12 @@ export function createAdaptationSession(referenceWorkId: string, messages: Adapt
     if (!answer.success) throw new Error(answer.error || '保存改编拆书检查点失败')
   }
 
+  async function replace(next: AdaptationRun): Promise<void> {
+    if (next === run.value) return
+    run.value = next
+    await persist()
+  }
+
   return {
     store,
     referenceWorkId,
@@ -69,6 +75,8 @@ export function createAdaptationSession(referenceWorkId: string, messages: Adapt
     sourceText: shallowRef(''),
     sourceStale: ref(false),
     persist,
+    /** Saves the run unless it is the same. */
+    replace,
     report,
     change,
     /** Changes the run and saves it. A failure is shown: the change would be gone at the next start. */

@@ -4,7 +4,6 @@ import { cardScansOf, selectedCardIdsOf } from '@shared/adaptation/card-passes'
 import type { CardIds } from '@shared/adaptation/plot-cards'
 import { isRetainedPlotCard } from '@shared/adaptation/run'
 import { validateAdaptationRun } from '@shared/adaptation/run-reminders'
-import type { AdaptationRun } from '@shared/adaptation/run-types'
 import { errorMessage } from '@shared/values'
 import { computed, ref } from 'vue'
 import { withConfirmedCards } from '../steps/cards'
@@ -26,7 +25,7 @@ const JOB_RUNNING = '当前后台任务仍在运行，请先在任务详情中�
 /** Called in the page's setup, once for each work that it shows. */
 export function useAdaptationDeconstruction(referenceWorkId: string, messages: AdaptationMessages): AdaptationDriver {
   const session = createAdaptationSession(referenceWorkId, messages)
-  const { store, run, error, isWorking } = session
+  const { store, run, error, isWorking, changeAndSave } = session
   const openCardId = ref('')
   const cloudUploading = ref(false)
   let isLoaded = false
@@ -52,13 +51,13 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
     if (!run.value) return
     if (run.value.engine) return background.start(step)
     const { runLocalStep } = await import('./local/local-engine')
-    await runLocalStep(session)
+    await runLocalStep(session, step, followCards)
   }
 
-  /** Whether a step may change what a job is working on. */
+  /** What a running step works on must not be changed under it. */
   function isFree(): boolean {
-    if (isBusy.value || background.isStarting.value) error.value = JOB_RUNNING
-    return !isBusy.value && !background.isStarting.value
+    if (loading.value) error.value = JOB_RUNNING
+    return !loading.value
   }
 
   async function load(): Promise<void> {
@@ -72,8 +71,6 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
     }
     isLoaded = true
   }
-
-  const changeAndSave = (next: (held: AdaptationRun) => AdaptationRun) => session.changeAndSave(next)
 
   const driver: AdaptationDriver = {
     run,
@@ -140,7 +137,7 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
     regenerateCard: (targetId) => runStep({ task: 'cards', targetId }),
     async confirmCards(cards) {
       if (!run.value) return
-      const startsCharacters = run.value.characters.length === 0 && !isBusy.value
+      const startsCharacters = run.value.characters.length === 0 && !loading.value
       await changeAndSave((held) => withConfirmedCards(held, cards, startsCharacters))
       const { plotCards, selectedCardIds } = run.value
       const payload = { kind: 'user-confirmed', cards: plotCards, selectedCardIds }

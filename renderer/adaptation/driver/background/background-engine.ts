@@ -45,12 +45,6 @@ export function createBackgroundEngine(session: AdaptationSession, onTaken: (ids
     return found && readLongTextResult(access, found.id)
   }
 
-  async function saveIfChanged(next: AdaptationRun): Promise<void> {
-    if (next === run.value) return
-    run.value = next
-    await session.persist()
-  }
-
   async function take(summary: LongTextJobSummary): Promise<void> {
     const isWanted = () =>
       !isDisposed && run.value?.longTextJobId === summary.id && !run.value.longTextAppliedResultId
@@ -58,13 +52,13 @@ export function createBackgroundEngine(session: AdaptationSession, onTaken: (ids
         : undefined
     const waiting = isWanted()
     if (!waiting) return
-    if (isLongTextJobActive(summary)) return saveIfChanged(withRunningJob(waiting))
+    if (isLongTextJobActive(summary)) return session.replace(withRunningJob(waiting))
     isTaking.value = true
     try {
       const result = await readResult(summary)
       const held = isWanted()
       if (!held) return
-      if (!result) return await saveIfChanged(withStoppedJob(held, summary))
+      if (!result) return await session.replace(withStoppedJob(held, summary))
       const applied = { ...held, longTextAppliedResultId: result.id }
       try {
         const taken = takeJobResult(applied, summary, result.data)
@@ -145,7 +139,7 @@ export function createBackgroundEngine(session: AdaptationSession, onTaken: (ids
       await session.finish(() => startJob(held, step))
     } catch (cause) {
       session.report(cause, '后台改编任务启动失败')
-      if (run.value?.id === held.id) await saveIfChanged(withoutJob(run.value, session.error.value)).catch(() => {})
+      if (run.value?.id === held.id) await session.replace(withoutJob(run.value, session.error.value)).catch(() => {})
     } finally {
       isStarting.value = false
     }
@@ -157,7 +151,7 @@ export function createBackgroundEngine(session: AdaptationSession, onTaken: (ids
     try {
       if (projectId && run.value?.longTextJobId) await refreshLongTextJobs(projectId)
       if (job.value) await synchronize()
-      else if (run.value) await saveIfChanged(withoutJob(run.value, '后台任务已不存在，请重新运行这一步。'))
+      else if (run.value) await session.replace(withoutJob(run.value, '后台任务已不存在，请重新运行这一步。'))
     } catch (cause) {
       session.report(cause)
     }
