@@ -1,7 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { IMAGE_LIST_OPERATIONS, type WorkspaceImageOperation } from '@shared/images/list-operations'
 import { normalizeWorkspaceImagePaths } from '@shared/images/references'
@@ -32,19 +31,6 @@ export function readDurableWorkspaceImageOperations(
   const rows = statement(db, 'SELECT * FROM cloud_sync_image_publications WHERE project_id = ?').all(projectId)
   const operations = rows.flatMap((row) => operationOfRow(row) ?? [])
   return new Map(operations.map((operation) => [entityKey(operation), operation]))
-}
-
-/** Changes that are about to be sent, each with what was done to its pictures. */
-export function attachDurableWorkspaceImageOperations(
-  db: SqliteDatabase,
-  projectId: string,
-  changes: readonly WorkspaceEntityChange[],
-): WorkspaceEntityChange[] {
-  const operations = readDurableWorkspaceImageOperations(db, projectId)
-  return changes.map((change) => {
-    const imageOperation = operations.get(entityKey(change))
-    return imageOperation ? { ...change, imageOperation } : change
-  })
 }
 
 /** A change that was made before a teammate deleted one of its pictures must not bring that back. */

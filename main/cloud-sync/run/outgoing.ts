@@ -18,7 +18,7 @@ import {
   collectWorkspaceCloudAssetIntegrityIssues,
   filterAutomaticWorkspacePatchesByAssetIntegrity,
 } from '../files/candidates'
-import { attachDurableWorkspaceImageOperations } from '../images/operations'
+import { readDurableWorkspaceImageOperations } from '../images/operations'
 import { markMissingPictures } from '../images/publications'
 import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
@@ -66,10 +66,9 @@ function automaticChanges(
     if (isTeamText && isTeamExplicitFormalTextEntityType(row.entityType)) return false
     return !isAutomaticWorkspacePatchBlockedByTeamChapterDependency(row, options)
   })
-  return attachDurableWorkspaceImageOperations(
-    db,
-    projectId,
-    entities.map((entity) => cloudEntityToPatch(entity)),
+  const imageOperations = readDurableWorkspaceImageOperations(db, projectId)
+  return entities.map((entity) =>
+    cloudEntityToPatch({ ...entity, imageOperation: imageOperations.get(entityKey(entity)) }),
   )
 }
 
