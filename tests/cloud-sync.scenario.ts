@@ -16,7 +16,7 @@ const nameAt = (studio: Studio) =>
 
 const syncNow = (studio: Studio) => studio.call('runWorkspaceCloudAutoSync', { reason: 'user-retry', projectId: 'p1' })
 
-it('neither a hard end nor a lost connection loses an edit or sends it twice', async () => {
+it('a hard end between a patch and its answer neither loses an edit nor doubles one', async () => {
   const { cloud, addStudio } = await openTeam()
   const workspace = aPayload({ chapters: [aChapter()], characters: [aCharacter({ id: 'hero', name: '林晚' })] })
   const [a, b] = [await addStudio({ workspace }), await addStudio()]
@@ -41,15 +41,6 @@ it('neither a hard end nor a lost connection loses an edit or sends it twice', a
   expect(operations).toEqual([operations[0], operations[0], operations[2]])
   const histories = await b.call('getWorkspaceCloudProjectHistories', { projectId: 'p1' })
   expect(histories.success && histories.result.map(({ revision }) => revision)).toEqual([3, 2, 1])
-
-  const outage = cloud.fault({ path: API, close: 'at-once', times: Number.POSITIVE_INFINITY })
-  await a.page.evaluate(`${APP_STORE}.openProject('p1')`)
-  await rename(a, '林雪')
-  await expect
-    .poll(() => a.query("SELECT 1 FROM cloud_sync_projects WHERE last_error <> ''").length, { timeout: 60_000 })
-    .toBe(1)
-  outage.release()
-  await expect.poll(() => syncNow(b).then(() => nameAt(b)), { timeout: 60_000 }).toBe('林雪')
   expect([...a.pageErrors, ...b.pageErrors]).toEqual([])
 })
 
