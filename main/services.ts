@@ -32,7 +32,7 @@ import { startFeishu } from './feishu/start'
 import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
 import { startLongText } from './long-text-decomposition/start'
-import { getCanvasSession, NO_TEAM_IMAGES, projectMediaCatalogModels, refuseReservedRequests } from './not-yet'
+import { getCanvasSession, projectMediaCatalogModels, refuseReservedRequests } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { registerDeconstructionCloudChannels } from './reference-library/cloud/channels'
 import { startReferenceLibrary } from './reference-library/start'
@@ -184,7 +184,7 @@ export function wireServices(host: Host): void {
     stop: aiLog.settled,
   })
 
-  const assets = createAssetService({ ...host, ...ai, workspace, cloud, cloudImages, team: NO_TEAM_IMAGES })
+  const assets = createAssetService({ ...host, ...ai, workspace, cloud, cloudImages, team: cloudSync.teamImages })
   host.lifecycle.add('assets', assets.lifecycle)
   host.lifecycle.add(
     'feishu',
@@ -195,7 +195,15 @@ export function wireServices(host: Host): void {
   host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))
   registerVideoAnalysisChannels({ channels: host.channels, dialogs: host.desktop.dialogs, cloud })
   host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))
-  host.lifecycle.add('characters', startCharacterChecks({ ...host, workspace, cloudFetch: cloud.duskmereCloudFetch }))
+  host.lifecycle.add(
+    'characters',
+    startCharacterChecks({
+      ...host,
+      workspace,
+      cloudFetch: cloud.duskmereCloudFetch,
+      readSignedUrl: cloudSync.readSignedUrl,
+    }),
+  )
   host.lifecycle.add(
     'reference-library',
     startReferenceLibrary({

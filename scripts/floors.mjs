@@ -6,6 +6,7 @@ import { ROOT } from './project.mjs'
 
 const FLOORS = [
   ['support'],
+  ['image-inventory'],
   ['channels', 'asset-files', 'ports', 'backups'],
   ['app', 'cloud', 'workspace', 'updates'],
   ['windows', 'projects', 'images', 'skills', 'story-state', 'transfer', 'diagnostics'],
@@ -13,7 +14,7 @@ const FLOORS = [
   ['coding-agent', 'assets', 'assistant', 'humanize', 'review', 'extraction', 'video-analysis', 'market', 'ip-monitor'],
   ['characters', 'scenes', 'props', 'voices', 'visual-style', 'decomposition', 'reference-library', 'storyboard'],
   ['archives', 'feishu', 'episodes', 'long-text-decomposition', 'cloud-sync', 'jimeng-local'],
-  ['adaptation', 'fusion', 'team-production', 'canvas'],
+  ['adaptation', 'fusion', 'canvas'],
   ['external-jobs'],
 ]
 

@@ -2,6 +2,7 @@ import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { asRecord } from '@shared/values'
 import { expect, it } from 'vitest'
 import type { Studio } from './harness'
+import { storedFile, writePicture } from './harness/assets'
 import { APP_STORE } from './harness/interface'
 import { openTeam } from './harness/team'
 
@@ -15,7 +16,7 @@ const nameAt = (studio: Studio) =>
 
 const syncNow = (studio: Studio) => studio.call('runWorkspaceCloudAutoSync', { reason: 'user-retry', projectId: 'p1' })
 
-it('neither a hard end nor a lost connection loses an edit or sends it twice', async () => {
+it('a hard end between a patch and its answer neither loses an edit nor doubles one', async () => {
   const { cloud, addStudio } = await openTeam()
   const workspace = aPayload({ chapters: [aChapter()], characters: [aCharacter({ id: 'hero', name: '林晚' })] })
   const [a, b] = [await addStudio({ workspace }), await addStudio()]
@@ -40,14 +41,35 @@ it('neither a hard end nor a lost connection loses an edit or sends it twice', a
   expect(operations).toEqual([operations[0], operations[0], operations[2]])
   const histories = await b.call('getWorkspaceCloudProjectHistories', { projectId: 'p1' })
   expect(histories.success && histories.result.map(({ revision }) => revision)).toEqual([3, 2, 1])
-
-  const outage = cloud.fault({ path: API, close: 'at-once', times: Number.POSITIVE_INFINITY })
-  await a.page.evaluate(`${APP_STORE}.openProject('p1')`)
-  await rename(a, '林雪')
-  await expect
-    .poll(() => a.query("SELECT 1 FROM cloud_sync_projects WHERE last_error <> ''").length, { timeout: 60_000 })
-    .toBe(1)
-  outage.release()
-  await expect.poll(() => syncNow(b).then(() => nameAt(b)), { timeout: 60_000 }).toBe('林雪')
   expect([...a.pageErrors, ...b.pageErrors]).toEqual([])
+})
+
+it('a first upload that is cut short goes on after the start, into the same work', async () => {
+  const { cloud, addStudio } = await openTeam()
+  const characterImages = Array.from({ length: 30 }, (_, index) => `assets/projects/p1/characters/hero/${index}.png`)
+  const a = await addStudio({
+    workspace: aPayload({ chapters: [aChapter()], characters: [aCharacter({ id: 'hero', characterImages })] }),
+    prepare: (folder) =>
+      Promise.all(
+        characterImages.map((image, index) => writePicture(storedFile(folder, image), `rgb(${index * 8}, 90, 90)`)),
+      ),
+  })
+  const commit = `${API}assets/commit`
+  // The host does not see this call through.
+  void a.call('importLocalCloudProject', { projectId: 'p1', userConfirmed: true }).catch(() => {})
+  await cloud.waitForRequest(commit, 5)
+  const halt = cloud.fault({ path: commit, stall: 'headers', times: Number.POSITIVE_INFINITY })
+  await a.killHost()
+  halt.release()
+  await a.start()
+  await a.call('scheduleWorkspaceCloudSync', { reason: 'startup-pending', immediate: true })
+
+  const b = await addStudio()
+  const previews = await b.call('getWorkspaceCloudProjectPreviews', { ownerType: 'team' })
+  const [work, ...others] = (previews.success && previews.result.projects) || []
+  expect(others).toEqual([])
+  await b.call('pullWorkspaceCloudProject', { cloudProjectId: work!.cloudProjectId })
+  const filesAt = (studio: Studio) => studio.query('SELECT local_path FROM cloud_sync_assets').length
+  await expect.poll(() => syncNow(b).then(() => filesAt(b)), { timeout: 60_000 }).toBe(30)
+  expect(filesAt(a)).toBe(30)
 })

@@ -5,7 +5,6 @@ import type { Exchange, Route } from '../route'
 import type { Account } from '../state'
 import type { Colleague } from '../sync/production'
 import { memberOf, type WorkspaceSync } from '../sync/service'
-import type { Member } from '../sync/works'
 import { WORKSPACE_SYNC_API } from './workspace-sync'
 
 type ProductionEvent = (typeof TEAM_PRODUCTION_EVENT_TYPES)[number]
@@ -53,25 +52,24 @@ export function teamProductionRoutes(sync: WorkspaceSync): Route[] {
     })
   }
 
-  /** Answers what `change` makes of the work, and tells the others who have it open. */
-  const changing =
-    (type: ProductionEvent, change: (work: CloudProjectRecord, exchange: Exchange, member: Colleague) => object) =>
+  type Act = (work: CloudProjectRecord, exchange: Exchange, member: Colleague) => object
+
+  /** Answers what `act` makes of the work. */
+  const answering =
+    (act: Act, afterwards?: (work: CloudProjectRecord, member: Colleague, made: object) => void) =>
     (exchange: Exchange, account: Account) => {
       const member = { ...memberOf(exchange, account), name: account.name }
       const work = works.open(member, exchange.params.id!)
-      const changed = judged(() => change(work, exchange, member))
-      realtime.announce(work, { type, deviceId: member.deviceId, payload: { ...changed } })
-      return exchange.answer.json(changed)
+      const made = judged(() => act(work, exchange, member))
+      afterwards?.(work, member, made)
+      return exchange.answer.json(made)
     }
 
-  /** For what is no news to the others. */
-  const answering =
-    (renew: (work: CloudProjectRecord, exchange: Exchange, member: Member) => object) =>
-    (exchange: Exchange, account: Account) => {
-      const member = memberOf(exchange, account)
-      const work = works.open(member, exchange.params.id!)
-      return exchange.answer.json(judged(() => renew(work, exchange, member)))
-    }
+  /** The same, and tells the others who have the work open. */
+  const changing = (type: ProductionEvent, change: Act) =>
+    answering(change, (work, { deviceId }, changed) =>
+      realtime.announce(work, { type, deviceId, payload: { ...changed } }),
+    )
 
   return [
     { method: 'GET', path: `${PROJECT}/board`, handle: readBoard },

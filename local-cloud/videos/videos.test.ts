@@ -11,6 +11,9 @@ import { type LocalCloudOptions, startLocalCloud } from '../start'
 import { startModelServer } from '../writing/testing'
 import { writeTestVideo } from './testing'
 
+// 28 pictures are taken by as many runs of ffmpeg.
+const PATIENCE = 150_000
+
 async function start(options: LocalCloudOptions = {}) {
   const dataDir = temporaryDirectory()
   const { cloud, client } = await startSignedIn({ dataDir, ...options })
@@ -26,36 +29,40 @@ async function start(options: LocalCloudOptions = {}) {
   }
   async function reaches(status: string, ...jobs: { jobId: string }[]) {
     const states = () => Promise.all(jobs.map(async ({ jobId }) => (await videos.getVideoAnalysisJob(jobId)).status))
-    await expect.poll(states).toEqual(jobs.map(() => status))
+    await expect.poll(states, { timeout: PATIENCE }).toEqual(jobs.map(() => status))
     return Promise.all(jobs.map(({ jobId }) => videos.getVideoAnalysisJob(jobId)))
   }
   const storedVideos = () => readdirSync(join(dataDir, 'videos'))
   return { cloud, client, videos, archiveId, dataDir, files, submit, reaches, storedVideos }
 }
 
-test('a model is shown evenly spread pictures of a video, also of one that does not know its length', async () => {
-  const { url, bodies } = await startModelServer(() => ({ deltas: ['林晚过江。'] }))
-  const { files, submit, reaches, storedVideos } = await start({ videoUpstream: { url, model: 'eye' } })
-  writeTestVideo(join(files, 'a.mp4'), 30)
-  writeTestVideo(join(files, 'b.webm'), 4, { inOneGo: true })
-  const [job] = await reaches('succeeded', ...(await submit('a.mp4', 'b.webm')))
-  expect(job?.resultText).toBe('林晚过江。\n\n（以上由 eye 依据 24 张画面和其中的字幕写成，没有听声音。）')
-  expect(storedVideos()).toEqual([])
+test(
+  'a model is shown evenly spread pictures of a video, also of one that does not know its length',
+  async () => {
+    const { url, bodies } = await startModelServer(() => ({ deltas: ['林晚过江。'] }))
+    const { files, submit, reaches, storedVideos } = await start({ videoUpstream: { url, model: 'eye' } })
+    writeTestVideo(join(files, 'a.mp4'), 30)
+    writeTestVideo(join(files, 'b.webm'), 4, { inOneGo: true })
+    const [job] = await reaches('succeeded', ...(await submit('a.mp4', 'b.webm')))
+    expect(job?.resultText).toBe('林晚过江。\n\n（以上由 eye 依据 24 张画面和其中的字幕写成，没有听声音。）')
+    expect(storedVideos()).toEqual([])
 
-  const shown = bodies.map(async ({ messages }) => {
-    const parts = recordList(recordList(messages)[0]?.content)
-    expect(parts[0]?.text).toMatch(/ \d+ 张画面.*写出转折$/s)
-    const pictures = parts.flatMap(({ image_url: image }) => asText(asRecord(image).url).split(',')[1] ?? [])
-    const shadeOf = async (jpeg: string) => (await sharp(Buffer.from(jpeg, 'base64')).stats()).channels[0]!.mean
-    return Promise.all(pictures.map(shadeOf))
-  })
-  for (const shades of await Promise.all(shown)) {
-    const whole = 232 / shades.length
-    const steps = shades.slice(1).map((shade, index) => (shade - shades[index]!) / whole)
-    expect([Math.min(...steps), Math.max(...steps)].map((step) => Math.abs(step - 1) < 0.3)).toEqual([true, true])
-  }
-  expect((await Promise.all(shown)).map(({ length }) => length).sort()).toEqual([24, 4])
-})
+    const shown = bodies.map(async ({ messages }) => {
+      const parts = recordList(recordList(messages)[0]?.content)
+      expect(parts[0]?.text).toMatch(/ \d+ 张画面.*写出转折$/s)
+      const pictures = parts.flatMap(({ image_url: image }) => asText(asRecord(image).url).split(',')[1] ?? [])
+      const shadeOf = async (jpeg: string) => (await sharp(Buffer.from(jpeg, 'base64')).stats()).channels[0]!.mean
+      return Promise.all(pictures.map(shadeOf))
+    })
+    for (const shades of await Promise.all(shown)) {
+      const whole = 232 / shades.length
+      const steps = shades.slice(1).map((shade, index) => (shade - shades[index]!) / whole)
+      expect([Math.min(...steps), Math.max(...steps)].map((step) => Math.abs(step - 1) < 0.3)).toEqual([true, true])
+    }
+    expect((await Promise.all(shown)).map(({ length }) => length).sort()).toEqual([24, 4])
+  },
+  PATIENCE,
+)
 
 test('a file that is no video, or a missing ffmpeg, fails the job with the reason', async () => {
   const { url } = await startModelServer(() => ({ deltas: ['不会问到'] }))

@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { writeFileAtomic, writeFileAtomicSync } from '@main/support/atomic-file'
 import { assetMimeFromBytes } from '@main/support/media-types'
-import { isImageDataUrl } from '@shared/images/references'
+import { isCloudAssetMediaReference, isImageDataUrl } from '@shared/images/references'
 import { errorMessage, trimmedText } from '@shared/values'
 import { type BringFile, bringFile } from './cloud-files'
 import { bufferFromDataUrl, imageExtensionFromDataUrl } from './data-urls'
@@ -19,9 +19,9 @@ import {
 /** The managed files under one data directory. Whatever writes answers the stored form of the path. */
 export interface AssetFiles {
   assetFilePathFromRelative(relativePath: string): string
-  /** The same for whoever reads the file: one that only the cloud has is fetched first. */
-  localFile(relativePath: string): Promise<string>
-  readAssetAsDataUrl(relativePath: string): Promise<string>
+  /** For whoever reads the file: one that only the cloud has is fetched first. Takes references to a team's media too. */
+  localFile(image: string): Promise<string>
+  readAssetAsDataUrl(image: string): Promise<string>
   saveBufferToAsset(bytes: Uint8Array, relativePath: string): Promise<string>
   saveDataUrlToAsset(dataUrl: string, relativePath: string): Promise<string>
   saveDataUrlToAssetSync(dataUrl: string, relativePath: string): string
@@ -39,10 +39,17 @@ function findFileWithBytes(directory: string, bytes: Buffer): string | undefined
   })
 }
 
-export function createAssetFiles(dataDirectory: string, bring: BringFile = async () => {}): AssetFiles {
+/** `bringMedium` answers the path under which it has put the medium of a reference. */
+export function createAssetFiles(
+  dataDirectory: string,
+  bring: BringFile = async () => {},
+  bringMedium?: (reference: string) => Promise<string>,
+): AssetFiles {
   const fileOf = (relativePath: string) => assetFilePathFromRelative(dataDirectory, relativePath)
-  const localFile = async (relativePath: string) =>
-    bringFile(fileOf(relativePath), normalizeAssetRelativePath(relativePath), bring)
+  const localFile = async (image: string) =>
+    bringMedium && isCloudAssetMediaReference(image)
+      ? fileOf(await bringMedium(image))
+      : bringFile(fileOf(image), normalizeAssetRelativePath(image), bring)
 
   async function saveBufferToAsset(bytes: Uint8Array, relativePath: string) {
     if (!(bytes instanceof Uint8Array) || bytes.length === 0) throw new Error('资源文件为空')
@@ -73,8 +80,8 @@ export function createAssetFiles(dataDirectory: string, bring: BringFile = async
       writeFileAtomicSync(fileOf(relativePath), bufferFromDataUrl(dataUrl))
       return normalizeAssetRelativePath(relativePath)
     },
-    async readAssetAsDataUrl(relativePath) {
-      const file = await localFile(relativePath)
+    async readAssetAsDataUrl(image) {
+      const file = await localFile(image)
       const bytes = await readFile(file)
       return `data:${assetMimeFromBytes(bytes, extname(file))};base64,${bytes.toString('base64')}`
     },

@@ -8,8 +8,6 @@ import { sniffGeneratedImageMime } from '@main/support/media-types'
 import { isAssetRelativePath, isCloudAssetMediaReference, isImageDataUrl } from '@shared/images/references'
 import { errorCode, errorMessage } from '@shared/values'
 
-/** No project is bound to a team cloud, so this is the answer to every reference into one. */
-export const UNBOUND_CLOUD_ASSET = '团队云资产引用所属项目未绑定团队云'
 export const LOCAL_IMAGE_MISSING = '本地图片文件不存在'
 
 const MAX_REMOTE_BYTES = 50 * 1024 * 1024
@@ -53,7 +51,7 @@ export async function resolveWorkspaceImageValueToDataUrl(
 ): Promise<string> {
   const image = value.trim()
   if (isImageDataUrl(image)) return image
-  if (isCloudAssetMediaReference(image)) throw new Error(UNBOUND_CLOUD_ASSET)
+  if (isCloudAssetMediaReference(image)) return assets.readAssetAsDataUrl(image)
   if (isHttpUrl(image) && !/\s/.test(image)) return downloadImage(image)
   if (!isAssetRelativePath(image)) throw new Error('图片数据格式无效')
   return assets.readAssetAsDataUrl(image).catch((error) => {

@@ -3,6 +3,12 @@ import { lstat, readdir, readFile } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { AssetFiles } from '@main/asset-files/files'
 import { ASSETS_DIR_NAME, sanitizeSegment } from '@main/asset-files/paths'
+import {
+  assertWorkspaceImageInventoryPreservesSources,
+  buildWorkspaceImageInventory,
+} from '@main/image-inventory/inventory'
+import { recordWorkspaceImageInventory } from '@main/image-inventory/record'
+import { createFileDigests } from '@main/support/file-digests'
 import { assetMimeFromExtension, sniffGeneratedImageMime } from '@main/support/media-types'
 import { inTransaction, runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
 import { ASSET_KIND_LIST, type AssetKind, type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
@@ -112,6 +118,7 @@ function appendRecoveredPaths(context: AssetContext, db: SqliteDatabase, project
 
 export function registerLocalRecovery(context: AssetContext): void {
   const { channels, workspace, team, readProject } = context
+  const digestOf = createFileDigests()
   channels.handle('recoverLocalWorkspaceImages', async (request) => {
     const projectId = trimmedText(asRecord(request).projectId)
     if (!projectId) throw new Error('缺少本地项目 ID')
@@ -120,9 +127,17 @@ export function registerLocalRecovery(context: AssetContext): void {
     const project = await readProject(projectId)
     if (!project) throw new Error('未找到本地项目工作区')
 
-    const found = isSafeSegment(projectId) ? await findUnlistedImages(context, projectId, project) : []
     const db = await workspace.ensureWorkspaceDb()
+    const runId = `image-recovery:${projectId}:${Date.now()}`
+    const takeInventory = () =>
+      buildWorkspaceImageInventory({ db, dataDir: workspace.dataDirectory, projectIds: [projectId], digestOf })
+    const before = await takeInventory()
+    recordWorkspaceImageInventory(db, before, runId)
+    const found = isSafeSegment(projectId) ? await findUnlistedImages(context, projectId, project) : []
     const recoveredPaths = await runWithSqliteBusyRetry(() => appendRecoveredPaths(context, db, projectId, found))
+    const after = await takeInventory()
+    assertWorkspaceImageInventoryPreservesSources(before, after)
+    recordWorkspaceImageInventory(db, after, `${runId}:after`)
     if (recoveredPaths.length) await workspace.announceLatestSnapshot()
     return { success: true, projectId, recoveredPaths, workspace: await readProject(projectId) }
   })

@@ -7,7 +7,7 @@ import type { AnswerOf } from '@shared/channels'
 import { isCloudAssetMediaReference } from '@shared/images/references'
 import type { AssetImageVariant } from '@shared/images/types'
 import { errorCode, errorMessage } from '@shared/values'
-import { LOCAL_IMAGE_MISSING, UNBOUND_CLOUD_ASSET } from './image-values'
+import { LOCAL_IMAGE_MISSING } from './image-values'
 import type { ImageWorker } from './worker/client'
 
 type ReadAnswer = AnswerOf<'readAssetImage'>
@@ -19,11 +19,11 @@ export async function readAssetImage(
   path: string,
   variant: AssetImageVariant,
 ): Promise<ReadAnswer> {
-  if (isCloudAssetMediaReference(path)) return failure('cloud-asset-unavailable', UNBOUND_CLOUD_ASSET)
   let filePath: string
   try {
     filePath = await assets.localFile(path)
   } catch (error) {
+    if (isCloudAssetMediaReference(path)) return failure('cloud-asset-unavailable', errorMessage(error))
     if (errorCode(error) !== CLOUD_FILE_UNAVAILABLE) throw error
     return failure('asset-unavailable', errorMessage(error))
   }

@@ -2,7 +2,6 @@ import { createMemoryDesktop } from '@desktop/memory/memory-desktop'
 import { createRunningWork } from '@main/ai/runner/running-work'
 import { createPageRoutes } from '@main/app/page-routes'
 import { startTestImages } from '@main/images/testing'
-import { NO_TEAM_IMAGES } from '@main/not-yet'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import type { AssetKind } from '@shared/assets/kinds'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
@@ -10,8 +9,16 @@ import { aPayload } from '@shared/testing/builders'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import sharp from 'sharp'
 import { onTestFinished } from 'vitest'
+import type { TeamImages } from './context'
 import { readImageList } from './rows'
 import { createAssetService } from './service'
+
+const NO_TEAM: TeamImages = {
+  isTeamProject: () => false,
+  publishAddedImages: async () => ({}),
+  readDeletedPaths: () => [],
+  resolveCanonicalSceneIdentityId: (_db, _projectId, sceneId) => sceneId,
+}
 
 /** What every small generation for the project `p1` names. */
 export const AN_ORDER = {
@@ -49,7 +56,7 @@ export async function startTestAssets(payload: WorkspacePayload = aPayload(ONE_O
     workspace: store,
     cloud: client,
     cloudImages: images,
-    team: NO_TEAM_IMAGES,
+    team: NO_TEAM,
     withCancellableAiTask: work.withCancellableAiTask,
   })
   channels.handle('cancelAiTask', (id) => (work.cancel(id) ? { success: true } : { success: false }))

@@ -58,7 +58,8 @@ test('every database is taken with its unmerged log; keys, caches and fleeting f
   const files = readdirSync(mirror, { recursive: true, encoding: 'utf8' })
     .filter((key) => statSync(join(mirror, key)).isFile())
     .map((key) => key.replaceAll('\\', '/'))
-  expect(files.sort()).toEqual([...taken, 'data/jobs.sqlite', 'data/workspace.db'].sort())
+  const made = ['data/jobs.sqlite', 'data/workspace.db', 'data/workspace-image-inventory.json']
+  expect(files.sort()).toEqual([...taken, ...made].sort())
   const { fileIndex } = (await readBackupManifest(path))!
   for (const key of files)
     expect(fileIndex[key]).toMatchObject({ sha256: await hashFile(join(mirror, key)), mode: 0o600 })

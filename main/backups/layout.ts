@@ -16,6 +16,7 @@ export const MANIFEST_FILE_NAME = 'manifest.json'
 export const PARTIAL_MARK = '.partial-'
 export const SQLITE_FILE_NAME = 'workspace.db'
 export const WORKSPACE_DATABASE_KEY = `data/${SQLITE_FILE_NAME}`
+export const IMAGE_INVENTORY_KEY = 'data/workspace-image-inventory.json'
 
 /** The key of the session files stays out: a backup that is carried away opens no account. */
 export const BACKUP_ENTRY_NAMES = ['data', 'project-skills', 'jimeng-local', 'auth']

@@ -1,13 +1,18 @@
-import { readdir, rename } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdir, rename, stat } from 'node:fs/promises'
+import { join, relative } from 'node:path'
+import { buildWorkspaceImageInventory, writeWorkspaceImageInventory } from '@main/image-inventory/inventory'
 import { syncDirectory, writePrivateFile } from '@main/support/atomic-file'
+import { hashFile } from '@main/support/file-digests'
+import { openDatabase } from '@main/support/sqlite'
+import { slashedPath } from '@shared/images/references'
 import { errorMessage } from '@shared/values'
 import { type CopyRun, copyEntry } from './copy-entry'
-import { makePrivateDirectory } from './file-snapshot'
+import { makePrivateDirectory, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
 import {
   BACKUP_ENTRY_NAMES,
   type BackupReason,
   backupName,
+  IMAGE_INVENTORY_KEY,
   MANIFEST_FILE_NAME,
   mirrorOf,
   partialPathOf,
@@ -67,13 +72,35 @@ async function backUpDatabaseAlone(
   return { path, copiedEntries: [WORKSPACE_DATABASE_KEY], failedEntries: [], skipped: false }
 }
 
+/** What the pictures of the backup are, and who names them. Their hashes are known from the copying. */
+async function takeImageInventory({ userDataPath, mirror, fileIndex }: CopyRun): Promise<void> {
+  const db = openDatabase(join(mirror, WORKSPACE_DATABASE_KEY), { readonly: true })
+  const target = join(mirror, IMAGE_INVENTORY_KEY)
+  try {
+    const inventory = await buildWorkspaceImageInventory({
+      db,
+      dataDir: join(userDataPath, 'data'),
+      async digestOf(path) {
+        const taken = fileIndex[slashedPath(relative(userDataPath, path))]
+        return taken ?? { size: (await stat(path)).size, sha256: await hashFile(path) }
+      },
+    })
+    await writeWorkspaceImageInventory(target, inventory)
+  } finally {
+    db.close()
+  }
+  fileIndex[IMAGE_INVENTORY_KEY] = await sealCopy(target, PRIVATE_FILE_MODE)
+}
+
 /** Tries every entry, so that the error names all that failed. */
 async function copyEntries(run: CopyRun): Promise<string[]> {
   const copied: string[] = []
   const failures: string[] = []
   for (const name of BACKUP_ENTRY_NAMES) {
     try {
-      if (await copyEntry(run, name)) copied.push(name)
+      if (!(await copyEntry(run, name))) continue
+      if (run.fileIndex[WORKSPACE_DATABASE_KEY] && name === 'data') await takeImageInventory(run)
+      copied.push(name)
     } catch (error) {
       run.signal?.throwIfAborted()
       failures.push(`${name}: ${errorMessage(error)}`)

@@ -1,20 +1,18 @@
 import type { HostChannels } from '@main/channels/types'
-import type { CloudFetch } from '@main/cloud/fetch'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { asRecord, trimmedList, trimmedText } from '@shared/values'
 import { type ComplianceWorkspace, createCharacterAssetComplianceService } from './compliance'
-import { createSeedanceAssets } from './seedance-assets'
+import { createSeedanceAssets, type SeedanceAssetServices } from './seedance-assets'
 
-interface CharacterCheckOptions {
+interface CharacterCheckOptions extends Pick<SeedanceAssetServices, 'cloudFetch' | 'readSignedUrl'> {
   channels: HostChannels
   workspace: ComplianceWorkspace & Pick<WorkspaceStore, 'assets'>
-  cloudFetch: CloudFetch
 }
 
-export function startCharacterChecks({ channels, workspace, cloudFetch }: CharacterCheckOptions) {
+export function startCharacterChecks({ channels, workspace, ...cloud }: CharacterCheckOptions) {
   const quitting = new AbortController()
   const { signal } = quitting
-  const checkImage = createSeedanceAssets(cloudFetch, workspace.assets, signal)
+  const checkImage = createSeedanceAssets({ ...cloud, assets: workspace.assets }, signal)
   const service = createCharacterAssetComplianceService({ workspace, checkImage, signal })
 
   channels.handle('validateCharacterAssets', async (request) => {

@@ -6,20 +6,23 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { startCharacterChecks } from './channels'
 import { validateSeedanceAssetWithRequest } from './seedance-assets'
 
-const [A, B, LOST] = ['a', 'b', 'lost'].map((name) => `assets/projects/p1/characters/c1/${name}.png`) as [
-  string,
-  string,
-  string,
-]
+const [A, B, LOST, SHARED] = ['a', 'b', 'lost', 'shared'].map(
+  (name) => `assets/projects/p1/characters/c1/${name}.png`,
+) as [string, string, string, string]
 const OWNER = { projectId: 'p1', characterId: 'c1' }
 const CHECK_PATH = '/api/desktop/seedance/assets'
 
 async function start() {
   const { cloud, client } = await startSignedIn()
-  const characters = [{ id: 'c1', name: '林晚', englishName: 'Lin', characterImages: [A, B, LOST] }]
+  const characters = [{ id: 'c1', name: '林晚', englishName: 'Lin', characterImages: [A, B, SHARED, LOST] }]
   const { store, channels, stored } = await openSeededWorkspace(aPayload({ characters }))
   for (const image of [A, B]) await store.assets.saveBufferToAsset(await aPicture('teal'), image)
-  startCharacterChecks({ channels, workspace: store, cloudFetch: client.duskmereCloudFetch })
+  startCharacterChecks({
+    channels,
+    workspace: store,
+    cloudFetch: client.duskmereCloudFetch,
+    readSignedUrl: async (image) => (image === SHARED ? { url: 'https://media.invalid/shared' } : undefined),
+  })
   return { cloud, channels, character: async () => (await stored()).workspaces.p1!.characters[0]! }
 }
 
@@ -46,10 +49,11 @@ test('a check of all passes over what is accepted, goes on past failures and rep
   await channels.invoke('validateAllCharacterAssets', { projectId: 'p1', force: false }, 'asking')
 
   expect(send.mock.calls.map(([windowId, , progress]) => [windowId, progress])).toMatchObject([
-    ['asking', { imagePath: B, completed: 1, total: 3, errorMessage: '本地云没有连接 Seedance，无法校验素材' }],
+    ['asking', { imagePath: B, completed: 1, total: 4, errorMessage: '本地云没有连接 Seedance，无法校验素材' }],
+    ['asking', { imagePath: SHARED, completed: 2, errorMessage: '本地云没有连接 Seedance，无法校验素材' }],
     [
       'asking',
-      { imagePath: LOST, completed: 2, errorMessage: expect.stringContaining('仍无法取得 Seedance 可访问 URL：') },
+      { imagePath: LOST, completed: 3, errorMessage: expect.stringContaining('仍无法取得 Seedance 可访问 URL：') },
     ],
   ])
 })

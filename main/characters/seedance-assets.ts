@@ -54,9 +54,15 @@ export async function validateSeedanceAssetWithRequest(input: {
   }
 }
 
+export interface SeedanceAssetServices {
+  cloudFetch: CloudFetch
+  assets: Pick<AssetFiles, 'localFile'>
+  /** Where the copy of a picture lies that the workspace's cloud has; nothing when it has none. */
+  readSignedUrl(image: string): Promise<{ url: string } | undefined>
+}
+
 export function createSeedanceAssets(
-  cloudFetch: CloudFetch,
-  assets: Pick<AssetFiles, 'localFile'>,
+  { cloudFetch, assets, readSignedUrl }: SeedanceAssetServices,
   signal: AbortSignal,
 ) {
   const options = { retryOnUnauthorized: true }
@@ -107,6 +113,8 @@ export function createSeedanceAssets(
 
   async function resolveAssetUrl(projectId: string, image: string): Promise<string> {
     if (/^https?:\/\//i.test(image)) return image
+    const copy = await readSignedUrl(image).catch(() => undefined)
+    if (copy) return copy.url
     return inTime((limited) => uploadLocalImageForPublicUrl(projectId, image, limited)).catch((error) => {
       throw new Error(`角色图片上传到团队云端后仍无法取得 Seedance 可访问 URL：${errorMessage(error, '上传失败')}`)
     })

@@ -2,7 +2,10 @@ import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import { registerCanonicalChapterChannels } from './chapters/channels'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
+import { startImageReconciliation } from './deleted-images/start'
 import { startCloudFiles } from './files/start'
+import { createTeamImages } from './images/team-images'
+import { startAssetLibrary } from './library/start'
 import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
 import { pullCloudChangesForBoundProject } from './pull/pull'
@@ -31,6 +34,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     pull: (cloudProjectId, options) => pullCloudChangesForBoundProject(context, cloudProjectId, options),
   })
   const files = startCloudFiles(context)
+  startImageReconciliation(workspace)
   const steps = { uploadFilesOfProject: createProjectUpload(context, files), stopRealtime: realtime.stop }
   const push = createProjectPush(context, retries, steps)
   const autoSync = createAutoSync(context, { push, retries, stopRealtime: steps.stopRealtime })
@@ -54,6 +58,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
 
   registerRealtimeChannels(context, realtime)
   const { releaseLeases } = startTeamProduction(context)
+  startAssetLibrary(context)
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }
@@ -85,6 +90,8 @@ export function startCloudSync(deps: CloudSyncDeps) {
         retries.stop()
       },
     } satisfies LifecycleSteps,
+    teamImages: createTeamImages(workspace),
+    readSignedUrl: files.readWorkspaceCloudAssetSignedUrlByLocalPath,
     scheduleCloudSync: (projectId: string) => schedule({ reason: 'workspace-change', projectId, immediate: true }),
     assertProjectInScope: async (projectId: string, scope: { teamId?: string | null }) =>
       guards.assertProjectInScope(await workspace.ensureWorkspaceDb(), projectId, scope),

@@ -53,7 +53,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
   const { dataDirectory, channels, startWorker = startPersistenceWorker } = options
   const pages = new Map<string, PageState>()
   const steps = createWorkspaceSteps()
-  const assets = createAssetFiles(dataDirectory, steps.beforeFileRead)
+  const assets = createAssetFiles(dataDirectory, steps.beforeFileRead, steps.bringMedium)
   const referenceTexts = createReferenceTexts(dataDirectory, steps.beforeFileRead)
   const batches = new Set<Promise<unknown>>()
   const turns = createGate(1)

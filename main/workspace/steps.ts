@@ -66,6 +66,8 @@ export interface FileSteps {
   beforeFileRead?(localPath: string): Promise<unknown>
   /** The same for all files of a project, as far as they can be had. Fails only when it is stopped. */
   beforeProjectFilesRead?(projectId: string, signal?: AbortSignal): Promise<unknown>
+  /** Brings the medium of a reference into a team's library here, and answers its path. One subject has it. */
+  bringMedium?(reference: string): Promise<string>
 }
 
 export type WorkspaceSteps = LoadSteps & SaveSteps & DeletionSteps & FileSteps
@@ -126,6 +128,11 @@ export function createWorkspaceSteps() {
     },
     async beforeProjectFilesRead(projectId: string, signal?: AbortSignal): Promise<void> {
       for (const { steps } of subjects) await steps.beforeProjectFilesRead?.(projectId, signal)
+    },
+    async bringMedium(reference: string): Promise<string> {
+      const bring = subjects.find(({ steps }) => steps.bringMedium)?.steps.bringMedium
+      if (!bring) throw new Error('团队云资产引用所属项目未绑定团队云')
+      return bring(reference)
     },
 
     lockForDeletion<T>(projectId: string, deletion: () => Promise<T>): Promise<T> {

@@ -14,12 +14,12 @@ export interface MainStyleChoice {
   obstacle: string
 }
 
-/** The works of the library as the pickers of a main style offer them. */
+/** The works of the library as the pickers of a main style offer them: those that may be it come first. */
 export function mainStyleChoices(
   { referenceWorks: library, knowledgeDocuments }: Pick<AppStore, 'referenceWorks' | 'knowledgeDocuments'>,
   isShortDramaProject: boolean,
 ): MainStyleChoice[] {
-  return library.map((work) => {
+  const choices = library.map((work) => {
     const workKind = trimmedText(work.metadata.workKind)
     const isAllowed = isReferenceWorkAllowedAsPrimaryStyle(work, { isShortDramaProject, knowledgeDocuments, library })
     const fitsProject = (resolveReferenceSourceForm(work) === 'screenplay') === isShortDramaProject
@@ -29,6 +29,7 @@ export function mainStyleChoices(
       obstacle: isAllowed ? '' : fitsProject ? NO_FINGERPRINT : '形态不同',
     }
   })
+  return choices.sort((a, b) => Number(!!a.obstacle) - Number(!!b.obstacle))
 }
 
 /** What an author reads who wants the work as main style all the same. `ofOtherForm` is the page's own sentence. */

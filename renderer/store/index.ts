@@ -9,6 +9,7 @@ import { createVisualStyle } from './assets/visual-style'
 import { createAssistantSessions } from './assistant-sessions'
 import { createAssetAssociations } from './chapters/asset-associations'
 import { createChapterBodies } from './chapters/bodies'
+import { createChapterConflictGuard } from './chapters/conflict-guard'
 import { createChapterEditing } from './chapters/editing'
 import { createChapterList } from './chapters/list'
 import { createParallelDocuments } from './chapters/parallel-documents'
@@ -87,6 +88,7 @@ export const useAppStore = defineStore('app', () => {
     createChapterVersions(core, bodies, editing, navigation),
     createParallelDocuments(core),
     createAssetAssociations(core, editing),
+    createChapterConflictGuard(core),
     createModuleImport(core),
     createHandOffs(core),
     createOutlineVolumes(core),

@@ -46,7 +46,8 @@ function withParticipants(
 function keyCards(cards: readonly AdaptationPlotCard[]): AdaptationPlotCard[] {
   const mainline = cards.filter(isMainlineProtagonistCard)
   const turning = mainline.filter((card) => TURNING_FUNCTIONS.includes(card.function))
-  const chosen = new Set([...turning, ...mainline, ...cards].slice(0, MAX_KEY_CARDS))
+  const byWeight = [...new Set([...turning, ...mainline, ...cards])]
+  const chosen = new Set(byWeight.slice(0, MAX_KEY_CARDS))
   return cards.filter((card) => chosen.has(card))
 }
 

@@ -5,6 +5,7 @@ import { adaptationRequests } from './adaptation'
 import { aiEvents, aiRequests } from './ai'
 import { annotationsRequests } from './annotations'
 import { archivesRequests } from './archives'
+import { assetLibraryRequests } from './asset-library'
 import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
 import { chapterAssistantRequests } from './chapter-assistant'
@@ -40,6 +41,7 @@ export const REQUEST_CHANNELS = {
   ...aiRequests,
   ...annotationsRequests,
   ...archivesRequests,
+  ...assetLibraryRequests,
   ...assetsRequests,
   ...backupsRequests,
   ...chapterAssistantRequests,

@@ -1,3 +1,10 @@
+import type {
+  AdaptationCharacter,
+  AdaptationCharacterMerge,
+  AdaptationRelationship,
+  AdaptationStage,
+  AdaptationToneProfile,
+} from '@shared/adaptation/run-types'
 import type { UnknownRecord } from '@shared/values'
 
 /** A plot block taken from a reference work, or a plot card of an adaptation run. */
@@ -102,9 +109,12 @@ export interface FusionWorkspaceState {
   continuityLedger: string
   globalInstruction: string
   adaptationMode?: (typeof FUSION_ADAPTATION_MODES)[number]
-  adaptationStageContract: UnknownRecord[]
-  adaptationCharacterLedger: UnknownRecord[]
-  adaptationRelationshipLedger: UnknownRecord[]
+  adaptationToneProfile?: AdaptationToneProfile | null
+  adaptationStageContract: AdaptationStage[]
+  adaptationCharacterLedger: AdaptationCharacter[]
+  adaptationRelationshipLedger: AdaptationRelationship[]
+  adaptationCharacterMergeLedger?: AdaptationCharacterMerge[]
+  adaptationSourceContentHash?: string
   continuitySnapshots: UnknownRecord[]
   activeContinuitySnapshot: UnknownRecord | null
   adaptationRunId?: string

@@ -13,11 +13,10 @@ import { statement } from '@main/workspace/rows/statements'
 import { assertAllowedCloudAssetLocalPath, workOfReferenceOriginal } from '@shared/cloud-sync/asset-paths'
 import type { AssetDownloadAnswer, ResolveAssetsAnswer } from '@shared/cloud-sync/wire'
 import { assetFolderOwner } from '@shared/projects/copy-remap'
-import { asList, asRecord, asText, errorMessage, finiteNumber, nowIso, trimmedText } from '@shared/values'
+import { asList, asRecord, asText, errorMessage, finiteNumber, nowIso, trimmedList, trimmedText } from '@shared/values'
 import { CloudWorkspaceHttpError, readCloudErrorDetails, readCloudJson } from '../answers'
 import type { CloudSyncContext } from '../context'
 import { applyRemoteWorkspaceImageDeletionDeltas } from '../deleted-images/journal'
-import { setWorkspaceImageDeletionQuarantine } from '../deleted-images/quarantine'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import {
   detectWorkspaceAssetMimeFromFile,
@@ -99,17 +98,9 @@ export function createAssetDownloads(
     const text = (name: string) => trimmedText(asset[name])
     const [status, assetId, targetId] = [text('status'), text('assetId'), text('targetId')]
     if (status === 'deleted' || status === 'purged') {
-      const deletion = {
-        operationId: text('operationId'),
-        assetId,
-        localPath,
-        targetType: text('targetType'),
-        targetId,
-      }
-      if (Object.values(deletion).every(Boolean)) {
-        const imageCollections = asList(asset.imageCollections).map((name) => asText(name))
-        applyRemoteWorkspaceImageDeletionDeltas(db, projectId, [{ ...deletion, imageCollections, status }])
-      } else setWorkspaceImageDeletionQuarantine(db, { projectId, imagePaths: [localPath], pending: true })
+      const target = { targetType: text('targetType'), targetId, imageCollections: trimmedList(asset.imageCollections) }
+      const deletion = { operationId: text('operationId'), assetId, localPath, ...target, status }
+      inTransaction(db, () => applyRemoteWorkspaceImageDeletionDeltas(db, projectId, [deletion]))
       return undefined
     }
     const record = {

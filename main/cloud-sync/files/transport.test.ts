@@ -1,15 +1,22 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import type { Fault } from '@local-cloud/faults'
+import { createFileDigests } from '@main/support/file-digests'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { aCharacter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
+import { recordWorkspaceImageEntitySyncSnapshot } from '../state/snapshots'
 import { startSharedCloud } from '../testing'
+import { createAssetDownloads } from './download'
+import { createAssetUploads } from './upload'
 
 const PNG = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1')
 const picture = (text: string) => Buffer.concat([PNG, Buffer.from(text)])
 const path = (name: string) => `assets/projects/p1/characters/hero/${name}.png`
 const _sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
+
+const sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
 
 type Machine = Awaited<ReturnType<Awaited<ReturnType<typeof startSharedCloud>>['addMachine']>>
 
@@ -22,8 +29,9 @@ function write(machine: Machine, localPath: string, bytes: Buffer): void {
 }
 
 /** Two machines with one project. The first has imported it with its files; the second has read none of them yet. */
-async function openOnTwo(ownerType: CloudOwnerType) {
+async function openOnTwo(ownerType: CloudOwnerType, fault?: Fault) {
   const { cloud, addMachine } = await startSharedCloud()
+  const cut = fault && cloud.fault(fault)
   const hero = aCharacter({ id: 'hero', avatar: path('face'), characterImages: [path('face'), path('back')] })
   const projects = [aProject({ selectedReferenceWorkIds: ['book'] })]
   const a = await addMachine('甲', aPayload({ characters: [hero] }, { projects }))
@@ -35,10 +43,11 @@ async function openOnTwo(ownerType: CloudOwnerType) {
     userConfirmed: true,
     ownerType,
   })
+  cut?.release()
   const b = await addMachine(ownerType === 'team' ? '乙' : '甲')
   const previews = await b.channels.invoke('getWorkspaceCloudProjectPreviews', { ownerType })
   const { cloudProjectId } = (previews.success && previews.result.projects[0]) || { cloudProjectId: '' }
-  await a.flush('p1')
+  if (!fault) await a.flush('p1')
   await b.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType })
   return { cloud, a, b, imported }
 }
@@ -62,3 +71,80 @@ it.each<CloudOwnerType>(['personal', 'team'])(
     expect(uploads()).toBe(3)
   },
 )
+
+/** An edit of the hero, as any save makes it. */
+const touch = ({ db }: Machine, description: string) =>
+  db.prepare("UPDATE characters SET description = ? WHERE id = 'hero'").run(description)
+
+const dataUrl = (text: string) => `data:image/png;base64,${picture(text).toString('base64')}`
+
+it('an older copy gives way to a newer picture, and one that was not sent yet does not', async () => {
+  const { a, b } = await openOnTwo('team')
+  expect(await b.store.assets.readAssetAsDataUrl(path('face'))).toBe(dataUrl('正面'))
+  write(a, path('face'), picture('新正面'))
+  write(b, path('back'), picture('自己画的'))
+  touch(a, '换了脸')
+  await a.flush('p1')
+  await b.flush('p1')
+  expect(await b.store.assets.readAssetAsDataUrl(path('face'))).toBe(dataUrl('新正面'))
+  expect(await b.store.assets.readAssetAsDataUrl(path('back'))).toBe(dataUrl('自己画的'))
+})
+
+it('wrong bytes and lost files write nothing, and a lost one is not asked for again and again', async () => {
+  const { cloud, b } = await openOnTwo('team')
+  const read = () => b.store.assets.readAssetAsDataUrl(path('face'))
+  cloud.fault({ path: '/media/', status: 200, body: picture('别的') })
+  await expect(read()).rejects.toThrow('云端资源校验失败，内容 hash 不一致')
+  await cloud.loseFile(sha256(picture('正面')))
+  await expect(read()).rejects.toThrow('云端资源对象不存在')
+  const requests = cloud.requests.length
+  await expect(read()).rejects.toThrow('已暂停重复下载')
+  expect(cloud.requests.length).toBe(requests)
+  expect(existsSync(fileOf(b, path('face')))).toBe(false)
+})
+
+it('a file that the cloud has lost is sent to it again for whoever needs its address', async () => {
+  const { cloud, a } = await openOnTwo('team')
+  const digestOf = createFileDigests()
+  const { readWorkspaceCloudAssetSignedUrlWithRecoveryByLocalPath: read } = createAssetDownloads(
+    { ...a, workspace: a.store },
+    createAssetUploads({ ...a, workspace: a.store }, digestOf),
+    digestOf,
+  )
+  await cloud.loseFile(sha256(picture('正面')))
+  const file = await a.cloud.duskmereFetchSignedUrl((await read(path('face')))!.url, {})
+  expect(Buffer.from(await file.arrayBuffer())).toEqual(picture('正面'))
+
+  rmSync(fileOf(a, path('face')))
+  await cloud.loseFile(sha256(picture('正面')))
+  await expect(read(path('face'))).rejects.toThrow('云端资源不存在')
+  await expect(read(path('face'))).rejects.toThrow('云端资源缺失且本机恢复失败')
+})
+
+it('what a hard end left of a first upload goes after the next start', async () => {
+  const { cloud, a, b, imported } = await openOnTwo('team', { path: '/media/', close: 'at-once', times: Infinity })
+  expect(imported).toMatchObject({ success: false })
+  cloud.requests.length = 0
+  a.schedule({ reason: 'startup-pending', immediate: true })
+  await expect.poll(() => b.store.assets.readAssetAsDataUrl(path('face')).catch(() => '')).toBe(dataUrl('正面'))
+})
+
+it('a picture that a teammate deleted leaves every list, also one that still names it', async () => {
+  const { a, b } = await openOnTwo('team')
+  const imagesOf = ({ db }: Machine) =>
+    db.prepare<[], string>("SELECT character_images_json FROM characters WHERE id = 'hero'").pluck().get()
+  const list = ({ db }: Machine, ...names: string[]) =>
+    db.prepare('UPDATE characters SET character_images_json = ?').run(JSON.stringify(names.map(path)))
+  list(a, 'face')
+  const deletion = { entityType: 'character', entityId: 'hero', explicitRemovedLocalPaths: [path('back')] }
+  recordWorkspaceImageEntitySyncSnapshot(a.db, 'p1', deletion)
+  await a.flush('p1')
+  await b.flush('p1')
+  expect(imagesOf(b)).toBe(JSON.stringify([path('face')]))
+  expect(b.db.prepare('SELECT path FROM removed_images').pluck().all()).toEqual([path('back')])
+
+  list(b, 'face', 'back')
+  b.db.exec('UPDATE cloud_sync_entities SET dirty = 0')
+  await b.load()
+  await expect.poll(() => imagesOf(b)).toBe(JSON.stringify([path('face')]))
+})

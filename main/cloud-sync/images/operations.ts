@@ -33,3 +33,17 @@ export function readDurableWorkspaceImageOperations(
     }),
   )
 }
+
+/** A change that was made before a teammate deleted one of its pictures must not bring that back. */
+export function dropImagesFromWaitingOperations(db: SqliteDatabase, projectId: string, paths: readonly string[]): void {
+  if (paths.length === 0) return
+  const write = statement(
+    db,
+    `UPDATE cloud_sync_image_publications SET operation_images_json = ?
+      WHERE project_id = ? AND entity_type = ? AND entity_id = ?`,
+  )
+  for (const { images, entityType, entityId } of readDurableWorkspaceImageOperations(db, projectId).values()) {
+    const kept = images.filter((image) => !paths.includes(image))
+    if (kept.length < images.length) write.run(JSON.stringify(kept), projectId, entityType, entityId)
+  }
+}

@@ -51,13 +51,14 @@ export function registerBoardChannel(desk: ProductionDesk): void {
     const board = await production.fetchCloudTeamProductionBoard(cloudProjectId)
     const described = describe(binding, protocolVersion)
     guards.cacheTeamProjectAuthority(localProjectId, cloudProjectId, board)
-    const { workItems = [], leases = [], revisions = [], currentUser }: Partial<TeamProductionBoard> = board
+    const { workItems, leases, revisions = [], currentUser } = board
     const actor = await currentActor()
-    await readTargets(localProjectId)
-    const { db } = await openProject(localProjectId)
+    const { db, binding: current } = await openProject(localProjectId)
+    // Deleted while the cloud was asked.
+    if (!current) throw new Error('团队制作作品不存在')
     try {
       for (const lease of leases) {
-        const isOwn = lease.holderUserId === currentUser?.id && lease.deviceId === currentUser.deviceId
+        const isOwn = lease.holderUserId === currentUser.id && lease.deviceId === currentUser.deviceId
         // The pages that edit text and canvas keep their leases themselves.
         if (isOwn && !/^(?:chapter|canvas):/.test(lease.resourceKey)) {
           managedLeases.manageCloudLease(localProjectId, cloudProjectId, lease)
@@ -70,6 +71,7 @@ export function registerBoardChannel(desk: ProductionDesk): void {
     }
     return {
       ...board,
+      revisions,
       readOnlyReason: board.readOnlyReason ?? '',
       ...described,
       projectId: localProjectId,
@@ -84,9 +86,9 @@ export function registerBoardChannel(desk: ProductionDesk): void {
     const { localProjectId } = binding
     const { db } = await openProject(localProjectId)
     await guards.assertCanUseBoundWorkspaceCloudProject(db, localProjectId, '打开团队制作台')
-    const capability = await production.readTeamProductionCloudCapability().catch(() => undefined)
-    if (capability?.ready) return readCloudBoard(binding, capability)
-    const described = describe(binding, capability?.protocolVersion)
+    const capability = await production.readTeamProductionCloudCapability()
+    if (capability.ready) return readCloudBoard(binding, capability)
+    const described = describe(binding, capability.protocolVersion)
     return readLocalBoard(localProjectId, { ...described, cloudReady: false, readOnlyReason: NOT_UPGRADED })
   }
 

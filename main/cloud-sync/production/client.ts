@@ -100,6 +100,10 @@ export interface TeamProductionClientDeps {
   env?: NodeJS.ProcessEnv
 }
 
+/** It stands in the place of the one that is kept here, and may carry more. */
+export type CloudTeamProductionBoard = Omit<TeamProductionBoard, 'revisions'> &
+  Partial<Pick<TeamProductionBoard, 'revisions'>>
+
 export type TeamProductionClient = ReturnType<typeof createTeamProductionClient>
 
 const at = (id: string) => encodeURIComponent(id)
@@ -206,7 +210,7 @@ export function createTeamProductionClient({
     fetchCloudTeamProductionBoard: singleFlightPerKey(
       (cloudProjectId: string) => cloudProjectId,
       (cloudProjectId) =>
-        send<TeamProductionBoard>('GET', `${projectPath(cloudProjectId)}/board`, '读取团队制作台失败'),
+        send<CloudTeamProductionBoard>('GET', `${projectPath(cloudProjectId)}/board`, '读取团队制作台失败'),
     ),
 
     createCloudTeamProductionWorkItem: (item: NewWorkItem) =>

@@ -62,6 +62,15 @@ it('one request renews all leases of a cloud project, and one that came during i
   ])
 })
 
+it('a board that is read all the time puts no renewal off', async () => {
+  const { managed, batches } = open()
+  for (let read = 0; read < 5; read++) {
+    managed.manageCloudLease('p1', 'cloud', lease('a'))
+    await vi.advanceTimersByTimeAsync(RENEWAL_MS / 4)
+  }
+  expect(batches()).toEqual([['a']])
+})
+
 it('a lost connection is reported once, and so is its return', async () => {
   const { production, managed, events } = open()
   managed.manageCloudLease('p1', 'cloud', lease('a'))

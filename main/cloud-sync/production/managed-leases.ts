@@ -35,8 +35,8 @@ const keyOf = (localProjectId: string, resourceKey: string) => `${localProjectId
 export function createManagedLeases({ production, cacheLease, emitLeaseChanged }: ManagedLeaseDeps) {
   const managedTeamProductionLeases = new Map<string, ManagedTeamProductionLease>()
   const renewingManagedLeaseProjects = new Set<string>()
-  /** An answer that was under way when its lease was released must not bring it back. */
-  const releasedLeaseIds = new Set<string>()
+  /** An answer that was under way when its lease ended must not bring it back. */
+  const endedLeaseIds = new Set<string>()
 
   const find = ({ projectId, lease }: ManagedTeamProductionLease) =>
     managedTeamProductionLeases.get(keyOf(projectId, lease.resourceKey))
@@ -62,11 +62,12 @@ export function createManagedLeases({ production, cacheLease, emitLeaseChanged }
     if (!entry) return undefined
     clearTimer(entry)
     managedTeamProductionLeases.delete(key)
-    releasedLeaseIds.add(entry.lease.leaseId)
+    endedLeaseIds.add(entry.lease.leaseId)
     return entry
   }
 
   function keepAlive(entry: ManagedTeamProductionLease, renewed: TeamProductionLease, isNew = false): void {
+    if (isNew) endedLeaseIds.add(entry.lease.leaseId)
     entry.lease = { ...renewed, projectId: entry.projectId }
     cacheLease(entry.lease)
     if (isNew || entry.state === 'reconnecting') {
@@ -151,34 +152,35 @@ export function createManagedLeases({ production, cacheLease, emitLeaseChanged }
   }
 
   return {
-    /** `isGranted` for one that the user has just acquired; others stay released once they are. */
+    /** `isGranted` for one that the user has just acquired; any other that has ended stays so. */
     manageCloudLease(
       localProjectId: string,
       cloudProjectId: string,
       lease: TeamProductionLease,
       { isGranted = false } = {},
     ): void {
-      if (isGranted) releasedLeaseIds.delete(lease.leaseId)
-      else if (releasedLeaseIds.has(lease.leaseId)) return
+      if (isGranted) endedLeaseIds.delete(lease.leaseId)
+      else if (endedLeaseIds.has(lease.leaseId)) return
       const key = keyOf(localProjectId, lease.resourceKey)
       const known = managedTeamProductionLeases.get(key)
       const entry = known ?? { projectId: localProjectId, cloudProjectId, lease, state: 'active' }
       entry.cloudProjectId = cloudProjectId
       entry.lease = { ...lease, projectId: localProjectId }
       managedTeamProductionLeases.set(key, entry)
-      scheduleManagedLease(entry)
+      // Its own turn stands: a board that is read again and again would put it off for ever.
+      if (!entry.timer) scheduleManagedLease(entry)
     },
     /** Ends the renewal of a lease that is about to be released, and answers its newest form. */
     endManagedLease<Known extends Pick<TeamProductionLease, 'leaseId' | 'resourceKey'>>(
       localProjectId: string,
       lease: Known,
     ): Known | TeamProductionLease {
-      releasedLeaseIds.add(lease.leaseId)
+      endedLeaseIds.add(lease.leaseId)
       return stopManagedLease(localProjectId, lease.resourceKey)?.lease ?? lease
     },
     /** For a forced release, which names no resource. */
     endManagedLeaseById(localProjectId: string, leaseId: string): void {
-      releasedLeaseIds.add(leaseId)
+      endedLeaseIds.add(leaseId)
       const entries = [...managedTeamProductionLeases.values()]
       const entry = entries.find(({ projectId, lease }) => projectId === localProjectId && lease.leaseId === leaseId)
       if (entry) stopManagedLease(localProjectId, entry.lease.resourceKey)

@@ -126,3 +126,30 @@ it('the board of a team stays readable whatever ails its cloud, and says what it
   accepted(await b.channels.invoke('archiveWorkspaceCloudProject', { projectId: 'p1' }))
   expect((await boardOf(a)).readOnlyReason).toMatch(/^该团队云作品已移到回收站；/)
 })
+
+it('a lease that all can see on the board is its holder’s alone', async () => {
+  const { a, b, cloudProjectId } = await openOnTwoMachines('team', drama())
+  const { lease } = await acquire(a)
+  await expect(b.production.heartbeatCloudTeamProductionLease({ cloudProjectId, lease })).rejects.toThrow('已失效')
+  await b.production.releaseCloudTeamProductionLease({ cloudProjectId, lease })
+  const { user } = (await b.cloud.getDuskmerePublicSession())!
+  const member = { projectId: 'p1', userId: user.id, role: 'member' }
+  accepted(await a.channels.invoke('teamProductionMemberUpdate', member))
+  const forced = { projectId: 'p1', leaseId: lease.leaseId, reason: '换人' }
+  expect(await b.channels.invoke('teamProductionLeaseForceRelease', forced)).toMatchObject({ success: false })
+  expect(await acquire(b)).toMatchObject({ acquired: false, lease: { leaseId: lease.leaseId } })
+})
+
+it('a final review is decided once, and a team’s board shows it beside the cloud’s part', async () => {
+  const { a } = await openOnTwoMachines('team', drama())
+  const submitted = { projectId: 'p1', chapterId: 'c1', revisionSet: { script: 'r1' } }
+  const { id: reviewId } = accepted(await a.channels.invoke('teamProductionFinalReviewCreate', submitted)).result
+  const decide = (status: 'approved' | 'needs_changes') =>
+    a.channels.invoke('teamProductionFinalReviewDecide', { projectId: 'p1', reviewId, status, note: '节奏偏慢' })
+  accepted(await decide('needs_changes'))
+  expect(await decide('approved')).toEqual({ success: false, error: '这次审片已有结论，请重新提交审片' })
+  expect(await boardOf(a)).toMatchObject({
+    cloudReady: true,
+    finalReviews: [{ ...submitted, status: 'needs_changes', decisionNote: '节奏偏慢' }],
+  })
+})

@@ -95,7 +95,7 @@ export function registerRevisionChannels(desk: ProductionDesk): void {
     const { db } = await openProject(projectId)
     await guards.assertCanUseBoundWorkspaceCloudProject(db, projectId, '发布团队制作版本')
     // What has no place here must not be published and then reported as failed.
-    const candidate = revisions.find(({ id }) => id === revisionId)
+    const candidate = revisions?.find(({ id }) => id === revisionId)
     if (candidate) writeOfPublishedRevision(db, projectId, candidate)
 
     const { projectId: _, ...sent } = publication

@@ -66,10 +66,12 @@ export function registerWorkItemChannels(desk: ProductionDesk): void {
     }
 
     function updateHere() {
-      const settled = settleWish(requireWorkItem(db, projectId, workItemId).stage, wish)
+      const item = requireWorkItem(db, projectId, workItemId)
+      const settled = settleWish(item.stage, wish)
+      const { assigneeUserId = item.assigneeUserId } = settled
       // Only the acting user's name is known here, and another's must not stay beside a new id.
-      const isSelf = settled.assigneeUserId === actor.id
-      const assigneeName = settled.assigneeUserId === undefined ? undefined : isSelf ? actor.name : ''
+      const kept = assigneeUserId === item.assigneeUserId ? item.assigneeName : ''
+      const assigneeName = assigneeUserId === actor.id ? actor.name : kept
       return updateLocalTeamProductionWorkItem(db, { projectId, workItemId, ...settled, assigneeName, actor })
     }
 

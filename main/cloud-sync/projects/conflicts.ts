@@ -115,26 +115,35 @@ export function createConflictResolution(context: CloudSyncContext, push: Projec
     })
   }
 
-  /** Answers the conflicts when the cloud's version has changed again; nothing is settled then. */
-  async function sendLocalSide(
-    db: SqliteDatabase,
-    { id, projectId, entityType, entityId }: CloudWorkspaceConflict,
-  ): Promise<ProjectConflict[]> {
-    const isTeamText =
-      entityType === 'chapter' &&
-      requiresExplicitCanonicalChapterSync(readWorkspaceCloudProjectBinding(db, projectId)) &&
-      getChapterCharacterCount(readStoredChapter(db, projectId, entityId)?.content ?? '') > 0
-    const newer = isTeamText ? await sendCanonicalChapter(context, projectId, entityId) : []
-    if (newer.length === 0) markCloudWorkspaceConflictsResolved(db, [id], 'local')
-    return newer
+  /** What is marked goes with the push that follows; the text of a team's chapters waits for its publication. */
+  async function markLocalSide(db: SqliteDatabase, conflicts: readonly CloudWorkspaceConflict[]): Promise<[]> {
+    const ids = conflicts.map(({ id }) => id)
+    markCloudWorkspaceConflictsResolved(db, ids, 'local')
+    return []
   }
 
-  /** Under the project's lock. */
+  /** The text of one chapter becomes the team's. When the cloud's has changed again, nothing is settled. */
+  async function sendLocalSide(
+    db: SqliteDatabase,
+    conflicts: readonly CloudWorkspaceConflict[],
+  ): Promise<ProjectConflict[]> {
+    for (const { projectId, entityType, entityId } of conflicts) {
+      const isTeamText =
+        entityType === 'chapter' &&
+        requiresExplicitCanonicalChapterSync(readWorkspaceCloudProjectBinding(db, projectId)) &&
+        getChapterCharacterCount(readStoredChapter(db, projectId, entityId)?.content ?? '') > 0
+      const newer = isTeamText ? await sendCanonicalChapter(context, projectId, entityId) : []
+      if (newer.length > 0) return newer
+    }
+    return markLocalSide(db, conflicts)
+  }
+
+  /** `conflicts` are open, and of one project, whose lock is held. */
   async function settle(
     db: SqliteDatabase,
     conflicts: readonly CloudWorkspaceConflict[],
     resolution: Resolution,
-    keepLocal: () => Promise<ProjectConflict[]>,
+    keepLocal: (db: SqliteDatabase, conflicts: readonly CloudWorkspaceConflict[]) => Promise<ProjectConflict[]>,
   ): Promise<Settled> {
     const projectId = conflicts[0]?.projectId
     if (!projectId) return { resolved: 0 }
@@ -144,8 +153,11 @@ export function createConflictResolution(context: CloudSyncContext, push: Projec
     }
     const sides = await tellCloud(db, projectId, conflicts, resolution === 'local' ? 'local' : 'remote')
     if (Array.isArray(sides)) return { newer: sides }
-    if (resolution !== 'local') return takeCloudSide(projectId, conflicts, sides, resolution === 'copy')
-    const newer = await keepLocal()
+    if (resolution !== 'local') {
+      const { resolved } = await takeCloudSide(projectId, conflicts, sides, resolution === 'copy')
+      return { resolved }
+    }
+    const newer = await keepLocal(db, conflicts)
     return newer.length > 0 ? { newer } : { resolved: conflicts.length, localPush: await push.tryPush(projectId) }
   }
 
@@ -165,19 +177,16 @@ export function createConflictResolution(context: CloudSyncContext, push: Projec
         throw new Error('冲突处理方式必须是 local、remote 或 copy')
       }
       const db = await workspace.ensureWorkspaceDb()
-      const conflictId = trimmedText(request.conflictId)
-      const projectId = readOpenCloudWorkspaceConflict(db, conflictId)?.projectId
+      const readConflict = () => readOpenCloudWorkspaceConflict(db, trimmedText(request.conflictId))
+      const projectId = readConflict()?.projectId
       if (!projectId) return { success: true, result: { resolved: false, overview: overviewOf(db) } }
       return context.withWorkspaceCloudProjectOperationLock(projectId, async () => {
-        const conflict = readOpenCloudWorkspaceConflict(db, conflictId)
-        if (resolution === 'local') await assertMayKeepLocal(db, projectId, conflict ? [conflict] : [])
-        const settled = await settle(db, conflict ? [conflict] : [], resolution, async () =>
-          conflict ? sendLocalSide(db, conflict) : [],
-        )
+        const conflict = readConflict()
+        const conflicts = conflict ? [conflict] : []
+        if (resolution === 'local') await assertMayKeepLocal(db, projectId, conflicts)
+        const settled = await settle(db, conflicts, resolution, sendLocalSide)
         if ('newer' in settled) return refusalOf(db, settled)
-        const { resolved, localPush } = settled
-        const result = { resolved: resolved > 0, ...(localPush && { localPush }), overview: overviewOf(db) }
-        return { success: true, result }
+        return { success: true, result: { ...settled, resolved: settled.resolved > 0, overview: overviewOf(db) } }
       })
     },
 
@@ -192,11 +201,7 @@ export function createConflictResolution(context: CloudSyncContext, push: Projec
         const db = await workspace.ensureWorkspaceDb()
         const conflicts = readOpenCloudWorkspaceConflicts(db, projectId)
         if (resolution === 'local') await assertMayKeepLocal(db, projectId, conflicts)
-        const settled = await settle(db, conflicts, resolution, async () => {
-          const ids = conflicts.map(({ id }) => id)
-          markCloudWorkspaceConflictsResolved(db, ids, 'local')
-          return []
-        })
+        const settled = await settle(db, conflicts, resolution, markLocalSide)
         if ('newer' in settled) return refusalOf(db, settled)
         return { success: true, result: { ...settled, overview: overviewOf(db) } }
       })

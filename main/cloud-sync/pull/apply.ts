@@ -10,6 +10,7 @@ import { buildWorkspaceCloudEntities } from '../entities/build'
 import { applyListOrderOfCloud } from '../entities/list-order'
 import { cloudEntityToPatch, patchToCloudEntity } from '../entities/model'
 import { deleteWorkspaceEntityRow, upsertWorkspaceEntityRow } from '../entities/rows'
+import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
 import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/dirty'
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
@@ -100,6 +101,9 @@ export function applyWorkspaceEntityPatches(
     })
     mark(applied)
     settleSideMarks(db, projectId, dirtyBefore)
+    for (const { entityType, entityId } of written) {
+      if (entityType === 'scene_location') restoreMergedSceneCloudTombstone(db, projectId, entityId)
+    }
     recordPatchLog(db, { projectId, cloudProjectId, direction: 'pull', changeCount: applied.length, revision })
     const sortedTypes = listOrder ? LISTED_TYPES : []
     return { applied, skipped, patch: createPagePatch(db, projectId, written, { writtenBodies, sortedTypes }) }

@@ -47,7 +47,7 @@ async function openBook(ownerType: CloudOwnerType = 'personal') {
       nextRevision: revision,
       hasMore: false,
     }
-    const context = { workspace: store, guards, client: {} } as unknown as Parameters<
+    const context = { workspace: store, guards, client: {}, channels: workspace.channels } as unknown as Parameters<
       typeof pullCloudChangesForBoundProject
     >[0]
     return pullCloudChangesForBoundProject(context, 'cloud-1', { prefetchedProjects: changes, ...options })

@@ -18,6 +18,7 @@ import {
   collectWorkspaceCloudAssetIntegrityIssues,
   filterAutomaticWorkspacePatchesByAssetIntegrity,
 } from '../files/candidates'
+import { readDurableWorkspaceImageOperations } from '../images/operations'
 import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { settleDirtyEntities } from '../state/dirty'
@@ -64,7 +65,10 @@ function automaticChanges(
     if (isTeamText && isTeamExplicitFormalTextEntityType(row.entityType)) return false
     return !isAutomaticWorkspacePatchBlockedByTeamChapterDependency(row, options)
   })
-  return entities.map((entity) => cloudEntityToPatch(entity))
+  const imageOperations = readDurableWorkspaceImageOperations(db, projectId)
+  return entities.map((entity) =>
+    cloudEntityToPatch({ ...entity, imageOperation: imageOperations.get(entityKey(entity)) }),
+  )
 }
 
 export interface OutgoingOptions {

@@ -7,6 +7,7 @@ import { CloudWorkspaceHttpError } from '../answers'
 import type { CloudSyncContext } from '../context'
 import { noteListOrderOfCloud } from '../entities/list-order'
 import { dataFileExists } from '../files/candidates'
+import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { recordCloudWorkspaceConflicts } from '../state/conflicts'
 import {
@@ -45,7 +46,9 @@ export interface PushSteps {
 }
 
 /** Sends the changes of one project. All operations belong under the project's lock. */
-export function createProjectPush({ client, workspace }: CloudSyncContext, retries: RetryTimers, steps: PushSteps) {
+export function createProjectPush(context: CloudSyncContext, retries: RetryTimers, steps: PushSteps) {
+  const { client, workspace } = context
+
   function noteAnswer(db: SqliteDatabase, operation: CloudWorkspaceOutboxOperation, answer: Partial<PatchAnswer>) {
     const { operationId, projectId, changes, listOrder } = operation
     const accepted = acceptedEntities(answer, cloudWorkspaceOutboxChangesToEntities(projectId, changes))
@@ -129,8 +132,12 @@ export function createProjectPush({ client, workspace }: CloudSyncContext, retri
   /** For the user, who sees the outcome: also what waits for its next attempt goes out now. */
   async function tryPush(projectId: string): Promise<CloudPushOutcome> {
     try {
-      const waiting = readActiveCloudWorkspaceOutboxOperation(await workspace.ensureWorkspaceDb(), projectId)
+      const db = await workspace.ensureWorkspaceDb()
+      const waiting = readActiveCloudWorkspaceOutboxOperation(db, projectId)
       if (waiting) await sendOperation(waiting)
+      // After a conflict the project is read from the beginning; on top of nothing, every edit would be another one.
+      const binding = readWorkspaceCloudProjectBinding(db, projectId)
+      if (binding?.cloudRevision === 0) await pullCloudChangesForBoundProject(context, binding.cloudProjectId)
       const { failure, ...result } = await pushDirtyEntities(projectId)
       return failure ? { ...result, error: errorMessage(failure, PUSH_FAILED) } : result
     } catch (error) {

@@ -110,3 +110,17 @@ it.each<[CloudOwnerType, 'chapters' | 'characters', object | undefined]>([
   await bound.save(page)
   expect(requestAfterMarks(bound.db, 'p1')).toEqual(request)
 })
+
+it('nothing goes or comes while a project is paused, and all of it afterwards', async () => {
+  const { a, b, operations } = await openDrama('team')
+  const request = { projectId: 'p1' }
+  expect(await a.channels.invoke('pauseWorkspaceCloudSync', request)).toMatchObject({ success: true })
+  await rename(a, '林夜')
+  expect(await retrySync(a)).toMatchObject({ skipped: 1, state: { status: 'local', pendingAutomaticEntities: 1 } })
+  expect(await a.channels.invoke('pushWorkspaceCloudPatches', request)).toMatchObject({ success: false })
+  expect(operations()).toEqual([])
+  expect(await a.channels.invoke('resumeWorkspaceCloudSync', request)).toMatchObject({ success: true })
+  await a.flush('p1')
+  await retrySync(b)
+  expect(await nameAt(b)).toBe('林夜')
+})

@@ -71,8 +71,33 @@ const relationship = z.object({
   evidenceRefs,
 })
 
+const toneProfile = z.object({
+  ...textFields('coreTone', 'genrePromise', 'audiencePromise'),
+  emotionalPalette: texts,
+  ...textFields('narrativeVoice', 'pacing', 'conflictTemperature', 'dialogueStyle'),
+  humorLevel: number,
+  romanceLevel: number,
+  darknessLevel: number,
+  mustKeepRules: texts,
+  avoidRules: texts,
+  deviationWarnings: texts,
+  evidenceRefs,
+})
+
+const bookUnderstanding = z.object({
+  wholeBookSummary: text,
+  majorStoryLines: texts,
+  keyTurningPoints: texts,
+  ...textFields('protagonistArc', 'coverageNote'),
+  evidenceRefs,
+})
+
 export const leadIdentifySchema = z.object({ candidates: z.array(leadCandidate) })
-export const stageMapSchema = z.object({ stages: z.array(stage) })
+export const stageMapSchema = z.object({
+  stages: z.array(stage),
+  toneProfile: toneProfile.nullish(),
+  bookUnderstanding: bookUnderstanding.nullish(),
+})
 export const plotCardsSchema = z.object({ cards: z.array(plotCard) })
 export const characterBibleSchema = z.object({ characters: z.array(character), relationships: z.array(relationship) })
 

@@ -44,9 +44,13 @@ export interface IntegrationPrompt {
 /** What the user confirmed in the earlier steps of an adaptation. */
 function confirmations(topic: IntegrationTopic, context: UnknownRecord): UnknownRecord {
   if (!topic.startsWith('adaptation-') || topic === 'adaptation-lead') return {}
-  const { leadSelection, stages, focusStage } = context
-  if (topic === 'adaptation-stages') return { leadSelection, targetEpisodeCount: targetEpisodeCountOf(context) }
-  if (topic === 'adaptation-cards') return { leadSelection, stages, focusStage: focusStage ?? undefined }
+  const { leadSelection, stages } = context
+  const [focusStage, focusCard, coverageGaps] = [context.focusStage, context.focusCard, context.coverageGaps].map(
+    (focus) => focus ?? undefined,
+  )
+  if (topic === 'adaptation-stages')
+    return { leadSelection, targetEpisodeCount: targetEpisodeCountOf(context), focusStage }
+  if (topic === 'adaptation-cards') return { leadSelection, stages, focusStage, focusCard, coverageGaps }
   const outline = ['id', 'title', 'sourceChapterStart', 'sourceChapterEnd']
   return {
     leadSelection,
@@ -55,11 +59,11 @@ function confirmations(topic: IntegrationTopic, context: UnknownRecord): Unknown
   }
 }
 
-/** Quotes are spent on the stage that is asked about. */
+/** Quotes are spent on the stage or plot card that is asked about. */
 function cardsInFocus({ topic, context }: IntegrationRequest, cards: ReadingCard[]): ReadingCard[] {
-  const { sourceChapterStart: start, sourceChapterEnd: end } = asRecord(context.focusStage)
+  const { sourceChapterStart: start, sourceChapterEnd: end } = asRecord(context.focusCard ?? context.focusStage)
   const within = cards.filter(({ chapterNumber }) => chapterNumber >= Number(start) && chapterNumber <= Number(end))
-  return topic === 'adaptation-cards' && within.length ? within : cards
+  return ['adaptation-stages', 'adaptation-cards'].includes(topic) && within.length ? within : cards
 }
 
 function rankedNotes(request: IntegrationRequest, cards: ReadingCard[], entities: RegistryEntity[]): Note[] {

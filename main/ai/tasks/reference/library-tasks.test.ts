@@ -47,3 +47,14 @@ test.each<[AiTaskKind, AiTaskContext, string[], string[]]>([
     rest = rest.slice(rest.indexOf(text))
   }
 })
+
+test.each([
+  ['{"nodeText":"她追上船。\\n钥匙没了。"}', '她追上船。\n钥匙没了。'],
+  ['```json\n{"nodeText":"舱底是个"哑巴"，\n不会说话。"}\n```', '舱底是个"哑巴"，\n不会说话。'],
+  ['她追上船。'.repeat(20), '她追上船。'.repeat(20)],
+])('a plot node is taken as a model tells it, case %#', (reply, nodeText) => {
+  const handler = getTaskHandler(PLOT)
+  const input = buildPromptInput({ task: PLOT, context: {} }, [], undefined, handler)
+  expect(handler.normalize(reply, input)).toEqual({ nodeText })
+  expect(() => handler.normalize('抱歉，我无法处理这段内容。', input)).toThrow()
+})

@@ -1,5 +1,5 @@
 // One range of a reference work, told as nothing but its plot.
-import { extractJsonObject } from '@shared/ai/extract-json'
+import { extractJsonObject, tryParseJsonRecord } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, JSON_ONLY, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import {
@@ -9,6 +9,7 @@ import {
   type PlotGranularity,
 } from '@shared/reference-library/plot-nodes'
 import { trimmedList } from '@shared/values'
+import { normalizeAssistantText } from '../text-reply'
 
 const TASK = 'reference-plot-deconstruct'
 
@@ -22,7 +23,21 @@ const CONTENT: Record<PlotGranularity, (unit: string) => string> = {
   single: (unit) =>
     `依次交代：本${unit}的核心事件由谁为了什么发动，冲突怎样变化、卡在哪里，结果使谁的处境变好或变坏，以及留给下一${unit}的钩子是哪一个没有解决的问题。`,
   ten: (unit) =>
-    `依次交代：这十${unit}的阶段目标，一环引出下一环的冲突链，局面翻转的关键转折，阶段结果使谁得到或失去了什么，以及下一阶段从哪里接手。按因果串起来写，不要逐${unit}报流水账。`,
+    `依次交代：这一段的阶段目标，一环引出下一环的冲突链，局面翻转的关键转折，阶段结果使谁得到或失去了什么，以及下一阶段从哪里接手。按因果串起来写，不要逐${unit}报流水账。`,
+}
+
+const SHORTEST_PROSE = 100
+const WRAPPED_TEXT = /^\{\s*"nodeText"\s*:\s*"([\s\S]*)"\s*\}$/
+
+/**
+ * There is but one text to read. A reply that is nothing else, or that forgot to escape a quotation mark in it, says
+ * what was asked, and no book should stop at it.
+ */
+function readNodeText(reply: string): unknown {
+  const { content } = normalizeAssistantText(reply)
+  if (!content.includes('{') && content.length >= SHORTEST_PROSE) return content
+  const wrapped = !tryParseJsonRecord(content) && WRAPPED_TEXT.exec(content)?.[1]
+  return wrapped ? wrapped.replaceAll('\\n', '\n').replaceAll('\\"', '"') : extractJsonObject(reply).nodeText
 }
 
 export const plotNodeHandler: AiTaskHandler<typeof TASK> = {
@@ -60,7 +75,7 @@ export const plotNodeHandler: AiTaskHandler<typeof TASK> = {
     })
   },
   normalize(reply) {
-    const { nodeText } = extractJsonObject(reply)
+    const nodeText = readNodeText(reply)
     if (typeof nodeText !== 'string') throw new Error('AI 返回的内容里没有情节节点。')
     return { nodeText: nodeText.trim() }
   },

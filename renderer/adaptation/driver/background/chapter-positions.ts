@@ -1,0 +1,66 @@
+// A job numbers the chapters by their places in the book, a run by their headings: a text may begin at 第101章.
+import type { AdaptationChapter } from '@shared/adaptation/chapter-index'
+import type { ChapterRange } from '@shared/adaptation/chapter-ranges'
+import { finiteNumber, isRecord, type UnknownRecord } from '@shared/values'
+
+interface SourceRange {
+  sourceChapterStart: number
+  sourceChapterEnd: number
+}
+
+const VOLUME_HEADING = /^\s*(?:#{1,6}\s*)?第[^章节回]{1,12}[卷部]/
+const CHAPTER_MENTION = /^第(\d+)章/
+const SINGLE_NUMBERS = ['chapterNumber', 'firstAppearanceChapter', 'lastAppearanceChapter']
+
+export function chapterPositions(chapters: readonly AdaptationChapter[]) {
+  const places = chapters.map(({ number, title }, at) => ({ position: at + 1, number, title }))
+  // A volume is an entry too, with a number of its own. It says nothing about the chapters beside it.
+  const onlyChapters = places.filter(({ title }) => !VOLUME_HEADING.test(title))
+  const entries = onlyChapters.length > 0 ? onlyChapters : places
+
+  const numberAt = (position: number) => chapters[position - 1]?.number ?? position
+
+  function numbersOf({ start, end }: ChapterRange): ChapterRange {
+    const within = entries.filter(({ position }) => position >= start && position <= end)
+    return { start: within[0]?.number ?? numberAt(start), end: within.at(-1)?.number ?? numberAt(end) }
+  }
+
+  /** The job knows no chapter beyond the last entry. */
+  function positionsOf({ start, end }: ChapterRange): ChapterRange {
+    const within = entries.filter(({ number }) => number >= start && number <= end)
+    const [first, last] = [within[0], within.at(-1)]
+    return first && last ? { start: first.position, end: last.position } : { start: 1, end: chapters.length }
+  }
+
+  function convertRange(record: UnknownRecord, convert: (range: ChapterRange) => ChapterRange): UnknownRecord {
+    const start = finiteNumber(record.sourceChapterStart)
+    if (start === undefined) return record
+    const range = convert({ start, end: finiteNumber(record.sourceChapterEnd) ?? start })
+    return { ...record, sourceChapterStart: range.start, sourceChapterEnd: range.end }
+  }
+
+  /** What a job answered, at any depth. */
+  function toNumbers(value: unknown): unknown {
+    if (Array.isArray(value)) return value.map(toNumbers)
+    if (typeof value === 'string')
+      return value.replace(CHAPTER_MENTION, (_, position) => `第${numberAt(Number(position))}章`)
+    if (!isRecord(value)) return value
+    const members = Object.entries(value).map(([key, member]) => {
+      const position = SINGLE_NUMBERS.includes(key) ? finiteNumber(member) : undefined
+      return [key, position ? numberAt(position) : toNumbers(member)]
+    })
+    return convertRange(Object.fromEntries(members), numbersOf)
+  }
+
+  return {
+    positionsOf,
+    toNumbers,
+    /** The range alone, as a job was told of it. */
+    withNumbers: (record: UnknownRecord) => convertRange(record, numbersOf),
+    /** A stage or card as a job is told of it. */
+    withPositions<T extends SourceRange>(item: T): T {
+      const { start, end } = positionsOf({ start: item.sourceChapterStart, end: item.sourceChapterEnd })
+      return { ...item, sourceChapterStart: start, sourceChapterEnd: end }
+    },
+  }
+}

@@ -1,0 +1,96 @@
+// A fusion project made from what was retained of an adaptation.
+import type { AppStore } from '@renderer/store'
+import { buildAdaptationFusionImport, buildAdaptationFusionSnapshots } from '@shared/adaptation/fusion-import'
+import type {
+  AdaptationBookUnderstanding,
+  AdaptationCharacter,
+  AdaptationRelationship,
+  AdaptationRun,
+} from '@shared/adaptation/run-types'
+import { toneInstruction } from '@shared/adaptation/tone'
+import { isOneOf } from '@shared/values'
+
+const isUsed = ({ userDecision }: AdaptationCharacter) => isOneOf(userDecision, ['keep', 'split'])
+const isRelevant = ({ userDecision }: AdaptationRelationship) => isOneOf(userDecision, ['keep', 'transform'])
+
+function bookSnapshot(book?: AdaptationBookUnderstanding | null): string {
+  if (!book) return '尚未形成全书理解快照。'
+  return [
+    '【全书理解快照】',
+    `全书概括：${book.wholeBookSummary}`,
+    `主线：${book.majorStoryLines.join('；')}`,
+    `关键转折：${book.keyTurningPoints.join('；')}`,
+    `主角弧光：${book.protagonistArc}`,
+  ].join('\n')
+}
+
+export function fusionInstruction({ sourceTitle, adaptationMode, bookUnderstanding, toneProfile }: AdaptationRun) {
+  const rule =
+    adaptationMode === 'faithful-adaptation'
+      ? '用户确认原作改编资产。保留人物、世界、主线事件和阶段弧光；只做短剧节奏压缩与动态漫表达，不要擅自原创替换。'
+      : '用户确认剧情卡。仅保留结构功能并进行原创转译。'
+  return [`来源于《${sourceTitle}》的${rule}`, bookSnapshot(bookUnderstanding), toneInstruction(toneProfile)].join(
+    '\n\n',
+  )
+}
+
+const characterFields = (character: AdaptationCharacter) => ({
+  name: character.name,
+  role: [character.identity, character.socialStatus].filter(Boolean).join(' · ') || '改编角色',
+  description: [
+    character.background,
+    `身份地位：${character.socialStatus || '待补充'}`,
+    `性格：${character.personality}`,
+    `目标：${character.goal}`,
+    `弱点：${character.fearOrWeakness}`,
+  ].join('\n'),
+  tags: [{ label: '改编资产', tone: 'success' as const }],
+})
+
+function createCast(store: AppStore, { characters, relationships }: AdaptationRun): void {
+  const ids = new Map(characters.filter(isUsed).map((each) => [each.id, store.createCharacter(characterFields(each))]))
+  for (const { fromCharacterId, toCharacterId, type, description, intensity, userDecision } of relationships.filter(
+    isRelevant,
+  )) {
+    const [from, to] = [ids.get(fromCharacterId), ids.get(toCharacterId)]
+    if (!from || !to || from === to) continue
+    store.createCharacterRelationship({
+      fromCharacterId: from,
+      toCharacterId: to,
+      type,
+      description: userDecision === 'transform' ? `【关系需原创转译】${description}` : description,
+      intensity,
+    })
+  }
+}
+
+/** Opens the project, and answers the run as it was handed over. */
+export function createAdaptedProject(store: AppStore, run: AdaptationRun, sourceFileName = ''): AdaptationRun {
+  const { targetPlatform = '', dramaMode = 'domestic' } = store.currentProject ?? {}
+  store.createFusionProject({
+    projectTitle: `${run.sourceTitle}｜80集改编`,
+    projectKind: 'short-drama',
+    targetEpisodeCount: run.targetEpisodeCount,
+    targetPlatform,
+    dramaMode,
+    selectedReferenceWorkIds: [run.referenceWorkId],
+  })
+  createCast(store, run)
+  const board = store.fusionWorkspace
+  if (board)
+    store.updateFusionWorkspace({
+      ...board,
+      stagedSources: [...board.stagedSources, ...buildAdaptationFusionSnapshots(run, sourceFileName)],
+      selectedReferenceWorkIds: [...new Set([...board.selectedReferenceWorkIds, run.referenceWorkId])],
+      adaptationMode: run.adaptationMode,
+      adaptationToneProfile: run.toneProfile,
+      adaptationStageContract: run.stages,
+      adaptationCharacterLedger: run.characters.filter(isUsed),
+      adaptationRelationshipLedger: run.relationships.filter(isRelevant),
+      adaptationCharacterMergeLedger: run.characterMergeLedger,
+      adaptationSourceContentHash: run.sourceContentHash,
+      adaptationRunId: run.id,
+      globalInstruction: fusionInstruction(run),
+    })
+  return { ...run, fusionImport: buildAdaptationFusionImport(run) }
+}

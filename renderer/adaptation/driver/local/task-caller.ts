@@ -1,0 +1,40 @@
+import { AiCanceledError } from '@renderer/ai/client'
+import { platformApi } from '@renderer/platform/api'
+import type { AiTaskKind } from '@shared/ai/task-kinds'
+import { type UnknownRecord, uniqueId } from '@shared/values'
+import type { AdaptationSession } from '../session'
+
+export type AdaptationTask = Extract<AiTaskKind, `adaptation-${string}`>
+
+/** One step in the page: its requests end with it. */
+export interface LocalStep {
+  session: AdaptationSession
+  signal: AbortSignal
+  /** A failure that still brought something is answered as a partial result. */
+  call(task: AdaptationTask, context: UnknownRecord): Promise<UnknownRecord>
+}
+
+export function createLocalStep(session: AdaptationSession, signal: AbortSignal): LocalStep {
+  const { store, referenceWork } = session
+  const { id: projectId = '', title = '', genre = '', projectKind = 'novel' } = store.currentProject ?? {}
+
+  async function call(task: AdaptationTask, fields: UnknownRecord): Promise<UnknownRecord> {
+    if (signal.aborted) throw new AiCanceledError()
+    const clientTaskId = uniqueId(task)
+    const cancel = () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined)
+    signal.addEventListener('abort', cancel)
+    const project = { projectId, projectTitle: title, projectGenre: genre, projectKind }
+    const context = { ...project, sourceTitle: referenceWork.value?.title ?? '', ...fields }
+    try {
+      const answer = await platformApi.generateAi({ task, settings: { ...store.appSettings }, clientTaskId, context })
+      if (signal.aborted) throw new AiCanceledError()
+      if (!answer.success && !answer.result) throw new Error(answer.error || `${task} 执行失败`)
+      // The draft that the result was read from would fill checkpoints and the next requests a second time.
+      const { __rawDraft, ...result } = { ...answer.result } as UnknownRecord
+      return answer.success ? result : { ...result, __partial: true }
+    } finally {
+      signal.removeEventListener('abort', cancel)
+    }
+  }
+  return { session, signal, call }
+}

@@ -1,0 +1,67 @@
+// Plot cards: from a run and what a model answered, or the author confirmed, to the next run.
+import { analyzeAdaptationCardCoverage, countChapters } from '@shared/adaptation/card-coverage'
+import { selectedCardIdsOf } from '@shared/adaptation/card-passes'
+import { linkProtagonistCardChain, normalizePlotCardCandidate } from '@shared/adaptation/plot-cards'
+import type { AdaptationPlotCard, AdaptationRun } from '@shared/adaptation/run-types'
+import { recordList, type UnknownRecord } from '@shared/values'
+import { withEditsSince } from './edits'
+import { partialNotice } from './partial'
+import { restingStatus, withStageStates } from './stage-states'
+
+/** A pass over the stages has ended. `failures` name the stages that brought nothing. */
+export function withEndedCardPass(run: AdaptationRun, isPartial: boolean, failures: readonly string[] = []) {
+  const missing = countChapters(analyzeAdaptationCardCoverage(run).gaps)
+  const error = [
+    failures.length > 0 && `有 ${failures.length} 个阶段未完成，但已返回的卡片全部保留：${failures.join('；')}`,
+    isPartial && partialNotice('剧情卡'),
+    missing > 0 && `主角卡仍有约 ${missing} 章未覆盖；可能是可删支线，也可能是漏拆，可按需点击“仅补拆缺口”。`,
+  ]
+  const ended: AdaptationRun = { ...run, error: error.filter(Boolean).join('\n'), status: 'waiting-user' }
+  return withStageStates(ended, { 'plot-cards': 'waiting-user' }, failures.join('；'))
+}
+
+/** `asked` is the card as it was when the new version was asked for. */
+export function takeCard(
+  run: AdaptationRun,
+  cardId: string,
+  result: UnknownRecord,
+  asked?: UnknownRecord,
+): AdaptationRun {
+  const held = run.plotCards.find(({ id }) => id === cardId)
+  const [answered] = recordList(result.cards)
+  if (!held || !answered) throw new Error('AI 没有返回该剧情卡的可用结果')
+  const stage = run.stages.find(({ id }) => id === held.stageId)
+  const { id, version, reuseMode, selectedPlacement, userNote } = held
+  const card: AdaptationPlotCard = {
+    ...withEditsSince(normalizePlotCardCandidate(answered, 0, run.stages, stage), held, asked),
+    ...{ id, version: version + 1, reuseMode, selectedPlacement, userNote },
+    status: 'stale',
+  }
+  const plotCards = run.plotCards.map((each) => (each === held ? card : each))
+  return { ...run, plotCards: linkProtagonistCardChain(plotCards, run.stages) }
+}
+
+/** The state of a run whose one card was made again in the background. */
+export const withEndedCard = (run: AdaptationRun): AdaptationRun =>
+  withStageStates({ ...run, status: restingStatus(run) }, { 'plot-cards': 'waiting-user' })
+
+function confirmedStatus({ reuseMode, status }: AdaptationPlotCard): AdaptationPlotCard['status'] {
+  if (reuseMode === 'omit') return 'rejected'
+  return status === 'candidate' ? 'candidate' : 'confirmed'
+}
+
+export function withConfirmedCards(
+  run: AdaptationRun,
+  confirmed: readonly AdaptationPlotCard[],
+  startsCharacters: boolean,
+): AdaptationRun {
+  const plotCards = confirmed.map((card) => ({ ...card, status: confirmedStatus(card) }))
+  const next: AdaptationRun = {
+    ...run,
+    plotCards,
+    selectedCardIds: selectedCardIdsOf(plotCards),
+    activeStage: 'ready',
+    status: 'completed',
+  }
+  return withStageStates(next, { 'plot-cards': 'confirmed', characters: startsCharacters ? 'running' : 'stale' })
+}
