@@ -20,6 +20,7 @@ import {
   filterAutomaticWorkspacePatchesByAssetIntegrity,
 } from '../files/candidates'
 import { readDurableWorkspaceImageOperations } from '../images/operations'
+import { markMissingPictures } from '../images/publications'
 import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { settleDirtyEntities, writeHashes } from '../state/dirty'
@@ -125,6 +126,7 @@ export function readOutgoingPatches(
   const issues = all.filter((issue) => !lost.includes(issue))
   const changes = withoutMissingFiles(db, marked, lost)
   const complete = filterAutomaticWorkspacePatchesByAssetIntegrity(changes, issues)
+  markMissingPictures(db, projectId, changes, issues)
   // In a patch of their own, so that a refusal stops nothing else.
   const isAssociation = ({ entityType }: WorkspaceEntityChange) => isTeam && entityType === 'chapter_asset_association'
   const { primary, deferredAssetDeletes } = partitionWorkspacePatchesForReferenceSafePush(
