@@ -101,7 +101,9 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
       const part = (payload: WorkspacePayload) => patchedPart(payload, patch)
       const bases = [...published.map(({ snapshot }) => snapshot), before]
       const merged = bases.reduce((result, earlier) => rebase(part(earlier), part(own), result), part(after))
-      return { ...own, ...merged }
+      const isPatched = ({ id }: { id: string }) => id === patch.projectId
+      const projects = own.projects.flatMap((project) => (isPatched(project) ? merged.projects : [project]))
+      return { ...own, ...merged, projects, workspaces: { ...own.workspaces, ...merged.workspaces } }
     },
     /** Answers the function to call when the save has succeeded. */
     saving(snapshot: WorkspacePayload): () => void {
