@@ -73,7 +73,6 @@ export function useCloudAccount() {
       const answer = await platformApi.logoutDuskmere()
       if (!answer.success) throw new Error(answer.error)
       setSharedCloudSession(null)
-      void platformApi.stopWorkspaceCloudRealtime(undefined)
       message.success(`${getProductBrand()}账号已退出`)
     })
 

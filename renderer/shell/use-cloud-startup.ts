@@ -31,16 +31,6 @@ export function useCloudStartup() {
     store.backToProjects(store.projects.find(({ id }) => isProjectAuthorized(id))?.id ?? '')
   }
 
-  async function syncCurrentProjectAfterCloudReady() {
-    const projectId = store.selectedProjectId
-    if (!projectId) return
-    if (store.hasHydrated) {
-      await store.flushChapterMutations().catch(() => undefined)
-      if (store.persistenceError) return
-    }
-    await platformApi.startWorkspaceCloudRealtime({ projectId })
-  }
-
   /** What the last session left unsent would otherwise wait for the next edit. */
   function drainPendingCloudWork({ projects }: WorkspaceCloudSyncOverview) {
     if (projects.some(({ cloudProjectId }) => cloudProjectId)) sendPendingCloudWork()
@@ -50,7 +40,6 @@ export function useCloudStartup() {
     void loadWorkspaceCloudProjectPreviews({ force: true, silent: true })
     const overview = await readCloudSyncOverview().catch(() => null)
     if (overview) drainPendingCloudWork(overview)
-    void syncCurrentProjectAfterCloudReady()
   }
 
   async function loadCloudSession() {

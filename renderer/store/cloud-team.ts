@@ -1,6 +1,5 @@
 // The choice of the active team. A choice is one text: organization id and team id.
 import { platformApi } from '@renderer/platform/api'
-import { isProjectVisibleForActiveTeam } from '@shared/cloud/project-sync'
 import { isTeamMembership } from '@shared/cloud/scope'
 import { uniqueBy } from '@shared/values'
 import { computed } from 'vue'
@@ -33,15 +32,9 @@ export async function switchActiveTeam(store: AppStore, choice: string): Promise
   })
   if (!answer.success) throw new Error(answer.error)
   setSharedCloudSession(answer.result)
-  await platformApi.stopWorkspaceCloudRealtime(undefined).catch(() => undefined)
-  const [overview] = await Promise.all([
-    readCloudSyncOverview().catch(() => null),
+  await Promise.all([
+    readCloudSyncOverview().catch(() => undefined),
     loadWorkspaceCloudProjectPreviews({ force: true, silent: true }),
   ])
-  const projectId = store.selectedProjectId
-  if (projectId && isProjectVisibleForActiveTeam(projectId, overview?.projects ?? [], answer.result.activeTeamId)) {
-    void platformApi.startWorkspaceCloudRealtime({ projectId })
-    void platformApi.scheduleWorkspaceCloudSync({ reason: 'team-switched', projectId, immediate: true })
-  }
   if (store.persistenceError) await store.persistWorkspace()
 }

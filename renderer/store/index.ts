@@ -9,6 +9,7 @@ import { createVisualStyle } from './assets/visual-style'
 import { createAssistantSessions } from './assistant-sessions'
 import { createAssetAssociations } from './chapters/asset-associations'
 import { createChapterBodies } from './chapters/bodies'
+import { createChapterConflictGuard } from './chapters/conflict-guard'
 import { createChapterEditing } from './chapters/editing'
 import { createChapterList } from './chapters/list'
 import { createParallelDocuments } from './chapters/parallel-documents'
@@ -58,7 +59,8 @@ export const useAppStore = defineStore('app', () => {
   const bodies = createChapterBodies(core)
   const editing = createChapterEditing(core)
   const unread = createImageUnread(core)
-  const entityImages = createEntityImages(core, unread)
+  const publication = createImagePublication(core)
+  const entityImages = createEntityImages(core, unread, publication)
   const aiTasks = createAiTasks(core)
   const runLog = createAiRunLog(core)
   const reviewDrafts = createReviewDrafts(core)
@@ -87,6 +89,7 @@ export const useAppStore = defineStore('app', () => {
     createChapterVersions(core, bodies, editing, navigation),
     createParallelDocuments(core),
     createAssetAssociations(core, editing),
+    createChapterConflictGuard(core),
     createModuleImport(core),
     createHandOffs(core),
     createOutlineVolumes(core),
@@ -114,7 +117,7 @@ export const useAppStore = defineStore('app', () => {
     createHostEvents(core, runLog, knowledge, assistant),
     unread,
     entityImages,
-    createImagePublication(core),
+    publication,
     createHostImageTasks(core, aiTasks, entityImages),
     { appendAiRun: runLog.appendAiRun },
   ])

@@ -5,7 +5,10 @@ import { classifyVolumeHeading, extractUnitHeading } from './headings'
 
 const VOLUME_NEAR_START = /^.{0,23}[卷组].*$/gm
 const BEFORE_UNIT = new RegExp(`^([^，,。！？!?；;]{2,40}?)(第\\s*${NUMBER}\\s*[集章回节话].*)$`)
-const BEFORE_NUMBER = new RegExp(`^([^，,。！？!?；;“”「」]{1,24}?)(第\\s*${NUMBER}\\s*[卷集章回节话].*)$`)
+const BEFORE_NUMBER = new RegExp(
+  `^[^\\S\\n]*([^\\s，,。！？!?；;“”「」][^\\n，,。！？!?；;“”「」]{0,23}?)(第[^\\S\\n]*${NUMBER}[^\\S\\n]*[卷集章回节话].*)$`,
+  'gm',
+)
 const LEAST_REPEATS = 2
 
 /** 第二卷 潮落 第6章 铜铃 as two lines; any other line as it is. */
@@ -22,16 +25,15 @@ export function separateVolumesFromUnits(text: string, kind: ProjectKind): strin
 
 /** Takes away the words, such as 正文, that stand most often before the number of a heading. */
 export function withoutRepeatedHeadingPrefix(text: string, kind: ProjectKind): string {
-  const lines = text.split('\n')
-  const byPrefix = new Map<string, Map<number, string>>()
-  for (const [index, line] of lines.entries()) {
-    const [, words, heading] = BEFORE_NUMBER.exec(line.trim()) ?? []
-    if (!words || !heading) continue
-    if (!separateVolumeFromUnit(heading, kind).some((part) => extractUnitHeading(part, kind))) continue
+  const isHeading = (line: string) => separateVolumeFromUnit(line, kind).some((part) => extractUnitHeading(part, kind))
+  const counts = new Map<string, number>()
+  for (const [, words = '', heading = ''] of text.matchAll(BEFORE_NUMBER)) {
     const prefix = words.trim()
-    byPrefix.set(prefix, (byPrefix.get(prefix) ?? new Map()).set(index, heading))
+    if (isHeading(heading)) counts.set(prefix, (counts.get(prefix) ?? 0) + 1)
   }
-  const [headings] = [...byPrefix.values()].sort((a, b) => b.size - a.size)
-  if (!headings || headings.size < LEAST_REPEATS) return text
-  return lines.map((line, index) => headings.get(index) ?? line).join('\n')
+  const [usual] = [...counts].sort(([, a], [, b]) => b - a)
+  if (!usual || usual[1] < LEAST_REPEATS) return text
+  return text.replace(BEFORE_NUMBER, (line: string, words: string, heading: string) =>
+    words.trim() === usual[0] && isHeading(heading) ? heading : line,
+  )
 }

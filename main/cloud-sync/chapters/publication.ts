@@ -38,7 +38,7 @@ import {
   canonicalChapterPublicationOperationId,
 } from './plan'
 import { sendCanonicalChapter } from './send-chapter'
-import { hasOpenChapterConflict, readCanonicalChapterSyncStatus } from './status'
+import { emitCanonicalChapterSyncStatus, hasOpenChapterConflict, readCanonicalChapterSyncStatus } from './status'
 
 const FLUSH_LIMIT_MS = 30_000
 
@@ -115,17 +115,6 @@ export function createCanonicalPublication(context: CloudSyncContext) {
   const canonicalChapterBatchSyncingProjects = new Set<string>()
   const canonicalChapterSyncing = new Set<string>()
   const canonicalChapterSyncKey = (projectId: string, chapterId: string) => JSON.stringify([projectId, chapterId])
-
-  function emitCanonicalChapterSyncStatus(
-    db: SqliteDatabase,
-    projectId: string,
-    chapterId: string,
-    options?: { syncing?: boolean; error?: string },
-  ): CanonicalChapterSyncStatus {
-    const status = readCanonicalChapterSyncStatus(db, projectId, chapterId, options)
-    channels.broadcast('onCanonicalChapterSyncStatus', status)
-    return status
-  }
 
   async function readTeamBinding(db: SqliteDatabase, projectId: string, refusal: string, forceRefresh = false) {
     await guards.assertCanWriteCanonicalChapter(db, projectId, { forceRefresh })
@@ -250,7 +239,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     if (isRebased) {
       issues.add('发布期间团队版发生更新，已自动刷新远端基线；未提交分集可重新执行“更新全部团队版”')
     }
-    for (const { entityId } of localChapters) emitCanonicalChapterSyncStatus(db, projectId, entityId)
+    for (const { entityId } of localChapters) emitCanonicalChapterSyncStatus(channels, db, projectId, entityId)
     return {
       projectId,
       cloudProjectId: binding.cloudProjectId,
@@ -306,7 +295,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     async syncCanonicalChapterNow(projectId: string, chapterId: string): Promise<CanonicalChapterSyncStatus> {
       const db = await workspace.ensureWorkspaceDb()
       const emit = (options?: { syncing?: boolean; error?: string }) =>
-        emitCanonicalChapterSyncStatus(db, projectId, chapterId, options)
+        emitCanonicalChapterSyncStatus(channels, db, projectId, chapterId, options)
       if (canonicalChapterBatchSyncingProjects.has(projectId)) {
         return emit({ error: '整本团队正文正在发布，请等待完成' })
       }

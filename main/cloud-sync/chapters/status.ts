@@ -1,3 +1,4 @@
+import type { HostChannels } from '@main/channels/types'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
@@ -30,6 +31,16 @@ export function readCanonicalChapterSyncStatus(
   if (syncing) return { ...common, state: 'syncing' }
   if (hasOpenChapterConflict(db, projectId, chapterId)) return { ...common, state: 'conflict' }
   return { ...common, state: error ? 'error' : 'synced' }
+}
+
+/** Tells the pages too. */
+export function emitCanonicalChapterSyncStatus(
+  channels: Pick<HostChannels, 'broadcast'>,
+  ...query: Parameters<typeof readCanonicalChapterSyncStatus>
+): CanonicalChapterSyncStatus {
+  const status = readCanonicalChapterSyncStatus(...query)
+  channels.broadcast('onCanonicalChapterSyncStatus', status)
+  return status
 }
 
 /** The chapters that wait for a decision, in the order of the book. */

@@ -6,7 +6,7 @@ import { cellText, type Row } from '@main/workspace/rows/codec'
 import { selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { isManagedImagePath, slashedPath } from '@shared/images/references'
 import type { ImageEntityType } from '@shared/images/types'
-import { asList, asRecord, groupBy, isRecord } from '@shared/values'
+import { asList, asRecord, asText, groupBy, isRecord, recordList } from '@shared/values'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
 import { WORKSPACE_ENTITY_SQLITE_TABLE } from '../entities/tables'
 import { readSyncRow } from '../state/dirty'
@@ -33,8 +33,13 @@ function* imageListsOf(workspace: ProjectWorkspace): Generator<ListedImages> {
   for (const { id: targetId, characterImages, appearanceVariants } of workspace.characters) {
     const target = { targetType: 'character', targetId } as const
     yield { ...target, collectionKey: 'character_images', images: characterImages }
-    for (const { id: collectionId, images } of appearanceVariants) {
-      yield { ...target, collectionKey: 'character_appearance_variant_images', collectionId, images }
+    for (const { id: collectionId, images } of recordList(appearanceVariants)) {
+      yield {
+        ...target,
+        collectionKey: 'character_appearance_variant_images',
+        collectionId: asText(collectionId),
+        images,
+      }
     }
   }
   for (const { id: targetId, sceneImages, colorPaletteImages } of workspace.sceneLocations) {

@@ -1,17 +1,22 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Fault } from '@local-cloud/faults'
+import { createFileDigests } from '@main/support/file-digests'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { aCharacter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { recordWorkspaceImageEntitySyncSnapshot } from '../state/snapshots'
 import { startSharedCloud } from '../testing'
+import { createAssetDownloads } from './download'
+import { createAssetUploads } from './upload'
 
 const PNG = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1')
 const picture = (text: string) => Buffer.concat([PNG, Buffer.from(text)])
 const path = (name: string) => `assets/projects/p1/characters/hero/${name}.png`
 const _sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
+
+const sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
 
 type Machine = Awaited<ReturnType<Awaited<ReturnType<typeof startSharedCloud>>['addMachine']>>
 
@@ -90,12 +95,30 @@ it('wrong bytes and lost files write nothing, and a lost one is not asked for ag
   const read = () => b.store.assets.readAssetAsDataUrl(path('face'))
   cloud.fault({ path: '/media/', status: 200, body: picture('别的') })
   await expect(read()).rejects.toThrow('云端资源校验失败，内容 hash 不一致')
-  await cloud.loseFile(createHash('sha256').update(picture('正面')).digest('hex'))
+  await cloud.loseFile(sha256(picture('正面')))
   await expect(read()).rejects.toThrow('云端资源对象不存在')
   const requests = cloud.requests.length
   await expect(read()).rejects.toThrow('已暂停重复下载')
   expect(cloud.requests.length).toBe(requests)
   expect(existsSync(fileOf(b, path('face')))).toBe(false)
+})
+
+it('a file that the cloud has lost is sent to it again for whoever needs its address', async () => {
+  const { cloud, a } = await openOnTwo('team')
+  const digestOf = createFileDigests()
+  const { readWorkspaceCloudAssetSignedUrlWithRecoveryByLocalPath: read } = createAssetDownloads(
+    { ...a, workspace: a.store },
+    createAssetUploads({ ...a, workspace: a.store }, digestOf),
+    digestOf,
+  )
+  await cloud.loseFile(sha256(picture('正面')))
+  const file = await a.cloud.duskmereFetchSignedUrl((await read(path('face')))!.url, {})
+  expect(Buffer.from(await file.arrayBuffer())).toEqual(picture('正面'))
+
+  rmSync(fileOf(a, path('face')))
+  await cloud.loseFile(sha256(picture('正面')))
+  await expect(read(path('face'))).rejects.toThrow('云端资源不存在')
+  await expect(read(path('face'))).rejects.toThrow('云端资源缺失且本机恢复失败')
 })
 
 it('what a hard end left of a first upload goes after the next start', async () => {

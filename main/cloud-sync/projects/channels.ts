@@ -66,9 +66,22 @@ export function registerCloudProjectChannels(
     return { projectId, binding, cloudProjectId }
   }
 
+  /** The copies here go on from where they were when the work went into the recycle bin. */
+  function continueRestored(db: SqliteDatabase, cloudProjectId: string): void {
+    for (const projectId of markProjectCloudRestored(db, cloudProjectId)) {
+      schedule({ reason: 'cloud-project-restored', projectId, immediate: true })
+    }
+  }
+
   channels.handle('getWorkspaceCloudProjectPreviews', async ({ ownerType, includeArchived }) => {
     const request = { ownerType, includeArchived: includeArchived === true }
     const projects = await readCloudProjectPreviews(context, request)
+    const db = await workspace.ensureWorkspaceDb()
+    for (const { cloudProjectId, boundLocalProjectId, deletedAt } of projects) {
+      const binding = boundLocalProjectId && !deletedAt && readWorkspaceCloudProjectBinding(db, boundLocalProjectId)
+      // A teammate has brought it back.
+      if (binding && binding.syncStatus === 'archived') continueRestored(db, cloudProjectId)
+    }
     return { success: true, result: { schemaVersion: WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION, projects } }
   })
 
@@ -148,9 +161,7 @@ export function registerCloudProjectChannels(
   channels.handle('unarchiveWorkspaceCloudProject', async (request) => {
     const cloudProjectId = cloudProjectOf(request)
     const result = await client.unarchiveCloudWorkspaceProject({ cloudProjectId, ownerType: 'team' })
-    for (const projectId of markProjectCloudRestored(await workspace.ensureWorkspaceDb(), cloudProjectId)) {
-      schedule({ reason: 'cloud-project-restored', projectId, immediate: true })
-    }
+    continueRestored(await workspace.ensureWorkspaceDb(), cloudProjectId)
     return { success: true, result }
   })
 }

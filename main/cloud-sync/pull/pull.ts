@@ -8,6 +8,7 @@ import type { CloudListOrder, CloudWorkspaceProjectChanges } from '@shared/cloud
 import { isSameValue } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { completeCanonicalChapterBaselineRepair, hasMissingCanonicalChapterSyncBaselines } from '../chapters/baselines'
+import { emitCanonicalChapterSyncStatus } from '../chapters/status'
 import type { EntityTarget } from '../client'
 import type { CloudSyncContext } from '../context'
 import { applyRemoteWorkspaceImageDeletionDeltas } from '../deleted-images/journal'
@@ -167,11 +168,11 @@ function takeIn(
  * It takes no lock; a later answer that was written first is not undone.
  */
 export async function pullCloudChangesForBoundProject(
-  context: Pick<CloudSyncContext, 'workspace' | 'guards' | 'client'>,
+  context: Pick<CloudSyncContext, 'workspace' | 'guards' | 'client' | 'channels'>,
   cloudProjectId: string,
   options: PullOptions = {},
 ): Promise<PullResult> {
-  const { workspace, guards, client } = context
+  const { workspace, guards, client, channels } = context
   const db = await workspace.ensureWorkspaceDb()
   const binding = findBoundProject(db, cloudProjectId)
   await guards.assertCanUseBoundWorkspaceCloudProject(db, binding.localProjectId, '拉取团队云端变更')
@@ -196,5 +197,8 @@ export async function pullCloudChangesForBoundProject(
   const { result } = await workspace.writeRecords((current) =>
     takeIn(current, cloudProjectId, changes, options, isFromTheBeginning),
   )
+  for (const { isOpen, projectId, entityId } of result.conflicts) {
+    if (isOpen) emitCanonicalChapterSyncStatus(channels, db, projectId, entityId)
+  }
   return result
 }

@@ -1,5 +1,6 @@
 // While a team's project is open, a stream of the cloud announces what teammates change. An announcement leads to a pull.
 import { readServerEvents } from '@main/cloud/tasks/event-stream'
+import type { SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import { TEAM_PRODUCTION_EVENT_TYPES, type WorkspaceRealtimeEvent } from '@shared/cloud-sync/wire'
 import { asRecord, errorMessage, isOneOf, recordList, trimmedText } from '@shared/values'
@@ -7,6 +8,7 @@ import { isCloudWorkspaceProjectArchivedError, isWorkspaceCloudAuthRecoveryError
 import type { EntityTarget } from '../client'
 import type { CloudSyncContext } from '../context'
 import type { PullOptions } from '../pull/pull'
+import { emitProjectSyncStatus } from '../run/status'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { markProjectCloudArchived, markProjectSyncRecovering } from '../state/project-marks'
 import { changedGraphAssetTargets } from './asset-owners'
@@ -130,13 +132,17 @@ export function createWorkspaceRealtime({ channels, workspace, client, cloud, pu
     }
   }
 
+  /** The project here stays as it is, and its pages say why nothing more arrives. */
+  function followNoLonger(db: SqliteDatabase, subscription: Subscription): void {
+    const projectId = subscription.localProjectId
+    markProjectCloudArchived(db, projectId)
+    stopWorkspaceRealtimeSubscription(subscription)
+    emitProjectSyncStatus(channels, db, { projectId, phase: 'finished' })
+  }
+
   async function handlePatchAnnouncement(subscription: Subscription, event: Partial<WorkspaceRealtimeEvent>) {
     const { localProjectId } = subscription
-    if (event.payload?.archived === true) {
-      markProjectCloudArchived(await workspace.ensureWorkspaceDb(), localProjectId)
-      stopWorkspaceRealtimeSubscription(subscription)
-      return
-    }
+    if (event.payload?.archived === true) return followNoLonger(await workspace.ensureWorkspaceDb(), subscription)
     if (!event.cloudProjectId) return
     scheduleRealtimePatchPull(subscription, await targetsOf(localProjectId, changedEntitiesOf(event.payload)))
   }
@@ -218,11 +224,7 @@ export function createWorkspaceRealtime({ channels, workspace, client, cloud, pu
     const db = await workspace.ensureWorkspaceDb().catch(() => undefined)
     const binding = db && readWorkspaceCloudProjectBinding(db, localProjectId)
     if (binding?.lastPulledCursor) subscription.cursor = binding.lastPulledCursor
-    if (isCloudWorkspaceProjectArchivedError(error)) {
-      if (db) markProjectCloudArchived(db, localProjectId)
-      stopWorkspaceRealtimeSubscription(subscription)
-      return
-    }
+    if (db && isCloudWorkspaceProjectArchivedError(error)) return followNoLonger(db, subscription)
     if (db && isWorkspaceCloudAuthRecoveryError(error)) markProjectSyncRecovering(db, localProjectId)
     markWorkspaceRealtimeDisconnected(subscription)
   }

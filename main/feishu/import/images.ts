@@ -34,6 +34,8 @@ export async function fetchFeishuImage(
   const stem = `feishu-${sha256Hex(sourceIdentityOf(attachment))}.`
   const pathOf = (extension: string) => buildProjectAssetRelativePath({ ...place, fileName: stem + extension })
   const listedCopies = listed.filter((image) => posix.basename(image).startsWith(stem))
+  // Elsewhere it may have been imported before.
+  await Promise.allSettled(listedCopies.map(assets.localFile))
   let path = [...listedCopies, ...EXTENSIONS.map(pathOf)].find((candidate) => isOnDisk(assets, candidate))
   const wasDownloaded = !path
   if (!path) {

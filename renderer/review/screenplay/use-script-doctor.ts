@@ -54,6 +54,7 @@ export function useScriptDoctorEntries() {
   }
 
   async function examine({ projectId, chapterId }: EpisodeKey): Promise<void> {
+    await store.assertNoCanonicalChapterConflict(chapterId, projectId)
     const { title, sourceText, sourceContentHash: sourceHash } = await readEpisode(store, { projectId, chapterId })
     if (!sourceText) throw new Error('当前分集正文为空，无法进行专项审阅')
     const input = {

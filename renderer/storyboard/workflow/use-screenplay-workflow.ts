@@ -70,6 +70,7 @@ export function useScreenplayWorkflowEntry() {
     const { mode, project, chapterId, modelKey, userPrompt } = order
     const episode = { projectId: project.id, chapterId }
     if (!findEpisode(store, episode)) throw new Error(`${EPISODE_GONE}，无法运行剧本全流程。`)
+    await store.assertNoCanonicalChapterConflict(chapterId, project.id)
     const { title: chapterTitle, sourceText } = await readEpisode(store, episode)
     if (!sourceText) return void message.warning('当前分集正文为空，无法运行剧本全流程。')
 

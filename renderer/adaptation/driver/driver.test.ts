@@ -1,0 +1,240 @@
+import { acceptLongTextJob, forgetLongTextJobs } from '@renderer/long-text-decomposition/client'
+import { aJob } from '@renderer/long-text-decomposition/testing'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { buildAdaptationChapterIndex, hashAdaptationSource } from '@shared/adaptation/chapter-index'
+import type { AdaptationCheckpoint, AdaptationRun } from '@shared/adaptation/run-types'
+import { deferred } from '@shared/async/waits'
+import type { PlatformApi } from '@shared/channels'
+import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
+import type { LongTextCommand } from '@shared/long-text-decomposition/commands'
+import { asRecord, type UnknownRecord } from '@shared/values'
+import { expect, onTestFinished, test } from 'vitest'
+import { effectScope } from 'vue'
+import { aRun } from '../testing'
+import { useAdaptationDeconstruction } from './use-adaptation-deconstruction'
+
+const TEXT = Array.from({ length: 12 }, (_, at) => `第${at + 101}章 夜航\r\n沈舟上了船。`).join('\r\n')
+
+const stageAnswer = (title: string) => ({ id: 'stage-1', index: 1, title, sourceChapterStart: 1, sourceChapterEnd: 12 })
+
+/** The host with one work. Jobs end when the test says so. */
+async function open(stored?: AdaptationRun, members: Partial<PlatformApi> = {}, text = TEXT) {
+  const runs = new Map(stored ? [[stored.id, stored]] : [])
+  const checkpoints = new Map<string, AdaptationCheckpoint>()
+  const jobs = new Map<string, ReturnType<typeof aJob>>()
+  const results = new Map<string, UnknownRecord>()
+  const legacySource = { hash: hashAdaptationSource(text), chapters: buildAdaptationChapterIndex(text) }
+
+  function answerTo(command: LongTextCommand): unknown {
+    if (command.operation === 'start') {
+      const { projectId, title, configuration } = command.input
+      const job = aJob({ id: `job-${jobs.size + 1}`, projectId, title, configuration, goals: ['adaptation'] })
+      jobs.set(job.id, job)
+      return job
+    }
+    if (command.operation === 'list') return { items: [...jobs.values()], hasMore: false }
+    if (command.operation === 'source') return { hash: 'hash', offsetBasis: 'basis', legacySource }
+    if (command.operation !== 'results') throw new Error(command.operation)
+    const analysis = results.get(command.jobId)
+    if (command.resultId) return { id: command.resultId, data: { analysis } }
+    return { items: analysis ? [{ id: `result-${command.jobId}`, kind: 'adaptation' }] : [], hasMore: false }
+  }
+
+  const library = libraryOf(1)
+  library.referenceWorks = normalizeReferenceWorks([{ id: 'w', title: '灯船' }])
+  const { store } = await startStore(library, {
+    readReferenceNovelText: async () => ({ success: true, content: text }),
+    listAdaptationRuns: async () => ({ success: true, result: [...runs.values()] }),
+    async saveAdaptationRun({ run }) {
+      runs.set(run.id, { ...run, updatedAt: `saved ${runs.size}` })
+      return { success: true, result: runs.get(run.id)! }
+    },
+    async saveAdaptationCheckpoint({
+      checkpointPayload: payload,
+      stage = '',
+      chunkIndex = 0,
+      sourceContentHash = '',
+      runId,
+    }) {
+      const result = { runId, stage, chunkIndex, sourceContentHash, payload, createdAt: '', updatedAt: '' }
+      checkpoints.set(`${stage} ${chunkIndex}`, result)
+      return { success: true, result }
+    },
+    listAdaptationCheckpoints: async () => ({ success: true, result: [...checkpoints.values()] }),
+    longTextDecomposition: (async (command: LongTextCommand) => ({
+      success: true,
+      result: answerTo(command),
+    })) as PlatformApi['longTextDecomposition'],
+    ...members,
+  })
+  const toasts: string[] = []
+  const show = (message: string) => toasts.push(message)
+
+  function visit() {
+    const page = effectScope()
+    onTestFinished(() => page.stop())
+    const messages = { success: show, info: show, warning: show, error: show }
+    return { page, driver: page.run(() => useAdaptationDeconstruction('w', messages))! }
+  }
+  onTestFinished(forgetLongTextJobs)
+
+  return {
+    ...{ store, runs, jobs, toasts, visit, checkpoints },
+    /** The host tells the page, as it does at every step of a job. */
+    end(jobId: string, analysis: UnknownRecord) {
+      results.set(jobId, analysis)
+      const job = jobs.get(jobId)!
+      const ended = { ...job, status: 'awaiting_review' as const, revision: job.revision + 1 }
+      jobs.set(jobId, ended)
+      acceptLongTextJob(ended)
+    },
+  }
+}
+
+test('a run begins with a name and a project, and takes in what its job brought while the page was left', async () => {
+  const { store, runs, visit, end, checkpoints, jobs } = await open()
+  const first = visit()
+  await first.driver.load()
+  await first.driver.start('  ')
+  expect(first.driver.error.value).toBe('请先输入主角名字。')
+  store.selectProject('')
+  await first.driver.start('沈舟')
+  expect(first.driver.error.value).toBe('请先选择所属项目，再开始改编拆书。')
+  store.selectProject('p1')
+  await first.driver.start(' 沈舟 ')
+  expect(first.driver.run.value).toMatchObject({
+    status: 'running',
+    leadSelection: { name: '沈舟' },
+    sourceChapterCount: 12,
+  })
+  expect([...checkpoints.keys()]).toEqual(['index 0', 'lead 0'])
+  first.page.stop()
+
+  end('job-1', { stages: [stageAnswer('入局')], toneProfile: { coreTone: '冷峻' } })
+  const { driver } = visit()
+  await driver.load()
+  expect(driver.run.value).toMatchObject({
+    status: 'waiting-user',
+    stages: [{ title: '入局', sourceChapterStart: 101, sourceChapterEnd: 112 }],
+    toneProfile: { coreTone: '冷峻' },
+  })
+  expect([...runs.values()]).toMatchObject([{ status: 'waiting-user', longTextAppliedResultId: 'result-job-1' }])
+
+  await driver.confirmStages(driver.run.value!.stages)
+  expect(jobs.get('job-2')?.configuration).toMatchObject({
+    adaptationTask: 'cards',
+    expectedSourceHash: 'hash',
+    stages: [{ sourceChapterStart: 1, sourceChapterEnd: 12 }],
+  })
+})
+
+const JOINED = {
+  engine: 'long-text-v1',
+  longTextProjectId: 'p1',
+  sourceContentHash: hashAdaptationSource(TEXT),
+} as const
+const CHAPTERS = { sourceChapters: buildAdaptationChapterIndex(TEXT) }
+const STAGED = aRun(
+  {
+    stages: [{ ...stageAnswer('入局'), sourceChapterStart: 101, sourceChapterEnd: 112 }],
+    plotCards: [
+      { id: 'stage-1-card-1', stageId: 'stage-1', sourceChapterStart: 105, sourceChapterEnd: 112, title: '归港' },
+    ],
+  },
+  { ...JOINED, ...CHAPTERS },
+)
+
+test('filling gaps costs nothing without a gap, keeps every card, and the drawer on its card', async () => {
+  const { jobs, toasts, visit, end } = await open(STAGED)
+  const { driver } = visit()
+  await driver.load()
+  driver.openCardId.value = 'stage-1-card-1'
+  await driver.fillPlotCardGaps()
+  expect(jobs.get('job-1')?.configuration.coverageGaps).toEqual([{ start: 1, end: 4 }])
+  end('job-1', {
+    cards: [
+      { stageId: 'stage-1', title: '夺船', sourceChapterStart: 1, sourceChapterEnd: 4 },
+      { stageId: 'stage-1', title: '又一次归港', sourceChapterStart: 6, sourceChapterEnd: 12 },
+    ],
+  })
+  await expect.poll(() => driver.run.value?.plotCards.map(({ title }) => title)).toEqual(['夺船', '归港'])
+  expect(driver.openCardId.value).toBe('stage-1-card-2')
+
+  await expect.poll(() => driver.loading.value).toBe(false)
+  await driver.fillPlotCardGaps()
+  expect(toasts.at(-1)).toBe('当前没有需要补拆的主角剧情卡缺口。')
+  expect(jobs.size).toBe(1)
+})
+
+test('an edit made during a save is kept, and states in between are not sent', async () => {
+  const sent: string[] = []
+  const first = deferred()
+  const { visit } = await open(STAGED, {
+    async saveAdaptationRun({ run }) {
+      sent.push(run.stages[0]!.title)
+      if (sent.length === 1) await first.promise
+      return { success: true, result: { ...run, updatedAt: String(sent.length) } }
+    },
+  })
+  const { driver } = visit()
+  await driver.load()
+  for (const title of ['一', '二', '三']) {
+    driver.updateRun((run) => ({ ...run, stages: run.stages.map((stage) => ({ ...stage, title })) }))
+    await Promise.resolve()
+  }
+  first.resolve()
+  await expect.poll(() => driver.run.value?.updatedAt).toBe('2')
+  expect(sent).toEqual(['一', '三'])
+  expect(driver.run.value).toMatchObject({ stages: [{ title: '三' }], longTextEditRevision: 3 })
+})
+
+test('a run whose project is gone opens, and its next step works in the project that is open', async () => {
+  const states = STAGED.stageStates.map((state) => ({ ...state, status: 'running' as const }))
+  const lost = {
+    ...STAGED,
+    longTextProjectId: 'gone',
+    longTextJobId: 'gone',
+    status: 'running' as const,
+    stageStates: states,
+  }
+  const { jobs, visit } = await open(lost)
+  const { driver } = visit()
+  await driver.load()
+  expect(driver.run.value).toMatchObject({ status: 'failed', stages: [{ title: '入局' }] })
+  expect(driver.run.value?.stageStates.map(({ status }) => status)).toEqual(Array(4).fill('failed'))
+  await driver.regenerateStage('stage-1')
+  expect(jobs.get('job-1')).toMatchObject({ projectId: 'p1', configuration: { focusStage: { id: 'stage-1' } } })
+})
+
+test('an older run asks again only about what is missing, and all anew about another lead', async () => {
+  const text = Array.from({ length: 12 }, (_, at) => `第${at + 1}章\n${'夜'.repeat(12_000)}`).join('\n')
+  const asked: string[] = []
+  const failing = new Set([2])
+  const { visit } = await open(
+    aRun({}, { sourceContentHash: hashAdaptationSource(text), sourceChapters: buildAdaptationChapterIndex(text) }),
+    {
+      async generateAi({ context }) {
+        const { adaptationChunkIndex: chunk, adaptationSynthesis, sourceText } = asRecord(context)
+        asked.push(adaptationSynthesis ? 'all' : String(chunk))
+        if (failing.delete(Number(chunk))) return { success: false, error: '余额不足' }
+        const titles = String(sourceText).match(/第\d阶段/g) ?? [`第${chunk}阶段`]
+        const stages = adaptationSynthesis ? titles.map((title) => ({ title })) : [{ id: 'stage-1', title: titles[0] }]
+        return { success: true, result: { stages, toneProfile: {} }, meta: {} as never }
+      },
+    },
+    text,
+  )
+  const { driver } = visit()
+  await driver.load()
+  const lead = { candidateId: '', name: '沈舟', role: 'custom', userNote: '', confirmedAt: '' } as const
+  await driver.confirmLead(lead)
+  expect(driver.run.value).toMatchObject({ sourceCoverage: { totalChunks: 3, failedChunks: [2], isComplete: false } })
+  expect(driver.run.value?.stages.map(({ title }) => title)).toEqual(['第1阶段', '第3阶段'])
+
+  asked.length = 0
+  await driver.confirmLead(lead)
+  expect(asked).toEqual(['2', 'all'])
+  asked.length = 0
+  await driver.confirmLead({ ...lead, name: '阿青' })
+  expect(asked.toSorted()).toEqual(['1', '2', '3', 'all'])
+})

@@ -1,0 +1,76 @@
+import { aChapter, aPayload } from '@shared/testing/builders'
+import { expect, it } from 'vitest'
+import type { Studio } from './harness'
+import { expectText, openChapter, storedBody, typeAtEnd } from './harness/chapter-studio'
+import { button, shown } from './harness/home'
+import { aDrama, startReview } from './harness/review'
+import { openTeam, shareWork } from './harness/team'
+
+const workspace = () =>
+  aPayload(
+    {
+      chapters: [
+        aChapter({ id: 'c1', title: '第1集：雾起', content: '<p>雾</p>' }),
+        aChapter({ id: 'c2', title: '第2集：夜航', content: '<p>夜</p>' }),
+      ],
+    },
+    { projects: [aDrama()] },
+  )
+
+const syncNow = (studio: Studio) => studio.call('runWorkspaceCloudAutoSync', { reason: 'user-retry', projectId: 'p1' })
+
+async function publish({ page }: Studio): Promise<void> {
+  await button(page, '更新全部团队版').click()
+  await button(page, '确认更新团队版').click()
+  await shown(page, '团队版已更新，并与云端核对一致')
+  await button(page, '完成').click()
+}
+
+async function resolveConflict({ page }: Studio, choice: string, outcome: string): Promise<void> {
+  await button(page, '正文有版本冲突，点此处理').click()
+  await button(page, choice).click()
+  await shown(page, outcome)
+}
+
+it('a team publishes its episodes, and settles what two have written', async () => {
+  const { addStudio } = await openTeam()
+  const a = await addStudio({ workspace: workspace() })
+  const b = await addStudio()
+  await shareWork(a, [b])
+  for (const studio of [a, b]) {
+    await studio.reload()
+    await openChapter(studio, 'c1')
+  }
+
+  // Both write the first episode, and A publishes.
+  await typeAtEnd(b, '，乙')
+  await typeAtEnd(a, '，甲')
+  await publish(a)
+  await syncNow(b)
+  await expectText(b, '雾，乙')
+  await startReview(b, '剧本医生')
+  await shown(b.page, '团队正式正文存在版本冲突，请先处理冲突后再继续')
+  await resolveConflict(b, '保留副本，采用团队云', '已保留冲突副本并采用团队云正文')
+  await expectText(b, '雾，甲')
+  expect(b.query('SELECT title, content FROM chapter_versions')).toEqual([
+    { title: '第1集：雾起（冲突副本）', content: '<p>雾，乙</p>' },
+  ])
+
+  // The other way round.
+  await typeAtEnd(a, '。')
+  await typeAtEnd(b, '！')
+  await publish(a)
+  await syncNow(b)
+  await resolveConflict(b, '以本机正文为准', '已将本机正文更新为团队正式版')
+  await syncNow(a)
+  await expectText(a, '雾，甲！')
+  expect(storedBody(a, 'c1')).toBe('<p>雾，甲！</p>')
+
+  // Whoever may not write the team's text is told so before anything is sent.
+  const session = await b.call('refreshDuskmereMe', undefined)
+  const userId = (session.success && session.result?.user.id) || ''
+  await a.call('teamProductionMemberUpdate', { projectId: 'p1', userId, role: 'member' })
+  await button(b.page, '更新全部团队版').click()
+  await shown(b.page, '当前为团队正式正文，仅项目经理或组长可编辑')
+  expect([...a.pageErrors, ...b.pageErrors]).toEqual([])
+})
