@@ -32,7 +32,7 @@ import { startFeishu } from './feishu/start'
 import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
 import { startLongText } from './long-text-decomposition/start'
-import { getCanvasSession, projectMediaCatalogModels, refuseReservedRequests } from './not-yet'
+import { getCanvasSession, projectMediaCatalogModels } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { registerDeconstructionCloudChannels } from './reference-library/cloud/channels'
 import { startReferenceLibrary } from './reference-library/start'
@@ -61,7 +61,6 @@ import { createWorkspaceStore } from './workspace/store'
  */
 export function wireServices(host: Host): void {
   registerShellChannels(host)
-  refuseReservedRequests(host.channels)
 
   const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })
   const warn = createDataWarnings(host.channels)

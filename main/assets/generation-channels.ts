@@ -10,7 +10,7 @@ import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { asRecord, choice, errorMessage, isRecord, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
 import { characterCrowdPromptLayoutMismatch } from '@shared/visual-style/layout-checks'
 import type { AssetContext } from './context'
-import { entityOf } from './image-lists'
+import type { entityOf } from './image-lists'
 import { assertCharacterLayout, readImageOrder } from './image-order'
 import type { AssetTarget } from './image-sets'
 import type { EntityImageTask, ImageTaskOrder, ImageTasks } from './image-tasks'
@@ -21,7 +21,6 @@ const STYLE_REFERENCE_MISSING = {
   character: '人物纯风格参考模式至少需要一张已启用的人物风格参考图',
   scene: '纯参考图风格至少需要一张已启用的场景参考图',
 }
-const NOT_PUBLISHED = '图片已生成到本机候选，但团队云端发布未完成；请查看同步状态后重试发布。'
 
 type Order = Omit<ImageTaskOrder, 'imageDataUrls'> & { imagePaths: string[] }
 
@@ -94,14 +93,10 @@ export function registerGenerationChannels(context: AssetContext, tasks: ImageTa
     try {
       const result = await promise
       const { images, addedImages } = result
-      const { teamPublished } = deduped ? {} : await team.publishAddedImages(entityOf(target), addedImages)
       tell(target, { taskId, status: 'success', images, addedImages })
-      return {
-        success: true as const,
-        ...result,
-        teamPublished,
-        ...(teamPublished === false && { warning: NOT_PUBLISHED }),
-      }
+      // Stored with the change that the next run sends.
+      const isForTeam = !deduped && team.isTeamProject(target.projectId)
+      return { success: true as const, ...result, ...(isForTeam && { teamPublished: true }) }
     } catch (cause) {
       if (!signal.aborted) logError(`[image-generate] ${target.kind.kind} task failed: ${taskId}`, cause)
       const error = workspaceImageGenerationFailureMessage(target.kind.label, cause, signal)

@@ -1,4 +1,4 @@
-import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
+import { inTransaction, runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { SavedImages } from '@shared/assets/requests'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
@@ -13,15 +13,18 @@ import {
   applyImageListChange,
   type ImageEntity,
   type ImageListChange,
+  mainColumnOf,
   PALETTE_COLUMN,
   readEntityRow,
   readImageList,
   withoutDeletedImages,
   writeEntityColumns,
 } from './rows'
+import type { TeamImages } from './team-images'
 
 export interface ImageListOptions extends ImageSetOptions {
   workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'writeHeldChanges'>
+  team?: Pick<TeamImages, 'noteImageListChange'>
 }
 
 export type ImageLists = ReturnType<typeof createImageLists>
@@ -32,7 +35,7 @@ export function entityOf({ kind, projectId, entityId }: AssetTarget): ImageEntit
 
 /** Every change of an entity's lists goes through here, and waits for the change before it. */
 export function createImageLists(options: ImageListOptions) {
-  const { workspace } = options
+  const { workspace, team } = options
   const queue = createKeyedSerialQueue()
 
   /** An entity that a page has made but not saved yet gets its row first. */
@@ -45,7 +48,22 @@ export function createImageLists(options: ImageListOptions) {
 
   /** For work that reads, changes and writes the row in one step; it runs again while the database is locked. */
   const changeRow = <T>(entity: ImageEntity, change: (db: SqliteDatabase) => T) =>
-    runQueued(entity, (db) => runWithSqliteBusyRetry(() => change(db)))
+    runQueued(entity, (db) => runWithSqliteBusyRetry(() => inTransaction(db, () => change(db))))
+
+  /** Belongs into the transaction that has listed them. */
+  function noteAddition(db: SqliteDatabase, entity: ImageEntity, added: readonly string[]): void {
+    const images = added.filter(isStoredImageReference)
+    if (images.length > 0) team?.noteImageListChange(db, { ...entity, operation: 'add', images, removedImages: [] })
+  }
+
+  function changeList(db: SqliteDatabase, change: ImageListChange): string[] {
+    const next = applyImageListChange(db, change)
+    const isRemoval = change.operation === 'remove'
+    // What a stale page still names is not wanted back.
+    const images = isRemoval ? change.images : change.images.filter((image) => next.includes(image))
+    team?.noteImageListChange(db, { ...change, images })
+    return next
+  }
 
   /** `pageImages` is the list as a page holds it: its order leads. */
   function saveImage(image: NewImage, pageImages: string[] = []): Promise<SavedImages> {
@@ -55,7 +73,8 @@ export function createImageLists(options: ImageListOptions) {
       const named = withoutDeletedImages(db, entity.projectId, pageImages.filter(isStoredImageReference), stored)
       const before = new Set([...named, ...stored])
       const saved = await saveProjectEntityImageAssetSet(options, image, [...before])
-      const images = await runWithSqliteBusyRetry(() => {
+      const addedImages = saved.filter((entry) => !before.has(entry))
+      const store = () => {
         // While the files were written, a recovery or a page's save may have listed more.
         const meanwhile = readImageList(db, entity).filter((entry) => !before.has(entry))
         const list = [...new Set([...saved, ...meanwhile])]
@@ -63,9 +82,10 @@ export function createImageLists(options: ImageListOptions) {
           const heading = `[image-save] ${image.kind.kind} asset saved but SQL row was not found yet:`
           console.warn(heading, { ...entity, images: list.filter(isStoredImageReference) })
         }
+        noteAddition(db, entity, addedImages)
         return list
-      })
-      return { images, addedImages: saved.filter((entry) => !before.has(entry)) }
+      }
+      return { images: await runWithSqliteBusyRetry(() => inTransaction(db, store)), addedImages }
     })
   }
 
@@ -74,7 +94,7 @@ export function createImageLists(options: ImageListOptions) {
     changeRow,
     saveImage,
     persistWorkspaceImageEntityOperation: (change: ImageListChange) =>
-      changeRow(change, (db) => applyImageListChange(db, change)),
+      changeRow(change, (db) => changeList(db, change)),
     /** Of a scene or a scene family. */
     putPaletteInFront: (entity: ImageEntity, path: string) =>
       changeRow(entity, (db) => {
@@ -82,6 +102,7 @@ export function createImageLists(options: ImageListOptions) {
         if (!writeEntityColumns(db, entity, { [PALETTE_COLUMN]: [...palettes] })) {
           console.warn('[image-save] palette saved but SQL row was not found yet:', { ...entity, path })
         }
+        if (mainColumnOf(entity) === PALETTE_COLUMN) noteAddition(db, entity, [path])
       }),
     settled: queue.settled,
   }

@@ -1,4 +1,5 @@
 // The row is the truth about an entity's pictures: they enter and leave a list here, and nowhere else.
+import { createHash } from 'node:crypto'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { Row } from '@main/workspace/rows/codec'
 import { selectRow, statement, updateRow } from '@main/workspace/rows/statements'
@@ -20,6 +21,15 @@ export interface ImageListChange extends ImageEntity {
   operation: ImageListOperation
   images: string[]
   removedImages: string[]
+  /** A new one when it is absent. */
+  operationId?: string
+}
+
+/** The same change of the same entity always has the same id. */
+export function derivedImageOperationId(change: ImageListChange): string {
+  const { projectId, entityType, entityId, operation, images, removedImages } = change
+  const text = JSON.stringify({ projectId, entityType, entityId, operation, images, removedImages })
+  return `derived-image:${createHash('sha256').update(text).digest('hex').slice(0, 32)}`
 }
 
 /** Where the main list of an entity stands. That of a scene family is its palettes. */

@@ -8,12 +8,13 @@ import { normalizeWorkspaceImagePaths } from '@shared/images/references'
 import { IMAGE_ENTITY_TYPES } from '@shared/images/types'
 import { asRecord, isOneOf, nowIso, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
 import type { AssetContext } from './context'
-import { entityOf } from './image-lists'
-import { sha256Hex } from './image-sets'
+import { derivedImageOperationId } from './rows'
 
 const MAX_TEMPORARY_BYTES = 30 * 1024 * 1024
 const MAX_TEMPORARY_TEXT = 42 * 1024 * 1024
 const TEMPORARY_TOO_LARGE = '临时素材超过 30 MB'
+const PUBLISHED_LATER = '图片已保存到本机，团队云端发布正在后台进行'
+const CHANGED_FOR_TEAM = '图片已保存到本机，正在后台同步到团队云。'
 const TEMPORARY_HEAD = /^data:image\/(?:png|jpe?g|webp);base64,/i
 
 async function saveEntityImage({ lists, team }: AssetContext, kind: AssetKind, fields: UnknownRecord) {
@@ -23,7 +24,8 @@ async function saveEntityImage({ lists, team }: AssetContext, kind: AssetKind, f
   const splitFourView = kind.kind === 'scene' && fields.splitFourView === true
   const image = { ...target, dataUrl, splitFourView, taskId: randomUUID() }
   const saved = await lists.saveImage(image, trimmedList(fields.existingImages))
-  return { success: true as const, ...saved, ...(await team.publishAddedImages(entityOf(target), saved.addedImages)) }
+  const isForTeam = saved.addedImages.length > 0 && team.isTeamProject(target.projectId)
+  return { success: true as const, ...saved, ...(isForTeam && { teamPublished: false, warning: PUBLISHED_LATER }) }
 }
 
 function readTemporaryPicture(dataUrl: string): Buffer {
@@ -61,7 +63,6 @@ async function changeImageList({ workspace, lists, team }: AssetContext, fields:
   if (!projectId || !entityId || !isOneOf(entityType, IMAGE_ENTITY_TYPES))
     throw new Error('缺少项目、实体类型或实体 ID')
   if (!isOneOf(operation, IMAGE_LIST_OPERATIONS)) throw new Error('不支持的图片变更类型')
-  // The order of these members decides the derived id.
   const change = {
     projectId,
     entityType,
@@ -70,13 +71,14 @@ async function changeImageList({ workspace, lists, team }: AssetContext, fields:
     images: normalizeWorkspaceImagePaths(fields.images),
     removedImages: normalizeWorkspaceImagePaths(fields.removedImages),
   }
+  const operationId = trimmedText(fields.operationId) || derivedImageOperationId(change)
   const images = await workspace.withWorkspaceImageMutationLock(projectId, () =>
-    lists.persistWorkspaceImageEntityOperation(change),
+    lists.persistWorkspaceImageEntityOperation({ ...change, operationId }),
   )
-  const operationId =
-    trimmedText(fields.operationId) || `derived-image:${sha256Hex(JSON.stringify(change)).slice(0, 32)}`
-  const resolutionPending = team.isTeamProject(projectId)
-  return { success: true as const, images, operationId, teamPublished: false, resolutionPending }
+  const answer = { success: true as const, images, operationId, teamPublished: false }
+  return team.isTeamProject(projectId)
+    ? { ...answer, resolutionPending: true, warning: CHANGED_FOR_TEAM }
+    : { ...answer, resolutionPending: false }
 }
 
 export function registerSaveChannels(context: AssetContext): void {

@@ -28,10 +28,10 @@ export type AssetService = ReturnType<typeof createAssetService>
 
 /** Registers the channels of a project's pictures, and answers what other subjects may use of them. */
 export function createAssetService(options: AssetServiceOptions) {
-  const { channels, desktop, workspace, cloud, cloudImages } = options
+  const { channels, desktop, workspace, cloud, cloudImages, team } = options
   const { assets } = workspace
   const worker = createImageWorker(workspace.dataDirectory)
-  const lists = createImageLists({ workspace, assets, worker, cloud })
+  const lists = createImageLists({ workspace, assets, worker, cloud, team })
   const tasks = createImageTasks({ generateImage: createImageGenerator(cloudImages), lists, ledger: cloudImages })
   const readProject = async (projectId: string) => (await workspace.readProject(projectId))?.workspace
   const readStoredImages = async (projectId: string) => storedImagesOf(projectId, await readProject(projectId))

@@ -41,7 +41,7 @@ async function fetchPictures({ cloud, signal }: Recovery, taskId: string, projec
 }
 
 async function recoverTask(recovery: Recovery, projectId: string, task: UnknownRecord): Promise<Outcome> {
-  const { cloud, tasks, lists, team } = recovery
+  const { cloud, tasks, lists } = recovery
   const taskId = trimmedText(task.id)
   const ids = trimmedList([taskId, task.clientTaskId])
   // In this order: a request enters its claim before it ends.
@@ -63,12 +63,11 @@ async function recoverTask(recovery: Recovery, projectId: string, task: UnknownR
     return 'skipped'
   }
   const pictures = await fetchPictures(recovery, taskId, projectId, asRecord(task.result))
-  const { addedImages } = await lists.saveImage({ ...target, taskId, ...pictures })
+  await lists.saveImage({ ...target, taskId, ...pictures })
   // The picture is in: without its claim the next pass finds it in the list.
   await cloud
     .markRecoverableDesktopImageTaskClaimed({ ...claim, outputCount: pictures.cloudImageOutputs?.length })
     .catch((error) => logError('[image-recovery] failed to mark recovered image claimed:', error))
-  await team.publishAddedImages(entity, addedImages)
   return 'recovered'
 }
 

@@ -9,13 +9,13 @@ import { aPayload } from '@shared/testing/builders'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import sharp from 'sharp'
 import { onTestFinished } from 'vitest'
-import type { TeamImages } from './context'
 import { readImageList } from './rows'
 import { createAssetService } from './service'
+import type { TeamImages } from './team-images'
 
 const NO_TEAM: TeamImages = {
   isTeamProject: () => false,
-  publishAddedImages: async () => ({}),
+  noteImageListChange: () => {},
   readDeletedPaths: () => [],
   resolveCanonicalSceneIdentityId: (_db, _projectId, sceneId) => sceneId,
 }

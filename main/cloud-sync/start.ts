@@ -4,6 +4,7 @@ import { registerCanonicalChapterChannels } from './chapters/channels'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
 import { startImageReconciliation } from './deleted-images/start'
 import { startCloudFiles } from './files/start'
+import { startImagePublication } from './images/start'
 import { createTeamImages } from './images/team-images'
 import { startAssetLibrary } from './library/start'
 import { startTeamProduction } from './production/start'
@@ -59,6 +60,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
   registerRealtimeChannels(context, realtime)
   const { releaseLeases } = startTeamProduction(context)
   startAssetLibrary(context)
+  startImagePublication(context)
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }

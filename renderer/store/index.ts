@@ -59,7 +59,8 @@ export const useAppStore = defineStore('app', () => {
   const bodies = createChapterBodies(core)
   const editing = createChapterEditing(core)
   const unread = createImageUnread(core)
-  const entityImages = createEntityImages(core, unread)
+  const publication = createImagePublication(core)
+  const entityImages = createEntityImages(core, unread, publication)
   const aiTasks = createAiTasks(core)
   const runLog = createAiRunLog(core)
   const reviewDrafts = createReviewDrafts(core)
@@ -116,7 +117,7 @@ export const useAppStore = defineStore('app', () => {
     createHostEvents(core, runLog, knowledge, assistant),
     unread,
     entityImages,
-    createImagePublication(core),
+    publication,
     createHostImageTasks(core, aiTasks, entityImages),
     { appendAiRun: runLog.appendAiRun },
   ])

@@ -2,7 +2,7 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { normalizeCharacter } from '@shared/characters/normalize'
 import type { PagePatch } from '@shared/workspace/patch'
 import { expect, it, vi } from 'vitest'
-import { pass, settle, useFakeClock } from './testing'
+import { delayNextAnswer, pass, settle, useFakeClock } from './testing'
 
 useFakeClock()
 
@@ -69,6 +69,19 @@ it('reads the text of the open chapter again when somebody else wrote it', async
   expect(store.chapters[1]?.content).toBe('<p>新章</p>')
   await settle()
   expect(host.chapter('p1', 'new')?.content).toBe('<p>新章</p>')
+
+  const release = delayNextAnswer(host.api.readChapterFromDb)
+  bridge.emit('onWorkspacePatch', {
+    projectId: 'p1',
+    serial: 2,
+    changes: [upsert('chapter', chapter)],
+    writtenBodies: { 'p1-c1': 6 },
+  })
+  // The editor has not reported yet what was typed while the text was on its way.
+  store.registerEditorFlush(() => store.updateChapterContent('<p>刚写的</p>', 'p1-c1'))
+  release()
+  await settle()
+  expect(host.chapter('p1', 'p1-c1')?.content).toBe('<p>刚写的</p>')
 })
 
 it('loads a project that it does not hold once, however many patches arrive, and again after a failure', async () => {
@@ -90,6 +103,7 @@ it('loads a project that it does not hold once, however many patches arrive, and
   await pass(0)
   expect(host.api.loadWorkspace).toHaveBeenLastCalledWith({ partial: true, projectId: 'p2' })
   expect(store.projectWorkspaces.p2?.characters[0]?.name).toBe('三')
+  expect(store.projects.map(({ id }) => id).sort()).toEqual(['p1', 'p2'])
   store.openProject('p2')
   await store.ensureChapterBodyLoaded('p2-c1')
   expect(store.selectedChapter?.content).toBe('<p>正文1</p>')

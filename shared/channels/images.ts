@@ -11,8 +11,9 @@ import type {
   UpscaleSceneImageRequest,
   WorkspaceImageTaskEvent,
 } from '../assets/requests'
+import type { WorkspaceImagePublicationStatus } from '../cloud-sync/image-publication'
 import type { WorkspaceImageOperationRequest } from '../images/list-operations'
-import type { CloudMediaHistoryItem, EpisodeTemporaryImage } from '../images/types'
+import type { CloudMediaHistoryItem, EpisodeTemporaryImage, ImageEntityType } from '../images/types'
 import type { ProjectWorkspace } from '../workspace/types'
 import { hostEvent, request } from './define'
 
@@ -55,6 +56,16 @@ export const imagesRequests = {
     WorkspaceImageOperationRequest,
     { images: string[]; operationId: string; resolutionPending: boolean } & TeamPublication
   >('plotvane:workspace-image-entity-operation', '图片变更保存失败'),
+  /** What of a team project's pictures has not reached the team yet, oldest first. */
+  listWorkspaceImagePublicationStatuses: request<{ projectId: string }, { result: WorkspaceImagePublicationStatus[] }>(
+    'plotvane:workspace-image-publication-status-list',
+    '读取图片发布状态失败',
+  ),
+  /** Sends the pictures of an entity once more. `skipped` for a project that belongs to no team. */
+  publishWorkspaceImageCandidate: request<
+    { projectId: string; entityType: ImageEntityType; entityId: string },
+    { skipped?: boolean }
+  >('plotvane:workspace-image-candidate-publish', '发布图片候选失败'),
   /** Brings in what the cloud finished while no request waited for it. */
   recoverWorkspaceImageTasks: request<void, ImageRecoveryCounts, ImageRecoveryCounts>(
     'plotvane:recover-workspace-image-tasks',

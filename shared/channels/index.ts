@@ -19,7 +19,6 @@ import { feishuEvents, feishuRequests } from './feishu'
 import { imagesEvents, imagesRequests } from './images'
 import { longTextEvents, longTextRequests } from './long-text-decomposition'
 import { referenceLibraryEvents, referenceLibraryRequests } from './reference-library'
-import { reservedRequests } from './reserved'
 import { reviewRequests } from './review'
 import { shellEvents, shellRequests } from './shell'
 import { skillsEvents, skillsRequests } from './skills'
@@ -55,7 +54,6 @@ export const REQUEST_CHANNELS = {
   ...imagesRequests,
   ...longTextRequests,
   ...referenceLibraryRequests,
-  ...reservedRequests,
   ...reviewRequests,
   ...shellRequests,
   ...skillsRequests,

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { type LocalCloud, type LocalCloudOptions, startLocalCloud } from '@local-cloud/start'
 import { builtPath } from '@main/support/installation'
+import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { onTestFinished } from 'vitest'
 import { ensureBuild } from '../../scripts/ensure-build.mjs'
 import { openStudio, type Studio } from './index'
@@ -16,13 +17,13 @@ export const TEAM_MEMBERS = ['作者甲', '作者乙', '作者丙'].map((usernam
   password: 'scenario-password',
 }))
 
-/** The next member's studio. All members of a cloud belong to the same teams. */
-export type AddStudio = (options?: Omit<StudioOptions, 'cloud' | 'account'>) => Promise<Studio>
+/** The next member's studio, or one more of a member who is named. All members of a cloud belong to the same teams. */
+export type AddStudio = (options?: Omit<StudioOptions, 'cloud'>) => Promise<Studio>
 
 function studiosOf(cloud: SharedCloud): AddStudio {
   let members = 0
   return (options) => {
-    const account = TEAM_MEMBERS[members++]
+    const account = options?.account ?? TEAM_MEMBERS[members++]
     if (!account) throw new Error(`A team has ${TEAM_MEMBERS.length} members`)
     return openStudio({ ...options, cloud, account })
   }
@@ -83,13 +84,17 @@ export async function openTeamWithCloudProcess(): Promise<{ cloud: CloudProcess;
   return { cloud, addStudio: studiosOf(cloud) }
 }
 
-/** The first member puts a work into the team's cloud, and the others open it and follow it. */
-export async function shareWork(owner: Studio, teammates: readonly Studio[], projectId = 'p1'): Promise<string> {
-  const imported = await owner.call('importLocalCloudProject', { projectId, userConfirmed: true, ownerType: 'team' })
+/** The first studio puts its work `p1` into the cloud, and the others open it. */
+export async function shareWork(
+  owner: Studio,
+  others: readonly Studio[],
+  ownerType: CloudOwnerType = 'team',
+): Promise<string> {
+  const imported = await owner.call('importLocalCloudProject', { projectId: 'p1', userConfirmed: true, ownerType })
   if (!imported.success) throw new Error(imported.error)
   const { cloudProjectId = '' } = imported.result.import
-  for (const studio of teammates) {
-    const opened = await studio.call('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' })
+  for (const studio of others) {
+    const opened = await studio.call('pullWorkspaceCloudProject', { cloudProjectId, ownerType })
     if (!opened.success) throw new Error(opened.error)
   }
   return cloudProjectId

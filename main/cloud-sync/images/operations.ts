@@ -1,5 +1,5 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { cellText } from '@main/workspace/rows/codec'
+import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { IMAGE_LIST_OPERATIONS, type WorkspaceImageOperation } from '@shared/images/list-operations'
@@ -7,31 +7,30 @@ import { normalizeWorkspaceImagePaths } from '@shared/images/references'
 import type { ImageEntityType } from '@shared/images/types'
 import { isOneOf, parseJson } from '@shared/values'
 
+/** Nothing for a row that only tells of a failure. */
+export function operationOfRow(row: Row): WorkspaceImageOperation | undefined {
+  const kind = row.operation_kind
+  if (!row.operation_id || !isOneOf(kind, IMAGE_LIST_OPERATIONS)) return undefined
+  return {
+    projectId: cellText(row.project_id),
+    entityType: cellText(row.entity_type) as ImageEntityType,
+    entityId: cellText(row.entity_id),
+    imagePatchOperation: kind,
+    images: normalizeWorkspaceImagePaths(parseJson(row.operation_images_json)),
+    removedImages: normalizeWorkspaceImagePaths(parseJson(row.operation_removed_images_json)),
+    operationId: cellText(row.operation_id),
+    updatedAt: cellText(row.operation_updated_at),
+  }
+}
+
 /** By entity key, the changes of picture lists that the cloud has not taken yet. */
 export function readDurableWorkspaceImageOperations(
   db: SqliteDatabase,
   projectId: string,
 ): Map<string, WorkspaceImageOperation> {
-  const sql = "SELECT * FROM cloud_sync_image_publications WHERE project_id = ? AND operation_id <> ''"
-  const rows = statement(db, sql).all(projectId)
-  return new Map(
-    rows.flatMap((row) => {
-      const [entityType, entityId] = [cellText(row.entity_type) as ImageEntityType, cellText(row.entity_id)]
-      const kind = row.operation_kind
-      if (!isOneOf(kind, IMAGE_LIST_OPERATIONS)) return []
-      const operation: WorkspaceImageOperation = {
-        projectId,
-        entityType,
-        entityId,
-        imagePatchOperation: kind,
-        images: normalizeWorkspaceImagePaths(parseJson(row.operation_images_json)),
-        removedImages: normalizeWorkspaceImagePaths(parseJson(row.operation_removed_images_json)),
-        operationId: cellText(row.operation_id),
-        updatedAt: cellText(row.operation_updated_at),
-      }
-      return [[entityKey({ entityType, entityId }), operation] as const]
-    }),
-  )
+  const rows = statement(db, 'SELECT * FROM cloud_sync_image_publications WHERE project_id = ?').all(projectId)
+  const operations = rows.flatMap((row) => operationOfRow(row) ?? [])
+  return new Map(operations.map((operation) => [entityKey(operation), operation]))
 }
 
 /** A change that was made before a teammate deleted one of its pictures must not bring that back. */

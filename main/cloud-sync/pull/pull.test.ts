@@ -78,6 +78,23 @@ it('takes what only the cloud has changed, and has nothing to send afterwards', 
   expect(await pull([edited('character', 'hero', {})])).toMatchObject({ applied: 0 })
 })
 
+it('lays a change of pictures that still waits over what a teammate has made of the record', async () => {
+  const image = (name: string) => `assets/projects/p1/characters/hero/${name}.png`
+  const { db, pull, edited, record } = await openBook('team')
+  const setImages = db.prepare("UPDATE characters SET character_images_json = ? WHERE id = 'hero'")
+  setImages.run(JSON.stringify([image('old'), image('gone')]))
+  const theirs = edited('character', 'hero', { description: '队友写的' })
+  db.prepare(
+    `INSERT INTO cloud_sync_image_publications (project_id, entity_type, entity_id, state, operation_id, operation_kind,
+      operation_images_json, operation_removed_images_json, updated_at)
+    VALUES ('p1', 'character', 'hero', 'pending', 'o1', 'remove', ?, ?, '')`,
+  ).run(JSON.stringify([image('new')]), JSON.stringify([image('gone')]))
+  await pull([theirs])
+  const expected = { description: '队友写的', characterImages: [image('old'), image('new')] }
+  expect(record('character', 'hero').payload).toMatchObject(expected)
+  expect(toSend(db)).toEqual(['hero'])
+})
+
 describe('when both sides have changed a record', () => {
   type Book = Awaited<ReturnType<typeof openBook>>
   type Edit = (workspace: WorkspacePayload['workspaces'][string], page: WorkspacePayload) => void

@@ -7,6 +7,7 @@ import { errorMessage, trimmedText } from '@shared/values'
 import { isCloudWorkspaceProjectArchivedError, isWorkspaceCloudAuthRecoveryError } from '../answers'
 import type { CloudSyncContext } from '../context'
 import { hasUnfinishedAssetImport } from '../files/import-marks'
+import { markWaitingImagePublicationsFailed } from '../images/publications'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import {
@@ -93,6 +94,7 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
       stopRealtime(projectId)
       return message
     }
+    markWaitingImagePublicationsFailed(db, projectId, message)
     // A patch that failed has its own error and its own timer.
     const isNoted = readActiveCloudWorkspaceOutboxOperation(db, projectId)?.status === 'retry'
     if (isWorkspaceCloudAuthRecoveryError(error)) markProjectSyncRecovering(db, projectId)

@@ -11,9 +11,10 @@ function setStatus(db: SqliteDatabase, projectId: string, status: string, more =
   return statement(db, sql).run(status, nowIso(), projectId).changes > 0
 }
 
-/** What waited for the cloud will not be shown as waiting any more. */
+/** Failures are forgotten. Changes that the cloud has not taken must outlast the pause. */
 export function clearWorkspaceCloudProjectImagePublicationStatuses(db: SqliteDatabase, localProjectId: string): void {
-  statement(db, 'DELETE FROM cloud_sync_image_publications WHERE project_id = ?').run(localProjectId)
+  const sql = "DELETE FROM cloud_sync_image_publications WHERE project_id = ? AND operation_id = ''"
+  statement(db, sql).run(localProjectId)
 }
 
 /** False for a project that is not bound. */

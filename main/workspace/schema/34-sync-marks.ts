@@ -140,6 +140,13 @@ const MOVED_DOCUMENTS = `CREATE TRIGGER cloud_sync_mark_moved_documents AFTER UP
     INSERT INTO cloud_sync_marks VALUES (OLD.project_id, 'knowledge_document', OLD.id, 1);
   END`
 
+/** A change of pictures waits for as long as its record does. */
+const SENT_PICTURES = `CREATE TRIGGER cloud_sync_mark_sent_pictures AFTER UPDATE OF dirty, deleted ON cloud_sync_entities
+  WHEN NEW.dirty = 0 OR NEW.deleted = 1 BEGIN
+    DELETE FROM cloud_sync_image_publications
+      WHERE project_id = NEW.project_id AND entity_type = NEW.entity_type AND entity_id = NEW.entity_id;
+  END`
+
 function triggersOf(db: SqliteDatabase, source: Source): string[] {
   const { table, type, id = 'id', project = 'project_id', columns, except = [], isPart } = source
   const watched = columns ?? columnNames(db, table).filter((column) => !except.includes(column))
@@ -163,6 +170,7 @@ export function ensureSyncMarks(db: SqliteDatabase): void {
     ...SOURCES.flatMap((source) => triggersOf(db, source)),
     ...REFERENCE_WORKS,
     MOVED_DOCUMENTS,
+    SENT_PICTURES,
   ]
   const stored = db.prepare<[], string>(
     "SELECT sql FROM sqlite_schema WHERE type = 'trigger' AND name GLOB 'cloud_sync_mark*' ORDER BY rowid",

@@ -1,7 +1,7 @@
-import type { ImagePublicationStatus } from '@renderer/store/images/publication'
+import type { ImagePublicationIssueCode, WorkspaceImagePublicationStatus } from '@shared/cloud-sync/image-publication'
 import type { AssetKit } from '../kit'
 
-const ISSUE_LABELS: Record<string, string> = {
+const ISSUE_LABELS: Record<ImagePublicationIssueCode, string> = {
   pending: '等待云端同步',
   'source-missing': '本机原图缺失',
   'upload-failed': '云端上传失败',
@@ -12,12 +12,12 @@ const ISSUE_LABELS: Record<string, string> = {
   'publish-failed': '云端发布失败',
 }
 
-export const publicationIssueLabel = ({ issueCode }: ImagePublicationStatus) => ISSUE_LABELS[issueCode] ?? ''
+export const publicationIssueLabel = ({ issueCode }: WorkspaceImagePublicationStatus) => ISSUE_LABELS[issueCode]
 
 export function publicationsOf(
   { store, kind }: AssetKit,
   projectId = store.selectedProjectId,
-): ImagePublicationStatus[] {
+): WorkspaceImagePublicationStatus[] {
   return store.workspaceImagePublicationStatuses.filter(
     (status) => status.projectId === projectId && status.entityType === kind.entityType,
   )

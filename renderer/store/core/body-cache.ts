@@ -23,6 +23,8 @@ export interface BodyCacheDeps {
   hasPendingMutation(projectId: string, chapterId: string): boolean
   isSnapshotOutstanding(): boolean
   notify(text: string): void
+  /** What is being typed counts as the author's from now on. */
+  flushEditor(): void
 }
 
 export type BodyCache = ReturnType<typeof createBodyCache>
@@ -125,6 +127,7 @@ export function createBodyCache(deps: BodyCacheDeps) {
       if (ledger.loadStates.get(key) !== 'loaded') ledger.loadStates.set(key, 'loading')
 
       const row = await readStoredChapter(projectId, chapterId)
+      if (ledger.loadStates.get(key) === 'loaded') deps.flushEditor()
       const held = workspaces.findChapter(projectId, chapterId)
       if (!held) return ledger.forget(key)
       if (readRevision !== ledger.readRevision(key) || !ledger.cold.has(key)) continue

@@ -62,6 +62,7 @@ export function createStoreCore() {
     hasPendingMutation: (projectId, chapterId): boolean => persistence.hasPendingChapterMutation(projectId, chapterId),
     isSnapshotOutstanding: (): boolean => persistence.isSnapshotOutstanding(),
     notify: notices.call,
+    flushEditor: editorFlushes.call,
   })
 
   const persistence: WorkspacePersistence = createWorkspacePersistence({

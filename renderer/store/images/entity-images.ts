@@ -1,9 +1,11 @@
 import { platformApi } from '@renderer/platform/api'
+import { mainImagesOf } from '@shared/assets/kinds'
 import type { WorkspaceImageOperationRequest } from '@shared/images/list-operations'
 import { storedImageReferences } from '@shared/images/patch-image-list'
 import { normalizeWorkspaceImagePaths } from '@shared/images/references'
 import type { StoreCore } from '../core'
-import { type ImageListUpdate, type ImageOwner, MAIN_LIST, mainImagesOf, withImageLists } from './image-lists'
+import { type ImageListUpdate, type ImageOwner, MAIN_LIST, withImageLists } from './image-lists'
+import type { ImagePublication } from './publication'
 import type { ImageUnread } from './unread'
 
 export type EntityImages = ReturnType<typeof createEntityImages>
@@ -11,7 +13,11 @@ export type EntityImages = ReturnType<typeof createEntityImages>
 type ImageOperation = Omit<WorkspaceImageOperationRequest, 'projectId'> & { projectId?: string }
 
 /** The page's mirror of the image lists. The rows are the truth: images enter and leave them only through the host. */
-export function createEntityImages({ state, workspaces, resets }: StoreCore, unread: ImageUnread) {
+export function createEntityImages(
+  { state, workspaces, resets }: StoreCore,
+  unread: ImageUnread,
+  publication: Pick<ImagePublication, 'refreshWorkspaceImagePublicationStatuses'>,
+) {
   /** What the author deleted, by project. An answer that set out before the deletion still names it. */
   const removals = new Map<string, Set<string>>()
   resets.add(() => removals.clear())
@@ -66,6 +72,7 @@ export function createEntityImages({ state, workspaces, resets }: StoreCore, unr
     })
     if (!answer.success) throw new Error(answer.error || '图片集合变更被拒绝')
     if (operation.imagePatchOperation === 'remove') noteGeneratedImageRemovals(projectId, operation.removedImages ?? [])
+    await publication.refreshWorkspaceImagePublicationStatuses(projectId).catch(() => {})
     return answer
   }
 

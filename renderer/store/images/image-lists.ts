@@ -1,5 +1,4 @@
 // The image lists of one entity, read and replaced without touching anything else of its record.
-import { type AssetRecord, assetImagesOf, assetKindOf } from '@shared/assets/kinds'
 import type { ImageEntityType } from '@shared/images/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { updateById } from '../core/lists'
@@ -15,15 +14,6 @@ export const MAIN_LIST = 'main'
 
 /** `list` is `MAIN_LIST`, or names a scene's palettes or one variant of a character. */
 export type ImageListUpdate = (images: string[], list: string) => string[]
-
-/** Nothing when there is no such entity. */
-export function mainImagesOf(workspace: ProjectWorkspace, { entityType, entityId }: ImageOwner): string[] | undefined {
-  if (entityType === 'scene_family')
-    return workspace.sceneFamilies.find(({ id }) => id === entityId)?.colorPaletteImages
-  const records: readonly AssetRecord[] = workspace[assetKindOf(entityType).collection]
-  const record = records.find(({ id }) => id === entityId)
-  return record && assetImagesOf(record)
-}
 
 export function withImageLists(
   held: ProjectWorkspace,

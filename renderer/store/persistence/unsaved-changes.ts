@@ -20,6 +20,20 @@ function patchedPart({ projects, workspaces, knowledgeDocuments, referenceWorks 
   }
 }
 
+function withPart(
+  payload: WorkspacePayload,
+  part: ReturnType<typeof patchedPart>,
+  { projectId }: PagePatch,
+): WorkspacePayload {
+  const [project] = part.projects
+  return {
+    ...payload,
+    ...part,
+    projects: payload.projects.map((held) => (held.id === projectId && project ? project : held)),
+    workspaces: { ...payload.workspaces, ...part.workspaces },
+  }
+}
+
 export type UnsavedChanges = ReturnType<typeof createUnsavedChanges>
 
 function chaptersByKey({ workspaces }: WorkspacePayload): Map<string, ChapterRecord> {
@@ -94,14 +108,14 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
     receivePatch(patch: PagePatch): WorkspacePayload {
       const own = deps.serializeWorkspaceState()
       if (!agreed) return withPagePatch(own, patch)
-      const before = normalizeWorkspacePayload(agreed)
-      const after = withPagePatch(before, patch)
-      agreed = after
-      // The other projects are the same, and comparing them would take long.
+      // The other projects are the same, and going through them would take long.
       const part = (payload: WorkspacePayload) => patchedPart(payload, patch)
+      const before = normalizeWorkspacePayload(part(agreed))
+      const after = part(withPagePatch(before, patch))
+      agreed = withPart(agreed, after, patch)
       const bases = [...published.map(({ snapshot }) => snapshot), before]
-      const merged = bases.reduce((result, earlier) => rebase(part(earlier), part(own), result), part(after))
-      return { ...own, ...merged }
+      const merged = bases.reduce((result, earlier) => rebase(part(earlier), part(own), result), after)
+      return withPart(own, merged, patch)
     },
     /** Answers the function to call when the save has succeeded. */
     saving(snapshot: WorkspacePayload): () => void {
