@@ -8,6 +8,7 @@ import type {
 } from '@shared/adaptation/run-types'
 import type { FusionScriptContext } from '@shared/ai/tasks/fusion'
 import { asList, asRecord, finiteNumber, scalarText } from '@shared/values'
+import { findEpisode } from './board'
 import { compactFields, compactTail, compactText, compactTexts, mentionsCharacter } from './compact'
 import type { FusionContinuitySnapshot } from './continuity-types'
 import { compactFusionEvidenceForPrompt, compactFusionOutlineStages } from './prompt-material'
@@ -271,7 +272,7 @@ export interface FusionScriptRequest {
 
 export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
   const { current: board, episodeNumber, evidence, rewriteInstruction = '', includeCurrentCandidate } = request
-  const slot = board.episodes.find((episode) => episode.episodeNumber === episodeNumber)
+  const slot = findEpisode(board, episodeNumber)
   const snapshot = board.activeContinuitySnapshot
   const stages = compactFusionOutlineStages(board.adaptationStageContract, episodeNumber).map(
     ({ id, title, targetEpisodeStart, targetEpisodeEnd, ...texts }) => ({

@@ -9,14 +9,8 @@ import {
 } from '@shared/adaptation/source-evidence'
 import { fnv1a } from '@shared/text/fingerprint'
 import { uniqueBy } from '@shared/values'
-import type {
-  FusionEpisodeAllocation,
-  FusionEpisodeDraft,
-  FusionEpisodeGroup,
-  FusionEpisodeSlot,
-  FusionSourceSnapshot,
-  FusionWorkspaceState,
-} from './types'
+import { findEpisode, groupEpisodes, resolveFusionGroup, staleGroup, staleScript } from './board'
+import type { FusionEpisodeAllocation, FusionEpisodeDraft, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
 const EVIDENCE_LENGTH = 24_000
 
@@ -35,14 +29,6 @@ export function mergedAwayText(
   return `${merge.sourceCharacterName}（已合并至${merge.targetCharacterName}）`
 }
 
-export function groupOfEpisode(board: FusionWorkspaceState, episodeNumber: number): FusionEpisodeGroup | undefined {
-  return board.groups.find((group) => group.startEpisode <= episodeNumber && episodeNumber <= group.endEpisode)
-}
-
-export function slotOfEpisode(board: FusionWorkspaceState, episodeNumber: number): FusionEpisodeSlot | undefined {
-  return board.episodes.find((slot) => slot.episodeNumber === episodeNumber)
-}
-
 /** One and the same for every episode without an entry, or their fingerprints would differ. */
 const NO_ALLOCATION: FusionEpisodeAllocation = {
   episodeNumber: 0,
@@ -54,7 +40,7 @@ const NO_ALLOCATION: FusionEpisodeAllocation = {
 }
 
 export function allocationOfEpisode(board: FusionWorkspaceState, episodeNumber: number): FusionEpisodeAllocation {
-  const plan = groupOfEpisode(board, episodeNumber)?.allocationPlan
+  const plan = resolveFusionGroup(board, episodeNumber)?.allocationPlan
   return plan?.allocations.find((entry) => entry.episodeNumber === episodeNumber) ?? NO_ALLOCATION
 }
 
@@ -66,8 +52,8 @@ export function sourceRangesOfEpisode(board: FusionWorkspaceState, episodeNumber
     startUnit <= episodeNumber && episodeNumber <= endUnit
   const ranges = [
     ...allocationOfEpisode(board, episodeNumber).sourceChapterRanges,
-    ...rangesOf(groupOfEpisode(board, episodeNumber)?.macroSources.filter(covers) ?? []),
-    ...rangesOf(slotOfEpisode(board, episodeNumber)?.sourceBlocks ?? []),
+    ...rangesOf(resolveFusionGroup(board, episodeNumber)?.macroSources.filter(covers) ?? []),
+    ...rangesOf(findEpisode(board, episodeNumber)?.sourceBlocks ?? []),
   ]
   return uniqueBy(
     ranges.map(({ start, end }) => ({ start, end })),
@@ -116,23 +102,17 @@ export function withSourceHash(
   const before = board.adaptationSourceContentHash
   if (before === sourceContentHash) return board
   if (!before) return { ...board, adaptationSourceContentHash: sourceContentHash }
-  const group = groupOfEpisode(board, episodeNumber)
-  const isTouched = ({ episodeNumber: number }: FusionEpisodeSlot) =>
-    !group || (group.startEpisode <= number && number <= group.endEpisode)
+  const group = resolveFusionGroup(board, episodeNumber)
+  const outdated = new Set(group ? groupEpisodes(group, board) : board.episodes)
   return {
     ...board,
     adaptationSourceContentHash: sourceContentHash,
-    groups: board.groups.map((entry) => (entry === group ? { ...entry, reviewStatus: 'stale' } : entry)),
-    episodes: board.episodes.map((slot) => {
-      if (!isTouched(slot) || !(slot.draft || slot.scriptDraft)) return slot
-      const { draft, dirty, scriptDraft } = slot
-      const isOutdated = scriptDraft && scriptDraft.status !== 'confirmed'
-      return {
-        ...slot,
-        dirty: dirty || draft !== null,
-        scriptDraft: isOutdated ? { ...scriptDraft, status: 'stale' } : scriptDraft,
-      }
-    }),
+    groups: board.groups.map((entry) => (entry === group ? staleGroup(entry) : entry)),
+    episodes: board.episodes.map((slot) =>
+      outdated.has(slot)
+        ? { ...slot, dirty: slot.dirty || slot.draft !== null, scriptDraft: staleScript(slot.scriptDraft) }
+        : slot,
+    ),
   }
 }
 
@@ -142,7 +122,7 @@ function fingerprintOf(
   evidence: FusionEpisodeEvidence,
   draft: FusionEpisodeDraft | null | undefined,
 ): string {
-  const sources = slotOfEpisode(board, episodeNumber)?.sourceBlocks ?? []
+  const sources = findEpisode(board, episodeNumber)?.sourceBlocks ?? []
   const inputs = {
     sourceContentHash: evidence.sourceContentHash,
     adaptationRunId: board.adaptationRunId,
@@ -162,7 +142,7 @@ export function currentInputFingerprint(
   episodeNumber: number,
   evidence: FusionEpisodeEvidence,
 ): string {
-  const draft = slotOfEpisode(board, episodeNumber)?.draft
+  const draft = findEpisode(board, episodeNumber)?.draft
   return fingerprintOf(board, episodeNumber, evidence, draft && { ...draft, status: 'candidate' })
 }
 
@@ -173,7 +153,7 @@ export function isInputFingerprintCurrent(
   episodeNumber: number,
   evidence: FusionEpisodeEvidence,
 ): boolean {
-  const draft = slotOfEpisode(board, episodeNumber)?.draft
+  const draft = findEpisode(board, episodeNumber)?.draft
   const accepted = draft ? (['candidate', 'confirmed'] as const).map((status) => ({ ...draft, status })) : [draft]
   return accepted.some((version) => fingerprintOf(board, episodeNumber, evidence, version) === fingerprint)
 }
