@@ -29,9 +29,21 @@ export interface FusionSourceSnapshot {
   sourceChapterEnd?: number
 }
 
+/** What one episode takes from the blocks of its group. */
+export interface FusionEpisodeAllocation {
+  episodeNumber: number
+  sourceIds: string[]
+  purpose: string
+  requiredBeats: string[]
+  sourceChapterRanges: { start: number; end: number }[]
+  /** The fingerprint of the group when the plan was made. */
+  allocationVersion: string
+}
+
 export interface FusionAllocationPlan {
+  /** "ready" with warnings, "confirmed" without. */
   status: 'idle' | 'ready' | 'confirmed'
-  allocations: UnknownRecord[]
+  allocations: FusionEpisodeAllocation[]
   coverageWarnings: string[]
   updatedAt: string
 }
