@@ -85,6 +85,56 @@ it('publishes what was confirmed, or nothing', async () => {
   expect(await confirmAndPublish(b)).toMatchObject({ success: true })
   expect(await publish(a, before.planHash)).toEqual(isChanged)
   expect((await preview(a)).changes).toMatchObject([{ chapterId: 'c0', action: 'update' }])
+  await a.channels.invoke('pauseWorkspaceCloudSync', { projectId: 'p1' })
+  await expect(preview(a)).rejects.toThrow('该项目已暂停团队同步')
+})
+
+it('what a teammate publishes meanwhile is not written over', async () => {
+  const { cloud, a, b, path } = await openBook(22)
+  await edit(a, (page) => {
+    for (let index = 0; index < 22; index++) editChapter(page, `c${index}`, { content: text('甲') })
+  })
+  await edit(b, (page) => editChapter(page, 'c21', { content: text('乙') }))
+  const { planHash } = await preview(a)
+  // The last chapter goes with the second batch.
+  const firstBatch = cloud.fault({ path, stall: 'headers' })
+  const publishing = publish(a, planHash)
+  await cloud.waitForRequest(path)
+  expect(await confirmAndPublish(b)).toMatchObject({ result: { publishedCount: 1 } })
+  firstBatch.release()
+  expect(await publishing).toMatchObject({
+    success: true,
+    result: {
+      publishedCount: 21,
+      verified: false,
+      remainingChangeCount: 1,
+      issues: [expect.stringContaining('云端复核后仍有 1 集'), expect.stringContaining('发布期间团队版发生更新')],
+    },
+  })
+  const status = { projectId: 'p1', chapterId: 'c21' }
+  expect(await a.channels.invoke('getCanonicalChapterSyncStatus', status)).toMatchObject({
+    result: { state: 'conflict' },
+  })
+  expect((await chaptersOf(a)).at(-1)).toBe('c21<p>甲</p>')
+  await retrySync(b)
+  expect((await chaptersOf(b)).slice(-2)).toEqual(['c20<p>甲</p>', 'c21<p>乙</p>'])
+
+  // Who publishes all the same has decided, and was told so.
+  const { warnings } = await preview(a)
+  expect(warnings).toEqual(['“第21章”与团队云正文存在版本冲突，发布后以本机为准'])
+  expect(await confirmAndPublish(a)).toMatchObject({ result: { verified: true } })
+  expect(await a.channels.invoke('listCanonicalChapterSyncStatuses', status)).toMatchObject({ result: [] })
+})
+
+it('a chapter that the cloud has never had costs one reading of the whole project', async () => {
+  const { cloud, a, cloudProjectId } = await openBook()
+  const changes = `/api/desktop/workspace-sync/projects/${cloudProjectId}/changes`
+  const before = cloud.requestsTo(changes).length
+  await edit(a, (page) => insert(page, 'new', 1, ''))
+  for (let run = 0; run < 3; run++) await retrySync(a)
+  const [first, ...later] = cloud.requestsTo(changes).slice(before)
+  expect(first?.query.has('sinceRevision')).toBe(false)
+  expect(new Set(later.map(({ query }) => query.get('sinceRevision')))).toEqual(new Set(['1']))
 })
 
 it('a lost answer costs nothing but another click', async () => {

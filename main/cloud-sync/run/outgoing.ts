@@ -9,10 +9,11 @@ import {
   isAutomaticWorkspacePatchBlockedByTeamChapterDependency,
   isTeamExplicitFormalTextEntityType,
 } from '@shared/cloud-sync/entity-types'
+import type { WorkspaceCloudAssetIntegrityIssue } from '@shared/cloud-sync/outcomes'
 import { nowIso, trimmedText } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { readListOrderToSend } from '../entities/list-order'
-import { cloudEntityToPatch } from '../entities/model'
+import { cloudEntityToPatch, patchToCloudEntity } from '../entities/model'
 import { partitionWorkspacePatchesForReferenceSafePush } from '../entities/push-order'
 import {
   collectWorkspaceCloudAssetIntegrityIssues,
@@ -22,9 +23,10 @@ import { readDurableWorkspaceImageOperations } from '../images/operations'
 import { markMissingPictures } from '../images/publications'
 import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
-import { settleDirtyEntities } from '../state/dirty'
+import { settleDirtyEntities, writeHashes } from '../state/dirty'
 import type { OutboxInput } from '../state/outbox'
 import { inWorkspacePatchBatches } from './batches'
+import { clearMissingLocalWorkspaceAssetReferences } from './missing-files'
 
 /** Deletions of files that are in use again, or whose path another file has taken. Answers how many are off. */
 export function retireSupersededAssetTombstones(db: SqliteDatabase, projectId: string): number {
@@ -76,6 +78,8 @@ export interface OutgoingOptions {
   /** An older cloud cannot store the pictures of chapters; these changes stay here then. */
   canSendAssociations: boolean
   localFileExists(localPath: string): boolean
+  /** Sends records without the files that are neither here nor in the cloud, instead of holding them back. */
+  dropsMissingFiles?: boolean
 }
 
 export interface OutgoingPatches {
@@ -85,6 +89,17 @@ export interface OutgoingPatches {
   deferred: OutboxInput[]
 }
 
+function withoutMissingFiles(
+  db: SqliteDatabase,
+  marked: WorkspaceEntityChange[],
+  lost: readonly WorkspaceCloudAssetIntegrityIssue[],
+): WorkspaceEntityChange[] {
+  if (lost.length === 0) return marked
+  const changes = clearMissingLocalWorkspaceAssetReferences(marked, new Set(lost.map(({ localPath }) => localPath)))
+  for (const change of changes) if (!marked.includes(change)) writeHashes(db, patchToCloudEntity(change))
+  return changes
+}
+
 /**
  * The patches of a project, on top of the revision up to which its changes were read. Call it in a turn of the workspace
  * store: an edit that arrives later belongs to the next run.
@@ -92,7 +107,7 @@ export interface OutgoingPatches {
 export function readOutgoingPatches(
   db: SqliteDatabase,
   binding: WorkspaceCloudProjectBinding,
-  { canSendAssociations, localFileExists }: OutgoingOptions,
+  { canSendAssociations, localFileExists, dropsMissingFiles }: OutgoingOptions,
 ): OutgoingPatches {
   const { localProjectId: projectId, cloudProjectId, cloudRevision, ownerType } = binding
   const isTeam = ownerType === 'team'
@@ -105,8 +120,11 @@ export function readOutgoingPatches(
   })
 
   retireSupersededAssetTombstones(db, projectId)
-  const changes = automaticChanges(db, binding, canSendAssociations)
-  const issues = changes.length > 0 ? collectWorkspaceCloudAssetIntegrityIssues(db, projectId, { localFileExists }) : []
+  const marked = automaticChanges(db, binding, canSendAssociations)
+  const all = marked.length > 0 ? collectWorkspaceCloudAssetIntegrityIssues(db, projectId, { localFileExists }) : []
+  const lost = dropsMissingFiles ? all.filter(({ reason }) => reason === 'source-missing') : []
+  const issues = all.filter((issue) => !lost.includes(issue))
+  const changes = withoutMissingFiles(db, marked, lost)
   const complete = filterAutomaticWorkspacePatchesByAssetIntegrity(changes, issues)
   markMissingPictures(db, projectId, changes, issues)
   // In a patch of their own, so that a refusal stops nothing else.

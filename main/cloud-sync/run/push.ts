@@ -110,7 +110,7 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
   }
 
   /** All that the automatic sync may send. No other operation of the project may be waiting. */
-  async function pushDirtyEntities(projectId: string): Promise<ProjectPushResult> {
+  async function pushDirtyEntities(projectId: string, { dropsMissingFiles = false } = {}): Promise<ProjectPushResult> {
     // A file that does not get there only holds back the records that show it.
     const missingFile = await steps.uploadFilesOfProject(projectId).then(
       () => undefined,
@@ -121,7 +121,7 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
     const { patches, deferred } = await workspace.inTurn((db) => {
       const binding = readWorkspaceCloudProjectBinding(db, projectId)
       if (!binding) throw new Error('该作品尚未绑定云端，请先上传到云端')
-      return readOutgoingPatches(db, binding, { canSendAssociations, localFileExists })
+      return readOutgoingPatches(db, binding, { canSendAssociations, localFileExists, dropsMissingFiles })
     })
     const result: ProjectPushResult = { pushed: 0, conflicts: [] }
     await sendPatches(patches, result)
@@ -138,7 +138,7 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
       // After a conflict the project is read from the beginning; on top of nothing, every edit would be another one.
       const binding = readWorkspaceCloudProjectBinding(db, projectId)
       if (binding?.cloudRevision === 0) await pullCloudChangesForBoundProject(context, binding.cloudProjectId)
-      const { failure, ...result } = await pushDirtyEntities(projectId)
+      const { failure, ...result } = await pushDirtyEntities(projectId, { dropsMissingFiles: true })
       return failure ? { ...result, error: errorMessage(failure, PUSH_FAILED) } : result
     } catch (error) {
       return { pushed: 0, conflicts: [], error: errorMessage(error, PUSH_FAILED) }

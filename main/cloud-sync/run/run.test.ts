@@ -1,3 +1,4 @@
+import type { CharacterRecord } from '@shared/characters/types'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
@@ -9,9 +10,9 @@ import { requestAfterMarks } from './after-marks'
 
 const API = '/api/desktop/workspace-sync/'
 
-async function openDrama(ownerType: CloudOwnerType) {
+async function openDrama(ownerType: CloudOwnerType, hero: Partial<CharacterRecord> = {}) {
   const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: `<p>${id}</p>` }))
-  const payload = aPayload({ chapters, characters: [aCharacter({ id: 'hero', name: '林晚' })] })
+  const payload = aPayload({ chapters, characters: [aCharacter({ id: 'hero', name: '林晚', ...hero })] })
   const opened = await openOnTwoMachines(ownerType, payload)
   const { cloud, cloudProjectId } = opened
   const patchPath = `${API}projects/${cloudProjectId}/patch`
@@ -123,4 +124,19 @@ it('nothing goes or comes while a project is paused, and all of it afterwards', 
   await a.flush('p1')
   await retrySync(b)
   expect(await nameAt(b)).toBe('林夜')
+})
+
+it('what the user pushes does not wait for files that are gone', async () => {
+  const gone = 'assets/projects/p1/characters/hero/gone.png'
+  const { a, b } = await openDrama('personal', { characterImages: [gone] })
+  await rename(a, '林夜')
+  await retrySync(a)
+  await retrySync(b)
+  expect(await nameAt(b)).toBe('林晚')
+  expect(await a.channels.invoke('pushWorkspaceCloudPatches', { projectId: 'p1' })).toMatchObject({ success: true })
+  await retrySync(b)
+  const heroAt = async ({ load }: Machine) => (await load()).workspaces.p1!.characters[0]
+  expect(await heroAt(b)).toMatchObject({ name: '林夜', characterImages: [] })
+  expect(await heroAt(a)).toMatchObject({ characterImages: [gone] })
+  expect(await retrySync(a)).toMatchObject({ pushed: 0, state: { status: 'synced' } })
 })

@@ -64,7 +64,13 @@ export function isUnchangedSinceSync(row: SyncRow | undefined, semanticHash: str
   return !row.dirty || row.payloadHash === ''
 }
 
-function writeHashes(db: SqliteDatabase, entity: WorkspaceCloudEntity, semanticHash: string, dirty: boolean): void {
+/** What is to be sent: the cloud's answer to this version cleans the row. */
+export function writeHashes(
+  db: SqliteDatabase,
+  entity: WorkspaceCloudEntity,
+  semanticHash = semanticHashOf(entity),
+  dirty = true,
+): void {
   const sql = `UPDATE cloud_sync_entities SET payload_hash = ?, semantic_hash = ?, dirty = ?, updated_at = ?
     WHERE project_id = ? AND entity_type = ? AND entity_id = ?`
   const { projectId, entityType, entityId, payloadHash } = entity
