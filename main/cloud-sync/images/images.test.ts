@@ -91,6 +91,16 @@ it('tells of pictures that do not reach the team, until they have', async () => 
   expect(await statuses()).toEqual([])
 })
 
+it('a card whose picture is nowhere to be found waits, and says why', async () => {
+  const characterImages = ['assets/projects/p1/characters/hero/lost.png']
+  const { a } = await openOnTwoMachines('team', aPayload({ characters: [aCharacter({ id: 'hero', characterImages })] }))
+  await edit(a, ({ workspaces }) => (workspaces.p1!.characters[0]!.description = '邮局的信使'))
+  await retrySync(a)
+  expect(await a.channels.invoke('listWorkspaceImagePublicationStatuses', { projectId: 'p1' })).toMatchObject({
+    result: [{ ...HERO, issueCode: 'source-missing', retryable: false, requiresAttention: true }],
+  })
+})
+
 it.each<[string, ImagePublicationIssueCode]>([
   ['本机原图缺失，上传已停止', 'source-missing'],
   ['其他成员正在发布', 'lease-busy'],
