@@ -103,6 +103,7 @@ it('loads a project that it does not hold once, however many patches arrive, and
   await pass(0)
   expect(host.api.loadWorkspace).toHaveBeenLastCalledWith({ partial: true, projectId: 'p2' })
   expect(store.projectWorkspaces.p2?.characters[0]?.name).toBe('三')
+  expect(store.projects.map(({ id }) => id).sort()).toEqual(['p1', 'p2'])
   store.openProject('p2')
   await store.ensureChapterBodyLoaded('p2-c1')
   expect(store.selectedChapter?.content).toBe('<p>正文1</p>')

@@ -1,0 +1,198 @@
+// `npm run converge [-- --seed S --rounds N --studios N]`: studios work on the same books while connections break and
+// studios and cloud are killed. In the end all must hold the same, and nothing that was acknowledged may be lost.
+import { randomInt } from 'node:crypto'
+import { copyFile, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { parseArgs } from 'node:util'
+import { LOCAL_PROOF_HEADER, proveLocally } from '@main/support/local-cloud-key'
+import { openDatabase } from '@main/support/sqlite'
+import { delay } from '@shared/async/waits'
+import { aChapter, aCharacter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
+import { errorMessage } from '@shared/values'
+import { ensureBuild } from '../../scripts/ensure-build.mjs'
+import { Studio, TEST_ACCOUNT } from '../harness/studio'
+import { CloudProcess } from '../harness/team'
+import { createRandom, type Random } from '../torture/random'
+import { type Desk, editSomething, save } from './edits'
+import { createLedger, type Ledger } from './ledger'
+import { differences, readRecords, versionTexts, type Work } from './records'
+import { type Relay, startRelay, WEATHERS } from './relay'
+import { noise, settle } from './settle'
+
+const text = { type: 'string' } as const
+const { values: options } = parseArgs({ options: { seed: text, rounds: text, studios: text } })
+const seed = options.seed ?? String(randomInt(1e9))
+const [rounds, members] = [Number(options.rounds ?? 10), Number(options.studios ?? 2)]
+
+const WORKS: readonly Work[] = [
+  { projectId: 'own', ownerType: 'personal' },
+  { projectId: 'team', ownerType: 'team' },
+]
+
+const library = () =>
+  aPayload(
+    {},
+    {
+      projects: WORKS.map(({ projectId }) => aProject({ id: projectId, title: projectId })),
+      workspaces: Object.fromEntries(
+        WORKS.map(({ projectId }) => [
+          projectId,
+          aWorkspace({
+            outlineVolumes: [{ id: `${projectId}-v1`, title: '第一卷' }],
+            chapters: ['一', '二', '三'].map((number, index) =>
+              aChapter({
+                id: `${projectId}-c${index + 1}`,
+                volumeId: `${projectId}-v1`,
+                title: `第${index + 1}章：${number}`,
+                content: `<p>${number}</p>`,
+              }),
+            ),
+            characters: [aCharacter({ id: `${projectId}-hero`, description: '信使' })],
+          }),
+        ]),
+      ),
+    },
+  )
+
+interface Scene {
+  cloud: CloudProcess
+  relays: Relay[]
+  studios: Studio[]
+  ledger: Ledger
+}
+
+/** A relay has another port than the cloud, for which no studio can prove that it may make accounts. */
+async function createAccount({ url }: CloudProcess): Promise<void> {
+  const { username, password } = TEST_ACCOUNT
+  const proof = proveLocally('account', Number(new URL(url).port), username, password)
+  const answer = await fetch(`${url}/api/desktop/auth/login`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', [LOCAL_PROOF_HEADER]: proof },
+    body: JSON.stringify({ username, password, deviceId: 'converge' }),
+  })
+  if (!answer.ok) throw new Error(await answer.text())
+}
+
+async function open(studio: Studio, ownerType: Work['ownerType']): Promise<void> {
+  const previews = await studio.call('getWorkspaceCloudProjectPreviews', { ownerType })
+  if (!previews.success) throw new Error(previews.error)
+  for (const { cloudProjectId } of previews.result.projects) {
+    const opened = await studio.call('pullWorkspaceCloudProject', { cloudProjectId, ownerType })
+    if (!opened.success) throw new Error(opened.error)
+  }
+}
+
+/** One author at several machines, each with a way of its own to the cloud. */
+async function addStudio({ cloud, relays, studios }: Scene): Promise<Studio> {
+  const relay = await startRelay(() => cloud.url)
+  relays.push(relay)
+  const workspace = studios.length === 0 ? library() : undefined
+  const studio = await Studio.open({ workspace, cloud: { shared: true, url: relay.url }, account: TEST_ACCOUNT })
+  studios.push(studio)
+  for (const { projectId, ownerType } of WORKS) {
+    if (!workspace) await open(studio, ownerType)
+    else {
+      const imported = await studio.call('importLocalCloudProject', { projectId, userConfirmed: true, ownerType })
+      if (!imported.success) throw new Error(imported.error)
+    }
+    if (ownerType === 'team') await studio.call('startWorkspaceCloudRealtime', { projectId })
+  }
+  return studio
+}
+
+async function step(scene: Scene, random: Random): Promise<string> {
+  const { cloud, relays, studios, ledger } = scene
+  const author = random.between(0, studios.length - 1)
+  const studio = studios[author]!
+  const desk: Desk = { author, studio, ledger, random, work: random.pick(WORKS) }
+  const chance = random.between(1, 100)
+  const who = `${author}: `
+  if (chance <= 12) {
+    const weather = random.pick(WEATHERS)
+    relays[author]!.turn(weather)
+    return `${who}the connection is ${weather}`
+  }
+  if (chance <= 16) {
+    await cloud.kill()
+    await cloud.start()
+    return 'the cloud is killed'
+  }
+  const done = `${who}${desk.work.projectId}, ${await editSomething(desk)}`
+  if (chance <= 24) {
+    const moment = random.between(0, 600)
+    const saving = save(desk).catch(() => {})
+    await delay(moment)
+    await studio.killHost()
+    await saving
+    await studio.start()
+    return `${done}, killed after ${moment} ms`
+  }
+  // Some edits are still under way when the next is made.
+  if (chance <= 80) await save(desk)
+  return done
+}
+
+function cloudTexts({ dataDir }: CloudProcess): string[] {
+  const db = openDatabase(join(dataDir, 'cloud.db'), { readonly: true })
+  try {
+    const sql = "SELECT payload_json FROM changes WHERE entity_type IN ('chapter', 'chapter_version')"
+    return db.prepare<[], string>(sql).pluck().all()
+  } finally {
+    db.close()
+  }
+}
+
+async function playRound(scene: Scene, name: string, story: string[]): Promise<string[]> {
+  const { relays, studios, ledger, cloud } = scene
+  const random = createRandom(name)
+  for (let steps = random.between(10, 20); steps > 0; steps--) story.push(await step(scene, random))
+  for (const relay of relays) relay.turn('fair')
+  for (const [author, studio] of studios.entries()) await save({ author, studio, ledger, random, work: WORKS[0]! })
+  const faults = [...(await settle(studios, WORKS, random)), ...(await noise(studios, WORKS))]
+  const kept = [...studios.flatMap(versionTexts), ...cloudTexts(cloud)]
+  const archive = { holds: (value: string) => kept.some((each) => each.includes(value)) }
+  for (const work of WORKS) faults.push(...ledger.faultsIn(work.projectId, readRecords(studios[0]!, work), archive))
+  return faults
+}
+
+async function keepTraces({ studios, cloud }: Scene, story: string[], faults: string[]): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'plotvane-converge-'))
+  const databases = studios.map(({ userDataDir }) => join(userDataDir, 'data', 'workspace.db'))
+  for (const [index, path] of [...databases, join(cloud.dataDir, 'cloud.db')].entries()) {
+    const name = databases[index] ? `studio-${index}` : 'cloud'
+    for (const suffix of ['', '-wal'])
+      await copyFile(path + suffix, join(folder, `${name}.db${suffix}`)).catch(() => {})
+  }
+  const outputs = studios.map(({ output, pageErrors }) => ({ output, pageErrors }))
+  await writeFile(join(folder, 'round.json'), JSON.stringify({ story, faults, outputs }, null, 2))
+  return folder
+}
+
+console.log(`Seed ${seed}: ${rounds} rounds with ${members} studios`)
+await ensureBuild()
+const cloud = new CloudProcess(await mkdtemp(join(tmpdir(), 'plotvane-cloud-')))
+const scene: Scene = { cloud, relays: [], studios: [], ledger: createLedger() }
+try {
+  await cloud.start()
+  await createAccount(cloud)
+  while (scene.studios.length < members) await addStudio(scene)
+  for (let round = 1; round <= rounds && !process.exitCode; round++) {
+    const story: string[] = []
+    const faults = await playRound(scene, `${seed}/${round}`, story).catch((error) => [errorMessage(error)])
+    if (faults.length === 0 && round === rounds) {
+      const fresh = await addStudio(scene)
+      for (const work of WORKS) faults.push(...differences(work, [scene.studios[0]!, fresh]))
+    }
+    console.log(`Round ${round} ${faults.length > 0 ? 'FAILED' : 'passed'}: ${story.length} steps`)
+    if (faults.length === 0) continue
+    process.exitCode = 1
+    console.log([...story, ...faults.slice(0, 20)].join('\n  '))
+    console.log(`Databases and logs: ${await keepTraces(scene, story, faults)}`)
+  }
+} finally {
+  for (const studio of scene.studios) await studio.dispose()
+  for (const relay of scene.relays) relay.stop()
+  await cloud.kill()
+  await rm(cloud.dataDir, { recursive: true, force: true })
+}

@@ -1,0 +1,70 @@
+// What travels, as it stands in a studio's database.
+import { join } from 'node:path'
+import { buildWorkspaceCloudEntities } from '@main/cloud-sync/entities/build'
+import { readListOrder } from '@main/cloud-sync/entities/list-order'
+import { semanticHashOf } from '@main/cloud-sync/entities/model'
+import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
+import { AUTOMATIC_TEAM_GRAPH_TYPES } from '@shared/cloud-sync/entity-types'
+import { asRecord, asText } from '@shared/values'
+import type { Studio } from '../harness/studio'
+
+export interface Work {
+  projectId: string
+  ownerType: 'personal' | 'team'
+}
+
+export interface StoredRecord {
+  hash: string
+  payload: Record<string, unknown>
+}
+
+/** By type and id. */
+export type Records = Map<string, StoredRecord>
+
+function withDatabase<T>(studio: Studio, read: (db: SqliteDatabase) => T): T {
+  const db = openDatabase(join(studio.userDataDir, 'data', 'workspace.db'), { readonly: true })
+  try {
+    return read(db)
+  } finally {
+    db.close()
+  }
+}
+
+/** The rest of a team's work went with the first upload, and stays as each member keeps it. */
+const TEAM_TYPES = [...AUTOMATIC_TEAM_GRAPH_TYPES, 'chapter']
+
+export function readRecords(studio: Studio, { projectId, ownerType }: Work): Records {
+  const wanted = ownerType === 'team' ? { types: TEAM_TYPES } : undefined
+  const entities = withDatabase(studio, (db) => buildWorkspaceCloudEntities(db, projectId, wanted))
+  return new Map(
+    entities.map((entity) => [
+      `${entity.entityType}:${entity.entityId}`,
+      { hash: semanticHashOf(entity), payload: asRecord(entity.payload) },
+    ]),
+  )
+}
+
+export const readOrder = (studio: Studio, { projectId }: Work) =>
+  withDatabase(studio, (db) => readListOrder(db, projectId).chapters ?? [])
+
+const changedMembers = (one: StoredRecord, other: StoredRecord) =>
+  [...new Set([...Object.keys(one.payload), ...Object.keys(other.payload)])].filter(
+    (key) => JSON.stringify(one.payload[key]) !== JSON.stringify(other.payload[key]),
+  )
+
+/** Nothing when the two studios hold the same work. */
+export function differences(work: Work, [one, other]: readonly [Studio, Studio]): string[] {
+  const [left, right] = [readRecords(one, work), readRecords(other, work)]
+  const records = [...new Set([...left.keys(), ...right.keys()])].flatMap((key) => {
+    const [here, there] = [left.get(key), right.get(key)]
+    if (!here || !there) return [`${key} is only with the ${here ? 'first' : 'second'}`]
+    return here.hash === there.hash ? [] : [`${key} differs in ${changedMembers(here, there).join(', ')}`]
+  })
+  const orders = [one, other].map((studio) => readOrder(studio, work).join(' '))
+  return [...records, ...(orders[0] === orders[1] ? [] : [`the chapters are ${orders.join(' and ')}`])].map(
+    (difference) => `${work.projectId}: ${difference}`,
+  )
+}
+
+export const versionTexts = (studio: Studio): string[] =>
+  studio.query<{ content: string }>('SELECT content FROM chapter_versions').map(({ content }) => asText(content))

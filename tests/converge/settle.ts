@@ -1,0 +1,80 @@
+// When all faults are over: every studio settles its conflicts and publishes, until nobody has anything left to do.
+import type { Studio } from '../harness/studio'
+import type { Random } from '../torture/random'
+import { differences, type Work } from './records'
+
+const MOST_TURNS = 8
+
+async function syncNow(studio: Studio, { projectId }: Work) {
+  const answer = await studio.call('runWorkspaceCloudAutoSync', { reason: 'user-retry', projectId })
+  if (!answer.success) throw new Error(answer.error)
+  const { pushed, errors, warnings, overview } = answer.result
+  const project = overview.projects.find(({ localProjectId }) => localProjectId === projectId)
+  return {
+    pushed,
+    revision: project?.cloudRevision,
+    troubles: [...errors, ...warnings].map((each) => JSON.stringify(each)),
+  }
+}
+
+async function settleConflicts(studio: Studio, { projectId }: Work, random: Random): Promise<number> {
+  const answer = await studio.call('getWorkspaceCloudConflicts', { projectId })
+  if (!answer.success) throw new Error(answer.error)
+  for (const { id } of answer.result) {
+    const resolution = random.pick(['copy', 'local'] as const)
+    const settled = await studio.call('resolveWorkspaceCloudConflict', { conflictId: id, resolution })
+    if (!settled.success) throw new Error(`A conflict cannot be settled with "${resolution}": ${settled.error}`)
+  }
+  return answer.result.length
+}
+
+/** Answers whether there was anything to publish. */
+async function publish(studio: Studio, { projectId }: Work): Promise<boolean> {
+  const preview = await studio.call('previewCanonicalChapterPublication', { projectId })
+  if (!preview.success) throw new Error(preview.error)
+  const { planHash, changes, orderChanged, canPublish, blockingIssues } = preview.result
+  if (changes.length === 0 && !orderChanged) return false
+  if (!canPublish) throw new Error(`Not to be published: ${JSON.stringify(blockingIssues)}`)
+  const published = await studio.call('publishCanonicalChapters', { projectId, expectedPlanHash: planHash })
+  if (!published.success) throw new Error(published.error)
+  return true
+}
+
+/** Answers what is still wrong at the end. */
+export async function settle(studios: readonly Studio[], works: readonly Work[], random: Random): Promise<string[]> {
+  let open: string[] = []
+  for (let turn = 0; turn < MOST_TURNS; turn++) {
+    open = []
+    for (const work of works) {
+      for (const [author, studio] of studios.entries()) {
+        const { pushed, troubles } = await syncNow(studio, work)
+        const note = (what: string) => open.push(`${work.projectId}, author ${author}: ${what}`)
+        if (pushed > 0) note(`sent ${pushed} records in the last turn`)
+        for (const trouble of troubles) note(trouble)
+        if (work.ownerType === 'personal') continue
+        if ((await settleConflicts(studio, work, random)) > 0) note('had conflicts in the last turn')
+        if (await publish(studio, work)) note('published in the last turn')
+      }
+    }
+    if (open.length === 0) break
+  }
+  const [first, ...others] = studios
+  return [...open, ...works.flatMap((work) => others.flatMap((other) => differences(work, [first!, other])))]
+}
+
+/** Five more runs must send nothing. */
+export async function noise(studios: readonly Studio[], works: readonly Work[]): Promise<string[]> {
+  const faults: string[] = []
+  for (const work of works) {
+    const revisions = new Set<number | undefined>()
+    for (let run = 0; run < 5; run++) {
+      for (const studio of studios) {
+        const { pushed, revision } = await syncNow(studio, work)
+        revisions.add(revision)
+        if (pushed > 0) faults.push(`${work.projectId}: run ${run + 1} of a quiet studio sent ${pushed} records`)
+      }
+    }
+    if (revisions.size > 1) faults.push(`${work.projectId}: quiet studios moved the cloud over ${[...revisions]}`)
+  }
+  return faults
+}
