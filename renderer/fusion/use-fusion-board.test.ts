@@ -16,7 +16,10 @@ async function openBoard() {
     })
   create()
   const studio = useFusionBoard()
-  const blocks = () => findEpisode(studio.board!, 1)?.sourceBlocks.map(({ id }) => id).join('')
+  const blocks = () =>
+    findEpisode(studio.board!, 1)
+      ?.sourceBlocks.map(({ id }) => id)
+      .join('')
   const drop = (id: string) => studio.updateState((board) => addSingleSource(board, 1, aBlock(id)))
   return { store, studio, create, blocks, drop }
 }
