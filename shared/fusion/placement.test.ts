@@ -11,14 +11,14 @@ import {
   placeTenBlock,
   removeMacroSource,
 } from './placement'
-import { aBlock, aBoard, aCard } from './testing'
+import { aBlock, aBoard, aCard, aDraft, aScript } from './testing'
 import type { FusionWorkspaceState } from './types'
 
-const draft = { title: '第1集：重逢', conflict: '退婚', summary: '她回来了', generatedAt: '', status: 'confirmed' }
+const draft = aDraft({ title: '第1集：重逢', conflict: '退婚', summary: '她回来了', status: 'confirmed' })
 
 const withOutlines = (board: FusionWorkspaceState, ...numbers: number[]) =>
   numbers.reduce(
-    (held, number) => changeEpisode(held, number, (slot) => ({ ...slot, draft, scriptDraft: { status: 'candidate' } })),
+    (held, number) => changeEpisode(held, number, (slot) => ({ ...slot, draft, scriptDraft: aScript() })),
     board,
   )
 

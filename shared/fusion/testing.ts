@@ -1,5 +1,5 @@
 import { createFusionWorkspaceState } from './state'
-import type { FusionSourceSnapshot, FusionWorkspaceState } from './types'
+import type { FusionEpisodeDraft, FusionScriptDraft, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
 export function aBoard(targetEpisodeCount = 80): FusionWorkspaceState {
   return createFusionWorkspaceState({
@@ -30,3 +30,40 @@ export function aBlock(id: string, fields: Partial<FusionSourceSnapshot> = {}): 
 /** A plot card of an adaptation. */
 export const aCard = (id: string, startUnit: number, endUnit: number): FusionSourceSnapshot =>
   aBlock(id, { cardId: id, granularity: 'ten', unitLabel: '集', startUnit, endUnit })
+
+const CANDIDATE = {
+  title: '',
+  sourceEvidenceRefs: [],
+  dialogueAnchors: [],
+  inputFingerprint: '',
+  generatedAt: '',
+  instruction: '',
+}
+
+export function aDraft(fields: Partial<FusionEpisodeDraft> = {}): FusionEpisodeDraft {
+  return {
+    ...CANDIDATE,
+    wordTarget: '1000',
+    conflict: '',
+    summary: '',
+    endingHook: '',
+    sourceEvidence: [],
+    status: 'candidate',
+    ...fields,
+  }
+}
+
+export function aScript(fields: Partial<FusionScriptDraft> = {}): FusionScriptDraft {
+  return {
+    ...CANDIDATE,
+    episodeNumber: 1,
+    screenplay: '',
+    durationSeconds: 0,
+    sceneCount: 0,
+    continuityLedger: '',
+    validationWarnings: [],
+    status: 'candidate',
+    error: '',
+    ...fields,
+  }
+}
