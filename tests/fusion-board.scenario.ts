@@ -35,7 +35,8 @@ test('a block of ten is laid on episodes, taken back, and is there after a resta
   await button(page, '移出待选区').waitFor()
 
   await studio.restart()
-  await studio.page.evaluate(`${APP_STORE}.openFusionStudio(${APP_STORE}.projects[0].id)`)
+  await studio.page.getByText('灯船八十集').first().click()
+  await button(studio.page, '融合画布').click()
   await episode(studio.page, 71).getByText('第001章').waitFor()
   expect(await button(studio.page, '撤销').isDisabled()).toBe(true)
   expect(studio.pageErrors).toEqual([])

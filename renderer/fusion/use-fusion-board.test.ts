@@ -1,7 +1,7 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { changeEpisode, findEpisode } from '@shared/fusion/board'
 import { addSingleSource } from '@shared/fusion/placement'
-import { aBlock } from '@shared/fusion/testing'
+import { aBlock, aDraft } from '@shared/fusion/testing'
 import { expect, test } from 'vitest'
 import { useFusionBoard } from './use-fusion-board'
 
@@ -24,7 +24,7 @@ async function openBoard() {
   return { store, studio, create, blocks, drop }
 }
 
-const draft = { title: '重逢', conflict: '', summary: '', generatedAt: '', status: 'candidate' }
+const draft = aDraft({ title: '重逢' })
 
 test('undoing a drop keeps the outline and the formal links that came after it', async () => {
   const { studio, blocks, drop } = await openBoard()
