@@ -1,7 +1,7 @@
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import type { Studio } from './harness'
-import { expectText, openChapter, storedBody, typeAtEnd } from './harness/chapter-studio'
+import { expectText, openChapter, readyToWrite, storedBody, typeAtEnd, untilSaved } from './harness/chapter-studio'
 import { button, shown } from './harness/home'
 import { aDrama, startReview } from './harness/review'
 import { openTeam, shareWork } from './harness/team'
@@ -16,6 +16,12 @@ const workspace = () =>
     },
     { projects: [aDrama()] },
   )
+
+/** What is saved when the team's text arrives is a draft. What is still being typed simply goes on from it. */
+async function write(studio: Studio, text: string): Promise<void> {
+  await typeAtEnd(studio, text)
+  await untilSaved(studio)
+}
 
 const syncNow = (studio: Studio) => studio.call('runWorkspaceCloudAutoSync', { reason: 'user-retry', projectId: 'p1' })
 
@@ -43,8 +49,8 @@ it('a team publishes its episodes, and settles what two have written', async () 
   }
 
   // Both write the first episode, and A publishes.
-  await typeAtEnd(b, '，乙')
-  await typeAtEnd(a, '，甲')
+  await write(b, '，乙')
+  await write(a, '，甲')
   await publish(a)
   await syncNow(b)
   await expectText(b, '雾，乙')
@@ -57,14 +63,23 @@ it('a team publishes its episodes, and settles what two have written', async () 
   ])
 
   // The other way round.
-  await typeAtEnd(a, '。')
-  await typeAtEnd(b, '！')
+  await write(a, '。')
+  await write(b, '！')
   await publish(a)
   await syncNow(b)
   await resolveConflict(b, '以本机正文为准', '已将本机正文更新为团队正式版')
   await syncNow(a)
   await expectText(a, '雾，甲！')
   expect(storedBody(a, 'c1')).toBe('<p>雾，甲！</p>')
+
+  // A new episode goes by itself.
+  await a.page.getByText('新增分集', { exact: true }).click()
+  await readyToWrite(a)
+  await a.page.keyboard.type('港')
+  await button(a.page, '首次正文上传').click()
+  await shown(a.page, '当前章节已完成首次正文上传')
+  await syncNow(b)
+  expect(b.query('SELECT content FROM chapters ORDER BY sort_order').at(-1)).toEqual({ content: '<p>港</p>' })
 
   // Whoever may not write the team's text is told so before anything is sent.
   const session = await b.call('refreshDuskmereMe', undefined)

@@ -41,7 +41,7 @@ export type ConflictSide = 'local' | 'remote'
 
 export function cloudConflictTitle({ localPayload, remotePayload, entityId }: CloudWorkspaceConflict): string {
   const names = [localPayload, remotePayload].map(asRecord).flatMap(({ title, name }) => [title, name])
-  return names.map(trimmedText).find(Boolean) ?? entityId
+  return names.map((name) => trimmedText(name)).find(Boolean) ?? entityId
 }
 
 /** The stored form, so that nothing of the difference is hidden. */

@@ -104,12 +104,17 @@ export function openLongTextJob(jobId: string): void {
   selectedJobId.value = jobId
 }
 
-export async function startLongTextJob(input: LongTextStartInput, settings: AiSettingsInput) {
+/** The panel opens on the job, unless it starts by itself behind what the author is doing. */
+export async function startLongTextJob(
+  input: LongTextStartInput,
+  settings: AiSettingsInput,
+  { opensPanel = true } = {},
+): Promise<LongTextJobSummary> {
   if (!input.projectId || !input.goals.length) throw new Error('请选择项目和拆解目标')
   if (!input.referenceWorkId && !input.chapters?.length) throw new Error('请先选择正文来源')
   const plain = { ...input, chapters: input.chapters && plainChapters(input.chapters) }
   const job = await accepted(longTextCommand({ operation: 'start', input: plain, settings }))
-  openLongTextJob(job.id)
+  if (opensPanel) openLongTextJob(job.id)
   return job
 }
 

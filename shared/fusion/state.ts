@@ -14,6 +14,7 @@ import {
   type UnknownRecord,
   uniqueTrimmedList,
 } from '@shared/values'
+import type { FusionContinuitySnapshot } from './continuity-types'
 import {
   FUSION_ADAPTATION_MODES,
   type FusionEpisodeGroup,
@@ -136,6 +137,23 @@ function restoreSlot(fresh: FusionEpisodeSlot, storedSlots: UnknownRecord[]): Fu
   return { ...slot, scriptDraft: slot.scriptDraft ?? null }
 }
 
+const EMPTY_SNAPSHOT: FusionContinuitySnapshot = {
+  schemaVersion: 1,
+  throughEpisode: 0,
+  generatedAt: '',
+  authoritativeEpisodeNumbers: [],
+  episodeProgress: [],
+  activeCharacters: [],
+  relationshipProgress: [],
+  openThreads: [],
+  resolvedBeats: [],
+  continuityLedger: '',
+  inputFingerprint: '',
+}
+
+const restoreSnapshot = (stored: unknown): FusionContinuitySnapshot | null =>
+  isRecord(stored) ? { ...EMPTY_SNAPSHOT, ...stored } : null
+
 /** Null for a project without a board. Fields that are not named here pass through. */
 export function normalizeFusionWorkspaceState(value: unknown): FusionWorkspaceState | null {
   if (!isRecord(value)) return null
@@ -166,7 +184,7 @@ export function normalizeFusionWorkspaceState(value: unknown): FusionWorkspaceSt
     adaptationCharacterLedger: storedList(stored.adaptationCharacterLedger),
     adaptationRelationshipLedger: storedList(stored.adaptationRelationshipLedger),
     continuitySnapshots: storedList(stored.continuitySnapshots),
-    activeContinuitySnapshot: isRecord(stored.activeContinuitySnapshot) ? stored.activeContinuitySnapshot : null,
+    activeContinuitySnapshot: restoreSnapshot(stored.activeContinuitySnapshot),
     scriptGenerationState: { ...fresh.scriptGenerationState, ...asRecord(stored.scriptGenerationState) },
     groups: fresh.groups.map((group) => restoreGroup(group, groups)),
     episodes: fresh.episodes.map((slot) => restoreSlot(slot, slots)),

@@ -5,7 +5,9 @@ import type {
   AdaptationStage,
   AdaptationToneProfile,
 } from '@shared/adaptation/run-types'
+import type { AdaptationDialogueAnchor, AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
 import type { UnknownRecord } from '@shared/values'
+import type { FusionContinuitySnapshot } from './continuity-types'
 
 /** A plot block taken from a reference work, or a plot card of an adaptation run. */
 export interface FusionSourceSnapshot {
@@ -29,9 +31,21 @@ export interface FusionSourceSnapshot {
   sourceChapterEnd?: number
 }
 
+/** What one episode takes from the blocks of its group. */
+export interface FusionEpisodeAllocation {
+  episodeNumber: number
+  sourceIds: string[]
+  purpose: string
+  requiredBeats: string[]
+  sourceChapterRanges: { start: number; end: number }[]
+  /** The fingerprint of the group when the plan was made. */
+  allocationVersion: string
+}
+
 export interface FusionAllocationPlan {
+  /** "ready" with warnings, "confirmed" without. */
   status: 'idle' | 'ready' | 'confirmed'
-  allocations: UnknownRecord[]
+  allocations: FusionEpisodeAllocation[]
   coverageWarnings: string[]
   updatedAt: string
 }
@@ -49,16 +63,48 @@ export interface FusionEpisodeGroup {
   allocationPlan: FusionAllocationPlan
 }
 
-export interface FusionEpisodeDraft extends UnknownRecord {
+export interface FusionEpisodeOutline {
+  episodeNumber: number
   title: string
+  /** Digits. */
+  wordTarget: string
   conflict: string
   summary: string
-  generatedAt: string
-  status: string
+  endingHook: string
+  sourceEvidenceRefs: string[]
+  dialogueAnchors: AdaptationDialogueAnchor[]
 }
 
-export interface FusionScriptDraft extends UnknownRecord {
+export interface FusionEpisodeScript {
+  episodeNumber: number
+  title: string
+  screenplay: string
+  /** 0 when the model did not say, as the next. */
+  durationSeconds: number
+  sceneCount: number
+  continuityLedger: string
+  sourceEvidenceRefs: string[]
+  dialogueAnchors: AdaptationDialogueAnchor[]
+  validationWarnings: string[]
+}
+
+/** What both kinds of candidates know of how they were made. */
+interface FusionCandidate {
+  /** Of all that it was made from. */
+  inputFingerprint: string
+  generatedAt: string
+  instruction: string
+}
+
+/** "confirmed" once it is in the project. */
+export interface FusionEpisodeDraft extends Omit<FusionEpisodeOutline, 'episodeNumber'>, FusionCandidate {
+  sourceEvidence: AdaptationSourceEvidence[]
+  status: 'candidate' | 'confirmed'
+}
+
+export interface FusionScriptDraft extends FusionEpisodeScript, FusionCandidate {
   status: 'candidate' | 'stale' | 'confirmed'
+  error: string
 }
 
 export interface FusionEpisodeSlot {
@@ -115,8 +161,8 @@ export interface FusionWorkspaceState {
   adaptationRelationshipLedger: AdaptationRelationship[]
   adaptationCharacterMergeLedger?: AdaptationCharacterMerge[]
   adaptationSourceContentHash?: string
-  continuitySnapshots: UnknownRecord[]
-  activeContinuitySnapshot: UnknownRecord | null
+  continuitySnapshots: FusionContinuitySnapshot[]
+  activeContinuitySnapshot: FusionContinuitySnapshot | null
   adaptationRunId?: string
   scriptGenerationState: FusionScriptGenerationState
   groups: FusionEpisodeGroup[]

@@ -85,6 +85,8 @@ it('publishes what was confirmed, or nothing', async () => {
   expect(await confirmAndPublish(b)).toMatchObject({ success: true })
   expect(await publish(a, before.planHash)).toEqual(isChanged)
   expect((await preview(a)).changes).toMatchObject([{ chapterId: 'c0', action: 'update' }])
+  await a.channels.invoke('pauseWorkspaceCloudSync', { projectId: 'p1' })
+  await expect(preview(a)).rejects.toThrow('该项目已暂停团队同步')
 })
 
 it('what a teammate publishes meanwhile is not written over', async () => {

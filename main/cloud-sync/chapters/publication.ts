@@ -108,8 +108,6 @@ function conflictWarnings(
     .map(({ title }) => `“${title}”与团队云正文存在版本冲突，发布后以本机为准`)
 }
 
-export type CanonicalPublication = ReturnType<typeof createCanonicalPublication>
-
 export function createCanonicalPublication(context: CloudSyncContext) {
   const { channels, client, guards, schedule, workspace } = context
   const canonicalChapterBatchSyncingProjects = new Set<string>()

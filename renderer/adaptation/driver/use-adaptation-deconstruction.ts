@@ -145,7 +145,7 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
       saveKnowledgeDocuments()
       if (startsCharacters) {
         messages.success('剧情卡已确认；角色与人物关系正在后台自动整理，不会阻塞进入 Fusion。')
-        void driver.generateCharacters()
+        void runStep({ task: 'characters', isAutomatic: true })
       } else messages.success('剧情卡已确认；现有人物关系已保留，可在完成页按需重新分析。')
     },
     generateCharacters: () => runStep({ task: 'characters' }),

@@ -32,5 +32,6 @@ export function withStoppedSteps(run: AdaptationRun, reason: string, status: Ada
   const stopped = ADAPTATION_STAGE_IDS.filter((id) => stageStatusOf(run, id) === 'running')
   if (stopped.length === 0 && run.status !== 'running') return run
   const states = Object.fromEntries(stopped.map((id) => [id, 'failed' as const]))
-  return { ...withStageStates(run, states, reason), status: run.activeStage === 'ready' ? 'completed' : status }
+  const stoppedRun = withStageStates(run, states, reason)
+  return { ...stoppedRun, error: reason, status: run.activeStage === 'ready' ? 'completed' : status }
 }

@@ -42,3 +42,44 @@ it('has images recovered after the load and every five minutes, and shows how fa
   bridge.emit('onCharacterAssetValidationProgress', { ...checked, projectId: 'p2', completed: 2 })
   expect(store.runningAiTasks[0]?.progress).toEqual({ completed: 1, total: 3 })
 })
+
+it('sends the pictures of one entity once at a time, and shows what still waits for the team', async () => {
+  const prop = { projectId: 'p1', entityType: 'prop_item' as const, entityId: 'bell' }
+  const status = {
+    ...prop,
+    state: 'error' as const,
+    issueCode: 'conflict' as const,
+    message: '冲突',
+    retryable: true,
+    attemptCount: 3,
+    updatedAt: '',
+    requiresAttention: true,
+  }
+  let waiting = [status, { ...status, entityId: 'lamp' }]
+  const publishWorkspaceImageCandidate = vi.fn<PlatformApi['publishWorkspaceImageCandidate']>(async ({ entityId }) => {
+    if (entityId === 'lamp') return { success: false, error: '请先切换到该作品所属团队' }
+    waiting = waiting.filter((entry) => entry.entityId !== entityId)
+    return { success: true }
+  })
+  const { store, bridge } = await startStore(libraryOf(0, 0), {
+    publishWorkspaceImageCandidate,
+    listWorkspaceImagePublicationStatuses: async ({ projectId }) => ({
+      success: true,
+      result: projectId === 'p1' ? waiting : [],
+    }),
+  })
+  const first = store.retryWorkspaceImagePublication(prop)
+  expect(await store.retryWorkspaceImagePublication(prop)).toEqual({ success: false, error: '该图片正在发布' })
+  await first
+  expect(store.workspaceImagePublicationStatuses.map(({ entityId }) => entityId)).toEqual(['lamp'])
+  await store.refreshWorkspaceImagePublicationStatuses('p2')
+  expect(await store.retryAllWorkspaceImagePublications('p1')).toEqual({
+    attempted: 1,
+    succeeded: 0,
+    failed: 1,
+    errors: ['请先切换到该作品所属团队'],
+  })
+  waiting = []
+  bridge.emit('onWorkspaceCloudSyncStatus', { projectId: 'p1', phase: 'finished' })
+  await vi.waitFor(() => expect(store.workspaceImagePublicationStatuses).toEqual([]))
+})

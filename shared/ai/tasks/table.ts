@@ -6,6 +6,7 @@ import type { BootstrapTasks } from './bootstrap'
 import type { CharacterTasks } from './characters'
 import type { HostField } from './common'
 import type { ExtractionTasks } from './extraction'
+import type { FusionTasks } from './fusion'
 import type { GlobalAssistantTasks } from './global-assistant'
 import type { OpeningTasks } from './opening'
 import type { OutlineTasks } from './outline'
@@ -23,6 +24,7 @@ type AiTaskTable =
   & BootstrapTasks
   & CharacterTasks
   & ExtractionTasks
+  & FusionTasks
   & GlobalAssistantTasks
   & OpeningTasks
   & OutlineTasks

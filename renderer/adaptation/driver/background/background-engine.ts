@@ -15,16 +15,22 @@ import type { AdaptationRun } from '@shared/adaptation/run-types'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { errorMessage } from '@shared/values'
 import { computed, onScopeDispose, ref, watch } from 'vue'
+import { withStoppedSteps } from '../../steps/stage-states'
 import { readSource } from '../read-source'
 import type { AdaptationSession } from '../session'
 import { type BackgroundStep, jobRequestOf } from './job-request'
-import { withFailedTake, withoutJob, withRunningJob, withStoppedJob } from './job-states'
+import { withFailedTake, withRunningJob, withStoppedJob } from './job-states'
 import { takeJobResult } from './take-result'
 
 export type BackgroundEngine = ReturnType<typeof createBackgroundEngine>
 
 const SOURCE_CHANGED = '原文已变化，旧改编成果已保留，请基于新原文新建一轮。'
 const RESULTS_PER_PAGE = 200
+
+function successOf({ longTextTask, longTextOnlyGaps }: AdaptationRun): string {
+  if (longTextTask === 'tone') return '全书基调已提取，可在完成页确认或修改。'
+  return longTextOnlyGaps ? '缺口补拆已增量接回卡池；原有卡片未清空。' : ''
+}
 
 /** `onTaken` is told of every result with the new ids of the cards that the run had. */
 export function createBackgroundEngine(session: AdaptationSession, onTaken: (ids: CardIds) => void) {
@@ -64,6 +70,7 @@ export function createBackgroundEngine(session: AdaptationSession, onTaken: (ids
         const taken = takeJobResult(applied, summary, result.data)
         run.value = taken.run
         onTaken(taken.ids)
+        if (successOf(applied)) session.messages.success(successOf(applied))
       } catch (cause) {
         session.report(cause)
         run.value = withFailedTake(applied, errorMessage(cause))
@@ -103,7 +110,8 @@ export function createBackgroundEngine(session: AdaptationSession, onTaken: (ids
     const projectId = keptProjectId(held.longTextProjectId) ?? store.selectedProjectId
     if (!projectId) throw new Error('请先选择所属项目')
     await assertSameSource(held)
-    const started = await startLongTextJob(jobRequestOf(held, projectId, step), { ...store.appSettings })
+    const request = jobRequestOf(held, projectId, step)
+    const started = await startLongTextJob(request, { ...store.appSettings }, { opensPanel: !step.isAutomatic })
     if (run.value?.id !== held.id) return
     const { hash } = started.source
     if (held.longTextSourceHash && held.longTextSourceHash !== hash) {
@@ -139,7 +147,8 @@ export function createBackgroundEngine(session: AdaptationSession, onTaken: (ids
       await session.finish(() => startJob(held, step))
     } catch (cause) {
       session.report(cause, '后台改编任务启动失败')
-      if (run.value?.id === held.id) await session.replace(withoutJob(run.value, session.error.value)).catch(() => {})
+      if (run.value?.id === held.id)
+        await session.replace(withStoppedSteps(run.value, session.error.value)).catch(() => {})
     } finally {
       isStarting.value = false
     }
@@ -151,7 +160,7 @@ export function createBackgroundEngine(session: AdaptationSession, onTaken: (ids
     try {
       if (projectId && run.value?.longTextJobId) await refreshLongTextJobs(projectId)
       if (job.value) await synchronize()
-      else if (run.value) await session.replace(withoutJob(run.value, '后台任务已不存在，请重新运行这一步。'))
+      else if (run.value) await session.replace(withStoppedSteps(run.value, '后台任务已不存在，请重新运行这一步。'))
     } catch (cause) {
       session.report(cause)
     }

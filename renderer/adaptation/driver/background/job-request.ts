@@ -22,6 +22,8 @@ export interface BackgroundStep {
   /** The one stage or card that is wanted. */
   targetId?: string
   onlyGaps?: boolean
+  /** It follows from another step, and the author has not asked for it. */
+  isAutomatic?: boolean
 }
 
 /** All that the analysis of the cast reads of a card. The configuration travels with every report of the job. */

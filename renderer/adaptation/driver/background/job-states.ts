@@ -12,7 +12,7 @@ export function withRunningJob(run: AdaptationRun): AdaptationRun {
   if (!stage) return run
   const status = stage === 'characters' && run.activeStage === 'ready' ? 'completed' : 'running'
   if (stageStatusOf(run, stage) === 'running' && run.status === status) return run
-  return withStageStates({ ...run, status }, { [stage]: 'running' })
+  return withStageStates({ ...run, status, error: '' }, { [stage]: 'running' })
 }
 
 function stopReason({ status, error }: LongTextJobSummary): string {
@@ -28,11 +28,9 @@ export function withStoppedJob(run: AdaptationRun, job: LongTextJobSummary): Ada
   return withStoppedSteps(run, reason, ['paused', 'cancelled'].includes(job.status) ? 'canceled' : 'failed')
 }
 
-/** No job works for the run, whatever it says. */
-export const withoutJob = (run: AdaptationRun, reason: string) => withStoppedSteps(run, reason)
-
 /** The result held nothing of use. */
 export function withFailedTake(run: AdaptationRun, reason: string): AdaptationRun {
-  if (run.longTextTask === 'characters') return withFailedCharacters(run, reason)
-  return { ...withStoppedSteps(run, reason), error: reason }
+  return run.longTextTask === 'characters'
+    ? withFailedCharacters(run, reason)
+    : { ...withStoppedSteps(run, reason), error: reason }
 }

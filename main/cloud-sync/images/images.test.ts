@@ -1,0 +1,116 @@
+import { applyImageListChange, type ImageListChange } from '@main/assets/rows'
+import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import type { CloudOwnerType } from '@shared/cloud/project-sync'
+import {
+  classifyWorkspaceImagePublicationError,
+  type ImagePublicationIssueCode,
+} from '@shared/cloud-sync/image-publication'
+import type { ImageListOperation } from '@shared/images/list-operations'
+import { aCharacter, aPayload } from '@shared/testing/builders'
+import { expect, it } from 'vitest'
+import { edit, type Machine, openBoundWorkspace, openOnTwoMachines, retrySync } from '../testing'
+import { readDurableWorkspaceImageOperations } from './operations'
+import { noteImageListChange } from './publications'
+import { deriveWorkspaceImageOperation } from './saved-lists'
+
+const HERO = { projectId: 'p1', entityType: 'character', entityId: 'hero' } as const
+/** Of a library, so that no files are needed. */
+const image = (name: string) => `cloud-asset://p1/${name}`
+const nameOf = (path: string) => path.split('/').at(-1)
+
+/** "remove:a:b" names `a` among the images and `b` among the removed ones. */
+function changeOf(text: string): ImageListChange {
+  const [operation, images = '', removed = ''] = text.split(':')
+  const listed = { images: [...images].map(image), removedImages: [...removed].map(image) }
+  return { ...HERO, operation: operation as ImageListOperation, ...listed }
+}
+
+function change(db: SqliteDatabase, ...changes: string[]): void {
+  for (const made of changes.map(changeOf)) {
+    inTransaction(db, () => {
+      applyImageListChange(db, made)
+      noteImageListChange(db, made)
+    })
+  }
+}
+
+const book = () =>
+  aPayload({ characters: [aCharacter({ id: 'hero', characterImages: [...'abc'].map(image), description: '信使' })] })
+
+it.each([
+  ['add:d', 'add:e', 'add:de'],
+  ['remove:a', 'remove::b', 'remove::ab'],
+  ['remove::a', 'add:a', 'add:a'],
+  ['add:de', 'remove::d', 'remove:e:d'],
+  ['reorder:cab', 'remove::b', 'reorder:ca:b'],
+  ['remove::a', 'replace:b:c', 'replace:b:c'],
+])('%s and %s wait as %s', async (first, second, expected) => {
+  const { db } = await openBoundWorkspace('team', book())
+  change(db, first, second)
+  const { operation: imagePatchOperation, images, removedImages } = changeOf(expected)
+  const waiting = readDurableWorkspaceImageOperations(db, 'p1').get('character:hero')
+  expect(waiting).toMatchObject({ imagePatchOperation, images, removedImages })
+})
+
+it.each<CloudOwnerType>(['personal', 'team'])(
+  'pictures changed on one machine of a %s work survive an edit on the other',
+  async (ownerType) => {
+    const { a, b } = await openOnTwoMachines(ownerType, book())
+    await a.channels.invoke('pauseWorkspaceCloudSync', { projectId: 'p1' })
+    change(a.db, 'add:d', 'remove::b', 'add:e')
+    await edit(b, ({ workspaces }) => (workspaces.p1!.characters[0]!.description = '邮局的信使'))
+    await retrySync(b)
+    await a.channels.invoke('resumeWorkspaceCloudSync', { projectId: 'p1' })
+    await retrySync(a)
+    await retrySync(b)
+
+    const heroAt = async ({ load }: Machine) => (await load()).workspaces.p1!.characters[0]!
+    for (const machine of [a, b]) {
+      const { description, characterImages } = await heroAt(machine)
+      expect([description, characterImages.map(nameOf)]).toEqual(['邮局的信使', ['a', 'c', 'd', 'e']])
+    }
+    expect(a.db.prepare('SELECT * FROM cloud_sync_image_publications').all()).toEqual([])
+  },
+)
+
+it('tells of pictures that do not reach the team, until they have', async () => {
+  const { cloud, a } = await openOnTwoMachines('team', book())
+  const statuses = async () => {
+    const answer = await a.channels.invoke('listWorkspaceImagePublicationStatuses', { projectId: 'p1' })
+    return answer.success && answer.result
+  }
+  const path = '/api/desktop/workspace-sync/'
+  const fault = cloud.fault({ path, status: 503, times: Number.POSITIVE_INFINITY })
+  change(a.db, 'add:d')
+  expect(await statuses()).toMatchObject([{ ...HERO, state: 'pending', requiresAttention: false }])
+  for (let attempt = 0; attempt < 3; attempt++) await retrySync(a)
+  expect(await statuses()).toMatchObject([{ ...HERO, state: 'error', retryable: true, requiresAttention: true }])
+  expect(await a.channels.invoke('publishWorkspaceImageCandidate', HERO)).toEqual({ success: true })
+  fault.release()
+  await retrySync(a)
+  expect(await statuses()).toEqual([])
+})
+
+it.each<[string, ImagePublicationIssueCode]>([
+  ['本机原图缺失，上传已停止', 'source-missing'],
+  ['其他成员正在发布', 'lease-busy'],
+  ['Lease_Expired', 'lease-busy'],
+  ['HTTP 409', 'conflict'],
+  ['错误 14091', 'publish-failed'],
+  ['cosine', 'upload-failed'],
+  ['', 'publish-failed'],
+])('the failure "%s" is %s', (message, issueCode) => {
+  expect(classifyWorkspaceImagePublicationError(new Error(message)).issueCode).toBe(issueCode)
+})
+
+it.each([
+  ['ab', 'ba', 'reorder:ba'],
+  ['ab', 'a', 'remove::b'],
+  ['a', 'b', 'replace:b:a'],
+  ['a', 'ab', 'add:ab'],
+  ['ab', 'ab', undefined],
+])('from %s to %s a list was changed by %s', (previous, next, expected) => {
+  const derived = deriveWorkspaceImageOperation(HERO, [...previous].map(image), [...next].map(image))
+  const operationId = expect.stringMatching(/^derived-image:[0-9a-f]{32}$/)
+  expect(derived).toEqual(expected && { ...changeOf(expected), operationId })
+})

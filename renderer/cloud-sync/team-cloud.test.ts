@@ -1,0 +1,165 @@
+import type { AppStore } from '@renderer/store'
+import {
+  sharedCloudProjectPreviews,
+  sharedSyncingProjectId,
+  takeCloudSyncOverview,
+} from '@renderer/store/cloud-projects'
+import { setSharedCloudSession } from '@renderer/store/cloud-session'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { deferred } from '@shared/async/waits'
+import type { AnswerOf, PlatformApi } from '@shared/channels'
+import type { CloudProjectPreview, WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
+import type { PublicSession } from '@shared/cloud/types'
+import { waitFor } from '@tests/waits'
+import { NDialogProvider, NMessageProvider } from 'naive-ui'
+import type { Pinia } from 'pinia'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { type Component, createApp, h, nextTick, reactive } from 'vue'
+import HistoriesDialog from './HistoriesDialog.vue'
+import { useCloudProjects } from './use-cloud-projects'
+import { autoPullSafeBoundUpdates } from './use-sync-overview'
+
+const SESSION: PublicSession = {
+  cloudBaseUrl: '',
+  deviceId: 'device',
+  user: { id: 'user' },
+  memberships: [{ organizationId: 'o', teamId: 'mine', teamName: '小说组' }],
+  activeOrganizationId: 'o',
+  activeTeamId: 'mine',
+}
+
+const boundProject = (members: Partial<WorkspaceCloudSyncProject>): WorkspaceCloudSyncProject => ({
+  localProjectId: 'p1',
+  cloudProjectId: 'cloud',
+  ownerType: 'team',
+  ownerId: 'mine',
+  syncMode: 'active',
+  title: 'p1',
+  status: 'synced',
+  backgroundSyncState: 'synced',
+  formalChapterSyncMode: 'explicit-team-version',
+  cloudRevision: 1,
+  pendingEntities: 0,
+  pendingAutomaticEntities: 0,
+  pendingFormalChapters: 0,
+  conflictCount: 0,
+  lastPulledCursor: '',
+  lastPushedAt: '',
+  lastError: '',
+  updatedAt: '',
+  ...members,
+})
+
+const holds = (...projects: Partial<WorkspaceCloudSyncProject>[]) =>
+  takeCloudSyncOverview({ schemaVersion: 1, projects: projects.map(boundProject) })
+
+function mount(page: Component, pinia: Pinia): void {
+  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(page))))
+  app.use(pinia).mount(document.createElement('div'))
+  onTestFinished(() => app.unmount())
+}
+
+const shows = (text: string) => waitFor(() => expect(document.body.textContent).toContain(text))
+const press = (text: string) =>
+  [...document.querySelectorAll('button')].findLast((button) => button.textContent?.trim() === text)?.click()
+
+function openProjects(pinia: Pinia) {
+  let projects: ReturnType<typeof useCloudProjects> | undefined
+  const openSettings = vi.fn()
+  const page = {
+    setup() {
+      projects = useCloudProjects(openSettings)
+      return () => null
+    },
+  }
+  mount(page, pinia)
+  if (!projects) throw new Error('The page was not set up')
+  return { projects, openSettings }
+}
+
+const copyOf = ({ projects }: AppStore) => projects.find(({ title }) => title === 'p1 - 团队版')
+
+beforeEach(() => setSharedCloudSession(SESSION))
+
+it('a work of a personal cloud joins the team as a copy, and only after a yes', async () => {
+  const importLocalCloudProject = vi.fn<PlatformApi['importLocalCloudProject']>(async () => ({
+    success: false,
+    error: '云端拒绝了这部作品',
+  }))
+  const { store, pinia } = await startStore(libraryOf(1), {
+    importLocalCloudProject,
+    getDuskmereSession: async () => ({ success: true, result: SESSION }),
+    copyProjectAssets: async () => ({ success: true, copied: false }),
+  })
+  const { projects } = openProjects(pinia)
+  holds({ ownerType: 'personal', ownerId: 'user' })
+
+  const declined = projects.syncProjectToCloud('p1')
+  await shows('“p1”已经绑定过旧个人云')
+  press('取消')
+  await declined
+  expect([sharedSyncingProjectId.value, copyOf(store)]).toEqual(['', undefined])
+
+  const accepted = projects.syncProjectToCloud('p1')
+  await waitFor(() => {
+    press('复制并发布')
+    expect(copyOf(store)).toBeDefined()
+  })
+  await accepted
+  await shows('云端拒绝了这部作品')
+  const projectId = copyOf(store)?.id
+  expect(importLocalCloudProject.mock.calls).toEqual([[{ projectId, ownerType: 'team', userConfirmed: true }]])
+  expect(sharedSyncingProjectId.value).toBe('')
+})
+
+it.each([
+  [{ ...SESSION, memberships: [], activeTeamId: null }, '当前账号暂无可用团队，请先创建或加入团队后刷新账号状态。', 1],
+  [{ ...SESSION, activeTeamId: 'other' }, '请先在设置里切换到该作品所属团队，再推送团队云端变更。', 0],
+])('nothing is sent without the right team (%#)', async (session, complaint, settingsOpened) => {
+  const pushWorkspaceCloudPatches = vi.fn()
+  const getDuskmereSession = async () => ({ success: true as const, result: session })
+  const { pinia } = await startStore(libraryOf(1), { getDuskmereSession, pushWorkspaceCloudPatches })
+  const { projects, openSettings } = openProjects(pinia)
+  setSharedCloudSession(session)
+  holds({})
+  await projects.syncProjectToCloud('p1')
+  await shows(complaint)
+  expect(openSettings).toHaveBeenCalledTimes(settingsOpened)
+  expect(pushWorkspaceCloudPatches).not.toHaveBeenCalled()
+})
+
+it('only works with nothing unsent take in what is new by themselves', async () => {
+  const pullWorkspaceCloudChanges = vi.fn<PlatformApi['pullWorkspaceCloudChanges']>(async () => ({ success: false }))
+  await startStore(libraryOf(1), { pullWorkspaceCloudChanges })
+  const revisions = { behind: 2, current: 1, edited: 2 }
+  sharedCloudProjectPreviews.value = Object.entries(revisions).map(
+    ([cloudProjectId, revision]) => ({ cloudProjectId, revision }) as CloudProjectPreview,
+  )
+  holds(
+    { cloudProjectId: 'edited', backgroundSyncState: 'pending' },
+    { cloudProjectId: 'current' },
+    { cloudProjectId: 'behind', lastPulledCursor: '1' },
+  )
+  await autoPullSafeBoundUpdates()
+  expect(pullWorkspaceCloudChanges.mock.calls).toEqual([[{ cloudProjectId: 'behind', sinceRevision: 1, cursor: '1' }]])
+})
+
+it('a list that arrives late is not shown under the next work', async () => {
+  const first = deferred<AnswerOf<'getWorkspaceCloudProjectHistories'>>()
+  const historiesAt = (revision: number) => ({
+    success: true as const,
+    result: [{ id: `h${revision}`, revision, createdAt: '', createdByName: '', entityCount: 1 }],
+  })
+  const { pinia } = await startStore(libraryOf(1), {
+    getWorkspaceCloudProjectHistories: ({ projectId }) => (projectId === 'p1' ? first.promise : historiesAt(22)),
+  } as Partial<PlatformApi>)
+  const opened = reactive({ show: true, projectId: 'p1', title: '' })
+  mount(() => h(HistoriesDialog, opened), pinia)
+  opened.projectId = 'p2'
+  await shows('云端版本 22')
+  first.resolve(historiesAt(11))
+  await first.promise
+  await nextTick()
+  await nextTick()
+  expect(document.body.textContent).not.toContain('云端版本 11')
+})

@@ -1,0 +1,100 @@
+// Spreads the blocks of a group over its episodes, beat by beat.
+import { fnv1aHex } from '@shared/text/fingerprint'
+import { nowIso } from '@shared/values'
+import type { FusionAllocationPlan, FusionEpisodeGroup, FusionSourceSnapshot } from './types'
+
+type AllocatedGroup = Pick<FusionEpisodeGroup, 'startEpisode' | 'endEpisode' | 'macroSources'>
+
+const MAX_BEATS = 8
+const NUMBERED_BEAT = /^[0-9]+[.、)）]\s*(.+)$/
+const LABELLED_LINE = /^(?:【|参与角色：)/
+const UNIT_RANGE = /第\s*\d+(?:\s*[-–—至到]\s*\d+)?\s*[集章]/
+const BRIDGE = '承接前集状态，并为下一素材节点补桥。'
+
+/** The numbered lines of a block, else its first line of prose, else its label. */
+export function storyBeats({ content, label }: FusionSourceSnapshot): string[] {
+  const lines = (content ?? '')
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
+  const beats = lines.flatMap((line) => NUMBERED_BEAT.exec(line)?.[1]?.trim() || [])
+  if (beats.length > 0) return beats.slice(0, MAX_BEATS)
+  return [lines.find((line) => !LABELLED_LINE.test(line)) ?? label]
+}
+
+/** Tells one arrangement of a group from another; labels do not count. */
+export function allocationFingerprint({ startEpisode, endEpisode, macroSources }: AllocatedGroup): string {
+  const sources = macroSources.map(({ id, startUnit, endUnit, sourceChapterStart, sourceChapterEnd, content }) => ({
+    id,
+    startUnit,
+    endUnit,
+    sourceChapterStart,
+    sourceChapterEnd,
+    content,
+  }))
+  return `allocation-${fnv1aHex(JSON.stringify({ startEpisode, endEpisode, sources }))}`
+}
+
+/** Where the beats of the source at `position` of `count` go, as indexes into `places` episodes. */
+function beatPlaces(beats: number, places: number, position: number, count: number): number[] {
+  const placed = Math.min(places, beats)
+  if (placed === 1) return [Math.min(places - 1, Math.floor(((position + 0.5) * places) / count))]
+  return Array.from({ length: placed }, (_, beat) => Math.round((beat * (places - 1)) / (placed - 1)))
+}
+
+export function buildFusionGroupAllocationPlan(group: AllocatedGroup): FusionAllocationPlan {
+  const { startEpisode, endEpisode, macroSources } = group
+  const allocationVersion = allocationFingerprint(group)
+  const coverageWarnings: string[] = []
+  const buckets = Array.from({ length: endEpisode - startEpisode + 1 }, () => ({
+    sources: new Set<FusionSourceSnapshot>(),
+    beats: [] as string[],
+  }))
+  const unplaced: FusionSourceSnapshot[] = []
+
+  macroSources.forEach((source, position) => {
+    const first = Math.max(startEpisode, source.startUnit || startEpisode)
+    const places = Math.min(endEpisode, source.endUnit || endEpisode) - first + 1
+    if (places <= 0) {
+      coverageWarnings.push(`素材“${source.label}”的目标范围与本十集组不相交。`)
+      unplaced.push(source)
+      return
+    }
+    const beats = storyBeats(source)
+    beatPlaces(beats.length, places, position, macroSources.length).forEach((place, beat) => {
+      const bucket = buckets[first - startEpisode + place]
+      bucket?.sources.add(source)
+      bucket?.beats.push(beats[beat] ?? '')
+    })
+  })
+  if (unplaced.length > 0) {
+    coverageWarnings.push(`${unplaced.length} 张素材卡尚未分配：${unplaced.map(({ label }) => label).join('、')}`)
+  }
+
+  return {
+    status: coverageWarnings.length > 0 ? 'ready' : 'confirmed',
+    allocations: buckets.map(({ sources, beats }, index) => {
+      const labels = [...sources].flatMap(({ label }) => label || [])
+      return {
+        episodeNumber: startEpisode + index,
+        sourceIds: [...sources].map(({ id }) => id),
+        purpose: labels.length > 0 ? `推进：${labels.join('、')}` : BRIDGE,
+        requiredBeats: beats,
+        sourceChapterRanges: [...sources].flatMap(({ sourceChapterStart: start, sourceChapterEnd: end }) =>
+          start && end ? [{ start, end }] : [],
+        ),
+        allocationVersion,
+      }
+    }),
+    coverageWarnings,
+    updatedAt: nowIso(),
+  }
+}
+
+/** 第3-5集; an adaptation card says that it covers them. */
+export function sourceUnitLabel({ label, startUnit, endUnit, unitLabel, cardId }: FusionSourceSnapshot): string {
+  const named = UNIT_RANGE.exec(label)?.[0]
+  if (named) return named.replace(/\s/g, '')
+  const range = startUnit === endUnit ? startUnit : `${startUnit}-${endUnit}`
+  return `${cardId ? '覆盖' : ''}第${range}${unitLabel}`
+}

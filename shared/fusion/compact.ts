@@ -1,0 +1,43 @@
+// What every prompt of the fusion studio uses to keep its material short, however long the project is.
+import type { AdaptationCharacter } from '@shared/adaptation/run-types'
+import { asList, scalarText } from '@shared/values'
+
+/** The start of a text, on one line. */
+export function compactText(value: unknown, max: number): string {
+  return scalarText(value).replace(/\s+/g, ' ').slice(0, max).trimEnd()
+}
+
+/** The end of a text, on one line. */
+export function compactTail(value: unknown, max: number): string {
+  return compactText(scalarText(value).slice(-max), max)
+}
+
+/** Of a list's texts, those that say something. */
+export function compactTexts(value: unknown, max: number, maxItems: number): string[] {
+  return asList(value)
+    .flatMap((entry) => compactText(entry, max) || [])
+    .slice(0, maxItems)
+}
+
+/** Source text keeps its lines, as they tell who speaks. */
+export function compactExcerpt(text: string, max: number): string {
+  return text
+    .replace(/[^\S\n]+/g, ' ')
+    .replace(/\s*\n\s*/g, '\n')
+    .trim()
+    .slice(0, max)
+}
+
+/** The named members, each cut to its limit. */
+export function compactFields<Name extends string>(
+  entry: { readonly [Member in NoInfer<Name>]?: unknown },
+  limits: Readonly<Record<Name, number>>,
+): Record<Name, string> {
+  const compacted = { ...limits } as Record<Name, unknown>
+  for (const name in limits) compacted[name] = compactText(entry[name], limits[name])
+  return compacted as Record<Name, string>
+}
+
+export function mentionsCharacter(text: string, { name, aliases }: Pick<AdaptationCharacter, 'name' | 'aliases'>) {
+  return [name, ...aliases].some((called) => called !== '' && text.includes(called))
+}

@@ -1,0 +1,92 @@
+// What the scripts that are already in the project have established. Later requests trust it more than outlines.
+import type { AdaptationCharacter } from '@shared/adaptation/run-types'
+import { asText, nowIso, trimmedList } from '@shared/values'
+import { compactText, mentionsCharacter } from './compact'
+import type {
+  FusionActiveCharacter,
+  FusionContinuitySnapshot,
+  FusionEpisodeProgress,
+  FusionSeenSpan,
+} from './continuity-types'
+import type { FusionEpisodeSlot, FusionWorkspaceState } from './types'
+
+const MAX_LISTED = 20
+const RECENT_THREADS = 6
+const RECENT_BEATS = 8
+const LEDGER_LENGTH = 1800
+
+function progressOf(slot: FusionEpisodeSlot, cast: readonly AdaptationCharacter[]): FusionEpisodeProgress {
+  const { episodeNumber, draft, scriptDraft: script } = slot
+  const text = `${script?.screenplay ?? ''}\n${draft?.summary ?? ''}`
+  return {
+    episodeNumber,
+    title: compactText(script?.title || draft?.title, 120),
+    summary: compactText(draft?.summary, 700),
+    sourceEvidenceRefs: trimmedList(script?.sourceEvidenceRefs ?? draft?.sourceEvidenceRefs, { maxItems: MAX_LISTED }),
+    characterIds: cast.filter((character) => mentionsCharacter(text, character)).map(({ id }) => id),
+    endingHook: compactText(draft?.endingHook, 240),
+    screenplayTail: asText(script?.screenplay).slice(-900),
+  }
+}
+
+function spanOf(progress: readonly FusionEpisodeProgress[], ...characterIds: string[]): FusionSeenSpan {
+  const seen = progress.filter((entry) => characterIds.every((id) => entry.characterIds.includes(id)))
+  return { firstSeenEpisode: seen[0]?.episodeNumber ?? 0, lastSeenEpisode: seen.at(-1)?.episodeNumber ?? 0 }
+}
+
+export function buildFusionContinuitySnapshot(
+  board: FusionWorkspaceState,
+  throughEpisode: number,
+): FusionContinuitySnapshot {
+  const cast = board.adaptationCharacterLedger
+  const progress = board.episodes
+    .filter(({ episodeNumber, appliedAt, scriptDraft }) => {
+      return episodeNumber <= throughEpisode && appliedAt !== '' && scriptDraft?.status === 'confirmed'
+    })
+    .sort((a, b) => a.episodeNumber - b.episodeNumber)
+    .map((slot) => progressOf(slot, cast))
+
+  const activeCharacters = cast.flatMap((character): FusionActiveCharacter[] => {
+    const span = spanOf(progress, character.id)
+    if (span.lastSeenEpisode === 0) return []
+    const active = {
+      id: character.id,
+      name: character.name,
+      identity: compactText(character.identity || character.socialStatus, 100),
+      dramaticFunction: compactText(character.dramaticFunction || character.protagonistImpact, 180),
+      ...span,
+      currentGoal: compactText(character.goal, 180),
+      relationshipIds: character.relationshipIds.slice(0, MAX_LISTED),
+    }
+    return [active]
+  })
+  const activeIds = new Set(activeCharacters.map(({ id }) => id))
+
+  return {
+    schemaVersion: 1,
+    throughEpisode,
+    adaptationRunId: board.adaptationRunId,
+    sourceContentHash: board.adaptationSourceContentHash,
+    generatedAt: nowIso(),
+    authoritativeEpisodeNumbers: progress.map(({ episodeNumber }) => episodeNumber),
+    episodeProgress: progress,
+    activeCharacters,
+    relationshipProgress: board.adaptationRelationshipLedger
+      .filter(({ fromCharacterId, toCharacterId }) => activeIds.has(fromCharacterId) && activeIds.has(toCharacterId))
+      .map(({ id, fromCharacterId, toCharacterId, type, description, userDecision }) => ({
+        id,
+        fromCharacterId,
+        toCharacterId,
+        type,
+        description: compactText(description, 240),
+        ...spanOf(progress, fromCharacterId, toCharacterId),
+        status: userDecision,
+      })),
+    openThreads: progress.slice(-RECENT_THREADS).flatMap(({ endingHook }) => endingHook || []),
+    resolvedBeats: progress
+      .slice(-RECENT_BEATS)
+      .map(({ episodeNumber, summary }) => `第${episodeNumber}集：${summary}`),
+    continuityLedger: (progress.at(-1)?.screenplayTail || board.continuityLedger).slice(0, LEDGER_LENGTH),
+    inputFingerprint: `continuity-local-${throughEpisode}-${progress.length}`,
+  }
+}

@@ -1,0 +1,121 @@
+// What the author writes into blocks and outlines.
+import { nowIso } from '@shared/values'
+import {
+  changeEpisode,
+  changeGroup,
+  findEpisode,
+  groupEpisodes,
+  invalidateEpisodes,
+  markReverseStagesStale,
+  resolveFusionGroup,
+  staleScript,
+} from './board'
+import { clampAdaptationRange, episodeNumbersOfGroup, placeAdaptationCard } from './placement'
+import type { FusionSourceSnapshot, FusionWorkspaceState } from './types'
+import { normalizeGeneratedTitle } from './words'
+
+/** One copy of a block. */
+export type SourceTarget = { blockId: string } & ({ groupId: string } | { episodeNumber: number } | { staged: true })
+
+export interface SourceText {
+  label: string
+  content: string
+}
+
+export interface OutlineText {
+  title: string
+  conflict: string
+  summary: string
+}
+
+/** Other copies of the block keep their text. */
+export function editSource(
+  board: FusionWorkspaceState,
+  target: SourceTarget,
+  { label, content }: SourceText,
+): FusionWorkspaceState {
+  const edited = (sources: FusionSourceSnapshot[]) =>
+    sources.map((source) => (source.id === target.blockId ? { ...source, label, content } : source))
+  const isHeld = (sources: FusionSourceSnapshot[] = []) => sources.some(({ id }) => id === target.blockId)
+
+  if ('staged' in target) return { ...board, stagedSources: edited(board.stagedSources) }
+  if ('groupId' in target) {
+    if (!isHeld(board.groups.find(({ id }) => id === target.groupId)?.macroSources)) return board
+    const changed = changeGroup(board, target.groupId, (group) => ({
+      ...group,
+      macroSources: edited(group.macroSources),
+    }))
+    return invalidateEpisodes(changed, episodeNumbersOfGroup(board, target.groupId))
+  }
+  if (!isHeld(findEpisode(board, target.episodeNumber)?.sourceBlocks)) return board
+  const changed = changeEpisode(board, target.episodeNumber, (episode) => ({
+    ...episode,
+    sourceBlocks: edited(episode.sourceBlocks),
+  }))
+  return invalidateEpisodes(changed, [target.episodeNumber])
+}
+
+const placedCards = ({ groups, episodes }: FusionWorkspaceState, cardId: string): FusionSourceSnapshot[] =>
+  [...groups.flatMap((group) => group.macroSources), ...episodes.flatMap((episode) => episode.sourceBlocks)].filter(
+    (source) => source.cardId === cardId,
+  )
+
+/** The card with its whole range; its copies in episodes cover one episode each. */
+export function findAdaptationCard(board: FusionWorkspaceState, cardId: string): FusionSourceSnapshot | undefined {
+  return board.stagedSources.find((source) => source.cardId === cardId) ?? placedCards(board, cardId)[0]
+}
+
+/** A card is one thing wherever it stands: text and range change everywhere. */
+export function editAdaptationCard(
+  board: FusionWorkspaceState,
+  cardId: string,
+  { start, end, ...text }: SourceText & { start: unknown; end: unknown },
+): FusionWorkspaceState {
+  const present = findAdaptationCard(board, cardId)
+  if (!present) return board
+  const updated: FusionSourceSnapshot = {
+    ...present,
+    ...text,
+    ...clampAdaptationRange(start, end, board.targetEpisodeCount),
+    granularity: 'ten',
+  }
+  if (placedCards(board, cardId).length > 0) return placeAdaptationCard(board, updated)
+  const stagedSources = board.stagedSources.map((source) => (source.cardId === cardId ? updated : source))
+  return { ...board, stagedSources }
+}
+
+/** An outline that the author wrote is up to date, and waits to be applied again. */
+export function editOutline(
+  board: FusionWorkspaceState,
+  episodeNumber: number,
+  { title, conflict, summary }: OutlineText,
+): FusionWorkspaceState {
+  const draft = findEpisode(board, episodeNumber)?.draft
+  if (!draft) return board
+  const now = nowIso()
+  const changed = changeEpisode(board, episodeNumber, (episode) => ({
+    ...episode,
+    draft: {
+      ...draft,
+      title: normalizeGeneratedTitle(board.projectKind, episodeNumber, title),
+      conflict,
+      summary,
+      generatedAt: now,
+      status: 'candidate',
+    },
+    dirty: false,
+    appliedAt: '',
+    scriptDraft: staleScript(episode.scriptDraft),
+  }))
+  const group = resolveFusionGroup(changed, episodeNumber)
+  if (!group) return markReverseStagesStale(changed)
+  const isReady = groupEpisodes(group, changed).every((episode) => episode.draft && !episode.dirty)
+  return markReverseStagesStale(
+    changeGroup(changed, group.id, (held) => ({
+      ...held,
+      reviewStatus: held.reviewStatus === 'running' ? 'running' : isReady ? 'ready' : 'stale',
+      error: '',
+      updatedAt: now,
+    })),
+  )
+}

@@ -1,0 +1,174 @@
+// Where plot blocks may lie: in the staging area, on groups of ten, and in single episodes.
+import { clamp, finiteNumber } from '@shared/values'
+import {
+  changeEpisode,
+  changeGroup,
+  findEpisode,
+  holdsSource,
+  invalidateEpisodes,
+  resolveFusionGroup,
+  staleGroup,
+  withoutSource,
+} from './board'
+import type { FusionSourceSnapshot, FusionWorkspaceState } from './types'
+
+/** What is being dragged: a block from a list, or one that is taken out of an episode. */
+export type FusionDrag = { block: FusionSourceSnapshot } | { episodeNumber: number; blockId: string }
+
+interface EpisodeRange {
+  startUnit: number
+  endUnit: number
+}
+
+const rounded = (value: unknown, fallback: number) => Math.round(finiteNumber(value) ?? 0) || fallback
+
+export function clampAdaptationRange(start: unknown, end: unknown, count: number): EpisodeRange {
+  const last = Math.max(1, count)
+  const startUnit = clamp(rounded(start, 1), 1, last)
+  return { startUnit, endUnit: clamp(rounded(end, startUnit), startUnit, last) }
+}
+
+/** The card keeps its length, and begins earlier where it would run past the last episode. */
+export function rebaseAdaptationRange(block: EpisodeRange, targetStart: unknown, count: number): EpisodeRange {
+  const length = Math.max(1, block.endUnit - block.startUnit + 1)
+  const startUnit = clamp(rounded(targetStart, 1), 1, Math.max(1, count - length + 1))
+  return { startUnit, endUnit: Math.min(count, startUnit + length - 1) }
+}
+
+export function draggedBlock(board: FusionWorkspaceState, drag: FusionDrag): FusionSourceSnapshot | undefined {
+  if ('block' in drag) return drag.block
+  return findEpisode(board, drag.episodeNumber)?.sourceBlocks.find(({ id }) => id === drag.blockId)
+}
+
+export function addStagedSource(board: FusionWorkspaceState, block: FusionSourceSnapshot): FusionWorkspaceState {
+  if (holdsSource(board.stagedSources, block.id)) return board
+  return {
+    ...board,
+    stagedSources: [...board.stagedSources, block],
+    selectedReferenceWorkIds: [...new Set([...board.selectedReferenceWorkIds, block.referenceWorkId])],
+  }
+}
+
+export const removeStagedSource = (board: FusionWorkspaceState, blockId: string): FusionWorkspaceState => ({
+  ...board,
+  stagedSources: withoutSource(board.stagedSources, blockId),
+})
+
+export function addSingleSource(
+  board: FusionWorkspaceState,
+  episodeNumber: number,
+  block: FusionSourceSnapshot,
+): FusionWorkspaceState {
+  const episode = findEpisode(board, episodeNumber)
+  if (!episode || holdsSource(episode.sourceBlocks, block.id)) return board
+  const placed = changeEpisode(board, episodeNumber, (held) => ({
+    ...held,
+    sourceBlocks: [...held.sourceBlocks, block],
+  }))
+  return invalidateEpisodes(placed, [episodeNumber])
+}
+
+export function removeSource(
+  board: FusionWorkspaceState,
+  episodeNumber: number,
+  blockId: string,
+): FusionWorkspaceState {
+  const removed = changeEpisode(board, episodeNumber, (episode) => ({
+    ...episode,
+    sourceBlocks: withoutSource(episode.sourceBlocks, blockId),
+  }))
+  return invalidateEpisodes(removed, [episodeNumber])
+}
+
+export function episodeNumbersOfGroup(board: FusionWorkspaceState, groupId: string): number[] {
+  const group = board.groups.find(({ id }) => id === groupId)
+  if (!group) return []
+  return Array.from({ length: group.endEpisode - group.startEpisode + 1 }, (_, index) => group.startEpisode + index)
+}
+
+export function removeMacroSource(board: FusionWorkspaceState, groupId: string, blockId: string): FusionWorkspaceState {
+  const removed = changeGroup(board, groupId, (group) => ({
+    ...group,
+    macroSources: withoutSource(group.macroSources, blockId),
+  }))
+  return invalidateEpisodes(removed, episodeNumbersOfGroup(board, groupId))
+}
+
+/** A card stands on every group that its episodes touch, and nowhere else. Without a target it keeps its range. */
+export function placeAdaptationCard(
+  board: FusionWorkspaceState,
+  block: FusionSourceSnapshot,
+  targetStart?: number,
+): FusionWorkspaceState {
+  const count = board.targetEpisodeCount
+  const range =
+    targetStart === undefined
+      ? clampAdaptationRange(block.startUnit, block.endUnit, count)
+      : rebaseAdaptationRange(block, targetStart, count)
+  const placed: FusionSourceSnapshot = { ...block, ...range, granularity: 'ten' }
+  const holders = board.episodes.filter(({ sourceBlocks }) => holdsSource(sourceBlocks, block.id))
+  const cleared: FusionWorkspaceState = {
+    ...board,
+    stagedSources: board.stagedSources.map((staged) => (staged.id === block.id ? { ...staged, ...placed } : staged)),
+    episodes: board.episodes.map((episode) =>
+      holders.includes(episode) ? { ...episode, sourceBlocks: withoutSource(episode.sourceBlocks, block.id) } : episode,
+    ),
+    groups: board.groups.map((group) => {
+      const macroSources = withoutSource(group.macroSources, block.id)
+      const isCovered = group.endEpisode >= range.startUnit && group.startEpisode <= range.endUnit
+      if (isCovered) return staleGroup({ ...group, macroSources: [...macroSources, placed] })
+      return macroSources === group.macroSources ? group : { ...group, macroSources }
+    }),
+  }
+  return invalidateEpisodes(
+    cleared,
+    holders.map(({ episodeNumber }) => episodeNumber),
+  )
+}
+
+function addMacroSource(
+  board: FusionWorkspaceState,
+  groupId: string,
+  block: FusionSourceSnapshot,
+): FusionWorkspaceState {
+  return changeGroup(board, groupId, (group) =>
+    holdsSource(group.macroSources, block.id)
+      ? staleGroup(group)
+      : staleGroup({ ...group, macroSources: [...group.macroSources, block] }),
+  )
+}
+
+/** The block lies on the group of its first episode; its `singles` fill one episode each, also beyond that group. */
+export function placeTenBlock(
+  board: FusionWorkspaceState,
+  block: FusionSourceSnapshot,
+  singles: readonly FusionSourceSnapshot[],
+  targetStart: number,
+): FusionWorkspaceState {
+  const group = resolveFusionGroup(board, targetStart)
+  return singles.reduce(
+    (held, single, index) => addSingleSource(held, targetStart + index, single),
+    group ? addMacroSource(board, group.id, block) : board,
+  )
+}
+
+export function dropOnGroup(board: FusionWorkspaceState, groupId: string, drag: FusionDrag): FusionWorkspaceState {
+  const block = draggedBlock(board, drag)
+  const group = board.groups.find(({ id }) => id === groupId)
+  if (!block || !group) return board
+  if (block.cardId) return placeAdaptationCard(board, block, group.startEpisode)
+  if (holdsSource(group.macroSources, block.id)) return board
+  const left = 'block' in drag ? board : removeSource(board, drag.episodeNumber, drag.blockId)
+  return addMacroSource(left, groupId, block)
+}
+
+/** A block that the target already holds only leaves its old episode. */
+export function moveBetweenEpisodes(
+  board: FusionWorkspaceState,
+  from: { episodeNumber: number; blockId: string },
+  episodeNumber: number,
+): FusionWorkspaceState {
+  const block = draggedBlock(board, from)
+  if (!block || from.episodeNumber === episodeNumber || !findEpisode(board, episodeNumber)) return board
+  return addSingleSource(removeSource(board, from.episodeNumber, from.blockId), episodeNumber, block)
+}

@@ -1,0 +1,158 @@
+// Chooses from a project of any length what matters for one episode, and cuts it to a size that a prompt can hold.
+import type { AdaptationCharacter, AdaptationRelationship, AdaptationStage } from '@shared/adaptation/run-types'
+import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
+import { compactExcerpt, compactFields, compactTail, compactText, compactTexts, mentionsCharacter } from './compact'
+import type { FusionContinuitySnapshot } from './continuity-types'
+import type { FusionEpisodeSlot } from './types'
+
+const EVIDENCE_CHAR_BUDGET = 12_000
+/** So much of a chapter tells what happens in it. */
+const LEAST_EXCERPT = 900
+const DIALOGUE_QUOTE_LIMIT = 12
+const RELATIONSHIP_LIMIT = 16
+const PREVIOUS_EPISODES = 3
+
+const STAGE_LIMITS = {
+  title: 100,
+  startState: 240,
+  endState: 240,
+  goal: 240,
+  obstacle: 240,
+  personality: 160,
+  emotionalNeed: 180,
+  turningPoint: 240,
+  stagePayoff: 240,
+  transitionHook: 200,
+  userNote: 240,
+}
+
+function compactStage(stage: AdaptationStage) {
+  const { id, targetEpisodeStart, targetEpisodeEnd, protagonistEvents } = stage
+  return {
+    id,
+    targetEpisodeStart,
+    targetEpisodeEnd,
+    ...compactFields(stage, STAGE_LIMITS),
+    protagonistEvents: compactTexts(protagonistEvents, 220, 8),
+  }
+}
+
+/** The stage of the episode; at its first and last episode also the stage beyond. */
+export function compactFusionOutlineStages(stages: readonly AdaptationStage[], episodeNumber: number) {
+  const ordered = [...stages].sort((a, b) => a.targetEpisodeStart - b.targetEpisodeStart)
+  const at = ordered.findIndex(
+    ({ targetEpisodeStart, targetEpisodeEnd }) =>
+      targetEpisodeStart <= episodeNumber && episodeNumber <= targetEpisodeEnd,
+  )
+  const current = ordered[at]
+  if (!current) return []
+  const from = episodeNumber === current.targetEpisodeStart ? Math.max(0, at - 1) : at
+  const to = episodeNumber === current.targetEpisodeEnd ? at + 1 : at
+  return ordered.slice(from, to + 1).map(compactStage)
+}
+
+export function compactFusionOutlineRelationships(
+  relationships: readonly AdaptationRelationship[],
+  characters: readonly AdaptationCharacter[],
+  selectedStageIds: readonly string[],
+  currentSourceText: string,
+  snapshot: FusionContinuitySnapshot | null,
+) {
+  const isSelected = (stageId: string) => selectedStageIds.includes(stageId)
+  const recentFrom = Math.max(0, (snapshot?.throughEpisode ?? 0) - 5)
+  const active = new Set([
+    ...characters
+      .filter((character) => mentionsCharacter(currentSourceText, character) || character.stageIds.some(isSelected))
+      .map(({ id }) => id),
+    ...(snapshot?.activeCharacters ?? [])
+      .filter(({ lastSeenEpisode }) => lastSeenEpisode >= recentFrom)
+      .map(({ id }) => id),
+  ])
+  return relationships
+    .filter(
+      ({ stageIds, fromCharacterId, toCharacterId }) =>
+        stageIds.some(isSelected) || active.has(fromCharacterId) || active.has(toCharacterId),
+    )
+    .slice(0, RELATIONSHIP_LIMIT)
+    .map(({ id, fromCharacterId, toCharacterId, intensity, userDecision, stageIds, ...texts }) => ({
+      id,
+      fromCharacterId,
+      toCharacterId,
+      ...compactFields(texts, { type: 80, description: 280, userNote: 180 }),
+      intensity,
+      stageIds: stageIds.filter(isSelected),
+      userDecision,
+    }))
+}
+
+export function compactFusionPreviousEpisodes(episodes: readonly FusionEpisodeSlot[], episodeNumber: number) {
+  const isWritten = ({ appliedAt, scriptDraft }: FusionEpisodeSlot) =>
+    appliedAt !== '' && scriptDraft?.status === 'confirmed'
+  return episodes
+    .filter((slot) => slot.episodeNumber < episodeNumber && ((slot.draft && !slot.dirty) || isWritten(slot)))
+    .sort((a, b) => a.episodeNumber - b.episodeNumber)
+    .slice(-PREVIOUS_EPISODES)
+    .map((slot) => ({
+      episodeNumber: slot.episodeNumber,
+      title: compactText(slot.draft?.title || slot.scriptDraft?.title, 120),
+      conflict: compactText(slot.draft?.conflict, 320),
+      summary: compactText(slot.draft?.summary, 1000),
+      endingHook: compactText(slot.draft?.endingHook, 260),
+      screenplayTail: isWritten(slot) ? compactTail(slot.scriptDraft?.screenplay, 700) : '',
+    }))
+}
+
+export function compactFusionContinuityForPrompt(snapshot: FusionContinuitySnapshot | null, episodeNumber: number) {
+  if (!snapshot) return null
+  const recentFrom = Math.max(0, episodeNumber - 6)
+  const recent = snapshot.activeCharacters.filter(({ lastSeenEpisode }) => lastSeenEpisode >= recentFrom)
+  const recentIds = new Set(recent.map(({ id }) => id))
+  return {
+    schemaVersion: snapshot.schemaVersion,
+    throughEpisode: snapshot.throughEpisode,
+    authoritativeEpisodeNumbers: snapshot.authoritativeEpisodeNumbers.slice(-8),
+    episodeProgress: snapshot.episodeProgress.slice(-3).map((progress) => ({
+      episodeNumber: progress.episodeNumber,
+      characterIds: progress.characterIds,
+      ...compactFields(progress, { title: 120, summary: 700, endingHook: 240, screenplayTail: 700 }),
+    })),
+    activeCharacters: recent.slice(0, 30),
+    relationshipProgress: snapshot.relationshipProgress
+      .filter(({ fromCharacterId, toCharacterId }) => recentIds.has(fromCharacterId) || recentIds.has(toCharacterId))
+      .slice(0, 40),
+    openThreads: snapshot.openThreads.slice(-6).map((thread) => compactText(thread, 240)),
+    resolvedBeats: snapshot.resolvedBeats.slice(-6).map((beat) => compactText(beat, 700)),
+    continuityLedger: compactText(snapshot.continuityLedger, 1800),
+    inputFingerprint: snapshot.inputFingerprint,
+  }
+}
+
+function compactQuotes(evidence: readonly AdaptationSourceEvidence[]) {
+  const quotes = new Map<string, { chapterId: string; chapterNumber: number; speaker: string; text: string }>()
+  for (const { chapterId, chapterNumber, dialogueQuotes } of evidence) {
+    for (const quote of dialogueQuotes) {
+      const text = compactText(quote.text, 180)
+      if (!text || quotes.has(text)) continue
+      quotes.set(text, { chapterId, chapterNumber, speaker: compactText(quote.speaker, 40), text })
+      if (quotes.size === DIALOGUE_QUOTE_LIMIT) return [...quotes.values()]
+    }
+  }
+  return [...quotes.values()]
+}
+
+/** The chapters share the budget. Each gets enough to be understood, so the last may get nothing. */
+export function compactFusionEvidenceForPrompt(
+  evidence: readonly AdaptationSourceEvidence[],
+  budget = EVIDENCE_CHAR_BUDGET,
+) {
+  const told = evidence.filter(({ excerpt }) => excerpt.trim() !== '')
+  const share = Math.max(LEAST_EXCERPT, Math.floor(budget / Math.max(1, told.length)))
+  let remaining = budget
+  const sourceEvidence = told.flatMap(({ chapterId, chapterNumber, chapterTitle, excerpt, purpose }) => {
+    if (remaining <= 0) return []
+    const cut = compactExcerpt(excerpt, Math.min(share, remaining))
+    remaining -= cut.length
+    return [{ chapterId, chapterNumber, chapterTitle: compactText(chapterTitle, 120), excerpt: cut, purpose }]
+  })
+  return { sourceEvidence, sourceDialogueQuotes: compactQuotes(evidence) }
+}

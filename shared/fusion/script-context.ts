@@ -1,0 +1,335 @@
+// All that the script of one episode needs, and nothing more: whoever does not take part is left out.
+
+import type {
+  AdaptationCharacter,
+  AdaptationCharacterMerge,
+  AdaptationRelationship,
+  AdaptationToneProfile,
+} from '@shared/adaptation/run-types'
+import type { FusionScriptContext } from '@shared/ai/tasks/fusion'
+import { asList, asRecord, finiteNumber, scalarText } from '@shared/values'
+import { findEpisode } from './board'
+import { compactFields, compactTail, compactText, compactTexts, mentionsCharacter } from './compact'
+import type { FusionContinuitySnapshot } from './continuity-types'
+import { compactFusionEvidenceForPrompt, compactFusionOutlineStages } from './prompt-material'
+import { type FusionEpisodeEvidence, mergedAwayText } from './source-material'
+import type { FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
+
+const SCRIPT_EVIDENCE_CHAR_BUDGET = 8000
+const SCRIPT_SOURCE_LIMIT = 4
+const SCRIPT_CHARACTER_LIMIT = 12
+const SCRIPT_RELATIONSHIP_LIMIT = 16
+const SCRIPT_DIALOGUE_LIMIT = 12
+const MERGE_LIMIT = 6
+const LIST_LIMIT = 8
+
+const STAGE_LIMITS = {
+  startState: 180,
+  endState: 180,
+  goal: 180,
+  obstacle: 180,
+  turningPoint: 180,
+  stagePayoff: 180,
+  transitionHook: 150,
+  userNote: 160,
+}
+
+/** Members that are no texts pass as they are. */
+export function compactSource(source: FusionSourceSnapshot, maxContent = 1000) {
+  const { id, unitLabel, startUnit, endUnit, stageId, cardId, sourceChapterStart, sourceChapterEnd } = source
+  return {
+    id,
+    ...compactFields(source, { label: 100, sourceTitle: 100 }),
+    unitLabel,
+    startUnit,
+    endUnit,
+    stageId,
+    cardId,
+    content: compactText(source.content, maxContent),
+    sourceChapterStart,
+    sourceChapterEnd,
+  }
+}
+
+export function compactEpisodeOutline(slot: FusionEpisodeSlot | undefined) {
+  const limits = { title: 120, wordTarget: 40, conflict: 320, summary: 1200, endingHook: 240, instruction: 400 }
+  return slot?.draft ? compactFields(slot.draft, limits) : null
+}
+
+/** An episode may have no entry in its group's plan, or one that was stored damaged. */
+export function compactAllocation(entry: object | undefined) {
+  const allocation = asRecord(entry)
+  return {
+    episodeNumber: finiteNumber(allocation.episodeNumber) ?? 0,
+    sourceIds: asList(allocation.sourceIds)
+      .map((id) => scalarText(id))
+      .slice(0, LIST_LIMIT),
+    purpose: compactText(allocation.purpose, 240),
+    requiredBeats: compactTexts(allocation.requiredBeats, 180, LIST_LIMIT),
+    sourceChapterRanges: asList(allocation.sourceChapterRanges).slice(0, LIST_LIMIT),
+    allocationVersion: compactText(allocation.allocationVersion, 100),
+  }
+}
+
+export function selectCharacters(
+  characters: readonly AdaptationCharacter[],
+  mentionText: string,
+  stageIds: readonly string[],
+  snapshot: FusionContinuitySnapshot | null,
+): AdaptationCharacter[] {
+  const recentFrom = Math.max(0, (snapshot?.throughEpisode ?? 0) - 3)
+  const recent = new Set(
+    snapshot?.activeCharacters.filter(({ lastSeenEpisode }) => lastSeenEpisode >= recentFrom).map(({ id }) => id),
+  )
+  const scoreOf = (character: AdaptationCharacter) =>
+    (mentionsCharacter(mentionText, character) ? 100 : 0) +
+    (recent.has(character.id) ? 30 : 0) +
+    (character.stageIds.some((id) => stageIds.includes(id)) ? 10 : 0)
+  return characters
+    .map((character) => ({ character, score: scoreOf(character) }))
+    .filter(({ score }) => score > 0)
+    .sort((a, b) => b.score - a.score)
+    .slice(0, SCRIPT_CHARACTER_LIMIT)
+    .map(({ character }) => character)
+}
+
+export function compactCharacters(characters: readonly AdaptationCharacter[]) {
+  return characters.map((character) => ({
+    id: character.id,
+    name: compactText(character.name, 60),
+    aliases: compactTexts(character.aliases, 40, 3),
+    identity: compactText(character.identity || character.socialStatus, 80),
+    ...compactFields(character, {
+      personality: 100,
+      goal: 100,
+      fearOrWeakness: 80,
+      dramaticFunction: 100,
+      protagonistImpact: 100,
+    }),
+    userDecision: character.userDecision,
+    userNote: compactText(character.userNote, 60),
+  }))
+}
+
+/** Only between two people who both take part. */
+export function compactRelationships(
+  relationships: readonly AdaptationRelationship[],
+  characterIds: ReadonlySet<string>,
+  selectedStageIds: readonly string[],
+) {
+  const scoreOf = ({ stageIds, status }: AdaptationRelationship) =>
+    (stageIds.some((id) => selectedStageIds.includes(id)) ? 10 : 0) + (status === 'confirmed' ? 2 : 0)
+  return relationships
+    .filter(
+      ({ fromCharacterId, toCharacterId, userDecision }) =>
+        characterIds.has(fromCharacterId) && characterIds.has(toCharacterId) && userDecision !== 'omit',
+    )
+    .sort((a, b) => scoreOf(b) - scoreOf(a))
+    .slice(0, SCRIPT_RELATIONSHIP_LIMIT)
+    .map(({ id, fromCharacterId, toCharacterId, intensity, userDecision, ...texts }) => ({
+      id,
+      fromCharacterId,
+      toCharacterId,
+      ...compactFields(texts, { type: 80, description: 220, userNote: 120 }),
+      intensity,
+      userDecision,
+    }))
+}
+
+export function compactMerges(
+  merges: readonly AdaptationCharacterMerge[],
+  characterIds: ReadonlySet<string>,
+  mentionText: string,
+  episodeNumber: number,
+) {
+  const isNamed = (name: string) => name !== '' && mentionText.includes(name)
+  return merges
+    .filter(
+      (merge) =>
+        merge.affectedEpisodeNumbers.includes(episodeNumber) ||
+        characterIds.has(merge.sourceCharacterId) ||
+        characterIds.has(merge.targetCharacterId) ||
+        isNamed(merge.sourceCharacterName) ||
+        isNamed(merge.targetCharacterName),
+    )
+    .slice(0, MERGE_LIMIT)
+    .map((merge) => ({
+      sourceCharacterId: merge.sourceCharacterId,
+      targetCharacterId: merge.targetCharacterId,
+      ...compactFields(merge, { sourceCharacterName: 60, targetCharacterName: 60 }),
+      transferredFunctions: compactTexts(merge.transferredFunctions, 120, 5),
+      affectsCurrentEpisode: merge.affectedEpisodeNumbers.includes(episodeNumber),
+    }))
+}
+
+export function compactTone(tone: AdaptationToneProfile | null | undefined) {
+  if (!tone) return null
+  const { humorLevel, romanceLevel, darknessLevel } = tone
+  return {
+    ...compactFields(tone, {
+      coreTone: 140,
+      genrePromise: 180,
+      audiencePromise: 180,
+      narrativeVoice: 180,
+      pacing: 160,
+      conflictTemperature: 100,
+      dialogueStyle: 160,
+      userNote: 160,
+    }),
+    emotionalPalette: compactTexts(tone.emotionalPalette, 80, 6),
+    humorLevel,
+    romanceLevel,
+    darknessLevel,
+    mustKeepRules: compactTexts(tone.mustKeepRules, 140, 6),
+    avoidRules: compactTexts(tone.avoidRules, 140, 6),
+  }
+}
+
+/** What the episode takes up, and the line that it must not cross. */
+export function compactNeighbors(episodes: readonly FusionEpisodeSlot[], episodeNumber: number) {
+  const slotOf = (number: number) => episodes.find((slot) => slot.episodeNumber === number)
+  const previous = slotOf(episodeNumber - 1)
+  const next = slotOf(episodeNumber + 1)
+  const script = previous?.scriptDraft?.status === 'stale' ? null : previous?.scriptDraft
+  return [
+    ...(previous?.draft
+      ? [
+          {
+            episodeNumber: episodeNumber - 1,
+            direction: 'previous',
+            title: compactText(previous.draft.title || previous.scriptDraft?.title, 120),
+            ...compactFields(previous.draft, { summary: 450, endingHook: 180 }),
+            screenplayTail: compactTail(script?.screenplay, 900),
+            continuityLedger: compactText(script?.continuityLedger, 500),
+          },
+        ]
+      : []),
+    ...(next?.draft
+      ? [
+          {
+            episodeNumber: episodeNumber + 1,
+            direction: 'next-boundary',
+            ...compactFields(next.draft, { title: 120, summary: 350, endingHook: 160 }),
+          },
+        ]
+      : []),
+  ]
+}
+
+export function compactContinuity(snapshot: FusionContinuitySnapshot | null, characterIds: ReadonlySet<string>) {
+  if (!snapshot) return null
+  return {
+    schemaVersion: snapshot.schemaVersion,
+    throughEpisode: snapshot.throughEpisode,
+    authoritativeEpisodeNumbers: snapshot.authoritativeEpisodeNumbers.slice(-6),
+    activeCharacters: snapshot.activeCharacters
+      .filter(({ id }) => characterIds.has(id))
+      .slice(0, SCRIPT_CHARACTER_LIMIT)
+      .map(({ id, lastSeenEpisode, ...texts }) => ({
+        id,
+        ...compactFields(texts, { name: 60, currentGoal: 140 }),
+        lastSeenEpisode,
+      })),
+    relationshipProgress: snapshot.relationshipProgress
+      .filter(
+        ({ fromCharacterId, toCharacterId }) => characterIds.has(fromCharacterId) && characterIds.has(toCharacterId),
+      )
+      .slice(0, SCRIPT_RELATIONSHIP_LIMIT)
+      .map(({ id, fromCharacterId, toCharacterId, lastSeenEpisode, ...texts }) => ({
+        id,
+        fromCharacterId,
+        toCharacterId,
+        ...compactFields(texts, { type: 80, description: 180, status: 80 }),
+        lastSeenEpisode,
+      })),
+    openThreads: snapshot.openThreads.slice(-4).map((thread) => compactText(thread, 180)),
+    continuityLedger: compactText(snapshot.continuityLedger, 1000),
+  }
+}
+
+function compactCandidate(slot: FusionEpisodeSlot | undefined) {
+  const script = slot?.scriptDraft
+  if (!script) return null
+  return {
+    title: compactText(script.title, 120),
+    // With its lines: it is rewritten, not only read.
+    screenplay: scalarText(script.screenplay, 5000),
+    validationWarnings: compactTexts(script.validationWarnings, 180, 5),
+  }
+}
+
+export interface FusionScriptRequest {
+  projectId: string
+  current: FusionWorkspaceState
+  episodeNumber: number
+  evidence: Pick<FusionEpisodeEvidence, 'sourceEvidence' | 'sourceChapterRanges' | 'characterMergeLedger'>
+  allocation?: object
+  rewriteInstruction?: string
+  /** For a rewrite. */
+  includeCurrentCandidate?: boolean
+  forcedSkillIds?: readonly string[]
+}
+
+export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
+  const { current: board, episodeNumber, evidence, rewriteInstruction = '', includeCurrentCandidate } = request
+  const slot = findEpisode(board, episodeNumber)
+  const snapshot = board.activeContinuitySnapshot
+  const stages = compactFusionOutlineStages(board.adaptationStageContract, episodeNumber).map(
+    ({ id, title, targetEpisodeStart, targetEpisodeEnd, ...texts }) => ({
+      id,
+      title,
+      targetEpisodeStart,
+      targetEpisodeEnd,
+      ...compactFields(texts, STAGE_LIMITS),
+    }),
+  )
+  const stageIds = stages.flatMap(({ id }) => id || [])
+  const { sourceEvidence, sourceDialogueQuotes } = compactFusionEvidenceForPrompt(
+    evidence.sourceEvidence,
+    SCRIPT_EVIDENCE_CHAR_BUDGET,
+  )
+  const groupAllocation = compactAllocation(request.allocation)
+  const episodeSources = (slot?.sourceBlocks ?? []).slice(0, SCRIPT_SOURCE_LIMIT).map((source) => compactSource(source))
+
+  const mentionText = [
+    slot?.draft?.title,
+    slot?.draft?.conflict,
+    slot?.draft?.summary,
+    slot?.draft?.endingHook,
+    rewriteInstruction,
+    includeCurrentCandidate ? slot?.scriptDraft?.screenplay : '',
+    JSON.stringify(groupAllocation),
+    ...episodeSources.map(({ content }) => content),
+    ...sourceEvidence.map(({ excerpt }) => excerpt),
+  ].join('\n')
+  const characters = selectCharacters(board.adaptationCharacterLedger, mentionText, stageIds, snapshot)
+  const characterIds = new Set(characters.map(({ id }) => id))
+  const merges = compactMerges(evidence.characterMergeLedger, characterIds, mentionText, episodeNumber)
+
+  return {
+    projectId: request.projectId,
+    adaptationMode: board.adaptationMode,
+    targetPlatform: board.targetPlatform,
+    dramaMode: board.dramaMode,
+    episodeNumber,
+    adaptationStageContract: stages,
+    adaptationCharacterLedger: compactCharacters(characters),
+    adaptationRelationshipLedger: compactRelationships(board.adaptationRelationshipLedger, characterIds, stageIds),
+    adaptationToneProfile: compactTone(board.adaptationToneProfile),
+    episodeOutline: compactEpisodeOutline(slot),
+    episodeSources,
+    groupAllocation,
+    sourceChapterRanges: evidence.sourceChapterRanges.slice(0, LIST_LIMIT),
+    sourceEvidence,
+    sourceDialogueQuotes: sourceDialogueQuotes.slice(0, SCRIPT_DIALOGUE_LIMIT),
+    characterMergeLedger: merges,
+    forbiddenCharacters: merges.map(mergedAwayText),
+    neighborEpisodes: compactNeighbors(board.episodes, episodeNumber),
+    continuityLedger: compactText(board.continuityLedger, 1200),
+    continuitySnapshot: compactContinuity(snapshot, characterIds),
+    userPrompt: compactText(board.globalInstruction, 1200),
+    rewriteInstruction: compactText(rewriteInstruction, 1200),
+    previousCandidate: includeCurrentCandidate ? compactCandidate(slot) : null,
+    forcedSkillIds: request.forcedSkillIds,
+  } satisfies FusionScriptContext
+}

@@ -1,0 +1,159 @@
+// What the book itself says to an episode, and a fingerprint of all that the episode's outline and script are made from.
+import type { AdaptationChapter } from '@shared/adaptation/chapter-index'
+import type { ChapterRange } from '@shared/adaptation/chapter-ranges'
+import type { AdaptationCharacterMerge } from '@shared/adaptation/run-types'
+import {
+  type AdaptationDialogueQuote,
+  type AdaptationSourceEvidence,
+  extractAdaptationSourceEvidence,
+} from '@shared/adaptation/source-evidence'
+import { fnv1a } from '@shared/text/fingerprint'
+import { uniqueBy } from '@shared/values'
+import { findEpisode, groupEpisodes, resolveFusionGroup, staleGroup, staleScript } from './board'
+import type { FusionEpisodeAllocation, FusionEpisodeDraft, FusionSourceSnapshot, FusionWorkspaceState } from './types'
+
+const EVIDENCE_LENGTH = 24_000
+
+export interface FusionEpisodeEvidence {
+  sourceChapterRanges: ChapterRange[]
+  sourceEvidence: AdaptationSourceEvidence[]
+  sourceDialogueQuotes: AdaptationDialogueQuote[]
+  sourceContentHash: string
+  characterMergeLedger: AdaptationCharacterMerge[]
+  forbiddenCharacters: string[]
+}
+
+export function mergedAwayText(
+  merge: Pick<AdaptationCharacterMerge, 'sourceCharacterName' | 'targetCharacterName'>,
+): string {
+  return `${merge.sourceCharacterName}（已合并至${merge.targetCharacterName}）`
+}
+
+/** One and the same for every episode without an entry, or their fingerprints would differ. */
+const NO_ALLOCATION: FusionEpisodeAllocation = {
+  episodeNumber: 0,
+  sourceIds: [],
+  purpose: '',
+  requiredBeats: [],
+  sourceChapterRanges: [],
+  allocationVersion: '',
+}
+
+export function allocationOfEpisode(board: FusionWorkspaceState, episodeNumber: number): FusionEpisodeAllocation {
+  const plan = resolveFusionGroup(board, episodeNumber)?.allocationPlan
+  return plan?.allocations.find((entry) => entry.episodeNumber === episodeNumber) ?? NO_ALLOCATION
+}
+
+/** The chapters of the book that stand behind an episode. */
+export function sourceRangesOfEpisode(board: FusionWorkspaceState, episodeNumber: number): ChapterRange[] {
+  const rangesOf = (sources: readonly FusionSourceSnapshot[]) =>
+    sources.flatMap(({ sourceChapterStart: start, sourceChapterEnd: end }) => (start && end ? [{ start, end }] : []))
+  const covers = ({ startUnit, endUnit }: FusionSourceSnapshot) =>
+    startUnit <= episodeNumber && episodeNumber <= endUnit
+  const ranges = [
+    ...allocationOfEpisode(board, episodeNumber).sourceChapterRanges,
+    ...rangesOf(resolveFusionGroup(board, episodeNumber)?.macroSources.filter(covers) ?? []),
+    ...rangesOf(findEpisode(board, episodeNumber)?.sourceBlocks ?? []),
+  ]
+  return uniqueBy(
+    ranges.map(({ start, end }) => ({ start, end })),
+    rangeKey,
+  )
+}
+
+export const rangeKey = ({ start, end }: ChapterRange): string => `${start}-${end}`
+
+/** `text` is the one that `chapters` were indexed on. */
+export function readEpisodeEvidence(
+  text: string,
+  chapters: readonly AdaptationChapter[],
+  ranges: readonly ChapterRange[],
+): AdaptationSourceEvidence[] {
+  const wanted = ranges.map((range) => ({ ...range, purpose: 'event' }))
+  return extractAdaptationSourceEvidence(text, chapters, wanted, EVIDENCE_LENGTH)
+}
+
+export function episodeEvidenceOf(
+  board: FusionWorkspaceState,
+  sourceChapterRanges: ChapterRange[],
+  sourceEvidence: AdaptationSourceEvidence[] = [],
+  sourceContentHash = board.adaptationSourceContentHash ?? '',
+): FusionEpisodeEvidence {
+  const merges = board.adaptationCharacterMergeLedger ?? []
+  return {
+    sourceChapterRanges,
+    sourceEvidence,
+    sourceDialogueQuotes: sourceEvidence.flatMap(({ dialogueQuotes }) => dialogueQuotes),
+    sourceContentHash,
+    characterMergeLedger: merges,
+    forbiddenCharacters: merges.map(mergedAwayText),
+  }
+}
+
+/**
+ * Notes the book's present hash. When it was another before, what the group of this episode has was made from another
+ * text: its outlines and its scripts are out of date, except for those that are in the project.
+ */
+export function withSourceHash(
+  board: FusionWorkspaceState,
+  episodeNumber: number,
+  sourceContentHash: string,
+): FusionWorkspaceState {
+  const before = board.adaptationSourceContentHash
+  if (before === sourceContentHash) return board
+  if (!before) return { ...board, adaptationSourceContentHash: sourceContentHash }
+  const group = resolveFusionGroup(board, episodeNumber)
+  const outdated = new Set(group ? groupEpisodes(group, board) : board.episodes)
+  return {
+    ...board,
+    adaptationSourceContentHash: sourceContentHash,
+    groups: board.groups.map((entry) => (entry === group ? staleGroup(entry) : entry)),
+    episodes: board.episodes.map((slot) =>
+      outdated.has(slot)
+        ? { ...slot, dirty: slot.dirty || slot.draft !== null, scriptDraft: staleScript(slot.scriptDraft) }
+        : slot,
+    ),
+  }
+}
+
+function fingerprintOf(
+  board: FusionWorkspaceState,
+  episodeNumber: number,
+  evidence: FusionEpisodeEvidence,
+  draft: FusionEpisodeDraft | null | undefined,
+): string {
+  const sources = findEpisode(board, episodeNumber)?.sourceBlocks ?? []
+  const inputs = {
+    sourceContentHash: evidence.sourceContentHash,
+    adaptationRunId: board.adaptationRunId,
+    episodeNumber,
+    sources: sources.map(({ id, content, startUnit: start, endUnit: end }) => ({ id, content, start, end })),
+    draft,
+    allocation: allocationOfEpisode(board, episodeNumber),
+    merge: evidence.characterMergeLedger,
+    tone: board.adaptationToneProfile,
+  }
+  return `fusion-input-${fnv1a(JSON.stringify(inputs)).toString(16)}`
+}
+
+/** An outline stays the same when it is confirmed, so its status does not count. */
+export function currentInputFingerprint(
+  board: FusionWorkspaceState,
+  episodeNumber: number,
+  evidence: FusionEpisodeEvidence,
+): string {
+  const draft = findEpisode(board, episodeNumber)?.draft
+  return fingerprintOf(board, episodeNumber, evidence, draft && { ...draft, status: 'candidate' })
+}
+
+/** Whether something that was made then still fits. Older fingerprints hold the status that the outline had. */
+export function isInputFingerprintCurrent(
+  fingerprint: string,
+  board: FusionWorkspaceState,
+  episodeNumber: number,
+  evidence: FusionEpisodeEvidence,
+): boolean {
+  const draft = findEpisode(board, episodeNumber)?.draft
+  const accepted = draft ? (['candidate', 'confirmed'] as const).map((status) => ({ ...draft, status })) : [draft]
+  return accepted.some((version) => fingerprintOf(board, episodeNumber, evidence, version) === fingerprint)
+}
