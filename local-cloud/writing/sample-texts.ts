@@ -3,6 +3,7 @@
 import { sampleAssetAnswer } from './sample-assets'
 import { CARD_SAMPLES } from './sample-cards'
 import { sampleExtractionAnswer } from './sample-extraction'
+import { FUSION_SAMPLES } from './sample-fusion'
 import { RANGE_SAMPLES } from './sample-ranges'
 import { SCREENPLAY_SAMPLES } from './sample-screenplays'
 import { sampleStoryAnswer } from './sample-story'
@@ -42,12 +43,18 @@ const SAMPLE_ACTION = JSON.stringify({
   payload: { content: '【示例】对岸亮起了一盏灯。', mode: 'append' },
 })
 
-const REVIEW_SAMPLES = new Map(
-  Object.entries({ ...CARD_SAMPLES, ...RANGE_SAMPLES, ...SCREENPLAY_SAMPLES, 'screenplay-create': sampleScript }),
+const PROMPT_SAMPLES = new Map(
+  Object.entries({
+    ...CARD_SAMPLES,
+    ...RANGE_SAMPLES,
+    ...SCREENPLAY_SAMPLES,
+    ...FUSION_SAMPLES,
+    'screenplay-create': sampleScript,
+  }),
 )
 
 export function sampleTextOfTask(taskType: string, prompt: string): string | undefined {
-  if (REVIEW_SAMPLES.has(taskType)) return REVIEW_SAMPLES.get(taskType)?.(prompt)
+  if (PROMPT_SAMPLES.has(taskType)) return PROMPT_SAMPLES.get(taskType)?.(prompt)
   if (Object.hasOwn(STORYBOARD_SAMPLES, taskType)) return STORYBOARD_SAMPLES[taskType]?.(prompt)
   if (taskType === 'assistant-action-proposal') return SAMPLE_ACTION
   if (taskType.startsWith('fulltext-')) return sampleExtractionAnswer(taskType, prompt)

@@ -35,7 +35,7 @@ const STAGE_LIMITS = {
 }
 
 /** Members that are no texts pass as they are. */
-export function compactSource(source: FusionSourceSnapshot) {
+export function compactSource(source: FusionSourceSnapshot, maxContent = 1000) {
   const { id, unitLabel, startUnit, endUnit, stageId, cardId, sourceChapterStart, sourceChapterEnd } = source
   return {
     id,
@@ -45,7 +45,7 @@ export function compactSource(source: FusionSourceSnapshot) {
     endUnit,
     stageId,
     cardId,
-    content: compactText(source.content, 1000),
+    content: compactText(source.content, maxContent),
     sourceChapterStart,
     sourceChapterEnd,
   }
@@ -289,7 +289,7 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
     SCRIPT_EVIDENCE_CHAR_BUDGET,
   )
   const groupAllocation = compactAllocation(request.allocation)
-  const episodeSources = (slot?.sourceBlocks ?? []).slice(0, SCRIPT_SOURCE_LIMIT).map(compactSource)
+  const episodeSources = (slot?.sourceBlocks ?? []).slice(0, SCRIPT_SOURCE_LIMIT).map((source) => compactSource(source))
 
   const mentionText = [
     slot?.draft?.title,

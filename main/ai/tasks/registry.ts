@@ -1,6 +1,7 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { assetHandlers } from './assets/handlers'
 import { bootstrapHandlers } from './bootstrap/handlers'
+import { fusionHandlers } from './fusion/handlers'
 import { globalAssistantHandlers } from './global-assistant/handlers'
 import { openingHandlers } from './opening/handlers'
 import { outlineHandlers } from './outline/handlers'
@@ -42,4 +43,5 @@ export const getTaskHandler = createTaskRegistry([
   ...storyboardHandlers,
   ...bootstrapHandlers,
   ...referenceHandlers,
+  ...fusionHandlers,
 ])

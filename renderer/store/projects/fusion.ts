@@ -50,9 +50,13 @@ export function createFusionProjects(core: StoreCore, navigation: Navigation, li
     if (hasDesktopBridge()) persistence.schedulePersist('fast')
   }
 
-  function updateFusionWorkspace(fusion: FusionWorkspaceState, { persist = true } = {}): void {
+  /** Results of long work name the project that it was begun for. */
+  function updateFusionWorkspace(
+    fusion: FusionWorkspaceState,
+    { persist = true, projectId = state.selectedProjectId.value } = {},
+  ): void {
     const fusionWorkspace = { ...fusion, updatedAt: nowIso() }
-    workspaces.updateProjectWorkspace(state.selectedProjectId.value, (held) => ({ ...held, fusionWorkspace }))
+    workspaces.updateProjectWorkspace(projectId, (held) => ({ ...held, fusionWorkspace }))
     if (persist) persistence.schedulePersist('fast')
     else persistence.cancelPendingWorkspaceSync()
   }

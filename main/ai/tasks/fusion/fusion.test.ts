@@ -1,0 +1,200 @@
+// The four tasks of the fusion studio: their prompts, what they make of a reply, and that each runs offline.
+import { startModelClient } from '@main/ai/model/testing'
+import { aTaskRequest, startTestAi } from '@main/ai/testing'
+import { buildPromptInput } from '@main/skills/prompt-input'
+import type { AiTaskKind } from '@shared/ai/task-kinds'
+import type { AiTaskContext } from '@shared/ai/types'
+import { adaptationScriptLengthWarning } from '@shared/fusion/words'
+import { asRecord } from '@shared/values'
+import { expect, test, vi } from 'vitest'
+import { getTaskHandler } from '../registry'
+import { fusionHandlers } from './handlers'
+
+const EPISODE = 'short-drama-fusion-episode'
+const BATCH = 'short-drama-fusion-outline-batch'
+const SCRIPT = 'short-drama-fusion-script'
+const REVERSE = 'short-drama-fusion-reverse'
+const NOVEL = { projectKind: 'novel' }
+
+const inputOf = (task: AiTaskKind, context: AiTaskContext) =>
+  buildPromptInput({ task, context }, [], undefined, getTaskHandler(task))
+
+function read(task: AiTaskKind, reply: string, context: AiTaskContext = {}): object {
+  const handler = getTaskHandler(task)
+  const input = inputOf(task, context)
+  const result = handler.normalize(reply, input)
+  return handler.finalizeWithInput?.(result, input) ?? result
+}
+
+// What the prompt holds, in this order.
+test.each<[AiTaskKind, AiTaskContext, string[]]>([
+  [
+    EPISODE,
+    { episodeNumber: 7, forbiddenCharacters: ['甲（已合并至乙）'], adaptationToneProfile: { coreTone: '冷峻' } },
+    [
+      '权威）：null',
+      '目标集：第7集',
+      '甲（已合并至乙）',
+      '暂无，由本集建立主线。',
+      '600-900',
+      '对照“全书基调约束”',
+      '【集纲】',
+    ],
+  ],
+  [
+    EPISODE,
+    { ...NOVEL, adaptationMode: 'faithful-adaptation' },
+    ['忠实改编编辑', '所属十章素材：[]', '现有章纲：null', '保持原作主线并完成忠实改编。', '2000-4000', '【章纲】'],
+  ],
+  [
+    BATCH,
+    { episodes: [{ episodeNumber: 3 }], dramaMode: 'overseas' },
+    ['本批必须生成 1 集：[{"episodeNumber":3}]', '450-700', '"1000"'],
+  ],
+  [BATCH, NOVEL, ['十章级素材：', '连续完成本批章纲。', '"3000"']],
+  [
+    SCRIPT,
+    { episodeNumber: 9, episodeOutline: { title: 'b', conflict: 'a' }, previousCandidate: { screenplay: '旧稿' } },
+    [
+      '禁止重新出现的角色',
+      '== 本集动态',
+      '目标第9集。',
+      '{"conflict":"a","title":"b"}',
+      '明显不同',
+      '旧稿',
+      '本集剧本正文',
+    ],
+  ],
+  [
+    REVERSE,
+    { stage: 'title', dramaMode: 'overseas' },
+    ['国内/海外：overseas', '全剧集纲：', 'selectedTitle', '"stage":"title"'],
+  ],
+  [REVERSE, { ...NOVEL, stage: 'world' }, ['按长篇的规则', '全书章纲：', '章纲已经确立的世界规则']],
+  [REVERSE, { stage: '?' }, ['synopsis', 'endingLogic']],
+])('%s, prompt %#', (task, context, inOrder) => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const { system, user } = getTaskHandler(task).buildPrompt(inputOf(task, context))
+  let rest = `${system}\n${user}`
+  for (const text of inOrder) {
+    expect(rest).toContain(text)
+    rest = rest.slice(rest.indexOf(text))
+  }
+  expect(`${system}${user}`).not.toMatch(/undefined|\[object/)
+})
+
+const LABELLED = [
+  '【标题】',
+  '## 核心冲突：退婚',
+  '集纲：他决定反击。',
+  '她拦住他！',
+  '【台词锚点】',
+  '1. 原文｜张三｜你敢？',
+  '- 改编 | 李四 | 我敢',
+  '张三：走着瞧',
+  ...Array(6).fill('改编｜李四｜多的一句'),
+].join('\r\n')
+
+test.each<[string, AiTaskKind, string, object]>([
+  [
+    'labels',
+    EPISODE,
+    LABELLED,
+    {
+      episode: {
+        episodeNumber: 7,
+        title: '第7集：未命名',
+        conflict: '退婚',
+        summary: '他决定反击。\n她拦住他！',
+        endingHook: '她拦住他！',
+        wordTarget: '1000',
+        dialogueAnchors: [
+          { speaker: '张三', text: '你敢？', mode: 'original', sourceQuote: '你敢？' },
+          { speaker: '李四', text: '我敢', mode: 'adapted' },
+          { speaker: '张三', text: '走着瞧', mode: 'adapted' },
+          ...Array(3).fill({ speaker: '李四', text: '多的一句', mode: 'adapted' }),
+        ],
+      },
+      continuityLedger: '第7集完成：他决定反击。\n她拦住他！\n待承接：她拦住他！',
+    },
+  ],
+  [
+    'JSON with a list of episodes',
+    EPISODE,
+    '{"episodes":[{"title":"重逢","summary":"她回来了。"}],"continuityLedger":"账"}',
+    { episode: { title: '重逢', conflict: '她回来了', dialogueAnchors: [] }, continuityLedger: '账' },
+  ],
+  ['JSON that says nothing', EPISODE, '{"note":1}', { episode: { summary: '{"note":1}' } }],
+  [
+    'prose under a heading',
+    EPISODE,
+    '# 第12集 逆风翻盘\n他赢了。她走了。',
+    { episode: { title: '第12集 逆风翻盘', conflict: '# 第12集 逆风翻盘', endingHook: '她走了。' } },
+  ],
+  ['silence', EPISODE, ' ', { episode: { summary: '', title: '第7集：未命名' } }],
+  [
+    'fewer episodes than were asked for',
+    BATCH,
+    '{"episodes":[{"episodeNumber":"3","dialogueAnchors":[{"speaker":"甲"},null]},null]}',
+    {
+      episodes: [
+        { episodeNumber: 3, wordTarget: '1000', dialogueAnchors: [{ speaker: '甲', text: '', mode: 'adapted' }] },
+      ],
+    },
+  ],
+  [
+    'a script that was cut, behind other members',
+    SCRIPT,
+    '{"script":{"title":"夜渡","screenplay":"△ 他说\\"走\\"，\\n她不走',
+    { script: { title: '夜渡', screenplay: '△ 他说"走"，\n她不走', episodeNumber: 7 } },
+  ],
+  [
+    'a plain script with brackets',
+    SCRIPT,
+    '```text\n[音效] 雨声\n△ 门开了\n```',
+    { script: { screenplay: '[音效] 雨声\n△ 门开了' } },
+  ],
+  [
+    'a script with measures',
+    SCRIPT,
+    '{"script":{"screenplay":"△ 门开了","durationSeconds":95.6,"sceneCount":-2,"episodeNumber":8}}',
+    { script: { durationSeconds: 96, sceneCount: 0, episodeNumber: 8, title: '第7集：未命名' } },
+  ],
+])('reads %s', (_, task, reply, expected) => {
+  expect(read(task, reply, { episodeNumber: 7 })).toMatchObject(expected)
+})
+
+test('an empty result is no success', () => {
+  expect(() => read(SCRIPT, '```json\n```')).toThrow('JSON')
+  for (const [task, reply] of [
+    [SCRIPT, '{"script":{}}'],
+    [BATCH, '{"episodes":[]}'],
+    [REVERSE, '{"stage":"story","payload":[]}'],
+  ] as const) {
+    expect(getTaskHandler(task).validate(read(task, reply)), task).toBe(false)
+  }
+})
+
+test("every task accepts the local cloud's answer at the first try", async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const { model, cloud } = await startModelClient()
+  const skills = { ...startTestAi([], []).skills, buildPromptInput }
+  const asked = () => cloud.requestsTo(({ taskType }) => taskType !== '').length
+
+  async function run(task: AiTaskKind, context: AiTaskContext) {
+    const ai = startTestAi(fusionHandlers, [], { model, skills })
+    const before = asked()
+    await ai.startStream(aTaskRequest(task, { context, settings: {} }))
+    const end = await ai.streamEnd()
+    expect(end, task).toMatchObject({ type: 'done' })
+    expect(asked() - before, task).toBe(1)
+    return asRecord(asRecord(end).result)
+  }
+
+  expect(await run(EPISODE, { episodeNumber: 7 })).toMatchObject({ episode: { title: '第7集：示例集名' } })
+  const episodes = [{ episodeNumber: 12 }, { episodeNumber: 14 }]
+  expect(await run(BATCH, { ...NOVEL, episodes })).toMatchObject({ episodes })
+  const { screenplay } = asRecord((await run(SCRIPT, { episodeNumber: 3 })).script)
+  expect(adaptationScriptLengthWarning(String(screenplay))).toEqual([])
+  expect(await run(REVERSE, { stage: 'positioning' })).toMatchObject({ payload: { genre: '示例悬疑' } })
+})

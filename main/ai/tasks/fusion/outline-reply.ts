@@ -1,0 +1,171 @@
+// Reads an outline as a model writes it: under labels, as JSON, or as mere prose.
+
+import type { AdaptationDialogueAnchor } from '@shared/adaptation/source-evidence'
+import { extractJsonObject } from '@shared/ai/extract-json'
+import type { FusionEpisodeOutline } from '@shared/fusion/types'
+import {
+  asRecord,
+  dropUndefined,
+  finiteNumber,
+  isRecord,
+  recordList,
+  scalarText,
+  scalarTextList,
+  type UnknownRecord,
+} from '@shared/values'
+
+type Section = 'title' | 'conflict' | 'summary' | 'endingHook' | 'continuityLedger' | 'dialogueAnchors'
+
+const SECTION_ALIASES = new Map<string, Section>([
+  ['标题', 'title'],
+  ['title', 'title'],
+  ['核心冲突', 'conflict'],
+  ['conflict', 'conflict'],
+  ['集纲', 'summary'],
+  ['章纲', 'summary'],
+  ['剧情大纲', 'summary'],
+  ['摘要', 'summary'],
+  ['summary', 'summary'],
+  ['结尾钩子', 'endingHook'],
+  ['章末钩子', 'endingHook'],
+  ['钩子', 'endingHook'],
+  ['endinghook', 'endingHook'],
+  ['连续性账本', 'continuityLedger'],
+  ['连续性', 'continuityLedger'],
+  ['continuityledger', 'continuityLedger'],
+  ['台词锚点', 'dialogueAnchors'],
+  ['关键台词', 'dialogueAnchors'],
+  ['dialogueanchors', 'dialogueAnchors'],
+])
+
+const BRACKETED_LABEL = /^\s*【([^】]*)】\s*[:：]?(.*)$/
+const LABELLED_LINE = /^\s*(?:#{1,6}\s*)?([^:：]{1,20})[:：](.*)$/
+const EPISODE_HEADING = /^(?:第\s*\d+\s*[集章]|(?:episode|chapter)\s*\d+)/i
+const LIST_MARK = /^\s*(?:[-*•]|\d+[.、)）])\s*/
+const SPOKEN_LINE = /^([^:：]{1,24})[:：](.+)$/
+const MAX_ANCHORS = 6
+
+export interface LooseOutline {
+  episode: UnknownRecord
+  continuityLedger: string
+}
+
+export const firstClause = (text: string): string =>
+  text
+    .split(/[。！？\n]/)
+    .map((clause) => clause.trim())
+    .find(Boolean) ?? text
+
+export const lastSentence = (text: string): string =>
+  text
+    .split(/(?<=[。！？])/)
+    .map((sentence) => sentence.trim())
+    .findLast(Boolean) ?? ''
+
+export function readDialogueAnchor(anchor: UnknownRecord): AdaptationDialogueAnchor {
+  return dropUndefined({
+    speaker: scalarText(anchor.speaker),
+    text: scalarText(anchor.text),
+    mode: anchor.mode === 'original' ? 'original' : 'adapted',
+    sourceChapterId: scalarText(anchor.sourceChapterId) || undefined,
+    sourceChapterNumber: finiteNumber(anchor.sourceChapterNumber),
+    sourceQuote: scalarText(anchor.sourceQuote) || undefined,
+  })
+}
+
+function readAnchorLine(line: string): AdaptationDialogueAnchor[] {
+  const text = line.replace(LIST_MARK, '').trim()
+  const parts = text.split(/[|｜]/).flatMap((part) => part.trim() || [])
+  const [mode = '', speaker = '', ...spoken] = parts
+  if (spoken.length > 0) {
+    const words = spoken.join('｜')
+    // A quoted line names no chapter, so it is its own proof that the book can be searched for.
+    return /^(?:原文|original)$/i.test(mode)
+      ? [{ speaker, text: words, mode: 'original', sourceQuote: words }]
+      : [{ speaker, text: words, mode: 'adapted' }]
+  }
+  const [, name = '', words = ''] = SPOKEN_LINE.exec(text) ?? []
+  return name.trim() && words.trim() ? [{ speaker: name.trim(), text: words.trim(), mode: 'adapted' }] : []
+}
+
+export function parseDialogueAnchors(value: unknown): AdaptationDialogueAnchor[] {
+  if (typeof value === 'string') return value.split(/\r?\n/).flatMap(readAnchorLine).slice(0, MAX_ANCHORS)
+  return recordList(value)
+    .slice(0, MAX_ANCHORS)
+    .map(readDialogueAnchor)
+    .filter(({ text }) => text !== '')
+}
+
+function openedSection(line: string): { section: Section; rest: string } | undefined {
+  for (const form of [BRACKETED_LABEL, LABELLED_LINE]) {
+    const [, label = '', rest = ''] = form.exec(line) ?? []
+    const section = SECTION_ALIASES.get(label.trim().toLowerCase())
+    if (section) return { section, rest }
+  }
+  return undefined
+}
+
+export function parseSectionedEpisode(reply: string): LooseOutline {
+  const replyLines = reply.replace(/\r\n?/g, '\n').split('\n')
+  const sections = new Map<Section, string[]>()
+  let open: string[] | undefined
+  for (const line of replyLines) {
+    const opened = openedSection(line)
+    if (!opened) {
+      open?.push(line)
+      continue
+    }
+    open = sections.get(opened.section) ?? []
+    sections.set(opened.section, open)
+    if (opened.rest.trim()) open.push(opened.rest)
+  }
+  const textIn = (section: Section) => (sections.get(section) ?? []).join('\n').trim()
+
+  const summary = textIn('summary') || reply.trim()
+  const firstLine = replyLines.map((line) => line.replace(/^\s*#{1,6}\s*/, '').trim()).find(Boolean) ?? ''
+  return {
+    episode: {
+      title: textIn('title') || (EPISODE_HEADING.test(firstLine) ? firstLine : ''),
+      conflict: (textIn('conflict') || firstClause(summary)).slice(0, 600),
+      summary,
+      endingHook: textIn('endingHook') || lastSentence(summary),
+      dialogueAnchors: parseDialogueAnchors(textIn('dialogueAnchors')),
+    },
+    continuityLedger: textIn('continuityLedger'),
+  }
+}
+
+function readJson(reply: string): UnknownRecord | undefined {
+  try {
+    return extractJsonObject(reply)
+  } catch {
+    return undefined
+  }
+}
+
+export function parseLooseFusionEpisode(reply: string): LooseOutline {
+  const record = readJson(reply)
+  if (!record) return parseSectionedEpisode(reply)
+  const episode = isRecord(record.episode) ? record.episode : (recordList(record.episodes)[0] ?? record)
+  const saysSomething = [episode.title, episode.conflict, episode.summary].some((text) => scalarText(text) !== '')
+  if (!saysSomething) return parseSectionedEpisode(reply)
+  return { episode, continuityLedger: scalarText(record.continuityLedger) || scalarText(episode.continuityLedger) }
+}
+
+/** The members that outlines have in every form; their anchors are read by the caller's own rule. */
+export function readOutline(
+  value: unknown,
+  readAnchors: (anchors: unknown) => AdaptationDialogueAnchor[],
+): FusionEpisodeOutline {
+  const episode = asRecord(value)
+  return {
+    episodeNumber: finiteNumber(episode.episodeNumber) ?? 0,
+    title: scalarText(episode.title),
+    wordTarget: scalarText(episode.wordTarget),
+    conflict: scalarText(episode.conflict),
+    summary: scalarText(episode.summary),
+    endingHook: scalarText(episode.endingHook),
+    sourceEvidenceRefs: scalarTextList(episode.sourceEvidenceRefs),
+    dialogueAnchors: readAnchors(episode.dialogueAnchors),
+  }
+}

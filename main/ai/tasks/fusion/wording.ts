@@ -1,0 +1,45 @@
+// What the prompts of the fusion tasks have in common: the words of novel and drama, continuity, evidence and tone.
+import type { PromptInput } from '@shared/ai/handler'
+import { field, isOverseasMode, lines, textOf } from '@shared/ai/prompt-layout'
+import type { AiTaskContext } from '@shared/ai/types'
+import { asList, asRecord } from '@shared/values'
+
+export const isNovel = ({ projectKind }: AiTaskContext): boolean => projectKind === 'novel'
+
+export const unitOf = (context: AiTaskContext): '章' | '集' => (isNovel(context) ? '章' : '集')
+
+export const listText = (value: unknown): string => JSON.stringify(asList(value))
+
+export const recordText = (value: unknown): string => JSON.stringify(value ?? null)
+
+export function continuityRule({ continuitySnapshot }: AiTaskContext, demand: string): string {
+  return `已应用正文连续性快照（它比候选集纲更权威）：${recordText(continuitySnapshot)}\n${demand}`
+}
+
+/** The kind of work decides first: an author who adapts a novel into a novel still gets chapters. */
+export function modeRule(context: AiTaskContext, novelRule: string): string {
+  if (isNovel(context)) return novelRule
+  return isOverseasMode(context.dramaMode) ? '海外平台短剧规则，中文输出' : '国内短剧规则，中文输出'
+}
+
+export const skillsLine = ({ skillsBlock }: PromptInput): string => field('项目 skills', skillsBlock, '暂无')
+
+export const EVIDENCE_RULE = lines(
+  '原书证据是本次事实的最高依据：谁在场、谁先动手、谁知道什么，都以摘录为准；素材卡与摘录不一致时，信摘录。',
+  '证据里没有、又必须补上的关键事件，在句末注明“（改编桥接）”，不要写成原书事实。',
+)
+
+export const toneRule = (scope: string, { adaptationToneProfile }: AiTaskContext): string =>
+  Object.keys(asRecord(adaptationToneProfile)).length > 0
+    ? `${scope}写完后对照“全书基调约束”检查冲突温度、情绪底色、台词方式和节奏；偏离的地方改写法，不改已经确认的主线功能。`
+    : ''
+
+export const episodeLabel = (context: AiTaskContext, number: number): string => `第${number}${unitOf(context)}`
+
+export function logPromptSize(kind: 'outline' | 'script', episode: unknown, sizes: Record<string, number>): void {
+  const name = `[ai] fusion-${kind}-prompt`
+  const listed = Object.entries(sizes).map(([part, length]) => ` | ${part}=${length}`)
+  console.info(`${name}-size | episode=${textOf(episode)}${listed.join('')}`)
+  const { userChars = 0 } = sizes
+  if (userChars > 50_000) console.warn(`${name}-over-budget | episode=${textOf(episode)} | userChars=${userChars}`)
+}

@@ -1,0 +1,86 @@
+// What the book says to an episode. Books are read once, and the same chapters are looked up once.
+import { platformApi } from '@renderer/platform/api'
+import { type AdaptationChapter, hashAdaptationSource, withLineFeeds } from '@shared/adaptation/chapter-index'
+import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
+import type { BoardChange } from '@shared/fusion/board'
+import { fallbackChapterIndex } from '@shared/fusion/fallback-chapters'
+import {
+  episodeEvidenceOf,
+  type FusionEpisodeEvidence,
+  rangeKey,
+  readEpisodeEvidence,
+  sourceRangesOfEpisode,
+  withSourceHash,
+} from '@shared/fusion/source-material'
+import type { FusionWorkspaceState } from '@shared/fusion/types'
+
+const MAX_CACHED = 80
+
+interface AdaptedBook {
+  workId: string
+  chapters: readonly AdaptationChapter[]
+}
+
+interface BookText {
+  text: string
+  hash: string
+}
+
+const adaptedBooks = new Map<string, AdaptedBook>()
+const bookTexts = new Map<string, BookText>()
+const foundEvidence = new Map<string, AdaptationSourceEvidence[]>()
+
+async function adaptedBookOf(runId = ''): Promise<AdaptedBook | undefined> {
+  if (!runId || adaptedBooks.has(runId)) return adaptedBooks.get(runId)
+  const answer = await platformApi.getAdaptationRun({ runId })
+  if (!answer.success || !answer.result) return undefined
+  const book = { workId: answer.result.referenceWorkId, chapters: answer.result.sourceChapters }
+  adaptedBooks.set(runId, book)
+  return book
+}
+
+async function bookTextOf(workId: string): Promise<BookText | undefined> {
+  const held = bookTexts.get(workId)
+  if (held) return held
+  const answer = await platformApi.readReferenceNovelText(workId)
+  const content = answer.success ? answer.content.trim() : ''
+  if (!content) return undefined
+  // The hash is that of the file's text, but chapters are counted on single line feeds.
+  const book = { text: withLineFeeds(content), hash: hashAdaptationSource(content) }
+  bookTexts.set(workId, book)
+  return book
+}
+
+function remember(key: string, evidence: AdaptationSourceEvidence[]): void {
+  const [oldest] = foundEvidence.keys()
+  if (foundEvidence.size > MAX_CACHED && oldest !== undefined) foundEvidence.delete(oldest)
+  foundEvidence.set(key, evidence)
+}
+
+/**
+ * Without chapters or a text to read, the evidence is empty. When the book has changed, `note` gets the change that
+ * puts the episode's group out of date; it is no step of the author's.
+ */
+export async function getEpisodeEvidence(
+  board: FusionWorkspaceState,
+  episodeNumber: number,
+  note: (change: BoardChange) => void,
+): Promise<FusionEpisodeEvidence> {
+  const ranges = sourceRangesOfEpisode(board, episodeNumber)
+  const run = await adaptedBookOf(board.adaptationRunId)
+  const workId = run?.workId || board.selectedReferenceWorkIds[0]
+  const book = workId && ranges.length > 0 ? await bookTextOf(workId) : undefined
+  if (!book) return episodeEvidenceOf(board, ranges)
+
+  const key = [book.hash, episodeNumber, ranges.map(rangeKey).join(',')].join(':')
+  let evidence = foundEvidence.get(key)
+  if (!evidence) {
+    const chapters = run?.chapters.length ? run.chapters : fallbackChapterIndex(book.text)
+    evidence = readEpisodeEvidence(book.text, chapters, ranges)
+    remember(key, evidence)
+  }
+  if (board.adaptationSourceContentHash !== book.hash) {
+    note((present) => withSourceHash(present, episodeNumber, book.hash))
+  }
+  return episodeEvidenceOf(board, ranges, evidence, book.hash)
+}

@@ -1,0 +1,54 @@
+import { startStore } from '@renderer/testing/store-fixture'
+import { changeEpisode, findEpisode } from '@shared/fusion/board'
+import { addSingleSource } from '@shared/fusion/placement'
+import { aBlock, aDraft } from '@shared/fusion/testing'
+import { expect, test } from 'vitest'
+import { useFusionBoard } from './use-fusion-board'
+
+async function openBoard() {
+  const { store } = await startStore()
+  const create = () =>
+    store.createFusionProject({
+      projectKind: 'short-drama',
+      targetEpisodeCount: 20,
+      targetPlatform: '',
+      dramaMode: 'domestic',
+    })
+  create()
+  const studio = useFusionBoard()
+  const blocks = () =>
+    findEpisode(studio.board!, 1)
+      ?.sourceBlocks.map(({ id }) => id)
+      .join('')
+  const drop = (id: string) => studio.updateState((board) => addSingleSource(board, 1, aBlock(id)))
+  return { store, studio, create, blocks, drop }
+}
+
+const draft = aDraft({ title: '重逢' })
+
+test('undoing a drop keeps the outline and the formal links that came after it', async () => {
+  const { studio, blocks, drop } = await openBoard()
+  drop('a')
+  drop('b')
+  studio.updateState((board) => changeEpisode(board, 1, (slot) => ({ ...slot, draft })), { history: false })
+  studio.updateState((board) => changeEpisode(board, 1, (slot) => ({ ...slot, outlineItemId: 'item' })))
+  for (const expected of ['ab', 'a', '']) {
+    studio.undo()
+    expect([blocks(), findEpisode(studio.board!, 1)]).toMatchObject([expected, { draft, outlineItemId: 'item' }])
+  }
+  studio.redo()
+  expect([blocks(), studio.canUndo, studio.canRedo]).toEqual(['a', true, true])
+  drop('c')
+  expect([blocks(), studio.canRedo]).toEqual(['ac', false])
+})
+
+test('the steps belong to one project, and a late result goes to its own', async () => {
+  const { store, studio, create, drop } = await openBoard()
+  const projectId = store.selectedProjectId
+  drop('a')
+  create()
+  expect(studio.canUndo).toBe(false)
+  studio.updateState((board) => changeEpisode(board, 1, (slot) => ({ ...slot, draft })), { projectId })
+  expect([studio.canUndo, findEpisode(studio.board!, 1)?.draft]).toEqual([false, null])
+  expect(store.getProjectWorkspace(projectId).fusionWorkspace?.episodes[0]).toMatchObject({ draft })
+})

@@ -1,0 +1,84 @@
+// Held once for the interface: results of a generation also reach the steps back when the page was left meanwhile.
+import { useAppStore } from '@renderer/store'
+import type { BoardChange } from '@shared/fusion/board'
+import type { FusionWorkspaceState } from '@shared/fusion/types'
+import { defineStore } from 'pinia'
+import { computed, shallowRef, watch } from 'vue'
+
+const MAX_STEPS = 30
+
+export interface BoardUpdate {
+  /** Whether the author can take the change back. */
+  history?: boolean
+  persist?: boolean
+  projectId?: string
+}
+
+/** What exists in the project itself cannot be undone on the board. */
+function withFormalLinks(board: FusionWorkspaceState, present: FusionWorkspaceState): FusionWorkspaceState {
+  const links = new Map(present.episodes.map((episode) => [episode.episodeNumber, episode]))
+  return {
+    ...board,
+    episodes: board.episodes.map((episode) => {
+      const { outlineItemId, chapterId, appliedAt } = links.get(episode.episodeNumber) ?? episode
+      return { ...episode, outlineItemId, chapterId, appliedAt }
+    }),
+  }
+}
+
+export const useFusionBoard = defineStore('fusion-board', () => {
+  const store = useAppStore()
+  const board = computed(() => store.fusionWorkspace)
+  /** Earlier and undone boards of the open project. They share all records that did not change. */
+  const past = shallowRef<readonly FusionWorkspaceState[]>([])
+  const future = shallowRef<readonly FusionWorkspaceState[]>([])
+
+  function forget(): void {
+    past.value = []
+    future.value = []
+  }
+  watch(() => store.selectedProjectId, forget, { flush: 'sync' })
+
+  function updateState(
+    change: BoardChange,
+    { history = true, persist = true, projectId = store.selectedProjectId }: BoardUpdate = {},
+  ): void {
+    const present = store.getProjectWorkspace(projectId).fusionWorkspace
+    if (!present) return
+    if (projectId === store.selectedProjectId) {
+      if (history) {
+        past.value = [...past.value, present].slice(-MAX_STEPS)
+        future.value = []
+      } else {
+        past.value = past.value.map(change)
+        future.value = future.value.map(change)
+      }
+    }
+    store.updateFusionWorkspace(change(present), { persist, projectId })
+  }
+
+  function undo(): void {
+    const earlier = past.value.at(-1)
+    if (!board.value || !earlier) return
+    past.value = past.value.slice(0, -1)
+    future.value = [...future.value, board.value]
+    store.updateFusionWorkspace(withFormalLinks(earlier, board.value))
+  }
+
+  function redo(): void {
+    const later = future.value.at(-1)
+    if (!board.value || !later) return
+    future.value = future.value.slice(0, -1)
+    past.value = [...past.value, board.value]
+    store.updateFusionWorkspace(withFormalLinks(later, board.value))
+  }
+
+  return {
+    board,
+    updateState,
+    undo,
+    redo,
+    canUndo: computed(() => past.value.length > 0),
+    canRedo: computed(() => future.value.length > 0),
+  }
+})
