@@ -106,13 +106,9 @@ export function markMissingPictures(
   issues: readonly WorkspaceCloudAssetIntegrityIssue[],
 ): void {
   const incomplete = new Set(issues.filter(({ reason }) => reason === 'source-missing').map(entityKey))
-  for (const { entityType, entityId, op } of changes) {
-    if (
-      op === 'delete' ||
-      !isOneOf(entityType, IMAGE_ENTITY_TYPES) ||
-      !incomplete.has(entityKey({ entityType, entityId }))
-    )
-      continue
+  for (const { op, entityType, entityId } of changes) {
+    const isHeldBack = op !== 'delete' && incomplete.has(entityKey({ entityType, entityId }))
+    if (!isHeldBack || !isOneOf(entityType, IMAGE_ENTITY_TYPES)) continue
     markWorkspaceImagePublicationFailed(db, { projectId, entityType, entityId }, '本机原图缺失')
   }
 }
