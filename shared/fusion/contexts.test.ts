@@ -1,0 +1,250 @@
+import { normalizeCharacter, normalizeRelationship } from '@shared/adaptation/characters'
+import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
+import { normalizeStageCandidate } from '@shared/adaptation/stages'
+import { expect, test } from 'vitest'
+import { changeEpisode, changeGroup, ensureGroupAllocation, resolveFusionGroup } from './board'
+import { buildFusionContinuitySnapshot } from './continuity'
+import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from './outline-context'
+import { addSingleSource } from './placement'
+import { compactFusionEvidenceForPrompt, compactFusionOutlineStages } from './prompt-material'
+import { buildCompactFusionScriptContext } from './script-context'
+import {
+  currentInputFingerprint,
+  episodeEvidenceOf,
+  isInputFingerprintCurrent,
+  withSourceHash,
+} from './source-material'
+import { aBlock, aBoard, aDraft, aScript } from './testing'
+import type { FusionWorkspaceState } from './types'
+
+const stages = [
+  [1, 10],
+  [11, 20],
+  [21, 30],
+].map(([targetEpisodeStart, targetEpisodeEnd], at) =>
+  normalizeStageCandidate({ id: `s${at + 1}`, title: '阶段', targetEpisodeStart, targetEpisodeEnd }, at),
+)
+
+const person = (id: string, fields: object = {}) => normalizeCharacter({ id, name: id, ...fields }, 0)
+
+const bond = (from: string, to: string, fields: object = {}) =>
+  normalizeRelationship({ id: `${from}${to}`, fromCharacterId: from, toCharacterId: to, type: '敌', ...fields }, 0)
+
+const merge = (from: string, to: string, ...affectedEpisodeNumbers: number[]) => ({
+  sourceCharacterId: from,
+  sourceCharacterName: from,
+  targetCharacterId: to,
+  targetCharacterName: to,
+  transferredFunctions: [],
+  affectedCardIds: [],
+  affectedEpisodeNumbers,
+  appliedAt: '',
+})
+
+const chapter = (chapterNumber: number, excerpt: string, ...quotes: string[]): AdaptationSourceEvidence => ({
+  chapterId: `c${chapterNumber}`,
+  chapterNumber,
+  chapterTitle: '',
+  excerpt,
+  dialogueQuotes: quotes.map((text) => ({ speaker: '甲', text, sourceOffset: 0 })),
+  purpose: 'event',
+})
+
+test.each([
+  [11, ['s1', 's2']],
+  [15, ['s2']],
+  [20, ['s2', 's3']],
+  [1, ['s1']],
+  [31, []],
+])('episode %i gets the stages %j', (episode, expected) => {
+  expect(compactFusionOutlineStages([...stages].reverse(), episode).map(({ id }) => id)).toEqual(expected)
+})
+
+test('chapters share the budget until it is used up, and a line is quoted once', () => {
+  const evidence = [1, 2, 3, 4].map((number) => chapter(number, '字'.repeat(2000), '你敢？'))
+  const { sourceEvidence, sourceDialogueQuotes } = compactFusionEvidenceForPrompt(
+    [chapter(9, ' ', '走'), ...evidence],
+    2000,
+  )
+  expect(sourceEvidence.map(({ excerpt }) => excerpt.length)).toEqual([900, 900, 200])
+  expect(sourceDialogueQuotes.map(({ chapterId, text }) => chapterId + text)).toEqual(['c9走', 'c1你敢？'])
+})
+
+/** Episode 9 is in the project; 甲 was merged into 乙 there. */
+function writtenBoard(): FusionWorkspaceState {
+  const board = {
+    ...aBoard(),
+    adaptationStageContract: stages,
+    adaptationCharacterLedger: [
+      person('同段', { stageIds: ['s2'] }),
+      person('旧人', { aliases: ['老周'] }),
+      person('乙'),
+      person('路人'),
+    ],
+    adaptationRelationshipLedger: [
+      bond('乙', '旧人'),
+      bond('乙', '同段', { status: 'confirmed' }),
+      bond('旧人', '同段', { userDecision: 'omit' }),
+      bond('乙', '路人'),
+    ],
+    adaptationCharacterMergeLedger: [merge('甲', '乙', 12), merge('丙', '丁', 40)],
+  }
+  const draft = aDraft({ title: '第9集：夜渡', summary: '渡口。', endingHook: '灯亮了。' })
+  const scriptDraft = aScript({ title: '夜渡', screenplay: '老周：走。\n△ 船离岸', status: 'confirmed' })
+  const written = changeEpisode(board, 9, (slot) => ({ ...slot, appliedAt: 'x', draft, scriptDraft }))
+  return { ...written, activeContinuitySnapshot: buildFusionContinuitySnapshot(written, 9) }
+}
+
+test('the snapshot knows who was seen, also by another name, and where the last script ended', () => {
+  const board = writtenBoard()
+  expect(board.activeContinuitySnapshot).toMatchObject({
+    authoritativeEpisodeNumbers: [9],
+    activeCharacters: [{ id: '旧人', firstSeenEpisode: 9, lastSeenEpisode: 9 }],
+    relationshipProgress: [],
+    openThreads: ['灯亮了。'],
+    resolvedBeats: ['第9集：渡口。'],
+    continuityLedger: '老周：走。\n△ 船离岸',
+    inputFingerprint: 'continuity-local-9-1',
+  })
+  const reopened = changeEpisode(board, 9, (slot) => ({ ...slot, appliedAt: '' }))
+  expect(buildFusionContinuitySnapshot(reopened, 9)).toMatchObject({ episodeProgress: [], continuityLedger: '' })
+})
+
+test('a script gets who takes part, the most concerned first, and is warned of who was merged away', () => {
+  const board = changeEpisode(writtenBoard(), 12, (slot) => ({
+    ...slot,
+    draft: aDraft({ summary: '乙上门。' }),
+    scriptDraft: aScript({ screenplay: '旧稿\n第二行' }),
+  }))
+  const evidence = episodeEvidenceOf(board, [{ start: 3, end: 3 }], [chapter(3, '第三章\n江上起雾。')])
+  const request = { projectId: 'p', current: board, episodeNumber: 12, evidence }
+  const context = buildCompactFusionScriptContext(request)
+  expect(context).toMatchObject({
+    adaptationCharacterLedger: [{ id: '乙' }, { id: '旧人' }, { id: '同段' }],
+    adaptationRelationshipLedger: [{ id: '乙同段' }, { id: '乙旧人' }],
+    forbiddenCharacters: ['甲（已合并至乙）'],
+    characterMergeLedger: [{ affectsCurrentEpisode: true }],
+    sourceEvidence: [{ excerpt: '第三章\n江上起雾。' }],
+    previousCandidate: null,
+  })
+  expect(buildCompactFusionScriptContext({ ...request, includeCurrentCandidate: true })).toMatchObject({
+    previousCandidate: { screenplay: '旧稿\n第二行' },
+  })
+})
+
+test('an outline gets the merges nearby, and the names of all who are gone', () => {
+  const board = writtenBoard()
+  const contextOf = (number: number) =>
+    buildFusionOutlinePromptContext({
+      projectId: 'p',
+      board,
+      episode: board.episodes[number - 1]!,
+      evidence: episodeEvidenceOf(board, []),
+      instruction: '',
+    })
+  expect(contextOf(10)).toMatchObject({
+    characterMergeLedger: [{ sourceCharacterName: '甲', affectedEpisodeNumbers: [12] }],
+    forbiddenCharacters: ['甲（已合并至乙）', '丙（已合并至丁）'],
+    neighborEpisodes: [
+      { episodeNumber: 9, screenplayTail: '老周：走。 △ 船离岸' },
+      { episodeNumber: 11 },
+      { episodeNumber: 12 },
+    ],
+  })
+  expect(contextOf(15).characterMergeLedger).toEqual([])
+})
+
+test('a batch gets each block and each chapter once', () => {
+  const onGroup = aBlock('group', { startUnit: 11, endUnit: 12, content: '甲过江。' })
+  const held = changeGroup(writtenBoard(), 'fusion-group-11-20', (group) => ({ ...group, macroSources: [onGroup] }))
+  const board = ensureGroupAllocation('fusion-group-11-20', addSingleSource(held, 12, aBlock('own')))
+  const episodes = board.episodes.slice(10, 13)
+  const evidence = episodes.map(() => episodeEvidenceOf(board, [{ start: 3, end: 3 }], [chapter(3, '江上起雾。')]))
+  const group = resolveFusionGroup(board, 11)
+  const request = { projectId: 'p', board, group, episodes, evidence, instruction: '' }
+  expect(buildFusionOutlineBatchContext(request)).toMatchObject({
+    episodes: [
+      { episodeNumber: 11, sources: [] },
+      { episodeNumber: 12, sources: [{ id: 'own' }] },
+      { episodeNumber: 13, sources: [] },
+    ],
+    groupSources: [{ id: 'group' }],
+    sourceChapterRanges: [{ start: 3, end: 3 }],
+    sourceEvidence: [{ chapterNumber: 3 }],
+    previousEpisodes: [{ episodeNumber: 9 }],
+    futureSources: [{ episodeNumber: 14 }, { episodeNumber: 15 }],
+    adaptationStageContract: [{ id: 's1' }, { id: 's2' }],
+  })
+})
+
+test('confirming an outline does not put its script out of date, editing it does', () => {
+  const withDraft = (fields: object) => changeEpisode(aBoard(), 1, (slot) => ({ ...slot, draft: aDraft(fields) }))
+  const candidate = withDraft({ summary: '甲' })
+  const evidence = episodeEvidenceOf(candidate, [])
+  const fingerprint = currentInputFingerprint(candidate, 1, evidence)
+  const fits = (board: FusionWorkspaceState) => isInputFingerprintCurrent(fingerprint, board, 1, evidence)
+  expect(fits(withDraft({ summary: '甲', status: 'confirmed' }))).toBe(true)
+  expect(fits(withDraft({ summary: '乙' }))).toBe(false)
+  expect(fits(changeEpisode(candidate, 1, (slot) => ({ ...slot, sourceBlocks: [aBlock('new')] })))).toBe(false)
+})
+
+test('another text of the book puts one group out of date, but not what is in the project', () => {
+  const board = [9, 10, 11].reduce(
+    (held, number) =>
+      changeEpisode(held, number, (slot) => ({
+        ...slot,
+        draft: aDraft(),
+        scriptDraft: aScript({ status: number === 9 ? 'confirmed' : 'candidate' }),
+      })),
+    aBoard(20),
+  )
+  const states = ({ episodes }: FusionWorkspaceState) =>
+    episodes.slice(8, 11).map(({ dirty, scriptDraft }) => `${dirty} ${scriptDraft?.status}`)
+  const read = withSourceHash(board, 9, 'a')
+  expect(states(read)).toEqual(['false confirmed', 'false candidate', 'false candidate'])
+  const changed = withSourceHash(read, 9, 'b')
+  expect(states(changed)).toEqual(['true confirmed', 'true stale', 'false candidate'])
+  expect(changed.groups.map(({ reviewStatus }) => reviewStatus)).toEqual(['stale', 'idle'])
+})
+
+test('the script context of episode 200 is hardly longer than that of episode 20', () => {
+  const cast = Array.from({ length: 60 }, (_, at) => person(`人物${at}号`, { goal: '讨回账本'.repeat(30) }))
+  const text = cast
+    .map(({ name }) => `${name}在渡口等船。`)
+    .join('')
+    .repeat(20)
+  let board: FusionWorkspaceState = {
+    ...aBoard(200),
+    adaptationStageContract: Array.from({ length: 20 }, (_, at) =>
+      normalizeStageCandidate(
+        { id: `s${at}`, targetEpisodeStart: at * 10 + 1, targetEpisodeEnd: at * 10 + 10, goal: text },
+        at,
+      ),
+    ),
+    adaptationCharacterLedger: cast,
+    adaptationRelationshipLedger: cast.slice(1).map(({ id }) => bond(cast[0]!.id, id, { description: text })),
+    adaptationCharacterMergeLedger: cast.map(({ name }, at) => merge(`配角${at}`, name, at * 3)),
+  }
+  board = {
+    ...board,
+    continuityLedger: text,
+    episodes: board.episodes.map((slot) => ({
+      ...slot,
+      appliedAt: 'x',
+      sourceBlocks: Array.from({ length: 6 }, (_, at) => aBlock(`b${at}`, { content: text })),
+      draft: aDraft({ summary: text, conflict: text, endingHook: text }),
+      scriptDraft: aScript({ screenplay: text, continuityLedger: text, status: 'confirmed' }),
+    })),
+  }
+  const lengthOf = (episodeNumber: number) => {
+    const current = { ...board, activeContinuitySnapshot: buildFusionContinuitySnapshot(board, episodeNumber - 1) }
+    const evidence = episodeEvidenceOf(
+      board,
+      [],
+      [1, 2, 3].map((number) => chapter(number, text, text)),
+    )
+    return JSON.stringify(buildCompactFusionScriptContext({ projectId: 'p', current, episodeNumber, evidence })).length
+  }
+  expect(lengthOf(200)).toBeLessThan(lengthOf(20) * 1.2)
+  expect(lengthOf(20)).toBeLessThan(50_000)
+})
