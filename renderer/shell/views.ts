@@ -7,6 +7,7 @@ const PAGES: Partial<Record<AppView, Component>> = {
   'bgm-guide': defineAsyncComponent(() => import('../bgm-guide/BgmGuidePage.vue')),
   'chapter-studio': defineAsyncComponent(() => import('../chapter-studio/ChapterStudioPage.vue')),
   'cover-workbench': defineAsyncComponent(() => import('../cover-workbench/CoverWorkbenchPage.vue')),
+  'deconstruction-adaptation': defineAsyncComponent(() => import('../adaptation/DeconstructionAdaptationPage.vue')),
   'deconstruction-library': defineAsyncComponent(() => import('../reference-library/ReferenceLibraryPage.vue')),
   'fusion-setup': defineAsyncComponent(() => import('../fusion/FusionSetupPage.vue')),
   'fusion-studio': defineAsyncComponent(() => import('../fusion/FusionStudioPage.vue')),

@@ -2,19 +2,19 @@
 // never breaks.
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, isOverseasMode, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
-import { finiteNumber } from '@shared/values'
+import { finiteNumber, isRecord } from '@shared/values'
 import { firstClause, lastSentence, parseDialogueAnchors, parseLooseFusionEpisode, readOutline } from './outline-reply'
 import {
   continuityRule,
   EVIDENCE_RULE,
   episodeLabel,
   isNovel,
+  KEEP_FUNCTION,
   listText,
   logPromptSize,
   modeRule,
   recordText,
   skillsLine,
-  toneRule,
   unitOf,
 } from './wording'
 
@@ -56,6 +56,8 @@ function dramaRules(isOverseas: boolean): string[] {
 
 const ANCHOR_RULE =
   '台词锚点最多两条。标“原文”的必须逐字出自“可用原书台词”或原书证据；自己写的、改过一个字的，都标“改编”。'
+
+const TONE_RULE = `写完后对照“全书基调约束”检查冲突温度、情绪底色、台词方式和节奏；${KEEP_FUNCTION}`
 
 function replyForm(unit: string): string {
   return lines(
@@ -108,7 +110,7 @@ function buildPrompt(input: Input) {
         skillsLine(input),
       ),
       block('要求', numbered(...rules)),
-      lines(EVIDENCE_RULE, ANCHOR_RULE, toneRule('', context)),
+      lines(EVIDENCE_RULE, ANCHOR_RULE, isRecord(context.adaptationToneProfile) && TONE_RULE),
       replyForm(unit),
     ),
   })

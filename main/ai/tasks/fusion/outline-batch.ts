@@ -8,11 +8,11 @@ import {
   continuityRule,
   EVIDENCE_RULE,
   isNovel,
+  KEEP_FUNCTION,
   listText,
   modeRule,
   recordText,
   skillsLine,
-  toneRule,
   unitOf,
 } from './wording'
 
@@ -57,6 +57,8 @@ function dramaRules(isOverseas: boolean): string[] {
 
 const ANCHOR_RULE =
   '台词优先选用原书原句，新写的标 "adapted"。dialogueAnchors 每条写成 {"speaker":"","text":"","mode":"original 或 adapted","sourceChapterId":""}；mode 为 original 的必须逐字出自给定证据，并写明出处的 chapterId。'
+
+const TONE_RULE = `整批保持同一种气质、情绪底色、冲突温度、台词方式和节奏，有“全书基调约束”时以它为准；${KEEP_FUNCTION}`
 
 function template(context: Input['context']): string {
   const episode = {
@@ -109,7 +111,7 @@ function buildPrompt(input: Input) {
         skillsLine(input),
       ),
       block('要求', numbered(...rules)),
-      lines(EVIDENCE_RULE, ANCHOR_RULE, toneRule(`本批各${unit}保持同一种气质。`, context)),
+      lines(EVIDENCE_RULE, ANCHOR_RULE, TONE_RULE),
       template(context),
     ),
   })

@@ -2,7 +2,7 @@
 import type { PromptInput } from '@shared/ai/handler'
 import { field, isOverseasMode, lines, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import { asList, asRecord } from '@shared/values'
+import { asList } from '@shared/values'
 
 export const isNovel = ({ projectKind }: AiTaskContext): boolean => projectKind === 'novel'
 
@@ -29,10 +29,7 @@ export const EVIDENCE_RULE = lines(
   '证据里没有、又必须补上的关键事件，在句末注明“（改编桥接）”，不要写成原书事实。',
 )
 
-export const toneRule = (scope: string, { adaptationToneProfile }: AiTaskContext): string =>
-  Object.keys(asRecord(adaptationToneProfile)).length > 0
-    ? `${scope}写完后对照“全书基调约束”检查冲突温度、情绪底色、台词方式和节奏；偏离的地方改写法，不改已经确认的主线功能。`
-    : ''
+export const KEEP_FUNCTION = '偏离的地方改写法，不改已经确认的主线功能。'
 
 export const episodeLabel = (context: AiTaskContext, number: number): string => `第${number}${unitOf(context)}`
 

@@ -1,0 +1,34 @@
+// What the author changes in the stages, and what that makes out of date.
+import type { AdaptationRun, AdaptationStage, AdaptationToneProfile } from '@shared/adaptation/run-types'
+import { withStageStates } from '../steps/stage-states'
+
+const EVENT_LIMIT = 8
+const EVENT_SEPARATORS = /[\n；;]/
+
+export const withToneVersion = (
+  tone: AdaptationToneProfile | null,
+  status: AdaptationToneProfile['status'],
+): AdaptationToneProfile | null => tone && { ...tone, status, version: tone.version + 1 }
+
+function editStage(run: AdaptationRun, stageId: string, edit: Partial<AdaptationStage>): AdaptationRun {
+  if (!run.stages.some(({ id }) => id === stageId)) return run
+  return {
+    ...run,
+    stages: run.stages.map((stage) => (stage.id === stageId ? { ...stage, ...edit, status: 'edited' } : stage)),
+    plotCards: run.plotCards.map((card) => (card.stageId === stageId ? { ...card, status: 'stale' } : card)),
+  }
+}
+
+export function updateStage(run: AdaptationRun, stageId: string, edit: Partial<AdaptationStage>): AdaptationRun {
+  const edited = editStage(run, stageId, edit)
+  if (edited === run) return run
+  return withStageStates(
+    { ...edited, toneProfile: withToneVersion(run.toneProfile, 'stale') },
+    { stages: 'stale', 'plot-cards': 'stale', characters: 'stale' },
+  )
+}
+
+export function updateStageEvents(run: AdaptationRun, stageId: string, text: string): AdaptationRun {
+  const events = text.split(EVENT_SEPARATORS).map((event) => event.trim())
+  return editStage(run, stageId, { protagonistEvents: events.filter(Boolean).slice(0, EVENT_LIMIT) })
+}
