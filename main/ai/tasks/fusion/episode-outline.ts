@@ -6,8 +6,9 @@ import { finiteNumber, isRecord } from '@shared/values'
 import { firstClause, lastSentence, parseDialogueAnchors, parseLooseFusionEpisode, readOutline } from './outline-reply'
 import {
   continuityRule,
-  EVIDENCE_RULE,
   episodeLabel,
+  evidenceRule,
+  isFaithful,
   isNovel,
   KEEP_FUNCTION,
   listText,
@@ -75,13 +76,12 @@ function replyForm(unit: string): string {
 function buildPrompt(input: Input) {
   const { context } = input
   const unit = unitOf(context)
-  const isFaithful = context.adaptationMode === 'faithful-adaptation'
   const role = isNovel(context) ? NOVEL_ROLE : DRAMA_ROLE
   const rules = isNovel(context) ? NOVEL_RULES : dramaRules(isOverseasMode(context.dramaMode))
   const mode = modeRule(context, '长篇小说：章节承载连续的叙事、人物弧线、伏笔和阶段性的兑现')
 
   const prompt = withPreamble(input, {
-    system: blocks(isFaithful ? FAITHFUL_ROLE : role, continuityRule(context, CONTINUITY_DEMAND)),
+    system: blocks(isFaithful(context) ? FAITHFUL_ROLE : role, continuityRule(context, CONTINUITY_DEMAND)),
     user: blocks(
       lines(
         field('目标平台', context.targetPlatform),
@@ -105,12 +105,12 @@ function buildPrompt(input: Input) {
         field(
           '用户修改要求',
           context.userPrompt,
-          isFaithful ? '保持原作主线并完成忠实改编。' : '保持连续性并完成原创融合。',
+          isFaithful(context) ? '保持原作主线并完成忠实改编。' : '保持连续性并完成原创融合。',
         ),
         skillsLine(input),
       ),
       block('要求', numbered(...rules)),
-      lines(EVIDENCE_RULE, ANCHOR_RULE, isRecord(context.adaptationToneProfile) && TONE_RULE),
+      lines(evidenceRule(context), ANCHOR_RULE, isRecord(context.adaptationToneProfile) && TONE_RULE),
       replyForm(unit),
     ),
   })

@@ -6,7 +6,8 @@ import { asList, recordList, scalarText } from '@shared/values'
 import { readDialogueAnchor, readOutline } from './outline-reply'
 import {
   continuityRule,
-  EVIDENCE_RULE,
+  evidenceRule,
+  isFaithful,
   isNovel,
   KEEP_FUNCTION,
   listText,
@@ -87,10 +88,7 @@ function buildPrompt(input: Input) {
   const rules = isNovel(context) ? NOVEL_RULES : dramaRules(isOverseasMode(context.dramaMode))
 
   return withPreamble(input, {
-    system: blocks(
-      context.adaptationMode === 'faithful-adaptation' ? FAITHFUL_ROLE : fusionRole,
-      continuityRule(context, CONTINUITY_DEMAND),
-    ),
+    system: blocks(isFaithful(context) ? FAITHFUL_ROLE : fusionRole, continuityRule(context, CONTINUITY_DEMAND)),
     user: blocks(
       lines(
         field('目标平台', context.targetPlatform),
@@ -111,7 +109,7 @@ function buildPrompt(input: Input) {
         skillsLine(input),
       ),
       block('要求', numbered(...rules)),
-      lines(EVIDENCE_RULE, ANCHOR_RULE, TONE_RULE),
+      lines(evidenceRule(context), ANCHOR_RULE, TONE_RULE),
       template(context),
     ),
   })

@@ -24,10 +24,16 @@ export function modeRule(context: AiTaskContext, novelRule: string): string {
 
 export const skillsLine = ({ skillsBlock }: PromptInput): string => field('项目 skills', skillsBlock, '暂无')
 
-export const EVIDENCE_RULE = lines(
-  '原书证据是本次事实的最高依据：谁在场、谁先动手、谁知道什么，都以摘录为准；素材卡与摘录不一致时，信摘录。',
-  '证据里没有、又必须补上的关键事件，在句末注明“（改编桥接）”，不要写成原书事实。',
-)
+export const isFaithful = ({ adaptationMode }: AiTaskContext): boolean => adaptationMode === 'faithful-adaptation'
+
+export const evidenceRule = (context: AiTaskContext): string =>
+  lines(
+    '原书证据是本次事实的最高依据：谁在场、谁先动手、谁知道什么，都以摘录为准；素材卡与摘录不一致时，信摘录。',
+    '证据里没有、又必须补上的关键事件，在句末注明“（改编桥接）”，不要写成原书事实。',
+    // Without this, an original story is told both to keep and to avoid the book's own lines.
+    !isFaithful(context) &&
+      '本项目是原创融合：证据只用来看清这段戏怎样成立，写出来的人名、事件和台词都要是新的，台词都算改编。',
+  )
 
 export const KEEP_FUNCTION = '偏离的地方改写法，不改已经确认的主线功能。'
 
