@@ -62,8 +62,10 @@ function sourceOf(prompt: string): SampleSource {
 function stageMap(prompt: string): string {
   const source = sourceOf(prompt)
   const [, index, title] = /只重新分析阶段 (\d*)“(.*)”，只返回/.exec(prompt) ?? []
+  const [, targetEpisodeStart, targetEpisodeEnd] = /目标集数保持第(\d+)集至第(\d+)集/.exec(prompt) ?? []
+  const focus = { index, title, targetEpisodeStart, targetEpisodeEnd }
   const { stages } = compileStageResult(
-    { stages: sampleStages(source, title === undefined ? undefined : { index, title }) },
+    { stages: sampleStages(source, title === undefined ? undefined : focus) },
     { targetEpisodeCount: lineOf(prompt, '目标集数') },
   )
   const isChunk = prompt.includes('当前是原文分块')

@@ -65,7 +65,7 @@ const LABEL_NAMES: Readonly<Record<string, string[]>> = {
 const KEY_OF_NAME = new Map(Object.entries(LABEL_NAMES).flatMap(([key, names]) => names.map((name) => [name, key])))
 
 const LIST_ITEM = /^[-*•]\s*/
-const FIELD = /^(?:[-*]\s*)?([a-z_][\w ]*|[^:：]{1,16}?)\s*[:：]\s*(.*)$/i
+const FIELD = /^(?:[-*]\s*)?([a-z_][\w ]*|[^:：]{1,16})[:：]\s*(.*)$/i
 
 function fieldKey(label: string): string {
   const name = label.trim()

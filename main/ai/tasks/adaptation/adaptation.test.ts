@@ -16,7 +16,10 @@ const CARDS = 'adaptation-plot-cards'
 const CHARACTERS = 'adaptation-character-bible'
 
 const CHUNK = { adaptationChunkPass: true, adaptationChunkIndex: 2, adaptationChunkTotal: 5 }
-const focusStage = { id: 'stage-3', index: 3, title: '归来', sourceChapterStart: 12, sourceChapterEnd: 30 }
+const focusStage = {
+  ...{ id: 'stage-3', index: 3, title: '归来', sourceChapterStart: 12, sourceChapterEnd: 30 },
+  ...{ targetEpisodeStart: 21, targetEpisodeEnd: 40 },
+}
 
 const inputOf = (task: AiTaskKind, context: AiTaskContext) =>
   buildPromptInput({ task, context }, [], undefined, getTaskHandler(task))
@@ -36,7 +39,12 @@ test.each<[AiTaskKind, AiTaskContext, string[], string[]]>([
     ['最终聚合', '4-5 个故事阶段', '主角确认：{}', '第1集至第100集', '<STAGE>', '<TONE>', '<BOOK_UNDERSTANDING>'],
     [],
   ],
-  [STAGES, { focusStage }, ['完整原文扫描', '阶段 3“归来”，只返回这一个阶段'], ['4-5 个故事阶段']],
+  [
+    STAGES,
+    { focusStage },
+    ['完整原文扫描', '阶段 3“归来”，只返回这一个阶段', '保持第21集至第40集'],
+    ['4-5 个故事阶段', '首尾相接'],
+  ],
   [TONE, { ...CHUNK, stages: [focusStage] }, ['分块 2/5', '"title":"归来"', '<TONE>'], ['<STAGE>']],
   [
     CARDS,
@@ -108,7 +116,9 @@ test("every task accepts the local cloud's answer at the first try, and finds it
     toneProfile: { darknessLevel: 40 },
     bookUnderstanding: { majorStoryLines: [expect.stringContaining('示例')] },
   })
-  expect(await run(STAGES, { chapterManifest, focusStage })).toMatchObject({ stages: [{ title: '归来' }] })
+  expect(await run(STAGES, { chapterManifest, focusStage })).toMatchObject({
+    stages: [{ title: '归来', targetEpisodeStart: 21, targetEpisodeEnd: 40 }],
+  })
   expect(await run(TONE, {})).toMatchObject({ profile: { emotionalPalette: ['示例：压抑', '示例：痛快'] } })
   const beats = {
     storyBeats: [expect.any(String), expect.any(String)],

@@ -98,7 +98,8 @@ const lacks = (list: unknown, member: string) => asList(list).some((entry) => !t
 
 function errorsOf({ characters, relationships }: UnknownRecord): string[] {
   const errors: string[] = []
-  if (asList(characters).length === 0) errors.push('characters 必须是非空数组')
+  if (asList(characters).length === 0)
+    errors.push('characters 必须是非空数组，成员名是模板标签的小驼峰写法，例如 protagonistImpact')
   if (lacks(characters, 'name')) errors.push('characters 的每一项都必须有 name')
   if (!Array.isArray(relationships)) errors.push('relationships 必须是数组，没有关系时为空数组')
   if (lacks(relationships, 'type')) errors.push('relationships 的每一项都必须有 type')

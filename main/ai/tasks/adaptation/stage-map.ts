@@ -4,7 +4,7 @@ import { compileAdaptationDraft } from '@shared/adaptation/draft-compiler'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import { finiteNumber, isRecord } from '@shared/values'
+import { asRecord, finiteNumber, isRecord } from '@shared/values'
 import {
   chunkOf,
   EVIDENCE_TEMPLATE,
@@ -30,12 +30,16 @@ const BOOK_MEMORY =
 const CHUNK_FIELDS =
   '只填能核对的内容：标题、原书起止章、阶段目标、关键转折、主角事件、证据。主角事件 1-3 条，每条写主角做了什么、因此改变了什么。起止状态、情感需求等弧光字段由最终聚合补全，缺省值由脚本填写；模板里其余字段整行省略，不要为了填满而编造。'
 
-const ALL_FIELDS = (episodes: number) =>
-  lines(
-    'STAGE 的字段全部填写。起始状态与结束状态要能看出差别：身份、筹码、关系、处境，至少有一样变了。',
-    '主角事件 2-6 条，按原书顺序，每条写主角的一次行动、对抗或选择，以及它造成的局面变化。“逐渐成长”“走向成熟”这类主题词不是事件。',
-    `各阶段的目标集数首尾相接、互不重叠，合起来正好是第1集至第${episodes}集。戏多的阶段多分，过场多的少分，不按章数平均。`,
-  )
+const ALL_FIELDS = lines(
+  'STAGE 的字段全部填写。起始状态与结束状态要能看出差别：身份、筹码、关系、处境，至少有一样变了。',
+  '主角事件 2-6 条，按原书顺序，每条写主角的一次行动、对抗或选择，以及它造成的局面变化。“逐渐成长”“走向成熟”这类主题词不是事件。',
+)
+
+function episodesRule({ focusStage }: AiTaskContext, episodes: number): string {
+  const { targetEpisodeStart: first, targetEpisodeEnd: last } = asRecord(focusStage)
+  if (first && last) return `目标集数保持第${textOf(first)}集至第${textOf(last)}集，其他阶段已经排好。`
+  return `各阶段的目标集数首尾相接、互不重叠，合起来正好是第1集至第${episodes}集。戏多的阶段多分，过场多的少分，不按章数平均。`
+}
 
 const LEAD_RULE =
   '主角已由用户指定。不要识别、猜测或返回主角候选，所有事件都围绕这位主角来组织；主角不在场的事件，只在改变了主角的处境时才写。'
@@ -106,7 +110,7 @@ export const stageMapHandler: AiTaskHandler<typeof TASK> = {
           field('原文分块', context.sourceText, NO_SOURCE),
         ),
         numbered(
-          isChunk ? CHUNK_FIELDS : ALL_FIELDS(episodes),
+          isChunk ? CHUNK_FIELDS : lines(ALL_FIELDS, episodesRule(context, episodes)),
           `不要写第 1 集到第 ${episodes} 集的逐集大纲。`,
           LEAD_RULE,
           memory,
