@@ -37,7 +37,7 @@ const RANGE = new RegExp(`${NUMBER}\\s*[章集]?\\s*[至到~—–-]\\s*${NUMBER
 const TAG = /<(?:LEAD|STAGE|TONE|BOOK_UNDERSTANDING|CARD|CHARACTER|RELATIONSHIP)\b/i
 
 /** The label of `startState` is START_STATE. */
-const labelOf = (member: string) => member.replace(/[A-Z]/g, '_$&').toUpperCase()
+export const draftLabelOf = (member: string) => member.replace(/[A-Z]/g, '_$&').toUpperCase()
 
 /** The first that is not empty. */
 const text = (fields: DraftFields, ...labels: string[]) =>
@@ -46,7 +46,7 @@ const text = (fields: DraftFields, ...labels: string[]) =>
 const number = (fields: DraftFields, label: string, fallback: number) => finiteNumber(text(fields, label)) || fallback
 
 const members = <T>(read: (value: unknown) => T, fields: DraftFields, names: readonly string[]) =>
-  Object.fromEntries(names.map((name) => [name, read(fields.get(labelOf(name)))]))
+  Object.fromEntries(names.map((name) => [name, read(fields.get(draftLabelOf(name)))]))
 
 const texts = (fields: DraftFields, ...names: string[]) => members(clean, fields, names)
 const lists = (fields: DraftFields, ...names: string[]) => members(list, fields, names)

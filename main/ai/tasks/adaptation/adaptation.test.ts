@@ -1,9 +1,13 @@
 // The tasks that take a novel apart: what each asks in its kinds of passes, and which replies it sends back.
+import { startModelClient } from '@main/ai/model/testing'
+import { aTaskRequest, startTestAi } from '@main/ai/testing'
 import { buildPromptInput } from '@main/skills/prompt-input'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
 import type { AiTaskContext } from '@shared/ai/types'
+import { asRecord } from '@shared/values'
 import { expect, test } from 'vitest'
 import { getTaskHandler } from '../registry'
+import { adaptationHandlers } from './handlers'
 
 const LEAD = 'adaptation-lead-identify'
 const STAGES = 'adaptation-stage-map'
@@ -69,4 +73,58 @@ test.each([
   const result = handler.normalize(reply, inputOf(CHARACTERS, {}))
   expect(handler.validate(result)).toBe(errors === 0)
   expect(handler.describeValidationErrors?.(result)).toHaveLength(errors)
+})
+
+test("every task accepts the local cloud's answer at the first try, and finds it whole", async () => {
+  const { model, cloud } = await startModelClient()
+  const skills = { ...startTestAi([], []).skills, buildPromptInput }
+  const asked = () => cloud.requestsTo(({ taskType }) => taskType !== '').length
+  const chapterManifest = [101, 102, 103, 104, 105, 106, 107, 108].map((number) => ({
+    id: `chapter-${number}`,
+    number,
+  }))
+  const sourceText = '【chapter-103｜第103章】\n雨\n\n【chapter-104｜第104章】\n停'
+
+  async function run(task: AiTaskKind, context: AiTaskContext) {
+    const ai = startTestAi(adaptationHandlers, [], { model, skills })
+    const before = asked()
+    await ai.startStream(aTaskRequest(task, { context: { leadSelection: { name: '甲' }, ...context }, settings: {} }))
+    const end = await ai.streamEnd()
+    expect(end, task).toMatchObject({ type: 'done', result: { __partial: false } })
+    expect(asked() - before, task).toBe(1)
+    return asRecord(asRecord(end).result)
+  }
+
+  expect(await run(LEAD, { chapterManifest })).toMatchObject({
+    candidates: [{ evidenceRefs: [{ chapterNumber: 101 }] }],
+  })
+  expect(await run(STAGES, { chapterManifest, targetEpisodeCount: 40 })).toMatchObject({
+    stages: [
+      { sourceChapterStart: 101, targetEpisodeEnd: 10 },
+      {},
+      {},
+      { sourceChapterEnd: 108, targetEpisodeEnd: 40 },
+    ],
+    toneProfile: { darknessLevel: 40 },
+    bookUnderstanding: { majorStoryLines: [expect.stringContaining('示例')] },
+  })
+  expect(await run(STAGES, { chapterManifest, focusStage })).toMatchObject({ stages: [{ title: '归来' }] })
+  expect(await run(TONE, {})).toMatchObject({ profile: { emotionalPalette: ['示例：压抑', '示例：痛快'] } })
+  const beats = {
+    storyBeats: [expect.any(String), expect.any(String)],
+    participatingCharacterIds: ['甲', expect.any(String)],
+  }
+  expect(await run(CARDS, { focusStage, sourceText })).toMatchObject({
+    cards: [
+      { ...beats, sourceChapterStart: 103, stageId: 'stage-3' },
+      { ...beats, sourceChapterEnd: 104 },
+    ],
+  })
+  expect(await run(CARDS, { focusStage, sourceText, coverageGaps: [{ start: 104, end: 104 }] })).toMatchObject({
+    cards: [{ sourceChapterStart: 104 }],
+  })
+  expect(await run(CHARACTERS, { adaptationAssetSynthesis: true })).toMatchObject({
+    characters: [{ name: '甲' }, {}, { mergeCandidates: ['示例盟友'], mergeConfidence: 0.7 }],
+    relationships: [{ fromCharacterId: '甲', intensity: 70 }, {}],
+  })
 })
