@@ -26,7 +26,7 @@ test('an author takes a novel apart on the page and opens a fusion project from 
       writeFileSync(join(folder, 'reference-1.txt'), TEXT)
     },
   })
-  const { page } = studio
+  let { page } = studio
   const enabled = (name: string) => waitFor(async () => expect(await button(page, name).isEnabled()).toBe(true))
   const stored = () => JSON.stringify(studio.query('SELECT * FROM adaptation_deconstruction_runs'))
 
@@ -39,6 +39,13 @@ test('an author takes a novel apart on the page and opens a fusion project from 
   await closeTask(page)
   await enabled('确认阶段，拆出剧情卡')
   await field(page, '阶段标题').first().fill('上船')
+
+  // What stands in a field is kept when the window closes.
+  await studio.restart()
+  page = studio.page
+  await button(page, '拆书知识库').click()
+  await button(page, '改编拆书').click()
+  await waitFor(async () => expect(await field(page, '阶段标题').first().inputValue()).toBe('上船'))
   await button(page, '确认阶段，拆出剧情卡').click()
   await closeTask(page)
   await enabled('仅补拆缺口')
