@@ -6,7 +6,7 @@ import { useAppStore } from '@renderer/store'
 import {
   findSyncOverview,
   loadWorkspaceCloudProjectPreviews,
-  readCloudSyncOverview,
+  refreshCloudSyncOverview,
   sharedCloudSyncOverview,
   sharedSyncingProjectId,
 } from '@renderer/store/cloud-projects'
@@ -25,7 +25,6 @@ const ARRIVAL_LIMIT_MS = 15_000
 const pullingCloudProjectId = shallowRef('')
 
 const reloadPreviews = () => loadWorkspaceCloudProjectPreviews({ force: true, silent: true })
-const reloadOverview = () => readCloudSyncOverview().catch(() => undefined)
 
 /** Moves works between this machine and the team cloud. `openSettings` is asked for when an account or a team is missing. */
 export function useCloudProjects(openSettings: () => void) {
@@ -82,7 +81,7 @@ export function useCloudProjects(openSettings: () => void) {
       await saveFirst(store, SAVE_FAILED)
       await loadSharedCloudSession({ silent: true })
       assertTeamChosen()
-      if (!sharedCloudSyncOverview.value) await reloadOverview()
+      if (!sharedCloudSyncOverview.value) await refreshCloudSyncOverview()
       const entry = findSyncOverview(projectId)
       const title = titleOf(projectId, '当前作品')
 
@@ -105,7 +104,7 @@ export function useCloudProjects(openSettings: () => void) {
     } catch (error) {
       message.error(errorMessage(error, '同步云端失败'))
       // The host may have noted why, or bound the work before it failed.
-      await reloadOverview()
+      await refreshCloudSyncOverview()
     } finally {
       sharedSyncingProjectId.value = ''
     }
@@ -169,7 +168,7 @@ export function useCloudProjects(openSettings: () => void) {
         ? await platformApi.pauseWorkspaceCloudSync({ projectId })
         : await platformApi.resumeWorkspaceCloudSync({ projectId })
       if (!answer.success) throw new Error(answer.error)
-      await reloadOverview()
+      await refreshCloudSyncOverview()
       message.success(localOnly ? '已切换为仅本机工作，团队同步已暂停' : '已恢复团队同步')
     } catch (error) {
       message.error(errorMessage(error, '切换同步模式失败'))

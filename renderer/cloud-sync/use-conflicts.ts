@@ -1,7 +1,7 @@
 import { saveFirst } from '@renderer/archives/save-first'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
-import { readCloudSyncOverview } from '@renderer/store/cloud-projects'
+import { refreshCloudSyncOverview } from '@renderer/store/cloud-projects'
 import type { CloudWorkspaceConflict } from '@shared/cloud-sync/conflicts'
 import type { CloudPushOutcome } from '@shared/cloud-sync/outcomes'
 import { errorMessage } from '@shared/values'
@@ -16,11 +16,10 @@ type Report = Pick<ReturnType<typeof useMessage>, 'success' | 'warning'>
 
 const FAILED = '处理同步确认失败'
 const WORK: Record<Resolution, string> = { local: '使用本机版本', remote: '使用云端版本', copy: '另存为副本' }
-const reloadOverview = () => readCloudSyncOverview().catch(() => undefined)
 
 async function readConflicts(projectId: string): Promise<CloudWorkspaceConflict[]> {
   const conflicts = resultOf(await platformApi.getWorkspaceCloudConflicts({ projectId }), '读取同步确认失败')
-  if (conflicts.length === 0) await reloadOverview()
+  if (conflicts.length === 0) await refreshCloudSyncOverview()
   return conflicts
 }
 
@@ -82,7 +81,7 @@ export function useConflicts(show: Readonly<Ref<boolean>>, projectId: () => stri
     return resolve('all', resolution, progress, async () => {
       const answer = await platformApi.resolveWorkspaceCloudProjectConflicts({ projectId: project, resolution })
       const { resolved, localPush } = resultOf(answer, FAILED)
-      await reloadOverview()
+      await refreshCloudSyncOverview()
       if (resolved > 0) reportAll(message, resolution, resolved, localPush)
       else message.success('当前作品没有待确认的同步项')
     })

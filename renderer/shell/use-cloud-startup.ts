@@ -3,7 +3,7 @@ import { useAppStore } from '@renderer/store'
 import {
   applyWorkspaceCloudSyncStatusEvent,
   loadWorkspaceCloudProjectPreviews,
-  readCloudSyncOverview,
+  refreshCloudSyncOverview,
   sharedCloudSyncOverview,
 } from '@renderer/store/cloud-projects'
 import { loadSharedCloudSession, setSharedCloudSession, sharedCloudSession } from '@renderer/store/cloud-session'
@@ -38,7 +38,7 @@ export function useCloudStartup() {
 
   async function prepareTeamCloud() {
     void loadWorkspaceCloudProjectPreviews({ force: true, silent: true })
-    const overview = await readCloudSyncOverview().catch(() => null)
+    const overview = await refreshCloudSyncOverview()
     if (overview) drainPendingCloudWork(overview)
   }
 
@@ -56,7 +56,7 @@ export function useCloudStartup() {
   /** Chapters report their publication one by one. */
   function scheduleCloudOverviewRefresh() {
     clearTimeout(overviewRefreshTimer)
-    overviewRefreshTimer = setTimeout(() => readCloudSyncOverview().catch(() => undefined), OVERVIEW_REFRESH_DELAY_MS)
+    overviewRefreshTimer = setTimeout(() => refreshCloudSyncOverview(), OVERVIEW_REFRESH_DELAY_MS)
   }
 
   /** The gate takes the page's place, so what was written is saved first. A save that fails has its banner. */

@@ -58,6 +58,9 @@ export async function readCloudSyncOverview(): Promise<WorkspaceCloudSyncOvervie
   return answer.result
 }
 
+/** For what merely shows it; answers nothing when it could not be read. */
+export const refreshCloudSyncOverview = () => readCloudSyncOverview().catch(() => undefined)
+
 export function findSyncOverview(projectId: string): WorkspaceCloudSyncProject | undefined {
   return sharedCloudSyncOverview.value?.projects.find(({ localProjectId }) => localProjectId === projectId)
 }

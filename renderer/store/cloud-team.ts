@@ -3,7 +3,7 @@ import { platformApi } from '@renderer/platform/api'
 import { isTeamMembership } from '@shared/cloud/scope'
 import { uniqueBy } from '@shared/values'
 import { computed } from 'vue'
-import { loadWorkspaceCloudProjectPreviews, readCloudSyncOverview } from './cloud-projects'
+import { loadWorkspaceCloudProjectPreviews, refreshCloudSyncOverview } from './cloud-projects'
 import { setSharedCloudSession, sharedCloudSession } from './cloud-session'
 import type { AppStore } from './index'
 
@@ -32,9 +32,6 @@ export async function switchActiveTeam(store: AppStore, choice: string): Promise
   })
   if (!answer.success) throw new Error(answer.error)
   setSharedCloudSession(answer.result)
-  await Promise.all([
-    readCloudSyncOverview().catch(() => undefined),
-    loadWorkspaceCloudProjectPreviews({ force: true, silent: true }),
-  ])
+  await Promise.all([refreshCloudSyncOverview(), loadWorkspaceCloudProjectPreviews({ force: true, silent: true })])
   if (store.persistenceError) await store.persistWorkspace()
 }

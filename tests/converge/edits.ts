@@ -14,7 +14,7 @@ export interface Desk {
 }
 
 /** Runs statements in the page, with the work opened and its `store` and `held` workspace at hand. */
-function inStore<T>({ studio, work: { projectId } }: Desk, statements: string): Promise<T> {
+export function inStore<T>({ studio, work: { projectId } }: Desk, statements: string): Promise<T> {
   const id = JSON.stringify(projectId)
   return studio.page.evaluate<T>(`(async (store) => {
     if (store.selectedProjectId !== ${id}) store.openProject(${id})
@@ -64,14 +64,14 @@ async function add(desk: Desk, kind: Kind): Promise<void> {
   const value = textFor(kind, random)
   const id = `${kind}-${random.between(1e8, 1e9)}`
   const made = await inStore<string>(desk, `return ${HANDS[kind].create(JSON.stringify(id), JSON.stringify(value))}`)
-  ledger.add(work.projectId, kind, made).writes.push({ author, value, before: undefined, acknowledged: false })
+  ledger.add(work.projectId, kind, made).writes.push({ author, value, before: undefined })
 }
 
 /** A record that has not come to this desk is left alone. */
 async function change(desk: Desk, { kind, id, writes }: Entry, value: string | undefined): Promise<void> {
   const hand = HANDS[kind]
   const name = JSON.stringify(id)
-  const write = { author: desk.author, value, before: undefined as string | undefined, acknowledged: false }
+  const write = { author: desk.author, value, before: undefined as string | undefined }
   const act = value === undefined ? hand.remove(name) : hand.update(name, JSON.stringify(value))
   const before = await inStore<string | null>(
     desk,
@@ -115,5 +115,5 @@ export async function save(desk: Desk): Promise<void> {
     }
   })(${APP_STORE})`)
   if (error) throw new Error(`Not saved: ${error}`)
-  desk.ledger.acknowledge(desk.author)
+  desk.ledger.settle(desk.author, true)
 }

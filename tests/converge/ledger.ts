@@ -14,7 +14,8 @@ interface Write {
   value: string | undefined
   /** What the author had before him. */
   before: string | undefined
-  acknowledged: boolean
+  /** Not known until the host has answered the save, or been killed before that. */
+  acknowledged?: boolean
 }
 
 export interface Entry {
@@ -64,10 +65,10 @@ export function createLedger() {
       entries.push(entry)
       return entry
     },
-    /** The host has answered the save of all that this author has written. */
-    acknowledge(author: number): void {
-      for (const { writes } of entries)
-        for (const write of writes) if (write.author === author) write.acknowledged = true
+    /** The host has answered the save of all that this author has written, or will never do so. */
+    settle(author: number, acknowledged: boolean): void {
+      const open = entries.flatMap(({ writes }) => writes).filter((write) => write.acknowledged === undefined)
+      for (const write of open) if (write.author === author) write.acknowledged = acknowledged
     },
     faultsIn: (projectId: string, records: Records, archive: Archive): string[] =>
       entries

@@ -16,6 +16,7 @@ import { CloudProcess } from '../harness/team'
 import { createRandom, type Random } from '../torture/random'
 import { type Desk, editSomething, save } from './edits'
 import { createLedger, type Ledger } from './ledger'
+import { changePictures, type Pictures, pictureFaults } from './pictures'
 import { differences, readRecords, versionTexts, type Work } from './records'
 import { type Relay, startRelay, WEATHERS } from './relay'
 import { noise, settle } from './settle'
@@ -60,6 +61,7 @@ interface Scene {
   relays: Relay[]
   studios: Studio[]
   ledger: Ledger
+  pictures: Pictures
 }
 
 /** A relay has another port than the cloud, for which no studio can prove that it may make accounts. */
@@ -118,13 +120,15 @@ async function step(scene: Scene, random: Random): Promise<string> {
     await cloud.start()
     return 'the cloud is killed'
   }
-  const done = `${who}${desk.work.projectId}, ${await editSomething(desk)}`
+  const drawn = chance > 85 && (await changePictures(desk, scene.pictures))
+  const done = `${who}${desk.work.projectId}, ${drawn || (await editSomething(desk))}`
   if (chance <= 24) {
     const moment = random.between(0, 600)
     const saving = save(desk).catch(() => {})
     await delay(moment)
     await studio.killHost()
     await saving
+    ledger.settle(author, false)
     await studio.start()
     return `${done}, killed after ${moment} ms`
   }
@@ -152,7 +156,10 @@ async function playRound(scene: Scene, name: string, story: string[]): Promise<s
   const faults = [...(await settle(studios, WORKS, random)), ...(await noise(studios, WORKS))]
   const kept = [...studios.flatMap(versionTexts), ...cloudTexts(cloud)]
   const archive = { holds: (value: string) => kept.some((each) => each.includes(value)) }
-  for (const work of WORKS) faults.push(...ledger.faultsIn(work.projectId, readRecords(studios[0]!, work), archive))
+  for (const work of WORKS) {
+    faults.push(...ledger.faultsIn(work.projectId, readRecords(studios[0]!, work), archive))
+    faults.push(...(await pictureFaults(studios, work, scene.pictures)))
+  }
   return faults
 }
 
@@ -172,7 +179,7 @@ async function keepTraces({ studios, cloud }: Scene, story: string[], faults: st
 console.log(`Seed ${seed}: ${rounds} rounds with ${members} studios`)
 await ensureBuild()
 const cloud = new CloudProcess(await mkdtemp(join(tmpdir(), 'plotvane-cloud-')))
-const scene: Scene = { cloud, relays: [], studios: [], ledger: createLedger() }
+const scene: Scene = { cloud, relays: [], studios: [], ledger: createLedger(), pictures: [] }
 try {
   await cloud.start()
   await createAccount(cloud)

@@ -1,0 +1,118 @@
+// The pictures of characters: added and deleted by the authors, and equal everywhere in the end.
+import { readFile } from 'node:fs/promises'
+import { trimmedList } from '@shared/values'
+import sharp from 'sharp'
+import { storedFile } from '../harness/assets'
+import type { Studio } from '../harness/studio'
+import { type Desk, inStore } from './edits'
+import type { Entry } from './ledger'
+import { type Records, readRecords, type Work } from './records'
+
+interface Picture {
+  projectId: string
+  characterId: string
+  path: string
+  /** "begun" until the host has answered. */
+  deletion?: 'begun' | 'done'
+}
+
+export type Pictures = Picture[]
+
+const ownerOf = ({ projectId, characterId }: Pick<Picture, 'projectId' | 'characterId'>) =>
+  JSON.stringify({ projectId, entityType: 'character', entityId: characterId })
+
+async function newPicture({ random }: Desk): Promise<string> {
+  const background = { r: random.between(0, 255), g: random.between(0, 255), b: random.between(0, 255) }
+  const picture = sharp({ create: { width: 64, height: 64 + random.between(0, 64), channels: 3, background } }).png()
+  return `data:image/png;base64,${(await picture.toBuffer()).toString('base64')}`
+}
+
+async function addPicture(desk: Desk, pictures: Pictures, { projectId, id: characterId }: Entry): Promise<void> {
+  const owner = ownerOf({ projectId, characterId })
+  const added = await inStore<string[]>(
+    desk,
+    `const character = held.characters.find(({ id }) => id === ${JSON.stringify(characterId)})
+    if (!character) return []
+    const answer = await plotVane.saveCharacterAssetImage({
+      projectId: ${JSON.stringify(projectId)},
+      characterId: character.id,
+      dataUrl: ${JSON.stringify(await newPicture(desk))},
+      existingImages: character.characterImages,
+    })
+    if (!answer.success) throw new Error(answer.error)
+    store.applyGeneratedWorkspaceImageCandidates(${owner}, answer.images, { markUnread: false })
+    store.schedulePersist('fast', { isWork: false })
+    return answer.addedImages`,
+  )
+  pictures.push(...added.map((path) => ({ projectId, characterId, path })))
+}
+
+async function deletePicture(desk: Desk, picture: Picture): Promise<void> {
+  const [owner, path] = [ownerOf(picture), JSON.stringify(picture.path)]
+  const isHere = await inStore<boolean>(desk, `return Boolean(store.getWorkspaceImages(${owner})?.includes(${path}))`)
+  if (!isHere) return
+  picture.deletion = 'begun'
+  await inStore(
+    desk,
+    `store.updateWorkspaceImageLists(${owner}, (images) => images.filter((image) => image !== ${path}))
+    await store.syncWorkspaceImageEntityOperation({ ...${owner}, imagePatchOperation: 'remove', removedImages: [${path}] })
+    store.schedulePersist('fast', { isWork: false })`,
+  )
+  picture.deletion = 'done'
+}
+
+/** Whoever changes the pictures writes the whole record, with the description that he has. */
+async function noteWrite(desk: Desk, characterId: string): Promise<void> {
+  const entry = desk.ledger.entries.find(({ id }) => id === characterId)
+  const statement = `return held.characters.find(({ id }) => id === ${JSON.stringify(characterId)})?.description`
+  const value = await inStore<string | undefined>(desk, statement)
+  if (value !== undefined) entry?.writes.push({ author: desk.author, value, before: value })
+}
+
+/** Answers what was done, or nothing while there is no character. */
+export async function changePictures(desk: Desk, pictures: Pictures): Promise<string | undefined> {
+  const { ledger, random, work } = desk
+  const characters = ledger.entries.filter(
+    ({ kind, projectId }) => kind === 'character' && projectId === work.projectId,
+  )
+  if (characters.length === 0) return undefined
+  const known = pictures.filter(({ projectId, deletion }) => projectId === work.projectId && !deletion)
+  if (known.length > 0 && random.chance(0.3)) {
+    const picture = random.pick(known)
+    await deletePicture(desk, picture)
+    await noteWrite(desk, picture.characterId)
+    return 'delete a picture'
+  }
+  const character = random.pick(characters)
+  await addPicture(desk, pictures, character)
+  await noteWrite(desk, character.id)
+  return 'add a picture'
+}
+
+const imagesOf = (records: Records, characterId: string) => {
+  const character = records.get(`character:${characterId}`)
+  return character && trimmedList(character.payload.characterImages)
+}
+
+/** A studio fetches a picture when it is first shown. */
+async function readBytes(studio: Studio, path: string): Promise<string> {
+  const answer = await studio.call('readAssetImage', { path })
+  if (!answer.success) throw new Error(`${path} cannot be read: ${answer.error}`)
+  return (await readFile(storedFile(studio.userDataDir, path))).toString('base64')
+}
+
+export async function pictureFaults(studios: readonly Studio[], work: Work, pictures: Pictures): Promise<string[]> {
+  const records = readRecords(studios[0]!, work)
+  const faults: string[] = []
+  for (const { projectId, characterId, path, deletion } of pictures) {
+    const images = projectId === work.projectId && imagesOf(records, characterId)
+    if (!images) continue
+    const isThere = images.includes(path)
+    if (deletion === 'done' && isThere) faults.push(`${path} is back after its deletion`)
+    if (!deletion && !isThere) faults.push(`${path} is lost, though nobody deleted it`)
+    if (!isThere) continue
+    const [first, ...others] = await Promise.all(studios.map((studio) => readBytes(studio, path)))
+    if (others.some((bytes) => bytes !== first)) faults.push(`${path} is not the same file everywhere`)
+  }
+  return faults
+}
