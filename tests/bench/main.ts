@@ -6,6 +6,7 @@ import { measureAssistants } from './assistants'
 import { measureDecomposition } from './decomposition'
 import { measureEpisodes } from './episodes'
 import { measureFeishu } from './feishu'
+import { measureFusion } from './fusion'
 import { measureLongText } from './long-text'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
@@ -24,6 +25,7 @@ import { measureWriting } from './writing'
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
   records: measureRecords,
   feishu: measureFeishu,
+  fusion: measureFusion,
   store: measureStore,
   pictures: measurePictures,
   props: measureProps,
