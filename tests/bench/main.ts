@@ -3,6 +3,7 @@
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
+import { measureCloudSync } from './cloud-sync'
 import { measureDecomposition } from './decomposition'
 import { measureEpisodes } from './episodes'
 import { measureFeishu } from './feishu'
@@ -39,6 +40,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   search: measureSearch,
   prose: measureProse,
   archives: measureArchives,
+  'cloud-sync': measureCloudSync,
   videos: measureVideos,
   decomposition: measureDecomposition,
   'long-text': measureLongText,
