@@ -126,7 +126,7 @@ test("every task accepts the local cloud's answer at the first try, and finds it
   }
   expect(await run(CARDS, { focusStage, sourceText })).toMatchObject({
     cards: [
-      { ...beats, sourceChapterStart: 103, stageId: 'stage-3' },
+      { ...beats, sourceChapterStart: 103, stageId: 'stage-3', targetEpisodeStart: 21 },
       { ...beats, sourceChapterEnd: 104 },
     ],
   })

@@ -4,7 +4,7 @@ import { ADAPTATION_CARD_FUNCTION_LABELS } from '@shared/adaptation/run-labels'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import { asList, asRecord, isRecord } from '@shared/values'
+import { asList, asRecord, finiteNumber, isRecord, recordList, type UnknownRecord } from '@shared/values'
 import { chunkOf, EVIDENCE_TEMPLATE, jsonText, MARKER_NOTE, MARKER_TEXT_ONLY, NO_SOURCE } from './marker-text'
 
 const TASK = 'adaptation-plot-cards'
@@ -82,6 +82,15 @@ const cardTemplate = (stageId: string) =>
     '</CARD>',
   )
 
+/** A card that names no episodes, or some of another stage, gets those of the stage that was asked for. */
+function withinStage(card: UnknownRecord, first: number, last: number): UnknownRecord {
+  const start = finiteNumber(card.targetEpisodeStart) ?? 0
+  const end = finiteNumber(card.targetEpisodeEnd) ?? 0
+  return first <= start && start <= end && end <= last
+    ? card
+    : { ...card, targetEpisodeStart: first, targetEpisodeEnd: last }
+}
+
 export const plotCardsHandler: AiTaskHandler<typeof TASK> = {
   name: TASK,
   outputType: 'text',
@@ -110,6 +119,13 @@ export const plotCardsHandler: AiTaskHandler<typeof TASK> = {
     })
   },
   normalize: (reply) => compileAdaptationDraft(TASK, reply),
+  finalizeWithInput(draft, { context }) {
+    const stage = asRecord(context.focusStage)
+    const [first, last] = [finiteNumber(stage.targetEpisodeStart), finiteNumber(stage.targetEpisodeEnd)]
+    return first && last
+      ? { ...draft, cards: recordList(draft.cards).map((card) => withinStage(card, first, last)) }
+      : draft
+  },
   // A pass over a gap may well find nothing that is worth a card.
   validate: () => true,
 }
