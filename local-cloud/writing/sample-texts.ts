@@ -1,5 +1,6 @@
 // The sample answers of tasks whose text has a form of its own.
 
+import { ADAPTATION_SAMPLES } from './sample-adaptation'
 import { sampleAssetAnswer } from './sample-assets'
 import { CARD_SAMPLES } from './sample-cards'
 import { sampleExtractionAnswer } from './sample-extraction'
@@ -48,6 +49,7 @@ const PROMPT_SAMPLES = new Map(
     ...CARD_SAMPLES,
     ...RANGE_SAMPLES,
     ...SCREENPLAY_SAMPLES,
+    ...ADAPTATION_SAMPLES,
     ...FUSION_SAMPLES,
     'screenplay-create': sampleScript,
   }),

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { mirrorOf } from '@main/backups/layout'
+import { IMAGE_INVENTORY_KEY, mirrorOf } from '@main/backups/layout'
 import { createBackups } from '@main/backups/service'
 import { createWorkspaceDatabaseBackupAtPath } from '@main/backups/sqlite-snapshot'
 import { aUserDataDirectory } from '@main/backups/testing'
@@ -49,11 +49,12 @@ test('old backups go whole; the newest, the foreign and the unverifiable stay', 
     createWorkspaceDatabaseBackupAtPath({ sourcePath, backupRoot, reason: 'startup', now: new Date(time) })
   const [oldSafety, newSafety] = [await safety(0), await safety(1)]
 
-  const unshared = [join(old, 'manifest.json'), join(mirrorOf(old), 'data/workspace.db'), oldSafety.path]
+  const inBackup = ['data/workspace.db', IMAGE_INVENTORY_KEY].map((key) => join(mirrorOf(old), key))
+  const unshared = [join(old, 'manifest.json'), ...inBackup, oldSafety.path]
   const bytes = unshared.reduce((sum, path) => sum + onDisk(path), 0)
   const warnings = [`备份 ${basename(broken)} 无法验证，已保留。`]
   expect(scanStorage(root)).toMatchObject({ oldBackupBytes: bytes, warnings })
-  expect(await cleanStorage(root, 'old-backups')).toMatchObject({ removedFiles: 4, reclaimedBytes: bytes, warnings })
+  expect(await cleanStorage(root, 'old-backups')).toMatchObject({ removedFiles: 5, reclaimedBytes: bytes, warnings })
   expect([old, oldSafety.path, foreign, newest, broken, newSafety.path].filter(existsSync)).toEqual([
     foreign,
     newest,

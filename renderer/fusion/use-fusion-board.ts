@@ -39,6 +39,7 @@ export const useFusionBoard = defineStore('fusion-board', () => {
   }
   watch(() => store.selectedProjectId, forget, { flush: 'sync' })
 
+  /** A change without history also runs on the steps back: it reads what it needs from the board that it is given. */
   function updateState(
     change: BoardChange,
     { history = true, persist = true, projectId = store.selectedProjectId }: BoardUpdate = {},

@@ -2,9 +2,10 @@ import { normalizeCharacter, normalizeRelationship } from '@shared/adaptation/ch
 import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
 import { normalizeStageCandidate } from '@shared/adaptation/stages'
 import { expect, test } from 'vitest'
-import { changeEpisode } from './board'
+import { changeEpisode, changeGroup, ensureGroupAllocation, resolveFusionGroup } from './board'
 import { buildFusionContinuitySnapshot } from './continuity'
-import { buildFusionOutlinePromptContext } from './outline-context'
+import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from './outline-context'
+import { addSingleSource } from './placement'
 import { compactFusionEvidenceForPrompt, compactFusionOutlineStages } from './prompt-material'
 import { buildCompactFusionScriptContext } from './script-context'
 import {
@@ -151,6 +152,29 @@ test('an outline gets the merges nearby, and the names of all who are gone', () 
     ],
   })
   expect(contextOf(15).characterMergeLedger).toEqual([])
+})
+
+test('a batch gets each block and each chapter once', () => {
+  const onGroup = aBlock('group', { startUnit: 11, endUnit: 12, content: '甲过江。' })
+  const held = changeGroup(writtenBoard(), 'fusion-group-11-20', (group) => ({ ...group, macroSources: [onGroup] }))
+  const board = ensureGroupAllocation('fusion-group-11-20', addSingleSource(held, 12, aBlock('own')))
+  const episodes = board.episodes.slice(10, 13)
+  const evidence = episodes.map(() => episodeEvidenceOf(board, [{ start: 3, end: 3 }], [chapter(3, '江上起雾。')]))
+  const group = resolveFusionGroup(board, 11)
+  const request = { projectId: 'p', board, group, episodes, evidence, instruction: '' }
+  expect(buildFusionOutlineBatchContext(request)).toMatchObject({
+    episodes: [
+      { episodeNumber: 11, sources: [] },
+      { episodeNumber: 12, sources: [{ id: 'own' }] },
+      { episodeNumber: 13, sources: [] },
+    ],
+    groupSources: [{ id: 'group' }],
+    sourceChapterRanges: [{ start: 3, end: 3 }],
+    sourceEvidence: [{ chapterNumber: 3 }],
+    previousEpisodes: [{ episodeNumber: 9 }],
+    futureSources: [{ episodeNumber: 14 }, { episodeNumber: 15 }],
+    adaptationStageContract: [{ id: 's1' }, { id: 's2' }],
+  })
 })
 
 test('confirming an outline does not put its script out of date, editing it does', () => {

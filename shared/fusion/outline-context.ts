@@ -1,7 +1,8 @@
-// All that the outline of one episode needs.
+// All that the outline of one episode needs, or the outlines of several that are planned as one stretch.
 
 import type { AdaptationCharacterMerge } from '@shared/adaptation/run-types'
-import type { FusionEpisodeContext } from '@shared/ai/tasks/fusion'
+import type { FusionEpisodeContext, FusionOutlineBatchContext } from '@shared/ai/tasks/fusion'
+import { uniqueBy } from '@shared/values'
 import { compactText } from './compact'
 import {
   compactFusionContinuityForPrompt,
@@ -11,45 +12,58 @@ import {
   compactFusionPreviousEpisodes,
 } from './prompt-material'
 import { compactEpisodeOutline, compactSource } from './script-context'
-import { allocationOfEpisode, type FusionEpisodeEvidence, mergedAwayText } from './source-material'
+import { allocationOfEpisode, type FusionEpisodeEvidence, mergedAwayText, rangeKey } from './source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
 const SOURCE_LENGTH = 1200
 const FUTURE_SOURCE_LENGTH = 800
+const BATCH_SOURCE_LIMIT = 10
+const BATCH_EVIDENCE_CHAR_BUDGET = 20_000
 const MERGE_LIMIT = 20
 const FORBIDDEN_LIMIT = 100
 /** A merge is worth telling so many episodes before and after it shows. */
 const MERGE_REACH = 2
 
-export interface FusionOutlineRequest {
+interface OutlineRequest {
   projectId: string
   board: FusionWorkspaceState
-  episode: FusionEpisodeSlot
   group?: FusionEpisodeGroup
-  evidence: FusionEpisodeEvidence
   /** What the author asks for this time. */
   instruction: string
   forcedSkillIds?: readonly string[]
 }
 
-function groupSourcesFor(group: FusionEpisodeGroup | undefined, allocatedIds: readonly string[]) {
-  const sources = group?.macroSources ?? []
-  return allocatedIds.length > 0
-    ? sources.filter(({ id }) => allocatedIds.includes(id)).slice(0, 5)
-    : sources.slice(0, 3)
+export interface FusionOutlineRequest extends OutlineRequest {
+  episode: FusionEpisodeSlot
+  evidence: FusionEpisodeEvidence
 }
 
-function mergesAround(merges: readonly AdaptationCharacterMerge[], episodeNumber: number, sourceText: string) {
+export interface FusionOutlineBatchRequest extends OutlineRequest {
+  /** Of one group, ascending. */
+  episodes: readonly FusionEpisodeSlot[]
+  /** One for each episode. */
+  evidence: readonly FusionEpisodeEvidence[]
+}
+
+const compacted = (sources: readonly FusionSourceSnapshot[], length = SOURCE_LENGTH) =>
+  sources.map((source) => compactSource(source, length))
+
+function groupSourcesFor(group: FusionEpisodeGroup | undefined, allocatedIds: readonly string[], limit: number) {
+  const sources = group?.macroSources ?? []
+  const allocated = sources.filter(({ id }) => allocatedIds.includes(id))
+  return compacted(allocatedIds.length > 0 ? allocated.slice(0, limit) : sources.slice(0, 3))
+}
+
+function mergesAround(
+  merges: readonly AdaptationCharacterMerge[],
+  [first, last]: readonly [number, number],
+  sourceText: string,
+) {
+  const isNear = (episodeNumber: number) => episodeNumber >= first - MERGE_REACH && episodeNumber <= last + MERGE_REACH
   return merges
-    .map((merge) => ({
-      ...merge,
-      affectedEpisodeNumbers: merge.affectedEpisodeNumbers.filter(
-        (number) => Math.abs(number - episodeNumber) <= MERGE_REACH,
-      ),
-    }))
     .filter(
       ({ affectedEpisodeNumbers, sourceCharacterName, targetCharacterName }) =>
-        affectedEpisodeNumbers.length > 0 ||
+        affectedEpisodeNumbers.some(isNear) ||
         [sourceCharacterName, targetCharacterName].some((name) => name !== '' && sourceText.includes(name)),
     )
     .slice(0, MERGE_LIMIT)
@@ -59,32 +73,33 @@ function mergesAround(merges: readonly AdaptationCharacterMerge[], episodeNumber
       targetCharacterId: merge.targetCharacterId,
       targetCharacterName: merge.targetCharacterName,
       transferredFunctions: merge.transferredFunctions.slice(0, 8),
-      affectedEpisodeNumbers: merge.affectedEpisodeNumbers,
+      affectedEpisodeNumbers: merge.affectedEpisodeNumbers.filter(isNear),
     }))
 }
 
-export function buildFusionOutlinePromptContext(request: FusionOutlineRequest) {
-  const { board, episode, evidence } = request
-  const { episodeNumber } = episode
-  const compacted = (sources: readonly FusionSourceSnapshot[], length = SOURCE_LENGTH) =>
-    sources.map((source) => compactSource(source, length))
+const futureSourcesAfter = ({ episodes }: FusionWorkspaceState, episodeNumber: number) =>
+  episodes
+    .filter((slot) => slot.episodeNumber > episodeNumber)
+    .slice(0, 2)
+    .map((slot) => ({
+      episodeNumber: slot.episodeNumber,
+      futureSources: compacted(slot.sourceBlocks.slice(0, 2), FUTURE_SOURCE_LENGTH),
+    }))
 
-  const stages = compactFusionOutlineStages(board.adaptationStageContract, episodeNumber)
-  const { sourceEvidence, sourceDialogueQuotes } = compactFusionEvidenceForPrompt(evidence.sourceEvidence)
-  const allocation = allocationOfEpisode(board, episodeNumber)
-  const episodeSources = compacted(episode.sourceBlocks.slice(0, 4))
-  const sourceText = [
-    ...episodeSources.map(({ content }) => content),
-    ...sourceEvidence.map(({ excerpt }) => excerpt),
-    JSON.stringify(allocation),
-  ].join('\n')
-  const following = board.episodes.filter((slot) => slot.episodeNumber > episodeNumber).slice(0, 2)
+/** What any outline of the project is told, from the first episode asked for to the last. */
+function projectMaterial(
+  { projectId, board, instruction, forcedSkillIds }: OutlineRequest,
+  range: readonly [number, number],
+  stages: ReturnType<typeof compactFusionOutlineStages>,
+  sourceText: string,
+) {
   const merges = board.adaptationCharacterMergeLedger ?? []
-
   return {
-    projectId: request.projectId,
+    projectId,
     projectKind: board.projectKind,
     adaptationMode: board.adaptationMode,
+    targetPlatform: board.targetPlatform,
+    dramaMode: board.dramaMode,
     adaptationStageContract: stages,
     adaptationRelationshipLedger: compactFusionOutlineRelationships(
       board.adaptationRelationshipLedger,
@@ -93,30 +108,89 @@ export function buildFusionOutlinePromptContext(request: FusionOutlineRequest) {
       sourceText,
       board.activeContinuitySnapshot,
     ),
-    targetPlatform: board.targetPlatform,
-    dramaMode: board.dramaMode,
+    characterMergeLedger: mergesAround(merges, range, sourceText),
+    forbiddenCharacters: merges.slice(0, FORBIDDEN_LIMIT).map(mergedAwayText),
+    continuityLedger: compactText(board.continuityLedger, 1800),
+    continuitySnapshot: compactFusionContinuityForPrompt(board.activeContinuitySnapshot, range[0]),
+    globalInstruction: compactText(board.globalInstruction, 2000),
+    adaptationToneProfile: board.adaptationToneProfile ?? null,
+    userPrompt: instruction,
+    forcedSkillIds,
+  }
+}
+
+export function buildFusionOutlinePromptContext(request: FusionOutlineRequest) {
+  const { board, episode, evidence } = request
+  const { episodeNumber } = episode
+  const { sourceEvidence, sourceDialogueQuotes } = compactFusionEvidenceForPrompt(evidence.sourceEvidence)
+  const allocation = allocationOfEpisode(board, episodeNumber)
+  const episodeSources = compacted(episode.sourceBlocks.slice(0, 4))
+  const sourceText = [
+    ...episodeSources.map(({ content }) => content),
+    ...sourceEvidence.map(({ excerpt }) => excerpt),
+    JSON.stringify(allocation),
+  ].join('\n')
+  const stages = compactFusionOutlineStages(board.adaptationStageContract, episodeNumber)
+  return {
+    ...projectMaterial(request, [episodeNumber, episodeNumber], stages, sourceText),
     episodeNumber,
-    groupSources: compacted(groupSourcesFor(request.group, allocation.sourceIds)),
+    groupSources: groupSourcesFor(request.group, allocation.sourceIds, 5),
     episodeSources,
     groupAllocation: allocation,
     neighborEpisodes: [
       ...compactFusionPreviousEpisodes(board.episodes, episodeNumber),
-      ...following.map((slot) => ({
-        episodeNumber: slot.episodeNumber,
-        futureSources: compacted(slot.sourceBlocks.slice(0, 2), FUTURE_SOURCE_LENGTH),
-      })),
+      ...futureSourcesAfter(board, episodeNumber),
     ],
-    continuityLedger: compactText(board.continuityLedger, 1800),
-    continuitySnapshot: compactFusionContinuityForPrompt(board.activeContinuitySnapshot, episodeNumber),
-    globalInstruction: compactText(board.globalInstruction, 2000),
-    adaptationToneProfile: board.adaptationToneProfile ?? null,
     currentDraft: compactEpisodeOutline(episode),
     sourceChapterRanges: evidence.sourceChapterRanges,
     sourceEvidence,
     sourceDialogueQuotes,
-    characterMergeLedger: mergesAround(merges, episodeNumber, sourceText),
-    forbiddenCharacters: merges.slice(0, FORBIDDEN_LIMIT).map(mergedAwayText),
-    userPrompt: request.instruction,
-    forcedSkillIds: request.forcedSkillIds,
   } satisfies FusionEpisodeContext
+}
+
+export function buildFusionOutlineBatchContext(request: FusionOutlineBatchRequest) {
+  const { board, group, episodes, evidence } = request
+  const first = episodes[0]?.episodeNumber ?? 1
+  const last = episodes.at(-1)?.episodeNumber ?? first
+  const groupAllocations = episodes.map(({ episodeNumber }) => allocationOfEpisode(board, episodeNumber))
+  const groupSources = groupSourcesFor(
+    group,
+    groupAllocations.flatMap(({ sourceIds }) => sourceIds),
+    BATCH_SOURCE_LIMIT,
+  )
+  const toldIds = new Set(groupSources.map(({ id }) => id))
+  const requested = episodes.map((slot) => ({
+    episodeNumber: slot.episodeNumber,
+    // A block of the group lies on its episodes too, and need not be read twice.
+    sources: compacted(slot.sourceBlocks.filter(({ id }) => !toldIds.has(id)).slice(0, 4), FUTURE_SOURCE_LENGTH),
+    currentDraft: compactEpisodeOutline(slot),
+  }))
+  const chapters = uniqueBy(
+    evidence.flatMap(({ sourceEvidence }) => sourceEvidence),
+    ({ chapterId }) => chapterId,
+  )
+  const { sourceEvidence, sourceDialogueQuotes } = compactFusionEvidenceForPrompt(chapters, BATCH_EVIDENCE_CHAR_BUDGET)
+  const sourceText = [
+    ...groupSources.map(({ content }) => content),
+    ...requested.flatMap(({ sources }) => sources.map(({ content }) => content)),
+    ...sourceEvidence.map(({ excerpt }) => excerpt),
+  ].join('\n')
+  const stages = uniqueBy(
+    episodes.flatMap(({ episodeNumber }) => compactFusionOutlineStages(board.adaptationStageContract, episodeNumber)),
+    ({ id }) => id,
+  )
+  return {
+    ...projectMaterial(request, [first, last], stages, sourceText),
+    episodes: requested,
+    groupAllocations,
+    groupSources,
+    previousEpisodes: compactFusionPreviousEpisodes(board.episodes, first),
+    futureSources: futureSourcesAfter(board, last),
+    sourceChapterRanges: uniqueBy(
+      evidence.flatMap(({ sourceChapterRanges }) => sourceChapterRanges),
+      rangeKey,
+    ),
+    sourceEvidence,
+    sourceDialogueQuotes,
+  } satisfies FusionOutlineBatchContext
 }

@@ -1,11 +1,10 @@
 import { randomBytes } from 'node:crypto'
-import { setFlagsFromString } from 'node:v8'
-import { runInNewContext } from 'node:vm'
 import { applyFeishuImport } from '@main/feishu/import/apply'
 import { matchFeishuTables } from '@main/feishu/import/match'
 import { readFeishuTables } from '@main/feishu/import/rows'
 import { prepareFeishuPublishingSnapshot } from '@main/feishu/snapshot'
 import { aCharacter, aProject, aWorkspace } from '@shared/testing/builders'
+import { heldMemory } from './memory'
 import type { Figure } from './table'
 
 const MB = 2 ** 20
@@ -35,21 +34,13 @@ function timeImport(rowCount: number): number {
 }
 
 async function megabytesHeldByPublish(count: number): Promise<number> {
-  setFlagsFromString('--expose-gc')
-  const collect: () => void = runInNewContext('gc')
-  function held(): number {
-    collect()
-    collect()
-    const { heapUsed, external } = process.memoryUsage()
-    return (heapUsed + external) / MB
-  }
   const workspace = aWorkspace({
     characters: [aCharacter({ characterImages: range(count).map((index) => `assets/${index}.png`) })],
   })
   const read = async () => `data:image/png;base64,${randomBytes(2 * MB).toString('base64')}`
-  const before = held()
+  const before = heldMemory()
   const prepared = await prepareFeishuPublishingSnapshot({ project: aProject(), workspace }, read)
-  const after = held()
+  const after = heldMemory()
   return prepared.bytesByKey.size === count ? after - before : Number.NaN
 }
 

@@ -3,9 +3,11 @@
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
+import { measureCloudSync } from './cloud-sync'
 import { measureDecomposition } from './decomposition'
 import { measureEpisodes } from './episodes'
 import { measureFeishu } from './feishu'
+import { measureFusion } from './fusion'
 import { measureLongText } from './long-text'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
@@ -24,6 +26,7 @@ import { measureWriting } from './writing'
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
   records: measureRecords,
   feishu: measureFeishu,
+  fusion: measureFusion,
   store: measureStore,
   pictures: measurePictures,
   props: measureProps,
@@ -37,6 +40,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   search: measureSearch,
   prose: measureProse,
   archives: measureArchives,
+  'cloud-sync': measureCloudSync,
   videos: measureVideos,
   decomposition: measureDecomposition,
   'long-text': measureLongText,

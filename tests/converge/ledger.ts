@@ -47,10 +47,11 @@ export function createLedger() {
         `written by ${by}, holds ${found ?? 'nothing'}, not ${allowed.map(({ value }) => value).join(' or ')}`,
       )
     }
-    if (kind !== 'chapter' || writes.some(({ value }) => value === undefined)) return faults
+    if (kind !== 'chapter') return faults
     const lost = writes.filter(
-      ({ value = '', acknowledged }, index) =>
+      ({ value, acknowledged }, index) =>
         acknowledged &&
+        value !== undefined &&
         value !== found &&
         !writes.slice(index + 1).some(({ before }) => before === value) &&
         !archive.holds(value),

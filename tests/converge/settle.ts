@@ -51,9 +51,8 @@ export async function settle(studios: readonly Studio[], works: readonly Work[],
         const note = (what: string) => open.push(`${work.projectId}, author ${author}: ${what}`)
         if (pushed > 0) note(`sent ${pushed} records in the last turn`)
         for (const trouble of troubles) note(trouble)
-        if (work.ownerType === 'personal') continue
         if ((await settleConflicts(studio, work, random)) > 0) note('had conflicts in the last turn')
-        if (await publish(studio, work)) note('published in the last turn')
+        if (work.ownerType === 'team' && (await publish(studio, work))) note('published in the last turn')
       }
     }
     if (open.length === 0) break

@@ -1,7 +1,16 @@
 // The sample of each topic: its lists, and one binding for every item in them.
 import { resolveKnowledgeSourceTypeLabel } from '@shared/knowledge/labels'
 import { REFERENCE_SOURCE_TYPES } from '@shared/long-text-decomposition/integration/topics'
-import { asList, asRecord, asText, recordList, type UnknownRecord } from '@shared/values'
+import { asList, asRecord, asText, isRecord, recordList, type UnknownRecord } from '@shared/values'
+import {
+  type SampleSource,
+  sampleBook,
+  sampleCards,
+  sampleCast,
+  sampleLead,
+  sampleStages,
+  sampleTone,
+} from '../adaptation-story'
 import { SAMPLE_NAMES, sampleText } from './material'
 
 interface Item {
@@ -10,7 +19,6 @@ interface Item {
   evidenceIds: unknown[]
 }
 
-const filled = (...fields: string[]) => Object.fromEntries(fields.map((field) => [field, '【示例】']))
 const blank = (...fields: string[]) => Object.fromEntries(fields.map((field) => [field, '']))
 const empty = (...fields: string[]) => Object.fromEntries(fields.map((field) => [field, []]))
 
@@ -64,59 +72,35 @@ function assetItems(material: UnknownRecord, kind: string): Item[] {
     })
 }
 
-function storyLists(material: UnknownRecord): Record<string, UnknownRecord[]> {
-  const chapters = recordList(material.chapters)
-  const { chapterId, chapterNumber: first } = chapters[0] ?? {}
-  // A range may not span a chapter that was not given.
-  const numbers = new Set(chapters.map(({ chapterNumber }) => chapterNumber))
-  let last = Number(first)
-  while (numbers.has(last + 1)) last++
-  const range = { sourceChapterStart: first, sourceChapterEnd: last, targetEpisodeStart: 0, targetEpisodeEnd: 0 }
-  const refs = [{ chapterId, chapterNumber: first, reason: sampleText('依据') }]
-  const name = asText(asRecord(material.leadSelection).name) || SAMPLE_NAMES.characters
+const sourceOf = ({ chapters, leadSelection }: UnknownRecord): SampleSource => ({
+  lead: asText(asRecord(leadSelection).name) || SAMPLE_NAMES.characters,
+  chapters: recordList(chapters).map(({ chapterId, chapterNumber }) => ({
+    id: chapterId,
+    number: Number(chapterNumber),
+  })),
+})
 
-  const lead = { id: 'lead-1', name, role: 'other', confidence: 0.9, reason: sampleText('理由'), evidenceRefs: refs }
-  const stage = {
-    id: 'stage-1',
-    index: 1,
-    title: '示例阶段',
-    ...range,
-    ...filled('startState', 'endState', 'goal', 'obstacle', 'personality', 'emotionalNeed'),
-    ...filled('turningPoint', 'stagePayoff', 'transitionHook'),
-    protagonistEvents: [sampleText('主角事件')],
-    evidenceRefs: [`第${first}章：【示例】`],
-  }
-  const cardOf = ({ id, sourceChapterStart = first, sourceChapterEnd = last }: UnknownRecord) => ({
-    id: '',
-    stageId: id,
-    title: '示例剧情卡',
-    synopsis: sampleText('剧情'),
-    function: 'trigger',
-    protagonistRelation: 'direct-action',
-    ...{ ...range, sourceChapterStart, sourceChapterEnd },
-    sourceRefs: refs,
-    ...filled('protagonistGoal', 'protagonistAction', 'protagonistObstacle', 'protagonistChoice', 'protagonistResult'),
-    ...filled('protagonistStateChange', 'nextHook', 'conflict', 'result', 'emotionalEffect'),
-    ...empty('storyBeats', 'participatingCharacterIds', 'dependencies', 'dependentCards', 'mergeCandidates'),
-  })
-  const characterOf = (member: UnknownRecord) => ({
-    id: '',
-    name: member.name,
-    firstAppearanceChapter: member.firstChapter,
-    lastAppearanceChapter: member.lastChapter,
-    evidenceRefs: refs,
-    mergeConfidence: 0,
-    ...filled('identity', 'socialStatus', 'background', 'personality', 'goal', 'fearOrWeakness'),
-    ...filled('dramaticFunction', 'protagonistImpact', 'participationSummary'),
-    ...blank('gender', 'age', 'mergeReason', 'mergePlan', 'mergeRisk'),
-    ...empty('aliases', 'relationshipIds', 'stageIds', 'mergeCandidates'),
-  })
-  if (material.topic === 'adaptation-lead') return { candidates: [lead] }
-  if (material.topic === 'adaptation-stages') return { stages: [stage] }
-  if (material.topic === 'adaptation-cards') {
-    return { cards: recordList(material.focusStage ? [material.focusStage] : material.stages).map(cardOf) }
-  }
-  return { characters: recordList(material.cast).map(characterOf), relationships: [] }
+const focusOf = (focus: unknown) => (isRecord(focus) ? focus : undefined)
+
+function storyLists(material: UnknownRecord): Record<string, UnknownRecord[]> {
+  const { topic, focusStage, focusCard, coverageGaps } = material
+  const source = sourceOf(material)
+  if (topic === 'adaptation-lead') return { candidates: [sampleLead(source)] }
+  if (topic === 'adaptation-stages') return { stages: sampleStages(source, focusOf(focusStage)) }
+  if (topic === 'adaptation-characters') return sampleCast(source)
+  const gaps = recordList(coverageGaps).map(({ start, end }) => ({ start: Number(start), end: Number(end) }))
+  const card = focusOf(focusCard)
+  const stages = recordList(focusStage ? [focusStage] : material.stages)
+  const wanted = card ? stages.filter(({ id }) => id === card.stageId) : stages
+  return { cards: wanted.flatMap((stage) => sampleCards(source, stage, { card, gaps })) }
+}
+
+/** What a topic tells beside its lists. */
+function singleRecords(material: UnknownRecord): UnknownRecord {
+  if (material.topic === 'reference') return { styleAnalysis: null }
+  if (material.topic !== 'adaptation-stages' || material.focusStage) return {}
+  const source = sourceOf(material)
+  return { toneProfile: sampleTone(source), bookUnderstanding: sampleBook(source) }
 }
 
 function referenceDocuments(evidenceIds: unknown[]): UnknownRecord[] {
@@ -149,7 +133,7 @@ export function sampleIntegration(material: UnknownRecord) {
     schemaVersion: 1,
     topic,
     complete: true,
-    output: topic === 'reference' ? { ...output, styleAnalysis: null } : output,
+    output: { ...output, ...singleRecords(material) },
     evidenceBindings: lists.flatMap(([key, items]) =>
       items.map(({ entityIds, evidenceIds }, at) => ({ path: `${key}.${at}`, entityIds, evidenceIds })),
     ),

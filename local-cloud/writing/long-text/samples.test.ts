@@ -31,9 +31,15 @@ const registry = await judgeRegistry({
   ask: async (prompt) => answerTo(prompt),
   onProgress: () => {},
 })
-const context = { leadSelection: { name: '林晚' }, stages: [{ id: 'stage-7' }], cards: [{}], referenceWorkId: 'work-1' }
+const confirmed = {
+  leadSelection: { name: '林晚' },
+  stages: [{ id: 'stage-7' }],
+  cards: [{}],
+  referenceWorkId: 'work-1',
+}
 
-function integrate(topic: IntegrationTopic, spoil = (reply: string) => reply) {
+function integrate(topic: IntegrationTopic, spoil = (reply: string) => reply, focus: object = {}) {
+  const context = { ...confirmed, ...focus }
   const { prompt, ...shown } = buildIntegrationPrompt({ topic, cards, registry, context, model: MODEL, fits })
   expect(fits(prompt)).toBe(true)
   getIntegrationWireSchema(topic).parse(JSON.parse(answerTo(prompt)))
@@ -57,11 +63,46 @@ it.each<[IntegrationTopic, object]>([
     },
   ],
   ['adaptation-lead', { analysis: { candidates: [{ name: '示例人物' }] } }],
-  ['adaptation-stages', { analysis: { stages: [{ sourceChapterEnd: 60, targetEpisodeEnd: 80 }] } }],
-  ['adaptation-cards', { analysis: { cards: [{ id: 'stage-7-card-1' }] } }],
-  ['adaptation-characters', { analysis: { characters: [{ id: 'character-1', lastAppearanceChapter: 60 }] } }],
+  [
+    'adaptation-stages',
+    {
+      analysis: {
+        stages: [{ sourceChapterEnd: 15 }, {}, {}, { sourceChapterEnd: 60, targetEpisodeEnd: 80 }],
+        toneProfile: { humorLevel: 20 },
+      },
+    },
+  ],
+  ['adaptation-cards', { analysis: { cards: [{ id: 'stage-7-card-1', sourceChapterEnd: 30 }, {}] } }],
+  [
+    'adaptation-characters',
+    {
+      analysis: {
+        characters: [{ name: '林晚', lastAppearanceChapter: 60 }, {}, { mergeCandidates: ['示例盟友'] }],
+        relationships: [{ fromCharacterId: 'character-1', toCharacterId: 'character-2' }, {}],
+      },
+    },
+  ],
 ])('integrates a book that is too long to be quoted whole: %s', (topic, result) => {
   expect(integrate(topic)).toMatchObject(result)
+})
+
+const fourth = { id: 'stage-7', title: '归来', sourceChapterStart: 46, sourceChapterEnd: 60 }
+const stages = [{ id: 'stage-1', sourceChapterStart: 1, sourceChapterEnd: 45 }, fourth]
+
+it.each<[IntegrationTopic, object, object]>([
+  ['adaptation-stages', { focusStage: fourth }, { stages: [{ title: '归来', sourceChapterStart: 46 }] }],
+  [
+    'adaptation-cards',
+    { stages, focusCard: { stageId: 'stage-7', title: '夜渡', sourceChapterStart: 50, sourceChapterEnd: 52 } },
+    { cards: [{ stageId: 'stage-7', title: '夜渡', sourceChapterEnd: 52 }] },
+  ],
+  [
+    'adaptation-cards',
+    { stages, coverageGaps: [{ start: 44, end: 47 }] },
+    { cards: [{ sourceChapterStart: 44 }, { stageId: 'stage-7', sourceChapterEnd: 47 }] },
+  ],
+])('answers only what is in focus: %s %#', (topic, focus, analysis) => {
+  expect(integrate(topic, undefined, focus)).toMatchObject({ analysis })
 })
 
 it.each<[string, IntegrationTopic, string | RegExp, string]>([

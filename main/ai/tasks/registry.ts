@@ -1,4 +1,5 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { adaptationHandlers } from './adaptation/handlers'
 import { assetHandlers } from './assets/handlers'
 import { bootstrapHandlers } from './bootstrap/handlers'
 import { fusionHandlers } from './fusion/handlers'
@@ -43,5 +44,6 @@ export const getTaskHandler = createTaskRegistry([
   ...storyboardHandlers,
   ...bootstrapHandlers,
   ...referenceHandlers,
+  ...adaptationHandlers,
   ...fusionHandlers,
 ])

@@ -31,10 +31,21 @@ export function readListOrderOfCloud(db: SqliteDatabase, projectId: string): Clo
   return Object.fromEntries(Object.entries(known).map(([name, ids]) => [name, trimmedList(ids)]))
 }
 
-/** Nothing while it is the one that the cloud has. */
+/**
+ * Nothing while it is the one that the cloud has. Records that the cloud lists and this machine lacks do not count: two
+ * machines of which one lacks a record would send their orders for ever.
+ */
 export function readListOrderToSend(db: SqliteDatabase, projectId: string): CloudListOrder | undefined {
   const order = readListOrder(db, projectId)
-  return isSameValue(order, readListOrderOfCloud(db, projectId)) ? undefined : order
+  const known = readListOrderOfCloud(db, projectId)
+  const isKnown = ([name, ids]: [string, string[]]) => {
+    const held = new Set(ids)
+    return isSameValue(
+      ids,
+      known[name]?.filter((id) => held.has(id)),
+    )
+  }
+  return Object.entries(order).every(isKnown) ? undefined : order
 }
 
 /** Lists whose order the cloud has now, since it has accepted it, or told of it. The others keep theirs. */

@@ -56,15 +56,17 @@ export function readWorkspaceCloudSyncProject(
   db: SqliteDatabase,
   { id, title }: { id: string; title: string },
 ): WorkspaceCloudSyncProject {
-  const row = statement(db, 'SELECT * FROM cloud_sync_projects WHERE local_project_id = ?').get(id) ?? {}
-  const operation = statement(db, SHOWN_OPERATION).get(id)
+  const known = statement(db, 'SELECT * FROM cloud_sync_projects WHERE local_project_id = ?').get(id)
+  // Most works of a large library have never been in the cloud, and so have nothing else to be asked for.
+  const row = known ?? {}
+  const operation = known && statement(db, SHOWN_OPERATION).get(id)
   const openConflicts = "SELECT count(*) AS count FROM cloud_sync_conflicts WHERE project_id = ? AND status = 'open'"
   const syncMode = normalizeCloudWorkspaceSyncMode(row.sync_mode)
   const cloudProjectId = cellText(row.cloud_project_id)
   const isTeamText =
     syncMode === 'active' && requiresExplicitCanonicalChapterSync({ ownerType: row.owner_type, cloudProjectId })
-  const pending = countPendingEntities(db, id, isTeamText)
-  const conflictCount = Number(statement(db, openConflicts).get(id)?.count)
+  const pending = known ? countPendingEntities(db, id, isTeamText) : 0
+  const conflictCount = known ? Number(statement(db, openConflicts).get(id)?.count) : 0
   const lastError = cellText(operation?.last_error) || cellText(row.last_error)
   const state = stateOf({ cloudProjectId, syncMode, conflictCount, lastError, pending }, row, operation)
   return {

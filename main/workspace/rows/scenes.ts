@@ -93,16 +93,26 @@ export const sceneLocationCodec: Codec<SceneLocationRecord> = {
   }),
   fromRow(row) {
     const scene = columns.fromRow(row)
-    const assetState = readAssetState(row.asset_state_json, scene)
+    const packed = readAssetState(row.asset_state_json, scene)
+    const assetCode = asText(packed.__assetCode)
+    const generateAssetImage = packed.__generateAssetImage !== false
+    const sceneFacts = packed.__sceneFacts ?? createDefaultSceneFacts()
+    // As it will be written again, so that the scene reads the same on every machine.
+    const assetState: PackedAssetState = {
+      ...packed,
+      __assetCode: assetCode,
+      __generateAssetImage: generateAssetImage,
+      __sceneFacts: sceneFacts,
+    }
     return {
       ...scene,
       identityKey: scene.identityKey?.trim(),
       familyId: scene.familyId.trim() ? scene.familyId : automaticSceneFamilyId(scene.id),
       familyRole: scene.familyRole.trim() ? scene.familyRole : scene.name,
       assetState,
-      assetCode: asText(assetState.__assetCode),
-      generateAssetImage: assetState.__generateAssetImage !== false,
-      sceneFacts: assetState.__sceneFacts ?? createDefaultSceneFacts(),
+      assetCode,
+      generateAssetImage,
+      sceneFacts,
     }
   },
 }

@@ -2,6 +2,7 @@
 // A subject keeps its rows in a file beside this one, and joins with one line.
 
 import type { AiTaskKind } from '../task-kinds'
+import type { AdaptationTasks } from './adaptation'
 import type { BootstrapTasks } from './bootstrap'
 import type { CharacterTasks } from './characters'
 import type { HostField } from './common'
@@ -21,6 +22,7 @@ import type { WritingTasks } from './writing'
 
 // biome-ignore format: one subject a line
 type AiTaskTable =
+  & AdaptationTasks
   & BootstrapTasks
   & CharacterTasks
   & ExtractionTasks

@@ -2,19 +2,20 @@
 // never breaks.
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, isOverseasMode, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
-import { finiteNumber } from '@shared/values'
+import { finiteNumber, isRecord } from '@shared/values'
 import { firstClause, lastSentence, parseDialogueAnchors, parseLooseFusionEpisode, readOutline } from './outline-reply'
 import {
   continuityRule,
-  EVIDENCE_RULE,
   episodeLabel,
+  evidenceRule,
+  isFaithful,
   isNovel,
+  KEEP_FUNCTION,
   listText,
   logPromptSize,
   modeRule,
   recordText,
   skillsLine,
-  toneRule,
   unitOf,
 } from './wording'
 
@@ -57,6 +58,8 @@ function dramaRules(isOverseas: boolean): string[] {
 const ANCHOR_RULE =
   '台词锚点最多两条。标“原文”的必须逐字出自“可用原书台词”或原书证据；自己写的、改过一个字的，都标“改编”。'
 
+const TONE_RULE = `写完后对照“全书基调约束”检查冲突温度、情绪底色、台词方式和节奏；${KEEP_FUNCTION}`
+
 function replyForm(unit: string): string {
   return lines(
     '不要 JSON，不要代码块。按下面的标签依次输出，标签独占一行，内容写在它下面，可以多行：',
@@ -73,13 +76,12 @@ function replyForm(unit: string): string {
 function buildPrompt(input: Input) {
   const { context } = input
   const unit = unitOf(context)
-  const isFaithful = context.adaptationMode === 'faithful-adaptation'
   const role = isNovel(context) ? NOVEL_ROLE : DRAMA_ROLE
   const rules = isNovel(context) ? NOVEL_RULES : dramaRules(isOverseasMode(context.dramaMode))
   const mode = modeRule(context, '长篇小说：章节承载连续的叙事、人物弧线、伏笔和阶段性的兑现')
 
   const prompt = withPreamble(input, {
-    system: blocks(isFaithful ? FAITHFUL_ROLE : role, continuityRule(context, CONTINUITY_DEMAND)),
+    system: blocks(isFaithful(context) ? FAITHFUL_ROLE : role, continuityRule(context, CONTINUITY_DEMAND)),
     user: blocks(
       lines(
         field('目标平台', context.targetPlatform),
@@ -103,12 +105,12 @@ function buildPrompt(input: Input) {
         field(
           '用户修改要求',
           context.userPrompt,
-          isFaithful ? '保持原作主线并完成忠实改编。' : '保持连续性并完成原创融合。',
+          isFaithful(context) ? '保持原作主线并完成忠实改编。' : '保持连续性并完成原创融合。',
         ),
         skillsLine(input),
       ),
       block('要求', numbered(...rules)),
-      lines(EVIDENCE_RULE, ANCHOR_RULE, toneRule('', context)),
+      lines(evidenceRule(context), ANCHOR_RULE, isRecord(context.adaptationToneProfile) && TONE_RULE),
       replyForm(unit),
     ),
   })

@@ -6,13 +6,14 @@ import { asList, recordList, scalarText } from '@shared/values'
 import { readDialogueAnchor, readOutline } from './outline-reply'
 import {
   continuityRule,
-  EVIDENCE_RULE,
+  evidenceRule,
+  isFaithful,
   isNovel,
+  KEEP_FUNCTION,
   listText,
   modeRule,
   recordText,
   skillsLine,
-  toneRule,
   unitOf,
 } from './wording'
 
@@ -58,6 +59,8 @@ function dramaRules(isOverseas: boolean): string[] {
 const ANCHOR_RULE =
   '台词优先选用原书原句，新写的标 "adapted"。dialogueAnchors 每条写成 {"speaker":"","text":"","mode":"original 或 adapted","sourceChapterId":""}；mode 为 original 的必须逐字出自给定证据，并写明出处的 chapterId。'
 
+const TONE_RULE = `整批保持同一种气质、情绪底色、冲突温度、台词方式和节奏，有“全书基调约束”时以它为准；${KEEP_FUNCTION}`
+
 function template(context: Input['context']): string {
   const episode = {
     episodeNumber: 1,
@@ -85,10 +88,7 @@ function buildPrompt(input: Input) {
   const rules = isNovel(context) ? NOVEL_RULES : dramaRules(isOverseasMode(context.dramaMode))
 
   return withPreamble(input, {
-    system: blocks(
-      context.adaptationMode === 'faithful-adaptation' ? FAITHFUL_ROLE : fusionRole,
-      continuityRule(context, CONTINUITY_DEMAND),
-    ),
+    system: blocks(isFaithful(context) ? FAITHFUL_ROLE : fusionRole, continuityRule(context, CONTINUITY_DEMAND)),
     user: blocks(
       lines(
         field('目标平台', context.targetPlatform),
@@ -109,7 +109,7 @@ function buildPrompt(input: Input) {
         skillsLine(input),
       ),
       block('要求', numbered(...rules)),
-      lines(EVIDENCE_RULE, ANCHOR_RULE, toneRule(`本批各${unit}保持同一种气质。`, context)),
+      lines(evidenceRule(context), ANCHOR_RULE, TONE_RULE),
       template(context),
     ),
   })

@@ -13,7 +13,7 @@ import {
   type UnknownRecord,
 } from '@shared/values'
 import { readDialogueAnchor } from './outline-reply'
-import { logPromptSize, skillsLine } from './wording'
+import { isFaithful, logPromptSize, skillsLine } from './wording'
 
 const TASK = 'short-drama-fusion-script'
 type Input = PromptInput<typeof TASK>
@@ -68,7 +68,7 @@ function rewriteBlock({ previousCandidate, rewriteInstruction }: Input['context'
 
 function buildPrompt(input: Input) {
   const { context } = input
-  const modeRule = context.adaptationMode === 'faithful-adaptation' ? FAITHFUL_RULE : ORIGINAL_RULE
+  const modeRule = isFaithful(context) ? FAITHFUL_RULE : ORIGINAL_RULE
   const prompt = withPreamble(input, {
     system: blocks(`${ROLE}${modeRule}`, SCREENPLAY_RULES, NO_GATES),
     user: blocks(

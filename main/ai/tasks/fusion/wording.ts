@@ -2,7 +2,7 @@
 import type { PromptInput } from '@shared/ai/handler'
 import { field, isOverseasMode, lines, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import { asList, asRecord } from '@shared/values'
+import { asList } from '@shared/values'
 
 export const isNovel = ({ projectKind }: AiTaskContext): boolean => projectKind === 'novel'
 
@@ -24,15 +24,18 @@ export function modeRule(context: AiTaskContext, novelRule: string): string {
 
 export const skillsLine = ({ skillsBlock }: PromptInput): string => field('项目 skills', skillsBlock, '暂无')
 
-export const EVIDENCE_RULE = lines(
-  '原书证据是本次事实的最高依据：谁在场、谁先动手、谁知道什么，都以摘录为准；素材卡与摘录不一致时，信摘录。',
-  '证据里没有、又必须补上的关键事件，在句末注明“（改编桥接）”，不要写成原书事实。',
-)
+export const isFaithful = ({ adaptationMode }: AiTaskContext): boolean => adaptationMode === 'faithful-adaptation'
 
-export const toneRule = (scope: string, { adaptationToneProfile }: AiTaskContext): string =>
-  Object.keys(asRecord(adaptationToneProfile)).length > 0
-    ? `${scope}写完后对照“全书基调约束”检查冲突温度、情绪底色、台词方式和节奏；偏离的地方改写法，不改已经确认的主线功能。`
-    : ''
+export const evidenceRule = (context: AiTaskContext): string =>
+  lines(
+    '原书证据是本次事实的最高依据：谁在场、谁先动手、谁知道什么，都以摘录为准；素材卡与摘录不一致时，信摘录。',
+    '证据里没有、又必须补上的关键事件，在句末注明“（改编桥接）”，不要写成原书事实。',
+    // Without this, an original story is told both to keep and to avoid the book's own lines.
+    !isFaithful(context) &&
+      '本项目是原创融合：证据只用来看清这段戏怎样成立，写出来的人名、事件和台词都要是新的，台词都算改编。',
+  )
+
+export const KEEP_FUNCTION = '偏离的地方改写法，不改已经确认的主线功能。'
 
 export const episodeLabel = (context: AiTaskContext, number: number): string => `第${number}${unitOf(context)}`
 

@@ -1,0 +1,16 @@
+import { aChapter, aPayload } from '@shared/testing/builders'
+import { expect, it } from 'vitest'
+import { openBoundWorkspace } from '../testing'
+import { noteListOrderOfCloud, readListOrder, readListOrderToSend } from './list-order'
+
+it('sends an order only when it is news of a record that is here', async () => {
+  const chapters = ['c1', 'c2'].map((id) => aChapter({ id }))
+  const { db } = await openBoundWorkspace('personal', aPayload({ chapters }))
+  function sentWhileCloudHas(...known: string[]) {
+    noteListOrderOfCloud(db, 'p1', { ...readListOrder(db, 'p1'), chapters: known })
+    return readListOrderToSend(db, 'p1')?.chapters
+  }
+  expect(sentWhileCloudHas('c1', 'elsewhere', 'c2')).toBeUndefined()
+  expect(sentWhileCloudHas('c2', 'c1')).toEqual(['c1', 'c2'])
+  expect(sentWhileCloudHas('c1')).toEqual(['c1', 'c2'])
+})

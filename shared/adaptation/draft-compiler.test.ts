@@ -1,0 +1,116 @@
+import { expect, it } from 'vitest'
+import { type AdaptationTaskName, compileAdaptationDraft } from './draft-compiler'
+
+const STAGES = [
+  '好的，下面是 {整理} 结果。',
+  '<STAGE>',
+  '原书范围：第十二章到第三十章',
+  'Target Range: 第一百零五集至第一百二十集',
+  '主角事件:',
+  '- 他说：走，于是众人散去',
+  '* 3年后重逢',
+  'Evidence Refs：',
+  '- 第3章：他拒绝了提亲',
+  '</STAGE>',
+  '<stage id="2">',
+  'TITLE: “归来”',
+  'SOURCE_RANGE: 第5章',
+  'GOAL: 夺回账本',
+  '还要让对方认账',
+  '</stage>',
+  '<TONE>',
+  'CORE_TONE: 冷峻',
+  'HUMOR_LEVEL: 低',
+  '</TONE>',
+  '<STAGE>',
+  'TITLE: 没有写完',
+].join('\r\n')
+
+const card = (...fields: string[]) => ['<CARD>', ...fields, '</CARD>'].join('\n')
+
+it.each<[string, AdaptationTaskName, string, object]>([
+  [
+    'stages, the last one cut',
+    'adaptation-stage-map',
+    // The brace before the first tag is no JSON either.
+    STAGES,
+    {
+      __partial: false,
+      stages: [
+        {
+          ...{ id: 'stage-1', title: '阶段 1', sourceChapterStart: 12, sourceChapterEnd: 30 },
+          ...{ targetEpisodeStart: 105, targetEpisodeEnd: 120 },
+          protagonistEvents: ['他说：走，于是众人散去', '3年后重逢'],
+          evidenceRefs: ['第3章：他拒绝了提亲'],
+        },
+        {
+          ...{ index: 2, title: '归来', goal: '夺回账本\n还要让对方认账' },
+          ...{ sourceChapterStart: 1, sourceChapterEnd: 1, targetEpisodeStart: 1, targetEpisodeEnd: 80 },
+        },
+      ],
+      toneProfile: { coreTone: '冷峻', humorLevel: 0 },
+    },
+  ],
+  ['no stage', 'adaptation-stage-map', '我不能这样做。', { __partial: true, stages: [] }],
+  [
+    'cards with a tie to the protagonist',
+    'adaptation-plot-cards',
+    card('SYNOPSIS: {甲}出走', 'FUNCTION: 真相', 'RESULT: 失去账本', 'CHARACTERS: 甲；乙') +
+      card('SYNOPSIS: 闲话', 'FUNCTION: 高潮', '主角关联：可删支线'),
+    {
+      __partial: false,
+      cards: [
+        {
+          ...{ function: 'reveal', protagonistResult: '失去账本', protagonistRelation: 'external-pressure' },
+          ...{ participatingCharacterIds: ['甲', '乙'], targetEpisodeEnd: 10 },
+        },
+        { function: 'trigger', protagonistRelation: 'side-branch' },
+      ],
+    },
+  ],
+  [
+    'a card without such a tie',
+    'adaptation-plot-cards',
+    card('SYNOPSIS: 大雨', 'PROTAGONIST_RELATION: 外部压力'),
+    { __partial: true, cards: [{ synopsis: '大雨' }] },
+  ],
+  [
+    'a card without a synopsis',
+    'adaptation-plot-cards',
+    card('PROTAGONIST_ACTION: 拔刀'),
+    { __partial: true, cards: [{ protagonistRelation: 'direct-action' }] },
+  ],
+  [
+    'people and what ties them',
+    'adaptation-character-bible',
+    '<CHARACTER>\nTITLE: 甲\n</CHARACTER><CHARACTER></CHARACTER><RELATIONSHIP>\nFROM: 甲\nINTENSITY: 0\n</RELATIONSHIP>',
+    {
+      __partial: false,
+      characters: [{ name: '甲' }, { name: '角色 2' }],
+      relationships: [{ fromCharacterId: '甲', toCharacterId: '', type: '关系', intensity: 50 }],
+    },
+  ],
+  [
+    'a lead without a reason',
+    'adaptation-lead-identify',
+    '<LEAD>\nNAME: 甲\nCONFIDENCE: 高\n</LEAD>',
+    { __partial: true, candidates: [{ id: 'lead-1', name: '甲', role: 'other', confidence: 0 }] },
+  ],
+  [
+    'a tone without tags',
+    'adaptation-tone-profile',
+    '核心基调：冷峻',
+    { __partial: false, profile: { coreTone: '冷峻' } },
+  ],
+])('reads %s', (_, task, reply, expected) => {
+  expect(compileAdaptationDraft(task, reply)).toMatchObject({ ...expected, __compiled: true, __rawDraft: reply })
+})
+
+it('takes a reply in JSON as it is', () => {
+  const reply = '```json\n{"characters":[{"note":"<CARD>"}]}\n```'
+  expect(compileAdaptationDraft('adaptation-character-bible', reply)).toEqual({
+    characters: [{ note: '<CARD>' }],
+    __compiled: true,
+    __rawDraft: reply,
+  })
+})

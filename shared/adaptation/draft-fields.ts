@@ -1,0 +1,94 @@
+// Tagged blocks such as <STAGE> … </STAGE> with one labelled field a line: the form in which models answer the tasks
+// of an adaptation.
+import { clean } from './draft-values'
+
+export type DraftFields = ReadonlyMap<string, string>
+
+/** What models write in place of a label. */
+const LABEL_NAMES: Readonly<Record<string, string[]>> = {
+  TITLE: ['标题', '故事标题'],
+  SOURCE_RANGE: ['原书范围', '章节范围'],
+  TARGET_RANGE: ['目标集数', '目标范围'],
+  PROTAGONIST_RELATION: ['主角关联'],
+  PROTAGONIST_GOAL: ['主角目标'],
+  PROTAGONIST_ACTION: ['主角行动'],
+  PROTAGONIST_OBSTACLE: ['主角阻力'],
+  PROTAGONIST_CHOICE: ['主角选择'],
+  PROTAGONIST_RESULT: ['主角结果'],
+  PROTAGONIST_STATE_CHANGE: ['主角状态变化'],
+  NEXT_HOOK: ['下一步钩子', '后续钩子'],
+  PROTAGONIST_EVENTS: ['主角事件'],
+  GOAL: ['阶段目标', '目标'],
+  STAGE_PAYOFF: ['阶段兑现'],
+  TURNING_POINT: ['关键转折'],
+  EMOTIONAL_EFFECT: ['情绪效果'],
+  CHARACTERS: ['参与角色'],
+  DEPENDENCIES: ['前置依赖'],
+  DEPENDENT_CARDS: ['后续兑现'],
+  MERGE_CANDIDATES: ['合并候选'],
+  CONFLICT: ['冲突'],
+  RESULT: ['结果'],
+  SYNOPSIS: ['摘要', '情节概括'],
+  IDENTITY: ['身份'],
+  SOCIAL_STATUS: ['身份地位', '社会地位', '官职地位'],
+  ALIASES: ['别名'],
+  BACKGROUND: ['背景'],
+  PERSONALITY: ['性格'],
+  FEAR_OR_WEAKNESS: ['弱点'],
+  RELATIONSHIPS: ['关系'],
+  TYPE: ['关系类型'],
+  DESCRIPTION: ['关系描述'],
+  EVIDENCE_REFS: ['证据', '原文证据'],
+  DRAMATIC_FUNCTION: ['戏剧功能', '主线功能'],
+  PROTAGONIST_IMPACT: ['对主角作用'],
+  PARTICIPATION_SUMMARY: ['参与概括'],
+  MERGE_PLAN: ['合并方案'],
+  MERGE_RISK: ['合并风险'],
+  MERGE_CONFIDENCE: ['合并置信度'],
+  CORE_TONE: ['核心基调'],
+  GENRE_PROMISE: ['类型承诺'],
+  AUDIENCE_PROMISE: ['观众承诺'],
+  EMOTIONAL_PALETTE: ['情绪色盘'],
+  NARRATIVE_VOICE: ['叙事声音'],
+  PACING: ['节奏'],
+  CONFLICT_TEMPERATURE: ['冲突温度'],
+  DIALOGUE_STYLE: ['对白风格'],
+  MUST_KEEP_RULES: ['必须保留'],
+  AVOID_RULES: ['避免跑偏'],
+  DEVIATION_WARNINGS: ['偏离警告'],
+  WHOLE_BOOK_SUMMARY: ['全书概括'],
+  MAJOR_STORY_LINES: ['主线'],
+  KEY_TURNING_POINTS: ['全书关键转折'],
+  PROTAGONIST_ARC: ['主角弧光'],
+  COVERAGE_NOTE: ['覆盖说明'],
+}
+const KEY_OF_NAME = new Map(Object.entries(LABEL_NAMES).flatMap(([key, names]) => names.map((name) => [name, key])))
+
+const LIST_ITEM = /^[-*•]\s*/
+const FIELD = /^(?:[-*]\s*)?([a-z_][\w ]*|[^:：]{1,16})[:：]\s*(.*)$/i
+
+function fieldKey(label: string): string {
+  const name = label.trim()
+  return KEY_OF_NAME.get(name) ?? name.toUpperCase().replace(/[\s-]+/g, '_')
+}
+
+export function parseDraftFields(text: string): DraftFields {
+  const fields = new Map<string, string>()
+  let open = ''
+  for (const line of text.split(/\r?\n/).map((it) => it.trim())) {
+    const [, label = '', value = ''] = (open && LIST_ITEM.test(line) ? undefined : FIELD.exec(line)) ?? []
+    if (label) {
+      open = fieldKey(label)
+      fields.set(open, value)
+    } else if (open && line) {
+      fields.set(open, `${clean(fields.get(open))}\n${line.replace(LIST_ITEM, '')}`.trim())
+    }
+  }
+  return fields
+}
+
+/** A block without its end, as in a reply that was cut short, is left out. */
+export function draftBlocks(reply: string, tag: string): DraftFields[] {
+  const pattern = new RegExp(`<${tag}\\b[^>]*>([\\s\\S]*?)</${tag}\\s*>`, 'gi')
+  return [...reply.matchAll(pattern)].map(([, text = '']) => parseDraftFields(text))
+}
