@@ -1,0 +1,230 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { RecordedRequest } from '@local-cloud/recorder'
+import { sampleLongTextAnswer } from '@local-cloud/writing/long-text/answers'
+import type { AdaptationRun } from '@shared/adaptation/run-types'
+import type { FusionWorkspaceState } from '@shared/fusion/types'
+import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
+import { aPayload } from '@shared/testing/builders'
+import { asRecord, parseJson, recordList, type UnknownRecord } from '@shared/values'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openStudio, type Studio } from './harness'
+import { button, field, shown } from './harness/home'
+import { APP_STORE } from './harness/interface'
+import { closeTask, pressInTask, taskPanel } from './harness/long-text-pages'
+import { waitFor } from './waits'
+
+const READING = 'long-text-reading'
+const INTEGRATION = 'long-text-integration'
+
+const chapters = (first: number, last: number) =>
+  Array.from({ length: last - first + 1 }, (_, at) => `第${first + at}章 夜航\r\n沈舟第${at + 1}次上了灯船。\r\n`).join(
+    '',
+  )
+
+/** A library with these novels, none of them taken apart. */
+function openWithNovels(novels: Record<string, string>): Promise<Studio> {
+  const metadata = { importedOnly: true, sourceForm: 'prose', workKind: 'novel-long' }
+  const entries = Object.entries(novels).map(([title, text], at) => ({ id: `reference-${at + 1}`, title, text }))
+  return openStudio({
+    workspace: aPayload(
+      {},
+      { referenceWorks: normalizeReferenceWorks(entries.map(({ id, title }) => ({ id, title, metadata }))) },
+    ),
+    prepare(userDataDir) {
+      const folder = join(userDataDir, 'data', 'reference-novels')
+      mkdirSync(folder, { recursive: true })
+      for (const { id, text } of entries) writeFileSync(join(folder, `${id}.txt`), text)
+    },
+  })
+}
+
+const storedRun = (studio: Studio, workId = 'reference-1') =>
+  asRecord(
+    parseJson(
+      studio.query('SELECT run_json FROM adaptation_deconstruction_runs WHERE reference_work_id = ?', workId)[0]
+        ?.run_json,
+    ),
+  ) as unknown as AdaptationRun
+
+const step = (page: Page, name: string) =>
+  page.getByRole('navigation', { name: '改编步骤' }).getByRole('button', { name })
+const stepIs = (page: Page, name: string, status: string) =>
+  step(page, name).getByText(status, { exact: true }).waitFor()
+
+async function openAdaptation({ page }: Studio, title = '灯船'): Promise<void> {
+  await page.getByRole('button', { name: /拆书知识库$/ }).click()
+  await page.getByText(title, { exact: true }).first().click()
+  await button(page, '改编拆书').click()
+}
+
+/** Every step that an author begins shows its job first. */
+async function press(page: Page, name: string): Promise<void> {
+  await button(page, name).click()
+  await taskPanel(page).waitFor()
+  await closeTask(page)
+}
+
+async function begin(page: Page): Promise<void> {
+  await field(page, '主角名字').fill('沈舟')
+  await press(page, '开始改编拆书')
+  await stepIs(page, '阶段与基调', '待确认')
+}
+
+/** The sample with another output, each item bound to the same evidence. */
+const answering =
+  (change: (sample: UnknownRecord) => Record<string, UnknownRecord[]>) => (request: RecordedRequest) => {
+    const sample = asRecord(parseJson(sampleLongTextAnswer(request)))
+    const output = change(asRecord(sample.output))
+    const [binding] = recordList(sample.evidenceBindings)
+    const paths = Object.entries(output).flatMap(([list, items]) => items.map((_, at) => `${list}.${at}`))
+    return { json: { ...sample, output, evidenceBindings: paths.map((path) => ({ ...binding, path })) } }
+  }
+
+test('a novel is taken apart, its gaps are filled, and a project opens with what was kept', async () => {
+  const studio = await openWithNovels({ 灯船: `《灯船》\r\n佚名\r\n\r\n${chapters(1, 24)}` })
+  const { page, cloud } = studio
+  const cardsOf = (...cards: [title: string, start: number, end: number, people?: string[]][]) =>
+    answering((sample) => {
+      const [card] = recordList(sample.cards)
+      return {
+        cards: cards.map(([title, sourceChapterStart, sourceChapterEnd, participatingCharacterIds = []]) => ({
+          ...{ ...card, title, sourceChapterStart, sourceChapterEnd, participatingCharacterIds },
+        })),
+      }
+    })
+  const titles = () => storedRun(studio).plotCards.map(({ title }) => title)
+
+  await openAdaptation(studio)
+  await button(page, '开始改编拆书').click()
+  await shown(page, '请先输入主角名字。')
+  await page.evaluate(`${APP_STORE}.selectProject('')`)
+  await field(page, '主角名字').fill('沈舟')
+  await button(page, '开始改编拆书').click()
+  await shown(page, '请先选择所属项目，再开始改编拆书。')
+  await page.evaluate(`${APP_STORE}.selectProject('p1')`)
+  cloud.queueReply(
+    INTEGRATION,
+    answering((sample) => ({
+      stages: recordList(sample.stages)
+        .slice(0, 1)
+        .map((stage) => ({ ...stage, sourceChapterStart: 1, sourceChapterEnd: 24 })),
+    })),
+  )
+  await begin(page)
+  expect(storedRun(studio).stages[0]?.sourceChapterStart).toBe(1)
+
+  cloud.queueReply(INTEGRATION, cardsOf(['夺船', 1, 8, ['甲']], ['沉船', 9, 16], ['归港', 17, 24, ['丙', '乙']]))
+  await press(page, '确认阶段，拆出剧情卡')
+  await stepIs(page, '剧情卡', '待确认')
+  await button(page, '仅补拆缺口').click()
+  await shown(page, '当前没有需要补拆的主角剧情卡缺口。')
+
+  await page.getByRole('button', { name: /夺船/ }).click()
+  await field(page, '我的备注').fill('留着雨夜')
+  await field(page, '我的备注').blur()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: /沉船/ }).click()
+  await page.getByLabel('改编中怎么用').click()
+  await page.locator('.n-select-menu:visible').getByText('不使用', { exact: true }).click()
+  await page.keyboard.press('Escape')
+  cloud.queueReply(INTEGRATION, cardsOf(['换了名字的夺船', 1, 8], ['暗流', 9, 12], ['上岸', 13, 16], ['余波', 20, 21]))
+  await press(page, '仅补拆缺口')
+  await shown(page, '缺口补拆已增量接回卡池；原有卡片未清空。')
+  await waitFor(() => expect(titles()).toEqual(['夺船', '暗流', '沉船', '上岸', '归港']))
+  expect(storedRun(studio).plotCards[0]?.userNote).toBe('留着雨夜')
+
+  const people = ['甲', '乙', '丙']
+  cloud.queueReply(
+    INTEGRATION,
+    answering((sample) => ({
+      characters: people.map((name, at) => ({
+        ...recordList(sample.characters)[0],
+        id: `c${at}`,
+        name,
+        mergeCandidates: [],
+      })),
+      relationships: [],
+    })),
+  )
+  await button(page, '确认剧情卡').click()
+  await shown(page, '剧情卡已确认；角色与人物关系正在后台自动整理，不会阻塞进入 Fusion。')
+  await stepIs(page, '角色与关系', '待确认')
+
+  await step(page, '角色与关系').click()
+  const person = (name: string) => page.getByRole('article', { name, exact: true })
+  await person('甲').getByRole('button', { name: '合并', exact: true }).click()
+  await person('甲').locator('.n-select').click()
+  await page.locator('.n-select-menu:visible').getByText('乙', { exact: true }).click()
+  await person('丙').getByRole('button', { name: '不使用', exact: true }).click()
+  await button(page, '确认角色与关系').click()
+  await shown(page, '80 集改编拆书完成，所有未舍弃卡片都已进入最终选择池。')
+  expect(cloud.requestsTo(({ taskType }) => taskType === READING)).toHaveLength(24)
+
+  await button(page, '返回拆书知识库').click()
+  await shown(page, '改编拆书：已完成')
+  await page.getByText(/^5 张卡/).waitFor()
+  await button(page, '改编拆书').click()
+  await step(page, '进入融合开书').click()
+  await button(page, '进入融合开书').last().click()
+  await shown(page, '已创建 80 集融合开书项目。')
+  const board = () => page.evaluate<FusionWorkspaceState>(`JSON.parse(JSON.stringify(${APP_STORE}.fusionWorkspace))`)
+  const { stagedSources, adaptationCharacterMergeLedger } = await board()
+  expect(stagedSources.map(({ label }) => label)).toEqual(['夺船', '暗流', '上岸', '归港'])
+  expect(adaptationCharacterMergeLedger).toMatchObject([{ sourceCharacterName: '甲', targetCharacterName: '乙' }])
+  await waitFor(() => expect(studio.query('SELECT name FROM characters')).toEqual([{ name: '乙' }]))
+  expect(studio.query('SELECT title FROM projects')).toContainEqual({ title: '灯船｜80集改编' })
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('after a crash the run opens as it was edited, and its job is finished from its panel', async () => {
+  const studio = await openWithNovels({ 灯船: chapters(1, 24) })
+  const { cloud } = studio
+  const asked = () => cloud.requestsTo(({ taskType }) => taskType === INTEGRATION).length
+  await openAdaptation(studio)
+  await begin(studio.page)
+  await field(studio.page, '阶段标题').first().fill('上船')
+  cloud.queueReply(INTEGRATION, { stall: 'headers' })
+  await press(studio.page, '确认阶段，拆出剧情卡')
+  await cloud.waitForRequest(({ taskType }) => taskType === INTEGRATION, 2)
+  await studio.killHost()
+
+  await studio.start()
+  const { page } = studio
+  await openAdaptation(studio)
+  await stepIs(page, '剧情卡', '失败，可恢复')
+  await step(page, '阶段与基调').click()
+  expect(await field(page, '阶段标题').first().inputValue()).toBe('上船')
+  await button(page, '查看后台任务').click()
+  await pressInTask(page, '继续')
+  await pressInTask(page, '查看失败项')
+  await pressInTask(page, '重试')
+  await page.locator('.n-dialog').getByRole('button', { name: '新建一次尝试' }).click()
+  await stepIs(page, '剧情卡', '待确认')
+  const { plotCards } = storedRun(studio)
+  expect(plotCards.length).toBeGreaterThan(0)
+  expect(new Set(plotCards.map(({ id }) => id)).size).toBe(plotCards.length)
+  expect(asked()).toBe(3)
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('texts without headings, and those that begin in the middle of a book, get as far', async () => {
+  const studio = await openWithNovels({ 无题: '沈舟上了灯船。'.repeat(2000), 续篇: chapters(101, 112) })
+  const { page } = studio
+  for (const [title, workId, first, last] of [
+    ['无题', 'reference-1', 1, 3],
+    ['续篇', 'reference-2', 101, 112],
+  ] as const) {
+    await openAdaptation(studio, title)
+    await begin(page)
+    await press(page, '确认阶段，拆出剧情卡')
+    await stepIs(page, '剧情卡', '待确认')
+    const { stages, plotCards } = storedRun(studio, workId)
+    for (const list of [stages, plotCards]) {
+      expect(list[0]?.sourceChapterStart).toBe(first)
+      expect(list.at(-1)?.sourceChapterEnd).toBe(last)
+    }
+  }
+  expect(studio.pageErrors).toEqual([])
+})
