@@ -85,7 +85,8 @@ it('an author sees failures, pauses, goes back in time, and puts a work away and
   await work(a).getByText('团队云正常').waitFor()
   await expect.poll(() => nameAt(b)).toBe('林夜')
 
-  cloud.fault({ path: `${API}projects/`, status: 403 })
+  const [bound] = a.query<{ id: string }>('SELECT cloud_project_id AS id FROM cloud_sync_projects')
+  cloud.fault({ path: `${API}projects/${bound?.id}/patch`, status: 403 })
   await rename(a, '林霜')
   await work(a)
     .getByRole('button', { name: /同步失败/ })
