@@ -158,7 +158,7 @@ async function playRound(scene: Scene, name: string, story: string[]): Promise<s
   const archive = { holds: (value: string) => kept.some((each) => each.includes(value)) }
   for (const work of WORKS) {
     faults.push(...ledger.faultsIn(work.projectId, readRecords(studios[0]!, work), archive))
-    faults.push(...(await pictureFaults(studios, work, scene.pictures)))
+    faults.push(...(await pictureFaults(studios, work, scene.pictures, scene.ledger)))
   }
   return faults
 }

@@ -5,7 +5,7 @@ import sharp from 'sharp'
 import { storedFile } from '../harness/assets'
 import type { Studio } from '../harness/studio'
 import { type Desk, inStore } from './edits'
-import type { Entry } from './ledger'
+import type { Entry, Ledger } from './ledger'
 import { type Records, readRecords, type Work } from './records'
 
 interface Picture {
@@ -101,15 +101,24 @@ async function readBytes(studio: Studio, path: string): Promise<string> {
   return (await readFile(storedFile(studio.userDataDir, path))).toString('base64')
 }
 
-export async function pictureFaults(studios: readonly Studio[], work: Work, pictures: Pictures): Promise<string[]> {
+export async function pictureFaults(
+  studios: readonly Studio[],
+  work: Work,
+  pictures: Pictures,
+  { entries }: Ledger,
+): Promise<string[]> {
   const records = readRecords(studios[0]!, work)
+  // A character that one author deletes while another changes it comes back with the pictures of the other.
+  const onceDeleted = new Set(
+    entries.filter(({ writes }) => writes.some(({ value }) => value === undefined)).map(({ id }) => id),
+  )
   const faults: string[] = []
   for (const { projectId, characterId, path, deletion } of pictures) {
     const images = projectId === work.projectId && imagesOf(records, characterId)
     if (!images) continue
     const isThere = images.includes(path)
     if (deletion === 'done' && isThere) faults.push(`${path} is back after its deletion`)
-    if (!deletion && !isThere) faults.push(`${path} is lost, though nobody deleted it`)
+    if (!deletion && !isThere && !onceDeleted.has(characterId)) faults.push(`${path} is lost, though nobody deleted it`)
     if (!isThere) continue
     const [first, ...others] = await Promise.all(studios.map((studio) => readBytes(studio, path)))
     if (others.some((bytes) => bytes !== first)) faults.push(`${path} is not the same file everywhere`)
