@@ -23,6 +23,8 @@ export interface Entry {
   kind: Kind
   id: string
   writes: Write[]
+  /** Texts that a chapter has kept as versions. They go with it when somebody deletes it. */
+  versions?: string[]
 }
 
 export const keyOf = ({ kind, id }: Pick<Entry, 'kind' | 'id'>) => `${KINDS[kind].entityType}:${id}`
@@ -48,14 +50,18 @@ export function createLedger() {
       )
     }
     if (kind !== 'chapter') return faults
-    const lost = writes.filter(
+    const replaced = writes.filter(
       ({ value, acknowledged }, index) =>
         acknowledged &&
         value !== undefined &&
         value !== found &&
-        !writes.slice(index + 1).some(({ before }) => before === value) &&
-        !archive.holds(value),
+        !writes.slice(index + 1).some(({ before }) => before === value),
     )
+    const isKept = ({ value = '' }: Write) => archive.holds(value)
+    const wasDeleted = writes.some(({ value }) => value === undefined)
+    const wentWithIt = ({ value = '' }: Write) => wasDeleted && entry.versions?.includes(value)
+    const lost = replaced.filter((write) => !isKept(write) && !wentWithIt(write))
+    entry.versions = [...(entry.versions ?? []), ...replaced.filter(isKept).map(({ value = '' }) => value)]
     return [...faults, ...lost.map(({ value, author }) => `the text ${value} of author ${author} is nowhere`)]
   }
 

@@ -53,6 +53,26 @@ it.each([
   expect(await retrySync(b)).toMatchObject({ state: { status: 'synced', conflictCount: 0 } })
 })
 
+it('a copy of a chapter that was deleted elsewhere stays as a chapter', async () => {
+  const { a, b } = await openOnTwoMachines('personal', drama())
+  await edit(a, (page) => void page.workspaces.p1!.chapters.pop())
+  await retrySync(a)
+  await write(b, '<p>乙稿</p>')
+  expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 1 } })
+  const conflictId = b.db
+    .prepare<[], string>("SELECT id FROM cloud_sync_conflicts WHERE status = 'open'")
+    .pluck()
+    .get()!
+  const answer = await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution: 'copy' })
+  expect(answer).toMatchObject({ success: true, result: { resolved: true } })
+  await retrySync(b)
+  await retrySync(a)
+  for (const machine of [a, b]) {
+    const { chapters } = (await machine.stored()).workspaces.p1!
+    expect(chapters).toMatchObject([{ title: '第1章：开篇（冲突副本）', content: '<p>乙稿</p>' }])
+  }
+})
+
 it('a text that the cloud refuses leaves its conflict open', async () => {
   const { cloud, b, cloudProjectId, conflictId } = await openContested()
   cloud.fault({ path: `/api/desktop/workspace-sync/projects/${cloudProjectId}/patch`, status: 403 })
