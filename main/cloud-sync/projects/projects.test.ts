@@ -1,6 +1,6 @@
 import { editChapter } from '@main/workspace/testing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
-import { aChapter, aPayload } from '@shared/testing/builders'
+import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { sendCanonicalChapter } from '../chapters/send-chapter'
 import { edit, type Machine, openOnTwoMachines, retrySync, startSharedCloud } from '../testing'
@@ -57,7 +57,10 @@ it('a copy of a chapter that was deleted elsewhere stays as a chapter', async ()
   const { a, b } = await openOnTwoMachines('personal', drama())
   await edit(a, (page) => void page.workspaces.p1!.chapters.pop())
   await retrySync(a)
-  await write(b, '<p>乙稿</p>')
+  await edit(b, (page) => {
+    editChapter(page, 'c1', { content: '<p>乙稿</p>' })
+    page.workspaces.p1!.chapterParallelDocuments.push(aParallelDocument({ id: 'board' }))
+  })
   expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 1 } })
   const conflictId = b.db
     .prepare<[], string>("SELECT id FROM cloud_sync_conflicts WHERE status = 'open'")
@@ -68,8 +71,9 @@ it('a copy of a chapter that was deleted elsewhere stays as a chapter', async ()
   await retrySync(b)
   await retrySync(a)
   for (const machine of [a, b]) {
-    const { chapters } = (await machine.stored()).workspaces.p1!
+    const { chapters, chapterParallelDocuments } = (await machine.stored()).workspaces.p1!
     expect(chapters).toMatchObject([{ title: '第1章：开篇（冲突副本）', content: '<p>乙稿</p>' }])
+    expect(chapterParallelDocuments).toMatchObject([{ id: 'board', chapterId: chapters[0]!.id }])
   }
 })
 

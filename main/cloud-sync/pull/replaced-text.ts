@@ -1,6 +1,7 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { keepChapterVersion, readStoredChapter } from '@main/workspace/chapters'
-import { insertRow, selectRow } from '@main/workspace/rows/statements'
+import { cellText } from '@main/workspace/rows/codec'
+import { insertRow, selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
@@ -8,15 +9,23 @@ import { asText, nowIso, uniqueId } from '@shared/values'
 import type { PagePatch } from '@shared/workspace/patch'
 import { createPagePatch } from './page-patch'
 
-/** A deleted chapter takes its versions with it, so a copy of its text has to be a chapter itself. */
-function copyChapter(db: SqliteDatabase, projectId: string, chapterId: string, title: string): string {
+/** They go with a chapter that is deleted. */
+const BELONGINGS = [
+  { table: TABLES.chapterVersions, entityType: 'chapter_version' },
+  { table: TABLES.chapterParallelDocuments, entityType: 'chapter_parallel_document' },
+]
+
+/** For a chapter that is about to be deleted: its text, versions and documents live on in another one. */
+function copyChapter(db: SqliteDatabase, projectId: string, chapterId: string, title: string) {
   const id = uniqueId('chapter')
-  insertRow(db, TABLES.chapters, {
-    ...selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId }),
-    id,
-    title,
+  const row = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
+  insertRow(db, TABLES.chapters, { ...row, id, title })
+  const moved = BELONGINGS.flatMap(({ table, entityType }) => {
+    const sql = `UPDATE ${table.name} SET chapter_id = ? WHERE project_id = ? AND chapter_id = ? RETURNING id`
+    const rows = statement(db, sql).all(id, projectId, chapterId)
+    return rows.map((belonging) => ({ entityType, entityId: cellText(belonging.id) }))
   })
-  return id
+  return [{ entityType: 'chapter', entityId: id }, ...moved]
 }
 
 /**
@@ -29,17 +38,19 @@ export function keepReplacedTexts(
   entities: readonly Pick<WorkspaceCloudEntity, 'entityType' | 'entityId' | 'payload' | 'deleted'>[],
   { asCopy = false } = {},
 ): PagePatch[] {
-  const copies = entities.flatMap((entity) => {
+  const kept = entities.flatMap((entity) => {
     if (entity.entityType !== 'chapter' || (entity.deleted && !asCopy)) return []
     const chapter = readStoredChapter(db, projectId, entity.entityId)
-    const isSame = chapter?.content === asText(payloadRecord(entity)?.content)
-    if (!chapter || getChapterCharacterCount(chapter.content) === 0 || (isSame && !asCopy)) return []
+    if (!chapter) return []
     const title = asCopy ? `${chapter.title}（冲突副本）` : chapter.title
-    const [entityType, entityId] = entity.deleted
-      ? (['chapter', copyChapter(db, projectId, chapter.id, title)] as const)
-      : (['chapter_version', keepChapterVersion(db, projectId, { ...chapter, title })] as const)
-    return [{ op: 'upsert', entityType, entityId, updatedAt: nowIso() } as const]
+    if (entity.deleted) return copyChapter(db, projectId, chapter.id, title)
+    const isSame = chapter.content === asText(payloadRecord(entity)?.content)
+    if (getChapterCharacterCount(chapter.content) === 0 || (isSame && !asCopy)) return []
+    return [{ entityType: 'chapter_version', entityId: keepChapterVersion(db, projectId, { ...chapter, title }) }]
   })
-  const writtenBodies = copies.filter(({ entityType }) => entityType === 'chapter').map(({ entityId }) => entityId)
-  return copies.length > 0 ? [createPagePatch(db, projectId, copies, { writtenBodies })] : []
+  if (kept.length === 0) return []
+  const updatedAt = nowIso()
+  const written = kept.map((record) => ({ op: 'upsert', ...record, updatedAt }) as const)
+  const writtenBodies = kept.filter(({ entityType }) => entityType === 'chapter').map(({ entityId }) => entityId)
+  return [createPagePatch(db, projectId, written, { writtenBodies })]
 }
