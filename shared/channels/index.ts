@@ -18,6 +18,7 @@ import { extractionEvents, extractionRequests } from './extraction'
 import { feishuEvents, feishuRequests } from './feishu'
 import { imagesEvents, imagesRequests } from './images'
 import { longTextEvents, longTextRequests } from './long-text-decomposition'
+import { marketEvents, marketRequests } from './market'
 import { referenceLibraryEvents, referenceLibraryRequests } from './reference-library'
 import { reviewRequests } from './review'
 import { shellEvents, shellRequests } from './shell'
@@ -54,6 +55,7 @@ export const REQUEST_CHANNELS = {
   ...feishuRequests,
   ...imagesRequests,
   ...longTextRequests,
+  ...marketRequests,
   ...referenceLibraryRequests,
   ...reviewRequests,
   ...shellRequests,
@@ -83,6 +85,7 @@ export const HOST_EVENTS = {
   ...feishuEvents,
   ...imagesEvents,
   ...longTextEvents,
+  ...marketEvents,
   ...referenceLibraryEvents,
   ...shellEvents,
   ...skillsEvents,
