@@ -28,6 +28,7 @@ import { storyStateEvents, storyStateRequests } from './story-state'
 import { storyboardRequests } from './storyboard'
 import { teamProductionEvents, teamProductionRequests } from './team-production'
 import { transferEvents, transferRequests } from './transfer'
+import { trendsRequests } from './trends'
 import { videoAnalysisRequests } from './video-analysis'
 import { visualStyleRequests } from './visual-style'
 import { voicesRequests } from './voices'
@@ -64,6 +65,7 @@ export const REQUEST_CHANNELS = {
   ...storyboardRequests,
   ...teamProductionRequests,
   ...transferRequests,
+  ...trendsRequests,
   ...videoAnalysisRequests,
   ...visualStyleRequests,
   ...voicesRequests,
