@@ -37,7 +37,7 @@ const readNovel = (row: NovelRow): MarketNovelRecord => ({ ...row, tags: trimmed
 /** What the studio itself has written; nothing when it was damaged. */
 const readStored = <T>(json: string) => (parseJson(json) ?? null) as T | null
 
-export function listMarketNovels(db: SqliteDatabase, request: MarketListRequest): MarketNovelRecord[] {
+export function listMarketNovels(db: SqliteDatabase, request: Partial<MarketListRequest>): MarketNovelRecord[] {
   const keyword = scalarText(request.keyword)
   return db
     .prepare<object, NovelRow>(

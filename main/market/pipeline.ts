@@ -2,7 +2,7 @@ import type { AiSettingsInput } from '@shared/ai/types'
 import type { RequestOf } from '@shared/channels'
 import { clampBookLimit, clampChapterLimit } from '@shared/market/limits'
 import type { MarketNovelCandidate, MarketNovelDetail, MarketNovelRecord } from '@shared/market/types'
-import { trimmedText } from '@shared/values'
+import { isRecord, trimmedText } from '@shared/values'
 import { type AskAi, processMarketNovel } from './analysis'
 import { getMarketNovelDetail, listMarketNovels } from './library'
 import type { MarketRuns, OpenRun, WithDb } from './runs'
@@ -18,7 +18,8 @@ export interface MarketPipelinePorts {
 
 export function createMarketPipeline({ sites, runs, withDb, askWith }: MarketPipelinePorts) {
   function analyse(run: OpenRun, novelId: number, candidate: MarketNovelCandidate, request: AnalysisRequest) {
-    const { chapterLimit, settings = {} } = request
+    const { chapterLimit } = request
+    const settings = isRecord(request.settings) ? request.settings : {}
     const model = trimmedText(settings.model)
     const ask = askWith(settings, run.signal)
     return processMarketNovel({ ...run, novelId, candidate, chapterLimit, model, ask })
@@ -27,7 +28,7 @@ export function createMarketPipeline({ sites, runs, withDb, askWith }: MarketPip
   return {
     /** Stores the books of a list with their ranks. It reads no chapter and asks no AI. */
     async runMarketRankScan(
-      request: RequestOf<'scanMarketRank'>,
+      request: Partial<RequestOf<'scanMarketRank'>>,
     ): Promise<{ runId: number; novels: MarketNovelRecord[] }> {
       const projectId = normalizeProjectId(request.projectId)
       const sourceUrl = readRankUrl(sites, request.rankUrl)
@@ -66,7 +67,7 @@ export function createMarketPipeline({ sites, runs, withDb, askWith }: MarketPip
     },
 
     async runMarketSingleNovelAnalysis(
-      request: RequestOf<'analyzeMarketNovel'>,
+      request: Partial<RequestOf<'analyzeMarketNovel'>>,
     ): Promise<{ runId: number; novel: MarketNovelDetail }> {
       const projectId = normalizeProjectId(request.projectId)
       const sourceUrl = readNovelUrl(sites, request.novelUrl)
@@ -87,7 +88,7 @@ export function createMarketPipeline({ sites, runs, withDb, askWith }: MarketPip
     },
 
     /** Reads neither the book's page again nor a chapter that is stored. */
-    async retryMarketNovelAnalysis(request: RequestOf<'retryMarketAnalysis'>): Promise<MarketNovelDetail> {
+    async retryMarketNovelAnalysis(request: Partial<RequestOf<'retryMarketAnalysis'>>): Promise<MarketNovelDetail> {
       const novel = await withDb((db) => getMarketNovelDetail(db, request.novelId))
       const { id, projectId, platform, title } = novel
       const sourceUrl = sites.canonicalNovelUrl(platform, novel.bookId, novel.sourceUrl)

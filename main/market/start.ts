@@ -1,45 +1,53 @@
-import { AiTaskError } from '@main/ai/runner/task-run'
-import type { AiService } from '@main/ai/service'
+import type { LifecycleSteps } from '@main/app/lifecycle'
 import type { HostChannels } from '@main/channels/types'
-import { runWithSqliteBusyRetry } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
-import type { AiResultOf } from '@shared/ai/tasks/table'
-import type { AiSettingsInput, AiTaskResult } from '@shared/ai/types'
-import { asRecord } from '@shared/values'
-import type { AskAi, MarketTask } from './analysis'
-import { createFanqieFetcher } from './fanqie'
-import { getMarketNovelDetail, listMarketNovels } from './library'
-import { createMarketPipeline } from './pipeline'
-import { createQidianFetcher } from './qidian'
-import { createMarketRuns, type WithDb } from './runs'
-import { createMarketSites, readMarketOrigins } from './sites'
-import { markInterruptedMarketWork } from './store'
-import { createPageTransports, type TransportOptions } from './transports'
+import type { MarketOptions, MarketService } from './service'
 
-interface MarketOptions {
+interface Options extends MarketOptions {
   channels: HostChannels
-  env: NodeJS.ProcessEnv
-  desktop: Pick<TransportOptions, 'renderHtml'>
   workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'steps'>
-  ai: Pick<AiService, 'runAiTask' | 'recordRun'>
 }
 
-/** The kind's handler has read the model's reply into this shape. */
-const resultOf = <Kind extends MarketTask>(result: AiTaskResult) => result as AiResultOf<Kind>
+/** Scans the rank lists of two novel sites, and takes the openings of their books apart. */
+export function startMarket(options: Options): LifecycleSteps {
+  const { channels, workspace } = options
+  let started: Promise<MarketService> | undefined
 
-export function createAskWith(ai: MarketOptions['ai']) {
-  /** Whatever a task cost goes into the project's call log. */
-  return (settings: AiSettingsInput, signal: AbortSignal): AskAi =>
-    async <Kind extends MarketTask>(task: Kind, context: object) => {
-      try {
-        const request = { task, settings: { ...settings }, context: { ...context } }
-        const { result, meta } = await ai.runAiTask(request, undefined, signal)
-        ai.recordRun(meta)
-        return resultOf<Kind>(result)
-      } catch (error) {
-        signal.throwIfAborted()
-        if (error instanceof AiTaskError) ai.recordRun(error.aiRunMeta)
+  function service(): Promise<MarketService> {
+    started ??= import('./service')
+      .then(({ createMarketService }) => createMarketService(options))
+      .catch((error) => {
+        started = undefined
         throw error
-      }
-    }
+      })
+    return started
+  }
+
+  channels.handle('scanMarketRank', async (request) => {
+    const market = await service()
+    return { success: true, result: await market.runMarketRankScan(request ?? {}) }
+  })
+  channels.handle('analyzeMarketNovel', async (request) => {
+    const market = await service()
+    return { success: true, result: await market.runMarketSingleNovelAnalysis(request ?? {}) }
+  })
+  channels.handle('retryMarketAnalysis', async (request) => {
+    const market = await service()
+    return { success: true, result: await market.retryMarketNovelAnalysis(request ?? {}) }
+  })
+  channels.handle('listMarketNovels', async (request) => {
+    const market = await service()
+    return { success: true, result: await market.list(request ?? {}) }
+  })
+  channels.handle('getMarketNovelDetail', async (request) => {
+    const market = await service()
+    return { success: true, result: await market.detail(request?.novelId) }
+  })
+
+  workspace.steps.add('market', {
+    lockForDeletion: async (projectId, deletion) =>
+      started ? (await started).lockForDeletion(projectId, deletion) : deletion(),
+    closeForDeletion: async ({ projectId }) => (await started)?.stop('项目正在删除', projectId),
+  })
+  return { finish: async () => (await started)?.stopForQuit() }
 }

@@ -12,6 +12,8 @@ import type {
 } from '@shared/market/types'
 import { nowIso } from '@shared/values'
 
+export const INTERRUPTED = '任务被中断，请重试'
+
 export interface MarketScanRun {
   projectId: string
   platform: MarketPlatform
@@ -27,7 +29,7 @@ export function markInterruptedMarketWork(db: SqliteDatabase): void {
   const failed = "status = 'error', error = iif(error = '', @error, error)"
   statement(db, `UPDATE market_scan_runs SET ${failed}, finished_at = @now WHERE status = 'running'`).run({
     now,
-    error: '任务被中断，请重试',
+    error: INTERRUPTED,
   })
   statement(db, `UPDATE market_deconstructions SET ${failed}, updated_at = @now WHERE status = 'running'`).run({
     now,

@@ -1,3 +1,4 @@
+import type { DesktopServices } from '@desktop/types'
 import { download } from '@main/support/download'
 import { errorCode } from '@shared/values'
 
@@ -15,15 +16,8 @@ const JSON_DATA = 'application/json,text/plain,*/*'
 
 const userAgentOf = (mobile: boolean) => (mobile ? MOBILE_USER_AGENT : USER_AGENT)
 
-interface RenderOptions {
-  userAgent: string
-  settleMs: number
-  timeoutMs: number
-  signal: AbortSignal
-}
-
 export interface TransportOptions {
-  renderHtml(address: string, options: RenderOptions): Promise<string>
+  renderHtml: DesktopServices['renderHtml']
   /** Ends what is under way, and lets nothing new begin. */
   signal: AbortSignal
   timeoutMs?: number
