@@ -206,7 +206,7 @@ const extraction = {
   onAssetExtractionProgress: 'event',
 } as const satisfies Fates
 
-/** The team cloud, its production board, Feishu, and the service that watches videos. */
+/** The team cloud, its production board, Feishu, the market, and the service that watches videos. */
 const services = {
   getWorkspaceCloudSyncOverview: '/workspace',
   getWorkspaceCloudSyncLogs: '/workspace',
@@ -266,6 +266,13 @@ const services = {
   submitVideoAnalysisJobs: 'absent',
   listVideoAnalysisJobs: 'absent',
   cancelVideoAnalysisJob: 'absent',
+  scanMarketRank: 'absent',
+  analyzeMarketNovel: 'absent',
+  retryMarketAnalysis: 'absent',
+  listMarketNovels: 'absent',
+  getMarketNovelDetail: 'absent',
+  onMarketPipelineProgress: 'event',
+  fetchFanqieTrends: 'absent',
 } as const satisfies Fates
 
 /** Storyboards, and the canvas that shows them. */
