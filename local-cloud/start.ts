@@ -24,6 +24,7 @@ import { runtimeConfigRoutes } from './routes/runtime-config'
 import { skillRoutes } from './routes/skills'
 import { syncAssetRoutes } from './routes/sync-assets'
 import { teamProductionRoutes } from './routes/team-production'
+import { trendsRoutes } from './routes/trends'
 import { videoAnalysisRoutes } from './routes/video-analysis'
 import { type AssetVerdict, videoAssetRoutes } from './routes/video-assets'
 import { workspaceSyncRoutes } from './routes/workspace-sync'
@@ -110,6 +111,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...workspaceSyncRoutes(sync),
       ...syncAssetRoutes(sync),
       ...teamProductionRoutes(sync),
+      ...trendsRoutes(),
       ...runtimeConfigRoutes(runtimeConfig, options.configToken),
     ],
     authenticate: (authorization) => accounts.authenticate(authorization),

@@ -18,6 +18,7 @@ import { extractionEvents, extractionRequests } from './extraction'
 import { feishuEvents, feishuRequests } from './feishu'
 import { imagesEvents, imagesRequests } from './images'
 import { longTextEvents, longTextRequests } from './long-text-decomposition'
+import { marketEvents, marketRequests } from './market'
 import { referenceLibraryEvents, referenceLibraryRequests } from './reference-library'
 import { reviewRequests } from './review'
 import { shellEvents, shellRequests } from './shell'
@@ -27,6 +28,7 @@ import { storyStateEvents, storyStateRequests } from './story-state'
 import { storyboardRequests } from './storyboard'
 import { teamProductionEvents, teamProductionRequests } from './team-production'
 import { transferEvents, transferRequests } from './transfer'
+import { trendsRequests } from './trends'
 import { videoAnalysisRequests } from './video-analysis'
 import { visualStyleRequests } from './visual-style'
 import { voicesRequests } from './voices'
@@ -53,6 +55,7 @@ export const REQUEST_CHANNELS = {
   ...feishuRequests,
   ...imagesRequests,
   ...longTextRequests,
+  ...marketRequests,
   ...referenceLibraryRequests,
   ...reviewRequests,
   ...shellRequests,
@@ -62,6 +65,7 @@ export const REQUEST_CHANNELS = {
   ...storyboardRequests,
   ...teamProductionRequests,
   ...transferRequests,
+  ...trendsRequests,
   ...videoAnalysisRequests,
   ...visualStyleRequests,
   ...voicesRequests,
@@ -81,6 +85,7 @@ export const HOST_EVENTS = {
   ...feishuEvents,
   ...imagesEvents,
   ...longTextEvents,
+  ...marketEvents,
   ...referenceLibraryEvents,
   ...shellEvents,
   ...skillsEvents,
