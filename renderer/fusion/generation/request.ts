@@ -15,3 +15,15 @@ export function boundedRange(form: RangeForm, { min, max }: Bounds): { start: nu
   const start = clamp(Math.round(finiteNumber(form.start) ?? min), min, max)
   return { start, end: clamp(Math.round(finiteNumber(form.end) ?? start), start, max) }
 }
+
+/** What the author settles before something is generated: which episodes, and what to mind. */
+export interface GenerationRequest {
+  title: string
+  action: string
+  unit: string
+  range?: Bounds & { start: number; end: number }
+  instruction?: string
+  placeholder?: string
+  /** The dialog stays until a promise has answered true. */
+  submit(settled: { start: number; end: number; instruction: string }): unknown
+}
