@@ -33,6 +33,7 @@ import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
 import { startIpMonitor } from './ip-monitor/start'
 import { startLongText } from './long-text-decomposition/start'
+import { startMarket } from './market/start'
 import { registerTrendsChannel } from './market/trends/channels'
 import { getCanvasSession, projectMediaCatalogModels } from './not-yet'
 import { createProjectFiles } from './projects/service'
@@ -192,6 +193,7 @@ export function wireServices(host: Host): void {
     startFeishu({ ...host, ...assets, shell: host.desktop.shell, cloud, workspace, scheduleCloudSync }),
   )
   host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
+  host.lifecycle.add('market', startMarket({ ...host, workspace, ai }))
   registerAnnotationChannels({ ...host, assets: workspace.assets })
   host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))
   registerTrendsChannel({ ...host, ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined })
