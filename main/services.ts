@@ -35,7 +35,7 @@ import { startIpMonitor } from './ip-monitor/start'
 import { startLongText } from './long-text-decomposition/start'
 import { startMarket } from './market/start'
 import { registerTrendsChannel } from './market/trends/channels'
-import { getCanvasSession, projectMediaCatalogModels } from './not-yet'
+import { getCanvasSession, openIpMonitorLogin, projectMediaCatalogModels } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { registerDeconstructionCloudChannels } from './reference-library/cloud/channels'
 import { startReferenceLibrary } from './reference-library/start'
@@ -203,6 +203,7 @@ export function wireServices(host: Host): void {
       ...host,
       dialogs: host.desktop.dialogs,
       ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined,
+      openLogin: openIpMonitorLogin,
     }),
   )
   registerVideoAnalysisChannels({ channels: host.channels, dialogs: host.desktop.dialogs, cloud })

@@ -21,6 +21,7 @@ async function setUp(env: NodeJS.ProcessEnv = {}) {
     env,
     userDataDir,
     ownCloudUrl: cloud.url,
+    openLogin: async () => true,
     dialogs: {
       saveFile: async ({ defaultPath }) => {
         asked.push(defaultPath)

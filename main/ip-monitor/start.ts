@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Dialogs } from '@desktop/types'
 import type { Host } from '@main/app/host'
-import { openIpMonitorLogin } from '@main/not-yet'
 import { chinaDay, isIpDay } from '@shared/ip-monitor/calendar'
 import { IP_EXPORT_FORMATS, type IpExportRequest } from '@shared/ip-monitor/report'
 import { asRecord, isOneOf } from '@shared/values'
@@ -25,10 +24,12 @@ interface IpMonitorDeps extends Pick<Host, 'channels' | 'env' | 'userDataDir'> {
   dialogs: Pick<Dialogs, 'saveFile'>
   /** The address of the cloud that the studio started for itself. */
   ownCloudUrl?: string
+  /** Shows the listing site's login window; answers whether the login was verified before it closed. */
+  openLogin(siteOrigin: string): Promise<boolean>
 }
 
 /** The daily report of the short-drama IPs that are offered: its channels, its worker and its daily sync. */
-export function startIpMonitor({ channels, env, userDataDir, dialogs, ownCloudUrl }: IpMonitorDeps) {
+export function startIpMonitor({ channels, env, userDataDir, dialogs, ownCloudUrl, openLogin }: IpMonitorDeps) {
   const sources = () => ipMonitorSources(env, ownCloudUrl)
   const worker = createIpWorkerClient({
     workerData: () => ({ root: userDataDir, sources: sources() }),
@@ -68,7 +69,7 @@ export function startIpMonitor({ channels, env, userDataDir, dialogs, ownCloudUr
   channels.handle('loginIpMonitor', async () => {
     const { siteOrigin } = sources()
     if (!siteOrigin) throw new Error(SITE_NOT_CONFIGURED)
-    return answer(openIpMonitorLogin(siteOrigin))
+    return answer(openLogin(siteOrigin))
   })
 
   let ticking = false
