@@ -10,7 +10,7 @@ import { reactive } from 'vue'
 
 const FAILED = '市场扫榜操作失败'
 
-export const BOOK_ORDERS = { updated: '最近更新', rank: '榜单名次', scan_count: '上榜次数' }
+export const BOOK_ORDERS = { rank: '榜单名次', updated: '最近更新', scan_count: '上榜次数' }
 
 export interface MarketRunLine extends MarketPipelineProgress {
   startedAt: number
@@ -24,6 +24,8 @@ export interface MarketDesk {
   site: MarketPlatform | ''
   order: keyof typeof BOOK_ORDERS
   openNovelId?: number
+  /** The address of a book was given: it is opened as soon as it has a name. */
+  awaitsBook?: boolean
   /** What was asked for and has not been answered: an address, or the id of a stored book. */
   asked: (string | number)[]
   /** The runs under way, by id. */
@@ -46,8 +48,10 @@ function follow(progress: MarketPipelineProgress): void {
     desk.ending = { failed: status === 'error', message }
     return
   }
-  // The book whose address was given is opened as soon as it has a name.
-  if (phase === 'metadata' && novelId) desk.openNovelId = novelId
+  if (phase === 'metadata' && novelId && desk.awaitsBook) {
+    desk.openNovelId = novelId
+    desk.awaitsBook = false
+  }
   desk.runs[runId] = { startedAt: Date.now(), ...desk.runs[runId], ...progress }
 }
 
@@ -62,7 +66,7 @@ export function marketDesk(projectId: string): MarketDesk {
       bookLimit: MARKET_BOOK_LIMIT.usual,
       chapterLimit: MARKET_CHAPTER_LIMIT.usual,
       site: '',
-      order: 'updated',
+      order: 'rank',
       asked: [],
       runs: {},
       version: 0,
@@ -92,7 +96,7 @@ async function ask(desk: MarketDesk, subject: string | number, send: () => Promi
 function withTask(desk: MarketDesk, name: string, send: () => Promise<Envelope>): Promise<Envelope> {
   const { projectId, chapterLimit } = desk
   const description = `下载前 ${chapterLimit} 章，再由 AI 逐章拆解`
-  const task = { key: `market:${projectId}:${name}`, kind: 'market', label: '拆书', panel: 'market', timeoutMs: 0 }
+  const task = { key: `market:${projectId}:${name}`, kind: 'reference', label: '拆书', panel: 'market', timeoutMs: 0 }
   return useAppStore().runTrackedAiTask({ ...task, description, projectId }, async () => {
     const answer = await send()
     if (!answer.success) throw new Error(answer.error || FAILED)
@@ -110,8 +114,9 @@ function analyseAddress(desk: MarketDesk, novelUrl: string): Promise<Envelope> {
 export function readAddress(desk: MarketDesk): Promise<void> {
   const { projectId, bookLimit, chapterLimit } = desk
   const address = desk.address.trim()
+  desk.awaitsBook = looksLikeBookAddress(address)
   return ask(desk, address, () =>
-    looksLikeBookAddress(address)
+    desk.awaitsBook
       ? analyseAddress(desk, address)
       : platformApi.scanMarketRank({ projectId, rankUrl: address, bookLimit, chapterLimit }),
   )
