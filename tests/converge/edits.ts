@@ -49,8 +49,13 @@ const HANDS: Record<Kind, Hand> = {
   },
   chapter: {
     list: 'chapters',
+    // Episodes that two authors number alike could not be published.
     create: (_, value) =>
-      `(() => { const made = store.createChapter(); store.updateChapter(made, { content: ${value} }); return made })()`,
+      `(() => {
+        const made = store.createChapter()
+        store.updateChapter(made, { title: '雾港', content: ${value} })
+        return made
+      })()`,
     update: (id, value) => `store.updateChapter(${id}, { content: ${value} })`,
     remove: (id) => `store.deleteChapters([${id}])`,
     read: (id) => `(await store.readChapterWithBody(${id}))?.content`,

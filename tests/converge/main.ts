@@ -26,27 +26,27 @@ const { values: options } = parseArgs({ options: { seed: text, rounds: text, stu
 const seed = options.seed ?? String(randomInt(1e9))
 const [rounds, members] = [Number(options.rounds ?? 10), Number(options.studios ?? 2)]
 
-const WORKS: readonly Work[] = [
-  { projectId: 'own', ownerType: 'personal' },
-  { projectId: 'team', ownerType: 'team' },
-]
+const WORKS = [
+  { projectId: 'own', ownerType: 'personal', projectKind: 'novel' },
+  { projectId: 'team', ownerType: 'team', projectKind: 'short-drama' },
+] as const satisfies readonly Work[]
 
 const library = () =>
   aPayload(
     {},
     {
-      projects: WORKS.map(({ projectId }) => aProject({ id: projectId, title: projectId })),
+      projects: WORKS.map(({ projectId, projectKind }) => aProject({ id: projectId, title: projectId, projectKind })),
       workspaces: Object.fromEntries(
         WORKS.map(({ projectId }) => [
           projectId,
           aWorkspace({
             outlineVolumes: [{ id: `${projectId}-v1`, title: '第一卷' }],
-            chapters: ['一', '二', '三'].map((number, index) =>
+            chapters: ['雨夜', '旧信', '灯塔'].map((title, index) =>
               aChapter({
                 id: `${projectId}-c${index + 1}`,
                 volumeId: `${projectId}-v1`,
-                title: `第${index + 1}章：${number}`,
-                content: `<p>${number}</p>`,
+                title,
+                content: `<p>${title}</p>`,
               }),
             ),
             characters: [aCharacter({ id: `${projectId}-hero`, description: '信使' })],
