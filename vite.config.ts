@@ -17,7 +17,10 @@ export default defineConfig({
   cacheDir: '../.cache/vite',
   plugins: [vue(), chineseCloseButton],
   resolve: { alias },
-  define: { 'import.meta.env.VITE_APP_VERSION': JSON.stringify(manifest.version) },
+  define: {
+    'import.meta.env.VITE_APP_VERSION': JSON.stringify(manifest.version),
+    'import.meta.env.VITE_OFFICIAL_WEB_ORIGIN': JSON.stringify(process.env.PLOTVANE_OFFICIAL_WEB_ORIGIN ?? ''),
+  },
   build: {
     outDir: '../dist/ui',
     emptyOutDir: true,

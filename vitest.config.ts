@@ -32,7 +32,7 @@ export default defineConfig({
           name: 'ui',
           environment: 'jsdom',
           setupFiles: ['shared/testing/freeze-records.ts', 'renderer/testing/dom-setup.ts'],
-          include: ['{renderer,bridge}/**/*.test.ts'],
+          include: ['{renderer,web,bridge}/**/*.test.ts'],
         },
       },
       {

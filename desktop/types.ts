@@ -6,7 +6,24 @@ export interface Subscribable<Events> {
   on<Name extends keyof Events>(name: Name, listener: (payload: Events[Name]) => void): Unsubscribe
 }
 
-export interface Desktop extends Subscribable<DesktopEvents> {
+/** What needs no window of the application's own, and so not its browser either. */
+export interface DesktopServices {
+  /**
+   * Answers the same partition for the same name: letters, digits, `-` and `_`, with or without "persist:" in front.
+   * Its browser starts when something needs it.
+   */
+  partition(name: string): Partition
+  /**
+   * The HTML of an outside page after its scripts ran. The page never shows, gets no popup, download or permission, and
+   * nothing of its visit is kept. Rejects with "页面加载超时" after `timeoutMs`, which covers the whole call.
+   */
+  renderHtml(address: string, options: RenderOptions): Promise<string>
+  readonly credentials: CredentialCipher
+  /** Closes every window without asking and releases the browsers. */
+  stop(): Promise<void>
+}
+
+export interface Desktop extends DesktopServices, Subscribable<DesktopEvents> {
   /** The open windows, oldest first. */
   windows(): AppWindow[]
   /** The window that had the focus last, else the oldest. */
@@ -19,11 +36,8 @@ export interface Desktop extends Subscribable<DesktopEvents> {
   setTheme(theme: ThemeSource): void
   readonly dialogs: Dialogs
   readonly shell: SystemShell
-  readonly credentials: CredentialCipher
   /** Only an application that was packaged with an installer has one. */
   readonly updater?: Updater
-  /** Closes every window without asking and releases the browser. */
-  stop(): Promise<void>
 }
 
 export interface DesktopEvents {
@@ -76,6 +90,8 @@ export interface AppWindow extends Subscribable<WindowEvents> {
   send(channel: string, payload?: unknown): void
   /** Restores, shows and raises the window. */
   focus(): Promise<void>
+  /** The part of the window's display that windows may use. */
+  workArea(): Promise<Rectangle>
   setZoom(factor: number): Promise<void>
   /** Also brings a crashed page back. */
   reload(): Promise<void>
@@ -98,31 +114,132 @@ export interface WindowEvents {
   key: string
 }
 
+export interface RenderOptions {
+  /** The browser's own when absent. */
+  userAgent?: string
+  /** How long the page's scripts may go on after it has loaded. */
+  settleMs: number
+  timeoutMs: number
+  signal?: AbortSignal
+}
+
+/** A browser profile apart from the application's, for outside sites. What they store stays on this machine. */
+export interface Partition {
+  readonly name: string
+  /** A window is open or about to be. */
+  isOpen(): boolean
+  openWindow(options: SiteWindowOptions): Promise<SiteWindow>
+  /**
+   * Keeps the browser alive without a window, and with it the cookies that have no expiry. The function answered lets
+   * go, and resolves when an unused browser has ended and written everything to disk.
+   */
+  hold(): Promise<() => Promise<void>>
+  userAgent(): Promise<string>
+  /** For the windows that open from now on, until the application ends. */
+  setUserAgent(userAgent: string): void
+  /** HttpOnly ones included; with an address, only those that a request to it would carry. */
+  cookies(address?: string): Promise<SiteCookie[]>
+  /** Adds or replaces. One without an expiry needs a `hold` or a window to last. */
+  setCookies(cookies: SiteCookie[]): Promise<void>
+  /** Sends the headers with every request of its pages to the origins, until the function answered is called. */
+  addHeaders(origins: string[], headers: Record<string, string>): Unsubscribe
+  /** In bytes. */
+  getCacheSize(): Promise<number>
+  clearCache(): Promise<void>
+}
+
+export interface SiteCookie {
+  name: string
+  value: string
+  domain: string
+  path: string
+  secure: boolean
+  httpOnly: boolean
+  sameSite: 'unspecified' | 'no_restriction' | 'lax' | 'strict'
+  /** Seconds since 1970; absent for a cookie that ends with the browser. */
+  expirationDate?: number
+  /** Not for subdomains. */
+  hostOnly?: boolean
+}
+
+export interface SiteWindowOptions extends Pick<WindowOptions, 'place' | 'hidden' | 'background' | 'chords'> {
+  address: string
+  /** Stays, whatever title the page sets. */
+  title: string
+  /** Whether the window may show an address. Asked for every navigation and redirect; popups are always refused. */
+  mayNavigate(address: URL): boolean
+  /** Without one the page has no way to the host. */
+  bridge?: SiteBridge
+}
+
+/** The way to the host for the main frame of one origin. */
+export interface SiteBridge {
+  origin: string
+  /** As `bridgeScript` of `WindowOptions`. */
+  script: string
+  answer(channel: string, payload: unknown, sender: SiteWindow): unknown
+}
+
+/**
+ * A window on an outside site. It is none of the application's `windows()`. Only with a bridge does it have `chords`,
+ * hold a close back for `close-requested` and tell of `focused`, `blurred`, `minimized` and `restored`.
+ */
+export interface SiteWindow extends AppWindow {
+  readonly on: Subscribable<SiteWindowEvents>['on']
+  /** What the window shows now; empty before its first page. */
+  address(): string
+  navigate(address: string): Promise<void>
+  setTitle(title: string): Promise<void>
+  /**
+   * Calls a function of the page, given as its source text, and awaits its answer. Arguments and answer travel as JSON.
+   * Rejects with the message that the function throws, or when the page goes away.
+   */
+  callFunction(source: string, ...args: unknown[]): Promise<unknown>
+}
+
+export interface SiteWindowEvents extends WindowEvents {
+  /** The page and what belongs to it have loaded. */
+  loaded: undefined
+  /** The address changed without a new page. */
+  'navigated-in-page': string
+  /** With the browser's name of the fault, such as "ERR_CONNECTION_REFUSED". A refused or stopped load is no failure. */
+  'load-failed': { address: string; code: string }
+  focused: undefined
+  blurred: undefined
+  minimized: undefined
+  restored: undefined
+}
+
 export interface FileFilter {
   name: string
   /** Without the dot; `*` stands for any file. */
   extensions: string[]
 }
 
-export interface OpenFilesOptions {
+interface DialogOptions {
+  /** The window that carries the dialog; the active one when absent. */
+  window?: AppWindow
+}
+
+export interface OpenFilesOptions extends DialogOptions {
   title: string
   filters?: FileFilter[]
   multiple?: boolean
 }
 
-export interface SaveFileOptions {
+export interface SaveFileOptions extends DialogOptions {
   title: string
   /** A file name, or a whole path, to suggest. */
   defaultPath: string
   filters?: FileFilter[]
 }
 
-export interface PickFolderOptions {
+export interface PickFolderOptions extends DialogOptions {
   title: string
   defaultPath?: string
 }
 
-export interface MessageOptions {
+export interface MessageOptions extends DialogOptions {
   type?: 'info' | 'warning' | 'error'
   title: string
   message: string
@@ -134,7 +251,7 @@ export interface MessageOptions {
   cancelId?: number
 }
 
-/** Every dialog is carried by the active window. Without a window it counts as canceled. */
+/** Without a window to carry it a dialog counts as canceled. */
 export interface Dialogs {
   /** Absolute paths; none when canceled. */
   openFiles(options: OpenFilesOptions): Promise<string[]>
@@ -150,6 +267,8 @@ export interface SystemShell {
   openExternal(address: string): Promise<void>
   /** Shows a folder in the file manager. Throws for anything that is no folder, so nothing is ever run. */
   openFolder(path: string): Promise<void>
+  /** Shows where a file or folder lies, and never opens or runs it. Throws when there is none. */
+  revealFile(path: string): Promise<void>
 }
 
 export interface CredentialCipher {

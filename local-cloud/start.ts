@@ -8,6 +8,7 @@ import { createFaults } from './faults'
 import { createImageJobs } from './images/jobs'
 import { createPainter } from './images/painter'
 import { createImageTaskStore } from './images/task-store'
+import { createIpFeedShelf } from './ip-feed/shelf'
 import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
 import { createRecorder } from './recorder'
 import type { Route } from './route'
@@ -18,12 +19,14 @@ import { deconstructionRoutes } from './routes/deconstruction'
 import { feishuRoutes } from './routes/feishu'
 import { humanizeRoutes } from './routes/humanize'
 import { imageRoutes } from './routes/images'
+import { ipFeedRoutes } from './routes/ip-feed'
 import { defaultModelLists, lineLimits, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'
 import { runtimeConfigRoutes } from './routes/runtime-config'
 import { skillRoutes } from './routes/skills'
 import { syncAssetRoutes } from './routes/sync-assets'
 import { teamProductionRoutes } from './routes/team-production'
+import { trendsRoutes } from './routes/trends'
 import { videoAnalysisRoutes } from './routes/video-analysis'
 import { type AssetVerdict, videoAssetRoutes } from './routes/video-assets'
 import { workspaceSyncRoutes } from './routes/workspace-sync'
@@ -83,6 +86,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const imageJobs = createImageJobs(imageTasks, painter, taskEvents)
   const videoJobs = createVideoJobs(store, createWatcher(videoUpstream, options.videoUpstream?.model), options.dataDir)
   const skills = createSkillShelf()
+  const ipFeed = createIpFeedShelf()
   const sharedBooks = createBookShelf(store, options.dataDir)
   const sync = createWorkspaceSync(store, options.dataDir)
   const assetVerdicts: AssetVerdict[] = []
@@ -110,6 +114,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...workspaceSyncRoutes(sync),
       ...syncAssetRoutes(sync),
       ...teamProductionRoutes(sync),
+      ...trendsRoutes(),
+      ...ipFeedRoutes(ipFeed),
       ...runtimeConfigRoutes(runtimeConfig, options.configToken),
     ],
     authenticate: (authorization) => accounts.authenticate(authorization),
@@ -155,6 +161,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     loseFile: (sha256: string) => sync.files.remove(sha256),
     /** A test may publish, withdraw and disable skills. */
     skills,
+    /** A test may publish releases of the IP feed, and alter a byte of one. */
+    ipFeed,
     /** Changes the stored package of a shared book, as a damaged disk would. */
     alterPackage: sharedBooks.alterPackage,
     fault: faults.add,

@@ -4,6 +4,7 @@ import './design/base.css'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { startRendererPerformanceDiagnostics } from './diagnostics/performance'
+import { getPlatformBridgeOrNull, hasDesktopBridge, registerWebPlatformAdapter } from './platform/api'
 import { createVqRouter, createVqRouterHistory } from './router/routes'
 import App from './shell/App.vue'
 import { applyProductDocumentTitle } from './shell/brand'
@@ -11,13 +12,21 @@ import { installRendererErrorReporting } from './shell/error-reporting'
 import { installWebFoundation } from './shell/web-foundation'
 import { useAppStore } from './store'
 
+/** In a browser the backend takes the host's place. The desktop never loads the adapter. */
+async function installWebAdapter() {
+  if (getPlatformBridgeOrNull()) return
+  const { createWebPlatformAdapter } = await import('@web/adapter')
+  registerWebPlatformAdapter(createWebPlatformAdapter())
+}
+
 async function bootstrap() {
+  await installWebAdapter()
   applyProductDocumentTitle()
   const app = createApp(App)
   installRendererErrorReporting(app)
   app.use(createPinia())
-  // The host serves one page, so the place stands behind the "#".
-  installWebFoundation(app, createVqRouter(createVqRouterHistory('hash')))
+  // The desktop's host serves one page, so there the place stands behind the "#".
+  installWebFoundation(app, createVqRouter(createVqRouterHistory(hasDesktopBridge() ? 'hash' : 'web')))
   const store = useAppStore()
   app.mount('#app')
   startRendererPerformanceDiagnostics()

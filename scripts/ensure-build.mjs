@@ -12,8 +12,13 @@ const LONGEST_BUILD_MS = 10 * 60_000
 
 /** Each is built into `dist/<name>` by the runs of the bundler listed. */
 const PARTS = [
-  { name: 'ui', config: 'vite.config.ts', sources: ['renderer'], modes: ['production'] },
-  { name: 'host', config: 'vite.host.config.ts', sources: ['main', 'desktop', 'local-cloud'], modes: ['production'] },
+  { name: 'ui', config: 'vite.config.ts', sources: ['renderer', 'web'], modes: ['production'] },
+  {
+    name: 'host',
+    config: 'vite.host.config.ts',
+    sources: ['main', 'desktop', 'local-cloud', 'web/members.ts'],
+    modes: ['production'],
+  },
   { name: 'page', config: 'vite.page.config.ts', sources: ['desktop', 'bridge'], modes: ['desktop', 'bridge'] },
 ]
 

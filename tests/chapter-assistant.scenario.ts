@@ -79,7 +79,7 @@ test('edits wait for the author, are stored with a version, and never go over ne
 test('replies are inserted, stopped and refused, and a document keeps a conversation of its own', async () => {
   const workspace = aPayload(
     {
-      chapters: [aChapter({ content: '<p>渡口。</p>' })],
+      chapters: [aChapter({ content: '<p>渡口</p>' })],
       chapterParallelDocuments: [aParallelDocument({ id: 'd1', skillName: '分镜表' })],
     },
     {
@@ -91,7 +91,8 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   const studio = await openStudio({ workspace })
   const { page, cloud } = studio
   await openChapter(studio, 'c1')
-  await page.keyboard.press('Control+End')
+  await typeAtEnd(studio, '。')
+  await expectText(studio, '渡口。')
   cloud.queueReply(
     TASK,
     '第一段。\n第二段。',

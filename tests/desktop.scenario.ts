@@ -19,6 +19,8 @@ async function openPage() {
   const desktop = await startChromiumDesktop({
     executable: await ensureBrowser(),
     profileDir: folder,
+    partitionsDir: join(folder, 'Partitions'),
+    renderingDir: join(folder, 'rendering'),
     headless: true,
     extraArgs: [DRIVER_ARG],
     serve: async () => ({ headers: { 'content-type': 'text/html' }, body: '<!doctype html><input>' }),

@@ -1,26 +1,25 @@
 import { createEmitter } from '../emitter'
 import { PAGE_ORIGIN } from '../origin'
 import { createSystemShell } from '../system/shell'
-import type { CredentialCipher, Desktop, DesktopEvents, PageServer, RequestHandler, ThemeSource } from '../types'
+import type { Desktop, DesktopEvents, PageServer, RequestHandler, ThemeSource } from '../types'
 import { type BrowserOptions, startBrowser } from './browser'
 import type { ChromiumWindow } from './chromium-window'
 import { BOX_PAGE, BOX_PAGE_PATH, createDialogs } from './dialogs'
 import { interceptRequests } from './interception'
 import { parcelFolderOf } from './parcels'
 import { ignoreGone } from './patience'
+import { type ChromiumServicesOptions, createChromiumServices } from './services'
 import { startWindowOpener } from './window-opener'
 
-export interface ChromiumDesktopOptions extends BrowserOptions {
+export interface ChromiumDesktopOptions extends BrowserOptions, ChromiumServicesOptions {
   serve: PageServer
-  /** The bundle of `desktop/page/`. */
-  pageScript: string
-  credentials: CredentialCipher
   /** False: paths to save to are asked for inside the window, even where the system has a chooser. */
   useSystemChoosers: boolean
 }
 
 export async function startChromiumDesktop(options: ChromiumDesktopOptions): Promise<Desktop> {
   const { pageScript, credentials, useSystemChoosers } = options
+  const services = createChromiumServices(options)
   const events = createEmitter<DesktopEvents>()
   const handlers = new Map<string, RequestHandler>()
   const windows = new Set<ChromiumWindow>()
@@ -69,10 +68,12 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
       openBoxWindow: (windowOptions) => opener.open(windowOptions, theme),
     }),
     shell: createSystemShell(),
+    partition: services.partition,
+    renderHtml: services.renderHtml,
     credentials,
     async stop() {
       stopping = true
-      await browser.stop()
+      await Promise.all([services.stop(), browser.stop()])
     },
   }
 }

@@ -95,6 +95,10 @@ export class ChromiumWindow implements AppWindow {
     await connection.send('Target.activateTarget', { targetId: this.id })
   }
 
+  async workArea(): Promise<Rectangle> {
+    return (await this.session.send('Runtime.evaluate', { expression: WORK_AREA, returnByValue: true })).result.value
+  }
+
   // CSS zoom would break layouts in viewport units. With no size given, the viewport follows the window.
   async setZoom(scale: number) {
     const metrics = { width: 0, height: 0, deviceScaleFactor: 0, mobile: false, scale }
@@ -198,8 +202,7 @@ if (desktopHost) {\n${bridgeScript}\n}\n})()`
     const { windowId } = await this.around.connection.send('Browser.getWindowForTarget', { targetId: this.id })
     this.#frameId = windowId
     if (place) {
-      const { result } = await this.session.send('Runtime.evaluate', { expression: WORK_AREA, returnByValue: true })
-      const { bounds, minSize } = place(result.value)
+      const { bounds, minSize } = place(await this.workArea())
       this.#minSize = minSize
       await this.#setFrame({ windowState: 'normal' })
       await this.#setFrame(bounds)

@@ -1,31 +1,22 @@
 import { randomBytes } from 'node:crypto'
 import { createEmitter, type Emitter } from '../emitter'
+import { partitionFolderName } from '../partition-name'
 import { KEY_BYTES, seal, unseal } from '../system/cipher'
 import { createSystemShell } from '../system/shell'
 import type {
-  AppWindow,
   CredentialCipher,
   Desktop,
   DesktopEvents,
   Dialogs,
   RequestHandler,
   ThemeSource,
-  WindowEvents,
   WindowOptions,
 } from '../types'
+import { createMemoryPartition, type MemoryPartition } from './memory-partition'
 import { createMemoryUpdater, type MemoryUpdater } from './memory-updater'
+import { createMemoryWindow, type MemoryWindow } from './memory-window'
 
-export interface MemoryWindow extends AppWindow {
-  readonly options: WindowOptions
-  /** What the host sent to the page, in order. */
-  readonly received: { channel: string; payload: unknown }[]
-  readonly state: { zoom: number; focusCount: number; reloadCount: number; clipboard?: Uint8Array }
-  /** Plays the page: calls a request channel, through JSON like the real bridge. */
-  invoke(channel: string, payload?: unknown): Promise<unknown>
-  /** Plays the user at the close button. */
-  requestClose(): void
-  emit: Emitter<WindowEvents>['emit']
-}
+export type { MemoryWindow }
 
 export interface MemoryDialogs extends Dialogs {
   /** What the user will answer, first to last. A dialog without an answer is canceled. */
@@ -38,19 +29,26 @@ export interface MemoryDesktop extends Desktop {
   openWindow(options: WindowOptions): Promise<MemoryWindow>
   readonly dialogs: MemoryDialogs
   readonly updater: MemoryUpdater
-  /** `opened` holds the addresses and folders handed to the system. */
-  readonly state: { theme: ThemeSource; opened: string[] }
+  partition(name: string): MemoryPartition
+  readonly state: {
+    theme: ThemeSource
+    /** The addresses and folders handed to the system. */
+    opened: string[]
+    /** The files shown in the file manager. */
+    revealed: string[]
+    /** The outside pages that `renderHtml` finds, by address. */
+    pages: Map<string, string>
+  }
   emit: Emitter<DesktopEvents>['emit']
 }
-
-const throughJson = (value: unknown): unknown => JSON.parse(JSON.stringify({ value })).value
 
 /** A desktop without a browser, for tests of the host. */
 export function createMemoryDesktop(): MemoryDesktop {
   const { on, emit } = createEmitter<DesktopEvents>()
   const handlers = new Map<string, RequestHandler>()
   const windows = new Set<MemoryWindow>()
-  const state: MemoryDesktop['state'] = { theme: 'system', opened: [] }
+  const partitions = new Map<string, MemoryPartition>()
+  const state: MemoryDesktop['state'] = { theme: 'system', opened: [], revealed: [], pages: new Map() }
   let opened = 0
 
   return {
@@ -58,19 +56,38 @@ export function createMemoryDesktop(): MemoryDesktop {
     emit,
     state,
     dialogs: createMemoryDialogs(),
-    shell: createSystemShell(async (target) => void state.opened.push(target)),
+    shell: createSystemShell({
+      open: async (target) => void state.opened.push(target),
+      reveal: async (path) => void state.revealed.push(path),
+    }),
     credentials: createMemoryCredentials(),
     updater: createMemoryUpdater(),
     windows: () => [...windows],
     activeWindow: () => [...windows][0],
     async openWindow(options) {
-      const window = createMemoryWindow(`window-${++opened}`, options, handlers, () => {
+      const answer = (channel: string, payload: unknown) => {
+        const handler = handlers.get(channel)
+        if (!handler) throw new Error(`No handler for ${channel}`)
+        return handler(payload, window)
+      }
+      const onClosed = () => {
         windows.delete(window)
-        window.emit('closed', undefined)
         if (!windows.size) emit('window-all-closed', undefined)
-      })
+      }
+      const window: MemoryWindow = { ...createMemoryWindow(`window-${++opened}`, answer, onClosed), options }
       windows.add(window)
       return window
+    },
+    partition(name) {
+      const folder = partitionFolderName(name)
+      const partition = partitions.get(folder) ?? createMemoryPartition(folder)
+      partitions.set(folder, partition)
+      return partition
+    },
+    async renderHtml(address) {
+      const html = state.pages.get(address)
+      if (html === undefined) throw new Error('ERR_NAME_NOT_RESOLVED')
+      return html
     },
     handle: (channel, handler) => void handlers.set(channel, handler),
     setTheme(theme) {
@@ -105,59 +122,4 @@ export function createMemoryDialogs(): MemoryDialogs {
     message: async ({ title, buttons, cancelId }) =>
       show('message', title, answers.message) ?? cancelId ?? buttons.length - 1,
   }
-}
-
-function createMemoryWindow(
-  id: string,
-  options: WindowOptions,
-  handlers: ReadonlyMap<string, RequestHandler>,
-  onClosed: () => void,
-): MemoryWindow {
-  const { on, emit, hasListeners } = createEmitter<WindowEvents>()
-  const state: MemoryWindow['state'] = { zoom: 1, focusCount: 0, reloadCount: 0 }
-  let closed = false
-  let crashed = false
-  on('crashed', () => {
-    crashed = true
-  })
-  const window: MemoryWindow = {
-    id,
-    options,
-    state,
-    on,
-    emit,
-    received: [],
-    isClosed: () => closed,
-    isCrashed: () => crashed,
-    send(channel, payload) {
-      if (!closed) window.received.push({ channel, payload: throughJson(payload) })
-    },
-    focus: async () => void state.focusCount++,
-    async reload() {
-      crashed = false
-      state.reloadCount++
-    },
-    openDevTools: async () => {},
-    async copyImage(png) {
-      state.clipboard = png
-    },
-    async setZoom(factor) {
-      state.zoom = factor
-    },
-    async destroy() {
-      if (closed) return
-      closed = true
-      onClosed()
-    },
-    async invoke(channel, payload) {
-      const handler = handlers.get(channel)
-      if (!handler) throw new Error(`No handler for ${channel}`)
-      return throughJson(await handler(throughJson(payload), window))
-    },
-    requestClose() {
-      if (hasListeners('close-requested')) emit('close-requested', undefined)
-      else void window.destroy()
-    },
-  }
-  return window
 }

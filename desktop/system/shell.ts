@@ -1,12 +1,18 @@
 import { spawn } from 'node:child_process'
 import { stat } from 'node:fs/promises'
-import { resolve } from 'node:path'
+import { dirname, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import type { SystemShell } from '../types'
 
 const OUTSIDE_SCHEMES = ['http:', 'https:', 'mailto:']
 
-/** `open` gets a checked address or folder and hands it to the system. */
-export function createSystemShell(open: (target: string) => Promise<void> = openWithSystem): SystemShell {
+/** What the system is asked to do, with checked addresses and paths. */
+export interface SystemHands {
+  open(target: string): Promise<void>
+  reveal(path: string): Promise<void>
+}
+
+export function createSystemShell({ open, reveal }: SystemHands = realHands): SystemShell {
   return {
     async openExternal(address) {
       const url = URL.canParse(address) ? new URL(address) : undefined
@@ -18,7 +24,27 @@ export function createSystemShell(open: (target: string) => Promise<void> = open
       if (!(await stat(folder)).isDirectory()) throw new Error('只能打开文件夹')
       await open(folder)
     },
+    async revealFile(path) {
+      const target = resolve(path)
+      await stat(target)
+      await reveal(target)
+    },
   }
+}
+
+const realHands: SystemHands = { open: openWithSystem, reveal: revealInFileManager }
+
+async function revealInFileManager(path: string) {
+  if (process.platform === 'darwin') return runOpener('open', ['-R', path])
+  // It ends with an error code also when it did its work.
+  if (process.platform === 'win32') return runOpener('explorer.exe', [`/select,${path}`]).catch(() => {})
+  // Commas part the items of a list there.
+  const file = pathToFileURL(path).href.replaceAll(',', '%2C')
+  const call = '/org/freedesktop/FileManager1 org.freedesktop.FileManager1.ShowItems'.split(' ')
+  const message = ['--session', '--print-reply', '--dest=org.freedesktop.FileManager1', '--type=method_call', ...call]
+  await runOpener('dbus-send', [...message, `array:string:${file}`, 'string:']).catch(() =>
+    openWithSystem(dirname(path)),
+  )
 }
 
 function openerFor(target: string): [command: string, args: string[]] {
@@ -30,9 +56,13 @@ function openerFor(target: string): [command: string, args: string[]] {
 const EARLY_FAILURE_MS = 1500
 
 function openWithSystem(target: string): Promise<void> {
+  return runOpener(...openerFor(target))
+}
+
+function runOpener(command: string, args: string[]): Promise<void> {
   return new Promise((opened, failed) => {
     const fail = () => failed(new Error('系统中没有可以打开它的程序'))
-    const child = spawn(...openerFor(target), { stdio: 'ignore', detached: true })
+    const child = spawn(command, args, { stdio: 'ignore', detached: true })
     child.once('error', fail).once('exit', (code) => (code ? fail() : opened()))
     child.unref()
     setTimeout(opened, EARLY_FAILURE_MS)

@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { startChromiumDesktop } from '@desktop/chromium/chromium-desktop'
+import { type ChromiumServicesOptions, createChromiumServices } from '@desktop/chromium/services'
 import { createCredentialCipher, systemSecret } from '@desktop/system/credentials'
-import type { Desktop, PageServer } from '@desktop/types'
+import type { Desktop, DesktopServices, PageServer } from '@desktop/types'
 import { builtPath } from '@main/support/installation'
 import { APP_DATA_DIR_NAME } from './user-data'
 
@@ -12,18 +13,32 @@ import { APP_DATA_DIR_NAME } from './user-data'
  * PLOTVANE_HEADLESS=1, and PLOTVANE_SYSTEM_SERVICES=0 to leave the system's credential store and choosers alone.
  */
 export async function startDesktop(userDataDir: string, env: NodeJS.ProcessEnv, serve: PageServer): Promise<Desktop> {
-  if (!env.PLOTVANE_BROWSER) throw new Error('未指定浏览器：请用 npm start 启动，或设置 PLOTVANE_BROWSER')
-  const headless = env.PLOTVANE_HEADLESS === '1'
-  const useSystemServices = env.PLOTVANE_SYSTEM_SERVICES !== '0'
-  const secret = useSystemServices ? systemSecret(APP_DATA_DIR_NAME, 'credential-key') : undefined
+  const options = await readOptions(userDataDir, env)
   return startChromiumDesktop({
-    executable: env.PLOTVANE_BROWSER,
+    ...options,
     profileDir: join(userDataDir, 'browser-profile'),
-    headless,
-    extraArgs: env.PLOTVANE_BROWSER_ARGS?.split(/\s+/).filter(Boolean),
     serve,
+    useSystemChoosers: usesSystemServices(env) && !options.headless,
+  })
+}
+
+/** Partitions, rendered pages and credentials without the studio's own browser, for programs without a main window. */
+export async function startDesktopServices(userDataDir: string, env: NodeJS.ProcessEnv): Promise<DesktopServices> {
+  return createChromiumServices(await readOptions(userDataDir, env))
+}
+
+const usesSystemServices = (env: NodeJS.ProcessEnv) => env.PLOTVANE_SYSTEM_SERVICES !== '0'
+
+async function readOptions(userDataDir: string, env: NodeJS.ProcessEnv): Promise<ChromiumServicesOptions> {
+  if (!env.PLOTVANE_BROWSER) throw new Error('未指定浏览器：请用 npm start 启动，或设置 PLOTVANE_BROWSER')
+  const secret = usesSystemServices(env) ? systemSecret(APP_DATA_DIR_NAME, 'credential-key') : undefined
+  return {
+    executable: env.PLOTVANE_BROWSER,
+    partitionsDir: join(userDataDir, 'Partitions'),
+    renderingDir: join(userDataDir, 'browser-rendering'),
+    headless: env.PLOTVANE_HEADLESS === '1',
+    extraArgs: env.PLOTVANE_BROWSER_ARGS?.split(/\s+/).filter(Boolean),
     pageScript: await readFile(builtPath('page', 'desktop.js'), 'utf8'),
     credentials: createCredentialCipher(join(userDataDir, 'credential.key'), secret),
-    useSystemChoosers: useSystemServices && !headless,
-  })
+  }
 }

@@ -1,4 +1,5 @@
-import { type PlatformApi, REQUEST_CHANNELS } from '@shared/channels'
+import { type GroupedApi, type PlatformApi, REQUEST_CHANNELS, REQUEST_GROUPS } from '@shared/channels'
+import type { WebEditionApi } from '@shared/channels/web-edition'
 import { asRecord } from '@shared/values'
 import { bridgeProxy } from './bridge-proxy'
 
@@ -10,9 +11,12 @@ export class WebPlatformNotImplementedError extends Error {
   }
 }
 
-let webAdapter: Partial<PlatformApi> | null = null
+/** What a bridge may have: the desktop's members, and those of the browser edition alone. */
+export type Bridge = Partial<PlatformApi & GroupedApi & WebEditionApi>
 
-function desktopBridge(): Partial<PlatformApi> | null {
+let webAdapter: Bridge | null = null
+
+function desktopBridge(): Bridge | null {
   return Reflect.get(globalThis, 'plotVane') ?? null
 }
 
@@ -20,11 +24,11 @@ export function hasDesktopBridge(): boolean {
   return desktopBridge() !== null
 }
 
-export function getPlatformBridgeOrNull(): Partial<PlatformApi> | null {
+export function getPlatformBridgeOrNull(): Bridge | null {
   return desktopBridge() ?? webAdapter
 }
 
-export function registerWebPlatformAdapter(adapter: Partial<PlatformApi>): void {
+export function registerWebPlatformAdapter(adapter: Bridge): void {
   webAdapter = adapter
 }
 
@@ -41,7 +45,11 @@ function namespace(name: string, members: readonly string[]): object {
 const desktopAsyncMethods = Object.keys(REQUEST_CHANNELS)
 
 /** The one way from a page to the host. */
-export const platformApi = bridgeProxy<PlatformApi>(getPlatformBridgeOrNull, rejecting(desktopAsyncMethods), {
-  jimengLocal: namespace('jimengLocal', ['getStatus', 'saveAndValidate', 'validate', 'clear']),
-  ipMonitor: namespace('ipMonitor', ['state', 'query', 'settings', 'run', 'cancel', 'login', 'export']),
-})
+export const platformApi = bridgeProxy<PlatformApi & GroupedApi & Partial<WebEditionApi>>(
+  getPlatformBridgeOrNull,
+  rejecting(desktopAsyncMethods),
+  {
+    jimengLocal: namespace('jimengLocal', ['getStatus', 'saveAndValidate', 'validate', 'clear']),
+    ipMonitor: namespace('ipMonitor', Object.keys(REQUEST_GROUPS.ipMonitor)),
+  },
+)

@@ -82,6 +82,13 @@ export const TABLES_LEFT_BEHIND: Readonly<Record<string, string>> = {
   story_world_rules: STORY_STATE,
   story_countdown_clocks: STORY_STATE,
   story_embeddings: 'A search index.',
+  ...forOneReason('What a market scan found; it can be scanned again.', [
+    'market_novels',
+    'market_scan_runs',
+    'market_rank_items',
+    'market_chapters',
+    'market_deconstructions',
+  ]),
   ...forOneReason('How this machine stands against the cloud.', [
     'cloud_sync_projects',
     'cloud_sync_entities',

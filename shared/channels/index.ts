@@ -17,7 +17,9 @@ import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { extractionEvents, extractionRequests } from './extraction'
 import { feishuEvents, feishuRequests } from './feishu'
 import { imagesEvents, imagesRequests } from './images'
+import { ipMonitorEvents, ipMonitorMembers, ipMonitorRequests } from './ip-monitor'
 import { longTextEvents, longTextRequests } from './long-text-decomposition'
+import { marketEvents, marketRequests } from './market'
 import { referenceLibraryEvents, referenceLibraryRequests } from './reference-library'
 import { reviewRequests } from './review'
 import { shellEvents, shellRequests } from './shell'
@@ -27,6 +29,7 @@ import { storyStateEvents, storyStateRequests } from './story-state'
 import { storyboardRequests } from './storyboard'
 import { teamProductionEvents, teamProductionRequests } from './team-production'
 import { transferEvents, transferRequests } from './transfer'
+import { trendsRequests } from './trends'
 import { videoAnalysisRequests } from './video-analysis'
 import { visualStyleRequests } from './visual-style'
 import { voicesRequests } from './voices'
@@ -52,7 +55,9 @@ export const REQUEST_CHANNELS = {
   ...extractionRequests,
   ...feishuRequests,
   ...imagesRequests,
+  ...ipMonitorRequests,
   ...longTextRequests,
+  ...marketRequests,
   ...referenceLibraryRequests,
   ...reviewRequests,
   ...shellRequests,
@@ -62,6 +67,7 @@ export const REQUEST_CHANNELS = {
   ...storyboardRequests,
   ...teamProductionRequests,
   ...transferRequests,
+  ...trendsRequests,
   ...videoAnalysisRequests,
   ...visualStyleRequests,
   ...voicesRequests,
@@ -80,7 +86,9 @@ export const HOST_EVENTS = {
   ...extractionEvents,
   ...feishuEvents,
   ...imagesEvents,
+  ...ipMonitorEvents,
   ...longTextEvents,
+  ...marketEvents,
   ...referenceLibraryEvents,
   ...shellEvents,
   ...skillsEvents,
@@ -103,4 +111,13 @@ export type PlatformApi = {
   [M in RequestMember]: (request: RequestOf<M>) => Promise<AnswerOf<M>>
 } & {
   [M in EventMember]: (listener: (payload: EventOf<M>) => void) => () => void
+}
+
+/** Requests that pages reach under a common name: `platformApi.ipMonitor.run()`. */
+export const REQUEST_GROUPS = { ipMonitor: ipMonitorMembers }
+
+type GroupOf<Members extends Record<string, RequestMember>> = { [Name in keyof Members]: PlatformApi[Members[Name]] }
+
+export interface GroupedApi {
+  ipMonitor: GroupOf<typeof ipMonitorMembers>
 }

@@ -35,6 +35,7 @@ import { ensureTeamProductionSchema } from './32-team-production'
 import { ensureImageInventorySchema } from './33-image-inventory'
 import { ensureSyncMarks } from './34-sync-marks'
 import { ensureAdaptationDeconstructionSchema } from './35-adaptation-runs'
+import { ensureMarketTables } from './36-market'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -84,6 +85,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureTeamProductionSchema,
   ensureImageInventorySchema,
   ensureAdaptationDeconstructionSchema,
+  ensureMarketTables,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

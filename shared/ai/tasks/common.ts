@@ -42,6 +42,8 @@ export interface ProjectContext {
   /** From 1. */
   chapterIndex?: number
   userPrompt?: string
+  /** The scene that a draft is about. */
+  sceneFocus?: string
   projectSkills?: Excerpts<SkillContextEntry & { enabled: boolean }>
   forcedSkillIds?: readonly string[]
   selectedReferenceWorks?: readonly SelectedReferenceWork[]

@@ -9,6 +9,7 @@ import type { HostField } from './common'
 import type { ExtractionTasks } from './extraction'
 import type { FusionTasks } from './fusion'
 import type { GlobalAssistantTasks } from './global-assistant'
+import type { MarketTasks } from './market'
 import type { OpeningTasks } from './opening'
 import type { OutlineTasks } from './outline'
 import type { ReferenceTasks } from './reference'
@@ -17,7 +18,6 @@ import type { SceneTasks } from './scenes'
 import type { ScreenplayTasks } from './screenplay'
 import type { StoryTasks } from './story'
 import type { StoryboardTasks } from './storyboard'
-import type { UnclaimedField } from './unclaimed'
 import type { WritingTasks } from './writing'
 
 // biome-ignore format: one subject a line
@@ -28,6 +28,7 @@ type AiTaskTable =
   & ExtractionTasks
   & FusionTasks
   & GlobalAssistantTasks
+  & MarketTasks
   & OpeningTasks
   & OutlineTasks
   & ReferenceTasks
@@ -38,18 +39,15 @@ type AiTaskTable =
   & StoryTasks
   & WritingTasks
 
-/** The kinds that have a row: only these can a page ask for. */
-export type TypedTaskKind = keyof AiTaskTable
+/** Every kind has a row. */
+export type TypedTaskKind = AiTaskKind
 
 /** What a page sends. A builder that stands apart from its request names this type, or its spelling goes unchecked. */
-export type AiContextOf<Kind extends TypedTaskKind> = AiTaskTable[Kind]['context']
+export type AiContextOf<Kind extends AiTaskKind> = AiTaskTable[Kind]['context']
 
 /** Of no kind in particular, it is just some object. */
-export type AiResultOf<Kind extends AiTaskKind> = AiTaskKind extends Kind
-  ? object
-  : Kind extends TypedTaskKind
-    ? AiTaskTable[Kind]['result']
-    : object
+export type AiResultOf<Kind extends AiTaskKind> = AiTaskKind extends Kind ? object : AiTaskTable[Kind]['result']
 
+/** The fields of all the kinds that are named. */
 export type AiContextField<Kind extends AiTaskKind> =
-  HostField | (Kind extends TypedTaskKind ? keyof AiContextOf<Kind> : UnclaimedField)
+  HostField | (Kind extends AiTaskKind ? keyof AiContextOf<Kind> : never)

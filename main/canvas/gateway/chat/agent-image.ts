@@ -1,0 +1,4 @@
+import type { GatewayRoute } from '../exchange'
+
+/** Storyboard pictures that the chat asks for. */
+export const agentImageRoutes: readonly GatewayRoute[] = []

@@ -1,0 +1,4 @@
+import type { GatewayRoute } from '../exchange'
+
+/** Single images that the gateway holds. */
+export const imageOutputRoutes: readonly GatewayRoute[] = []

@@ -1,0 +1,45 @@
+import { audioGenerationRoutes } from './audio/generation'
+import { agentChatRoutes } from './chat/agent-chat'
+import { agentImageRoutes } from './chat/agent-image'
+import { plannerRoutes } from './chat/planner'
+import { storyboardFeatureRoutes } from './chat/storyboard-features'
+import type { GatewayRoute } from './exchange'
+import { imageDeliveryRoutes } from './images/deliveries'
+import { imageGenerationRoutes } from './images/generation'
+import { imageOutputRoutes } from './images/outputs'
+import { imageRecoveryRoutes } from './images/recovery'
+import { modelCatalogRoutes } from './model-catalog/route'
+import { projectReferenceRoutes } from './project/references'
+import { savePathRoutes } from './project/save-path'
+import { jimengLocalRoutes } from './relay/jimeng-local'
+import { mediaProxyRoutes } from './relay/media-proxy'
+import { passThroughRoutes } from './relay/pass-through'
+import { videoPlaybackRoutes } from './video/playback'
+import { videoReadinessRoutes } from './video/readiness'
+import { videoRecoveryRoutes } from './video/recovery'
+import { videoStatusRoutes } from './video/status'
+import { videoSubmissionRoutes } from './video/submission'
+
+/** An admitted request is offered to these in order, until one answers it. The last takes whatever is left. */
+export const GATEWAY_ROUTES: readonly GatewayRoute[] = [
+  ...videoReadinessRoutes,
+  ...imageRecoveryRoutes,
+  ...imageOutputRoutes,
+  ...imageDeliveryRoutes,
+  ...videoPlaybackRoutes,
+  ...savePathRoutes,
+  ...modelCatalogRoutes,
+  ...mediaProxyRoutes,
+  ...agentChatRoutes,
+  ...storyboardFeatureRoutes,
+  ...agentImageRoutes,
+  ...plannerRoutes,
+  ...projectReferenceRoutes,
+  ...imageGenerationRoutes,
+  ...audioGenerationRoutes,
+  ...videoSubmissionRoutes,
+  ...videoStatusRoutes,
+  ...videoRecoveryRoutes,
+  ...jimengLocalRoutes,
+  ...passThroughRoutes,
+]

@@ -1,0 +1,44 @@
+import type { TrendsFetchResult } from '@shared/channels/trends'
+import { leavesTrendsRepository } from '@shared/market/trends-path'
+import { errorMessage } from '@shared/values'
+import { createTrendsCache, type TrendsCacheRecord } from './cache'
+import { createMirrorReader, type MirrorReadOptions, type TrendsSource } from './mirrors'
+
+const TIME_TO_LIVE_MS = 6 * 3600_000
+
+export interface TrendsFetchOptions extends MirrorReadOptions {
+  filePath: string
+  ttlMs?: number
+  /** Pass over a fresh copy. */
+  force?: boolean
+  /** Answer with an old copy when no mirror does. */
+  allowStaleFallback?: boolean
+}
+
+const answerFrom = (record: TrendsCacheRecord): TrendsFetchResult => ({ success: true, fromCache: true, ...record })
+
+/** Reads the files of the rank trend feed through its mirrors and a cache. */
+export function createTrendsReader(source: TrendsSource, cacheDir: string) {
+  const fetchJsonFromMirrors = createMirrorReader(source)
+  const { readCache, writeCache } = createTrendsCache(cacheDir, source)
+
+  return async function fetchWithCache(options: TrendsFetchOptions): Promise<TrendsFetchResult> {
+    const { filePath, ttlMs = TIME_TO_LIVE_MS, force = false, allowStaleFallback = true } = options
+    const path = filePath.replace(/^\/+/, '').trim()
+    if (!path) return { success: false, error: '缺少文件路径' }
+    if (leavesTrendsRepository(path)) return { success: false, error: '文件路径无效' }
+
+    const cached = await readCache(path)
+    if (!force && cached && Date.now() - cached.fetchedAt < ttlMs) return answerFrom(cached)
+    try {
+      const record = { fetchedAt: Date.now(), ...(await fetchJsonFromMirrors(path, options)) }
+      await writeCache(path, record).catch((error) => console.warn('[trends] not cached:', errorMessage(error)))
+      return { success: true, fromCache: false, ...record }
+    } catch (error) {
+      if (cached && allowStaleFallback) return answerFrom(cached)
+      const failure = { success: false, error: errorMessage(error, '抓取失败') } as const
+      if (!cached) return failure
+      return { ...failure, fromCache: true, fetchedAt: cached.fetchedAt, mirror: cached.mirror }
+    }
+  }
+}

@@ -1,0 +1,27 @@
+import { type PlatformApi, REQUEST_CHANNELS, type RequestMember } from '@shared/channels'
+import { asRecord, isRecord, trimmedText } from '@shared/values'
+import { toActionBody } from '@shared/web-edition/action-body'
+import { WEB_MEMBERS } from '../members'
+import type { WebContext } from './context'
+
+/** The member's answer, which pages read beyond `error`: a closed dialog, a partial result. */
+function answerOf(context: WebContext, result: Awaited<ReturnType<WebContext['request']>>) {
+  if (result.ok) return isRecord(result.data) ? result.data : { success: true, result: result.data }
+  return isRecord(result.data) && result.data.success === false ? result.data : context.failure(result)
+}
+
+/** The members that the host answers by itself, each as one request. */
+export function createActionMembers(context: WebContext): Partial<PlatformApi> {
+  const members = Object.entries(WEB_MEMBERS).flatMap(([member, fate]) => {
+    if (!fate.startsWith('/') || !(member in REQUEST_CHANNELS)) return []
+    const send = async (request: unknown) => {
+      const projectId = trimmedText(asRecord(request).projectId) || undefined
+      return answerOf(
+        context,
+        await context.request(`/api/vq-web${fate}`, 'POST', toActionBody(member, request), projectId),
+      )
+    }
+    return [[member as RequestMember, send] as const]
+  })
+  return Object.fromEntries(members)
+}
