@@ -1,5 +1,13 @@
-import type { WebBackend, WebFamily } from './backend'
+import type { WebFamily } from './backend'
 
-export function shellFamily(_backend: WebBackend): WebFamily {
-  return {}
+export function shellFamily(): WebFamily {
+  return {
+    routes: [
+      {
+        method: 'POST',
+        path: '/telemetry/renderer-error',
+        handle: ({ relay, request }) => relay('reportRendererError', request.body),
+      },
+    ],
+  }
 }

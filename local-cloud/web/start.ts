@@ -69,7 +69,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
     extractionFamily(backend),
     storyboardsFamily(backend),
     servicesFamily(backend),
-    shellFamily(backend),
+    shellFamily(),
   ]
 
   const inBackend = ({ path, handle, ...route }: NonNullable<WebFamily['routes']>[number]): Route => ({
