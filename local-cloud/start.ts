@@ -8,6 +8,7 @@ import { createFaults } from './faults'
 import { createImageJobs } from './images/jobs'
 import { createPainter } from './images/painter'
 import { createImageTaskStore } from './images/task-store'
+import { createIpFeedShelf } from './ip-feed/shelf'
 import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
 import { createRecorder } from './recorder'
 import type { Route } from './route'
@@ -18,6 +19,7 @@ import { deconstructionRoutes } from './routes/deconstruction'
 import { feishuRoutes } from './routes/feishu'
 import { humanizeRoutes } from './routes/humanize'
 import { imageRoutes } from './routes/images'
+import { ipFeedRoutes } from './routes/ip-feed'
 import { defaultModelLists, lineLimits, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'
 import { runtimeConfigRoutes } from './routes/runtime-config'
@@ -86,6 +88,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const imageJobs = createImageJobs(imageTasks, painter, taskEvents)
   const videoJobs = createVideoJobs(store, createWatcher(videoUpstream, options.videoUpstream?.model), options.dataDir)
   const skills = createSkillShelf()
+  const ipFeed = createIpFeedShelf()
   const sharedBooks = createBookShelf(store, options.dataDir)
   const sync = createWorkspaceSync(store, options.dataDir)
   const assetVerdicts: AssetVerdict[] = []
@@ -121,6 +124,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...syncAssetRoutes(sync),
       ...teamProductionRoutes(sync),
       ...trendsRoutes(),
+      ...ipFeedRoutes(ipFeed),
       ...runtimeConfigRoutes(runtimeConfig, options.configToken),
       ...(web?.routes ?? []),
     ],
@@ -171,6 +175,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     loseFile: (sha256: string) => sync.files.remove(sha256),
     /** A test may publish, withdraw and disable skills. */
     skills,
+    /** A test may publish releases of the IP feed, and alter a byte of one. */
+    ipFeed,
     /** Changes the stored package of a shared book, as a damaged disk would. */
     alterPackage: sharedBooks.alterPackage,
     fault: faults.add,

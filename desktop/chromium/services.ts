@@ -1,4 +1,5 @@
 import type { CredentialCipher, DesktopServices } from '../types'
+import { createPageRenderer } from './page-renderer'
 
 export interface ChromiumServicesOptions {
   executable: string
@@ -14,15 +15,15 @@ export interface ChromiumServicesOptions {
 }
 
 /** Starts no browser by itself. */
-export function createChromiumServices({ credentials }: ChromiumServicesOptions): DesktopServices {
+export function createChromiumServices(options: ChromiumServicesOptions): DesktopServices {
+  const { executable, renderingDir, extraArgs, credentials } = options
+  const renderer = createPageRenderer({ executable, profileDir: renderingDir, extraArgs })
   return {
     credentials,
     partition(name) {
       throw new Error(`The partition ${name} cannot be opened yet`)
     },
-    async renderHtml() {
-      throw new Error('Pages cannot be rendered yet')
-    },
-    async stop() {},
+    renderHtml: renderer.renderHtml,
+    stop: renderer.stop,
   }
 }

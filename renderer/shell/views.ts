@@ -9,6 +9,7 @@ const PAGES: Partial<Record<AppView, Component>> = {
   'cover-workbench': defineAsyncComponent(() => import('../cover-workbench/CoverWorkbenchPage.vue')),
   'deconstruction-adaptation': defineAsyncComponent(() => import('../adaptation/DeconstructionAdaptationPage.vue')),
   'deconstruction-library': defineAsyncComponent(() => import('../reference-library/ReferenceLibraryPage.vue')),
+  'fanqie-trends': defineAsyncComponent(() => import('../market/trends/FanqieTrendsPage.vue')),
   'fusion-setup': defineAsyncComponent(() => import('../fusion/FusionSetupPage.vue')),
   'fusion-studio': defineAsyncComponent(() => import('../fusion/FusionStudioPage.vue')),
   projects: defineAsyncComponent(() => import('../project-center/ProjectCenter.vue')),
