@@ -11,6 +11,7 @@ import type { Studio } from '../harness/studio'
 export interface Work {
   projectId: string
   ownerType: 'personal' | 'team'
+  projectKind: 'novel' | 'short-drama'
 }
 
 export interface StoredRecord {
