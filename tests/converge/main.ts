@@ -26,7 +26,7 @@ const { values: options } = parseArgs({ options: { seed: text, rounds: text, stu
 const seed = options.seed ?? String(randomInt(1e9))
 const [rounds, members] = [Number(options.rounds ?? 10), Number(options.studios ?? 2)]
 
-const WORKS: readonly Work[] = [
+const WORKS: readonly (Work & { projectKind: string })[] = [
   { projectId: 'own', ownerType: 'personal', projectKind: 'novel' },
   { projectId: 'team', ownerType: 'team', projectKind: 'short-drama' },
 ]

@@ -11,7 +11,6 @@ import type { Studio } from '../harness/studio'
 export interface Work {
   projectId: string
   ownerType: 'personal' | 'team'
-  projectKind: 'novel' | 'short-drama'
 }
 
 export interface StoredRecord {
