@@ -14,7 +14,10 @@ export interface Desk {
 }
 
 /** Runs statements in the page, with the work opened and its `store` and `held` workspace at hand. */
-export function inStore<T>({ studio, work: { projectId } }: Desk, statements: string): Promise<T> {
+export function inStore<T>(
+  { studio, work: { projectId } }: Pick<Desk, 'studio' | 'work'>,
+  statements: string,
+): Promise<T> {
   const id = JSON.stringify(projectId)
   return studio.page.evaluate<T>(`(async (store) => {
     if (store.selectedProjectId !== ${id}) store.openProject(${id})
@@ -49,13 +52,8 @@ const HANDS: Record<Kind, Hand> = {
   },
   chapter: {
     list: 'chapters',
-    // Episodes that two authors number alike could not be published.
     create: (_, value) =>
-      `(() => {
-        const made = store.createChapter()
-        store.updateChapter(made, { title: '雾港', content: ${value} })
-        return made
-      })()`,
+      `(() => { const made = store.createChapter(); store.updateChapter(made, { content: ${value} }); return made })()`,
     update: (id, value) => `store.updateChapter(${id}, { content: ${value} })`,
     remove: (id) => `store.deleteChapters([${id}])`,
     read: (id) => `(await store.readChapterWithBody(${id}))?.content`,
@@ -109,9 +107,26 @@ export async function editSomething(desk: Desk): Promise<string> {
   return act === 'reorder' ? 'reorder the chapters' : `${act} a ${kind}`
 }
 
+/** Episodes are published only when their numbers follow one another, whoever has added or deleted some. */
+export async function numberEpisodes(studio: Studio, work: Work): Promise<void> {
+  await inStore(
+    { studio, work },
+    `for (const [index, { id, title }] of held.chapters.entries()) {
+      const numbered = title.replace(/^第\\d+集/, '第' + (index + 1) + '集')
+      if (numbered !== title) store.updateChapter(id, { title: numbered })
+    }`,
+  )
+  await flush(studio)
+}
+
 /** Resolves when the host has answered the save. */
 export async function save(desk: Desk): Promise<void> {
-  const error = await desk.studio.page.evaluate<string>(`(async (store) => {
+  await flush(desk.studio)
+  desk.ledger.settle(desk.author, true)
+}
+
+async function flush({ page }: Studio): Promise<void> {
+  const error = await page.evaluate<string>(`(async (store) => {
     for (let tries = 0; ; tries++) {
       const saved = await store.flushBeforeClose()
       if (saved.success) return ''
@@ -120,5 +135,4 @@ export async function save(desk: Desk): Promise<void> {
     }
   })(${APP_STORE})`)
   if (error) throw new Error(`Not saved: ${error}`)
-  desk.ledger.settle(desk.author, true)
 }

@@ -8,6 +8,7 @@ import { parseArgs } from 'node:util'
 import { LOCAL_PROOF_HEADER, proveLocally } from '@main/support/local-cloud-key'
 import { openDatabase } from '@main/support/sqlite'
 import { delay } from '@shared/async/waits'
+import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, aCharacter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { errorMessage } from '@shared/values'
 import { ensureBuild } from '../../scripts/ensure-build.mjs'
@@ -26,7 +27,7 @@ const { values: options } = parseArgs({ options: { seed: text, rounds: text, stu
 const seed = options.seed ?? String(randomInt(1e9))
 const [rounds, members] = [Number(options.rounds ?? 10), Number(options.studios ?? 2)]
 
-const WORKS: readonly (Work & { projectKind: string })[] = [
+const WORKS: readonly (Work & { projectKind: ProjectKind })[] = [
   { projectId: 'own', ownerType: 'personal', projectKind: 'novel' },
   { projectId: 'team', ownerType: 'team', projectKind: 'short-drama' },
 ]
