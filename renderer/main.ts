@@ -30,7 +30,8 @@ async function bootstrap() {
   const store = useAppStore()
   app.mount('#app')
   startRendererPerformanceDiagnostics()
-  await store.initialize()
+  // In a browser the works can only be asked for once it is known whose they are; the shell does it then.
+  if (hasDesktopBridge()) await store.initialize()
 }
 
 void bootstrap()
