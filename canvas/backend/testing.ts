@@ -72,7 +72,7 @@ export async function startTestHost(answers: Record<string, (request: GatewayReq
       const answer = await request(path, { method, body: JSON.stringify(body) })
       return { status: answer.status, body: await answer.json() }
     }
-    const boardOf = async (): Promise<BoardState> => (await request('/api/vq/board')).json()
+    const boardOf = async () => (await (await request('/api/vq/board')).json()) as BoardState
     await send('/api/vq/bootstrap', {
       scope: SCOPE,
       projectTitle: '长夜',
