@@ -8,6 +8,7 @@ import { createFaults } from './faults'
 import { createImageJobs } from './images/jobs'
 import { createPainter } from './images/painter'
 import { createImageTaskStore } from './images/task-store'
+import { createIpFeedShelf } from './ip-feed/shelf'
 import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
 import { createRecorder } from './recorder'
 import type { Route } from './route'
@@ -18,6 +19,7 @@ import { deconstructionRoutes } from './routes/deconstruction'
 import { feishuRoutes } from './routes/feishu'
 import { humanizeRoutes } from './routes/humanize'
 import { imageRoutes } from './routes/images'
+import { ipFeedRoutes } from './routes/ip-feed'
 import { defaultModelLists, lineLimits, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'
 import { runtimeConfigRoutes } from './routes/runtime-config'
@@ -35,6 +37,8 @@ import { createWorkspaceSync } from './sync/service'
 import { createTaskEvents } from './task-events'
 import { createVideoJobs } from './videos/jobs'
 import { createWatcher } from './videos/watcher'
+import { assertNoWebPage } from './web/gate'
+import { createWebEdition } from './web/start'
 import { createReplyQueue } from './writing/replies'
 import { createUpstream, type UpstreamOptions } from './writing/upstream'
 
@@ -84,12 +88,20 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const imageJobs = createImageJobs(imageTasks, painter, taskEvents)
   const videoJobs = createVideoJobs(store, createWatcher(videoUpstream, options.videoUpstream?.model), options.dataDir)
   const skills = createSkillShelf()
+  const ipFeed = createIpFeedShelf()
   const sharedBooks = createBookShelf(store, options.dataDir)
   const sync = createWorkspaceSync(store, options.dataDir)
   const assetVerdicts: AssetVerdict[] = []
   const runtimeConfig: UnknownRecord = {}
   const codingAgent: UnknownRecord = {}
   const respond = createWritingResponder(replies, upstream)
+
+  let servedPort = 0
+  // The hosts of its accounts need a folder for their books.
+  const web =
+    options.dataDir === undefined
+      ? undefined
+      : createWebEdition({ dataDir: options.dataDir, db: sync.db, accounts, cloudUrl: () => loopbackUrl(servedPort) })
 
   const dispatch: Dispatch = {
     routes: [
@@ -112,9 +124,13 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...syncAssetRoutes(sync),
       ...teamProductionRoutes(sync),
       ...trendsRoutes(),
+      ...ipFeedRoutes(ipFeed),
       ...runtimeConfigRoutes(runtimeConfig, options.configToken),
+      ...(web?.routes ?? []),
     ],
-    authenticate: (authorization) => accounts.authenticate(authorization),
+    admit: web?.admit ?? assertNoWebPage,
+    authenticate: (head) =>
+      (!head.headers.authorization && web?.authenticate(head)) || accounts.authenticate(head.headers.authorization),
     record: options.record === false ? () => {} : record,
     takeFault: faults.take,
   }
@@ -122,11 +138,13 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     handleRequest(dispatch, request, response),
   )
   const keepsPort = options.dataDir && options.port === undefined
-  const port = await (keepsPort ? listenOnKeptPort(server, store.state) : listen(server, options.port ?? 0))
+  servedPort = await (keepsPort ? listenOnKeptPort(server, store.state) : listen(server, options.port ?? 0))
   // Not earlier: until now the folder might have been another process's.
   videoJobs.resume()
 
   async function stop(): Promise<void> {
+    // What they still have to send goes through this server.
+    await web?.stop()
     const closed = new Promise((resolve) => server.close(resolve))
     server.closeAllConnections()
     await Promise.all([imageJobs.stop(), videoJobs.stop()])
@@ -134,14 +152,14 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     sync.close()
   }
 
-  if (store.state.port !== port) {
-    store.state.port = port
+  if (store.state.port !== servedPort) {
+    store.state.port = servedPort
     // On a full disk the books must still open; the next sign-in writes the state, or tells why not.
     await store.save().catch((error) => console.warn(`[local-cloud] 端口没有记下：${errorMessage(error)}`))
   }
 
   return {
-    url: loopbackUrl(port),
+    url: loopbackUrl(servedPort),
     ...recording,
     /** What `/api/user/models` answers; a test may change it. */
     models,
@@ -157,6 +175,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     loseFile: (sha256: string) => sync.files.remove(sha256),
     /** A test may publish, withdraw and disable skills. */
     skills,
+    /** A test may publish releases of the IP feed, and alter a byte of one. */
+    ipFeed,
     /** Changes the stored package of a shared book, as a damaged disk would. */
     alterPackage: sharedBooks.alterPackage,
     fault: faults.add,

@@ -31,9 +31,11 @@ import { startExtraction } from './extraction/start'
 import { startFeishu } from './feishu/start'
 import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
+import { startIpMonitor } from './ip-monitor/start'
 import { startLongText } from './long-text-decomposition/start'
+import { startMarket } from './market/start'
 import { registerTrendsChannel } from './market/trends/channels'
-import { getCanvasSession, projectMediaCatalogModels } from './not-yet'
+import { getCanvasSession, openIpMonitorLogin, projectMediaCatalogModels } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { registerDeconstructionCloudChannels } from './reference-library/cloud/channels'
 import { startReferenceLibrary } from './reference-library/start'
@@ -191,9 +193,19 @@ export function wireServices(host: Host): void {
     startFeishu({ ...host, ...assets, shell: host.desktop.shell, cloud, workspace, scheduleCloudSync }),
   )
   host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
+  host.lifecycle.add('market', startMarket({ ...host, workspace, ai }))
   registerAnnotationChannels({ ...host, assets: workspace.assets })
   host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))
   registerTrendsChannel({ ...host, ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined })
+  host.lifecycle.add(
+    'ip-monitor',
+    startIpMonitor({
+      ...host,
+      dialogs: host.desktop.dialogs,
+      ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined,
+      openLogin: openIpMonitorLogin,
+    }),
+  )
   registerVideoAnalysisChannels({ channels: host.channels, dialogs: host.desktop.dialogs, cloud })
   host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))
   host.lifecycle.add(

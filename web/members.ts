@@ -273,6 +273,14 @@ const services = {
   getMarketNovelDetail: 'absent',
   onMarketPipelineProgress: 'event',
   fetchFanqieTrends: 'absent',
+  getIpMonitorState: 'absent',
+  queryIpReport: 'absent',
+  saveIpMonitorSettings: 'absent',
+  runIpMonitor: 'absent',
+  cancelIpMonitor: 'absent',
+  loginIpMonitor: 'absent',
+  exportIpReport: 'absent',
+  onIpMonitorProgress: 'event',
 } as const satisfies Fates
 
 /** Storyboards, and the canvas that shows them. */

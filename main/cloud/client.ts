@@ -20,6 +20,7 @@ export function createCloudClient(options: CloudClientOptions) {
   const headers = createCloudHeaders(options)
   const pools = createConnectionPools()
   const cloudFetch = createCloudFetch({ store, refresher, headers, pools })
+  const cloudUrl = () => store.current?.cloudBaseUrl ?? options.defaultBaseUrl
 
   return {
     ...refresher,
@@ -27,7 +28,8 @@ export function createCloudClient(options: CloudClientOptions) {
     ...createSignIn({ store, defaultBaseUrl: options.defaultBaseUrl, authHeaders: headers.authHeaders }),
     ...createAccount({ store, ensureSession, cloudFetch }),
     ...createCloudModels({ cloudFetch, ensureSession }),
-    ...createSignedUrlTransports(pools.workspace.fetch, () => store.current?.cloudBaseUrl ?? options.defaultBaseUrl),
+    ...createSignedUrlTransports(pools.workspace.fetch, cloudUrl),
+    cloudUrl,
     hasOwnCloud: options.hasOwnCloud === true,
     duskmereCloudFetch: cloudFetch,
     onAccountChange: (listener: AccountListener) => store.onAccountChange(listener),

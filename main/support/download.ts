@@ -12,6 +12,7 @@ export interface DownloadOptions extends SizeLimit {
   timeoutMs: number
   timeoutMessage: string
   signal?: AbortSignal
+  headers?: Record<string, string>
   /** Throws to refuse the answer, by its status or type, before its body is read. */
   check(response: Response): void | Promise<void>
 }
@@ -37,7 +38,7 @@ export async function readLimitedBody(response: Response, limit: SizeLimit = {})
 /** A plain GET that follows redirects and carries nothing of the account. */
 export function download(url: string, options: DownloadOptions): Promise<{ bytes: Buffer; contentType: string }> {
   async function receive(signal: AbortSignal) {
-    const response = await fetch(url, { signal })
+    const response = await fetch(url, { signal, headers: options.headers })
     try {
       await options.check(response)
       return { bytes: await readLimitedBody(response, options), contentType: contentTypeOf(response) }

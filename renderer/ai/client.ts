@@ -83,24 +83,46 @@ function payloadOf<Kind extends TypedTaskKind>(request: AiRequest<Kind>): AiTask
   return { task, context, settings: { ...useAppStore().appSettings, ...settings }, clientKey, skillExecutionPolicy }
 }
 
-/** Fails with the host's sentence, or with `AiCanceledError` once the signal has aborted. */
-export async function requestAi<Kind extends TypedTaskKind>(
-  request: AiRequest<Kind>,
-  { signal, clientTaskId = uniqueId('task') }: { signal?: AbortSignal; clientTaskId?: string } = {},
-): Promise<AiAnswer<AiResultOf<Kind>>> {
+interface RequestRun {
+  signal?: AbortSignal
+  clientTaskId?: string
+}
+
+async function generate<Kind extends TypedTaskKind>(request: AiRequest<Kind>, run: RequestRun) {
+  const { signal, clientTaskId = uniqueId('task') } = run
   if (signal?.aborted) throw new AiCanceledError()
   const cancel = () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined)
   signal?.addEventListener('abort', cancel)
   try {
     const answer = await platformApi.generateAi({ ...payloadOf(request), clientTaskId })
     if (signal?.aborted) throw new AiCanceledError()
-    if (!answer.success || !answer.result) {
-      throw new Error((!answer.success && answer.error) || request.failureText || AI_CALL_FAILED)
-    }
-    return { result: resultOf<Kind>(answer.result), meta: answer.meta }
+    return answer
   } finally {
     signal?.removeEventListener('abort', cancel)
   }
+}
+
+/** Fails with the host's sentence, or with `AiCanceledError` once the signal has aborted. */
+export async function requestAi<Kind extends TypedTaskKind>(
+  request: AiRequest<Kind>,
+  run: RequestRun = {},
+): Promise<AiAnswer<AiResultOf<Kind>>> {
+  const answer = await generate(request, run)
+  if (!answer.success || !answer.result) {
+    throw new Error((!answer.success && answer.error) || request.failureText || AI_CALL_FAILED)
+  }
+  return { result: resultOf<Kind>(answer.result), meta: answer.meta }
+}
+
+/** Like `requestAi`, but a failure that still brought something is answered with its `failure`: it was paid for. */
+export async function requestAnyResult<Kind extends TypedTaskKind>(
+  request: AiRequest<Kind>,
+  run: RequestRun = {},
+): Promise<{ result: Partial<AiResultOf<Kind>> & CutMark; failure?: string }> {
+  const answer = await generate(request, run)
+  const failure = answer.success ? undefined : answer.error
+  if (!answer.result) throw new Error(failure || request.failureText || AI_CALL_FAILED)
+  return { result: resultOf<Kind>(answer.result), failure }
 }
 
 /** Like `requestAi`, with the text as it is written. An abort also stops a stream that is only just starting. */

@@ -1,4 +1,10 @@
-import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionSourceSnapshot } from '@shared/fusion/types'
+import type {
+  FusionEpisodeGroup,
+  FusionEpisodeSlot,
+  FusionReverseStage,
+  FusionSourceSnapshot,
+} from '@shared/fusion/types'
+import type { FusionWords } from '@shared/fusion/words'
 
 export const REVIEW_STATUS_LABELS: Record<FusionEpisodeGroup['reviewStatus'], string> = {
   idle: '未生成',
@@ -6,6 +12,31 @@ export const REVIEW_STATUS_LABELS: Record<FusionEpisodeGroup['reviewStatus'], st
   ready: '待确认',
   approved: '已确认',
   stale: '待更新',
+}
+
+export const REVERSE_STATUS_LABELS: Record<FusionReverseStage['status'], string> = {
+  idle: '可以开始',
+  locked: '先确认上一步',
+  draft: '待确认',
+  confirmed: '已确认',
+  stale: '待更新',
+}
+
+/** How far an adapted group is. Its outlines are confirmed with the scripts, not as a group. */
+export function groupProgress(episodes: readonly FusionEpisodeSlot[]): string {
+  const count = (isThere: (episode: FusionEpisodeSlot) => unknown) =>
+    `${episodes.filter(isThere).length}/${episodes.length}`
+  return `集纲 ${count(({ draft }) => draft)} · 正文 ${count(({ scriptDraft }) => scriptDraft?.status === 'confirmed')}`
+}
+
+/** `progress` is that of an adapted group. */
+export function groupOutlineAction(
+  { reviewStatus }: FusionEpisodeGroup,
+  { outlineShort }: FusionWords,
+  progress?: string,
+): string {
+  if (progress !== undefined) return progress.startsWith('集纲 0/') ? '生成本组集纲' : '重新生成本组集纲'
+  return reviewStatus === 'ready' || reviewStatus === 'approved' ? `重新生成${outlineShort}` : `生成本组${outlineShort}`
 }
 
 type Progress = { fill: 'open' | 'half' | 'most' | 'full'; label: string }

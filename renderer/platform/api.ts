@@ -1,4 +1,4 @@
-import { type PlatformApi, REQUEST_CHANNELS } from '@shared/channels'
+import { type GroupedApi, type PlatformApi, REQUEST_CHANNELS, REQUEST_GROUPS } from '@shared/channels'
 import type { WebEditionApi } from '@shared/channels/web-edition'
 import { asRecord } from '@shared/values'
 import { bridgeProxy } from './bridge-proxy'
@@ -12,7 +12,7 @@ export class WebPlatformNotImplementedError extends Error {
 }
 
 /** What a bridge may have: the desktop's members, and those of the browser edition alone. */
-export type Bridge = Partial<PlatformApi & WebEditionApi>
+export type Bridge = Partial<PlatformApi & GroupedApi & WebEditionApi>
 
 let webAdapter: Bridge | null = null
 
@@ -45,11 +45,11 @@ function namespace(name: string, members: readonly string[]): object {
 const desktopAsyncMethods = Object.keys(REQUEST_CHANNELS)
 
 /** The one way from a page to the host. */
-export const platformApi = bridgeProxy<PlatformApi & Partial<WebEditionApi>>(
+export const platformApi = bridgeProxy<PlatformApi & GroupedApi & Partial<WebEditionApi>>(
   getPlatformBridgeOrNull,
   rejecting(desktopAsyncMethods),
   {
     jimengLocal: namespace('jimengLocal', ['getStatus', 'saveAndValidate', 'validate', 'clear']),
-    ipMonitor: namespace('ipMonitor', ['state', 'query', 'settings', 'run', 'cancel', 'login', 'export']),
+    ipMonitor: namespace('ipMonitor', Object.keys(REQUEST_GROUPS.ipMonitor)),
   },
 )

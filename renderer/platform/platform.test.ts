@@ -9,8 +9,7 @@ test('without a bridge a request rejects with its name, and an event member is a
   await expect(platformApi.setZoomFactor(1)).rejects.toThrow(
     '网页版暂不支持此功能（setZoomFactor），请使用桌面客户端。',
   )
-  const { run } = asRecord(asRecord(platformApi).ipMonitor)
-  await expect(typeof run === 'function' && run()).rejects.toMatchObject({ method: 'ipMonitor.run' })
+  await expect(platformApi.ipMonitor.run()).rejects.toMatchObject({ method: 'ipMonitor.run' })
   expect(platformApi.onFlushRequest).toBeUndefined()
 })
 

@@ -17,6 +17,7 @@ import { diagnosticsEvents, diagnosticsRequests } from './diagnostics'
 import { extractionEvents, extractionRequests } from './extraction'
 import { feishuEvents, feishuRequests } from './feishu'
 import { imagesEvents, imagesRequests } from './images'
+import { ipMonitorEvents, ipMonitorMembers, ipMonitorRequests } from './ip-monitor'
 import { longTextEvents, longTextRequests } from './long-text-decomposition'
 import { marketEvents, marketRequests } from './market'
 import { referenceLibraryEvents, referenceLibraryRequests } from './reference-library'
@@ -54,6 +55,7 @@ export const REQUEST_CHANNELS = {
   ...extractionRequests,
   ...feishuRequests,
   ...imagesRequests,
+  ...ipMonitorRequests,
   ...longTextRequests,
   ...marketRequests,
   ...referenceLibraryRequests,
@@ -84,6 +86,7 @@ export const HOST_EVENTS = {
   ...extractionEvents,
   ...feishuEvents,
   ...imagesEvents,
+  ...ipMonitorEvents,
   ...longTextEvents,
   ...marketEvents,
   ...referenceLibraryEvents,
@@ -108,4 +111,13 @@ export type PlatformApi = {
   [M in RequestMember]: (request: RequestOf<M>) => Promise<AnswerOf<M>>
 } & {
   [M in EventMember]: (listener: (payload: EventOf<M>) => void) => () => void
+}
+
+/** Requests that pages reach under a common name: `platformApi.ipMonitor.run()`. */
+export const REQUEST_GROUPS = { ipMonitor: ipMonitorMembers }
+
+type GroupOf<Members extends Record<string, RequestMember>> = { [Name in keyof Members]: PlatformApi[Members[Name]] }
+
+export interface GroupedApi {
+  ipMonitor: GroupOf<typeof ipMonitorMembers>
 }

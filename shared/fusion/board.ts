@@ -34,6 +34,9 @@ export function groupEpisodes(group: FusionEpisodeGroup, { episodes }: FusionWor
   return episodes.filter(({ episodeNumber }) => holdsEpisode(group, episodeNumber))
 }
 
+export const hasCleanOutlines = (group: FusionEpisodeGroup, board: FusionWorkspaceState): boolean =>
+  groupEpisodes(group, board).every(({ draft, dirty }) => draft && !dirty)
+
 export function changeEpisode(
   board: FusionWorkspaceState,
   episodeNumber: number,
@@ -102,18 +105,23 @@ export function hasAdaptationMaterial(board: FusionWorkspaceState, episodeNumber
   )
 }
 
-/** Plans the blocks of a group and lays each on the episodes that play it. It makes no result out of date. */
+/**
+ * Plans the cards of a group and lays each on the episodes that play it. It makes no result out of date. A block of a
+ * reference work counts in units of its book, and tells ten of them in one breath: it serves the outlines of the whole
+ * group, and no episode has to play it.
+ */
 export function ensureGroupAllocation(groupId: string, board: FusionWorkspaceState): FusionWorkspaceState {
   const group = board.groups.find(({ id }) => id === groupId)
-  if (!group || group.macroSources.length === 0) return board
-  const allocationPlan = buildFusionGroupAllocationPlan(group)
+  const cards = group?.macroSources.filter(({ cardId }) => cardId) ?? []
+  if (!group || cards.length === 0) return board
+  const allocationPlan = buildFusionGroupAllocationPlan({ ...group, macroSources: cards })
   const planned = new Map(allocationPlan.allocations.map((entry) => [entry.episodeNumber, entry.sourceIds]))
   return {
     ...changeGroup(board, groupId, (held) => ({ ...held, allocationPlan })),
     episodes: board.episodes.map((episode) => {
       const { episodeNumber, sourceBlocks } = episode
       const added = (planned.get(episodeNumber) ?? []).flatMap((id): FusionSourceSnapshot[] => {
-        const source = holdsSource(sourceBlocks, id) ? undefined : group.macroSources.find((block) => block.id === id)
+        const source = holdsSource(sourceBlocks, id) ? undefined : cards.find((card) => card.id === id)
         return source ? [{ ...source, granularity: 'single', startUnit: episodeNumber, endUnit: episodeNumber }] : []
       })
       return added.length > 0 ? { ...episode, sourceBlocks: [...sourceBlocks, ...added] } : episode

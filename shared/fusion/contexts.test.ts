@@ -14,7 +14,7 @@ import {
   isInputFingerprintCurrent,
   withSourceHash,
 } from './source-material'
-import { aBlock, aBoard, aDraft, aScript } from './testing'
+import { aBlock, aBoard, aCard, aDraft, aScript } from './testing'
 import type { FusionWorkspaceState } from './types'
 
 const stages = [
@@ -155,8 +155,12 @@ test('an outline gets the merges nearby, and the names of all who are gone', () 
 })
 
 test('a batch gets each block and each chapter once', () => {
-  const onGroup = aBlock('group', { startUnit: 11, endUnit: 12, content: '甲过江。' })
-  const held = changeGroup(writtenBoard(), 'fusion-group-11-20', (group) => ({ ...group, macroSources: [onGroup] }))
+  const card = { ...aCard('card', 11, 12), content: '甲过江。' }
+  const ofBook = aBlock('ten', { granularity: 'ten', startUnit: 1, endUnit: 10 })
+  const held = changeGroup(writtenBoard(), 'fusion-group-11-20', (group) => ({
+    ...group,
+    macroSources: [ofBook, card],
+  }))
   const board = ensureGroupAllocation('fusion-group-11-20', addSingleSource(held, 12, aBlock('own')))
   const episodes = board.episodes.slice(10, 13)
   const evidence = episodes.map(() => episodeEvidenceOf(board, [{ start: 3, end: 3 }], [chapter(3, '江上起雾。')]))
@@ -168,7 +172,7 @@ test('a batch gets each block and each chapter once', () => {
       { episodeNumber: 12, sources: [{ id: 'own' }] },
       { episodeNumber: 13, sources: [] },
     ],
-    groupSources: [{ id: 'group' }],
+    groupSources: [{ id: 'ten' }, { id: 'card' }],
     sourceChapterRanges: [{ start: 3, end: 3 }],
     sourceEvidence: [{ chapterNumber: 3 }],
     previousEpisodes: [{ episodeNumber: 9 }],

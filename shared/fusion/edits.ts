@@ -4,7 +4,7 @@ import {
   changeEpisode,
   changeGroup,
   findEpisode,
-  groupEpisodes,
+  hasCleanOutlines,
   invalidateEpisodes,
   markReverseStagesStale,
   resolveFusionGroup,
@@ -109,7 +109,7 @@ export function editOutline(
   }))
   const group = resolveFusionGroup(changed, episodeNumber)
   if (!group) return markReverseStagesStale(changed)
-  const isReady = groupEpisodes(group, changed).every((episode) => episode.draft && !episode.dirty)
+  const isReady = hasCleanOutlines(group, changed)
   return markReverseStagesStale(
     changeGroup(changed, group.id, (held) => ({
       ...held,

@@ -48,10 +48,11 @@ export interface FusionOutlineBatchRequest extends OutlineRequest {
 const compacted = (sources: readonly FusionSourceSnapshot[], length = SOURCE_LENGTH) =>
   sources.map((source) => compactSource(source, length))
 
+/** The cards that these episodes play, and the blocks of reference works, which no episode has to itself. */
 function groupSourcesFor(group: FusionEpisodeGroup | undefined, allocatedIds: readonly string[], limit: number) {
   const sources = group?.macroSources ?? []
-  const allocated = sources.filter(({ id }) => allocatedIds.includes(id))
-  return compacted(allocatedIds.length > 0 ? allocated.slice(0, limit) : sources.slice(0, 3))
+  const serving = sources.filter(({ id, cardId }) => !cardId || allocatedIds.includes(id))
+  return compacted(allocatedIds.length > 0 ? serving.slice(0, limit) : sources.slice(0, 3))
 }
 
 function mergesAround(

@@ -1,18 +1,36 @@
 import type { OutlineVolume } from '@shared/outline/types'
 import { uniqueId } from '@shared/values'
-import type { FusionWorkspaceState } from './types'
+import type { FusionEpisodeGroup, FusionWorkspaceState } from './types'
+import { fusionWords } from './words'
 
 const WORDS_PER_CHAPTER = 3000
+
+type EpisodeRange = Pick<FusionEpisodeGroup, 'startEpisode' | 'endEpisode'>
+
+const idPrefixOf = ({ startEpisode, endEpisode }: EpisodeRange) => `fusion-volume-${startEpisode}-${endEpisode}`
+
+const titleOf = ({ startEpisode, endEpisode }: EpisodeRange, unit: string) => `第${startEpisode}-${endEpisode}${unit}`
+
+/** The volume of the project's outline that stands for a group, also after its author renamed it. */
+export function findGroupVolume(
+  volumes: readonly OutlineVolume[],
+  group: EpisodeRange,
+  unit: string,
+): OutlineVolume | undefined {
+  return (
+    volumes.find(({ id }) => id.startsWith(`${idPrefixOf(group)}-`)) ??
+    volumes.find(({ title }) => title.trim() === titleOf(group, unit))
+  )
+}
 
 /** The outline that a new fusion project starts with: one volume per group of its board. */
 export function createFusionOutlineVolumes({ projectKind, groups }: FusionWorkspaceState): OutlineVolume[] {
   const isNovel = projectKind === 'novel'
-  return groups.map(({ startEpisode, endEpisode }) => {
-    const range = `${startEpisode}-${endEpisode}`
-    const unitCount = endEpisode - startEpisode + 1
+  return groups.map((group) => {
+    const unitCount = group.endEpisode - group.startEpisode + 1
     return {
-      id: uniqueId(`fusion-volume-${range}`),
-      title: `第${range}${isNovel ? '章' : '集'}`,
+      id: uniqueId(idPrefixOf(group)),
+      title: titleOf(group, fusionWords(projectKind).unit),
       wordTarget: isNovel ? String(unitCount * WORDS_PER_CHAPTER) : `${unitCount}集`,
       summary: `等待融合画布生成并确认本阶段${isNovel ? '章节大纲' : '集纲'}。`,
       workflowDocuments: [],

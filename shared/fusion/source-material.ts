@@ -146,6 +146,13 @@ export function currentInputFingerprint(
   return fingerprintOf(board, episodeNumber, evidence, draft && { ...draft, status: 'candidate' })
 }
 
+/** Of the material alone, without the outline that is written from it. */
+export const materialFingerprint = (
+  board: FusionWorkspaceState,
+  episodeNumber: number,
+  evidence: FusionEpisodeEvidence,
+): string => fingerprintOf(board, episodeNumber, evidence, null)
+
 /** Whether something that was made then still fits. Older fingerprints hold the status that the outline had. */
 export function isInputFingerprintCurrent(
   fingerprint: string,

@@ -91,6 +91,12 @@ export function validateIpSettings(value: unknown): IpMonitorSettings {
   }
 }
 
+/** A range of on-shelf months: the report month and the first one. */
+export interface IpRange {
+  month: string
+  fromMonth: string
+}
+
 /** The report month that the rules stand for. */
 export function effectiveIpMonth(settings: IpMonitorSettings, date = new Date()): string {
   return settings.followCurrentMonth ? chinaMonth(date) : settings.month

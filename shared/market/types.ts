@@ -5,6 +5,8 @@ export const MARKET_PLATFORMS = ['qidian', 'fanqie'] as const
 
 export type MarketPlatform = (typeof MARKET_PLATFORMS)[number]
 
+export const MARKET_PLATFORM_NAMES: Record<MarketPlatform, string> = { qidian: '起点', fanqie: '番茄' }
+
 /** One book as its site shows it. */
 export interface MarketNovelCandidate {
   platform: MarketPlatform

@@ -4,6 +4,7 @@ import { assetHandlers } from './assets/handlers'
 import { bootstrapHandlers } from './bootstrap/handlers'
 import { fusionHandlers } from './fusion/handlers'
 import { globalAssistantHandlers } from './global-assistant/handlers'
+import { marketHandlers } from './market/handlers'
 import { openingHandlers } from './opening/handlers'
 import { outlineHandlers } from './outline/handlers'
 import { referenceHandlers } from './reference/handlers'
@@ -46,4 +47,5 @@ export const getTaskHandler = createTaskRegistry([
   ...referenceHandlers,
   ...adaptationHandlers,
   ...fusionHandlers,
+  ...marketHandlers,
 ])

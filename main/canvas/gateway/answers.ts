@@ -1,5 +1,9 @@
 import type { ServerResponse } from 'node:http'
+import { pipeline } from 'node:stream/promises'
+import { type NodeErrorOptions, normalizeCanvasNodeError } from '@shared/canvas/errors/node-error'
 import { localizeCanvasErrorPayload } from '@shared/canvas/errors/payload'
+import { getErrorMessage } from '@shared/logging/error-message'
+import type { GatewayExchange } from './exchange'
 
 const COPIED_HEADERS = ['content-type', 'content-length', 'retry-after']
 
@@ -24,4 +28,30 @@ export function copyCloudResponseHeaders({ headers }: Response, response: Server
   }
   response.setHeader('cache-control', 'no-store')
   response.setHeader('x-vq-canvas-cloud-gateway', '1')
+}
+
+/** Hands the cloud's answer on as it arrives. */
+export async function streamCloudResponse(cloudResponse: Response, response: ServerResponse): Promise<void> {
+  response.statusCode = cloudResponse.status
+  copyCloudResponseHeaders(cloudResponse, response)
+  if (cloudResponse.body) await pipeline(cloudResponse.body, response)
+  else response.end()
+}
+
+/** Tells of a failure. An answer that has begun is cut instead, so that nobody takes it for whole. */
+export function answerUnlessBegun(response: ServerResponse, status: number, payload: unknown): void {
+  if (!response.headersSent && !response.destroyed) writeJson(response, status, payload)
+  else if (!response.writableEnded) response.destroy()
+}
+
+/** For whatever a route could not do: told to the diagnostics, and to the canvas in the one shape of its errors. */
+export function answerFailure(
+  { gateway, response }: GatewayExchange,
+  heading: string,
+  error: unknown,
+  options: NodeErrorOptions,
+): void {
+  gateway.options.onDiagnostic(`${heading}: ${getErrorMessage(error)}`)
+  const payload = normalizeCanvasNodeError(error, options)
+  answerUnlessBegun(response, payload.status, payload)
 }

@@ -16,13 +16,13 @@ export function declaredLengthOf({ headers }: Pick<IncomingMessage, 'headers'>):
 
 /** A body that any number of routes may read. What one has read, the next gets again. */
 export class RequestBody {
-  readonly #request: IncomingMessage
+  readonly #request: UnreadRequest
   readonly #rest: AsyncIterator<Buffer>
   readonly #chunks: Buffer[] = []
   #size = 0
   #hasEnded = false
 
-  constructor(request: IncomingMessage) {
+  constructor(request: UnreadRequest) {
     this.#request = request
     this.#rest = request[Symbol.asyncIterator]()
   }

@@ -14,6 +14,8 @@ export interface GatewayContext {
 /** One admitted request of the canvas backend, with its answer. */
 export interface GatewayExchange {
   gateway: GatewayContext
+  /** The canvas's project when the request came. It is billed, and gets the result. */
+  projectId: string
   method: string
   /** Its path has no dot segments left; percent escapes stand as they came. */
   url: URL

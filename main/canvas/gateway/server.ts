@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { withBillingProject } from '@main/cloud/headers'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { isVqCanvasCloudRoute } from './allow-list'
-import { writeJson } from './answers'
+import { answerUnlessBegun, writeJson } from './answers'
 import { RequestBody } from './body'
 import { type GatewayContext, type GatewayExchange, type GatewayRoute, PASS } from './exchange'
 import { GatewayMemory } from './memory'
@@ -54,7 +54,9 @@ export class VqCanvasCloudGateway implements GatewayContext {
     })
     try {
       await once(this.#server.listen(0, LOOPBACK), 'listening')
-      this.#server.on('error', (error) => this.#report('canvas gateway server', error))
+      this.#server.on('error', (error) => {
+        this.options.onDiagnostic(`canvas gateway server: ${getErrorMessage(error)}`)
+      })
       const address = this.#server.address()
       this.#port = typeof address === 'object' && address ? address.port : 0
       const connection = this.getConnection()
@@ -88,10 +90,11 @@ export class VqCanvasCloudGateway implements GatewayContext {
   }
 
   handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    return withBillingProject(this.options.getProjectId(), () => this.#handleInProject(request, response))
+    const projectId = this.options.getProjectId().trim()
+    return withBillingProject(projectId, () => this.#handleInProject(projectId, request, response))
   }
 
-  async #handleInProject(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async #handleInProject(projectId: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const refuse = (status: number, error: string) => writeJson(response, status, { success: false, error })
     if (!LOOPBACK_PEER.test(request.socket.remoteAddress ?? '')) return refuse(403, 'CANVAS_GATEWAY_LOOPBACK_REQUIRED')
     if (!this.#isFromBackend(request)) return refuse(403, 'CANVAS_GATEWAY_FORBIDDEN')
@@ -100,7 +103,8 @@ export class VqCanvasCloudGateway implements GatewayContext {
     if (!isVqCanvasCloudRoute(url.pathname, method)) return refuse(404, 'CANVAS_GATEWAY_ROUTE_DENIED')
 
     const body = new RequestBody(request)
-    const exchange = { gateway: this, method, url, request, response, body, hungUp: hangUpSignal(response) }
+    const hungUp = hangUpSignal(response)
+    const exchange = { gateway: this, projectId, method, url, request, response, body, hungUp }
     for (const route of GATEWAY_ROUTES) {
       if (serves(route, exchange) && (await route.handle(exchange)) !== PASS) return
     }
@@ -112,14 +116,8 @@ export class VqCanvasCloudGateway implements GatewayContext {
     return token.length > 0 && given.length === token.length && timingSafeEqual(given, token)
   }
 
-  #report(heading: string, error: unknown): void {
-    this.options.onDiagnostic(`${heading}: ${getErrorMessage(error)}`)
-  }
-
   #answerEscaped(response: ServerResponse, error: unknown): void {
-    this.#report('canvas gateway', error)
-    if (response.destroyed || response.writableEnded) return
-    if (response.headersSent) response.destroy()
-    else writeJson(response, 502, { error: 'CANVAS_CLOUD_UNAVAILABLE' })
+    this.options.onDiagnostic(`canvas gateway: ${getErrorMessage(error)}`)
+    answerUnlessBegun(response, 502, { error: 'CANVAS_CLOUD_UNAVAILABLE' })
   }
 }

@@ -2,7 +2,8 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { chinaDay } from '@shared/ip-monitor/calendar'
 import type { IpCloudChange, IpCloudRelease } from '@shared/ip-monitor/feed'
-import { type IpRange, ipCloudScope, readConfig, writeConfig } from './config'
+import type { IpRange } from '@shared/ip-monitor/settings'
+import { ipCloudScope, readConfig, writeConfig } from './config'
 import { payloadHash } from './payload'
 
 export function createCloudStore(db: SqliteDatabase, onReportsChanged: () => void) {

@@ -1,11 +1,10 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { defaultIpSettings, type IpMonitorSettings, validateIpSettings } from '@shared/ip-monitor/settings'
-
-/** A range of on-shelf months: the report month and the first one. */
-export interface IpRange {
-  month: string
-  fromMonth: string
-}
+import {
+  defaultIpSettings,
+  type IpMonitorSettings,
+  type IpRange,
+  validateIpSettings,
+} from '@shared/ip-monitor/settings'
 
 export const ipCloudScope = ({ month, fromMonth }: IpRange): string => `${month}:${fromMonth}`
 

@@ -1,8 +1,8 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { chinaDay } from '@shared/ip-monitor/calendar'
 import type { IpRun } from '@shared/ip-monitor/report'
+import type { IpRange } from '@shared/ip-monitor/settings'
 import { nowIso } from '@shared/values'
-import type { IpRange } from './config'
 
 const MAX_ERROR_LENGTH = 300
 const SHOWN_RUNS = 12

@@ -1,4 +1,5 @@
 import type { TrendsFetchResult } from '@shared/channels/trends'
+import { leavesTrendsRepository } from '@shared/market/trends-path'
 import { errorMessage } from '@shared/values'
 import { createTrendsCache, type TrendsCacheRecord } from './cache'
 import { createMirrorReader, type MirrorReadOptions, type TrendsSource } from './mirrors'
@@ -14,12 +15,6 @@ export interface TrendsFetchOptions extends MirrorReadOptions {
   allowStaleFallback?: boolean
 }
 
-/** Boards are named by the feed, and their names become part of an address. */
-function leavesRepository(path: string): boolean {
-  const plain = path.replace(/%2e/gi, '.').replace(/%5c/gi, '\\')
-  return plain.includes('\\') || plain.split(/[/?#]/).includes('..')
-}
-
 const answerFrom = (record: TrendsCacheRecord): TrendsFetchResult => ({ success: true, fromCache: true, ...record })
 
 /** Reads the files of the rank trend feed through its mirrors and a cache. */
@@ -31,7 +26,7 @@ export function createTrendsReader(source: TrendsSource, cacheDir: string) {
     const { filePath, ttlMs = TIME_TO_LIVE_MS, force = false, allowStaleFallback = true } = options
     const path = filePath.replace(/^\/+/, '').trim()
     if (!path) return { success: false, error: '缺少文件路径' }
-    if (leavesRepository(path)) return { success: false, error: '文件路径无效' }
+    if (leavesTrendsRepository(path)) return { success: false, error: '文件路径无效' }
 
     const cached = await readCache(path)
     if (!force && cached && Date.now() - cached.fetchedAt < ttlMs) return answerFrom(cached)

@@ -1,4 +1,14 @@
-import type { GatewayRoute } from '../exchange'
+import { writeJson } from '../answers'
+import type { GatewayExchange, GatewayRoute } from '../exchange'
 
-/** What the author's own Jimeng session does. */
-export const jimengLocalRoutes: readonly GatewayRoute[] = []
+/** To the service that works on the author's own Jimeng account. It writes the whole answer. */
+export async function forwardToJimengLocal({ gateway, url, method, body, response }: GatewayExchange): Promise<void> {
+  const { handleJimengLocal } = gateway.options
+  if (handleJimengLocal) await handleJimengLocal(url, method, body.unread(), response)
+  else writeJson(response, 503, { success: false, error: 'JIMENG_LOCAL_NOT_AVAILABLE' })
+}
+
+/** Everything under the two names of that service which no managed model has taken. */
+export const jimengLocalRoutes: readonly GatewayRoute[] = [
+  { methods: ['GET', 'POST'], path: /^\/api\/v2\/(?:jimeng-local|dreamina)\//, handle: forwardToJimengLocal },
+]

@@ -1,0 +1,64 @@
+// The two tasks that take the opening of a ranked book apart: what they ask, and which replies they send back.
+import { startModelClient } from '@main/ai/model/testing'
+import { aTaskRequest, startTestAi } from '@main/ai/testing'
+import { buildPromptInput } from '@main/skills/prompt-input'
+import type { AiTaskKind } from '@shared/ai/task-kinds'
+import type { AiTaskContext } from '@shared/ai/types'
+import { expect, test } from 'vitest'
+import { getTaskHandler } from '../registry'
+import { marketHandlers } from './handlers'
+
+const CHAPTER = 'market-chapter-deconstruct'
+const OPENING = 'market-novel-deconstruct'
+const BOOK = { platform: 'qidian', novelTitle: '夜渡', novelAuthor: '沈舟' }
+
+test.each<[AiTaskKind, AiTaskContext, string[]]>([
+  [
+    CHAPTER,
+    { ...BOOK, novelTags: ['仙侠', '热血'], chapterIndex: 2, chapterTitle: '灯', chapterContent: '灯亮了。' },
+    [
+      '平台：起点\n作品：夜渡\n作者：沈舟\n标签：仙侠、热血\n章节序号：2\n章节标题：灯\n\n章节正文：\n灯亮了。',
+      '\n5. ',
+      '"nodes": [',
+    ],
+  ],
+  [
+    OPENING,
+    { ...BOOK, novelTags: [], description: '一盏灯', chapterLimit: 4, chapterOutlines: [{ chapterIndex: 1 }] },
+    ['前 4 章的细纲', '标签：暂无\n简介：一盏灯', '[\n  {\n    "chapterIndex": 1\n  }\n]', '\n7. ', '"risks": ['],
+  ],
+])('%s', (task, context, inOrder) => {
+  const handler = getTaskHandler(task)
+  const { user } = handler.buildPrompt(buildPromptInput({ task, context }, [], undefined, handler))
+  let rest = user
+  for (const text of inOrder) {
+    expect(rest).toContain(text)
+    rest = rest.slice(rest.indexOf(text))
+  }
+  expect(user).not.toMatch(/undefined|\[object Object\]|\n8\. /)
+})
+
+test('a reply without substance is sent back, and one with gaps is filled up', async () => {
+  const ask = (task: AiTaskKind, ...replies: object[]) =>
+    startTestAi(
+      marketHandlers,
+      replies.map((reply) => JSON.stringify(reply)),
+    ).service.runAiTask(aTaskRequest(task))
+  const empty = { nodes: [{ event: ' ' }], reusableTechniques: ['先抑后扬'] }
+  expect((await ask(CHAPTER, empty, { nodes: [{ event: '灯亮' }, '多余'] })).result).toEqual({
+    summary: '',
+    nodes: [{ event: '灯亮', purpose: '', emotion: '', hook: '' }],
+    reusableTechniques: [],
+  })
+  const noText = { risks: ['写滥'] }
+  await expect(ask(OPENING, noText, noText)).rejects.toThrow('AI 返回结果未通过校验')
+  expect((await ask(OPENING, { genre: '仙侠' })).result).toMatchObject({ genre: '仙侠', openingHook: '', risks: [] })
+})
+
+test('both run offline', async () => {
+  const { model } = await startModelClient()
+  for (const task of [CHAPTER, OPENING] as const) {
+    const { service } = startTestAi(marketHandlers, [], { model })
+    expect((await service.runAiTask(aTaskRequest(task))).meta.error).toBeFalsy()
+  }
+})

@@ -1,0 +1,77 @@
+import { join } from 'node:path'
+import type { LocalCloudOptions } from '@local-cloud/start'
+import { startTestImages } from '@main/images/testing'
+import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
+import { onTestFinished } from 'vitest'
+import { localCloudMediaDependencies } from '../media-fetch/local-cloud'
+import type { CanvasGatewayOptions } from './options'
+import { VqCanvasCloudGateway } from './server'
+
+export const TEST_SCOPE = { projectId: 'project-1', chapterId: 'chapter-1' }
+
+export interface TestGatewayOptions {
+  cloud?: LocalCloudOptions
+  /** Whatever the host should say or do in this test. Otherwise it has nothing, and fails where it should act. */
+  options?: Partial<CanvasGatewayOptions>
+}
+
+const unexpected = (name: keyof CanvasGatewayOptions) => async () => {
+  throw new Error(`This test has no ${name}`)
+}
+
+/** A running gateway of a signed-in host, against a local cloud that records what it is asked. */
+export async function startTestGateway({ cloud, options }: TestGatewayOptions = {}) {
+  const setup = await startTestImages({ cloud })
+  const { client, tasks, images, directory } = setup
+  const diagnostics: string[] = []
+  const outputRoot = join(directory, 'outputs', TEST_SCOPE.projectId, TEST_SCOPE.chapterId)
+  /** A test may change it. */
+  const catalog: CanvasModelCatalog = {
+    ...(await client.fetchDuskmereUserModels()),
+    image: [],
+    video: [],
+    audio: [],
+    mediaTools: {},
+  }
+  const gateway = new VqCanvasCloudGateway({
+    cloudFetch: client.duskmereCloudFetch,
+    cloudImages: images,
+    cloudTasks: tasks,
+    getManagedModelCatalog: async () => catalog,
+    desktopConfigReadToken: '',
+    managedReferenceDownload: localCloudMediaDependencies(client.cloudUrl),
+    uploadFetch: client.duskmereUploadToSignedUrl,
+    runManagedCodexTask: unexpected('runManagedCodexTask'),
+    getProjectId: () => TEST_SCOPE.projectId,
+    onDiagnostic: (text) => void diagnostics.push(text),
+    getRequestOrigins: () => [],
+    getGenerationTaskContext: () => ({ ...TEST_SCOPE, outputRoot, ffprobe: 'ffprobe' }),
+    selectDownloadSavePath: unexpected('selectDownloadSavePath'),
+    getManagedAssets: () => [],
+    resolveLocalAssetSource: async () => null,
+    resolveExistingReference: async () => undefined,
+    listUnifiedCanvasSkills: async () => [],
+    resolveNativeCanvasSkill: unexpected('resolveNativeCanvasSkill'),
+    persistManagedSeedanceOutput: unexpected('persistManagedSeedanceOutput'),
+    persistTidewrenStoryboardComposite: unexpected('persistTidewrenStoryboardComposite'),
+    ...options,
+  })
+  onTestFinished(() => gateway.stop())
+  const { port, token } = await gateway.start()
+
+  /** Asks as the canvas backend does. */
+  function request(path: string, { headers, ...init }: RequestInit = {}): Promise<Response> {
+    const sent = new Headers(headers)
+    if (!sent.has('x-vq-canvas-gateway-token')) sent.set('x-vq-canvas-gateway-token', token)
+    return fetch(`http://127.0.0.1:${port}${path}`, { ...init, headers: sent })
+  }
+
+  const post = (path: string, body: unknown, headers?: Record<string, string>) =>
+    request(path, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...headers },
+      body: JSON.stringify(body),
+    })
+
+  return { ...setup, gateway, port, token, catalog, diagnostics, outputRoot, request, post }
+}

@@ -1,0 +1,96 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Dialogs } from '@desktop/types'
+import type { Host } from '@main/app/host'
+import { chinaDay, isIpDay } from '@shared/ip-monitor/calendar'
+import { IP_EXPORT_FORMATS, type IpExportRequest } from '@shared/ip-monitor/report'
+import { asRecord, isOneOf } from '@shared/values'
+import { createIpWorkerClient } from './client'
+import type { IpWorkerCommand } from './messages'
+import { SITE_NOT_CONFIGURED } from './site/failures'
+import { ipMonitorSources } from './sources'
+import { IP_MONITOR_DATABASE } from './store/open'
+
+const MINUTE_MS = 60_000
+const LIMITS_MINUTES: Partial<Record<IpWorkerCommand, number>> = {
+  run: 127,
+  tick: 127,
+  export: 10,
+  state: 17,
+  query: 17,
+}
+
+interface IpMonitorDeps extends Pick<Host, 'channels' | 'env' | 'userDataDir'> {
+  dialogs: Pick<Dialogs, 'saveFile'>
+  /** The address of the cloud that the studio started for itself. */
+  ownCloudUrl?: string
+  /** Shows the listing site's login window; answers whether the login was verified before it closed. */
+  openLogin(siteOrigin: string): Promise<boolean>
+}
+
+/** The daily report of the short-drama IPs that are offered: its channels, its worker and its daily sync. */
+export function startIpMonitor({ channels, env, userDataDir, dialogs, ownCloudUrl, openLogin }: IpMonitorDeps) {
+  const sources = () => ipMonitorSources(env, ownCloudUrl)
+  const worker = createIpWorkerClient({
+    workerData: () => ({ root: userDataDir, sources: sources() }),
+    onProgress: (progress) => channels.broadcast('onIpMonitorProgress', progress),
+    readPage: () => Promise.reject(new Error('普通客户端只读取云端日报')),
+    exitMessage: 'IP 监控后台已退出，请重试；历史数据保留',
+    onExit: () =>
+      channels.broadcast('onIpMonitorProgress', {
+        running: false,
+        fetched: 0,
+        total: 0,
+        message: 'IP 监控后台已退出，请重试',
+      }),
+    limitMs: (command) => (LIMITS_MINUTES[command] ?? 1) * MINUTE_MS,
+  })
+
+  async function exportReport(request: IpExportRequest) {
+    const { format, query } = request
+    if (!isOneOf(format, IP_EXPORT_FORMATS)) throw new Error('不支持的导出格式')
+    const { day } = asRecord(query)
+    const path = await dialogs.saveFile({
+      title: '导出 IP 日报（全部筛选结果）',
+      defaultPath: `IP日报-${isIpDay(day) ? day : chinaDay()}.${format}`,
+      filters: [{ name: format.toUpperCase(), extensions: [format] }],
+    })
+    if (!path) return { canceled: true, count: 0 }
+    return { canceled: false, count: await worker.request('export', { query, format, path }) }
+  }
+
+  const answer = async <Result>(result: Promise<Result>) => ({ success: true, result: await result }) as const
+  channels.handle('getIpMonitorState', () => answer(worker.request('state')))
+  channels.handle('queryIpReport', (query) => answer(worker.request('query', query)))
+  channels.handle('saveIpMonitorSettings', (settings) => answer(worker.request('settings', settings)))
+  channels.handle('runIpMonitor', () => answer(worker.request('run')))
+  channels.handle('cancelIpMonitor', () => answer(worker.request('cancel')))
+  channels.handle('exportIpReport', (request) => answer(exportReport(request)))
+  channels.handle('loginIpMonitor', async () => {
+    const { siteOrigin } = sources()
+    if (!siteOrigin) throw new Error(SITE_NOT_CONFIGURED)
+    return answer(openLogin(siteOrigin))
+  })
+
+  let ticking = false
+  let timer: NodeJS.Timeout | undefined
+  async function tick(): Promise<void> {
+    // Until somebody has opened the page there is no database, and no rule that could ask for a sync.
+    if (ticking || !existsSync(join(userDataDir, 'data', IP_MONITOR_DATABASE))) return
+    ticking = true
+    // The worker has written down why a sync failed.
+    await worker.request('tick').catch(() => {})
+    ticking = false
+  }
+
+  return {
+    start() {
+      timer = setInterval(() => void tick(), MINUTE_MS).unref()
+      return tick()
+    },
+    stop() {
+      clearInterval(timer)
+      return worker.stop()
+    },
+  }
+}

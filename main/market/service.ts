@@ -1,0 +1,51 @@
+import type { Desktop } from '@desktop/types'
+import type { AiService } from '@main/ai/service'
+import type { HostChannels } from '@main/channels/types'
+import { runWithSqliteBusyRetry } from '@main/support/sqlite'
+import type { WorkspaceStore } from '@main/workspace/store'
+import { createAskWith } from './ask'
+import { createFanqieFetcher } from './fanqie'
+import { getMarketNovelDetail, listMarketNovels } from './library'
+import { createMarketPipeline } from './pipeline'
+import { createQidianFetcher } from './qidian'
+import { createMarketRuns, type WithDb } from './runs'
+import { createMarketSites, readMarketOrigins } from './sites'
+import { INTERRUPTED, markInterruptedMarketWork } from './store'
+import { createPageTransports, type TransportOptions } from './transports'
+
+export interface MarketOptions {
+  channels: Pick<HostChannels, 'broadcast'>
+  desktop: Pick<Desktop, 'renderHtml'>
+  env: NodeJS.ProcessEnv
+  workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb'>
+  ai: Pick<AiService, 'runAiTask' | 'recordRun'>
+  /** For tests, which do not wait as long for a page. */
+  pageTimes?: Pick<TransportOptions, 'timeoutMs' | 'settleMs'>
+}
+
+export type MarketService = Awaited<ReturnType<typeof createMarketService>>
+
+/** To be made once per process: whatever still counts as running then was cut off by the end of the last one. */
+export async function createMarketService({ channels, desktop, env, workspace, ai, pageTimes }: MarketOptions) {
+  const sites = createMarketSites(readMarketOrigins(env))
+  const withDb: WithDb = (work) => runWithSqliteBusyRetry(async () => work(await workspace.ensureWorkspaceDb()))
+  await withDb(markInterruptedMarketWork)
+
+  const runs = createMarketRuns({
+    withDb,
+    fetcherOf(platform, signal) {
+      const transports = createPageTransports({ ...pageTimes, renderHtml: desktop.renderHtml, signal })
+      return (platform === 'fanqie' ? createFanqieFetcher : createQidianFetcher)(transports, sites)
+    },
+    emit: (progress) => channels.broadcast('onMarketPipelineProgress', progress),
+  })
+
+  return {
+    ...createMarketPipeline({ sites, runs, withDb, askWith: createAskWith(ai) }),
+    list: (request: Parameters<typeof listMarketNovels>[1]) => withDb((db) => listMarketNovels(db, request)),
+    detail: (novelId: unknown) => withDb((db) => getMarketNovelDetail(db, novelId)),
+    stop: runs.stop,
+    stopForQuit: () => runs.stop(INTERRUPTED),
+    lockForDeletion: runs.lockForDeletion,
+  }
+}

@@ -1,0 +1,208 @@
+import { ANSWER_CUT, isAiCanceled } from '@renderer/ai/client'
+import { requestTrackedAi } from '@renderer/ai/tracked'
+import { changeGroup, findEpisode, resolveFusionGroup } from '@shared/fusion/board'
+import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from '@shared/fusion/outline-context'
+import { beginGroup, endGroup, storeOutline, withLedger } from '@shared/fusion/results'
+import type { FusionEpisodeGroup } from '@shared/fusion/types'
+import { errorMessage } from '@shared/values'
+import type { StudioMessages } from '../messages'
+import { beginFusionRun, type FusionRun } from './run'
+
+const EPISODE_TIMEOUT_MS = 300_000
+const GROUP_TIMEOUT_MS = 420_000
+
+const overlaps = ({ startEpisode, endEpisode }: FusionEpisodeGroup, start: number, end: number) =>
+  startEpisode <= end && endEpisode >= start
+
+const numbersFrom = (start: number, end: number) => Array.from({ length: end - start + 1 }, (_, at) => start + at)
+
+/** The groups that a range touches, each with its part of the range. */
+export function groupsOfRange({ groups }: { groups: readonly FusionEpisodeGroup[] }, start: number, end: number) {
+  return groups
+    .filter((group) => overlaps(group, start, end))
+    .map((group) => ({
+      group,
+      start: Math.max(start, group.startEpisode),
+      end: Math.min(end, group.endEpisode),
+    }))
+}
+
+async function whileMarked<Result>(run: FusionRun, numbers: readonly number[], work: () => Promise<Result>) {
+  run.mark({ outlines: [...run.marks().outlines, ...numbers] })
+  try {
+    return await work()
+  } finally {
+    run.mark({ outlines: run.marks().outlines.filter((number) => !numbers.includes(number)) })
+  }
+}
+
+/** One request for all these episodes, so that they are planned as one stretch. */
+async function requestGroup(
+  run: FusionRun,
+  { id, startEpisode, endEpisode }: FusionEpisodeGroup,
+  numbers: readonly number[],
+  instruction: string,
+): Promise<{ isCut: boolean }> {
+  const { unit, outline, outlineShort } = run.words
+  const inputs = await run.readInputs(id, numbers)
+  const board = run.board()
+  const { result } = await requestTrackedAi(
+    {
+      key: `fusion-outlines:${startEpisode}-${endEpisode}`,
+      kind: 'outline',
+      label: `融合第${numbers[0]}-${numbers.at(-1)}${unit}`,
+      description: `正在根据原书证据和剧情卡连续生成 ${numbers.length} ${unit}${outline}`,
+      panel: 'outline',
+      projectId: run.projectId,
+      timeoutMs: GROUP_TIMEOUT_MS,
+    },
+    {
+      task: 'short-drama-fusion-outline-batch',
+      context: buildFusionOutlineBatchContext({
+        projectId: run.projectId,
+        board,
+        group: board.groups.find((group) => group.id === id),
+        episodes: numbers.flatMap((number) => findEpisode(board, number) ?? []),
+        evidence: [...inputs.values()].map(({ evidence }) => evidence),
+        instruction,
+        forcedSkillIds: run.forcedSkillIds,
+      }),
+      failureText: `${outlineShort}生成失败`,
+    },
+  )
+  const returned = result.episodes.filter(({ summary }) => summary.trim())
+  run.change((held) =>
+    returned.reduce(
+      (changed, episode) => {
+        const noted = inputs.get(episode.episodeNumber)
+        return noted ? storeOutline(changed, episode, noted, instruction) : changed
+      },
+      withLedger(held, result.continuityLedger),
+    ),
+  )
+  const missing = numbers.filter((number) => !returned.some(({ episodeNumber }) => episodeNumber === number))
+  if (missing.length > 0) throw new Error(`第${missing.join('、')}${unit}未返回${outlineShort}`)
+  return { isCut: result.truncated === true }
+}
+
+export function createOutlineGeneration(messages: StudioMessages) {
+  /** The outlines of some episodes of a group. A failure stands at the group; answers whether all are there. */
+  async function generateOutlines(
+    run: FusionRun,
+    group: FusionEpisodeGroup,
+    numbers: readonly number[],
+    instruction: string,
+  ): Promise<boolean> {
+    const { unit, outlineShort } = run.words
+    if (run.board().groups.find(({ id }) => id === group.id)?.reviewStatus === 'running') {
+      messages.warning(`第${group.startEpisode}-${group.endEpisode}${unit}的${outlineShort}正在生成，请等它完成。`)
+      return false
+    }
+    run.change(beginGroup(group.id))
+    let error = ''
+    try {
+      const { isCut } = await whileMarked(run, numbers, () => requestGroup(run, group, numbers, instruction))
+      if (isCut) messages.warning(ANSWER_CUT)
+      return true
+    } catch (cause) {
+      const { outlineRange } = run.marks()
+      if (!isAiCanceled(cause)) error = errorMessage(cause, `${outlineShort}生成失败`)
+      else if (outlineRange) run.mark({ outlineRange: { ...outlineRange, isStopping: true } })
+      return false
+    } finally {
+      run.change(endGroup(group.id, error))
+    }
+  }
+
+  async function generateGroup(groupId: string, instruction: string, start: number, end: number): Promise<void> {
+    const run = beginFusionRun()
+    const group = run.board().groups.find(({ id }) => id === groupId)
+    if (!group) return
+    run.change((board) => changeGroup(board, groupId, (held) => ({ ...held, instruction })))
+    const { unit, outlineShort } = run.words
+    if (await generateOutlines(run, group, numbersFrom(start, end), instruction))
+      messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
+  }
+
+  async function generateOutlineRange(start: number, end: number, instruction = ''): Promise<void> {
+    const run = beginFusionRun()
+    const parts = groupsOfRange(run.board(), start, end)
+    if (run.marks().outlineRange || parts.length === 0) return
+    const { unit, outlineShort, groupWord } = run.words
+    const isStopping = () => run.marks().outlineRange?.isStopping === true
+    let isComplete = true
+    run.mark({ outlineRange: { percent: 0, isStopping: false } })
+    run.change((board) => ({ ...board, globalInstruction: instruction.trim() }))
+    try {
+      for (const [index, part] of parts.entries()) {
+        isComplete = await generateOutlines(run, part.group, numbersFrom(part.start, part.end), instruction)
+        const percent = Math.round(((index + (isComplete ? 1 : 0)) / parts.length) * 100)
+        run.mark({ outlineRange: { percent, isStopping: isStopping() } })
+        if (!isComplete || isStopping()) break
+      }
+      if (isStopping()) messages.info(`已停止，已完成的${groupWord}会保留。`)
+      else if (isComplete) messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
+    } finally {
+      run.mark({ outlineRange: undefined })
+    }
+  }
+
+  /** Answers whether the outline is there. */
+  async function generateSingleEpisode(episodeNumber: number, instruction: string): Promise<boolean> {
+    const run = beginFusionRun()
+    const { unit, outline, outlineShort } = run.words
+    const group = resolveFusionGroup(run.board(), episodeNumber)
+    const failureText = `单${unit}融合失败`
+    if (!group || run.marks().outlines.includes(episodeNumber)) return false
+
+    async function request(groupId: string): Promise<void> {
+      const noted = (await run.readInputs(groupId, [episodeNumber])).get(episodeNumber)
+      const board = run.board()
+      const episode = findEpisode(board, episodeNumber)
+      if (!noted || !episode) return
+      const { result } = await requestTrackedAi(
+        {
+          key: `fusion-episode:${episodeNumber}`,
+          kind: 'outline',
+          label: `融合第${episodeNumber}${unit}`,
+          description: `正在根据原书证据和剧情卡生成${outline}`,
+          panel: 'outline',
+          projectId: run.projectId,
+          timeoutMs: EPISODE_TIMEOUT_MS,
+        },
+        {
+          task: 'short-drama-fusion-episode',
+          context: buildFusionOutlinePromptContext({
+            projectId: run.projectId,
+            board,
+            episode,
+            group: resolveFusionGroup(board, episodeNumber),
+            evidence: noted.evidence,
+            instruction,
+            forcedSkillIds: run.forcedSkillIds,
+          }),
+          failureText,
+        },
+      )
+      if (!result.episode.summary.trim()) throw new Error(`AI 未返回可用的${outlineShort}正文`)
+      if (result.truncated) messages.warning(ANSWER_CUT)
+      run.changeAsStep((held) => {
+        const stored = storeOutline(held, { ...result.episode, episodeNumber }, noted, instruction)
+        return changeGroup(withLedger(stored, result.continuityLedger), groupId, (entry) =>
+          entry.reviewStatus === 'running' ? entry : { ...entry, reviewStatus: 'ready' },
+        )
+      })
+    }
+
+    try {
+      await whileMarked(run, [episodeNumber], () => request(group.id))
+      messages.success(`第${episodeNumber}${unit}已生成，确认后可应用到正式${outlineShort}。`)
+      return true
+    } catch (error) {
+      if (!isAiCanceled(error)) messages.error(errorMessage(error, failureText))
+      return false
+    }
+  }
+
+  return { generateOutlines, generateGroup, generateOutlineRange, generateSingleEpisode }
+}

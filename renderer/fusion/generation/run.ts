@@ -1,0 +1,53 @@
+import { useAppStore } from '@renderer/store'
+import { type BoardChange, ensureGroupAllocation } from '@shared/fusion/board'
+import { type GenerationInputs, noteInputs } from '@shared/fusion/results'
+import type { FusionWorkspaceState } from '@shared/fusion/types'
+import { fusionWords } from '@shared/fusion/words'
+import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
+import { getEpisodeEvidence } from '../episode-evidence'
+import { useFusionBoard } from '../use-fusion-board'
+import { type GenerationMarks, useGenerationMarks } from './marks'
+
+export type FusionRun = ReturnType<typeof beginFusionRun>
+
+/** Work for the project that is open now. Its results go there, wherever its author is by then. */
+export function beginFusionRun() {
+  const store = useAppStore()
+  const studio = useFusionBoard()
+  const marks = useGenerationMarks()
+  const projectId = store.selectedProjectId
+
+  function board(): FusionWorkspaceState {
+    const present = store.getProjectWorkspace(projectId).fusionWorkspace
+    if (!present) throw new Error('项目已不存在，本次结果未保存')
+    return present
+  }
+
+  const { projectKind } = board()
+
+  /** No step of the author's, so it stays when earlier steps are taken back. */
+  const change = (update: BoardChange) => studio.updateState(update, { history: false, projectId })
+
+  /** Plans the group, and notes what each of its episodes is written from. */
+  async function readInputs(groupId: string, episodeNumbers: readonly number[]) {
+    change((held) => ensureGroupAllocation(groupId, held))
+    const inputs = new Map<number, GenerationInputs>()
+    for (const number of episodeNumbers) {
+      const evidence = await getEpisodeEvidence(board(), number, change)
+      inputs.set(number, noteInputs(board(), number, evidence))
+    }
+    return inputs
+  }
+
+  return {
+    projectId,
+    words: fusionWords(projectKind),
+    forcedSkillIds: projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
+    board,
+    change,
+    changeAsStep: (update: BoardChange) => studio.updateState(update, { projectId }),
+    readInputs,
+    marks: () => marks.of(projectId),
+    mark: (changes: Partial<GenerationMarks>) => marks.change(projectId, changes),
+  }
+}

@@ -1,0 +1,194 @@
+import { ANSWER_CUT, isAiCanceled, requestAnyResult } from '@renderer/ai/client'
+import { trackAi } from '@renderer/ai/tracked'
+import { findEpisode, groupEpisodes, resolveFusionGroup } from '@shared/fusion/board'
+import { beginScripts, endScripts, failScript, storeScript } from '@shared/fusion/results'
+import { buildCompactFusionScriptContext } from '@shared/fusion/script-context'
+import { allocationOfEpisode } from '@shared/fusion/source-material'
+import type { FusionEpisodeGroup, FusionEpisodeSlot } from '@shared/fusion/types'
+import { asText, clamp, errorMessage } from '@shared/values'
+import type { StudioMessages } from '../messages'
+import { type createOutlineGeneration, groupsOfRange } from './outlines'
+import { beginFusionRun, type FusionRun } from './run'
+
+const SCRIPT_TIMEOUT_MS = 420_000
+
+interface ScriptOptions {
+  /** Written anew although it has a script. */
+  forceEpisodeNumber?: number
+  rewriteInstruction?: string
+}
+
+const lacksOutline = ({ draft, dirty }: FusionEpisodeSlot) => !draft || dirty
+const lacksScript = ({ scriptDraft }: FusionEpisodeSlot) => !scriptDraft || scriptDraft.status === 'stale'
+const numbersOf = (episodes: readonly FusionEpisodeSlot[]) => episodes.map(({ episodeNumber }) => episodeNumber)
+
+async function writeScript(
+  run: FusionRun,
+  { id }: FusionEpisodeGroup,
+  episodeNumber: number,
+  { forceEpisodeNumber, rewriteInstruction = '' }: ScriptOptions,
+): Promise<void> {
+  const inputs = (await run.readInputs(id, [episodeNumber])).get(episodeNumber)
+  if (!inputs) return
+  const board = run.board()
+  const context = buildCompactFusionScriptContext({
+    projectId: run.projectId,
+    current: board,
+    episodeNumber,
+    evidence: inputs.evidence,
+    allocation: allocationOfEpisode(board, episodeNumber),
+    rewriteInstruction,
+    includeCurrentCandidate: episodeNumber === forceEpisodeNumber,
+    forcedSkillIds: run.forcedSkillIds,
+  })
+  const key = `fusion-script:${episodeNumber}`
+  const { script, warnings } = await trackAi(
+    {
+      key,
+      kind: 'outline',
+      label: `第${episodeNumber}集正文`,
+      description: '正在根据集纲、原书证据和前后集撰写剧本',
+      panel: 'outline',
+      projectId: run.projectId,
+      timeoutMs: SCRIPT_TIMEOUT_MS,
+    },
+    async (tracked) => {
+      const failureText = `第${episodeNumber}集未返回剧本正文`
+      const request = { task: 'short-drama-fusion-script', context, clientKey: key, failureText } as const
+      const { result, failure } = await requestAnyResult(request, tracked)
+      const screenplay = asText(result.script?.screenplay)
+      if (!screenplay.trim()) throw new Error(failure || failureText)
+      return {
+        script: { ...result.script, screenplay },
+        warnings: [
+          ...(failure === undefined ? [] : [failure || 'AI 返回了正文，但网关附带格式提醒']),
+          ...(result.truncated ? [ANSWER_CUT] : []),
+        ],
+      }
+    },
+  )
+  run.change((held) =>
+    storeScript(held, episodeNumber, { script, inputs, instruction: rewriteInstruction.trim(), warnings }),
+  )
+}
+
+export function createScriptGeneration(
+  messages: StudioMessages,
+  { generateOutlines }: Pick<ReturnType<typeof createOutlineGeneration>, 'generateOutlines'>,
+) {
+  /** Scripts of a project are written one after the other. */
+  async function whileMarked(run: FusionRun, work: () => Promise<void>): Promise<void> {
+    if (run.marks().scripts) return
+    run.mark({ scripts: { groupId: '', isStopping: false } })
+    try {
+      await work()
+    } catch (error) {
+      messages.error(errorMessage(error, '正文生成失败'))
+    } finally {
+      run.mark({ scripts: undefined })
+    }
+  }
+
+  const isStopping = (run: FusionRun) => run.marks().scripts?.isStopping === true
+
+  function showPlace(run: FusionRun, groupId: string, episodeNumber?: number): void {
+    run.mark({ scripts: { groupId, episodeNumber, isStopping: isStopping(run) } })
+  }
+
+  /** In their order, since each script takes up the one before. One that fails does not end the others. */
+  async function writeScripts(
+    run: FusionRun,
+    group: FusionEpisodeGroup,
+    [start, end]: readonly [number, number],
+    options: ScriptOptions = {},
+  ): Promise<void> {
+    const wanted = groupEpisodes(group, run.board()).filter(
+      (episode) =>
+        episode.episodeNumber >= start &&
+        episode.episodeNumber <= end &&
+        (episode.episodeNumber === options.forceEpisodeNumber || lacksScript(episode)),
+    )
+    const label = start === end ? `第${start}集` : `第${start}-${end}集`
+    if (wanted.length === 0) return void messages.info(`${label}都有可用的正文，没有需要生成的。`)
+    const failures: string[] = []
+    let error = ''
+    run.change(beginScripts(start, end))
+    try {
+      for (const number of numbersOf(wanted)) {
+        if (isStopping(run)) break
+        showPlace(run, group.id, number)
+        try {
+          await writeScript(run, group, number, options)
+        } catch (cause) {
+          // Whoever stops one script does not want the next.
+          if (isAiCanceled(cause)) return run.mark({ scripts: { groupId: group.id, isStopping: true } })
+          error = errorMessage(cause, `第${number}集正文生成失败`)
+          failures.push(String(number))
+          run.change(failScript(number, error))
+        }
+      }
+    } finally {
+      run.change(endScripts(error))
+    }
+    if (failures.length > 0) messages.error(`第${failures.join('、')}集正文生成失败：${error}`)
+    else if (!isStopping(run)) messages.success(`${label}正文已生成，预览后可写入正式正文。`)
+  }
+
+  async function writeGroup(
+    run: FusionRun,
+    groupId: string,
+    [from, to]: readonly [number | undefined, number | undefined],
+    instruction?: string,
+  ): Promise<void> {
+    const group = run.board().groups.find(({ id }) => id === groupId)
+    if (!group) return
+    const { startEpisode, endEpisode } = group
+    const start = clamp(Math.round(from ?? startEpisode), startEpisode, endEpisode)
+    const end = clamp(Math.round(to ?? endEpisode), start, endEpisode)
+    const missing = numbersOf(
+      groupEpisodes(group, run.board()).filter(
+        (episode) => episode.episodeNumber >= start && episode.episodeNumber <= end && lacksOutline(episode),
+      ),
+    )
+    showPlace(run, groupId)
+    if (missing.length > 0) {
+      if (run.board().adaptationRunId) {
+        messages.warning(`请先生成第${missing.join('、')}集集纲，再生成这些集的正文。`)
+        return
+      }
+      if (group.reviewStatus === 'running') {
+        messages.warning(`第${start}-${end}集中仍有集纲正在生成，请先选择已有集纲的集，或等待本组集纲完成。`)
+        return
+      }
+      if (!(await generateOutlines(run, group, missing, instruction || group.instruction))) return
+    }
+    await writeScripts(run, group, [start, end])
+  }
+
+  /** The scripts of a range, which may lie in several groups. In a novel the author writes the text. */
+  async function generateScripts(start: number, end: number): Promise<void> {
+    const run = beginFusionRun()
+    if (run.board().projectKind === 'novel') return
+    await whileMarked(run, async () => {
+      for (const part of groupsOfRange(run.board(), start, end)) {
+        if (isStopping(run)) break
+        await writeGroup(run, part.group.id, [part.start, part.end])
+      }
+      if (isStopping(run)) messages.info('已停止，已完成的正文会保留。')
+    })
+  }
+
+  async function generateEpisodeScript(episodeNumber: number, rewriteInstruction?: string): Promise<void> {
+    const run = beginFusionRun()
+    const group = resolveFusionGroup(run.board(), episodeNumber)
+    if (!group || !findEpisode(run.board(), episodeNumber)) return
+    const isRewrite = rewriteInstruction !== undefined
+    await whileMarked(run, () =>
+      writeScripts(run, group, [episodeNumber, episodeNumber], {
+        ...(isRewrite && { forceEpisodeNumber: episodeNumber, rewriteInstruction: rewriteInstruction.trim() }),
+      }),
+    )
+  }
+
+  return { generateScripts, generateEpisodeScript }
+}

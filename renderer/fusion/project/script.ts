@@ -1,0 +1,101 @@
+// Writes the script of an episode into its chapter. The text that was there becomes a version first.
+import type { AppStore } from '@renderer/store'
+import { changeEpisode, findEpisode, staleScript } from '@shared/fusion/board'
+import { buildFusionContinuitySnapshot } from '@shared/fusion/continuity'
+import { withLedger } from '@shared/fusion/results'
+import { isInputFingerprintCurrent } from '@shared/fusion/source-material'
+import type { FusionWorkspaceState } from '@shared/fusion/types'
+import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { getEpisodeEvidence } from '../episode-evidence'
+import type { StudioMessages } from '../messages'
+import type { useFusionBoard } from '../use-fusion-board'
+import { applyEpisodeToFormal } from './outlines'
+
+const MAX_SNAPSHOTS = 40
+
+function withConfirmedScript(board: FusionWorkspaceState, episodeNumber: number): FusionWorkspaceState {
+  const script = findEpisode(board, episodeNumber)?.scriptDraft
+  if (!script) return board
+  const confirmed = changeEpisode(withLedger(board, script.continuityLedger), episodeNumber, (episode) => ({
+    ...episode,
+    scriptDraft: { ...script, status: 'confirmed' },
+  }))
+  const snapshot = buildFusionContinuitySnapshot(confirmed, episodeNumber)
+  const earlier = board.continuitySnapshots.filter(({ throughEpisode }) => throughEpisode < episodeNumber)
+  return {
+    ...confirmed,
+    continuitySnapshots: [...earlier, snapshot].slice(-MAX_SNAPSHOTS),
+    activeContinuitySnapshot: snapshot,
+  }
+}
+
+/** Stops where it is when the author opens another project: the rest would land in that one. */
+export async function applyScriptToFormal(
+  store: AppStore,
+  studio: ReturnType<typeof useFusionBoard>,
+  episodeNumber: number,
+  messages: StudioMessages,
+): Promise<void> {
+  const projectId = store.selectedProjectId
+  const episodeOf = (board: FusionWorkspaceState | null) => board && findEpisode(board, episodeNumber)
+  const isElsewhere = () => store.selectedProjectId !== projectId
+  const change = (update: Parameters<typeof studio.updateState>[0]) =>
+    studio.updateState(update, { history: false, projectId })
+
+  if (episodeOf(studio.board)?.scriptDraft?.status === 'stale') {
+    messages.warning('本集正文候选对应的原书证据或上游素材已变化，请先重新生成。')
+    return
+  }
+  if (!studio.board || !episodeOf(studio.board)?.scriptDraft) return
+  const evidence = await getEpisodeEvidence(studio.board, episodeNumber, change)
+  const board = studio.board
+  const fingerprint = episodeOf(board)?.scriptDraft?.inputFingerprint
+  if (isElsewhere()) return
+  if (fingerprint && !isInputFingerprintCurrent(fingerprint, board, episodeNumber, evidence)) {
+    change((held) =>
+      changeEpisode(held, episodeNumber, (slot) => ({ ...slot, scriptDraft: staleScript(slot.scriptDraft) })),
+    )
+    messages.warning('本集正文候选与当前剧情卡/分配计划不一致，请重新生成。')
+    return
+  }
+
+  const held = episodeOf(board)
+  if (!held?.appliedAt || !store.outlineItems.some(({ id }) => id === held.outlineItemId)) {
+    const applied = applyEpisodeToFormal(store, board, episodeNumber, messages.warning)
+    if (!applied) return void messages.error('无法为本集创建正式大纲节点，剧本候选仍已保留。')
+    change(applied)
+  }
+  const item = store.outlineItems.find(({ id }) => id === episodeOf(studio.board)?.outlineItemId)
+  const linkedChapter = () => store.chapters.find(({ outlineItemId }) => outlineItemId === item?.id)
+  if (item && !linkedChapter()) store.createChapterFromOutlineItem(item)
+  const chapterId = linkedChapter()?.id
+  if (!chapterId) return void messages.error('无法创建正式章节，剧本候选仍已保留。')
+
+  store.flushEditorContent()
+  await store.flushChapterMutations()
+  await store.ensureChapterBodyLoaded(chapterId, projectId)
+  if (isElsewhere()) return
+  if (store.getChapterBodyLoadState(chapterId) === 'error') {
+    messages.error('正式正文读取失败，未覆盖现有正文：正文读取失败')
+    return
+  }
+  if (!linkedChapter()) return void messages.error('正式章节已不存在，未覆盖正文。')
+
+  const hadText = store.getChapterWordCount(chapterId) > 0
+  if (hadText) {
+    const saved = await store.saveChapterVersion(chapterId, projectId)
+    if (isElsewhere()) return
+    if (!saved.success) return void messages.error(saved.error || '旧正文历史版本保存失败，未覆盖正式正文。')
+  }
+  const screenplay = episodeOf(studio.board)?.scriptDraft?.screenplay
+  if (!screenplay) return
+  store.updateChapterContent(serializePlainTextToHtml(screenplay), chapterId)
+  // The board must not call a script written that a crash could still take back.
+  await store.flushChapterMutations()
+  studio.updateState((present) => withConfirmedScript(present, episodeNumber), { projectId })
+  messages.success(
+    hadText
+      ? `第${episodeNumber}集正式正文已更新，旧正文已保存到历史版本。`
+      : `第${episodeNumber}集剧本已确认并写入正式正文。`,
+  )
+}

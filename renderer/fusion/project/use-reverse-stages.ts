@@ -1,0 +1,107 @@
+import { isAiCanceled } from '@renderer/ai/client'
+import { requestTrackedAi } from '@renderer/ai/tracked'
+import { useAppStore } from '@renderer/store'
+import type { FusionReverseStageId } from '@shared/fusion/types'
+import { fusionWords } from '@shared/fusion/words'
+import { errorMessage, scalarText } from '@shared/values'
+import { computed, reactive, ref } from 'vue'
+import { beginFusionRun } from '../generation/run'
+import type { StudioMessages } from '../messages'
+import { useFusionBoard } from '../use-fusion-board'
+import { changeStage, confirmStage, hasAllOutlines, REVERSE_STAGE_LABELS, writeStage } from './reverse-stages'
+
+const TIMEOUT_MS = 420_000
+
+export function useReverseStages(messages: StudioMessages) {
+  const store = useAppStore()
+  const studio = useFusionBoard()
+  const show = ref(false)
+  const stageId = ref<FusionReverseStageId>('story')
+  const instruction = ref('')
+  const title = ref('')
+  const stage = computed(() => studio.board?.reverseStages.find(({ id }) => id === stageId.value))
+  const key = computed(() => `fusion-reverse:${stageId.value}`)
+
+  function showTitle(): void {
+    title.value = stageId.value === 'title' ? scalarText(stage.value?.draft?.selectedTitle) : ''
+  }
+
+  function open(id: FusionReverseStageId): void {
+    if (!studio.board) return
+    if (!hasAllOutlines(studio.board, store)) {
+      const { unit, outlineShort } = fusionWords(studio.board.projectKind)
+      messages.warning(`全部目标${unit}都同步到正式${outlineShort}后才能开始反推。`)
+      return
+    }
+    const opened = studio.board.reverseStages.find((entry) => entry.id === id)
+    if (!opened || opened.status === 'locked') return
+    stageId.value = id
+    instruction.value = opened.instruction
+    showTitle()
+    show.value = true
+  }
+
+  async function generate(): Promise<void> {
+    const run = beginFusionRun()
+    const board = run.board()
+    const { outlineShort } = run.words
+    const id = stageId.value
+    const userPrompt = instruction.value
+    try {
+      const { result } = await requestTrackedAi(
+        {
+          key: key.value,
+          kind: 'outline',
+          label: `反推${REVERSE_STAGE_LABELS[id]}`,
+          description: `正在从已确认${outlineShort}反推项目资料`,
+          panel: 'outline',
+          projectId: run.projectId,
+          timeoutMs: TIMEOUT_MS,
+        },
+        {
+          task: 'short-drama-fusion-reverse',
+          context: {
+            projectId: run.projectId,
+            projectKind: board.projectKind,
+            stage: id,
+            targetPlatform: board.targetPlatform,
+            dramaMode: board.dramaMode,
+            episodes: board.episodes.map(({ episodeNumber, draft }) => ({
+              episodeNumber,
+              title: draft?.title ?? '',
+              conflict: draft?.conflict ?? '',
+              summary: draft?.summary ?? '',
+            })),
+            confirmedStages: board.reverseStages.flatMap((entry) =>
+              entry.status === 'confirmed' && entry.draft ? [{ id: entry.id, payload: entry.draft }] : [],
+            ),
+            userPrompt,
+            forcedSkillIds: run.forcedSkillIds,
+          },
+          failureText: '反推失败',
+        },
+      )
+      run.changeAsStep((held) =>
+        changeStage(held, id, { draft: result.payload, instruction: userPrompt, status: 'draft' }),
+      )
+      if (stageId.value === id && store.selectedProjectId === run.projectId) showTitle()
+    } catch (error) {
+      if (!isAiCanceled(error)) messages.error(errorMessage(error, '反推失败'))
+    }
+  }
+
+  function confirm(): void {
+    const draft = stage.value?.draft
+    if (!draft) return
+    const id = stageId.value
+    const selectedTitle = title.value.trim() || scalarText(draft.selectedTitle)
+    const payload = id === 'title' ? { ...draft, selectedTitle } : draft
+    writeStage(store, id, payload)
+    studio.updateState((board) => confirmStage(board, id, payload))
+    show.value = false
+    messages.success('本阶段已确认并写入项目。')
+  }
+
+  const isGenerating = computed(() => store.isAiTaskRunning(key.value))
+  return reactive({ show, stageId, stage, instruction, title, isGenerating, open, generate, confirm })
+}

@@ -1,0 +1,150 @@
+// What the studio's buttons do: ask what is needed, then generate, or write into the project.
+import { useAppStore } from '@renderer/store'
+import { changeGroup, findEpisode, groupEpisodes, hasCleanOutlines } from '@shared/fusion/board'
+import { endInterrupted, isInterrupted } from '@shared/fusion/results'
+import type { FusionEpisodeGroup, FusionEpisodeSlot } from '@shared/fusion/types'
+import type { FusionWords } from '@shared/fusion/words'
+import { computed, type Ref, reactive, ref, watch } from 'vue'
+import { useGenerationMarks } from './generation/marks'
+import { createOutlineGeneration } from './generation/outlines'
+import type { GenerationRequest } from './generation/request'
+import { createScriptGeneration } from './generation/scripts'
+import type { StudioMessages } from './messages'
+import { applyEpisodes } from './project/outlines'
+import { applyScriptToFormal } from './project/script'
+import { useFusionBoard } from './use-fusion-board'
+
+const FIRST_SCRIPTS = 5
+const OUTLINE_HINT = '例如：开场直接进冲突，这一段让女主先赢一次'
+const REWRITE_HINT = '例如：压缩开头，让反转提前到中段；留空就换一个写法'
+
+const needsScript = ({ scriptDraft }: FusionEpisodeSlot) => !scriptDraft || scriptDraft.status === 'stale'
+
+export type FusionActions = ReturnType<typeof useFusionActions>
+
+interface Dialogs {
+  ask(request: GenerationRequest): void
+  closePreview(): void
+}
+
+export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: StudioMessages, dialogs: Dialogs) {
+  const store = useAppStore()
+  const studio = useFusionBoard()
+  const marks = useGenerationMarks()
+  const outlines = createOutlineGeneration(messages)
+  const scripts = createScriptGeneration(messages, outlines)
+  const isApplying = ref(false)
+
+  /** What a studio that ended was still generating is no longer under way. */
+  function endInterruptedWork(): void {
+    const { outlines: episodes, scripts: writing } = marks.open
+    if (studio.board && isInterrupted(studio.board) && episodes.length === 0 && !writing)
+      studio.updateState(endInterrupted, { history: false })
+  }
+  watch(() => store.selectedProjectId, endInterruptedWork, { immediate: true })
+
+  /** For one group, or for all. */
+  function askOutlines(group?: FusionEpisodeGroup): void {
+    if (!studio.board) return
+    const { unit, outlineShort } = words.value
+    const min = group?.startEpisode ?? 1
+    const max = group?.endEpisode ?? studio.board.targetEpisodeCount
+    dialogs.ask({
+      title: group ? `生成第${min}-${max}${unit}${outlineShort}` : `生成全部${outlineShort}`,
+      action: `生成${outlineShort}`,
+      unit,
+      range: { min, max, start: min, end: max },
+      instruction: group ? group.instruction : studio.board.globalInstruction,
+      placeholder: OUTLINE_HINT,
+      submit({ start, end, instruction }) {
+        if (group) void outlines.generateGroup(group.id, instruction, start, end)
+        else void outlines.generateOutlineRange(start, end, instruction)
+      },
+    })
+  }
+
+  function askScripts(group?: FusionEpisodeGroup): void {
+    if (!studio.board) return
+    const { episodes, targetEpisodeCount } = studio.board
+    const min = group?.startEpisode ?? 1
+    const max = group?.endEpisode ?? targetEpisodeCount
+    const next = (group ? groupEpisodes(group, studio.board) : episodes).find(needsScript)
+    const start = next?.episodeNumber ?? min
+    dialogs.ask({
+      title: group ? `生成第${min}-${max}集的正文` : '生成正文',
+      action: '生成正文',
+      unit: '集',
+      range: { min, max, start, end: group ? max : Math.min(max, start + FIRST_SCRIPTS - 1) },
+      submit: ({ start: first, end }) => void scripts.generateScripts(first, end),
+    })
+  }
+
+  function askOutline(episodeNumber: number): void {
+    const { unit, outlineShort } = words.value
+    dialogs.ask({
+      title: `生成第${episodeNumber}${unit}${outlineShort}`,
+      action: `生成${outlineShort}`,
+      unit,
+      instruction: (studio.board && findEpisode(studio.board, episodeNumber)?.draft?.instruction) || '',
+      placeholder: OUTLINE_HINT,
+      submit: ({ instruction }) => outlines.generateSingleEpisode(episodeNumber, instruction),
+    })
+  }
+
+  /** A first script is written at once, another one by the author's wishes. */
+  function requestScript(episodeNumber: number): void {
+    if (!studio.board || !findEpisode(studio.board, episodeNumber)?.scriptDraft) {
+      void scripts.generateEpisodeScript(episodeNumber)
+      return
+    }
+    dialogs.closePreview()
+    dialogs.ask({
+      title: `重写第${episodeNumber}集正文`,
+      action: '重写正文',
+      unit: '集',
+      instruction: '',
+      placeholder: REWRITE_HINT,
+      submit: ({ instruction }) => void scripts.generateEpisodeScript(episodeNumber, instruction),
+    })
+  }
+
+  function approveGroup(group: FusionEpisodeGroup): void {
+    if (!studio.board) return
+    const { unit, outlineShort } = words.value
+    const range = `第${group.startEpisode}-${group.endEpisode}${unit}${outlineShort}`
+    if (!hasCleanOutlines(group, studio.board)) return void messages.warning(`请先生成并检查${range}。`)
+    const applied = applyEpisodes(store, studio.board, groupEpisodes(group, studio.board), messages.warning)
+    if (!applied) return
+    studio.updateState(() => changeGroup(applied, group.id, (held) => ({ ...held, reviewStatus: 'approved' })))
+    messages.success(`${range}已确认并同步。`)
+  }
+
+  function applyOutline(episode: FusionEpisodeSlot): void {
+    const applied = studio.board && applyEpisodes(store, studio.board, [episode], messages.warning)
+    if (!applied) return
+    studio.updateState(() => applied)
+    messages.success(`第${episode.episodeNumber}${words.value.unit}已同步到正式${words.value.outlineShort}。`)
+  }
+
+  async function applyScript(episodeNumber: number): Promise<void> {
+    if (isApplying.value) return
+    isApplying.value = true
+    try {
+      await applyScriptToFormal(store, studio, episodeNumber, messages)
+    } finally {
+      isApplying.value = false
+    }
+  }
+
+  return reactive({
+    askOutlines,
+    askScripts,
+    askOutline,
+    requestScript,
+    approveGroup,
+    applyOutline,
+    applyScript,
+    /** While scripts are written or applied, no other is begun. */
+    isScriptBusy: computed(() => isApplying.value || marks.open.scripts !== undefined),
+  })
+}
