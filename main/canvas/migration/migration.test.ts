@@ -5,7 +5,7 @@ import { temporaryDirectory } from '@main/support/testing'
 import { canvasMigrationPrefix, stableVqCanvasLegacyUserId, stableVqCanvasUserId } from '@shared/canvas/scope-storage'
 import { sha256Hex } from '@shared/text/sha256'
 import { expect, test } from 'vitest'
-import { migrateLegacyProjectLibrariesInWorker } from './run-worker'
+import { migrateLegacyProjectLibrariesInWorker } from './run'
 
 const projectId = 'p1'
 

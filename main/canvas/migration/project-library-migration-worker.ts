@@ -1,7 +1,7 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { asRecord, asText, errorMessage } from '@shared/values'
 import { migrateLegacyProjectLibraries } from './migrate'
-import type { MigrationReply } from './run-worker'
+import type { MigrationReply } from './run'
 
 async function migrate(): Promise<MigrationReply> {
   const { dataRoot, projectId } = asRecord(workerData)
