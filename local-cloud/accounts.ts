@@ -38,16 +38,30 @@ export class Accounts {
     return this.store.state
   }
 
-  /** The first sign-in with a name makes the account, for those who may. */
-  async signIn(name: string, password: string, deviceId: string, mayRegister: boolean) {
+  /** The account behind a name and a password. Its first use makes the account, for those who may. */
+  async verify(name: string, password: string, mayRegister: boolean): Promise<Account> {
     const known = this.state.accounts.find((entry) => entry.name === name)
     if (!known && !mayRegister) throw new Refusal(403, '只有启动本地云的系统用户可以创建账号')
     const account = known ?? (await this.register(name, password))
     const hash = await hashPassword(password, account.salt)
     if (!timingSafeEqual(hash, Buffer.from(account.passwordHash, 'hex'))) throw new Refusal(401, '账号或密码不正确')
+    return account
+  }
+
+  async signIn(name: string, password: string, deviceId: string, mayRegister: boolean) {
+    return this.openSession(await this.verify(name, password, mayRegister), deviceId)
+  }
+
+  /** For a device of the cloud's own, whose author it has verified already. The session before this one ends. */
+  async renewDevice(account: Account, deviceId: string) {
+    this.state.sessions = this.state.sessions.filter((session) => session.deviceId !== deviceId)
+    return this.openSession(account, deviceId)
+  }
+
+  private async openSession({ id: accountId }: Account, deviceId: string) {
     const session: DeviceSession = {
       id: randomUUID(),
-      accountId: account.id,
+      accountId,
       deviceId,
       generation: 0,
       issuedAt: nowInSeconds(),
@@ -86,6 +100,10 @@ export class Accounts {
     return this.accountOf(session)
   }
 
+  find(accountId: string): Account | undefined {
+    return this.state.accounts.find(({ id }) => id === accountId)
+  }
+
   /** Every client has to refresh before its next request is served. */
   expireAccessTokens(): Promise<void> {
     for (const session of this.state.sessions) session.oldestAccessGeneration = session.generation + 1
@@ -113,7 +131,7 @@ export class Accounts {
   }
 
   private accountOf({ accountId }: DeviceSession): Account {
-    const account = this.state.accounts.find(({ id }) => id === accountId)
+    const account = this.find(accountId)
     if (!account) throw rejection('账号已不存在', 'DESKTOP_AUTH_ACCOUNT_DISABLED')
     return account
   }

@@ -6,20 +6,23 @@ import { Answer, bodyOf, Refusal, readBody, readForm } from './http'
 import type { RecordedRequest } from './recorder'
 import { findRoute, type Route } from './route'
 import type { Account } from './state'
+import { isWebPath } from './web/gate'
 import { longTextTaskType } from './writing/long-text/material'
 import { modelRequestOf, promptOf, taskTypeOf } from './writing/request'
 
 export interface Dispatch {
   routes: Route[]
-  authenticate(authorization?: string): Account
+  authenticate(head: Head): Account
+  /** Throws for a request that a page on the network has made, unless it is one of the studio's own. */
+  admit(head: Head): void
   record(request: RecordedRequest): void
   takeFault(request: RecordedRequest): Delivery
 }
 
+export type Head = ReturnType<typeof readHead>
+
 function readHead(incoming: IncomingMessage) {
   const { method = 'GET', headers } = incoming
-  // The studio's host sends no origin. A web page does, and must not spend the author's model key.
-  if (headers.origin) throw new Refusal(403, '本地云不接受来自网页的请求')
   const port = incoming.socket.localPort ?? 0
   // Another name for this address is a web page's, pointed here.
   if (![`127.0.0.1:${port}`, `localhost:${port}`].includes(headers.host ?? ''))
@@ -45,6 +48,7 @@ async function serve(
   ended: RecordedRequest['ended'],
 ): Promise<void> {
   const head = readHead(incoming)
+  dispatch.admit(head)
   const found = findRoute(dispatch.routes, head)
   const body = bodyOf(incoming)
   const bytes = found?.route.streamed ? Buffer.alloc(0) : await readBody(body, found?.route.maxBytes)
@@ -55,7 +59,7 @@ async function serve(
   const { route, params } = found
   const exchange = { request, params, answer, body }
   if (route.open) await route.handle(exchange)
-  else await route.handle(exchange, dispatch.authenticate(request.headers.authorization))
+  else await route.handle(exchange, dispatch.authenticate(head))
 }
 
 export async function handleRequest(dispatch: Dispatch, incoming: IncomingMessage, response: ServerResponse) {
@@ -71,7 +75,10 @@ export async function handleRequest(dispatch: Dispatch, incoming: IncomingMessag
     if (response.headersSent) return answer.hangUp()
     const { status, message, details, headers } =
       error instanceof Refusal ? error : new Refusal(500, sanitizeLog(errorMessage(error, '本地云内部错误')))
-    await answer.json({ error: { message, details } }, status, headers).catch(() => answer.hangUp())
+    const body = isWebPath(incoming.url ?? '')
+      ? { success: false, error: message, ...details }
+      : { error: { message, details }, message }
+    await answer.json(body, status, headers).catch(() => answer.hangUp())
   } finally {
     // Whoever still sends a refused upload would otherwise never come to an end.
     incoming.resume()

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { abortable, deferred, delay } from '@shared/async/waits'
 import type { UnknownRecord } from '@shared/values'
 import type { Delivery } from './faults'
@@ -77,11 +77,11 @@ export class Answer {
     return true
   }
 
-  json(value: unknown, status = 200, headers: Record<string, string> = {}): Promise<void> {
+  json(value: unknown, status = 200, headers: OutgoingHttpHeaders = {}): Promise<void> {
     return this.send(status, 'application/json; charset=utf-8', JSON.stringify(value), headers)
   }
 
-  send(status: number, type: string, body: string | Uint8Array, headers: Record<string, string> = {}): Promise<void> {
+  send(status: number, type: string, body: string | Uint8Array, headers: OutgoingHttpHeaders = {}): Promise<void> {
     // Two halves give a stall or a cut "in the body" a place to happen.
     const bytes = Buffer.from(body)
     const middle = bytes.length >> 1
@@ -92,7 +92,7 @@ export class Answer {
     return this.stream(200, 'text/event-stream; charset=utf-8', chunks, { 'cache-control': 'no-cache' })
   }
 
-  async stream(status: number, type: string, chunks: Chunks, headers: Record<string, string> = {}): Promise<void> {
+  async stream(status: number, type: string, chunks: Chunks, headers: OutgoingHttpHeaders = {}): Promise<void> {
     const { response, signal } = this
     const { close, stall, afterChunks = 1, chunkDelayMs, keepOpen } = this.delivery
     if (close === 'before-answer') return this.hangUp()

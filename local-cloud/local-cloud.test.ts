@@ -223,5 +223,5 @@ test('a large upload flows to its route, and one that is too large is told so', 
   expect(await send('/wide', 65 * 2 ** 20)).toEqual([200, '{"recorded":0}'])
   expect(sizes.reduce((sum, size) => sum + size)).toBe(65 * 2 ** 20)
   expect(Math.max(...sizes)).toBeLessThan(2 ** 20)
-  expect(await send('/narrow', 2 ** 21)).toEqual([413, '{"error":{"message":"请求内容过大"}}'])
+  expect(await send('/narrow', 2 ** 21)).toEqual([413, '{"error":{"message":"请求内容过大"},"message":"请求内容过大"}'])
 })

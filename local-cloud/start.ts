@@ -37,6 +37,8 @@ import { createWorkspaceSync } from './sync/service'
 import { createTaskEvents } from './task-events'
 import { createVideoJobs } from './videos/jobs'
 import { createWatcher } from './videos/watcher'
+import { assertNoWebPage } from './web/gate'
+import { createWebEdition } from './web/start'
 import { createReplyQueue } from './writing/replies'
 import { createUpstream, type UpstreamOptions } from './writing/upstream'
 
@@ -94,6 +96,13 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const codingAgent: UnknownRecord = {}
   const respond = createWritingResponder(replies, upstream)
 
+  let servedPort = 0
+  // The hosts of its accounts need a folder for their books.
+  const web =
+    options.dataDir === undefined
+      ? undefined
+      : createWebEdition({ dataDir: options.dataDir, db: sync.db, accounts, cloudUrl: () => loopbackUrl(servedPort) })
+
   const dispatch: Dispatch = {
     routes: [
       ...(options.routes ?? []),
@@ -117,8 +126,11 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...trendsRoutes(),
       ...ipFeedRoutes(ipFeed),
       ...runtimeConfigRoutes(runtimeConfig, options.configToken),
+      ...(web?.routes ?? []),
     ],
-    authenticate: (authorization) => accounts.authenticate(authorization),
+    admit: web?.admit ?? assertNoWebPage,
+    authenticate: (head) =>
+      (!head.headers.authorization && web?.authenticate(head)) || accounts.authenticate(head.headers.authorization),
     record: options.record === false ? () => {} : record,
     takeFault: faults.take,
   }
@@ -126,11 +138,13 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     handleRequest(dispatch, request, response),
   )
   const keepsPort = options.dataDir && options.port === undefined
-  const port = await (keepsPort ? listenOnKeptPort(server, store.state) : listen(server, options.port ?? 0))
+  servedPort = await (keepsPort ? listenOnKeptPort(server, store.state) : listen(server, options.port ?? 0))
   // Not earlier: until now the folder might have been another process's.
   videoJobs.resume()
 
   async function stop(): Promise<void> {
+    // What they still have to send goes through this server.
+    await web?.stop()
     const closed = new Promise((resolve) => server.close(resolve))
     server.closeAllConnections()
     await Promise.all([imageJobs.stop(), videoJobs.stop()])
@@ -138,14 +152,14 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     sync.close()
   }
 
-  if (store.state.port !== port) {
-    store.state.port = port
+  if (store.state.port !== servedPort) {
+    store.state.port = servedPort
     // On a full disk the books must still open; the next sign-in writes the state, or tells why not.
     await store.save().catch((error) => console.warn(`[local-cloud] 端口没有记下：${errorMessage(error)}`))
   }
 
   return {
-    url: loopbackUrl(port),
+    url: loopbackUrl(servedPort),
     ...recording,
     /** What `/api/user/models` answers; a test may change it. */
     models,

@@ -1,6 +1,6 @@
 import '@fontsource-variable/noto-serif-sc/index.css'
-import './design/tokens.css'
-import './design/base.css'
+import '@shared/design/tokens.css'
+import '@shared/design/base.css'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { startRendererPerformanceDiagnostics } from './diagnostics/performance'
@@ -30,7 +30,8 @@ async function bootstrap() {
   const store = useAppStore()
   app.mount('#app')
   startRendererPerformanceDiagnostics()
-  await store.initialize()
+  // In a browser the works can only be asked for once it is known whose they are; the shell does it then.
+  if (hasDesktopBridge()) await store.initialize()
 }
 
 void bootstrap()

@@ -16,6 +16,7 @@ const FLOORS = [
   ['archives', 'feishu', 'episodes', 'long-text-decomposition', 'cloud-sync', 'jimeng-local'],
   ['adaptation', 'fusion', 'canvas'],
   ['external-jobs'],
+  ['web-host'],
 ]
 
 const floorOf = new Map(FLOORS.flatMap((folders, floor) => folders.map((folder) => [folder, floor])))

@@ -8,7 +8,7 @@ import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { button, chooseSetting, createBlankProject, field, shown } from './harness/home'
+import { button, chooseSetting, createBlankProject, field, shown, signInAtGate } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { TEST_ACCOUNT } from './harness/studio'
 
@@ -34,12 +34,6 @@ async function shownAfterReload(studio: Studio, texts: string[]) {
   await studio.reload()
   await shown(studio.page, texts.at(-1) ?? '')
   return (await studio.page.locator('html').getAttribute('data-seen'))?.split('\n')
-}
-
-async function signInAtGate(page: Page, { username, password }: typeof TEST_ACCOUNT) {
-  await field(page, '账号').fill(username)
-  await field(page, '密码').fill(password)
-  await button(page, '登录').click()
 }
 
 /** Whether the ground under the middle of the window is dark. */

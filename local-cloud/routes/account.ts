@@ -10,7 +10,7 @@ const BALANCE: CloudBalanceSnapshot = { currency: 'CNY', balance: 0, frozenAmoun
 
 const MAX_FIELD_LENGTH = 256
 
-function assertBounded(...fields: string[]): void {
+export function assertBounded(...fields: string[]): void {
   if (fields.some(({ length }) => length > MAX_FIELD_LENGTH))
     throw new Refusal(400, `账号或密码不能超过 ${MAX_FIELD_LENGTH} 个字符`)
 }

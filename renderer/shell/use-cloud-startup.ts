@@ -1,4 +1,4 @@
-import { platformApi } from '@renderer/platform/api'
+import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import {
   applyWorkspaceCloudSyncStatusEvent,
@@ -6,7 +6,12 @@ import {
   refreshCloudSyncOverview,
   sharedCloudSyncOverview,
 } from '@renderer/store/cloud-projects'
-import { loadSharedCloudSession, setSharedCloudSession, sharedCloudSession } from '@renderer/store/cloud-session'
+import {
+  cloudSessionScopeKey,
+  loadSharedCloudSession,
+  setSharedCloudSession,
+  sharedCloudSession,
+} from '@renderer/store/cloud-session'
 import { isProjectVisibleForActiveTeam, type WorkspaceCloudSyncOverview } from '@shared/cloud/project-sync'
 import type { PublicSession } from '@shared/cloud/types'
 import { onScopeDispose, ref, watch } from 'vue'
@@ -20,6 +25,7 @@ export function useCloudStartup() {
   const store = useAppStore()
   const authChecked = ref(false)
   let overviewRefreshTimer: ReturnType<typeof setTimeout> | undefined
+  let shownScope: string | undefined
 
   function isProjectAuthorized(projectId: string): boolean {
     const bindings = sharedCloudSyncOverview.value?.projects ?? []
@@ -42,8 +48,16 @@ export function useCloudStartup() {
     if (overview) drainPendingCloudWork(overview)
   }
 
+  /** A browser holds the works of one account and team at a time. */
+  async function showWorksOf(session: PublicSession | null, resetNavigation = false) {
+    if (hasDesktopBridge()) return
+    shownScope = cloudSessionScopeKey(session)
+    await store.reloadWebWorkspace(Boolean(session), resetNavigation)
+  }
+
   async function loadCloudSession() {
     const session = await loadSharedCloudSession({ refresh: true, silent: true })
+    await showWorksOf(session)
     authChecked.value = true
     if (session) await prepareTeamCloud()
   }
@@ -75,6 +89,9 @@ export function useCloudStartup() {
   onScopeDispose(() => window.removeEventListener('online', sendPendingCloudWork))
   // The workspace and the overview arrive in any order.
   watch([sharedCloudSyncOverview, () => store.hasHydrated], enforceActiveTeamProjectScope)
+  watch(sharedCloudSession, (session) => {
+    if (shownScope !== undefined && shownScope !== cloudSessionScopeKey(session)) void showWorksOf(session, true)
+  })
   void loadCloudSession()
 
   return { authChecked, isProjectAuthorized, handleLoggedIn }

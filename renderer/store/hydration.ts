@@ -89,6 +89,11 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
       const answer = await platformApi.loadWorkspace(undefined)
       if (epoch !== state.webWorkspaceEpoch.value) return
       if (!answer.success || !answer.payload) throw new Error(answer.success ? '' : answer.error)
+      // A browser that is signed out is given nothing, which must never be saved as the author's works.
+      if (!answer.payload.projects) {
+        state.hasHydrated.value = true
+        return
+      }
       state.cloudSyncGeneration.value = finiteNumber(answer.cloudSyncGeneration) ?? 0
       state.patchSerial.value = answer.patchSerial ?? 0
       abridging.allow(answer.takesAbridged === true)

@@ -91,6 +91,10 @@ test.each([
     { code: 'INSUFFICIENT_BALANCE', status: 402 },
   ],
   [{ error: { message: 'no', httpStatus: 409 }, status: 500 }, { status: 409 }],
+  [
+    Object.assign(new Error('MANAGED_VIDEO_DURATION_INVALID'), { submissionState: 'not-submitted', status: 400 }),
+    { status: 400, submissionState: 'not-submitted', message: expect.stringMatching(/^所选模型不支持这个时长。\n/) },
+  ],
   [undefined, { code: 'CANVAS_AGENT_CLOUD_FAILED', message: expect.stringContaining(FALLBACK.fallbackMessage) }],
 ])('gives %j its code and status', (error, payload) => {
   expect(normalizeCanvasNodeError(error, FALLBACK)).toMatchObject(payload)

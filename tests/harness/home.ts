@@ -1,9 +1,16 @@
 // What an author does on the home page, for every scenario that starts there.
 import type { Page } from 'playwright-core'
+import type { TEST_ACCOUNT } from './studio'
 
 export const button = (page: Pick<Page, 'getByRole'>, name: string) => page.getByRole('button', { name, exact: true })
 export const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
 export const shown = (page: Page, text: string) => page.getByText(text, { exact: true }).first().waitFor()
+
+export async function signInAtGate(page: Page, { username, password }: typeof TEST_ACCOUNT): Promise<void> {
+  await field(page, '账号').fill(username)
+  await field(page, '密码').fill(password)
+  await button(page, '登录').click()
+}
 
 /** Leaves the wizard at its last step, where the way to open the work is chosen. */
 export async function fillWizard(page: Page, title: string, premise = ''): Promise<void> {

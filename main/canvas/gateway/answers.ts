@@ -38,10 +38,10 @@ export async function streamCloudResponse(cloudResponse: Response, response: Ser
   else response.end()
 }
 
-/** Whether a failure can still be told. An answer that broke off in the middle is cut, so that nobody takes it for whole. */
-export function isUnanswered(response: ServerResponse): boolean {
-  if (response.headersSent && !response.writableEnded) response.destroy()
-  return !response.headersSent && !response.destroyed
+/** Tells of a failure. An answer that has begun is cut instead, so that nobody takes it for whole. */
+export function answerUnlessBegun(response: ServerResponse, status: number, payload: unknown): void {
+  if (!response.headersSent && !response.destroyed) writeJson(response, status, payload)
+  else if (!response.writableEnded) response.destroy()
 }
 
 /** For whatever a route could not do: told to the diagnostics, and to the canvas in the one shape of its errors. */
@@ -52,7 +52,6 @@ export function answerFailure(
   options: NodeErrorOptions,
 ): void {
   gateway.options.onDiagnostic(`${heading}: ${getErrorMessage(error)}`)
-  if (!isUnanswered(response)) return
   const payload = normalizeCanvasNodeError(error, options)
-  writeJson(response, payload.status, payload)
+  answerUnlessBegun(response, payload.status, payload)
 }

@@ -1,6 +1,7 @@
 import { Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { createTestInternet } from '@main/canvas/media-fetch/testing'
+import { LOCAL_MEDIA_ORIGIN } from '@shared/cloud/local-media'
 import { asRecord, type UnknownRecord } from '@shared/values'
 import { expect, test } from 'vitest'
 import { isVqCanvasCloudRoute } from './allow-list'
@@ -17,6 +18,8 @@ test('only the backend with the whole token gets in, and a stopped gateway takes
   const refused = await answerOf(await request('/api/config', { headers: { 'x-vq-canvas-gateway-token': changed } }))
   expect(refused).toMatchObject({ status: 403, success: false, error: 'CANVAS_GATEWAY_FORBIDDEN' })
   expect(refused.message).toMatch(/\n处理办法：请联系管理员检查账号和线路授权，授权恢复后再生成。$/)
+
+  expect((await request('/api/v2/vq/model-catalog', { method: 'HEAD' })).status).toBe(404)
 
   expect(await gateway.start()).toEqual({ port, token })
   await gateway.stop()
@@ -162,6 +165,16 @@ test('the media proxy passes one range on, and opens no address inside the netwo
     expect(await answerOf(await read(url))).toMatchObject({ status, success: false, error })
   }
   expect(internet.requests.map(({ url }) => url).filter((url) => /10\.0|inside/.test(url))).toEqual([])
+})
+
+test('media that a cloud on this machine has signed are read there', async () => {
+  const { cloud, request } = await startTestGateway()
+  cloud.fault({ path: '/media/a.mp4', status: 206, body: 'abc', headers: { 'content-type': 'video/mp4' } })
+  const url = encodeURIComponent(`${LOCAL_MEDIA_ORIGIN}/media/a.mp4?sign=1`)
+  const answer = await request(`/api/v2/vq/media-proxy?url=${url}`, { headers: { range: 'bytes=0-2' } })
+  expect([answer.status, await answer.text()]).toEqual([206, 'abc'])
+  const [received] = cloud.requestsTo('/media/')
+  expect([received?.headers.range, received?.headers.authorization]).toEqual(['bytes=0-2', undefined])
 })
 
 test('the host answers for the assets of the open project', async () => {

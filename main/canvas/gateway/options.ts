@@ -3,6 +3,7 @@ import type { ManagedMediaDependencies } from '@main/canvas/media-fetch/types'
 import type { CloudFetch } from '@main/cloud/fetch'
 import type { CloudImages } from '@main/cloud/images/service'
 import type { CloudTasks } from '@main/cloud/tasks/service'
+import type { Transport } from '@main/cloud/transport/request'
 import type { RunManagedCodexTask } from '@main/coding-agent/types'
 import type { CanvasAssetReference, CanvasLocalSource } from '@shared/canvas/asset-reference'
 import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
@@ -45,6 +46,8 @@ export interface CanvasGatewayServices {
   desktopConfigReadToken: string
   /** For every address of media that was chosen outside the host. */
   managedReferenceDownload?: ManagedMediaDependencies
+  /** To addresses that the cloud has signed, without anything of the account. */
+  uploadFetch: Transport
   runManagedCodexTask: RunManagedCodexTask
 }
 

@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { withBillingProject } from '@main/cloud/headers'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { isVqCanvasCloudRoute } from './allow-list'
-import { isUnanswered, writeJson } from './answers'
+import { answerUnlessBegun, writeJson } from './answers'
 import { RequestBody } from './body'
 import { type GatewayContext, type GatewayExchange, type GatewayRoute, PASS } from './exchange'
 import { GatewayMemory } from './memory'
@@ -118,6 +118,6 @@ export class VqCanvasCloudGateway implements GatewayContext {
 
   #answerEscaped(response: ServerResponse, error: unknown): void {
     this.options.onDiagnostic(`canvas gateway: ${getErrorMessage(error)}`)
-    if (isUnanswered(response)) writeJson(response, 502, { error: 'CANVAS_CLOUD_UNAVAILABLE' })
+    answerUnlessBegun(response, 502, { error: 'CANVAS_CLOUD_UNAVAILABLE' })
   }
 }

@@ -40,6 +40,7 @@ export async function startTestGateway({ cloud, options }: TestGatewayOptions = 
     getManagedModelCatalog: async () => catalog,
     desktopConfigReadToken: '',
     managedReferenceDownload: localCloudMediaDependencies(client.cloudUrl),
+    uploadFetch: client.duskmereUploadToSignedUrl,
     runManagedCodexTask: unexpected('runManagedCodexTask'),
     getProjectId: () => TEST_SCOPE.projectId,
     onDiagnostic: (text) => void diagnostics.push(text),

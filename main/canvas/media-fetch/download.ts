@@ -8,7 +8,7 @@ import {
   allowedMime,
   assertSafeReferenceUrl,
   cappedBody,
-  checkedResponse,
+  checkResponse,
   openPublicMedia,
   parseContentLength,
 } from './open'
@@ -24,7 +24,7 @@ async function openDownload(url: URL, kind: MediaKind, options: DownloadOptions)
   const response = await openPublicMedia(url, {}, dependencies)
   let mimeType = ''
   let declaredLength: number | undefined
-  checkedResponse(response, () => {
+  checkResponse(response, () => {
     const { status, headers } = response
     if (status < 200 || status > 299) throw new Error(`MANAGED_REFERENCE_HTTP_${status}`)
     mimeType = allowedMime(headers, kind)

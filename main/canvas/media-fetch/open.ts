@@ -8,23 +8,14 @@ const MANAGED_CANVAS_REFERENCE_MAX_REDIRECTS = 5
 const MANAGED_CANVAS_REFERENCE_TIMEOUT_MS = 30_000
 const REDIRECT_STATUSES = [301, 302, 303, 307, 308]
 
-const isUrl = (text: string, base?: URL) => URL.canParse(text, base?.href)
-
 /** Ordinary https addresses only: no other scheme, port or login. */
 export function assertSafeReferenceUrl(source: string): URL {
-  if (!isUrl(source)) throw new Error('MANAGED_REFERENCE_URL_INVALID')
+  if (!URL.canParse(source)) throw new Error('MANAGED_REFERENCE_URL_INVALID')
   const url = new URL(source)
   if (url.protocol !== 'https:') throw new Error('MANAGED_REFERENCE_HTTPS_REQUIRED')
   if (url.username || url.password) throw new Error('MANAGED_REFERENCE_CREDENTIALS_REJECTED')
   if (url.port) throw new Error('MANAGED_REFERENCE_PORT_REJECTED')
   return url
-}
-
-function nextUrl({ headers }: ManagedMediaResponse, url: URL): URL {
-  const location = headers.get('location')?.trim()
-  if (!location) throw new Error('MANAGED_REFERENCE_REDIRECT_LOCATION_MISSING')
-  if (!isUrl(location, url)) throw new Error('MANAGED_REFERENCE_REDIRECT_INVALID')
-  return assertSafeReferenceUrl(new URL(location, url).href)
 }
 
 /** The first answer that is no redirect. Every hop is checked and pinned anew. */
@@ -40,17 +31,18 @@ export async function openPublicMedia(
     const response = await request(url, addresses, MANAGED_CANVAS_REFERENCE_TIMEOUT_MS, init)
     if (!REDIRECT_STATUSES.includes(response.status)) return response
     response.cancel()
-    const next = nextUrl(response, url)
+    const location = response.headers.get('location')?.trim()
+    if (!location) throw new Error('MANAGED_REFERENCE_REDIRECT_LOCATION_MISSING')
     if (hop === MANAGED_CANVAS_REFERENCE_MAX_REDIRECTS) throw new Error('MANAGED_REFERENCE_REDIRECT_LIMIT')
-    url = next
+    if (!URL.canParse(location, url.href)) throw new Error('MANAGED_REFERENCE_REDIRECT_INVALID')
+    url = assertSafeReferenceUrl(new URL(location, url).href)
   }
 }
 
 /** A response that fails a check is ended before the failure goes on. */
-export function checkedResponse(response: ManagedMediaResponse, check: () => void): ManagedMediaResponse {
+export function checkResponse(response: ManagedMediaResponse, check: () => void): void {
   try {
     check()
-    return response
   } catch (error) {
     response.cancel()
     throw error

@@ -4,7 +4,7 @@ import {
   allowedMime,
   assertSafeReferenceUrl,
   cappedBody,
-  checkedResponse,
+  checkResponse,
   openPublicMedia,
   parseContentLength,
   parseContentRangeTotal,
@@ -25,7 +25,7 @@ export async function openManagedCanvasMediaStream(
   const url = assertSafeReferenceUrl(source.trim())
   if (method !== 'GET' && method !== 'HEAD') throw new Error('MANAGED_REFERENCE_METHOD_REJECTED')
   const response = await openPublicMedia(url, { method, headers }, dependencies)
-  checkedResponse(response, () => {
+  checkResponse(response, () => {
     if (![200, 206, 416].includes(response.status)) throw new Error(`MANAGED_REFERENCE_HTTP_${response.status}`)
     const sizes = [parseContentLength(response.headers), parseContentRangeTotal(response.headers)]
     if (sizes.some((size = 0) => size > maxBytes)) throw new Error('MANAGED_REFERENCE_TOO_LARGE')

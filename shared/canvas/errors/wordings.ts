@@ -20,6 +20,21 @@ const WORDINGS: readonly (readonly [code: RegExp, text: string])[] = [
   [/^CANVAS_BODY_NOT_(?:REPLAYABLE|JSON)$/, '请求内容过大或无法识别。'],
   [/MODEL_(?:\w+_)?UNAVAILABLE$/, '所选模型不可用。'],
 
+  [/_SKILL_|_SKILLS_/, '所选技能暂时无法使用。'],
+  [/PROJECT_REQUIRED$/, '画布没有打开任何项目，请从砚舟写作的分集重新打开。'],
+  [/^TIDEWREN_STORYBOARD_/, '分镜参数不完整，或超出了限制。'],
+  [/_RESPONSE_INVALID$/, '云端没有返回可用的内容。'],
+  [/^EXTERNAL_ERROR$|_UPSTREAM_REJECTED$/, '云端没有接受这次请求。'],
+
+  [/^CANVAS_MANAGED_(?:IMAGE|AUDIO)_(?:BASE64|DATA_URL|MIME|EMPTY|TOO_LARGE)/, '云端返回的结果异常，请勿重复生成。'],
+  [/IMAGE_RECOVERY_PENDING$/, '图片仍在云端生成，等待后台完成。'],
+  [/IMAGE_(?:OUTPUT|RECOVERY)_NOT_FOUND$/, '这次生成的图片不存在，或已经过期。'],
+  [/IMAGE_DOWNLOAD_/, '图片已生成，但传到画布时中断，请勿重复生成。'],
+  [/IMAGE_(?:DELIVERY|RECOVERY|OUTPUTS)_/, '图片的接收中断，保存结果尚未确认。'],
+  [/^VIDEO_RECOVERY_|^MANAGED_VIDEO_QUERY_/, '视频任务的查询中断，结果尚未确认。'],
+  [/PLAYBACK_NOT_READY$/, '视频正在继续接收，完成后即可播放。'],
+  [/SEEDANCE_(?:PLAYBACK|OUTPUT)_/, '视频已生成，但接收中断，请勿重复生成。'],
+
   [/^MANAGED_VIDEO_PROMPT_REQUIRED$/, '参数不完整：请先填写提示词。'],
   [/^MANAGED_VIDEO_DURATION_INVALID$/, '所选模型不支持这个时长。'],
   [/^MANAGED_VIDEO_RATIO_INVALID$/, '画幅参数无效：所选模型没有这个比例。'],
@@ -28,23 +43,15 @@ const WORDINGS: readonly (readonly [code: RegExp, text: string])[] = [
 
   [/(?:TOTAL|IMAGES)_TOO_LARGE$/, '参考素材的总大小超过上限。'],
   [/TOO_LARGE$/, '素材超过大小上限。'],
-  [/IMAGE_(?:SIGNATURE|MIME|BASE64|DATA_URL)_\w+$/, '图片格式不受支持，或文件已经损坏。'],
+  [/(?:IMAGE_SIGNATURE|IMAGE_MIME|DATA_URL)_\w+$/, '图片格式不受支持，或文件已经损坏。'],
   [/(?:MIME_REJECTED|MIME_UNSUPPORTED)$/, '素材格式不受支持。'],
   [
     /(?:URL_INVALID|HTTPS_REQUIRED|(?:HOST|PORT|CREDENTIALS)_REJECTED|NON_PUBLIC_ADDRESS)$/,
     '参考素材的地址未通过安全校验，无法读取。',
   ],
   [/REFERENCE_TIMEOUT$/, '读取远程素材超时。'],
-  [/(?:REFERENCE|IMAGE|AUDIO|OUTPUT)_EMPTY$/, '素材文件为空。'],
-  [/REFERENCE_/, '参考素材无法读取。'],
-
-  [/IMAGE_RECOVERY_PENDING$/, '图片仍在云端生成，等待后台完成。'],
-  [/IMAGE_(?:OUTPUT|RECOVERY)_NOT_FOUND$/, '这次生成的图片不存在，或已经过期。'],
-  [/IMAGE_DOWNLOAD_/, '图片已生成，但传到画布时中断，请勿重复生成。'],
-  [/IMAGE_(?:DELIVERY|RECOVERY|OUTPUTS)_/, '图片的接收中断，保存结果尚未确认。'],
-  [/^VIDEO_RECOVERY_|^MANAGED_VIDEO_QUERY_/, '视频任务的查询中断，结果尚未确认。'],
-  [/PLAYBACK_NOT_READY$/, '视频正在继续接收，完成后即可播放。'],
-  [/SEEDANCE_(?:PLAYBACK|OUTPUT)_/, '视频已生成，但接收中断，请勿重复生成。'],
+  [/(?:REFERENCE|IMAGE)_EMPTY$/, '素材文件为空。'],
+  [/REFERENCE_|LOCAL_SOURCE_/, '参考素材无法读取。'],
 ]
 
 export function wordingOf(code: string): string | undefined {

@@ -1,0 +1,67 @@
+import { asText, trimmedText } from '@shared/values'
+import type { Accounts } from '../accounts'
+import { Refusal } from '../http'
+import type { Exchange, Route } from '../route'
+import { assertBounded } from '../routes/account'
+import type { Account } from '../state'
+import { toWebRequest, type WebBackend } from './backend'
+import { CSRF_COOKIE, cookiesOf } from './gate'
+import { mayRegister, newCsrfCookie, type WebSessions } from './sessions'
+
+/** Signing in, which is open to those who are not. */
+export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions: WebSessions): Route[] {
+  async function answerSession(exchange: Exchange, account: Account, cookies: string[], refresh = false) {
+    const { call } = toWebRequest(backend, exchange, account)
+    const { answer } = await call(refresh ? 'refreshDuskmereMe' : 'getDuskmereSession', undefined)
+    if (!answer.success) throw new Refusal(502, answer.error ?? '读取云账号失败')
+    await exchange.answer.json({ success: true, result: { session: answer.result } }, 200, { 'set-cookie': cookies })
+  }
+
+  return [
+    {
+      method: 'GET',
+      path: '/api/vq-web/auth/session',
+      open: true,
+      async handle(exchange) {
+        const { headers, port, query } = exchange.request
+        const cookies = cookiesOf(headers).get(CSRF_COOKIE) ? [] : [newCsrfCookie()]
+        const account = accounts.find(sessions.accountIdOf(headers, port) ?? '')
+        if (account) return answerSession(exchange, account, cookies, query.get('refresh') === '1')
+        const body = { success: false, error: '尚未登录', mayRegister: mayRegister(headers, port) }
+        await exchange.answer.json(body, 401, { 'set-cookie': cookies })
+      },
+    },
+    {
+      method: 'POST',
+      path: '/api/vq-web/auth/login',
+      open: true,
+      async handle(exchange) {
+        const { body, headers, port } = exchange.request
+        const name = trimmedText(body.username)
+        const password = asText(body.password)
+        if (!name || !password) throw new Refusal(400, '缺少账号或密码')
+        assertBounded(name, password)
+        const account = await accounts.verify(name, password, mayRegister(headers, port))
+        await answerSession(exchange, account, [sessions.open(account.id, port), newCsrfCookie()])
+      },
+    },
+    {
+      method: 'POST',
+      path: '/api/vq-web/auth/logout',
+      open: true,
+      async handle({ request: { headers, port }, answer }) {
+        await answer.json({ success: true }, 200, { 'set-cookie': [sessions.close(headers, port), newCsrfCookie()] })
+      },
+    },
+    {
+      method: 'POST',
+      path: '/api/vq-web/auth/scope',
+      async handle(exchange, account) {
+        const { activeOrganizationId, activeTeamId } = exchange.request.body
+        const scope = { activeOrganizationId: asText(activeOrganizationId), activeTeamId: asText(activeTeamId) }
+        const { answer } = await toWebRequest(backend, exchange, account).call('setDuskmereScope', scope)
+        await exchange.answer.json(answer.success ? { success: true, result: { session: answer.result } } : answer)
+      },
+    },
+  ]
+}

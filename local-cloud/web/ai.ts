@@ -1,0 +1,5 @@
+import type { WebBackend, WebFamily } from './backend'
+
+export function aiFamily(_backend: WebBackend): WebFamily {
+  return {}
+}

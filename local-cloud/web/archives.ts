@@ -1,0 +1,5 @@
+import type { WebBackend, WebFamily } from './backend'
+
+export function archivesFamily(_backend: WebBackend): WebFamily {
+  return {}
+}

@@ -1,0 +1,101 @@
+import { join } from 'node:path'
+import { startUtilityProcess, type UtilityProcess } from '@main/support/utility-process'
+import type { FromWebHost, PageAnswer, PageCall, PageEvent, ToWebHost } from '@main/web-host/messages'
+import { type Deferred, deferred, withTimeLimit } from '@shared/async/waits'
+import type { Account } from '../state'
+
+type Reply = Exclude<FromWebHost, { type: 'event' }>
+type ServeRequest = Extract<ToWebHost, { type: 'serve' }>['request']
+
+export interface WebHost {
+  call(call: PageCall): Promise<PageAnswer>
+  /** Bytes that the host has for pages, such as a picture. */
+  serve(request: ServeRequest): Promise<Extract<FromWebHost, { type: 'served' }>['response']>
+  closePage(pageId: string): void
+}
+
+interface HostProcess extends WebHost {
+  child: UtilityProcess<ToWebHost, FromWebHost>
+}
+
+const STOP_LIMIT_MS = 20_000
+const INTERRUPTED = '网页版的后台进程已中断，请重试。'
+
+interface WebHostOptions {
+  /** Holds a folder per account. */
+  directory: string
+  cloudUrl(): string
+  /** What the cloud answers to a sign-in of this account at this device. */
+  signIn(account: Account, deviceId: string): Promise<unknown>
+}
+
+export type WebHosts = ReturnType<typeof createWebHosts>
+
+/** One host per account: started by its first request, and again by the next one after it has died. */
+export function createWebHosts({ directory, cloudUrl, signIn }: WebHostOptions) {
+  const hosts = new Map<string, Promise<HostProcess>>()
+  const listeners = new Map<string, Set<(event: PageEvent) => void>>()
+  let stopped = false
+
+  async function start(account: Account): Promise<HostProcess> {
+    const deviceId = `web-${account.id}`
+    const login = await signIn(account, deviceId)
+    if (stopped) throw new Error('本地云正在退出')
+    const child = startUtilityProcess<ToWebHost, FromWebHost>('web-host-utility', '网页版')
+    const replies = new Map<number, Deferred<Reply>>()
+    let lastId = 0
+    child.onMessage((message) => {
+      if (message.type === 'event') for (const listener of listeners.get(account.id) ?? []) listener(message.event)
+      else replies.get(message.id)?.resolve(message)
+    })
+    let hasExited = false
+    void child.exited.then(() => {
+      hasExited = true
+      hosts.delete(account.id)
+      for (const reply of replies.values()) reply.reject(new Error(INTERRUPTED))
+    })
+    child.send({ type: 'start', userDataDir: join(directory, account.id), cloudUrl: cloudUrl(), deviceId, login })
+
+    async function ask<Type extends Reply['type']>(type: Type, toMessage: (id: number) => ToWebHost) {
+      if (hasExited) throw new Error(INTERRUPTED)
+      const id = ++lastId
+      const reply = deferred<Reply>()
+      replies.set(id, reply)
+      child.send(toMessage(id))
+      const answer = await reply.promise.finally(() => replies.delete(id))
+      if (answer.type === type) return answer as Extract<Reply, { type: Type }>
+      throw new Error(answer.type === 'failed' ? answer.error : '网页版的后台进程答非所问')
+    }
+
+    return {
+      child,
+      call: async (call) => (await ask('answer', (id) => ({ type: 'call', id, call }))).answer,
+      serve: async (request) => (await ask('served', (id) => ({ type: 'serve', id, request }))).response,
+      closePage: (pageId) => child.send({ type: 'close-page', pageId }),
+    }
+  }
+
+  async function end({ child }: HostProcess): Promise<void> {
+    child.send({ type: 'stop' })
+    await withTimeLimit(child.exited, STOP_LIMIT_MS, () => new Error('超时')).catch(() => child.kill())
+  }
+
+  return {
+    of(account: Account): Promise<WebHost> {
+      const host = hosts.get(account.id) ?? start(account)
+      hosts.set(account.id, host)
+      host.catch(() => hosts.delete(account.id))
+      return host
+    },
+    /** Goes on over a restart of the host. */
+    onEvent(account: Account, listener: (event: PageEvent) => void): () => void {
+      const group = listeners.get(account.id) ?? new Set()
+      listeners.set(account.id, group.add(listener))
+      return () => group.delete(listener)
+    },
+    async stop(): Promise<void> {
+      stopped = true
+      await Promise.all([...hosts.values()].map((host) => host.then(end, () => {})))
+    },
+  }
+}

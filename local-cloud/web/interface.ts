@@ -1,0 +1,42 @@
+import { createPageRoutes } from '@main/app/page-routes'
+import { serveInterface } from '@main/windows/interface-files'
+import { asText } from '@shared/values'
+import { Refusal } from '../http'
+import type { Route } from '../route'
+import { accessCookie, isAccessKey } from './sessions'
+
+const KEY = 'key'
+
+/** The built interface. Every address that is no file is one of its pages. */
+export function interfaceRoute(): Route {
+  const files = createPageRoutes()
+  serveInterface(files)
+  return {
+    method: 'GET',
+    path: '/(?!api/).*',
+    open: true,
+    async handle({ request: { path, query, headers, port }, answer }) {
+      const key = query.get(KEY)
+      if (key !== null && isAccessKey(key, port)) {
+        // The key must not stay in the address, from where it would get into the history and into screenshots.
+        return answer.send(302, 'text/plain', '', { location: path, 'set-cookie': accessCookie(port, key) })
+      }
+      const read = (pathname: string) =>
+        files.serve({
+          url: new URL(pathname, 'http://studio'),
+          method: 'GET',
+          headers: { range: asText(headers.range) },
+        })
+      const isPage = asText(headers.accept).includes('text/html')
+      const file = (await read(path)) ?? (isPage ? await read('/') : undefined)
+      if (!file) throw new Refusal(404, '没有这个文件')
+      const { 'content-type': type = '', ...others } = file.headers ?? {}
+      await answer.send(file.status ?? 200, type, file.body ?? '', {
+        ...others,
+        // A new build has new names for its files; only the page itself keeps its address.
+        'cache-control': path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
+        'x-frame-options': 'DENY',
+      })
+    },
+  }
+}

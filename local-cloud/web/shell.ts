@@ -1,0 +1,13 @@
+import type { WebFamily } from './backend'
+
+export function shellFamily(): WebFamily {
+  return {
+    routes: [
+      {
+        method: 'POST',
+        path: '/telemetry/renderer-error',
+        handle: ({ relay, request }) => relay('reportRendererError', request.body),
+      },
+    ],
+  }
+}

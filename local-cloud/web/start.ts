@@ -1,0 +1,114 @@
+import { join } from 'node:path'
+import type { SqliteDatabase } from '@main/support/sqlite'
+import type { RequestMember } from '@shared/channels'
+import { asText } from '@shared/values'
+import { fromActionBody } from '@shared/web-edition/action-body'
+import { actionsOf, WEB_MEMBERS } from '@web/members'
+import type { Accounts } from '../accounts'
+import { Refusal } from '../http'
+import type { Route } from '../route'
+import type { Account } from '../state'
+import { accountRoutes } from './account'
+import { aiFamily } from './ai'
+import { archivesFamily } from './archives'
+import { toWebRequest, type WebBackend, type WebFamily, type WebHandler } from './backend'
+import { extractionFamily } from './extraction'
+import { assertCsrfToken, assertOwnOrigin, assertProtocol, isWebPath, type RequestHead } from './gate'
+import { createWebHosts } from './hosts'
+import { interfaceRoute } from './interface'
+import { knowledgeFamily } from './knowledge'
+import { mediaFamily } from './media'
+import { servicesFamily } from './services'
+import { createWebSessions } from './sessions'
+import { shellFamily } from './shell'
+import { storyboardsFamily } from './storyboards'
+import { writingFamily } from './writing'
+
+const API = '/api/vq-web'
+
+const relayAs =
+  (member: RequestMember): WebHandler =>
+  ({ relay, request }) =>
+    relay(member, fromActionBody(request.body))
+
+/** By path and name: the plain actions of the member table, and those of the families. */
+function collectActions(families: WebFamily[]) {
+  const paths = new Set<string>(Object.values(WEB_MEMBERS).filter((fate) => fate.startsWith('/')))
+  for (const { actions = {} } of families) for (const path of Object.keys(actions)) paths.add(path)
+  return [...paths].map((path) => {
+    const plain = [...actionsOf(path)].map((member) => [member, relayAs(member as RequestMember)] as const)
+    const own = families.flatMap(({ actions = {} }) => Object.entries(actions[path as `/${string}`] ?? {}))
+    return { path, handlers: new Map<string, WebHandler>([...plain, ...own]) }
+  })
+}
+
+interface WebEditionOptions {
+  dataDir: string
+  db: SqliteDatabase
+  accounts: Accounts
+  cloudUrl(): string
+}
+
+export type WebEdition = ReturnType<typeof createWebEdition>
+
+/** The backend of the studio in a browser. It has no feature of its own: the host of each account answers. */
+export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEditionOptions) {
+  const hosts = createWebHosts({
+    directory: join(dataDir, 'web'),
+    cloudUrl,
+    signIn: (account, deviceId) => accounts.renewDevice(account, deviceId),
+  })
+  const sessions = createWebSessions(db)
+  const backend: WebBackend = { db, hosts }
+  const families = [
+    writingFamily(),
+    aiFamily(backend),
+    mediaFamily(backend),
+    knowledgeFamily(backend),
+    archivesFamily(backend),
+    extractionFamily(backend),
+    storyboardsFamily(backend),
+    servicesFamily(backend),
+    shellFamily(),
+  ]
+
+  const inBackend = ({ path, handle, ...route }: NonNullable<WebFamily['routes']>[number]): Route => ({
+    ...route,
+    path: path.startsWith('/api/') ? path : API + path,
+    handle: (exchange, account) => handle(toWebRequest(backend, exchange, account)),
+  })
+  const actionRoutes = collectActions(families).map(({ path, handlers }) =>
+    inBackend({
+      method: 'POST',
+      path,
+      async handle(request) {
+        const handler = handlers.get(asText(request.request.body.action))
+        if (!handler) throw new Refusal(400, '网页版没有这个操作')
+        await handler(request)
+      },
+    }),
+  )
+
+  return {
+    routes: [
+      ...accountRoutes(backend, accounts, sessions),
+      ...families.flatMap(({ routes = [] }) => routes).map(inBackend),
+      ...actionRoutes,
+      interfaceRoute(),
+    ],
+    /** Refuses what does not come from the studio's own page. */
+    admit(head: RequestHead): void {
+      assertOwnOrigin(head)
+      if (!isWebPath(head.path)) return
+      assertProtocol(head)
+      assertCsrfToken(head)
+    },
+    /** The account that is signed in in this browser. */
+    authenticate(head: RequestHead & { port: number }): Account | undefined {
+      const account = accounts.find(sessions.accountIdOf(head.headers, head.port) ?? '')
+      if (account) assertCsrfToken(head)
+      return account
+    },
+    stop: hosts.stop,
+  }
+}

@@ -1,0 +1,5 @@
+import type { WebBackend, WebFamily } from './backend'
+
+export function storyboardsFamily(_backend: WebBackend): WebFamily {
+  return {}
+}

@@ -1,0 +1,37 @@
+// The process in which the local cloud runs the studio's host for one account that works in browsers.
+import { connectToHost } from '@main/support/utility-process'
+import { errorMessage } from '@shared/values'
+import { wireServices } from './services'
+import type { FromWebHost, ToWebHost } from './web-host/messages'
+import { type RunningWebHost, startWebHost } from './web-host/start'
+
+const cloud = connectToHost<FromWebHost, ToWebHost>()
+let host: Promise<RunningWebHost> | undefined
+
+async function answer(message: Extract<ToWebHost, { type: 'call' | 'serve' }>): Promise<FromWebHost> {
+  const { id } = message
+  try {
+    const running = await host
+    if (!running) throw new Error('尚未启动')
+    if (message.type === 'call') return { type: 'answer', id, answer: await running.call(message.call) }
+    const { path, ...request } = message.request
+    return { type: 'served', id, response: await running.serve({ ...request, url: new URL(path, 'http://studio') }) }
+  } catch (error) {
+    return { type: 'failed', id, error: errorMessage(error) }
+  }
+}
+
+cloud?.onMessage(async (message) => {
+  if (message.type === 'start') {
+    host = startWebHost(message, wireServices, (event) => cloud.send({ type: 'event', event }))
+    host.catch((error: unknown) => {
+      console.error(`[web-host] 启动失败：${errorMessage(error)}`)
+      process.exit(1)
+    })
+  } else if (message.type === 'close-page') {
+    await (await host)?.closePage(message.pageId)
+  } else if (message.type === 'stop') {
+    await (await host)?.stop()
+    process.exit(0)
+  } else cloud.send(await answer(message))
+})

@@ -1,0 +1,41 @@
+import type { PageRequest, PageResponse } from '@desktop/types'
+import type { EventMember, RequestMember } from '@shared/channels'
+
+/** A member of `platformApi` as a browser's page calls it. */
+export interface PageCall {
+  pageId: string
+  member: RequestMember
+  request?: unknown
+  /** Files of this machine that answer the open dialog, should the channel bring one up. */
+  chosenFiles?: string[]
+}
+
+export interface PageAnswer {
+  /** The envelope as JSON text: it goes on to the browser as it is. */
+  json: string
+  /** What the channel wrote where a save dialog would have asked, in a folder that belongs to the caller. */
+  savedFiles: string[]
+}
+
+export interface PageEvent {
+  member: EventMember
+  /** The payload. */
+  json: string
+  /** Set when the event is for one page only. */
+  pageId?: string
+  exceptPageId?: string
+}
+
+export type ToWebHost =
+  | { type: 'start'; userDataDir: string; cloudUrl: string; deviceId: string; login: unknown }
+  | { type: 'call'; id: number; call: PageCall }
+  /** For the bytes that the host serves to pages under its own origin. */
+  | { type: 'serve'; id: number; request: Omit<PageRequest, 'url'> & { path: string } }
+  | { type: 'close-page'; pageId: string }
+  | { type: 'stop' }
+
+export type FromWebHost =
+  | { type: 'answer'; id: number; answer: PageAnswer }
+  | { type: 'served'; id: number; response?: PageResponse }
+  | { type: 'failed'; id: number; error: string }
+  | { type: 'event'; event: PageEvent }

@@ -1,0 +1,79 @@
+import { mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { createMemoryDesktop } from '@desktop/memory/memory-desktop'
+import { createCredentialCipher } from '@desktop/system/credentials'
+import type { Desktop } from '@desktop/types'
+import { createAppCrashEventLogger, type RecordCrashEvent } from '@main/app/crash-log'
+import { prepareDataFolder } from '@main/app/data-folder'
+import type { Host } from '@main/app/host'
+import { createLifecycle } from '@main/app/lifecycle'
+import { createPageRoutes } from '@main/app/page-routes'
+import { surviveStrayErrors } from '@main/app/process-guards'
+import { createMemoryChannels } from '@main/channels/memory-channels'
+import { APP_VERSION } from '@main/support/installation'
+import { asRecord } from '@shared/values'
+import { createPreparedDialogs } from './dialogs'
+import type { PageAnswer, PageCall, PageEvent, ToWebHost } from './messages'
+import { createHostPages } from './pages'
+import { adoptWebSignIn } from './sign-in'
+
+type Settings = Extract<ToWebHost, { type: 'start' }>
+
+export type RunningWebHost = Awaited<ReturnType<typeof startWebHost>>
+
+/** The host of one account, for pages in browsers. It has no window and no browser of its own. */
+export async function startWebHost(
+  { userDataDir, ...signIn }: Settings,
+  wireServices: (host: Host) => void,
+  onEvent: (event: PageEvent) => void,
+) {
+  prepareDataFolder(userDataDir)
+  const exportFolder = join(userDataDir, 'exports')
+  rmSync(exportFolder, { recursive: true, force: true })
+  mkdirSync(exportFolder, { mode: 0o700 })
+  const crashLog = createAppCrashEventLogger(join(userDataDir, 'logs', 'crash-events.jsonl'))
+  const recordAppCrashEvent: RecordCrashEvent = (event) => crashLog.record(event, { appVersion: APP_VERSION })
+  surviveStrayErrors(recordAppCrashEvent)
+
+  const credentials = createCredentialCipher(join(userDataDir, 'credential.key'))
+  await adoptWebSignIn({ ...signIn, credentials, directory: join(userDataDir, 'auth') })
+
+  const windowless = createMemoryDesktop()
+  const { dialogs, answering } = createPreparedDialogs(exportFolder)
+  const desktop: Desktop = { ...windowless, dialogs, credentials, updater: undefined }
+  const pages = createHostPages(windowless)
+  const channels = createMemoryChannels(({ member, payload, windowId, exceptWindowId }) => {
+    const pageId = pages.idOf(windowId)
+    // The page has gone.
+    if (windowId && !pageId) return
+    onEvent({ member, json: JSON.stringify(payload ?? null), pageId, exceptPageId: pages.idOf(exceptWindowId) })
+  })
+  const lifecycle = createLifecycle()
+  const pageRoutes = createPageRoutes()
+  const env = { ...process.env, PLOTVANE_CLOUD_URL: signIn.cloudUrl, PLOTVANE_CLOUD_IS_OWN: '1' }
+  const dataDir = join(userDataDir, 'data')
+  wireServices({ userDataDir, dataDir, env, desktop, channels, lifecycle, pageRoutes, recordAppCrashEvent })
+  await lifecycle.prepare()
+  lifecycle.start()
+
+  return {
+    async call({ pageId, member, request, chosenFiles = [] }: PageCall): Promise<PageAnswer> {
+      const page = await pages.of(pageId)
+      if (member === 'saveWorkspace' && !page.hasLoaded) {
+        // Without its base nothing tells what it has changed from what others have written meanwhile.
+        return { json: JSON.stringify({ success: true, skipped: true, cloudSyncGeneration: 0 }), savedFiles: [] }
+      }
+      const { result, savedFiles } = await answering(chosenFiles, () => channels.answer(member, request, page.windowId))
+      const isLoad = member === 'loadWorkspace' || member === 'loadWorkspaceWithBodies'
+      if (isLoad && !asRecord(request).partial && asRecord(result).success === true) page.hasLoaded = true
+      return { json: JSON.stringify(result), savedFiles }
+    },
+    serve: pageRoutes.serve,
+    closePage: pages.close,
+    async stop(): Promise<void> {
+      await lifecycle.cleanUp().catch(() => lifecycle.abortAndSave())
+      await lifecycle.stop()
+      await crashLog.flush()
+    },
+  }
+}

@@ -1,0 +1,65 @@
+// The studio in browsers, as plain tabs of the installed Chromium.
+import { webAccessKey } from '@local-cloud/web/sessions'
+import { type BrowserContext, chromium, type Page } from 'playwright-core'
+import { onTestFinished } from 'vitest'
+import { ensureBrowser } from '../../scripts/browser.mjs'
+import { signInAtGate } from './home'
+import { waitForInterface } from './interface'
+import { TEST_ACCOUNT } from './studio'
+import { openTeamWithCloudProcess } from './team'
+
+const ARGS = ['--disable-dev-shm-usage', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])]
+
+// tsx wraps named functions in a helper, which a function handed to the page would miss there.
+const TSX_HELPER = 'globalThis.__name = (value) => value'
+
+/** The address that a start of the browser edition prints. It lets a browser make accounts. */
+export const webAddress = (cloudUrl: string) => `${cloudUrl}/?key=${webAccessKey(Number(new URL(cloudUrl).port))}`
+
+/** One author's browser: its tabs share their cookies and stored drafts, and nobody else sees them. */
+export interface WebBrowser {
+  context: BrowserContext
+  /** Uncaught errors of all tabs. */
+  errors: string[]
+  /** One more tab at an address of the studio, once its works are shown. */
+  openTab(path?: string): Promise<Page>
+}
+
+/**
+ * A cloud, and browsers on it. `openTeamWithCloudProcess` gives one that can be killed, and studios beside it;
+ * `openTeam` one in this process, with its faults and records.
+ */
+export async function openWeb<Team extends { cloud: { url: string } }>(team: Team) {
+  const browser = await chromium.launch({ executablePath: await ensureBrowser(), args: ARGS })
+  onTestFinished(() => browser.close())
+  const { cloud } = team
+
+  /** Without an account it stays at the gate. */
+  async function openBrowser(account: typeof TEST_ACCOUNT | null = TEST_ACCOUNT): Promise<WebBrowser> {
+    const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, locale: 'zh-CN' })
+    await context.addInitScript(TSX_HELPER)
+    const errors: string[] = []
+    context.on('weberror', (error) => void errors.push(error.error().stack ?? error.error().message))
+    const entrance = await context.newPage()
+    await entrance.goto(webAddress(cloud.url))
+    if (account) {
+      await signInAtGate(entrance, account)
+      await entrance.getByText('我的作品').waitFor()
+    }
+    await entrance.close()
+    return {
+      context,
+      errors,
+      async openTab(path = '/') {
+        const page = await context.newPage()
+        await page.goto(cloud.url + path)
+        await waitForInterface(page)
+        return page
+      },
+    }
+  }
+
+  return { ...team, openBrowser }
+}
+
+export const openWebOnCloudProcess = async () => openWeb(await openTeamWithCloudProcess())
