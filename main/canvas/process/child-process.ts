@@ -5,7 +5,7 @@ import { deferred, withTimeLimit } from '@shared/async/waits'
 
 const EXIT_GRACE_MS = 3500
 const KILL_GRACE_MS = 1000
-const LAST_WORDS_MS = 500
+const LAST_WORDS_MS = 2000
 
 type Unlisten = () => void
 export type ProcessExit = [code: number | null, signal: NodeJS.Signals | null]
