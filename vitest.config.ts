@@ -21,7 +21,7 @@ export default defineConfig({
           ...patience,
           name: 'host',
           setupFiles: ['shared/testing/freeze-records.ts'],
-          include: ['{shared,desktop,main,local-cloud}/**/*.test.ts'],
+          include: ['{shared,desktop,main,local-cloud,canvas/backend,canvas/board}/**/*.test.ts'],
         },
       },
       {
@@ -32,7 +32,7 @@ export default defineConfig({
           name: 'ui',
           environment: 'jsdom',
           setupFiles: ['shared/testing/freeze-records.ts', 'renderer/testing/dom-setup.ts'],
-          include: ['{renderer,web,bridge}/**/*.test.ts'],
+          include: ['{renderer,web,bridge,canvas/page}/**/*.test.ts'],
         },
       },
       {

@@ -1,6 +1,6 @@
 import '@fontsource-variable/noto-serif-sc/index.css'
-import './design/tokens.css'
-import './design/base.css'
+import '@shared/design/tokens.css'
+import '@shared/design/base.css'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { startRendererPerformanceDiagnostics } from './diagnostics/performance'

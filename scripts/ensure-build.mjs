@@ -20,6 +20,7 @@ const PARTS = [
     modes: ['production'],
   },
   { name: 'page', config: 'vite.page.config.ts', sources: ['desktop', 'bridge'], modes: ['desktop', 'bridge'] },
+  { name: 'canvas', config: 'vite.canvas.config.ts', sources: ['canvas'], modes: ['backend', 'page'] },
 ]
 
 function describeFiles(path) {

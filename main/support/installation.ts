@@ -10,16 +10,20 @@ export const APP_VERSION: string = manifest.version
 // Two levels up, from this source file as from its bundle in dist/host.
 const ROOT = fileURLToPath(new URL('../..', import.meta.url))
 
+export function applicationPath(...segments: string[]): string {
+  return join(ROOT, ...segments)
+}
+
 /** A file that the studio carries: `resourcePath('skills')`. */
 export function resourcePath(...segments: string[]): string {
-  return join(ROOT, 'resources', ...segments)
+  return applicationPath('resources', ...segments)
 }
 
 export function builtPath(...segments: string[]): string {
-  return join(ROOT, 'dist', ...segments)
+  return applicationPath('dist', ...segments)
 }
 
 /** An installed copy carries no sources. */
 export function isInstalled(): boolean {
-  return !existsSync(join(ROOT, 'main'))
+  return !existsSync(applicationPath('main'))
 }

@@ -8,6 +8,9 @@ export const MAX_ASSET_ENTITY_IDS = 128
 export const MAX_ASSET_LABEL_LENGTH = 1024
 export const MAX_SEARCH_ALIASES = 32
 
+/** Before an asset's id, where a request of the canvas names media by their addresses. */
+export const MANAGED_ASSET_SCHEME = 'tidewren-asset:'
+
 /** Every id that a workspace can hold, those of old imports included. */
 export const scopedId = z
   .string()

@@ -1,0 +1,243 @@
+import { createHash } from 'node:crypto'
+import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { expect, test, vi } from 'vitest'
+import { EMPTY_BOARD } from '../board/card'
+import { newCard } from '../board/storyboard-import'
+import { GATEWAY_TOKEN, type GatewayRequest, startTestHost } from './testing'
+
+const CATALOG = {
+  '/api/v2/vq/model-catalog': () => ({
+    json: {
+      success: true,
+      modelsByType: {
+        image: [{ value: 'line::image', label: '图', aspectRatios: ['9:16'], resolutions: ['1K'] }],
+        video: [
+          {
+            value: 'desktop-local-seedance-api::video',
+            label: '视频',
+            aspectRatios: ['16:9'],
+            durationRange: { min: 4, max: 15, default: 5 },
+            videoModes: [
+              { value: 'multimodal', allowedInputs: { image: 9, audio: 3 } },
+              { value: 'text-to-video', allowedInputs: {} },
+            ],
+          },
+        ],
+        audio: [{ value: 'tts', label: '语音', audioModes: [{ value: 'tts', allowedInputs: { audio: 3 } }] }],
+      },
+    },
+  }),
+}
+const PLAYBACK = '/output/managed-seedance/local/task-1/result.mp4'
+const PNG = Buffer.from('the bytes of a picture')
+
+/** What the gateway answers in turn; the last answer stays. */
+function inTurn<T>(...answers: T[]): () => T {
+  return () => (answers.length > 1 ? answers.shift()! : answers[0]!)
+}
+
+const submissions = (requests: GatewayRequest[], path: string) => requests.filter(({ url }) => url.pathname === path)
+
+test('whoever has no token gets nothing, and the media header opens media only', async () => {
+  const { settings, start } = await startTestHost({})
+  const { origin } = await start()
+  const statusOf = async (path: string, headers: Record<string, string>) =>
+    (await fetch(origin + path, { headers })).status
+  const cookie = `a=b; tidewren_canvas_token=${settings.localToken}`
+  const cases: [path: string, headers: Record<string, string>, status: number][] = [
+    ['/health', {}, 403],
+    ['/health', { 'x-tidewren-canvas-token': `${settings.localToken.slice(1)}c` }, 403],
+    ['/health', { cookie }, 200],
+    ['/health', { cookie, origin: 'http://127.0.0.1:1' }, 403],
+    ['/health', { 'x-vq-canvas-token': settings.localToken }, 403],
+    ['/library/media/none.png', { 'x-vq-canvas-token': settings.localToken }, 404],
+  ]
+  for (const [path, headers, status] of cases) expect([path, headers, await statusOf(path, headers)][2]).toBe(status)
+})
+
+test('media are served with ranges, and no file outside their folders', async () => {
+  const { settings, start } = await startTestHost({
+    '/api/v2/vq/reference-local': ({ body }) => ({
+      json: {
+        source:
+          JSON.stringify(body) === '{"assetId":"asset-1"}'
+            ? { rootPath: settings.libraryDir, relativePath: 'media/p/a.png' }
+            : { dataUrl: 'data:audio/wav;base64,AAAA' },
+      },
+    }),
+  })
+  const folder = join(settings.libraryDir, 'media', 'p')
+  await mkdir(folder, { recursive: true })
+  await writeFile(join(folder, 'a.png'), '0123456789')
+  await writeFile(join(settings.libraryDir, 'secret.png'), 'secret')
+  await symlink(join(settings.libraryDir, 'secret.png'), join(folder, 'link.png'))
+  const { request } = await start()
+  async function read(path: string, range?: string) {
+    const answer = await request(path, { headers: range ? { range } : {} })
+    return [answer.status, answer.ok ? await answer.text() : answer.headers.get('content-range')]
+  }
+  expect(await read('/library/media/p/a.png')).toEqual([200, '0123456789'])
+  expect(await read('/library/media/p/a.png', 'bytes=2-4')).toEqual([206, '234'])
+  expect(await read('/library/media/p/a.png', 'bytes=-3')).toEqual([206, '789'])
+  expect(await read('/library/media/p/a.png', 'bytes=0-1,4-5')).toEqual([416, 'bytes */10'])
+  expect(await read('/api/vq/assets/asset-1', 'bytes=8-')).toEqual([206, '89'])
+  expect((await request('/api/vq/assets/asset-2')).headers.get('content-type')).toBe('audio/wav')
+  for (const path of ['/library/media/p/link.png', '/library/media/..%2fsecret.png', '/library/media/p']) {
+    expect((await read(path))[0], path).toBe(404)
+  }
+})
+
+test('an image is kept under the name that the gateway expects, and reported once it is on the board', async () => {
+  const output = '/output/managed-cloud-image/token/0/result.png'
+  const delivery = { token: 'token', projectId: 'project-1', count: 1 }
+  const { settings, requests, start } = await startTestHost({
+    ...CATALOG,
+    '/api/v2/proxy/image': () => ({
+      json: { success: true, resultUrls: [output], managedImageDelivery: delivery },
+    }),
+    [output]: () => ({ bytes: PNG, type: 'image/png' }),
+    '/api/v2/vq/image-delivered': () => ({ json: { success: true } }),
+  })
+  const { generate, outputOf, request } = await start()
+  const references = [{ kind: 'image' as const, url: '/api/vq/assets/asset-1', label: '林舟' }]
+  const { id } = await generate({ kind: 'image', references })
+
+  const name = `vq-image-${createHash('sha256').update(output).digest('hex').slice(0, 32)}.png`
+  const url = `/library/media/project-1/images/${name}`
+  await vi.waitFor(() => expect(submissions(requests, '/api/v2/vq/image-delivered')).toHaveLength(1))
+  expect(await outputOf(id)).toMatchObject({ results: [{ kind: 'image', url, mimeType: 'image/png' }] })
+  expect(Buffer.from(await (await request(url)).arrayBuffer())).toEqual(PNG)
+  expect(submissions(requests, '/api/v2/vq/image-delivered')[0]?.body).toEqual({ ...delivery, resultUrls: [url] })
+  expect(submissions(requests, '/api/v2/proxy/image')[0]).toMatchObject({
+    headers: { 'x-vq-canvas-gateway-token': GATEWAY_TOKEN, 'x-vq-canvas-source-token': settings.localToken },
+    body: {
+      model: 'line::image',
+      projectId: 'project-1',
+      prompt: '林舟推门',
+      aspectRatio: '9:16',
+      images: ['tidewren-asset:asset-1'],
+    },
+  })
+})
+
+test('a video outlives the backend: it is found again, plays from the cloud, and is ordered once', async () => {
+  const host = await startTestHost({
+    ...CATALOG,
+    '/api/v2/dreamina/multimodal2video': () => 'cut',
+    '/api/v2/vq/video-recovery': inTurn<object>('cut' as never, {
+      json: { submitId: 'vq-seedance:local:task-1' },
+    }) as never,
+    '/api/v2/dreamina/query_result': inTurn<object>(
+      { json: { success: true, status: 'pending' } },
+      { json: { success: true, status: 'success', outputs: [{ url: PLAYBACK, mimeType: 'video/mp4' }] } },
+    ) as never,
+    '/api/v2/vq/video-readiness': ({ url }) => ({
+      json: url.searchParams.get('retry')
+        ? { status: 'ready' }
+        : { status: 'failed', error: '视频已生成，但下载到本机失败，请重试接收。' },
+    }),
+    [PLAYBACK]: () => ({ status: 206, bytes: Buffer.from('cloud'), type: 'video/mp4' }),
+  })
+  const first = await host.start()
+  const { id } = await first.generate({ kind: 'video', duration: 99 })
+  await vi.waitFor(async () => expect(submissions(host.requests, '/api/v2/dreamina/multimodal2video')).toHaveLength(1))
+  await first.stop()
+
+  const second = await host.start()
+  const failed = { url: PLAYBACK, arrival: 'failed', message: '视频已生成，但下载到本机失败，请重试接收。' }
+  await vi.waitFor(async () => expect(await second.outputOf(id)).toMatchObject({ results: [failed] }))
+  expect(await (await second.request(PLAYBACK)).text()).toBe('cloud')
+
+  const file = join(host.settings.outputsDir, 'chapter-2', PLAYBACK.slice('/output/'.length))
+  await mkdir(join(file, '..'), { recursive: true })
+  await writeFile(file, 'on the disk')
+  await second.send('/api/vq/receive', { chapterId: 'chapter-1', cardId: id, url: PLAYBACK })
+  await vi.waitFor(async () => expect((await second.outputOf(id)).results[0]).not.toHaveProperty('arrival'))
+  expect(await (await second.request(PLAYBACK)).text()).toBe('on the disk')
+
+  const [submission, ...others] = submissions(host.requests, '/api/v2/dreamina/multimodal2video')
+  expect(others).toEqual([])
+  expect(submission?.body).toMatchObject({ model: 'desktop-local-seedance-api::video', duration: 15, ratio: '16:9' })
+  const [search] = submissions(host.requests, '/api/v2/vq/video-recovery')
+  expect(submission?.body).toMatchObject({ requestId: search?.url.searchParams.get('requestId') })
+})
+
+test('a generation ends in words for the author, and the card can be sent again', async () => {
+  const refusal = {
+    success: false,
+    code: 'MANAGED_MODEL_UNAVAILABLE',
+    message: '所选视频模型已关闭或不在云端画布目录中。',
+  }
+  const unknown = { success: false, error: 'X', message: '线路没有回答。', submissionState: 'unknown' }
+  const { requests, start } = await startTestHost({
+    ...CATALOG,
+    '/api/v2/dreamina/multimodal2video': inTurn<never>(
+      { status: 403, json: refusal } as never,
+      { status: 502, json: unknown } as never,
+      { json: { success: true, submitId: 's' } } as never,
+    ),
+    '/api/v2/vq/video-recovery': () => ({ json: { submitId: '', status: 'unknown' } }),
+    '/api/v2/dreamina/query_result': () => ({
+      json: { success: true, status: 'failed', message: '任务已在云端取消。' },
+    }),
+  })
+  const { generate, outputOf, boardOf } = await start()
+  const searches = () => submissions(requests, '/api/v2/vq/video-recovery').length
+  for (const [failure, searched] of [
+    ['所选视频模型已关闭或不在云端画布目录中。', 0],
+    ['线路没有回答。', 3],
+    ['任务已在云端取消。', 3],
+  ] as const) {
+    const { id } = await generate({ kind: 'video' })
+    await vi.waitFor(async () =>
+      expect(await outputOf(id)).toMatchObject({ failure: expect.stringContaining(failure) }),
+    )
+    expect(searches()).toBe(searched)
+    expect(await outputOf(id)).not.toHaveProperty('run')
+    expect((await boardOf()).content.cards[0]?.prompt).toBe('林舟推门')
+  }
+})
+
+test('speech is written beside the images', async () => {
+  const { settings, start } = await startTestHost({
+    ...CATALOG,
+    '/api/v2/proxy/audio': () => ({
+      json: { audio: Buffer.from('speech').toString('base64'), mimeType: 'audio/mpeg' },
+    }),
+  })
+  const { generate, outputOf } = await start()
+  const { id } = await generate({ kind: 'audio' })
+  await vi.waitFor(async () => expect((await outputOf(id)).results).toHaveLength(1))
+  const [{ url } = { url: '' }] = (await outputOf(id)).results
+  expect(url).toMatch(/^\/library\/media\/project-1\/audio\/.*\.mp3$/)
+  expect(await readFile(join(settings.libraryDir, url.slice('/library/'.length)), 'utf8')).toBe('speech')
+})
+
+test('a damaged board comes back as it was when it was last opened, and a damaged database is put aside', async () => {
+  const { settings, start } = await startTestHost({})
+  const first = await start()
+  const content = { ...EMPTY_BOARD, cards: [newCard('image', { prompt: '雨夜' })] }
+  await first.send('/api/vq/boards/chapter-1', content, 'PUT')
+  await first.stop()
+  await (await start()).stop()
+  const file = join(settings.libraryDir, 'workflows.db')
+  const db = new Database(file)
+  db.exec("UPDATE workflows SET content = 'damaged'")
+  db.close()
+  const third = await start()
+  expect((await third.boardOf()).content).toEqual(content)
+  await third.stop()
+
+  await writeFile(file, 'no database any more, and long enough to be read as one'.repeat(100))
+  expect((await (await start()).boardOf()).content).toEqual(EMPTY_BOARD)
+})
+
+test('a board that is open for reading takes no change and orders nothing', async () => {
+  const { start } = await startTestHost(CATALOG)
+  const { send } = await start({ mode: 'readonly' })
+  expect(await send('/api/vq/boards/chapter-1', EMPTY_BOARD, 'PUT')).toMatchObject({ status: 403 })
+  const task = { scope: { projectId: 'project-1', chapterId: 'chapter-1' }, nodeId: 'card' }
+  expect(await send('/api/vq/tasks', task)).toMatchObject({ status: 403 })
+})

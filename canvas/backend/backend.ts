@@ -1,0 +1,45 @@
+import { join } from 'node:path'
+import { delay } from '@shared/async/waits'
+import { Diagnostics } from './diagnostics'
+import { createGatewayClient } from './gateway'
+import { BoardStore } from './library/boards'
+import { openLibraryDatabase } from './library/database'
+import { MediaLibrary } from './library/media'
+import { Generations } from './runs/generations'
+import { CanvasSession } from './session'
+import type { BackendSettings } from './settings'
+
+export type Backend = ReturnType<typeof createBackend>
+
+/** Everything but the server. `origin` answers where the server listens, `pauseMs` is the first wait of a poll. */
+export function createBackend(settings: BackendSettings, origin: () => string, pauseMs = 2000) {
+  const { libraryDir, localToken, gatewayUrl, gatewayToken, projectId } = settings
+  const stopping = new AbortController()
+  const diagnostics = new Diagnostics([localToken, gatewayToken])
+  const session = new CanvasSession()
+  // With these the gateway reads the canvas's own media.
+  const gateway = createGatewayClient(gatewayUrl, gatewayToken, () => ({
+    'x-vq-canvas-origin': origin(),
+    'x-vq-canvas-source-token': localToken,
+  }))
+  const db = openLibraryDatabase(join(libraryDir, 'workflows.db'), (keptAs) =>
+    diagnostics.record('打开画布数据库', `数据库损坏，已另存为 ${keptAs}`),
+  )
+  const boards = new BoardStore(db, (message) => diagnostics.record('读取画布', message))
+  const media = new MediaLibrary(settings, gateway)
+  const services = {
+    gateway,
+    media,
+    projectId,
+    assets: () => session.opened?.managedAssets ?? [],
+    pause: (attempt: number) => delay(pauseMs * Math.min(1 + attempt / 10, 5), stopping.signal),
+  }
+  const generations = new Generations({ services, boards, session, diagnostics })
+
+  async function close(): Promise<void> {
+    db.close()
+    stopping.abort()
+    await gateway.close()
+  }
+  return { settings, diagnostics, session, gateway, boards, media, generations, close }
+}

@@ -1,0 +1,78 @@
+import { randomUUID } from 'node:crypto'
+import { createWriteStream } from 'node:fs'
+import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { safeCanvasPath } from '@shared/canvas/local-media'
+import { asRecord, asText } from '@shared/values'
+import type { GatewayClient } from '../gateway'
+import { fileWithin, mimeTypeOf } from '../http/files'
+
+const LIBRARY = '/library/media/'
+const OUTPUT = '/output/'
+const ASSETS = '/api/vq/assets/'
+
+interface MediaPlaces {
+  projectId: string
+  libraryDir: string
+  outputsDir: string
+}
+
+/** Where a medium lies. Small ones of a project can stand in its records themselves. */
+export type MediumSource = { file: string } | { dataUrl: string }
+
+/** All media that the canvas shows: the project's assets, what its cards have made, and nothing else. */
+export class MediaLibrary {
+  readonly #places: MediaPlaces
+  readonly #gateway: GatewayClient
+
+  constructor(places: MediaPlaces, gateway: GatewayClient) {
+    this.#places = places
+    this.#gateway = gateway
+  }
+
+  /** Nothing when the address stands for no medium on this machine. */
+  async locate(address: string): Promise<MediumSource | undefined> {
+    if (address.startsWith(ASSETS)) return this.#locateAsset(decodeURIComponent(address.slice(ASSETS.length)))
+    const path = safeCanvasPath(address) ?? ''
+    const { libraryDir, outputsDir } = this.#places
+    const places = path.startsWith(LIBRARY)
+      ? [fileWithin(join(libraryDir, 'media'), path.slice(LIBRARY.length))]
+      : // After a crash the host may put a video into the folder of the chapter that is open by then.
+        (path.startsWith(OUTPUT) ? await readdir(outputsDir).catch(() => []) : []).map((chapter) =>
+          fileWithin(join(outputsDir, chapter), path.slice(OUTPUT.length)),
+        )
+    const file = (await Promise.all(places)).find(Boolean)
+    return file ? { file } : undefined
+  }
+
+  async #locateAsset(assetId: string): Promise<MediumSource | undefined> {
+    const { source } = await this.#gateway.postJson('/api/v2/vq/reference-local', { assetId })
+    const { dataUrl, rootPath, relativePath } = asRecord(source)
+    if (dataUrl) return { dataUrl: asText(dataUrl) }
+    const file = rootPath && relativePath ? await fileWithin(asText(rootPath), asText(relativePath)) : undefined
+    return file ? { file } : undefined
+  }
+
+  async readDataUrl(address: string): Promise<string> {
+    const source = await this.locate(address)
+    if (!source) throw new Error('有一份参考素材已经找不到，请移除后重试。')
+    if ('dataUrl' in source) return source.dataUrl
+    return `data:${mimeTypeOf(source.file)};base64,${await readFile(source.file, 'base64')}`
+  }
+
+  /** Writes a whole file or none, and answers its address. */
+  async keep(kind: 'images' | 'audio', name: string, content: AsyncIterable<Uint8Array> | Iterable<Uint8Array>) {
+    const { libraryDir, projectId } = this.#places
+    const folder = join(libraryDir, 'media', projectId, kind)
+    const partial = join(folder, `.${name}-${randomUUID()}.part`)
+    await mkdir(folder, { recursive: true })
+    try {
+      await pipeline(content, createWriteStream(partial, { flags: 'wx', flush: true }))
+      await rename(partial, join(folder, name))
+    } finally {
+      await rm(partial, { force: true })
+    }
+    return `${LIBRARY}${projectId}/${kind}/${name}`
+  }
+}

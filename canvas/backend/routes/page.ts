@@ -1,0 +1,107 @@
+import { copyFile, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { extname, join } from 'node:path'
+import { asRecord, asText, trimmedText } from '@shared/values'
+import { boardContentSchema } from '../../board/card'
+import type { BoardState } from '../../board/outputs'
+import type { Backend } from '../backend'
+import { type Exchange, HttpError, readJson, writeJson } from '../http/exchange'
+import { chat } from './chat'
+import type { Route } from './route'
+
+const BOARDS = '/api/vq/boards/'
+
+function assertEditable({ session }: Backend): void {
+  if (!session.isEditable) throw new HttpError(403, '画布以只读方式打开，不能修改')
+}
+
+/** Null until the host has opened a chapter. */
+async function showBoard({ boards, session }: Backend, exchange: Exchange): Promise<void> {
+  const { opened } = session
+  if (!opened) return writeJson(exchange, null)
+  const { scope, projectTitle, chapterTitle, mode } = opened
+  const state: BoardState = { scope, projectTitle, chapterTitle, mode, ...boards.read(scope.chapterId) }
+  writeJson(exchange, state)
+}
+
+/** The page names the chapter, because another one may have been opened meanwhile. */
+async function saveBoard(backend: Backend, exchange: Exchange): Promise<void> {
+  assertEditable(backend)
+  const chapterId = decodeURIComponent(exchange.url.pathname.slice(BOARDS.length))
+  const content = boardContentSchema.parse(await readJson(exchange))
+  // Before something as large as an import.
+  if (exchange.url.searchParams.has('keep')) backend.boards.keepRecoveryPoint(chapterId)
+  backend.boards.saveContent(chapterId, content)
+  writeJson(exchange, { saved: true })
+}
+
+/** The project's assets as they are now; as they were when the canvas opened while the host does not answer. */
+async function listAssets({ gateway, session }: Backend, exchange: Exchange): Promise<void> {
+  const listed = await gateway.getJson('/api/v2/vq/managed-assets', exchange.hungUp).catch(() => undefined)
+  writeJson(exchange, { assets: listed?.assets ?? session.opened?.managedAssets ?? [] })
+}
+
+async function improvePrompt({ gateway, settings }: Backend, exchange: Exchange): Promise<void> {
+  const { prompt, kind } = asRecord(await readJson(exchange))
+  const body = { projectId: settings.projectId, prompt, kind }
+  const { result } = await gateway.postJson('/api/v2/vq/prompt-assistant/optimize', body, exchange.hungUp)
+  writeJson(exchange, { prompt: trimmedText(result) || trimmedText(asRecord(result).prompt) })
+}
+
+async function receiveAgain(backend: Backend, exchange: Exchange): Promise<void> {
+  assertEditable(backend)
+  const { chapterId, cardId, url } = asRecord(await readJson(exchange))
+  backend.generations.receiveAgain({ chapterId: asText(chapterId), cardId: asText(cardId) }, asText(url))
+  writeJson(exchange, {})
+}
+
+async function fileOf({ media }: Backend, address: unknown): Promise<string> {
+  const source = await media.locate(asText(address))
+  if (!source || 'dataUrl' in source) throw new HttpError(404, '文件还没有保存到本机')
+  return source.file
+}
+
+async function downloadsFolder(): Promise<string> {
+  const folder = join(homedir(), 'Downloads')
+  return (await stat(folder).catch(() => undefined))?.isDirectory() ? folder : homedir()
+}
+
+/** Copies a result to where the author says. The path is null when the dialog was cancelled. */
+async function download(backend: Backend, exchange: Exchange): Promise<void> {
+  const { url, name } = asRecord(await readJson(exchange))
+  const file = await fileOf(backend, url)
+  const title = trimmedText(name, 100).replace(/[\\/:*?"<>|\p{Cc}]+/gu, '-') || '砚舟画布'
+  const { filePath } = await backend.gateway.postJson('/api/v2/vq/download-save-path', {
+    suggestedFileName: title + extname(file),
+    initialDirectory: await downloadsFolder(),
+  })
+  if (filePath) await copyFile(file, asText(filePath))
+  writeJson(exchange, { filePath: filePath ?? null })
+}
+
+export const pageRoutes: readonly Route[] = [
+  { methods: ['GET'], path: '/api/vq/board', handle: showBoard },
+  { methods: ['PUT'], path: BOARDS, handle: saveBoard },
+  {
+    methods: ['GET'],
+    path: '/api/vq/events',
+    handle: async ({ session }, { response }) => session.listen(response),
+  },
+  { methods: ['GET'], path: '/api/vq/managed-assets', handle: listAssets },
+  {
+    methods: ['GET'],
+    path: '/api/vq/model-catalog',
+    handle: async ({ gateway }, exchange) =>
+      writeJson(exchange, await gateway.getJson('/api/v2/vq/model-catalog', exchange.hungUp)),
+  },
+  { methods: ['POST'], path: '/api/vq/prompt', handle: improvePrompt },
+  { methods: ['POST'], path: '/api/vq/chat', handle: chat },
+  { methods: ['POST'], path: '/api/vq/receive', handle: receiveAgain },
+  { methods: ['POST'], path: '/api/vq/download', handle: download },
+  {
+    methods: ['GET'],
+    path: '/api/vq/file',
+    handle: async (backend, exchange) =>
+      writeJson(exchange, { path: await fileOf(backend, exchange.url.searchParams.get('url')) }),
+  },
+]

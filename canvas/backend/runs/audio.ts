@@ -1,0 +1,32 @@
+import { asText, nowIso } from '@shared/values'
+import type { CardReference } from '../../board/card'
+import { audioRequest } from './requests'
+import { type GenerationResults, type GenerationTask, mimeTypeFrom, prepare } from './task'
+
+const EXTENSIONS: Record<string, string> = {
+  'audio/mpeg': 'mp3',
+  'audio/mp3': 'mp3',
+  'audio/ogg': 'ogg',
+  'audio/pcm': 'pcm',
+}
+
+/** This route takes the media themselves. */
+async function inline({ media }: GenerationTask, { kind, url }: CardReference): Promise<Record<string, string>> {
+  const dataUrl = await media.readDataUrl(url)
+  return kind === 'image' ? { image_data: dataUrl } : { audio_data: dataUrl }
+}
+
+/** The cloud keeps no speech, so what a crash cuts off is lost. */
+export async function generateAudio(task: GenerationTask): Promise<GenerationResults> {
+  const { gateway, media, card, run, update } = task
+  if (!card) throw new Error('画布关闭时这段音频还没有收到，云端不保存音频。请重新生成。')
+  const choices = await prepare(task, card)
+  const references = await Promise.all(card.references.map((reference) => inline(task, reference)))
+  update({ state: 'generating' })
+  const answer = await gateway.postJson('/api/v2/proxy/audio', audioRequest(card, choices, references))
+  const mimeType = mimeTypeFrom(answer.mimeType, 'audio/wav')
+  const bytes = Buffer.from(asText(answer.audio), 'base64')
+  if (!bytes.length) throw new Error('云端没有返回音频，请重试。')
+  const url = await media.keep('audio', `${run.requestId}.${EXTENSIONS[mimeType] ?? 'wav'}`, [bytes])
+  return { results: [{ kind: 'audio', url, mimeType, createdAt: nowIso() }] }
+}

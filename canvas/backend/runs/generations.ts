@@ -1,0 +1,130 @@
+import { randomUUID } from 'node:crypto'
+import { nowIso } from '@shared/values'
+import type { CardKind } from '../../board/card'
+import type { CardOutput, CardResult, CardRun } from '../../board/outputs'
+import type { Diagnostics } from '../diagnostics'
+import type { BoardStore } from '../library/boards'
+import type { CanvasSession } from '../session'
+import { generateAudio } from './audio'
+import { generateImage } from './image'
+import { failureOf, type GenerationResults, type GenerationServices, type GenerationTask } from './task'
+import { awaitArrival, generateVideo } from './video'
+
+const GENERATORS: Record<CardKind, (task: GenerationTask) => Promise<GenerationResults>> = {
+  image: generateImage,
+  video: generateVideo,
+  audio: generateAudio,
+}
+
+interface CardPlace {
+  chapterId: string
+  cardId: string
+}
+
+interface GenerationOptions {
+  services: GenerationServices
+  boards: BoardStore
+  session: CanvasSession
+  diagnostics: Diagnostics
+}
+
+const EMPTY: CardOutput = { results: [] }
+
+/** Drives everything that cards have asked for, whichever chapter is shown. */
+export class Generations {
+  readonly #options: GenerationOptions
+  /** The videos whose arrival is awaited. */
+  readonly #awaited = new Set<string>()
+  #hasResumed = false
+
+  constructor(options: GenerationOptions) {
+    this.#options = options
+  }
+
+  /** Starts what the card asks for. One that is under way is answered instead, so no click pays twice. */
+  submit(place: CardPlace): CardRun {
+    const { content, outputs } = this.#options.boards.read(place.chapterId)
+    const card = content.cards.find(({ id }) => id === place.cardId)
+    if (!card) throw new Error('卡片还没有保存，请重试')
+    const underWay = outputs[place.cardId]?.run
+    if (underWay) return underWay
+    const { kind, model } = card
+    const run: CardRun = { requestId: randomUUID(), kind, model, startedAt: nowIso(), state: 'sending' }
+    this.#change(place, ({ results }) => ({ results, run }))
+    this.#inBackground(this.#drive(place, run, { card }))
+    return run
+  }
+
+  /** Takes up what an earlier backend has left under way. */
+  resume(): void {
+    if (this.#hasResumed) return
+    this.#hasResumed = true
+    const { boards } = this.#options
+    for (const chapterId of boards.chapterIds()) {
+      for (const [cardId, { run, results }] of Object.entries(boards.read(chapterId).outputs)) {
+        const place = { chapterId, cardId }
+        if (run) this.#inBackground(this.#drive(place, run, {}))
+        for (const { url, arrival } of results)
+          if (arrival === 'pending') this.#inBackground(this.#receive(place, url, false))
+      }
+    }
+  }
+
+  /** Fetches a finished video once more. Nothing is ordered. */
+  receiveAgain(place: CardPlace, url: string): void {
+    this.#changeResult(place, url, { arrival: 'pending', message: undefined })
+    this.#inBackground(this.#receive(place, url, true))
+  }
+
+  /** What fails here could not even be written to the board. It stays under way until the next start. */
+  #inBackground(work: Promise<void>): void {
+    work.catch((error) => this.#options.diagnostics.record('保存生成状态', error))
+  }
+
+  async #drive(place: CardPlace, run: CardRun, { card }: Pick<GenerationTask, 'card'>): Promise<void> {
+    const { services, diagnostics } = this.#options
+    let current = run
+    const task: GenerationTask = {
+      ...services,
+      card,
+      get run() {
+        return current
+      },
+      update: (changes) => {
+        current = { ...current, ...changes }
+        this.#change(place, (output) => ({ ...output, run: current }))
+      },
+    }
+    try {
+      const { results, settle } = await GENERATORS[run.kind](task)
+      this.#change(place, (output) => ({ results: [...results, ...output.results] }))
+      for (const { url, arrival } of results) if (arrival) this.#inBackground(this.#receive(place, url, false))
+      await settle?.().catch((error) => diagnostics.record('报告图片已保存', error))
+    } catch (error) {
+      diagnostics.record('生成', error)
+      this.#change(place, ({ results }) => ({ results, failure: failureOf(error) }))
+    }
+  }
+
+  async #receive(place: CardPlace, url: string, isRetry: boolean): Promise<void> {
+    if (this.#awaited.has(url)) return
+    this.#awaited.add(url)
+    const message = await awaitArrival(this.#options.services, url, isRetry)
+    this.#awaited.delete(url)
+    this.#changeResult(place, url, message === undefined ? { arrival: undefined } : { arrival: 'failed', message })
+  }
+
+  #changeResult(place: CardPlace, url: string, changes: Partial<CardResult>): void {
+    this.#change(place, (output) => ({
+      ...output,
+      results: output.results.map((result) => (result.url === url ? { ...result, ...changes } : result)),
+    }))
+  }
+
+  #change({ chapterId, cardId }: CardPlace, change: (output: CardOutput) => CardOutput): void {
+    const { boards, session } = this.#options
+    const output = change(boards.read(chapterId).outputs[cardId] ?? EMPTY)
+    boards.saveOutput(chapterId, cardId, output)
+    session.publish({ type: 'output', chapterId, cardId, output })
+  }
+}

@@ -1,0 +1,96 @@
+import { asRecord, asText, finiteNumber, nowIso, trimmedList, type UnknownRecord } from '@shared/values'
+import type { CardResult } from '../../board/outputs'
+import { GatewayError, libraryImageName } from '../gateway'
+import { imageRequest } from './requests'
+import {
+  type GenerationResults,
+  type GenerationTask,
+  isPassing,
+  isRefusal,
+  mimeTypeFrom,
+  NEVER_ARRIVED,
+  prepare,
+  query,
+  SEARCHES,
+} from './task'
+
+/** Asks what became of the request. It is never sent a second time. */
+async function findImages(task: GenerationTask, cause?: unknown): Promise<UnknownRecord> {
+  const { gateway, run, projectId, update, pause } = task
+  update({ state: 'searching', message: undefined })
+  // Where the gateway itself told of the failure, the cloud's first answer is the last word.
+  let searchesLeft = cause instanceof GatewayError ? 1 : SEARCHES
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await gateway.getJson(query('/api/v2/vq/image-recover', { clientTaskId: run.requestId, projectId }))
+    } catch (error) {
+      const isUnknown = error instanceof GatewayError && error.status === 404
+      const isPending = error instanceof GatewayError && error.code === 'CANVAS_MANAGED_IMAGE_RECOVERY_PENDING'
+      if (isUnknown && --searchesLeft <= 0) throw cause ?? new Error(NEVER_ARRIVED)
+      if (!isUnknown && !isPending && !isPassing(error)) throw error
+      if (isPending) update({ state: 'generating', message: undefined })
+    }
+    await pause(attempt)
+  }
+}
+
+/** Copies the images into the library, and then tells the gateway that the cloud may let go of them. */
+async function keepImages(
+  { gateway, media, pause }: GenerationTask,
+  answer: UnknownRecord,
+): Promise<GenerationResults> {
+  const addresses = trimmedList(answer.resultUrls)
+  const results: CardResult[] = []
+  for (const address of addresses.length ? addresses : trimmedList([answer.url])) {
+    const isInline = address.startsWith('data:')
+    const response = await (isInline ? fetch(address) : gateway.request(address))
+    if (!response.ok || !response.body) throw await gateway.failure(response)
+    const mimeType = mimeTypeFrom(response.headers.get('content-type'), 'image/png')
+    const name = libraryImageName(isInline ? `${address}.${mimeType.slice('image/'.length)}` : address)
+    const url = await media.keep('images', name, response.body)
+    results.push({ kind: 'image', url, mimeType, createdAt: nowIso() })
+  }
+  if (!results.length) throw new Error('云端没有返回图片，请重试。')
+
+  const { token, projectId, count } = asRecord(answer.managedImageDelivery)
+  async function report(): Promise<void> {
+    const body = { token, projectId, count: finiteNumber(count), resultUrls: results.map(({ url }) => url) }
+    for (let attempt = 1; ; attempt++) {
+      try {
+        await gateway.postJson('/api/v2/vq/image-delivered', body)
+        return
+      } catch (error) {
+        if (attempt === SEARCHES || !isPassing(error)) throw error
+      }
+      await pause(attempt)
+    }
+  }
+  return { results, ...(asText(token) && { settle: report }) }
+}
+
+export async function generateImage(task: GenerationTask): Promise<GenerationResults> {
+  const { gateway, run, card, projectId, update, pause } = task
+  let answer: UnknownRecord
+  if (card) {
+    const request = imageRequest(card, await prepare(task, card), run.requestId, projectId)
+    try {
+      update({ state: 'generating' })
+      answer = await gateway.postJson('/api/v2/proxy/image', request)
+    } catch (error) {
+      if (isRefusal(error)) throw error
+      answer = await findImages(task, error)
+    }
+  } else {
+    answer = await findImages(task)
+  }
+  // The images are paid for and lie in the cloud, so a broken download only means to fetch them again.
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await keepImages(task, answer)
+    } catch (error) {
+      if (attempt === SEARCHES) throw error
+      await pause(attempt)
+      answer = await findImages(task, error)
+    }
+  }
+}

@@ -1,0 +1,91 @@
+import { type CanvasAssetReference, MANAGED_ASSET_SCHEME } from '@shared/canvas/asset-reference'
+import type { CanvasCard, CardKind } from '../../board/card'
+import type { CardChoices } from '../../board/choices'
+import { voicesOf } from '../../board/voices'
+
+const ASSETS = '/api/vq/assets/'
+
+/** The gateway knows assets by their ids, and reads the canvas's own media by their addresses. */
+export const gatewaySource = (url: string) =>
+  url.startsWith(ASSETS) ? MANAGED_ASSET_SCHEME + decodeURIComponent(url.slice(ASSETS.length)) : url
+
+const sourcesOf = ({ references }: CanvasCard, kind: CardKind) =>
+  references.filter((reference) => reference.kind === kind).map(({ url }) => gatewaySource(url))
+
+export function imageRequest(card: CanvasCard, choices: CardChoices, clientTaskId: string, projectId: string) {
+  const { modelValue: model, mode, ratio, resolution, params } = choices
+  return {
+    ...params,
+    clientTaskId,
+    projectId,
+    model,
+    prompt: card.prompt,
+    ...(mode && { imageMode: mode }),
+    ...(ratio && { aspectRatio: ratio }),
+    ...(resolution && { resolution }),
+    images: sourcesOf(card, 'image'),
+  }
+}
+
+const TASK_TYPES: Record<string, string> = {
+  'text-to-video': 'text2video',
+  'first-frame': 'image2video',
+  'i2v-first-last-frame': 'frames2video',
+  multimodal: 'multimodal2video',
+}
+
+/** The path names the kind of task. What is none of the four works on a finished video. */
+export function videoRequest(
+  card: CanvasCard,
+  choices: CardChoices,
+  requestId: string,
+  assets: readonly CanvasAssetReference[],
+) {
+  const { modelValue: model, mode, ratio, resolution, duration, params } = choices
+  const taskType = TASK_TYPES[mode] ?? 'video-tools'
+  const images = sourcesOf(card, 'image')
+  const videos = sourcesOf(card, 'video')
+  // Frames and finished videos leave no room for a voice.
+  const voices = taskType === 'multimodal2video' ? voicesOf(card.references, assets) : []
+  const bindings = voices.map(({ imageUrl, audioUrl, ...character }) => ({
+    ...character,
+    imageUrl: gatewaySource(imageUrl),
+    audioUrl: gatewaySource(audioUrl),
+  }))
+  const audios = new Set([...sourcesOf(card, 'audio'), ...bindings.map(({ audioUrl }) => audioUrl)])
+  const body = {
+    ...params,
+    requestId,
+    model,
+    mode,
+    prompt: card.prompt,
+    ...(duration && { duration }),
+    ...(ratio && { ratio }),
+    ...(resolution && { resolution }),
+    ...(card.generateAudio !== undefined && { generateAudio: card.generateAudio }),
+    ...(taskType === 'image2video' && { image: images[0] }),
+    ...(taskType === 'frames2video' && { first: images[0], last: images[1] }),
+    ...(taskType !== 'image2video' && taskType !== 'frames2video' && { images }),
+    videos,
+    audios: [...audios],
+    assetRefs: card.references.map(({ kind, url, label }) => ({ type: kind, url: gatewaySource(url), label })),
+    characterVoiceBindings: bindings,
+  }
+  return { path: `/api/v2/dreamina/${taskType}`, body }
+}
+
+const AUDIO_SETTINGS = ['format', 'sample_rate', 'speech_rate', 'loudness_rate', 'pitch_rate']
+
+/** `references` hold the media themselves, because this route fetches nothing from the canvas. */
+export function audioRequest(card: CanvasCard, choices: CardChoices, references: readonly Record<string, string>[]) {
+  const { modelValue: model, mode, params } = choices
+  const settings = Object.entries(params).filter(([key]) => AUDIO_SETTINGS.includes(key))
+  return {
+    model,
+    mode,
+    text_prompt: card.prompt,
+    ...(params.speaker && { speaker: params.speaker }),
+    references,
+    audio_config: Object.fromEntries(settings),
+  }
+}

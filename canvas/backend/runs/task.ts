@@ -1,0 +1,63 @@
+import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
+import type { ProjectedCatalog } from '@shared/canvas/catalog/projected'
+import { asText, errorMessage } from '@shared/values'
+import type { CanvasCard } from '../../board/card'
+import { type CardChoices, chooseFor } from '../../board/choices'
+import type { CardResult, CardRun } from '../../board/outputs'
+import { type GatewayClient, GatewayError } from '../gateway'
+import type { MediaLibrary } from '../library/media'
+
+export interface GenerationServices {
+  gateway: GatewayClient
+  media: MediaLibrary
+  projectId: string
+  assets(): readonly CanvasAssetReference[]
+  /** Waits before asking again; longer each time. */
+  pause(attempt: number): Promise<void>
+}
+
+/** One generation, as the module that drives it sees it. */
+export interface GenerationTask extends GenerationServices {
+  readonly run: CardRun
+  /** The card as it was when the author asked; absent when the generation is taken up again after a restart. */
+  readonly card?: CanvasCard
+  /** On disk when it returns. */
+  update(changes: Partial<CardRun>): void
+}
+
+export interface GenerationResults {
+  results: CardResult[]
+  /** What is left to do once the results are on disk. */
+  settle?(): Promise<unknown>
+}
+
+export const NEVER_ARRIVED = '云端没有收到这次生成，没有产生费用。可以重新生成。'
+/** How often the cloud may say that it knows nothing of a request that was cut off on its way. */
+export const SEARCHES = 3
+
+/** What the settings of a card come to with the models of this moment. */
+export async function prepare({ gateway, update }: GenerationTask, card: CanvasCard): Promise<CardChoices> {
+  const catalog: unknown = await gateway.getJson('/api/v2/vq/model-catalog')
+  const choices = chooseFor(card, catalog as ProjectedCatalog)
+  if (!choices.modelValue) throw new Error('当前账号没有可用的模型。')
+  update({ model: choices.modelValue })
+  return choices
+}
+
+/** Whether the failure says for sure that the cloud has begun nothing. */
+export function isRefusal(error: unknown): error is GatewayError {
+  if (!(error instanceof GatewayError)) return false
+  const isRefused = error.status >= 400 && error.status < 500 && error.status !== 408 && error.status !== 409
+  return error.submissionState ? error.submissionState === 'not-submitted' : isRefused
+}
+
+/** A lost login, a busy or a broken line: asking again can help. */
+export function isPassing(error: unknown): boolean {
+  return !(error instanceof GatewayError) || error.status >= 500 || [401, 408, 425, 429].includes(error.status)
+}
+
+export const failureOf = (error: unknown) => errorMessage(error, '生成没有完成，请重试。')
+
+export const query = (path: string, fields: Record<string, string>) => `${path}?${new URLSearchParams(fields)}`
+
+export const mimeTypeFrom = (value: unknown, fallback: string) => asText(value).split(';', 1)[0]?.trim() || fallback

@@ -1,0 +1,57 @@
+import { isProjectId } from '@shared/projects/id'
+import { z } from 'zod'
+
+export const CARD_KINDS = ['image', 'video', 'audio'] as const
+export type CardKind = (typeof CARD_KINDS)[number]
+
+/** A medium that a card works from: an asset of the project, or what another card has made. */
+const cardReferenceSchema = z.object({
+  kind: z.enum(CARD_KINDS),
+  /** Where the backend serves it. */
+  url: z.string(),
+  label: z.string().catch(''),
+})
+
+const parameterSchema = z.union([z.string(), z.number(), z.boolean()])
+
+/** What the author sets on a card. An empty choice leaves it to the model. */
+const canvasCardSchema = z.object({
+  id: z.string().refine(isProjectId),
+  kind: z.enum(CARD_KINDS),
+  title: z.string().catch(''),
+  prompt: z.string().catch(''),
+  /** The catalog's value of the model. */
+  model: z.string().catch(''),
+  mode: z.string().catch(''),
+  ratio: z.string().catch(''),
+  resolution: z.string().catch(''),
+  /** In seconds. */
+  duration: z.number().optional().catch(undefined),
+  generateAudio: z.boolean().optional().catch(undefined),
+  /** The parameters that the model adds, by their keys. */
+  params: z.record(z.string(), parameterSchema).catch({}),
+  references: z.array(cardReferenceSchema).catch([]),
+  /** The storyboard segment that it was made from. */
+  segment: z.object({ documentId: z.string(), video: z.number() }).optional().catch(undefined),
+  /** It stands as the storyboard brought it in: another import may replace it. */
+  isUntouched: z.boolean().optional().catch(undefined),
+})
+
+const chatMessageSchema = z.object({ role: z.enum(['user', 'assistant']), content: z.string() })
+
+/** What the author has on the board of one chapter. What its cards have made stands beside it, see `outputs.ts`. */
+export const boardContentSchema = z.object({
+  cards: z.array(canvasCardSchema),
+  /** The assets that came with the storyboard. */
+  episodeAssetIds: z.array(z.string()).catch([]),
+  chat: z.array(chatMessageSchema).catch([]),
+})
+
+export type CardReference = z.infer<typeof cardReferenceSchema>
+export type CanvasCard = z.infer<typeof canvasCardSchema>
+export type ChatMessage = z.infer<typeof chatMessageSchema>
+export type BoardContent = z.infer<typeof boardContentSchema>
+
+export const EMPTY_BOARD: BoardContent = { cards: [], episodeAssetIds: [], chat: [] }
+
+export const CARD_KIND_NAMES: Record<CardKind, string> = { image: '图片', video: '视频', audio: '音频' }

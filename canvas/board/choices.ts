@@ -1,0 +1,89 @@
+import type { ProjectedCatalog, ProjectedMode, ProjectedModel } from '@shared/canvas/catalog/projected'
+import { clamp } from '@shared/values'
+import type { CanvasCard, CardKind, CardReference } from './card'
+
+/** A card's settings with the model's own in place of those that the author left open. */
+export interface CardChoices {
+  /** Absent when the catalog does not have the card's model (any more). */
+  model?: ProjectedModel
+  modelValue: string
+  mode: string
+  ratio: string
+  resolution: string
+  duration?: number
+  params: CanvasCard['params']
+}
+
+const MODES = { image: 'imageModes', video: 'videoModes', audio: 'audioModes' } as const
+const FRAME_MODES: Record<number, string> = { 1: 'first-frame', 2: 'i2v-first-last-frame' }
+
+export const modesOf = (kind: CardKind, model?: ProjectedModel): ProjectedMode[] => model?.[MODES[kind]] ?? []
+
+/** The model's own parameters. Duration has a place of its own on the card. */
+export const paramsOf = (model?: ProjectedModel): ProjectedMode[] =>
+  (model?.advancedParams ?? []).filter(({ key }) => key !== 'duration')
+
+const countOf = (references: readonly CardReference[], kind: CardKind) =>
+  references.filter((reference) => reference.kind === kind).length
+
+/** Whether the mode takes all of the references, and has what it cannot do without. */
+function fits({ value, allowedInputs = {} }: ProjectedMode, references: readonly CardReference[]): boolean {
+  const images = countOf(references, 'image')
+  const [needed] = Object.entries(FRAME_MODES).find(([, mode]) => mode === value) ?? []
+  if (needed && images !== Number(needed)) return false
+  if (value === 'image-to-image' && !images) return false
+  return (['image', 'video', 'audio'] as const).every((kind) => countOf(references, kind) <= (allowedInputs[kind] ?? 0))
+}
+
+export function defaultModel(kind: CardKind, catalog?: ProjectedCatalog): ProjectedModel | undefined {
+  const models = catalog?.modelsByType[kind] ?? []
+  return models.find((model) => model[kind]?.isDefault) ?? models[0]
+}
+
+/** A segment of a storyboard can be longer than any model's video. */
+function durationWith({ duration }: CanvasCard, model?: ProjectedModel): number | undefined {
+  const { fixedDuration, durationRange = {} } = model ?? {}
+  const { min = 0, max = Number.POSITIVE_INFINITY } = durationRange
+  const wanted = duration ?? durationRange.default ?? durationRange.min
+  return fixedDuration ?? (wanted && clamp(Math.round(wanted), min, max))
+}
+
+export function chooseFor(card: CanvasCard, catalog?: ProjectedCatalog): CardChoices {
+  const model = card.model
+    ? catalog?.modelsByType[card.kind].find(({ value }) => value === card.model)
+    : defaultModel(card.kind, catalog)
+  const modes = modesOf(card.kind, model)
+  const mode = modes.find((candidate) => fits(candidate, card.references)) ?? modes[0]
+  const defaults = paramsOf(model).flatMap(({ key, default: value }) =>
+    key === undefined || value === undefined ? [] : [[String(key), value]],
+  )
+  return {
+    model,
+    modelValue: card.model || (model?.value ?? ''),
+    mode: card.mode || String(mode?.value ?? ''),
+    ratio: card.ratio || (model?.aspectRatios?.[0] ?? ''),
+    resolution: card.resolution || (model?.defaultResolution ?? model?.resolutions?.[0] ?? ''),
+    duration: durationWith(card, model),
+    params: { ...Object.fromEntries(defaults), ...card.params },
+  }
+}
+
+/** The card with another model, without the settings that this model does not offer. */
+export function withModel(card: CanvasCard, model: ProjectedModel): CanvasCard {
+  const kept = (value: string, offered: readonly unknown[] = []) => (offered.includes(value) ? value : '')
+  const { min = 0, max = Number.POSITIVE_INFINITY } = model.durationRange ?? {}
+  const isDurationKept = card.duration !== undefined && card.duration >= min && card.duration <= max
+  const keys = paramsOf(model).map(({ key }) => key)
+  return {
+    ...card,
+    model: model.value,
+    mode: kept(
+      card.mode,
+      modesOf(card.kind, model).map(({ value }) => value),
+    ),
+    ratio: kept(card.ratio, model.aspectRatios),
+    resolution: kept(card.resolution, model.resolutions),
+    duration: isDurationKept && !model.fixedDuration ? card.duration : undefined,
+    params: Object.fromEntries(Object.entries(card.params).filter(([key]) => keys.includes(key))),
+  }
+}

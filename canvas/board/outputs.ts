@@ -1,0 +1,54 @@
+import type { CanvasMode } from '@shared/canvas/requests'
+import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
+import type { BoardContent, CardKind } from './card'
+
+export interface CardResult {
+  kind: CardKind
+  /** Where the backend serves it. */
+  url: string
+  mimeType: string
+  createdAt: string
+  /** Whether it still lies in the cloud. Without a word it is on this machine. */
+  arrival?: 'pending' | 'failed'
+  /** Why it has not arrived. */
+  message?: string
+}
+
+/** A generation that is under way. It is on disk before its request leaves, and is never sent a second time. */
+export interface CardRun {
+  /** By this id the cloud finds what became of the request. */
+  requestId: string
+  kind: CardKind
+  model: string
+  startedAt: string
+  /** `sending` until the cloud has named its task, `searching` while nobody knows whether it ever got the request. */
+  state: 'sending' | 'searching' | 'generating'
+  /** What the status of a video is asked by. */
+  submitId?: string
+  /** Why it takes longer. */
+  message?: string
+}
+
+/** What a card has made. The newest result comes first. */
+export interface CardOutput {
+  results: CardResult[]
+  run?: CardRun
+  /** Why the last generation came to nothing. */
+  failure?: string
+}
+
+export type BoardOutputs = Record<string, CardOutput>
+
+/** One chapter's board, as the page gets it. */
+export interface BoardState {
+  scope: CanvasChapterScope
+  projectTitle: string
+  chapterTitle: string
+  mode: CanvasMode
+  content: BoardContent
+  outputs: BoardOutputs
+}
+
+/** What the backend tells the page while it is open. */
+export type BackendEvent =
+  { type: 'board'; chapterId: string } | { type: 'output'; chapterId: string; cardId: string; output: CardOutput }

@@ -1,0 +1,47 @@
+import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks'
+import { parseStoryboardPromptHeader } from '@shared/storyboard/segment-header'
+import { splitStoryboardVideoBlocks } from '@shared/storyboard/segments'
+import { storyboardDuration } from '@shared/storyboard/timeline'
+import { asRecord, asText, finiteNumber, uniqueBy } from '@shared/values'
+
+/** One video segment of an automatic storyboard, ready to become a card. */
+export interface StoryboardVideo {
+  video: number
+  title: string
+  /** The segment without its heading. */
+  prompt: string
+  /** In seconds. */
+  duration?: number
+}
+
+export interface ParsedStoryboard {
+  videos: StoryboardVideo[]
+  warnings: string[]
+}
+
+/** One video for each number. Nothing behind the self-check is one. */
+export function parseStoryboardVideos(text: string): ParsedStoryboard {
+  const blocks = splitStoryboardVideoBlocks(text)
+  const videos = uniqueBy(blocks, ({ video }) => video).map(({ video, block }): StoryboardVideo => {
+    const [heading = '', ...lines] = block.split(/\r\n|\r|\n/)
+    const duration = storyboardDuration(parseStoryboardPromptHeader(block).totalDuration)
+    const title = parseStoryboardSegmentHeading(heading.replace(/^#+/, ''))?.title ?? ''
+    return { video, title, prompt: lines.join('\n').trim(), ...(duration && { duration }) }
+  })
+  const repeated = blocks.length - videos.length
+  const empty = videos.filter(({ prompt }) => !prompt).map(({ video }) => video)
+  const warnings = [
+    ...(repeated ? [`有 ${repeated} 个视频编号重复出现，只取了第一次出现的内容`] : []),
+    ...(empty.length ? [`视频编号 ${empty.join('、')} 没有内容`] : []),
+  ]
+  return { videos, warnings }
+}
+
+/** The host hands the videos on without knowing their form. */
+export function readStoryboardVideo(value: unknown): StoryboardVideo | undefined {
+  const { video, title, prompt, duration } = asRecord(value)
+  const number = finiteNumber(video)
+  if (!number) return undefined
+  const seconds = finiteNumber(duration)
+  return { video: number, title: asText(title), prompt: asText(prompt), ...(seconds && { duration: seconds }) }
+}
