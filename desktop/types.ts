@@ -188,7 +188,8 @@ export interface SiteWindow extends AppWindow {
   readonly on: Subscribable<SiteWindowEvents>['on']
   /** What the window shows now; empty before its first page. */
   address(): string
-  navigate(address: string): Promise<void>
+  /** `loaded` or `load-failed` tells how it went. */
+  navigate(address: string): void
   setTitle(title: string): Promise<void>
   /**
    * Calls a function of the page, given as its source text, and awaits its answer. Arguments and answer travel as JSON.
@@ -326,5 +327,5 @@ export interface PageResponse {
   body?: Uint8Array | string
 }
 
-/** Answers a request under the application's origin; nothing means 404. */
+/** Answers a request under the application's origin or schemes; nothing means 404. */
 export type PageServer = (request: PageRequest) => Promise<PageResponse | undefined>

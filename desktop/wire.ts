@@ -6,7 +6,8 @@ export const RECEIVE_FUNCTION = '__desktopReceive'
 
 export interface PageSettings {
   origin: string
-  path: string
+  /** The only page of the origin that the window shows; any when absent. */
+  path?: string
   chords: string[]
   title?: string
   icon?: string
@@ -17,7 +18,7 @@ export type PageMessage =
   | { kind: 'key'; chord: string }
   | { kind: 'navigation'; address: string }
   | { kind: 'resized' }
-  | { kind: 'focused' }
+  | { kind: 'state'; state: 'focused' | 'blurred' | 'minimized' | 'restored' }
 
 export type HostMessage =
   | { kind: 'answer'; id: number; value?: unknown }

@@ -15,6 +15,8 @@ export interface BrowserOptions {
   profileDir: string
   headless?: boolean
   extraArgs?: string[]
+  /** Cookies without an expiry stay when the last window closes, and also when the browser ends. */
+  keepsPassingCookies?: boolean
 }
 
 export interface Browser {
@@ -81,7 +83,7 @@ const FIRST_PREFERENCES = {
 /** One browser process without a window. It ends when told to, or when the host dies and the pipe closes. */
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const { executable, profileDir, headless, extraArgs = [] } = options
-  await prepareProfile(profileDir)
+  await prepareProfile(options)
   const commonArgs = [`--user-data-dir=${profileDir}`, ...ROOT_FLAGS]
   const child = spawn(executable, [...commonArgs, ...FLAGS, ...(headless ? HEADLESS_FLAGS : []), ...extraArgs], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -126,10 +128,12 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   }
 }
 
-async function prepareProfile(profileDir: string) {
+async function prepareProfile({ profileDir, keepsPassingCookies }: BrowserOptions) {
   await mkdir(join(profileDir, 'Default'), { recursive: true, mode: 0o700 })
   const preferences = join(profileDir, 'Default', 'Preferences')
-  if (!existsSync(preferences)) await writeFile(preferences, JSON.stringify(FIRST_PREFERENCES))
+  // "Continue where you left off", which brings back no window, since none is opened at the start.
+  const session = keepsPassingCookies ? { restore_on_startup: 1 } : undefined
+  if (!existsSync(preferences)) await writeFile(preferences, JSON.stringify({ ...FIRST_PREFERENCES, session }))
   await rm(parcelFolderOf(profileDir), { recursive: true, force: true })
   // We hold the instance lock, so any lock of the browser's is stale; one with another host name blocks the start.
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {

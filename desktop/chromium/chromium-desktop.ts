@@ -1,9 +1,9 @@
 import { createEmitter } from '../emitter'
 import { PAGE_ORIGIN } from '../origin'
 import { createSystemShell } from '../system/shell'
-import type { Desktop, DesktopEvents, PageServer, RequestHandler, ThemeSource } from '../types'
+import type { Desktop, DesktopEvents, PageServer, RequestHandler, ThemeSource, WindowOptions } from '../types'
 import { type BrowserOptions, startBrowser } from './browser'
-import type { ChromiumWindow } from './chromium-window'
+import { ChromiumWindow, type WindowSurroundings } from './chromium-window'
 import { BOX_PAGE, BOX_PAGE_PATH, createDialogs } from './dialogs'
 import { interceptRequests } from './interception'
 import { parcelFolderOf } from './parcels'
@@ -13,6 +13,8 @@ import { startWindowOpener } from './window-opener'
 
 export interface ChromiumDesktopOptions extends BrowserOptions, ChromiumServicesOptions {
   serve: PageServer
+  /** Schemes of addresses that `serve` answers besides: for pictures and media, not for `fetch`. */
+  schemes?: string[]
   /** False: paths to save to are asked for inside the window, even where the system has a chooser. */
   useSystemChoosers: boolean
 }
@@ -29,11 +31,25 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   const browser = await startBrowser(options)
   const { connection } = browser
   const origin = PAGE_ORIGIN
-  const parcelFolder = parcelFolderOf(options.profileDir)
-  const opener = await startWindowOpener(browser, { connection, origin, pageScript, parcelFolder, handlers })
+  const surroundings: WindowSurroundings = {
+    connection,
+    origin,
+    pageScript,
+    parcelFolder: parcelFolderOf(options.profileDir),
+    answer(channel, payload, sender) {
+      const handler = handlers.get(channel)
+      if (!handler) throw new Error(`No handler for ${channel}`)
+      return handler(payload, sender)
+    },
+  }
+  const opener = await startWindowOpener(browser, {
+    addressOf: ({ path }: WindowOptions) => origin + path,
+    createWindow: (id, session, windowOptions) => new ChromiumWindow(id, session, windowOptions, surroundings),
+  })
   await interceptRequests({
     connection,
     origin,
+    schemes: options.schemes ?? [],
     serve: async (request) => (request.url.pathname === BOX_PAGE_PATH ? BOX_PAGE : options.serve(request)),
     windowOfFrame: (frameId) => opener.windows.get(frameId),
   })
@@ -59,6 +75,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     setTheme(source) {
       if (source === theme) return
       theme = source
+      services.setTheme(source)
       for (const window of windows) window.applyTheme(source).catch(ignoreGone)
     },
     dialogs: createDialogs({

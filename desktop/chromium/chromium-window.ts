@@ -1,13 +1,5 @@
 import { createEmitter } from '../emitter'
-import type {
-  AppWindow,
-  Placement,
-  Rectangle,
-  RequestHandler,
-  ThemeSource,
-  WindowEvents,
-  WindowOptions,
-} from '../types'
+import type { AppWindow, Placement, Rectangle, SiteWindowEvents, ThemeSource, WindowOptions } from '../types'
 import { type PageMessage, type PageSettings, SEND_BINDING } from '../wire'
 import { callInPage } from './call-in-page'
 import { linkPage, type Reply } from './page-link'
@@ -19,17 +11,20 @@ const HANG_AFTER_MS = 10_000
 const WORK_AREA =
   '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })'
 
-/** What every window shares. */
+/** Without a `path` the window may show every page of the origin. */
+export type ChromiumWindowOptions = Omit<WindowOptions, 'path'> & Partial<Pick<WindowOptions, 'path'>>
+
 export interface WindowSurroundings {
   connection: Connection
-  origin: string
+  /** Its pages get the way to the host. Without an origin none does. */
+  origin?: string
   pageScript: string
   parcelFolder: string
-  handlers: ReadonlyMap<string, RequestHandler>
+  answer(channel: string, payload: unknown, sender: ChromiumWindow): unknown
 }
 
 export class ChromiumWindow implements AppWindow {
-  readonly #events = createEmitter<WindowEvents>()
+  readonly #events = createEmitter<SiteWindowEvents>()
   readonly on = this.#events.on
   readonly emit = this.#events.emit
   focusedAt = 0
@@ -43,12 +38,12 @@ export class ChromiumWindow implements AppWindow {
   constructor(
     readonly id: string,
     readonly session: Session,
-    readonly options: WindowOptions,
-    private readonly around: WindowSurroundings,
+    readonly options: ChromiumWindowOptions,
+    protected readonly around: WindowSurroundings,
   ) {
     const onMessage = (message: PageMessage, reply: Reply) => this.#hear(message, reply)
     const { origin, parcelFolder } = around
-    this.#tell = linkPage({ session, origin, mainFrameId: id, parcelFolder, onMessage })
+    this.#tell = origin ? linkPage({ session, origin, mainFrameId: id, parcelFolder, onMessage }) : () => {}
     this.on('crashed', () => (this.#state = 'crashed'))
     this.on('closed', () => (this.#state = 'closed'))
     this.#closed = new Promise((resolve) => this.on('closed', resolve))
@@ -58,22 +53,25 @@ export class ChromiumWindow implements AppWindow {
 
   /** Sets the page up while it waits for us, lets it run, and resolves when its document stands. */
   async load(theme: ThemeSource): Promise<void> {
+    const loaded = new Promise((resolve) => this.session.on('Page.domContentEventFired', resolve))
+    await this.setUp(theme)
+    await this.session.send('Runtime.runIfWaitingForDebugger')
+    await Promise.race([loaded, this.#closed])
+    this.watchForHangs()
+  }
+
+  protected async setUp(theme: ThemeSource): Promise<void> {
     const { session, options } = this
-    const loaded = new Promise((resolve) => session.on('Page.domContentEventFired', resolve))
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Inspector.enable'),
-      session.send('Runtime.addBinding', { name: SEND_BINDING }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#preloadSource() }),
+      this.around.origin && this.#bridge(this.around.origin),
       options.background &&
         session.send('Emulation.setDefaultBackgroundColorOverride', { color: rgb(options.background) }),
       this.applyTheme(theme),
       this.#place(),
     ])
-    await session.send('Runtime.runIfWaitingForDebugger')
-    await Promise.race([loaded, this.#closed])
-    this.#watchForHangs()
   }
 
   isClosed() {
@@ -138,12 +136,16 @@ export class ChromiumWindow implements AppWindow {
     return this.session.send('Runtime.evaluate', { expression: '0' }).catch(ignoreGone)
   }
 
-  #preloadSource() {
+  async #bridge(origin: string) {
     const { path, chords = [], title, icon, bridgeScript = '' } = this.options
-    const settings: PageSettings = { origin: this.around.origin, path, chords, title, icon }
-    return `(() => {\n${this.around.pageScript}
+    const settings: PageSettings = { origin, path, chords, title, icon }
+    const source = `(() => {\n${this.around.pageScript}
 const desktopHost = desktopPage.preload(${JSON.stringify(settings)})
 if (desktopHost) {\n${bridgeScript}\n}\n})()`
+    await Promise.all([
+      this.session.send('Runtime.addBinding', { name: SEND_BINDING }),
+      this.session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+    ])
   }
 
   #holdCloseBack() {
@@ -155,7 +157,7 @@ if (desktopHost) {\n${bridgeScript}\n}\n})()`
       this.#reloading = false
       if (this.isCrashed()) this.#state = 'open'
       // The engine asks before closing only after a user gesture.
-      session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(ignoreGone)
+      if (this.around.origin) session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(ignoreGone)
     })
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
@@ -165,7 +167,7 @@ if (desktopHost) {\n${bridgeScript}\n}\n})()`
     })
   }
 
-  #watchForHangs() {
+  protected watchForHangs() {
     const check = async () => {
       if (this.isClosed()) return
       const ping = this.isCrashed() ? Promise.resolve() : this.#ping()
@@ -183,15 +185,15 @@ if (desktopHost) {\n${bridgeScript}\n}\n})()`
     if (message.kind === 'request') void this.#answer(message, reply)
     else if (message.kind === 'key') this.emit('key', message.chord)
     else if (message.kind === 'navigation') this.emit('navigation-refused', message.address)
-    else if (message.kind === 'focused') this.focusedAt = Date.now()
-    else this.#keepMinimumSize().catch(ignoreGone)
+    else if (message.kind === 'state') {
+      if (message.state === 'focused') this.focusedAt = Date.now()
+      this.emit(message.state, undefined)
+    } else this.#keepMinimumSize().catch(ignoreGone)
   }
 
   async #answer({ id, channel, payload }: Extract<PageMessage, { kind: 'request' }>, reply: Reply) {
     try {
-      const handler = this.around.handlers.get(channel)
-      if (!handler) throw new Error(`No handler for ${channel}`)
-      reply({ kind: 'answer', id, value: await handler(payload, this) })
+      reply({ kind: 'answer', id, value: await this.around.answer(channel, payload, this) })
     } catch (error) {
       reply({ kind: 'failure', id, message: error instanceof Error ? error.message : String(error) })
     }

@@ -1,7 +1,7 @@
 import { createPathDialogs } from '../system/path-dialogs'
-import type { Dialogs, PageResponse, WindowOptions } from '../types'
+import type { AppWindow, Dialogs, PageResponse, WindowOptions } from '../types'
 import type { Box, BoxAnswer } from '../wire'
-import type { ChromiumWindow } from './chromium-window'
+import { ChromiumWindow } from './chromium-window'
 import { chooseFiles, showBox } from './page-dialogs'
 
 export const BOX_PAGE_PATH = '/~desktop/box'
@@ -20,10 +20,12 @@ interface DialogOptions {
 }
 
 export function createDialogs({ pageScript, useSystemChoosers, activeWindow, openBoxWindow }: DialogOptions): Dialogs {
+  const carrier = (named?: AppWindow) => (named instanceof ChromiumWindow ? named : activeWindow())
+
   /** A crashed or hung page can show nothing, so its box gets a small window of its own. */
-  async function ask(box: Box): Promise<BoxAnswer> {
+  async function ask(named: AppWindow | undefined, box: Box): Promise<BoxAnswer> {
     const canceled = { button: box.cancelId, input: '' }
-    const window = activeWindow()
+    const window = carrier(named)
     if (!window) return canceled
     if (await window.responds(ANSWER_WITHIN_MS)) return showBox(window, pageScript, box).catch(() => canceled)
     if (window.isClosed()) return canceled
@@ -50,13 +52,13 @@ export function createDialogs({ pageScript, useSystemChoosers, activeWindow, ope
   const paths = createPathDialogs(ask, useSystemChoosers)
   return {
     async openFiles(options) {
-      const window = activeWindow()
+      const window = carrier(options.window)
       return window && !window.isCrashed() ? chooseFiles(window, pageScript, options) : []
     },
-    saveFile: async (options) => activeWindow() && paths.saveFile(options),
-    pickFolder: async (options) => activeWindow() && paths.pickFolder(options),
-    async message({ defaultId = 0, cancelId, ...box }) {
-      return (await ask({ ...box, defaultId, cancelId: cancelId ?? box.buttons.length - 1 })).button
+    saveFile: async (options) => carrier(options.window) && paths.saveFile(options),
+    pickFolder: async (options) => carrier(options.window) && paths.pickFolder(options),
+    async message({ window, defaultId = 0, cancelId, ...box }) {
+      return (await ask(window, { ...box, defaultId, cancelId: cancelId ?? box.buttons.length - 1 })).button
     },
   }
 }

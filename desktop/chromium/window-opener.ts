@@ -1,26 +1,31 @@
 import type { Protocol } from 'devtools-protocol'
-import type { ThemeSource, WindowOptions } from '../types'
+import type { ThemeSource } from '../types'
 import type { Browser } from './browser'
-import { ChromiumWindow, type WindowSurroundings } from './chromium-window'
+import type { ChromiumWindow } from './chromium-window'
 import { endsWithin, ignoreGone } from './patience'
+import type { Session } from './protocol'
 
 const OPEN_LIMIT_MS = 60_000
 
-export interface WindowOpener {
+interface WindowMaker<Options, Window> {
+  addressOf(options: Options): string
+  createWindow(id: string, session: Session, options: Options): Window
+}
+
+export interface WindowOpener<Options, Window> {
   /** Every window by its id, also those that are still loading. */
-  readonly windows: ReadonlyMap<string, ChromiumWindow>
+  readonly windows: ReadonlyMap<string, Window>
   /** `onCreated` runs before the page does, so that no request comes from a window that nobody knows. */
-  open(
-    options: WindowOptions,
-    theme: ThemeSource,
-    onCreated?: (window: ChromiumWindow) => void,
-  ): Promise<ChromiumWindow>
+  open(options: Options, theme: ThemeSource, onCreated?: (window: Window) => void): Promise<Window>
 }
 
 /** Takes every new page of the browser in hand: the one that was asked for becomes a window, any other is closed. */
-export async function startWindowOpener(browser: Browser, around: WindowSurroundings): Promise<WindowOpener> {
+export async function startWindowOpener<Options, Window extends ChromiumWindow>(
+  browser: Browser,
+  { addressOf, createWindow }: WindowMaker<Options, Window>,
+): Promise<WindowOpener<Options, Window>> {
   const { connection } = browser
-  const windows = new Map<string, ChromiumWindow>()
+  const windows = new Map<string, Window>()
   let expecting: ((page: Protocol.Target.AttachedToTargetEvent) => void) | undefined
   let lastOpening: Promise<unknown> = Promise.resolve()
 
@@ -52,15 +57,15 @@ export async function startWindowOpener(browser: Browser, around: WindowSurround
     filter: pages,
   })
 
-  async function create(options: WindowOptions): Promise<ChromiumWindow> {
-    const created = new Promise<ChromiumWindow>((resolve, reject) => {
+  async function create(options: Options): Promise<Window> {
+    const created = new Promise<Window>((resolve, reject) => {
       expecting = ({ sessionId, targetInfo: { targetId } }) => {
         expecting = undefined
-        const window = new ChromiumWindow(targetId, connection.session(sessionId), options, around)
+        const window = createWindow(targetId, connection.session(sessionId), options)
         windows.set(targetId, window)
         resolve(window)
       }
-      browser.launchWindow(around.origin + options.path).catch(reject)
+      browser.launchWindow(addressOf(options)).catch(reject)
     })
     const inTime = await endsWithin(OPEN_LIMIT_MS, created)
     expecting = undefined

@@ -56,7 +56,7 @@ export function createMemoryPartition(name: string): MemoryPartition {
         options,
         page,
         address: () => page.address,
-        async navigate(address) {
+        navigate(address) {
           page.address = address
         },
         async setTitle(title) {

@@ -2,4 +2,5 @@
 export { showBox } from './box'
 export { chooseFiles } from './choose-files'
 export { copyImage } from './copy-image'
+export { holdTitle } from './hold-title'
 export { preload } from './preload'

@@ -15,8 +15,8 @@ import { behaveAsWindow } from './window-manners'
 export function preload(settings: PageSettings): PageHost | undefined {
   const binding: ((piece: string) => void) | undefined = Reflect.get(globalThis, SEND_BINDING)
   Reflect.deleteProperty(globalThis, SEND_BINDING)
-  const isOwnPage = window === top && location.origin === settings.origin && location.pathname === settings.path
-  if (!binding || !isOwnPage) return undefined
+  const isOwnPage = location.origin === settings.origin && location.pathname === (settings.path ?? location.pathname)
+  if (!binding || window !== top || !isOwnPage) return undefined
 
   const tell = (message: PageMessage) => {
     for (const piece of toPieces(message)) binding(piece)

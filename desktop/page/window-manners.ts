@@ -4,9 +4,13 @@ const RESIZE_SETTLE_MS = 120
 
 /** Makes a browser page behave like an application's window. */
 export function behaveAsWindow(settings: PageSettings, tell: (message: PageMessage) => void): void {
-  stayOnPage((address) => tell({ kind: 'navigation', address }))
+  stayOnPage(settings, (address) => tell({ kind: 'navigation', address }))
   addEventListener('DOMContentLoaded', () => applyTitleAndIcon(settings))
-  addEventListener('focus', () => tell({ kind: 'focused' }))
+  addEventListener('focus', () => tell({ kind: 'state', state: 'focused' }))
+  addEventListener('blur', () => tell({ kind: 'state', state: 'blurred' }))
+  document.addEventListener('visibilitychange', () =>
+    tell({ kind: 'state', state: document.hidden ? 'minimized' : 'restored' }),
+  )
 
   let resizeTimer: number | undefined
   addEventListener('resize', () => {
@@ -32,13 +36,14 @@ function isTextField(event: Event): boolean {
   return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
 }
 
-function stayOnPage(onRefused: (address: string) => void) {
-  let reloading = false
+function stayOnPage({ origin, path }: PageSettings, onRefused: (address: string) => void) {
+  let leaving = false
   navigation.addEventListener('navigate', (event) => {
     if (event.destination.sameDocument || event.downloadRequest !== null) return
-    if (event.navigationType === 'reload') {
-      reloading = true
-      setTimeout(() => (reloading = false))
+    const isOtherPage = path === undefined && new URL(event.destination.url).origin === origin
+    if (event.navigationType === 'reload' || isOtherPage) {
+      leaving = true
+      setTimeout(() => (leaving = false))
       return
     }
     event.preventDefault()
@@ -46,7 +51,7 @@ function stayOnPage(onRefused: (address: string) => void) {
   })
   // The question that this raises is never shown: the host declines it and so learns that the user wants to close.
   addEventListener('beforeunload', (event) => {
-    if (!reloading) event.preventDefault()
+    if (!leaving) event.preventDefault()
   })
 }
 

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path'
-import type { Dialogs, FileFilter } from '../types'
+import type { AppWindow, Dialogs, FileFilter } from '../types'
 import type { Box, BoxAnswer } from '../wire'
 import { askSystemChooser, type PathQuestion } from './system-chooser'
 
@@ -10,19 +10,23 @@ type Ask = (box: Box) => Promise<BoxAnswer>
 const statOf = (path: string) => stat(path).catch(() => undefined)
 
 /** Save and folder dialogs: the system's chooser where there is one, else a box that asks for the path. */
-export function createPathDialogs(ask: Ask, useSystemChoosers: boolean): Pick<Dialogs, 'saveFile' | 'pickFolder'> {
+export function createPathDialogs(
+  askOn: (window: AppWindow | undefined, box: Box) => Promise<BoxAnswer>,
+  useSystemChoosers: boolean,
+): Pick<Dialogs, 'saveFile' | 'pickFolder'> {
   let lastFolder = homedir()
 
-  async function choose(question: PathQuestion) {
+  async function choose(ask: Ask, question: PathQuestion) {
     const chosen = useSystemChoosers ? await askSystemChooser(question) : undefined
     return chosen ? { path: chosen.path, confirmed: true } : { path: await askForPath(ask, question), confirmed: false }
   }
 
   return {
-    async saveFile({ title, defaultPath, filters }) {
+    async saveFile({ window, title, defaultPath, filters }) {
+      const ask: Ask = (box) => askOn(window, box)
       let suggestion = resolve(lastFolder, defaultPath)
       for (;;) {
-        const { path: chosen, confirmed } = await choose({ kind: 'save', title, suggestion })
+        const { path: chosen, confirmed } = await choose(ask, { kind: 'save', title, suggestion })
         if (!chosen) return undefined
         const path = withEnding(chosen, filters)
         lastFolder = dirname(path)
@@ -31,8 +35,9 @@ export function createPathDialogs(ask: Ask, useSystemChoosers: boolean): Pick<Di
         suggestion = path
       }
     },
-    async pickFolder({ title, defaultPath = '' }) {
-      const { path } = await choose({ kind: 'folder', title, suggestion: resolve(lastFolder, defaultPath) })
+    async pickFolder({ window, title, defaultPath = '' }) {
+      const ask: Ask = (box) => askOn(window, box)
+      const { path } = await choose(ask, { kind: 'folder', title, suggestion: resolve(lastFolder, defaultPath) })
       lastFolder = path ?? lastFolder
       return path
     },

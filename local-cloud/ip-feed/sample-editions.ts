@@ -70,7 +70,9 @@ function editionOf(day: string, { month, fromMonth }: IpRange): IpEdition {
   const items = days.flatMap((firstDay) =>
     SAMPLE_SHELVES.flatMap((shelf, place) => workOf(shelf, place, firstDay, ipDayGap(firstDay, day)) ?? []),
   )
-  return { id: `sample-${month}-${fromMonth}-${day}`, day, month, fromMonth, completed: `${day}T00:00:00.000Z`, items }
+  // Midnight in China.
+  const completed = `${addDays(day, -1)}T16:00:00.000Z`
+  return { id: `sample-${month}-${fromMonth}-${day}`, day, month, fromMonth, completed, items }
 }
 
 /** The last days up to the given one, for the range that a new studio watches. The first is only there to start from. */

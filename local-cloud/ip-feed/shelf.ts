@@ -39,14 +39,14 @@ export function createIpFeedShelf() {
       return editions.at(-1)!.items.map(({ record }) => record)
     },
     /** Publishes another list of works for the newest release's day and range, an hour later. */
-    publish(records: readonly IpRecord[]): PackedEdition['release'] {
+    publish(records: readonly IpRecord[], { withoutDelta = false } = {}): PackedEdition['release'] {
       refresh()
       const previous = editions.at(-1)!
       const completed = new Date(Date.parse(previous.completed) + 3_600_000).toISOString()
       const items = itemsOfList(records, previous.day, previous.items)
       const edition: IpEdition = { ...previous, id: `extra-${editions.length}-${previous.day}`, completed, items }
       editions.push(edition)
-      packed.push(packEdition(edition, previous))
+      packed.push(packEdition(edition, withoutDelta ? undefined : previous))
       return packed.at(-1)!.release
     },
     /** Changes one byte of a published file, as a damaged disk would; a second time changes it back. */

@@ -12,6 +12,7 @@ const PAGES: Partial<Record<AppView, Component>> = {
   'fanqie-trends': defineAsyncComponent(() => import('../market/trends/FanqieTrendsPage.vue')),
   'fusion-setup': defineAsyncComponent(() => import('../fusion/FusionSetupPage.vue')),
   'fusion-studio': defineAsyncComponent(() => import('../fusion/FusionStudioPage.vue')),
+  'ip-monitor': defineAsyncComponent(() => import('../ip-monitor/IpMonitorPage.vue')),
   projects: defineAsyncComponent(() => import('../project-center/ProjectCenter.vue')),
   'video-analysis': defineAsyncComponent(() => import('../video-analysis/VideoAnalysisPage.vue')),
   workbench: defineAsyncComponent(() => import('../workbench/WorkbenchPage.vue')),

@@ -49,6 +49,24 @@ it("takes a teammate's record in and keeps what the author has not saved", async
   expect(host.storage.payload.workspaces.p1?.characters[0]).toMatchObject({ name: '林夜', role: '反派' })
 })
 
+it.each([
+  ['publishWorkspaceSync', 500],
+  ['saveWorkspace', 1200],
+] as const)("never takes a teammate's record for the author's when it came during %s", async (request, delay) => {
+  const { store, host, bridge } = await startStore(libraryWithHero())
+  await settle()
+  const release = delayNextAnswer(host.api[request])
+  store.updateCharacter('hero', { role: '反派' })
+  await pass(delay)
+  const rename = (serial: number, name: string) =>
+    bridge.emit('onWorkspacePatch', { projectId: 'p1', serial, changes: [upsert('character', hero({ name }))] })
+  rename(1, '林晚晚')
+  release()
+  await pass(0)
+  rename(2, '林夜')
+  expect(store.characters[0]).toMatchObject({ name: '林夜' })
+})
+
 it('reads the text of the open chapter again when somebody else wrote it', async () => {
   const { store, host, bridge } = await startStore(libraryWithHero())
   host.chapter('p1', 'p1-c1')!.content = '<p>队友的新正文</p>'

@@ -1,12 +1,13 @@
 // Held once for the interface: the author returns to the archive that was open.
 import type { Question } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
+import { resultOf } from '@renderer/platform/result'
 import { toJsonText } from '@shared/channels/video-analysis'
 import { errorMessage, uniqueBy } from '@shared/values'
 import type { VideoAnalysisArchive, VideoAnalysisJob } from '@shared/video-analysis/types'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
-import { type PageMessages, resultOf } from './requests'
+import type { PageMessages } from './requests'
 import { isInProgress } from './statuses'
 
 const LISTED_JOBS = 80

@@ -1,5 +1,6 @@
 // Held once for the interface: a run that was left goes on, and is not begun and paid for twice.
 import { platformApi } from '@renderer/platform/api'
+import { resultOf } from '@renderer/platform/result'
 import { replaceReferenceDocuments } from '@renderer/reference-library/deconstruction/library-writes'
 import { requestPlotNode } from '@renderer/reference-library/deconstruction/plot-node'
 import { useAppStore } from '@renderer/store'
@@ -23,7 +24,7 @@ import {
 import type { VideoAnalysisArchive } from '@shared/video-analysis/types'
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
-import { type PageMessages, resultOf } from './requests'
+import type { PageMessages } from './requests'
 import { useVideoArchives } from './use-video-archives'
 
 const MOST_JOBS = 500

@@ -1,5 +1,6 @@
 // Held once for the interface: an upload takes its time, and goes on when the page is left.
 import { platformApi } from '@renderer/platform/api'
+import { resultOf } from '@renderer/platform/result'
 import { useAppStore } from '@renderer/store'
 import { toJsonText } from '@shared/channels/video-analysis'
 import { CLOUD_VIDEO_MODEL, CLOUD_VIDEO_PROVIDER } from '@shared/settings/cloud-lines'
@@ -8,7 +9,7 @@ import type { PickedVideoFile, VideoAnalysisJob } from '@shared/video-analysis/t
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { keepPrompt, readKeptPrompt } from './prompt'
-import { type PageMessages, resultOf } from './requests'
+import type { PageMessages } from './requests'
 import { useVideoArchives } from './use-video-archives'
 import { normalizeVideoModelId, normalizeVideoModels } from './video-models'
 

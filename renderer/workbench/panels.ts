@@ -1,6 +1,7 @@
 import {
   Activity,
   Box,
+  ChartNoAxesColumn,
   FileText,
   Gauge,
   Globe,
@@ -115,6 +116,14 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     icon: Activity,
     component: defineAsyncComponent(() => import('../story-state/ProjectKnowledgePanel.vue')),
     showsFocus: true,
+  },
+  market: {
+    group: '故事资料',
+    label: '市场扫榜',
+    description: '榜单与开篇拆解',
+    icon: ChartNoAxesColumn,
+    component: defineAsyncComponent(() => import('../market/scan/MarketPanel.vue')),
+    filters: true,
   },
   characters: {
     group: '资产',

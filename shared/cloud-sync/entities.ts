@@ -35,17 +35,6 @@ export interface WorkspaceEntityChange {
   imageOperation?: WorkspaceImageOperation
 }
 
-export interface WorkspacePatch {
-  projectId: string
-  cloudProjectId?: string
-  baseRevision: number
-  cursor?: string
-  nextCursor?: string
-  nextRevision: number
-  hasMore: boolean
-  changes: WorkspaceEntityChange[]
-}
-
 const SECRET_OR_CACHE = /apikey|^api_key$|api-key|token|secret|password|authorization|embedding|cache/i
 const DATA_URL = /^\s*data:[\w.+/-]*(?:;[^,]*)?,/i
 const LOCAL_PATH = /^(?:file:\/\/|[a-zA-Z]:[\\/]|\\\\|\/(?:Users|home|private|var|tmp|Volumes)\/).*$/

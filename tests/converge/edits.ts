@@ -14,7 +14,10 @@ export interface Desk {
 }
 
 /** Runs statements in the page, with the work opened and its `store` and `held` workspace at hand. */
-export function inStore<T>({ studio, work: { projectId } }: Desk, statements: string): Promise<T> {
+export function inStore<T>(
+  { studio, work: { projectId } }: Pick<Desk, 'studio' | 'work'>,
+  statements: string,
+): Promise<T> {
   const id = JSON.stringify(projectId)
   return studio.page.evaluate<T>(`(async (store) => {
     if (store.selectedProjectId !== ${id}) store.openProject(${id})
@@ -104,9 +107,26 @@ export async function editSomething(desk: Desk): Promise<string> {
   return act === 'reorder' ? 'reorder the chapters' : `${act} a ${kind}`
 }
 
+/** Episodes are published only when their numbers follow one another, whoever has added or deleted some. */
+export async function numberEpisodes(studio: Studio, work: Work): Promise<void> {
+  await inStore(
+    { studio, work },
+    `for (const [index, { id, title }] of held.chapters.entries()) {
+      const numbered = title.replace(/^第\\d+集/, '第' + (index + 1) + '集')
+      if (numbered !== title) store.updateChapter(id, { title: numbered })
+    }`,
+  )
+  await flush(studio)
+}
+
 /** Resolves when the host has answered the save. */
 export async function save(desk: Desk): Promise<void> {
-  const error = await desk.studio.page.evaluate<string>(`(async (store) => {
+  await flush(desk.studio)
+  desk.ledger.settle(desk.author, true)
+}
+
+async function flush({ page }: Studio): Promise<void> {
+  const error = await page.evaluate<string>(`(async (store) => {
     for (let tries = 0; ; tries++) {
       const saved = await store.flushBeforeClose()
       if (saved.success) return ''
@@ -115,5 +135,4 @@ export async function save(desk: Desk): Promise<void> {
     }
   })(${APP_STORE})`)
   if (error) throw new Error(`Not saved: ${error}`)
-  desk.ledger.settle(desk.author, true)
 }

@@ -8,6 +8,7 @@ import { parseArgs } from 'node:util'
 import { LOCAL_PROOF_HEADER, proveLocally } from '@main/support/local-cloud-key'
 import { openDatabase } from '@main/support/sqlite'
 import { delay } from '@shared/async/waits'
+import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, aCharacter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { errorMessage } from '@shared/values'
 import { ensureBuild } from '../../scripts/ensure-build.mjs'
@@ -26,27 +27,27 @@ const { values: options } = parseArgs({ options: { seed: text, rounds: text, stu
 const seed = options.seed ?? String(randomInt(1e9))
 const [rounds, members] = [Number(options.rounds ?? 10), Number(options.studios ?? 2)]
 
-const WORKS: readonly Work[] = [
-  { projectId: 'own', ownerType: 'personal' },
-  { projectId: 'team', ownerType: 'team' },
+const WORKS: readonly (Work & { projectKind: ProjectKind })[] = [
+  { projectId: 'own', ownerType: 'personal', projectKind: 'novel' },
+  { projectId: 'team', ownerType: 'team', projectKind: 'short-drama' },
 ]
 
 const library = () =>
   aPayload(
     {},
     {
-      projects: WORKS.map(({ projectId }) => aProject({ id: projectId, title: projectId })),
+      projects: WORKS.map(({ projectId, projectKind }) => aProject({ id: projectId, title: projectId, projectKind })),
       workspaces: Object.fromEntries(
         WORKS.map(({ projectId }) => [
           projectId,
           aWorkspace({
             outlineVolumes: [{ id: `${projectId}-v1`, title: '第一卷' }],
-            chapters: ['一', '二', '三'].map((number, index) =>
+            chapters: ['雨夜', '旧信', '灯塔'].map((title, index) =>
               aChapter({
                 id: `${projectId}-c${index + 1}`,
                 volumeId: `${projectId}-v1`,
-                title: `第${index + 1}章：${number}`,
-                content: `<p>${number}</p>`,
+                title,
+                content: `<p>${title}</p>`,
               }),
             ),
             characters: [aCharacter({ id: `${projectId}-hero`, description: '信使' })],

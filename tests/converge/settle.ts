@@ -1,6 +1,7 @@
 // When all faults are over: every studio settles its conflicts and publishes, until nobody has anything left to do.
 import type { Studio } from '../harness/studio'
 import type { Random } from '../torture/random'
+import { numberEpisodes } from './edits'
 import { differences, type Work } from './records'
 
 const MOST_TURNS = 8
@@ -29,7 +30,9 @@ async function settleConflicts(studio: Studio, { projectId }: Work, random: Rand
 }
 
 /** Answers whether there was anything to publish. */
-async function publish(studio: Studio, { projectId }: Work): Promise<boolean> {
+async function publish(studio: Studio, work: Work): Promise<boolean> {
+  const { projectId } = work
+  await numberEpisodes(studio, work)
   const preview = await studio.call('previewCanonicalChapterPublication', { projectId })
   if (!preview.success) throw new Error(preview.error)
   const { planHash, changes, orderChanged, canPublish, blockingIssues } = preview.result

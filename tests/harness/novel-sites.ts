@@ -93,7 +93,8 @@ export async function startNovelSites() {
       requests.push(`${site} ${url.pathname}${url.search}`)
       const fault = sites.faultOf(url.pathname)
       if (fault === 'hang') return
-      const body = site === 'fanqie' ? fanqiePage(url) : qidianPage(url.pathname)
+      const page = site === 'fanqie' ? fanqiePage(url) : qidianPage(url.pathname)
+      const body = fault ? undefined : page
       const isApi = url.pathname.startsWith('/api')
       response.statusCode = fault ?? (body === undefined ? 404 : 200)
       response.setHeader('content-type', isApi ? 'application/json' : 'text/html; charset=utf-8')

@@ -5,7 +5,6 @@ import {
   semanticPayload,
   type WorkspaceCloudEntity,
   type WorkspaceEntityChange,
-  type WorkspacePatch,
 } from '@shared/cloud-sync/entities'
 import { isRecord } from '@shared/values'
 
@@ -93,14 +92,4 @@ export function patchToCloudEntity(change: WorkspaceEntityChange): WorkspaceClou
     ...(remotePayloadHash && { remotePayloadHash }),
     ...(imageOperation && { imageOperation }),
   }
-}
-
-export function workspacePatchFromEntities({
-  entities,
-  ...patch
-}: Pick<WorkspacePatch, 'projectId' | 'cloudProjectId' | 'baseRevision' | 'cursor'> & {
-  entities: readonly WorkspaceCloudEntity[]
-}): WorkspacePatch {
-  const changes = entities.map((entity) => cloudEntityToPatch(entity))
-  return { ...patch, nextCursor: patch.cursor, nextRevision: patch.baseRevision, hasMore: false, changes }
 }

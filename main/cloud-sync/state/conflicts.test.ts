@@ -4,10 +4,10 @@ import { expect, it } from 'vitest'
 import { openBoundWorkspace } from '../testing'
 import { readWorkspaceCloudProjectBinding } from './binding'
 import {
+  markCloudWorkspaceConflictsResolved,
   readOpenCloudWorkspaceConflicts,
   recordCloudWorkspaceConflicts,
   recordOpenChapterConflict,
-  resolveLocalCloudWorkspaceConflict,
   resolveNonActionableWorkspaceCloudConflicts,
 } from './conflicts'
 import { readSyncRow } from './dirty'
@@ -60,13 +60,8 @@ it('an open conflict waits for the user, asks once per version, and closes when 
   const [open, ...others] = readOpenCloudWorkspaceConflicts(db, 'p1')
   expect(others).toEqual([])
   resolveNonActionableWorkspaceCloudConflicts(db, 'p1')
-  const conflictId = open!.id
-  expect(resolveLocalCloudWorkspaceConflict(db, { conflictId, resolution: 'remote' })).toMatchObject({
-    resolved: true,
-    appliedEntity: { ...CHAPTER, payload: conflict.remotePayload, deleted: false },
-  })
-  expect(resolveLocalCloudWorkspaceConflict(db, { conflictId, resolution: 'local' }).resolved).toBe(true)
-  expect(resolveLocalCloudWorkspaceConflict(db, { conflictId, resolution: 'local' }).resolved).toBe(false)
+  expect(readOpenCloudWorkspaceConflicts(db, 'p1')).toEqual([open])
+  markCloudWorkspaceConflictsResolved(db, [open!.id], 'local')
   expect(record('v2')).toBe(false)
 
   db.exec('DELETE FROM chapters')

@@ -176,31 +176,6 @@ export function markCloudWorkspaceConflictsResolved(
   })
 }
 
-export const markConflictResolved = (db: SqliteDatabase, conflictId: string, resolution: string): void =>
-  markCloudWorkspaceConflictsResolved(db, [conflictId], resolution)
-
-/** Settles the open conflicts of these projects, or of all, without asking. Answers how many there were. */
-export function resolveOpenCloudWorkspaceConflictsByPolicy(
-  db: SqliteDatabase,
-  projectIds?: ReadonlySet<string>,
-): number {
-  const open = statement(db, OPEN).all().map(toConflict)
-  const conflicts = open.filter(({ projectId }) => !projectIds || projectIds.has(projectId))
-  if (conflicts.length === 0) return 0
-  inTransaction(db, () => {
-    for (const conflict of conflicts) {
-      const isPreserved = preservesLocalDraft(db, conflict)
-      markConflictResolved(db, conflict.id, resolutionWord(isPreserved))
-      if (isPreserved) keepDirty(db, conflict)
-    }
-    pullFromTheBeginning(
-      db,
-      conflicts.map(({ projectId }) => projectId),
-    )
-  })
-  return conflicts.length
-}
-
 /** The cloud's side of a conflict, as a record to write. `current` is what the cloud has by now, if it said so. */
 export function remoteSideOf(conflict: CloudWorkspaceConflict, current?: WorkspaceCloudEntity): WorkspaceCloudEntity {
   const { projectId, entityType, entityId } = conflict
@@ -208,45 +183,6 @@ export function remoteSideOf(conflict: CloudWorkspaceConflict, current?: Workspa
   const payload = deleted ? null : (current?.payload ?? conflict.remotePayload)
   const payloadHash = current?.payloadHash || hashPayload(payload)
   return { projectId, entityType, entityId, payload, payloadHash, deleted, updatedAt: current?.updatedAt || nowIso() }
-}
-
-export interface ConflictResolution {
-  resolved: boolean
-  conflictId?: string
-  /** The cloud's record, to be written. The conflict stays open until the caller has done so and marks it "remote". */
-  appliedEntity?: WorkspaceCloudEntity
-}
-
-export function resolveLocalCloudWorkspaceConflict(
-  db: SqliteDatabase,
-  input: { conflictId: string; resolution: string; remoteEntity?: WorkspaceCloudEntity },
-): ConflictResolution {
-  const { conflictId, resolution, remoteEntity } = input
-  const conflict = readOpenCloudWorkspaceConflict(db, conflictId)
-  if (!conflict) return { resolved: false }
-  if (resolution !== 'local') return { resolved: true, conflictId, appliedEntity: remoteSideOf(conflict, remoteEntity) }
-  markConflictResolved(db, conflictId, 'local')
-  return { resolved: true, conflictId }
-}
-
-/** The same for all open conflicts of a project. */
-export function resolveLocalCloudWorkspaceConflictsBatch(
-  db: SqliteDatabase,
-  input: {
-    projectId: string
-    resolution: string
-    /** By conflict id. */
-    remoteEntities?: ReadonlyMap<string, WorkspaceCloudEntity>
-  },
-) {
-  const conflicts = readOpenCloudWorkspaceConflicts(db, input.projectId)
-  const conflictIds = conflicts.map(({ id }) => id)
-  const isLocal = input.resolution === 'local'
-  if (isLocal) markCloudWorkspaceConflictsResolved(db, conflictIds, 'local')
-  const appliedEntities = isLocal
-    ? []
-    : conflicts.map((conflict) => remoteSideOf(conflict, input.remoteEntities?.get(conflict.id)))
-  return { resolvedCount: conflicts.length, appliedEntities, conflictIds }
 }
 
 function needsNoDecision(conflict: CloudWorkspaceConflict, local: WorkspaceCloudEntity | undefined): boolean {

@@ -52,6 +52,8 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
   let agreed: WorkspacePayload | undefined
   /** The publications since then that a snapshot may hold. A change back to the agreed value shows only against them. */
   let published: { snapshot: WorkspacePayload }[] = []
+  /** The newest one that was sent to be saved. */
+  let saving: { snapshot: WorkspacePayload } | undefined
 
   /** Bodies come and go in memory without being changed, so comparing them tells nothing. */
   function withBodies(
@@ -115,13 +117,19 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
       agreed = withPart(agreed, after, patch)
       const bases = [...published.map(({ snapshot }) => snapshot), before]
       const merged = bases.reduce((result, earlier) => rebase(part(earlier), part(own), result), after)
+      // Without it, they would make this patch pass for the author's work when the next one comes.
+      for (const sent of saving ? [...published, saving] : published) {
+        sent.snapshot = withPart(sent.snapshot, rebase(before, part(sent.snapshot), after), patch)
+      }
       return withPart(own, merged, patch)
     },
     /** Answers the function to call when the save has succeeded. */
     saving(snapshot: WorkspacePayload): () => void {
       const overtaken = new Set(published)
+      const sent = { snapshot }
+      saving = sent
       return () => {
-        agreed = snapshot
+        agreed = sent.snapshot
         published = published.filter((entry) => !overtaken.has(entry))
       }
     },
@@ -140,7 +148,7 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
       for (const entry of published) entry.snapshot = revised(entry.snapshot)
     },
     reset(): void {
-      agreed = undefined
+      agreed = saving = undefined
       published = []
     },
   }

@@ -1,0 +1,111 @@
+import type { SiteWindow, SiteWindowOptions, ThemeSource } from '../types'
+import { ChromiumWindow, type WindowSurroundings } from './chromium-window'
+import { ignoreGone } from './patience'
+import type { Session } from './protocol'
+
+const WORLD = 'desktop'
+
+/** A window on an outside site. What the layer does in its page runs in a world that the page cannot reach. */
+export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
+  #address = ''
+  #isErrorPage = false
+  #lastFault = ''
+  #titleScript?: string
+
+  constructor(
+    id: string,
+    session: Session,
+    readonly site: SiteWindowOptions,
+    readonly userAgent: string | undefined,
+    around: Omit<WindowSurroundings, 'origin' | 'answer'>,
+  ) {
+    const { place, hidden, background, chords, bridge } = site
+    super(
+      id,
+      session,
+      { place, hidden, background, chords, bridgeScript: bridge?.script },
+      {
+        ...around,
+        origin: bridge?.origin,
+        answer: (channel, payload) => bridge?.answer(channel, payload, this),
+      },
+    )
+    this.#followPage()
+  }
+
+  /** Resolves before the page begins to load, so that whoever opened the window hears everything. */
+  override async load(theme: ThemeSource) {
+    await this.setUp(theme)
+    setImmediate(() => {
+      this.session.send('Runtime.runIfWaitingForDebugger').catch(ignoreGone)
+      this.watchForHangs()
+    })
+  }
+
+  address() {
+    return this.#address
+  }
+
+  navigate(url: string) {
+    this.session.send('Page.navigate', { url }).catch(ignoreGone)
+  }
+
+  async setTitle(title: string) {
+    const identifier = this.#titleScript
+    if (identifier) await this.session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier })
+    const script = await this.session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(() => {\n${this.around.pageScript}\ndesktopPage.holdTitle(${JSON.stringify(title)})\n})()`,
+      worldName: WORLD,
+      runImmediately: true,
+    })
+    this.#titleScript = script.identifier
+  }
+
+  async callFunction(source: string, ...args: unknown[]): Promise<unknown> {
+    // As text, since an object literal would take a "__proto__" key for the prototype.
+    const expression = `(async (args) => {
+      try { return JSON.stringify({ value: await (${source})(...JSON.parse(args)) }) }
+      catch (error) { return JSON.stringify({ error: String(error?.message ?? error) }) }
+    })(${JSON.stringify(JSON.stringify(args))})`
+    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    const answer: { value?: unknown; error?: string } = JSON.parse(result.value)
+    if (answer.error !== undefined) throw new Error(answer.error)
+    return answer.value
+  }
+
+  protected override async setUp(theme: ThemeSource) {
+    const { session, userAgent } = this
+    await Promise.all([
+      super.setUp(theme),
+      session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      userAgent && session.send('Emulation.setUserAgentOverride', { userAgent }),
+      this.setTitle(this.site.title),
+    ])
+  }
+
+  #followPage() {
+    const { session } = this
+    session.on('Network.loadingFailed', ({ type, errorText }) => {
+      if (type === 'Document') this.#lastFault = errorText.replace('net::', '')
+    })
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return
+      this.#address = frame.unreachableUrl ?? frame.url
+      this.#isErrorPage = frame.unreachableUrl !== undefined
+      if (this.#isErrorPage) this.emit('load-failed', { address: this.#address, code: this.#lastFault })
+    })
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId !== this.id) return
+      this.#address = url
+      this.emit('navigated-in-page', url)
+    })
+    session.on('Page.loadEventFired', () => {
+      if (!this.#isErrorPage) this.emit('loaded', undefined)
+    })
+  }
+}

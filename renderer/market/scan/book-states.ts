@@ -1,0 +1,21 @@
+import type { MarketNovelRecord } from '@shared/market/types'
+
+/** Characters of a site's own font that nobody could translate. */
+export const hasUnknownGlyphs = (text: string) => /[\uE000-\uF8FF]/.test(text)
+
+export const hasFailed = ({ status }: Pick<MarketNovelRecord, 'status'>) =>
+  status === 'download_error' || status === 'ai_error'
+
+export function bookState({ status, latestAnalysisStatus }: MarketNovelRecord) {
+  if (status === 'fetching') return { fill: 'busy', tone: 'primary', label: '正在下载' } as const
+  if (latestAnalysisStatus === 'running') return { fill: 'busy', tone: 'primary', label: 'AI 拆解中' } as const
+  if (status === 'download_error') return { fill: 'failed', tone: 'danger', label: '下载失败' } as const
+  if (status === 'ai_error') return { fill: 'failed', tone: 'danger', label: '拆解失败' } as const
+  if (status === 'analyzed') return { fill: 'full', tone: 'neutral', label: '已拆解' } as const
+  return { fill: 'open', tone: 'neutral', label: '未拆解' } as const
+}
+
+export function wordCountText(words: number): string {
+  if (words <= 0) return '—'
+  return words < 10_000 ? `${words}字` : `${Math.round(words / 1000) / 10}万字`
+}
