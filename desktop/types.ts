@@ -327,5 +327,5 @@ export interface PageResponse {
   body?: Uint8Array | string
 }
 
-/** Answers a request under the application's origin; nothing means 404. */
+/** Answers a request under the application's origin or schemes; nothing means 404. */
 export type PageServer = (request: PageRequest) => Promise<PageResponse | undefined>

@@ -15,6 +15,7 @@ import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
 import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
 import { createSkillToolGroup } from './assistant/tools/skill-tools'
 import { createBackups } from './backups/service'
+import { resolveVqCanvasPaths } from './canvas/component/layout'
 import { startCharacterChecks } from './characters/channels'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
@@ -45,6 +46,7 @@ import { registerStorageIpc } from './storage/channels'
 import { createDataWatch } from './storage/data-watch'
 import { createStorageWork } from './storage/work'
 import { registerStoryboardEmotionChannels } from './storyboard/emotion-channels'
+import { findFfmpegTools } from './support/ffmpeg'
 import { APP_VERSION, resourcePath } from './support/installation'
 import { startTransfer } from './transfer/start'
 import { resolveFeedUrl } from './updates/feed'
@@ -194,7 +196,11 @@ export function wireServices(host: Host): void {
   )
   host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
   host.lifecycle.add('market', startMarket({ ...host, workspace, ai }))
-  registerAnnotationChannels({ ...host, assets: workspace.assets })
+  registerAnnotationChannels({
+    channels: host.channels,
+    assets: workspace.assets,
+    findMediaTools: () => findFfmpegTools(host.env, resolveVqCanvasPaths(host.userDataDir, host.env)),
+  })
   host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))
   registerTrendsChannel({ ...host, ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined })
   host.lifecycle.add(

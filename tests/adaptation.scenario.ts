@@ -17,6 +17,7 @@ import { waitFor } from './waits'
 
 const READING = 'long-text-reading'
 const INTEGRATION = 'long-text-integration'
+const SCRIPT = 'short-drama-fusion-script'
 
 const chapters = (first: number, last: number) =>
   Array.from({ length: last - first + 1 }, (_, at) => `第${first + at}章 夜航\r\n沈舟第${at + 1}次上了灯船。\r\n`).join(
@@ -175,6 +176,29 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   expect(adaptationCharacterMergeLedger).toMatchObject([{ sourceCharacterName: '甲', targetCharacterName: '乙' }])
   await waitFor(() => expect(studio.query('SELECT name FROM characters')).toEqual([{ name: '乙' }]))
   expect(studio.query('SELECT title FROM projects')).toContainEqual({ title: '灯船｜80集改编' })
+
+  const group = page.getByRole('region', { name: '第11-20集', exact: true })
+  const episode = (number: number) => page.getByRole('article', { name: `第${number}集`, exact: true })
+  const dialog = page.locator('.n-modal')
+  const outline = async (number: number) => {
+    await button(episode(number), '生成集纲').click()
+    await button(dialog, '生成集纲').click()
+    await dialog.waitFor({ state: 'hidden' })
+  }
+  await group.getByRole('button').first().click()
+  await page.getByRole('region', { name: '待选区' }).getByText('夺船', { exact: true }).dragTo(episode(11))
+  await outline(11)
+  await outline(13)
+  await button(group, '选择集数生成正文').click()
+  await field(page, '到第几集').fill('13')
+  await button(dialog, '生成正文').click()
+  await shown(page, '请先生成第12集集纲，再生成这些集的正文。')
+  expect(cloud.requestsTo(({ taskType }) => taskType === SCRIPT)).toEqual([])
+  await button(episode(11), '生成正文').click()
+  await shown(page, '第11集正文已生成，预览后可写入正式正文。')
+  const [request] = cloud.requestsTo(({ taskType }) => taskType === SCRIPT)
+  expect(request?.prompt).toContain('甲（已合并至乙）')
+  expect(request?.prompt).toContain('沈舟第8次上了灯船。')
   expect(studio.pageErrors).toEqual([])
 })
 

@@ -14,6 +14,8 @@ import { attachDriver, chooseFiles, DRIVER_ARG, desktopBox } from './harness/dri
 
 declare const host: PageHost
 
+const SVG = 'http://www.w3.org/2000/svg'
+
 async function openPage() {
   const folder = temporaryDirectory()
   const desktop = await startChromiumDesktop({
@@ -23,7 +25,11 @@ async function openPage() {
     renderingDir: join(folder, 'rendering'),
     headless: true,
     extraArgs: [DRIVER_ARG],
-    serve: async () => ({ headers: { 'content-type': 'text/html' }, body: '<!doctype html><input>' }),
+    schemes: ['preview'],
+    serve: async ({ url }) =>
+      url.protocol === 'preview:'
+        ? { headers: { 'content-type': 'image/svg+xml' }, body: `<svg xmlns="${SVG}" width="${url.hostname.length}"/>` }
+        : { headers: { 'content-type': 'text/html' }, body: '<!doctype html><input>' },
     pageScript: await readFile(builtPath('page', 'desktop.js'), 'utf8'),
     credentials: createMemoryCredentials(),
     useSystemChoosers: false,
@@ -57,6 +63,20 @@ test('requests of any size travel whole, in both directions', async () => {
   })
   expect(survived).toEqual([true, true, true, true])
   await expect(page.evaluate(() => host.invoke('unknown'))).rejects.toThrow('No handler')
+})
+
+test('pictures come by a scheme of the application, and by no other', async () => {
+  const { page } = await openPage()
+  const widths = await page.evaluate(() =>
+    Promise.all(
+      ['preview://four/a', 'strange://four/a'].map(async (src) => {
+        const picture = Object.assign(new Image(), { src })
+        await picture.decode().catch(() => {})
+        return picture.naturalWidth
+      }),
+    ),
+  )
+  expect(widths).toEqual([4, 0])
 })
 
 test('a long answer is not overtaken and leaves no file, and arrives also when none can be written', async () => {

@@ -5,6 +5,7 @@ import { type ChromiumServicesOptions, createChromiumServices } from '@desktop/c
 import { createCredentialCipher, systemSecret } from '@desktop/system/credentials'
 import type { Desktop, DesktopServices, PageServer } from '@desktop/types'
 import { builtPath } from '@main/support/installation'
+import { PAGE_SCHEMES } from './page-routes'
 import { APP_DATA_DIR_NAME } from './user-data'
 
 /**
@@ -18,6 +19,7 @@ export async function startDesktop(userDataDir: string, env: NodeJS.ProcessEnv, 
     ...options,
     profileDir: join(userDataDir, 'browser-profile'),
     serve,
+    schemes: [...PAGE_SCHEMES],
     useSystemChoosers: usesSystemServices(env) && !options.headless,
   })
 }

@@ -1,7 +1,7 @@
 import { lstatSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { relativeManagedPath } from '@main/support/managed-path'
-import { stableVqCanvasLegacyUserId, stableVqCanvasUserId } from '@shared/canvas/scope-storage'
+import { canvasMigrationPrefix, stableVqCanvasLegacyUserId, stableVqCanvasUserId } from '@shared/canvas/scope-storage'
 import { isProjectId, LIBRARY_PROJECT_ID } from '@shared/projects/id'
 import { sha256Hex } from '@shared/text/sha256'
 import { asRecord, parseJson, type UnknownRecord } from '@shared/values'
@@ -66,6 +66,14 @@ function chaptersOfScopeFiles(place: ProjectPlace): string[] {
   })
 }
 
+/** What a migration of the canvas library left when it was cut off. */
+function migrationFolders({ dataDir, projectId }: ProjectPlace): string[] {
+  const prefix = canvasMigrationPrefix(stableVqCanvasUserId(canvasPath(dataDir), { projectId }))
+  return listIfPresent(canvasPath(dataDir, 'users'))
+    .filter(({ name }) => name.startsWith(prefix))
+    .map(({ name }) => canvasPath(dataDir, 'users', name))
+}
+
 function chaptersOfLegacyCanvas({ dataDir, projectId }: ProjectPlace): string[] {
   const folder = legacyCanvasPath(dataDir, 'episodes', projectId)
   validateCleanupPaths(userDataRoot(dataDir), [folder])
@@ -112,6 +120,7 @@ export function projectAssetPaths(query: ProjectAssetQuery): ProjectAssetPaths {
     ...unsharedCanvasImportPaths({ ...query, users }),
     canvas('outputs', projectId),
     ...users.flatMap((user) => [canvas('project-scopes', `${user}.json`), canvas('users', user)]),
+    ...migrationFolders(query),
     ...users.map((user) => canvas('vq-media-tasks', sha256Hex(canvas('users', user, 'library')))),
     ...projectSessionPaths(dataDir, projectId, chapterIds),
     ...jimengOutputs(query),

@@ -3,7 +3,12 @@ import { dirname, join } from 'node:path'
 import { writeFiles } from '@main/skills/testing'
 import { openDatabase } from '@main/support/sqlite'
 import { temporaryDirectory } from '@main/support/testing'
-import { stableVqCanvasLegacyUserId, stableVqCanvasUserId, vqCanvasImportSegment } from '@shared/canvas/scope-storage'
+import {
+  canvasMigrationPrefix,
+  stableVqCanvasLegacyUserId,
+  stableVqCanvasUserId,
+  vqCanvasImportSegment,
+} from '@shared/canvas/scope-storage'
 import { sha256Hex } from '@shared/text/sha256'
 import { describe, expect, test } from 'vitest'
 import { copyProjectLocalAssets } from './copy-assets'
@@ -40,6 +45,7 @@ describe('removing files', () => {
         [`tidewren-canvas/users/${legacyUser('c1')}/a`]: 'x',
         [`tidewren-canvas/users/${legacyUser('c2')}/a`]: 'x',
         [`tidewren-canvas/users/${user}/library/.workflow-1`]: `/vq-canvas-imports/${projectId}/a.png`,
+        [`tidewren-canvas/users/${canvasMigrationPrefix(user)}1/user/a`]: 'x',
         [`tidewren-canvas/vq-media-tasks/${sha256Hex(join(canvas, 'users', user, 'library'))}/a`]: 'x',
       }
     }

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
-import { delimiter, resolve } from 'node:path'
+import { basename, delimiter, resolve } from 'node:path'
 
 const KEPT_ERROR_CHARACTERS = 16_000
 const SHOWN_ERROR_CHARACTERS = 300
@@ -11,22 +11,30 @@ export interface FfmpegTools {
   ffprobe: string
 }
 
-/** Looks anew each time, so that an installation needs no restart. */
-export async function findFfmpegTools(env: NodeJS.ProcessEnv): Promise<FfmpegTools> {
-  async function find(name: string): Promise<string> {
-    for (const folder of (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean)) {
-      const path = resolve(folder, process.platform === 'win32' ? `${name}.exe` : name)
-      if (
-        await access(path, constants.X_OK).then(
-          () => true,
-          () => false,
-        )
+/**
+ * The tools as full paths. A bare name is looked up on the search path, anew each time, so that an installation needs
+ * no restart.
+ */
+export async function findFfmpegTools(
+  env: NodeJS.ProcessEnv,
+  named: FfmpegTools = { ffmpeg: 'ffmpeg', ffprobe: 'ffprobe' },
+): Promise<FfmpegTools> {
+  const folders = (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean)
+  const ending = process.platform === 'win32' ? '.exe' : ''
+
+  async function find(tool: string): Promise<string> {
+    const isBareName = basename(tool) === tool
+    const file = tool.endsWith(ending) ? tool : tool + ending
+    for (const path of isBareName ? folders.map((folder) => resolve(folder, file)) : [tool]) {
+      const isUsable = await access(path, constants.X_OK).then(
+        () => true,
+        () => false,
       )
-        return path
+      if (isUsable) return path
     }
     throw new Error('未找到 ffmpeg，请先安装后重试')
   }
-  return { ffmpeg: await find('ffmpeg'), ffprobe: await find('ffprobe') }
+  return { ffmpeg: await find(named.ffmpeg), ffprobe: await find(named.ffprobe) }
 }
 
 /** A file that only poses as a picture or video, such as a playlist, must not make ffmpeg open anything else. */

@@ -1,8 +1,9 @@
 import { EventEmitter } from 'node:events'
-import { mkdir, readdir, readFile, stat } from 'node:fs/promises'
+import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { join, posix, win32 } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { writePrivateFile } from './atomic-file'
+import { findFfmpegTools } from './ffmpeg'
 import { relativeManagedPath } from './managed-path'
 import { inTransaction, openDatabase, runWithSqliteBusyRetry } from './sqlite'
 import { temporaryDirectory } from './testing'
@@ -62,4 +63,14 @@ test('the end of a worker rejects its calls, and the next call starts another', 
   const answered = client.call('count', '一二')
   second!.emit('message', { id: second!.postMessage.mock.calls[0]![0].id, success: true, result: 2 })
   expect(await answered).toBe(2)
+})
+
+test('media tools are looked up on the search path, or taken where a setting names them', async () => {
+  const folder = temporaryDirectory()
+  const [found, named] = [join(folder, 'ffprobe'), join(folder, 'own', 'ffmpeg')]
+  await mkdir(join(folder, 'own'))
+  for (const path of [found, named]) await writeFile(path, '', { mode: 0o700 })
+  const env = { PATH: `/nowhere:${folder}` }
+  expect(await findFfmpegTools(env, { ffmpeg: named, ffprobe: 'ffprobe' })).toEqual({ ffmpeg: named, ffprobe: found })
+  await expect(findFfmpegTools(env, { ffmpeg: found, ffprobe: `${named}-2` })).rejects.toThrow('未找到 ffmpeg')
 })

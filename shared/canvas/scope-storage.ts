@@ -34,6 +34,9 @@ export function stableVqCanvasLegacyUserId(dataRoot: string, { projectId, chapte
   return digestAsUuid(`vq-canvas-user:v2:${dataRoot}\0${projectId}\0${chapterId}`)
 }
 
+/** Begins the names of the folders that a migration into this user's library keeps beside it. */
+export const canvasMigrationPrefix = (userId: string) => `.migration-${userId}-`
+
 export function stableVqCanvasSessionPartition({ projectId }: CanvasProjectScope): string {
   return digestAsPartition(`vq-canvas-session:v2:${projectId}`)
 }

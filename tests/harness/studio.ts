@@ -8,6 +8,7 @@ import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import type { Page } from 'playwright-core'
 import { ensureBrowser } from '../../scripts/browser.mjs'
+import { canvasComponentSettings } from '../../scripts/canvas-component.mjs'
 import { ensureBuild } from '../../scripts/ensure-build.mjs'
 import { type Display, startDisplay } from './display'
 import { attachDriver, chooseFiles, DRIVER_ARG, type Driver, desktopBox } from './driver'
@@ -173,6 +174,7 @@ export class Studio {
   spawnAnother(script = builtPath('host', 'main.js')): HostProcess {
     const env = {
       ...process.env,
+      ...canvasComponentSettings(process.env),
       NODE_ENV: undefined,
       ...this.display.env,
       PLOTVANE_USER_DATA_DIR: this.userDataDir,

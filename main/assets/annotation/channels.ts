@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { AssetFiles } from '@main/asset-files/files'
 import type { HostChannels } from '@main/channels/types'
-import { findFfmpegTools } from '@main/support/ffmpeg'
+import type { FfmpegTools } from '@main/support/ffmpeg'
 import { parseStoryboardBlockingMap } from '@shared/storyboard/blocking-map'
 import { asList, asRecord, isRecord, trimmedText } from '@shared/values'
 import { resolveWorkspaceImageValueToDataUrl } from '../image-values'
@@ -29,16 +29,13 @@ function readBlockingMapRequest(request: unknown) {
 export function registerAnnotationChannels(options: {
   channels: HostChannels
   assets: AssetFiles
-  env: NodeJS.ProcessEnv
+  findMediaTools(): Promise<FfmpegTools>
 }): void {
-  const { channels, assets, env } = options
+  const { channels, assets, findMediaTools } = options
 
   async function render(source: string | undefined, marks: readonly unknown[]): Promise<Buffer> {
     const { rasterizeAnnotatedImageBytes } = await import('./rasterize')
-    return rasterizeAnnotatedImageBytes(source, marks, {
-      ...(await findFfmpegTools(env)),
-      timeoutMs: RENDER_TIMEOUT_MS,
-    })
+    return rasterizeAnnotatedImageBytes(source, marks, { ...(await findMediaTools()), timeoutMs: RENDER_TIMEOUT_MS })
   }
 
   channels.handle('renderAnnotatedAssetImage', async (request) => {

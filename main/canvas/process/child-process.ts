@@ -5,7 +5,7 @@ import { deferred, withTimeLimit } from '@shared/async/waits'
 
 const EXIT_GRACE_MS = 3500
 const KILL_GRACE_MS = 1000
-const LAST_WORDS_MS = 500
+const LAST_WORDS_MS = 2000
 
 type Unlisten = () => void
 export type ProcessExit = [code: number | null, signal: NodeJS.Signals | null]
@@ -54,7 +54,7 @@ export const defaultProcessFactory: ProcessFactory = ({ command, args, cwd, env 
   child.once('exit', (...exit) => {
     gone.resolve()
     // Its last words are still on their way, unless a child of its own keeps the pipes open.
-    setTimeout(outcome.resolve, LAST_WORDS_MS, exit)
+    setTimeout(outcome.resolve, LAST_WORDS_MS, exit).unref()
     child.once('close', () => outcome.resolve(exit))
   })
   const hasExited = () => child.pid === undefined || child.exitCode !== null || child.signalCode !== null

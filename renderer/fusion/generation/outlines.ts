@@ -9,7 +9,6 @@ import type { StudioMessages } from '../messages'
 import { beginFusionRun, type FusionRun } from './run'
 
 const EPISODE_TIMEOUT_MS = 300_000
-const GROUP_TIMEOUT_MS = 420_000
 
 const overlaps = ({ startEpisode, endEpisode }: FusionEpisodeGroup, start: number, end: number) =>
   startEpisode <= end && endEpisode >= start
@@ -46,30 +45,25 @@ async function requestGroup(
   const { unit, outline, outlineShort } = run.words
   const inputs = await run.readInputs(id, numbers)
   const board = run.board()
-  const { result } = await requestTrackedAi(
-    {
-      key: `fusion-outlines:${startEpisode}-${endEpisode}`,
-      kind: 'outline',
-      label: `融合第${numbers[0]}-${numbers.at(-1)}${unit}`,
-      description: `正在根据原书证据和剧情卡连续生成 ${numbers.length} ${unit}${outline}`,
-      panel: 'outline',
+  const { input, settings } = run.task({
+    key: `fusion-outlines:${startEpisode}-${endEpisode}`,
+    label: `融合第${numbers[0]}-${numbers.at(-1)}${unit}`,
+    description: `正在根据原书证据和剧情卡连续生成 ${numbers.length} ${unit}${outline}`,
+  })
+  const { result } = await requestTrackedAi(input, {
+    task: 'short-drama-fusion-outline-batch',
+    settings,
+    context: buildFusionOutlineBatchContext({
       projectId: run.projectId,
-      timeoutMs: GROUP_TIMEOUT_MS,
-    },
-    {
-      task: 'short-drama-fusion-outline-batch',
-      context: buildFusionOutlineBatchContext({
-        projectId: run.projectId,
-        board,
-        group: board.groups.find((group) => group.id === id),
-        episodes: numbers.flatMap((number) => findEpisode(board, number) ?? []),
-        evidence: [...inputs.values()].map(({ evidence }) => evidence),
-        instruction,
-        forcedSkillIds: run.forcedSkillIds,
-      }),
-      failureText: `${outlineShort}生成失败`,
-    },
-  )
+      board,
+      group: board.groups.find((group) => group.id === id),
+      episodes: numbers.flatMap((number) => findEpisode(board, number) ?? []),
+      evidence: [...inputs.values()].map(({ evidence }) => evidence),
+      instruction,
+      forcedSkillIds: run.forcedSkillIds,
+    }),
+    failureText: `${outlineShort}生成失败`,
+  })
   const returned = result.episodes.filter(({ summary }) => summary.trim())
   run.change((held) =>
     returned.reduce(
@@ -160,30 +154,28 @@ export function createOutlineGeneration(messages: StudioMessages) {
       const board = run.board()
       const episode = findEpisode(board, episodeNumber)
       if (!noted || !episode) return
-      const { result } = await requestTrackedAi(
+      const { input, settings } = run.task(
         {
           key: `fusion-episode:${episodeNumber}`,
-          kind: 'outline',
           label: `融合第${episodeNumber}${unit}`,
           description: `正在根据原书证据和剧情卡生成${outline}`,
-          panel: 'outline',
-          projectId: run.projectId,
-          timeoutMs: EPISODE_TIMEOUT_MS,
         },
-        {
-          task: 'short-drama-fusion-episode',
-          context: buildFusionOutlinePromptContext({
-            projectId: run.projectId,
-            board,
-            episode,
-            group: resolveFusionGroup(board, episodeNumber),
-            evidence: noted.evidence,
-            instruction,
-            forcedSkillIds: run.forcedSkillIds,
-          }),
-          failureText,
-        },
+        EPISODE_TIMEOUT_MS,
       )
+      const { result } = await requestTrackedAi(input, {
+        task: 'short-drama-fusion-episode',
+        settings,
+        context: buildFusionOutlinePromptContext({
+          projectId: run.projectId,
+          board,
+          episode,
+          group: resolveFusionGroup(board, episodeNumber),
+          evidence: noted.evidence,
+          instruction,
+          forcedSkillIds: run.forcedSkillIds,
+        }),
+        failureText,
+      })
       if (!result.episode.summary.trim()) throw new Error(`AI 未返回可用的${outlineShort}正文`)
       if (result.truncated) messages.warning(ANSWER_CUT)
       run.changeAsStep((held) => {

@@ -8,6 +8,14 @@ import { getEpisodeEvidence } from '../episode-evidence'
 import { useFusionBoard } from '../use-fusion-board'
 import { type GenerationMarks, useGenerationMarks } from './marks'
 
+const LONG_REQUEST_MS = 420_000
+
+interface RequestNames {
+  key: string
+  label: string
+  description: string
+}
+
 export type FusionRun = ReturnType<typeof beginFusionRun>
 
 /** Work for the project that is open now. Its results go there, wherever its author is by then. */
@@ -39,8 +47,15 @@ export function beginFusionRun() {
     return inputs
   }
 
+  /** A request as a task that the author sees. It may take longer than the usual limit, here and in the host. */
+  const task = (names: RequestNames, timeoutMs = LONG_REQUEST_MS) => ({
+    input: { ...names, kind: 'outline', panel: 'outline', projectId, timeoutMs },
+    settings: { aiTimeoutSeconds: timeoutMs / 1000 },
+  })
+
   return {
     projectId,
+    task,
     words: fusionWords(projectKind),
     forcedSkillIds: projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
     board,

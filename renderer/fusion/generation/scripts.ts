@@ -10,8 +10,6 @@ import type { StudioMessages } from '../messages'
 import { type createOutlineGeneration, groupsOfRange } from './outlines'
 import { beginFusionRun, type FusionRun } from './run'
 
-const SCRIPT_TIMEOUT_MS = 420_000
-
 interface ScriptOptions {
   /** Written anew although it has a script. */
   forceEpisodeNumber?: number
@@ -41,32 +39,25 @@ async function writeScript(
     includeCurrentCandidate: episodeNumber === forceEpisodeNumber,
     forcedSkillIds: run.forcedSkillIds,
   })
-  const key = `fusion-script:${episodeNumber}`
-  const { script, warnings } = await trackAi(
-    {
-      key,
-      kind: 'outline',
-      label: `第${episodeNumber}集正文`,
-      description: '正在根据集纲、原书证据和前后集撰写剧本',
-      panel: 'outline',
-      projectId: run.projectId,
-      timeoutMs: SCRIPT_TIMEOUT_MS,
-    },
-    async (tracked) => {
-      const failureText = `第${episodeNumber}集未返回剧本正文`
-      const request = { task: 'short-drama-fusion-script', context, clientKey: key, failureText } as const
-      const { result, failure } = await requestAnyResult(request, tracked)
-      const screenplay = asText(result.script?.screenplay)
-      if (!screenplay.trim()) throw new Error(failure || failureText)
-      return {
-        script: { ...result.script, screenplay },
-        warnings: [
-          ...(failure === undefined ? [] : [failure || 'AI 返回了正文，但网关附带格式提醒']),
-          ...(result.truncated ? [ANSWER_CUT] : []),
-        ],
-      }
-    },
-  )
+  const { input, settings } = run.task({
+    key: `fusion-script:${episodeNumber}`,
+    label: `第${episodeNumber}集正文`,
+    description: '正在根据集纲、原书证据和前后集撰写剧本',
+  })
+  const failureText = `第${episodeNumber}集未返回剧本正文`
+  const request = { task: 'short-drama-fusion-script', clientKey: input.key, settings, context, failureText } as const
+  const { script, warnings } = await trackAi(input, async (tracked) => {
+    const { result, failure } = await requestAnyResult(request, tracked)
+    const screenplay = asText(result.script?.screenplay)
+    if (!screenplay.trim()) throw new Error(failure || failureText)
+    return {
+      script: { ...result.script, screenplay },
+      warnings: [
+        ...(failure === undefined ? [] : [failure || 'AI 返回了正文，但网关附带格式提醒']),
+        ...(result.truncated ? [ANSWER_CUT] : []),
+      ],
+    }
+  })
   run.change((held) =>
     storeScript(held, episodeNumber, { script, inputs, instruction: rewriteInstruction.trim(), warnings }),
   )

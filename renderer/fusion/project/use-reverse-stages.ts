@@ -10,8 +10,6 @@ import type { StudioMessages } from '../messages'
 import { useFusionBoard } from '../use-fusion-board'
 import { changeStage, confirmStage, hasAllOutlines, REVERSE_STAGE_LABELS, writeStage } from './reverse-stages'
 
-const TIMEOUT_MS = 420_000
-
 export function useReverseStages(messages: StudioMessages) {
   const store = useAppStore()
   const studio = useFusionBoard()
@@ -48,39 +46,34 @@ export function useReverseStages(messages: StudioMessages) {
     const id = stageId.value
     const userPrompt = instruction.value
     try {
-      const { result } = await requestTrackedAi(
-        {
-          key: key.value,
-          kind: 'outline',
-          label: `反推${REVERSE_STAGE_LABELS[id]}`,
-          description: `正在从已确认${outlineShort}反推项目资料`,
-          panel: 'outline',
+      const { input, settings } = run.task({
+        key: key.value,
+        label: `反推${REVERSE_STAGE_LABELS[id]}`,
+        description: `正在从已确认${outlineShort}反推项目资料`,
+      })
+      const { result } = await requestTrackedAi(input, {
+        task: 'short-drama-fusion-reverse',
+        settings,
+        context: {
           projectId: run.projectId,
-          timeoutMs: TIMEOUT_MS,
+          projectKind: board.projectKind,
+          stage: id,
+          targetPlatform: board.targetPlatform,
+          dramaMode: board.dramaMode,
+          episodes: board.episodes.map(({ episodeNumber, draft }) => ({
+            episodeNumber,
+            title: draft?.title ?? '',
+            conflict: draft?.conflict ?? '',
+            summary: draft?.summary ?? '',
+          })),
+          confirmedStages: board.reverseStages.flatMap((entry) =>
+            entry.status === 'confirmed' && entry.draft ? [{ id: entry.id, payload: entry.draft }] : [],
+          ),
+          userPrompt,
+          forcedSkillIds: run.forcedSkillIds,
         },
-        {
-          task: 'short-drama-fusion-reverse',
-          context: {
-            projectId: run.projectId,
-            projectKind: board.projectKind,
-            stage: id,
-            targetPlatform: board.targetPlatform,
-            dramaMode: board.dramaMode,
-            episodes: board.episodes.map(({ episodeNumber, draft }) => ({
-              episodeNumber,
-              title: draft?.title ?? '',
-              conflict: draft?.conflict ?? '',
-              summary: draft?.summary ?? '',
-            })),
-            confirmedStages: board.reverseStages.flatMap((entry) =>
-              entry.status === 'confirmed' && entry.draft ? [{ id: entry.id, payload: entry.draft }] : [],
-            ),
-            userPrompt,
-            forcedSkillIds: run.forcedSkillIds,
-          },
-          failureText: '反推失败',
-        },
-      )
+        failureText: '反推失败',
+      })
       run.changeAsStep((held) =>
         changeStage(held, id, { draft: result.payload, instruction: userPrompt, status: 'draft' }),
       )

@@ -1,0 +1,161 @@
+import { startStore } from '@renderer/testing/store-fixture'
+import type { AiTaskPayload } from '@shared/ai/types'
+import { changeEpisode, findEpisode } from '@shared/fusion/board'
+import { addSingleSource, placeAdaptationCard } from '@shared/fusion/placement'
+import { aBlock, aCard, aDraft, aScript } from '@shared/fusion/testing'
+import type { FusionEpisodeSlot } from '@shared/fusion/types'
+import { normalizeAiRun } from '@shared/knowledge/ai-runs'
+import { recordList } from '@shared/values'
+import { expect, test } from 'vitest'
+import { applyEpisodes } from '../project/outlines'
+import { applyScriptToFormal } from '../project/script'
+import { useFusionBoard } from '../use-fusion-board'
+import { createOutlineGeneration } from './outlines'
+import { createScriptGeneration } from './scripts'
+
+const outline = (episodeNumber: number) => ({
+  ...{ episodeNumber, title: `第${episodeNumber}集：渡口`, wordTarget: '约900字', conflict: '拦路', summary: '过江。' },
+  ...{ endingHook: '', sourceEvidenceRefs: [], dialogueAnchors: [] },
+})
+
+/** A board of twenty episodes, and a model that answers what `answer` makes of each request. */
+async function openBoard(answer: (payload: AiTaskPayload) => object = () => ({})) {
+  const asked: [task: string, episodes: unknown][] = []
+  const { store } = await startStore(undefined, {
+    async generateAi(payload) {
+      const { episodes, episodeNumber } = payload.context
+      const numbers = recordList(episodes).map((each) => Number(each.episodeNumber))
+      asked.push([payload.task, numbers.length > 0 ? numbers : episodeNumber])
+      const result = {
+        episodes: numbers.map(outline),
+        episode: outline(Number(episodeNumber)),
+        continuityLedger: '账本',
+        script: { screenplay: `第${episodeNumber}集正文`, episodeNumber: 1 },
+      }
+      return { success: true, result, meta: normalizeAiRun({ id: 'run' }), ...answer(payload) }
+    },
+  })
+  store.createFusionProject({
+    projectKind: 'short-drama',
+    targetEpisodeCount: 20,
+    targetPlatform: '',
+    dramaMode: 'domestic',
+  })
+  const studio = useFusionBoard()
+  const told: string[] = []
+  const tell = (text: string) => told.push(text)
+  const messages = { success: tell, info: tell, warning: tell, error: tell }
+  const outlines = createOutlineGeneration(messages)
+  const slot = (number: number) => findEpisode(studio.board!, number)
+  const put = (number: number, fields: Partial<FusionEpisodeSlot>) =>
+    studio.updateState((board) => changeEpisode(board, number, (held) => ({ ...held, ...fields })))
+  return {
+    store,
+    studio,
+    messages,
+    told,
+    asked,
+    slot,
+    put,
+    outlines,
+    scripts: createScriptGeneration(messages, outlines),
+  }
+}
+
+test('what comes back of a group is kept, and what is missing is named', async () => {
+  const { studio, outlines, slot, told } = await openBoard(() => ({
+    result: { episodes: [outline(1), outline(3), outline(12)], continuityLedger: '' },
+  }))
+  await outlines.generateGroup('fusion-group-1-10', '快一点', 1, 4)
+  expect(slot(3)).toMatchObject({
+    draft: { wordTarget: '900', instruction: '快一点', status: 'candidate' },
+    dirty: false,
+  })
+  expect(slot(12)?.draft).toBeNull()
+  expect(studio.board?.groups[0]).toMatchObject({ reviewStatus: 'stale', error: '第2、4集未返回集纲' })
+  expect(told).toEqual([])
+})
+
+test('an outline whose material changed while it was written is out of date', async () => {
+  const { studio, outlines, slot } = await openBoard(() => {
+    studio.updateState((board) => addSingleSource(board, 2, aBlock('new')))
+    return {}
+  })
+  await outlines.generateSingleEpisode(2, '')
+  await outlines.generateSingleEpisode(3, '')
+  expect([slot(2), slot(3)]).toMatchObject([{ draft: { summary: '过江。' }, dirty: true }, { dirty: false }])
+})
+
+test('before scripts, only missing outlines are written; an adapted board asks for them', async () => {
+  const { studio, scripts, slot, put, asked, told } = await openBoard()
+  put(1, { draft: aDraft({ summary: '作者改过' }) })
+  put(3, { draft: aDraft({ summary: '旧' }), dirty: true })
+  put(4, { draft: aDraft({ summary: '有稿' }), scriptDraft: aScript({ screenplay: '留着' }) })
+  await scripts.generateScripts(1, 4)
+  expect(asked).toEqual([
+    ['short-drama-fusion-outline-batch', [2, 3]],
+    ...[1, 2, 3].map((number) => ['short-drama-fusion-script', number]),
+  ])
+  expect([slot(1)?.draft?.summary, slot(4)?.scriptDraft?.screenplay]).toEqual(['作者改过', '留着'])
+  expect(slot(2)?.scriptDraft).toMatchObject({ episodeNumber: 2, screenplay: '第2集正文' })
+
+  studio.updateState((board) => ({ ...board, adaptationRunId: 'run' }))
+  await scripts.generateScripts(4, 6)
+  expect(told.at(-1)).toBe('请先生成第5、6集集纲，再生成这些集的正文。')
+  expect(asked).toHaveLength(4)
+})
+
+test('a script that fails is marked while the others go on, and one that came with a failure is kept', async () => {
+  const failures = [
+    { success: false, error: '超时', result: undefined },
+    { success: false, error: '' },
+  ]
+  const { studio, scripts, slot, put } = await openBoard(() => failures.shift() ?? {})
+  for (const number of [1, 2, 3]) put(number, { draft: aDraft({ summary: '过江。' }) })
+  await scripts.generateScripts(1, 3)
+  expect(studio.board?.scriptGenerationState).toMatchObject({
+    status: 'failed',
+    completedEpisodes: [2, 3],
+    failedEpisodes: [1],
+    error: '超时',
+  })
+  expect(slot(2)?.scriptDraft?.validationWarnings).toContain('AI 返回了正文，但网关附带格式提醒')
+  await scripts.generateScripts(1, 3)
+  expect(studio.board?.scriptGenerationState).toMatchObject({ status: 'idle', failedEpisodes: [] })
+})
+
+test('episodes stand in the project in their order, beside what the author wrote', async () => {
+  const { store, studio, messages, told, put } = await openBoard()
+  const own = store.createOutlineItem({ title: '第2集：我写的' })
+  for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
+  for (const number of [3, 2, 1]) {
+    const applied = applyEpisodes(store, studio.board!, [findEpisode(studio.board!, number)!], messages.warning)
+    if (applied) studio.updateState(() => applied)
+  }
+  expect(told).toEqual(['第2集已有未关联的大纲节点，已跳过以避免覆盖。'])
+  const titles = (list: readonly { title: string }[]) => list.map(({ title }) => title)
+  expect(titles(store.outlineItems)).toEqual(['第1集：甲', '第2集：我写的', '第3集：甲'])
+  expect(titles(store.chapters)).toEqual(titles(store.outlineItems))
+  expect(store.outlineItems.some(({ id }) => id === own)).toBe(true)
+  expect(store.outlineVolumes[0]?.summary).toContain('已收录 2/10 集')
+})
+
+test('a script of other material is refused; confirming an earlier one drops the later snapshots', async () => {
+  const { store, studio, messages, told, put, slot, scripts } = await openBoard()
+  studio.updateState((board) => placeAdaptationCard(board, aCard('card', 1, 9), 1))
+  for (const number of [1, 5, 7]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
+  for (const number of [1, 5, 7]) await scripts.generateEpisodeScript(number)
+  const through = () => studio.board?.continuitySnapshots.map(({ throughEpisode }) => throughEpisode)
+  await applyScriptToFormal(store, studio, 7, messages)
+  await applyScriptToFormal(store, studio, 5, messages)
+  expect([through(), studio.board?.activeContinuitySnapshot?.authoritativeEpisodeNumbers]).toEqual([[5], [5]])
+  expect(store.chapters.map(({ title, content }) => [title, content])).toEqual([
+    ['第5集：甲', '<p>第5集正文</p>'],
+    ['第7集：甲', '<p>第7集正文</p>'],
+  ])
+
+  put(1, { sourceBlocks: [aBlock('other')] })
+  await applyScriptToFormal(store, studio, 1, messages)
+  expect(told.at(-1)).toBe('本集正文候选与当前剧情卡/分配计划不一致，请重新生成。')
+  expect([slot(1)?.scriptDraft?.status, store.chapters.length]).toEqual(['stale', 2])
+})
