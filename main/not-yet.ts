@@ -5,7 +5,3 @@ export const projectMediaCatalogModels = () => ({ image: [] })
 
 /** No canvas window has opened a session partition. */
 export const getCanvasSession = () => undefined
-
-/** The listing site's login window serves the collector, which is still to come. */
-export const openIpMonitorLogin = (_siteOrigin: string): Promise<boolean> =>
-  Promise.reject(new Error('红果原站登录尚未提供，云端日报无需登录'))

@@ -36,7 +36,7 @@ import { startIpMonitor } from './ip-monitor/start'
 import { startLongText } from './long-text-decomposition/start'
 import { startMarket } from './market/start'
 import { registerTrendsChannel } from './market/trends/channels'
-import { getCanvasSession, openIpMonitorLogin, projectMediaCatalogModels } from './not-yet'
+import { getCanvasSession, projectMediaCatalogModels } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { registerDeconstructionCloudChannels } from './reference-library/cloud/channels'
 import { startReferenceLibrary } from './reference-library/start'
@@ -205,12 +205,7 @@ export function wireServices(host: Host): void {
   registerTrendsChannel({ ...host, ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined })
   host.lifecycle.add(
     'ip-monitor',
-    startIpMonitor({
-      ...host,
-      dialogs: host.desktop.dialogs,
-      ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined,
-      openLogin: openIpMonitorLogin,
-    }),
+    startIpMonitor({ ...host, ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined }),
   )
   registerVideoAnalysisChannels({ channels: host.channels, dialogs: host.desktop.dialogs, cloud })
   host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))
