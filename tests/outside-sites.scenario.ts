@@ -200,7 +200,11 @@ test('only the main frame of the bridged origin reaches the host', async () => {
   await eventOf(window, 'loaded')
   expect(await window.callFunction('() => typeof host')).toBe('object')
 
+  // The page would ask before it goes, but the host does not take its own wish for the user's to close.
+  const closes: unknown[] = []
+  window.on('close-requested', () => closes.push(1))
   window.navigate(`${otherOrigin}/next`)
   await eventOf(window, 'loaded')
+  expect(closes).toEqual([])
   expect(await window.callFunction('() => [typeof host, typeof __desktopSend]')).toEqual(['undefined', 'undefined'])
 })

@@ -56,8 +56,8 @@ const writing = {
   previewCanonicalChapterPublication: '/chapters',
   publishCanonicalChapters: '/chapters',
   onCanonicalChapterSyncStatus: 'event',
-  startWorkspaceCloudRealtime: 'absent',
-  stopWorkspaceCloudRealtime: 'absent',
+  startWorkspaceCloudRealtime: 'own',
+  stopWorkspaceCloudRealtime: 'own',
 } as const satisfies Fates
 
 /** Tasks of the AI and their streams, story state and emotion profiles. */

@@ -3,6 +3,7 @@ import { asRecord, asText, finiteNumber, isRecord } from '@shared/values'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import type { WebContext } from './core/context'
 import type { MembersOf } from './members'
+import { createRealtimeMembers } from './realtime'
 
 const WORKSPACE = '/api/vq-web/workspace'
 
@@ -22,7 +23,7 @@ function isSignedOut(status: number, ...records: unknown[]): boolean {
 }
 
 export function createWritingMembers(context: WebContext): MembersOf<'writing'> {
-  const { request, dataOf, failed, failure } = context
+  const { request, dataOf, failed, failure, queryString } = context
   const batches = new Set<ReturnType<typeof sendBatch>>()
 
   async function sendBatch({ mutations }: Parameters<MembersOf<'writing'>['mutateWorkspaceBatch']>[0]) {
@@ -38,8 +39,11 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
   }
 
   return {
-    async loadWorkspace() {
-      const answer = await request(WORKSPACE)
+    ...createRealtimeMembers(context),
+
+    async loadWorkspace(part) {
+      const query = queryString({ partial: part?.partial, projectId: part?.projectId })
+      const answer = await request(query ? `${WORKSPACE}?${query}` : WORKSPACE)
       const body = asRecord(dataOf(answer.data))
       if (isSignedOut(answer.status, answer.data, body)) {
         // The store takes an empty record for a workspace without works.

@@ -3,8 +3,7 @@ import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, test, vi } from 'vitest'
-import { EMPTY_BOARD } from '../board/card'
-import { newCard } from '../board/storyboard-import'
+import { EMPTY_BOARD, newCard } from '../board/new-card'
 import { GATEWAY_TOKEN, type GatewayRequest, startTestHost } from './testing'
 
 const CATALOG = {

@@ -6,14 +6,14 @@ import { join } from 'node:path'
 import type { CanvasBootstrapRequest } from '@shared/canvas/requests'
 import { parseJson } from '@shared/values'
 import { onTestFinished } from 'vitest'
-import { type CanvasCard, EMPTY_BOARD } from '../board/card'
+import type { CanvasCard } from '../board/card'
+import { EMPTY_BOARD, newCard } from '../board/new-card'
 import type { BoardState, CardOutput } from '../board/outputs'
-import { newCard } from '../board/storyboard-import'
 import { startBackend } from './server'
 
-const TOKEN = 'a'.repeat(64)
+export const TOKEN = 'a'.repeat(64)
 export const GATEWAY_TOKEN = 'b'.repeat(64)
-const SCOPE = { projectId: 'project-1', chapterId: 'chapter-1' }
+export const SCOPE = { projectId: 'project-1', chapterId: 'chapter-1' }
 
 export interface GatewayRequest {
   method: string
@@ -25,7 +25,10 @@ export interface GatewayRequest {
 type GatewayAnswer = { status?: number; json?: unknown; bytes?: Uint8Array; type?: string } | 'cut'
 
 /** A host's gateway: what `answers` has for a path, or for the next of its calls. Anything else is 404. */
-export async function startTestHost(answers: Record<string, (request: GatewayRequest) => GatewayAnswer>) {
+export async function startTestHost(
+  answers: Record<string, (request: GatewayRequest) => GatewayAnswer>,
+  frontendRoot?: string,
+) {
   const requests: GatewayRequest[] = []
   const server = createServer(async (incoming, response) => {
     const chunks: Buffer[] = []
@@ -50,7 +53,7 @@ export async function startTestHost(answers: Record<string, (request: GatewayReq
   const settings = {
     host: '127.0.0.1',
     port: 0,
-    frontendRoot: directory,
+    frontendRoot: frontendRoot ?? directory,
     sessionId: 'session-1',
     localToken: TOKEN,
     gatewayUrl: `http://127.0.0.1:${typeof address === 'object' && address ? address.port : 0}`,

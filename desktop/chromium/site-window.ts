@@ -47,6 +47,7 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
   }
 
   navigate(url: string) {
+    this.isLeaving = true
     this.session.send('Page.navigate', { url }).catch(ignoreGone)
   }
 
@@ -90,8 +91,11 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
 
   #followPage() {
     const { session } = this
-    session.on('Network.loadingFailed', ({ type, errorText }) => {
-      if (type === 'Document') this.#lastFault = errorText.replace('net::', '')
+    session.on('Network.loadingFailed', ({ type, errorText, canceled }) => {
+      if (type !== 'Document') return
+      this.#lastFault = errorText.replace('net::', '')
+      // The old page stays.
+      if (canceled) this.isLeaving = false
     })
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
@@ -101,6 +105,7 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
     })
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId !== this.id) return
+      this.isLeaving = false
       this.#address = url
       this.emit('navigated-in-page', url)
     })

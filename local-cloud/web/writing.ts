@@ -1,13 +1,17 @@
-import { fromActionBody } from '@shared/web-edition/action-body'
-import type { WebFamily, WebHandler } from './backend'
+import { relayAs, type WebBackend, type WebFamily, type WebHandler } from './backend'
+import { realtimeRoute } from './realtime'
 
-const saveWorkspace: WebHandler = ({ relay, request }) => relay('saveWorkspace', fromActionBody(request.body))
-const mutateWorkspaceBatch: WebHandler = ({ relay, request }) =>
-  relay('mutateWorkspaceBatch', fromActionBody(request.body))
+const loadWorkspace: WebHandler = ({ relay, request: { query } }) =>
+  relay('loadWorkspace', { partial: query.get('partial') === 'true', projectId: query.get('projectId') ?? undefined })
 
-export function writingFamily(): WebFamily {
+export function writingFamily(backend: WebBackend): WebFamily {
   return {
-    routes: [{ method: 'GET', path: '/workspace', handle: ({ relay }) => relay('loadWorkspace', undefined) }],
-    actions: { '/workspace': { saveWorkspace, mutateWorkspaceBatch } },
+    routes: [{ method: 'GET', path: '/workspace', handle: loadWorkspace }, realtimeRoute(backend)],
+    actions: {
+      '/workspace': {
+        saveWorkspace: relayAs('saveWorkspace'),
+        mutateWorkspaceBatch: relayAs('mutateWorkspaceBatch'),
+      },
+    },
   }
 }

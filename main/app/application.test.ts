@@ -114,7 +114,6 @@ describe('the main window', () => {
     windows.bindWindowToggleShortcut(beside)
     window.emit('key', chord)
     expect([window.state.focusCount, beside.state.focusCount]).toEqual([0, 1])
-    vi.spyOn(desktop, 'activeWindow').mockReturnValue(beside)
     beside.emit('key', chord)
     expect([window.state.focusCount, beside.state.focusCount]).toEqual([1, 1])
   })

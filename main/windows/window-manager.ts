@@ -30,7 +30,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
   const watchForCrashes = createCrashWatch(desktop.dialogs, recordAppCrashEvent)
   let mainWindow: AppWindow | undefined
   let opening: Promise<AppWindow> | undefined
-  const toggle = createWindowToggle(desktop, platform, () => mainWindow)
+  const toggle = createWindowToggle(platform, () => mainWindow)
 
   function openOutside(address: string) {
     if (address.startsWith(`${PAGE_ORIGIN}/`)) return

@@ -1,4 +1,4 @@
-import type { AppWindow, Desktop, Unsubscribe } from '@desktop/types'
+import type { AppWindow, Unsubscribe } from '@desktop/types'
 
 const TOGGLE_CHORD = 'C-Tab'
 
@@ -12,23 +12,19 @@ export interface WindowToggle {
 }
 
 /** On Windows, Ctrl+Tab goes to and fro between the main window and the one beside it. */
-export function createWindowToggle(
-  desktop: Pick<Desktop, 'activeWindow'>,
-  platform: NodeJS.Platform,
-  getMainWindow: WindowProvider,
-): WindowToggle {
+export function createWindowToggle(platform: NodeJS.Platform, getMainWindow: WindowProvider): WindowToggle {
   let getSecondaryWindow: WindowProvider = () => undefined
 
-  function toggle(chord: string) {
+  function toggle(from: AppWindow, chord: string) {
     const [main, secondary] = [getMainWindow(), getSecondaryWindow()]
     if (chord !== TOGGLE_CHORD || !main || !secondary || main.isClosed() || secondary.isClosed()) return
-    const target = desktop.activeWindow() === secondary ? main : secondary
+    const target = from === secondary ? main : secondary
     target.focus().catch(() => {})
   }
 
   return {
     toggleChords: platform === 'win32' ? [TOGGLE_CHORD] : [],
     setSecondaryWindowProvider: (provider) => void (getSecondaryWindow = provider),
-    bindWindowToggleShortcut: (window) => window.on('key', toggle),
+    bindWindowToggleShortcut: (window) => window.on('key', (chord) => toggle(window, chord)),
   }
 }

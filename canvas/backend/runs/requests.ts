@@ -1,6 +1,7 @@
 import { type CanvasAssetReference, MANAGED_ASSET_SCHEME } from '@shared/canvas/asset-reference'
-import type { CanvasCard, CardKind } from '../../board/card'
+import type { CanvasCard } from '../../board/card'
 import type { CardChoices } from '../../board/choices'
+import type { CardKind } from '../../board/kinds'
 import { voicesOf } from '../../board/voices'
 
 const ASSETS = '/api/vq/assets/'

@@ -6,27 +6,34 @@ import { createBoardSaver } from './saving'
 
 export type BoardStore = ReturnType<typeof createBoardStore>
 
+type Change = (content: BoardContent) => BoardContent
+
 /** The board on the page. The backend says which chapter's it is. */
 export function createBoardStore() {
   const board = shallowRef<BoardState>()
   const isConnected = ref(false)
   const saver = createBoardSaver()
-  const isEditable = computed(() => board.value?.mode === 'editable')
+  /** The boards that were shown before, for what the assistant still writes to them. */
+  const left = new Map<string, BoardContent>()
+  const chapterId = computed(() => board.value?.scope.chapterId ?? '')
+  const isEditable = computed(() => isConnected.value && board.value?.mode === 'editable')
   const cards = computed(() => board.value?.content.cards ?? [])
 
-  /** Changes the content. `keep` has the state before it kept as well. */
-  function edit(change: (content: BoardContent) => BoardContent, keep?: boolean): void {
-    if (!board.value || !isEditable.value) return
-    const content = change(board.value.content)
-    board.value = { ...board.value, content }
-    saver.note({ chapterId: board.value.scope.chapterId, content, keep })
+  /** Changes the content of the shown board, or of the one that was noted when long work began. */
+  function edit(change: Change, { chapter = chapterId.value, keep }: { chapter?: string; keep?: boolean } = {}): void {
+    if (board.value?.mode !== 'editable') return
+    const isShown = chapter === chapterId.value
+    const before = isShown ? board.value.content : left.get(chapter)
+    if (!before) return
+    const content = change(before)
+    if (isShown) board.value = { ...board.value, content }
+    else left.set(chapter, content)
+    saver.note(chapter, { content, keep })
   }
 
-  function editCard(id: string, changes: Partial<CanvasCard>): void {
-    edit((content) => ({
-      ...content,
-      cards: content.cards.map((card) => (card.id === id ? { ...card, ...changes, isUntouched: undefined } : card)),
-    }))
+  function editCard(id: string, change: (card: CanvasCard) => CanvasCard, chapter?: string): void {
+    const changed = (card: CanvasCard) => (card.id === id ? { ...change(card), isUntouched: undefined } : card)
+    edit((content) => ({ ...content, cards: content.cards.map(changed) }), { chapter })
   }
 
   /** Saves what is shown, and shows what the backend has. What is typed meanwhile stays. */
@@ -34,31 +41,31 @@ export function createBoardStore() {
     await saver.flush()
     const next = await askBackend<BoardState | null>('/api/vq/board')
     if (!next) return
-    const { scope, content } = board.value ?? {}
-    const isNewer = content && scope?.chapterId === next.scope.chapterId && saver.hasUnsaved(scope.chapterId)
-    board.value = isNewer ? { ...next, content } : next
+    const shown = board.value
+    if (shown) left.set(shown.scope.chapterId, shown.content)
+    const isNewer = shown?.scope.chapterId === next.scope.chapterId && saver.hasUnsaved(next.scope.chapterId)
+    board.value = isNewer ? { ...next, content: shown.content } : next
   }
 
-  function applyOutput(chapterId: string, cardId: string, output: CardOutput): void {
-    if (!board.value || board.value.scope.chapterId !== chapterId) return
-    board.value = { ...board.value, outputs: { ...board.value.outputs, [cardId]: output } }
+  function follow(event: BackendEvent): void {
+    if (event.type === 'board') void load().catch(() => {})
+    else if (board.value && event.chapterId === chapterId.value) {
+      board.value = { ...board.value, outputs: { ...board.value.outputs, [event.cardId]: event.output } }
+    }
   }
 
-  /** Follows the backend from now on. A broken connection comes back by itself. */
+  /** Hears of every change from now on. A broken connection comes back by itself. */
   function connect(): void {
     const events = new EventSource('/api/vq/events')
-    const reload = () => load().catch(() => (isConnected.value = false))
-    events.onopen = () => {
-      isConnected.value = true
-      void reload()
+    events.onopen = async () => {
+      await load().catch(() => {})
+      isConnected.value = events.readyState === EventSource.OPEN
     }
     events.onerror = () => (isConnected.value = false)
-    events.onmessage = ({ data }) => {
-      const event: BackendEvent = JSON.parse(data)
-      if (event.type === 'board') void reload()
-      else applyOutput(event.chapterId, event.cardId, event.output)
-    }
+    events.onmessage = ({ data }) => follow(JSON.parse(data))
   }
 
-  return { board, cards, isConnected, isEditable, saver, edit, editCard, load, connect }
+  const outputOf = (cardId: string): CardOutput => board.value?.outputs[cardId] ?? { results: [] }
+
+  return { board, chapterId, cards, isConnected, isEditable, saver, outputOf, edit, editCard, load, connect }
 }
