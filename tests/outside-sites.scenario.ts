@@ -70,6 +70,7 @@ test('a page is rendered as its scripts build it, and nothing of the visit is ke
   for (const visit of [1, 2]) {
     expect(await services.renderHtml(`${origin}/`, options), `visit ${visit}`).toContain('>Reader/1|1280|900|1|kept=1<')
   }
+  await expect(services.renderHtml('file:///etc/hosts', options)).rejects.toThrow('http')
   await expect(services.renderHtml(`${origin}/hang`, { ...options, timeoutMs: 300 })).rejects.toThrow('页面加载超时')
   const stop = new AbortController()
   const stopped = services.renderHtml(`${origin}/hang`, { ...options, signal: stop.signal })
@@ -165,6 +166,8 @@ test('a page that cannot load is told with its fault', async () => {
     address: 'http://site.invalid/',
     code: 'ERR_NAME_NOT_RESOLVED',
   })
+  window.navigate(`${origin}/missing`)
+  expect(await eventOf(window, 'load-failed')).toMatchObject({ address: `${origin}/missing` })
   window.navigate(`${origin}/hang`)
   const closed = eventOf(window, 'closed')
   await window.destroy()
