@@ -216,3 +216,25 @@ test('dialogs answer real paths, and ask before a file is replaced', async () =>
   await page.keyboard.press('Escape')
   expect(await picking).toBeUndefined()
 })
+
+test('a dialog is carried by the window that it names, also by one on an outside site', async () => {
+  const { desktop, page } = await openPage()
+  const partition = desktop.partition('site')
+  const site = await partition.openWindow({ address: 'data:text/html,', title: '画布', mayNavigate: () => true })
+  const answer = desktop.dialogs.message({
+    window: site,
+    title: '画布关闭失败',
+    message: '',
+    buttons: ['返回', '强制关闭'],
+  })
+  const press = `(label) => {
+    const buttons = document.querySelector('desktop-box')?.shadowRoot.querySelectorAll('button') ?? []
+    const button = [...buttons].find(({ textContent }) => textContent === label)
+    button?.click()
+    return Boolean(button)
+  }`
+  await expect.poll(() => site.callFunction(press, '强制关闭')).toBe(true)
+  expect(await answer).toBe(1)
+  expect(await desktopBox(page).count()).toBe(0)
+  expect(desktop.windows()).toHaveLength(1)
+})
