@@ -285,7 +285,21 @@ const services = {
 } as const satisfies Fates
 
 /** Storyboards, and the canvas that shows them. */
-const storyboards = {} as const satisfies Fates
+const storyboards = {
+  openVqCanvas: 'absent',
+  closeVqCanvas: 'absent',
+  injectVqCanvasStoryboard: 'absent',
+  getVqCanvasStatus: 'absent',
+  bootstrapVqCanvas: 'absent',
+  submitVqCanvasTask: 'absent',
+  getVqCanvasBalance: 'absent',
+  getVqCanvasJimengStatus: 'absent',
+  saveAndValidateVqCanvasJimeng: 'absent',
+  validateVqCanvasJimeng: 'absent',
+  clearVqCanvasJimeng: 'absent',
+  showVqCanvasItemInFolder: 'absent',
+  onVqCanvasEvent: 'event',
+} as const satisfies Fates
 
 /** The page itself, and what needs the author's own machine. */
 const shell = {

@@ -9,6 +9,7 @@ import type { Host } from '@main/app/host'
 import { createLifecycle } from '@main/app/lifecycle'
 import { createPageRoutes } from '@main/app/page-routes'
 import { surviveStrayErrors } from '@main/app/process-guards'
+import { createWindowPair } from '@main/app/window-pair'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { APP_VERSION } from '@main/support/installation'
 import { createPreparedDialogs } from './dialogs'
@@ -51,7 +52,8 @@ export async function startWebHost(
   const pageRoutes = createPageRoutes()
   const env = { ...process.env, PLOTVANE_CLOUD_URL: signIn.cloudUrl, PLOTVANE_CLOUD_IS_OWN: '1' }
   const dataDir = join(userDataDir, 'data')
-  wireServices({ userDataDir, dataDir, env, desktop, channels, lifecycle, pageRoutes, recordAppCrashEvent })
+  const windows = createWindowPair(desktop, process.platform)
+  wireServices({ userDataDir, dataDir, env, desktop, windows, channels, lifecycle, pageRoutes, recordAppCrashEvent })
   await lifecycle.prepare()
   lifecycle.start()
 
