@@ -139,7 +139,7 @@ export interface Partition {
   setUserAgent(userAgent: string): void
   /** HttpOnly ones included; with an address, only those that a request to it would carry. */
   cookies(address?: string): Promise<SiteCookie[]>
-  /** Adds or replaces. One without an expiry needs a `hold` or a window to last. */
+  /** Adds or replaces; a date that has passed removes. One without an expiry needs a `hold` or a window to last. */
   setCookies(cookies: SiteCookie[]): Promise<void>
   /** Sends the headers with every request of its pages to the origins, until the function answered is called. */
   addHeaders(origins: string[], headers: Record<string, string>): Unsubscribe
@@ -327,5 +327,5 @@ export interface PageResponse {
   body?: Uint8Array | string
 }
 
-/** Answers a request under the application's origin; nothing means 404. */
+/** Answers a request under the application's origin or schemes; nothing means 404. */
 export type PageServer = (request: PageRequest) => Promise<PageResponse | undefined>

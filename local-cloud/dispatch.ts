@@ -4,7 +4,7 @@ import { asRecord, errorMessage, parseJson } from '@shared/values'
 import type { Delivery } from './faults'
 import { Answer, bodyOf, Refusal, readBody, readForm } from './http'
 import type { RecordedRequest } from './recorder'
-import { findRoute, type Route } from './route'
+import { findRoute, isForm, type Route } from './route'
 import type { Account } from './state'
 import { isWebPath } from './web/gate'
 import { longTextTaskType } from './writing/long-text/material'
@@ -51,7 +51,9 @@ async function serve(
   dispatch.admit(head)
   const found = findRoute(dispatch.routes, head)
   const body = bodyOf(incoming)
-  const bytes = found?.route.streamed ? Buffer.alloc(0) : await readBody(body, found?.route.maxBytes)
+  const { streamed, maxBytes } = found?.route ?? {}
+  const isStreamed = streamed === 'forms' ? isForm(head) : streamed
+  const bytes = isStreamed ? Buffer.alloc(0) : await readBody(body, maxBytes)
   const request = { ...head, ...(await readContent(bytes, head.headers['content-type'])), ended }
   dispatch.record(request)
   if (await answer.disturb(dispatch.takeFault(request))) return

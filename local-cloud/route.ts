@@ -15,14 +15,20 @@ export interface Exchange {
 export type Route = {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   path: string
-  /** For large uploads: the handler reads `body` itself, while it arrives, and the request is without it. */
-  streamed?: true
+  /**
+   * For large uploads: the handler reads `body` itself, while it arrives, and the request is without it. "forms" is so for
+   * multipart bodies only.
+   */
+  streamed?: true | 'forms'
   /** For requests that can be larger than most. */
   maxBytes?: number
 } & (
   | { open: true; handle(exchange: Exchange): Promise<void> }
   | { open?: false; handle(exchange: Exchange, account: Account): Promise<void> }
 )
+
+export const isForm = ({ headers }: Pick<RecordedRequest, 'headers'>) =>
+  headers['content-type']?.startsWith('multipart/form-data') === true
 
 export function findRoute(routes: Route[], { method, path }: Pick<RecordedRequest, 'method' | 'path'>) {
   for (const route of routes) {

@@ -14,6 +14,8 @@ import { attachDriver, chooseFiles, DRIVER_ARG, desktopBox } from './harness/dri
 
 declare const host: PageHost
 
+const SVG = 'http://www.w3.org/2000/svg'
+
 async function openPage() {
   const folder = temporaryDirectory()
   const desktop = await startChromiumDesktop({
@@ -23,7 +25,11 @@ async function openPage() {
     renderingDir: join(folder, 'rendering'),
     headless: true,
     extraArgs: [DRIVER_ARG],
-    serve: async () => ({ headers: { 'content-type': 'text/html' }, body: '<!doctype html><input>' }),
+    schemes: ['preview'],
+    serve: async ({ url }) =>
+      url.protocol === 'preview:'
+        ? { headers: { 'content-type': 'image/svg+xml' }, body: `<svg xmlns="${SVG}" width="${url.hostname.length}"/>` }
+        : { headers: { 'content-type': 'text/html' }, body: '<!doctype html><input>' },
     pageScript: await readFile(builtPath('page', 'desktop.js'), 'utf8'),
     credentials: createMemoryCredentials(),
     useSystemChoosers: false,
@@ -57,6 +63,20 @@ test('requests of any size travel whole, in both directions', async () => {
   })
   expect(survived).toEqual([true, true, true, true])
   await expect(page.evaluate(() => host.invoke('unknown'))).rejects.toThrow('No handler')
+})
+
+test('pictures come by a scheme of the application, and by no other', async () => {
+  const { page } = await openPage()
+  const widths = await page.evaluate(() =>
+    Promise.all(
+      ['preview://four/a', 'strange://four/a'].map(async (src) => {
+        const picture = Object.assign(new Image(), { src })
+        await picture.decode().catch(() => {})
+        return picture.naturalWidth
+      }),
+    ),
+  )
+  expect(widths).toEqual([4, 0])
 })
 
 test('a long answer is not overtaken and leaves no file, and arrives also when none can be written', async () => {
@@ -195,4 +215,26 @@ test('dialogs answer real paths, and ask before a file is replaced', async () =>
   await box.waitFor()
   await page.keyboard.press('Escape')
   expect(await picking).toBeUndefined()
+})
+
+test('a dialog is carried by the window that it names, also by one on an outside site', async () => {
+  const { desktop, page } = await openPage()
+  const partition = desktop.partition('site')
+  const site = await partition.openWindow({ address: 'data:text/html,', title: '画布', mayNavigate: () => true })
+  const answer = desktop.dialogs.message({
+    window: site,
+    title: '画布关闭失败',
+    message: '',
+    buttons: ['返回', '强制关闭'],
+  })
+  const press = `(label) => {
+    const buttons = document.querySelector('desktop-box')?.shadowRoot.querySelectorAll('button') ?? []
+    const button = [...buttons].find(({ textContent }) => textContent === label)
+    button?.click()
+    return Boolean(button)
+  }`
+  await expect.poll(() => site.callFunction(press, '强制关闭')).toBe(true)
+  expect(await answer).toBe(1)
+  expect(await desktopBox(page).count()).toBe(0)
+  expect(desktop.windows()).toHaveLength(1)
 })

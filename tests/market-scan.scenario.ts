@@ -31,7 +31,7 @@ test('an author scans a list, takes a book apart, and gets back what a crash cut
   await address().fill('https://evil.example/?qidian.com/rank/')
   await press('扫榜')
   await shows(studio.page, '请提供起点或番茄的榜单链接')
-  await studio.page.getByLabel('榜单取前几本').getByRole('textbox').fill('2')
+  await studio.page.getByLabel('榜单取前几本').fill('2')
   await address().fill(sites.rankUrl('qidian'))
   await press('扫榜')
   await shows(studio.page, '榜单加载完成，选择单本书开始拆书')

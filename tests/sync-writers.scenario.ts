@@ -6,7 +6,9 @@ import { expect, it } from 'vitest'
 import { differences, type Work } from './converge/records'
 import { openStudio, type Studio } from './harness'
 import { SILENT_MP3 } from './harness/assets'
-import { openTeam, TEAM_MEMBERS } from './harness/team'
+import { command, jobInput } from './harness/decomposition'
+import { openTeam, shareWork, TEAM_MEMBERS } from './harness/team'
+import { waitFor, waitUntil } from './waits'
 
 const WORK: Work = { projectId: 'p1', ownerType: 'personal' }
 const { projectId } = WORK
@@ -76,4 +78,18 @@ it('what any part of the host writes reaches the other machine', async () => {
     expect(b.query(find), find).not.toEqual([])
   }
   expect(differences(WORK, [a, b])).toEqual([])
+})
+
+it('the cards of a finished job reach the team by themselves', async () => {
+  const { addStudio } = await openTeam()
+  const a = await addStudio({ workspace: aPayload({ chapters: [aChapter({ content: BODY })] }) })
+  const b = await addStudio()
+  await shareWork(a, [b])
+  await b.call('startWorkspaceCloudRealtime', { projectId })
+  const [model] = await command(a, { operation: 'models' })
+  const { id: jobId } = await command(a, { operation: 'create', input: jobInput([BODY], model!) })
+  await waitUntil(async () => (await command(a, { operation: 'run', jobId })).done)
+  const names = (studio: Studio) => studio.query('SELECT name FROM characters')
+  expect(names(a)).toEqual([{ name: '示例人物' }])
+  await waitFor(() => expect(names(b)).toEqual(names(a)))
 })

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { button, createBlankProject, shown, signInAtGate } from './harness/home'
 import { waitForInterface } from './harness/interface'
 import { TEST_ACCOUNT } from './harness/studio'
-import { openWebOnCloudProcess } from './harness/web'
+import { callWeb, openWebOnCloudProcess } from './harness/web'
 
 const manuscript = '.manuscript[contenteditable="true"]'
 
@@ -87,6 +87,8 @@ test('requests that do not come from the page of a signed-in author are refused,
     importOfServerFile: 400,
     modelWithoutCsrfToken: 403,
   })
+  expect(await callWeb(page, 'listSessions', projectId)).toEqual({ success: true, result: [] })
+  expect(await callWeb(page, 'readChapterFromDb', { projectId, chapterId: 'none' })).toMatchObject({ success: false })
   // A page that was never given the works knows nothing of what it would overwrite.
   expect(await post(workspace, { action: 'saveWorkspace', payload: { projects: [], workspaces: {} } })).toBe(200)
   await page.reload()

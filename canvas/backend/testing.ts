@@ -6,14 +6,14 @@ import { join } from 'node:path'
 import type { CanvasBootstrapRequest } from '@shared/canvas/requests'
 import { parseJson } from '@shared/values'
 import { onTestFinished } from 'vitest'
-import { type CanvasCard, EMPTY_BOARD } from '../board/card'
+import type { CanvasCard } from '../board/card'
+import { EMPTY_BOARD, newCard } from '../board/new-card'
 import type { BoardState, CardOutput } from '../board/outputs'
-import { newCard } from '../board/storyboard-import'
 import { startBackend } from './server'
 
-const TOKEN = 'a'.repeat(64)
+export const TOKEN = 'a'.repeat(64)
 export const GATEWAY_TOKEN = 'b'.repeat(64)
-const SCOPE = { projectId: 'project-1', chapterId: 'chapter-1' }
+export const SCOPE = { projectId: 'project-1', chapterId: 'chapter-1' }
 
 export interface GatewayRequest {
   method: string
@@ -22,10 +22,13 @@ export interface GatewayRequest {
   body: unknown
 }
 
-type GatewayAnswer = { status?: number; json?: unknown; bytes?: Uint8Array; type?: string } | 'cut'
+export type GatewayAnswer = { status?: number; json?: unknown; bytes?: Uint8Array; type?: string } | 'cut'
 
-/** A host's gateway: what `answers` has for a path, or for the next of its calls. Anything else is 404. */
-export async function startTestHost(answers: Record<string, (request: GatewayRequest) => GatewayAnswer>) {
+/** A host with folders and a gateway, which answers what `answers` has for a path. Anything else is 404. */
+export async function startTestHost(
+  answers: Record<string, (request: GatewayRequest) => GatewayAnswer | Promise<GatewayAnswer>>,
+  frontendRoot?: string,
+) {
   const requests: GatewayRequest[] = []
   const server = createServer(async (incoming, response) => {
     const chunks: Buffer[] = []
@@ -34,7 +37,10 @@ export async function startTestHost(answers: Record<string, (request: GatewayReq
     const body = parseJson(Buffer.concat(chunks).toString())
     const request = { method: incoming.method ?? '', url, headers: incoming.headers, body }
     requests.push(request)
-    const answer = answers[url.pathname]?.(request) ?? { status: 404, json: { success: false, error: 'NOT_FOUND' } }
+    const answer = (await answers[url.pathname]?.(request)) ?? {
+      status: 404,
+      json: { success: false, error: 'NOT_FOUND' },
+    }
     if (answer === 'cut') return response.destroy()
     response.writeHead(answer.status ?? 200, { 'content-type': answer.type ?? 'application/json' })
     response.end(answer.bytes ?? JSON.stringify(answer.json))
@@ -50,7 +56,7 @@ export async function startTestHost(answers: Record<string, (request: GatewayReq
   const settings = {
     host: '127.0.0.1',
     port: 0,
-    frontendRoot: directory,
+    frontendRoot: frontendRoot ?? directory,
     sessionId: 'session-1',
     localToken: TOKEN,
     gatewayUrl: `http://127.0.0.1:${typeof address === 'object' && address ? address.port : 0}`,
@@ -73,20 +79,24 @@ export async function startTestHost(answers: Record<string, (request: GatewayReq
       return { status: answer.status, body: await answer.json() }
     }
     const boardOf = async () => (await (await request('/api/vq/board')).json()) as BoardState
-    await send('/api/vq/bootstrap', {
-      scope: SCOPE,
-      projectTitle: '长夜',
-      chapterTitle: '第一集',
-      mode: 'editable',
-      permissions: [],
-      managedAssets: [],
-      ...opened,
-    })
+    /** As the host does when the author opens a chapter. */
+    const open = (given: Partial<CanvasBootstrapRequest> = {}) =>
+      send('/api/vq/bootstrap', {
+        scope: SCOPE,
+        projectTitle: '长夜',
+        chapterTitle: '第一集',
+        mode: 'editable',
+        permissions: [],
+        managedAssets: [],
+        ...given,
+      })
+    await open(opened)
     return {
       origin,
       stop,
       request,
       send,
+      open,
       boardOf,
       /** Puts the card on the board and asks for its result. */
       async generate(given: Partial<CanvasCard> & Pick<CanvasCard, 'kind'>) {

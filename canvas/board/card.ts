@@ -1,8 +1,6 @@
 import { isProjectId } from '@shared/projects/id'
 import { z } from 'zod'
-
-export const CARD_KINDS = ['image', 'video', 'audio'] as const
-export type CardKind = (typeof CARD_KINDS)[number]
+import { CARD_KINDS } from './kinds'
 
 /** A medium that a card works from: an asset of the project, or what another card has made. */
 const cardReferenceSchema = z.object({
@@ -20,6 +18,8 @@ const canvasCardSchema = z.object({
   kind: z.enum(CARD_KINDS),
   title: z.string().catch(''),
   prompt: z.string().catch(''),
+  /** The author's own prompt, where the assistant has put another in its place. */
+  promptBefore: z.string().optional().catch(undefined),
   /** The catalog's value of the model. */
   model: z.string().catch(''),
   mode: z.string().catch(''),
@@ -27,7 +27,6 @@ const canvasCardSchema = z.object({
   resolution: z.string().catch(''),
   /** In seconds. */
   duration: z.number().optional().catch(undefined),
-  generateAudio: z.boolean().optional().catch(undefined),
   /** The parameters that the model adds, by their keys. */
   params: z.record(z.string(), parameterSchema).catch({}),
   references: z.array(cardReferenceSchema).catch([]),
@@ -51,7 +50,3 @@ export type CardReference = z.infer<typeof cardReferenceSchema>
 export type CanvasCard = z.infer<typeof canvasCardSchema>
 export type ChatMessage = z.infer<typeof chatMessageSchema>
 export type BoardContent = z.infer<typeof boardContentSchema>
-
-export const EMPTY_BOARD: BoardContent = { cards: [], episodeAssetIds: [], chat: [] }
-
-export const CARD_KIND_NAMES: Record<CardKind, string> = { image: '图片', video: '视频', audio: '音频' }

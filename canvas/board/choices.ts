@@ -1,6 +1,7 @@
 import type { ProjectedCatalog, ProjectedMode, ProjectedModel } from '@shared/canvas/catalog/projected'
 import { clamp } from '@shared/values'
-import type { CanvasCard, CardKind, CardReference } from './card'
+import type { CanvasCard, CardReference } from './card'
+import type { CardKind } from './kinds'
 
 /** A card's settings with the model's own in place of those that the author left open. */
 export interface CardChoices {

@@ -1,6 +1,7 @@
 import type { CanvasMode } from '@shared/canvas/requests'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
-import type { BoardContent, CardKind } from './card'
+import type { BoardContent } from './card'
+import type { CardKind } from './kinds'
 
 export interface CardResult {
   kind: CardKind

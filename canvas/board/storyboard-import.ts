@@ -1,21 +1,12 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { CanvasImportResult, CanvasStoryboardImport } from '@shared/canvas/page-hooks'
-import { uniqueBy, uniqueId } from '@shared/values'
-import type { BoardContent, CanvasCard, CardKind, CardReference } from './card'
+import { uniqueBy } from '@shared/values'
+import type { BoardContent, CanvasCard, CardReference } from './card'
+import { newCard, referenceTo } from './new-card'
 import type { BoardOutputs } from './outputs'
 import { readStoryboardVideo, type StoryboardVideo } from './storyboard-video'
 
 const MAX_REFERENCES = 9
-
-export function newCard(kind: CardKind, given: Partial<CanvasCard> = {}): CanvasCard {
-  const open = { title: '', prompt: '', model: '', mode: '', ratio: '', resolution: '', params: {}, references: [] }
-  return { id: uniqueId('card'), kind, ...open, ...given }
-}
-
-/** An asset as a reference of a card; nothing for one that the backend does not serve. */
-export function referenceTo({ kind, label, referenceUrl: url }: CanvasAssetReference): CardReference | undefined {
-  return url && (kind === 'image' || kind === 'video' || kind === 'audio') ? { kind, url, label } : undefined
-}
 
 /** What the storyboard calls the one that an asset shows. "角色外观 · 林舟 · 少年" shows 林舟. */
 function shownName({ label, characterAppearances }: CanvasAssetReference): string {

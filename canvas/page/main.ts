@@ -1,13 +1,14 @@
 import '@shared/design/tokens.css'
 import '@shared/design/base.css'
+import './canvas.css'
 import { createApp } from 'vue'
 import CanvasApp from './CanvasApp.vue'
 import { createPageHooks } from './hooks'
-import { createBoardStore } from './store/board'
+import { CANVAS, createCanvas } from './store/canvas'
 import { followColorScheme } from './theme'
 
 followColorScheme()
-const store = createBoardStore()
-Object.assign(window, createPageHooks(store))
-createApp(CanvasApp, { store }).mount('#app')
-store.connect()
+const canvas = createCanvas()
+Object.assign(window, createPageHooks(canvas))
+createApp(CanvasApp).provide(CANVAS, canvas).mount('#app')
+canvas.connect()

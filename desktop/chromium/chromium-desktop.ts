@@ -13,6 +13,8 @@ import { startWindowOpener } from './window-opener'
 
 export interface ChromiumDesktopOptions extends BrowserOptions, ChromiumServicesOptions {
   serve: PageServer
+  /** Schemes of addresses that `serve` answers besides: for pictures and media, not for `fetch`. */
+  schemes?: string[]
   /** False: paths to save to are asked for inside the window, even where the system has a chooser. */
   useSystemChoosers: boolean
 }
@@ -47,6 +49,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   await interceptRequests({
     connection,
     origin,
+    schemes: options.schemes ?? [],
     serve: async (request) => (request.url.pathname === BOX_PAGE_PATH ? BOX_PAGE : options.serve(request)),
     windowOfFrame: (frameId) => opener.windows.get(frameId),
   })

@@ -31,7 +31,8 @@ export class ChromiumWindow implements AppWindow {
   readonly #tell: Reply
   readonly #closed: Promise<unknown>
   #state: 'open' | 'crashed' | 'closed' = 'open'
-  #reloading = false
+  /** A new document is on its way, which is no wish to close. */
+  protected isLeaving = false
   #frameId = 0
   #minSize: Placement['minSize']
 
@@ -110,7 +111,7 @@ export class ChromiumWindow implements AppWindow {
   }
 
   async reload() {
-    this.#reloading = true
+    this.isLeaving = true
     await this.session.send('Page.reload')
     if (this.isCrashed()) this.#state = 'open'
   }
@@ -151,17 +152,17 @@ if (desktopHost) {\n${bridgeScript}\n}\n})()`
   #holdCloseBack() {
     const { session } = this
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
-      if (frameId === this.id && navigationType.startsWith('reload')) this.#reloading = true
+      if (frameId === this.id && navigationType.startsWith('reload')) this.isLeaving = true
     })
     session.on('Page.domContentEventFired', () => {
-      this.#reloading = false
+      this.isLeaving = false
       if (this.isCrashed()) this.#state = 'open'
       // The engine asks before closing only after a user gesture.
       if (this.around.origin) session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(ignoreGone)
     })
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
-      const accept = this.#reloading || !this.#events.hasListeners('close-requested')
+      const accept = this.isLeaving || !this.#events.hasListeners('close-requested')
       session.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreGone)
       if (!accept) this.emit('close-requested', undefined)
     })

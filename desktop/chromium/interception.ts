@@ -10,18 +10,21 @@ const NO_POPUPS = 'sandbox allow-same-origin allow-scripts allow-forms allow-mod
 interface InterceptionOptions {
   connection: Connection
   origin: string
+  /** Addresses with these schemes are answered too, but for documents. */
+  schemes: string[]
   serve: PageServer
   windowOfFrame(frameId: string): ChromiumWindow | undefined
 }
 
 /** Answers everything under the application's origin, and lets no other document load. */
-export async function interceptRequests({ connection, origin, serve, windowOfFrame }: InterceptionOptions) {
+export async function interceptRequests({ connection, origin, schemes, serve, windowOfFrame }: InterceptionOptions) {
   async function handle({ requestId, request, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent) {
     const url = new URL(request.url)
     if (url.protocol === 'devtools:') return connection.send('Fetch.continueRequest', { requestId })
     const isDocument = resourceType === 'Document'
     const window = isDocument ? windowOfFrame(frameId) : undefined
-    if (url.origin !== origin || (window && url.pathname !== window.options.path)) {
+    const isOurs = url.origin === origin || (!isDocument && schemes.includes(url.protocol.slice(0, -1)))
+    if (!isOurs || (window && url.pathname !== window.options.path)) {
       window?.emit('navigation-refused', request.url)
       // "Aborted" leaves the page as it is; any other reason would show an error page.
       return connection.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
@@ -41,7 +44,11 @@ export async function interceptRequests({ connection, origin, serve, windowOfFra
 
   connection.on('Fetch.requestPaused', (event) => void handle(event).catch(ignoreGone))
   await connection.send('Fetch.enable', {
-    patterns: [{ urlPattern: `${origin}/*` }, { urlPattern: '*', resourceType: 'Document' }],
+    patterns: [
+      { urlPattern: `${origin}/*` },
+      ...schemes.map((scheme) => ({ urlPattern: `${scheme}://*` })),
+      { urlPattern: '*', resourceType: 'Document' },
+    ],
   })
 }
 

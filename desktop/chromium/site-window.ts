@@ -9,7 +9,7 @@ const WORLD = 'desktop'
 export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
   #address = ''
   #isErrorPage = false
-  #lastFault = ''
+  #lastFault = 'ERR_FAILED'
   #titleScript?: string
 
   constructor(
@@ -47,6 +47,7 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
   }
 
   navigate(url: string) {
+    this.isLeaving = true
     this.session.send('Page.navigate', { url }).catch(ignoreGone)
   }
 
@@ -90,17 +91,22 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
 
   #followPage() {
     const { session } = this
-    session.on('Network.loadingFailed', ({ type, errorText }) => {
-      if (type === 'Document') this.#lastFault = errorText.replace('net::', '')
+    session.on('Network.loadingFailed', ({ type, errorText, canceled }) => {
+      if (type !== 'Document') return
+      this.#lastFault = errorText.replace('net::', '')
+      // The old page stays.
+      if (canceled) this.isLeaving = false
     })
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
       this.#address = frame.unreachableUrl ?? frame.url
       this.#isErrorPage = frame.unreachableUrl !== undefined
       if (this.#isErrorPage) this.emit('load-failed', { address: this.#address, code: this.#lastFault })
+      this.#lastFault = 'ERR_FAILED'
     })
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId !== this.id) return
+      this.isLeaving = false
       this.#address = url
       this.emit('navigated-in-page', url)
     })

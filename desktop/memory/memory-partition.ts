@@ -89,7 +89,8 @@ export function createMemoryPartition(name: string): MemoryPartition {
     cookies: async (address) => state.cookies.filter((cookie) => !address || isSentTo(cookie, new URL(address))),
     async setCookies(cookies) {
       const others = state.cookies.filter((known) => !cookies.some((cookie) => isSameCookie(cookie, known)))
-      state.cookies = [...others, ...cookies]
+      const isExpired = ({ expirationDate = Infinity }: SiteCookie) => expirationDate * 1000 < Date.now()
+      state.cookies = [...others, ...cookies.filter((cookie) => !isExpired(cookie))]
     },
     addHeaders(origins, headers) {
       const rule = { origins, headers }

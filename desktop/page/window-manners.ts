@@ -8,9 +8,12 @@ export function behaveAsWindow(settings: PageSettings, tell: (message: PageMessa
   addEventListener('DOMContentLoaded', () => applyTitleAndIcon(settings))
   addEventListener('focus', () => tell({ kind: 'state', state: 'focused' }))
   addEventListener('blur', () => tell({ kind: 'state', state: 'blurred' }))
-  document.addEventListener('visibilitychange', () =>
-    tell({ kind: 'state', state: document.hidden ? 'minimized' : 'restored' }),
-  )
+  // A page that ends is hidden as well.
+  let isEnding = false
+  addEventListener('pagehide', () => (isEnding = true))
+  document.addEventListener('visibilitychange', () => {
+    if (!isEnding) tell({ kind: 'state', state: document.hidden ? 'minimized' : 'restored' })
+  })
 
   let resizeTimer: number | undefined
   addEventListener('resize', () => {

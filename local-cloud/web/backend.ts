@@ -1,25 +1,27 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import type { PageCall } from '@main/web-host/messages'
 import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
-import { asText, trimmedText } from '@shared/values'
+import { asText, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
+import { fromActionBody } from '@shared/web-edition/action-body'
 import type { Exchange, Route } from '../route'
 import type { Account } from '../state'
+import type { ReceivedForm, UploadedFile } from './form'
 import type { WebHosts } from './hosts'
-
-type CallOptions = Pick<PageCall, 'chosenFiles'>
 
 /** One request of a signed-in page, and its way to the account's host. */
 export interface WebRequest extends Exchange {
   account: Account
   pageId: string
-  /** The host's answer, for a route that makes something of it. */
+  /** The JSON body, or the texts of the form. A form's `payload` is JSON text, and stands here parsed. */
+  fields: UnknownRecord
+  /** What a form has brought along. The files go when the request is answered. */
+  files: readonly UploadedFile[]
+  /** The host's answer, for a route that makes something of it. The files of the request answer its open dialog. */
   call<M extends RequestMember>(
     member: M,
     request: RequestOf<M>,
-    options?: CallOptions,
   ): Promise<{ answer: AnswerOf<M>; savedFiles: string[] }>
   /** Hands the host's answer on as it is. `request` comes from the page, and every channel checks what it gets. */
-  relay(member: RequestMember, request: unknown): Promise<void>
+  relay(member: RequestMember, request: unknown, options?: { loadId?: string }): Promise<void>
 }
 
 export type WebHandler = (request: WebRequest) => Promise<void>
@@ -36,27 +38,53 @@ export interface WebFamily {
   actions?: Record<`/${string}`, Record<string, WebHandler>>
 }
 
+/** Where the browser fetches a file that the host has saved. */
+export interface OfferedDownload {
+  exportId: string
+  downloadUrl: string
+}
+
 /** What the families are made from. */
 export interface WebBackend {
   /** For what the host does not keep. Each family makes its own tables. */
   db: SqliteDatabase
   hosts: WebHosts
+  /** Makes a download of what a call has saved. */
+  offerDownload(account: Account, savedFile: string): OfferedDownload
 }
 
-export function toWebRequest({ hosts }: WebBackend, exchange: Exchange, account: Account): WebRequest {
+/** The action of a page, as its channel takes it. */
+export const relayAs =
+  (member: RequestMember): WebHandler =>
+  ({ relay, fields }) =>
+    relay(member, fromActionBody(fields))
+
+export function toWebRequest(
+  { hosts }: Pick<WebBackend, 'hosts'>,
+  exchange: Exchange,
+  account: Account,
+  form?: ReceivedForm,
+): WebRequest {
   const { request, answer } = exchange
   const pageId = trimmedText(request.headers['x-vq-page-id']) || asText(request.query.get('pageId'))
-  const ask = async (call: Omit<PageCall, 'pageId'>) => (await hosts.of(account)).call({ pageId, ...call })
+  const files = form?.files ?? []
+  const { payload } = form?.fields ?? {}
+  async function ask(member: RequestMember, request: unknown, loadId?: string) {
+    const host = await hosts.of(account)
+    return host.call({ pageId, member, request, loadId, chosenFiles: files.map(({ path }) => path) })
+  }
   return {
     ...exchange,
     account,
     pageId,
-    async call(member, request, options) {
-      const { json, savedFiles } = await ask({ member, request, ...options })
+    files,
+    fields: form ? { ...form.fields, ...(payload !== undefined && { payload: parseJson(payload) }) } : request.body,
+    async call(member, request) {
+      const { json, savedFiles } = await ask(member, request)
       return { answer: JSON.parse(json), savedFiles }
     },
-    async relay(member, request) {
-      const { json } = await ask({ member, request })
+    async relay(member, request, { loadId } = {}) {
+      const { json } = await ask(member, request, loadId)
       await answer.send(200, 'application/json; charset=utf-8', json)
     },
   }

@@ -38,9 +38,13 @@ export function createWebHosts({ directory, cloudUrl, signIn }: WebHostOptions) 
   let stopped = false
 
   async function start(account: Account): Promise<HostProcess> {
+    const assertRunning = () => {
+      if (stopped) throw new Error('本地云正在退出')
+    }
+    assertRunning()
     const deviceId = `web-${account.id}`
     const login = await signIn(account, deviceId)
-    if (stopped) throw new Error('本地云正在退出')
+    assertRunning()
     const child = startUtilityProcess<ToWebHost, FromWebHost>('web-host-utility', '网页版')
     const replies = new Map<number, Deferred<Reply>>()
     let lastId = 0

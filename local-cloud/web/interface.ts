@@ -19,7 +19,10 @@ export function interfaceRoute(): Route {
       const key = query.get(KEY)
       if (key !== null && isAccessKey(key, port)) {
         // The key must not stay in the address, from where it would get into the history and into screenshots.
-        return answer.send(302, 'text/plain', '', { location: path, 'set-cookie': accessCookie(port, key) })
+        return answer.send(302, 'text/plain', '', {
+          location: path.replace(/^\/+/, '/'),
+          'set-cookie': accessCookie(port, key),
+        })
       }
       const read = (pathname: string) =>
         files.serve({
@@ -27,14 +30,15 @@ export function interfaceRoute(): Route {
           method: 'GET',
           headers: { range: asText(headers.range) },
         })
+      const found = await read(path)
       const isPage = asText(headers.accept).includes('text/html')
-      const file = (await read(path)) ?? (isPage ? await read('/') : undefined)
+      const file = found ?? (isPage ? await read('/') : undefined)
       if (!file) throw new Refusal(404, '没有这个文件')
       const { 'content-type': type = '', ...others } = file.headers ?? {}
       await answer.send(file.status ?? 200, type, file.body ?? '', {
         ...others,
         // A new build has new names for its files; only the page itself keeps its address.
-        'cache-control': path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
+        'cache-control': found && path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
         'x-frame-options': 'DENY',
       })
     },

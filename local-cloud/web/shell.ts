@@ -6,7 +6,7 @@ export function shellFamily(): WebFamily {
       {
         method: 'POST',
         path: '/telemetry/renderer-error',
-        handle: ({ relay, request }) => relay('reportRendererError', request.body),
+        handle: ({ relay, fields }) => relay('reportRendererError', fields),
       },
     ],
   }

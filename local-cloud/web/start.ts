@@ -1,18 +1,20 @@
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { RequestMember } from '@shared/channels'
 import { asText } from '@shared/values'
-import { fromActionBody } from '@shared/web-edition/action-body'
 import { actionsOf, WEB_MEMBERS } from '@web/members'
 import type { Accounts } from '../accounts'
 import { Refusal } from '../http'
-import type { Route } from '../route'
+import { isForm, type Route } from '../route'
 import type { Account } from '../state'
 import { accountRoutes } from './account'
 import { aiFamily } from './ai'
 import { archivesFamily } from './archives'
-import { toWebRequest, type WebBackend, type WebFamily, type WebHandler } from './backend'
+import { relayAs, toWebRequest, type WebBackend, type WebFamily, type WebHandler, type WebRoute } from './backend'
+import { createDownloads } from './downloads'
 import { extractionFamily } from './extraction'
+import { receiveForm } from './form'
 import { assertCsrfToken, assertOwnOrigin, assertProtocol, isWebPath, type RequestHead } from './gate'
 import { createWebHosts } from './hosts'
 import { interfaceRoute } from './interface'
@@ -26,10 +28,8 @@ import { writingFamily } from './writing'
 
 const API = '/api/vq-web'
 
-const relayAs =
-  (member: RequestMember): WebHandler =>
-  ({ relay, request }) =>
-    relay(member, fromActionBody(request.body))
+/** Books and videos come whole. */
+const MAX_UPLOAD_BYTES = 4 * 1024 ** 3
 
 /** By path and name: the plain actions of the member table, and those of the families. */
 function collectActions(families: WebFamily[]) {
@@ -59,9 +59,10 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
     signIn: (account, deviceId) => accounts.renewDevice(account, deviceId),
   })
   const sessions = createWebSessions(db)
-  const backend: WebBackend = { db, hosts }
+  const downloads = createDownloads()
+  const backend: WebBackend = { db, hosts, offerDownload: downloads.offer }
   const families = [
-    writingFamily(),
+    writingFamily(backend),
     aiFamily(backend),
     mediaFamily(backend),
     knowledgeFamily(backend),
@@ -72,17 +73,29 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
     shellFamily(),
   ]
 
-  const inBackend = ({ path, handle, ...route }: NonNullable<WebFamily['routes']>[number]): Route => ({
+  const inBackend = ({ path, handle, ...route }: WebRoute): Route => ({
+    streamed: 'forms',
     ...route,
     path: path.startsWith('/api/') ? path : API + path,
-    handle: (exchange, account) => handle(toWebRequest(backend, exchange, account)),
+    async handle(exchange, account) {
+      const { request, body } = exchange
+      const takesForm = !route.streamed && isForm(request)
+      const form = takesForm
+        ? await receiveForm(body(MAX_UPLOAD_BYTES), request.headers['content-type'] ?? '')
+        : undefined
+      try {
+        await handle(toWebRequest(backend, exchange, account, form))
+      } finally {
+        if (form) await rm(form.folder, { recursive: true, force: true })
+      }
+    },
   })
   const actionRoutes = collectActions(families).map(({ path, handlers }) =>
     inBackend({
       method: 'POST',
       path,
       async handle(request) {
-        const handler = handlers.get(asText(request.request.body.action))
+        const handler = handlers.get(asText(request.fields.action))
         if (!handler) throw new Refusal(400, '网页版没有这个操作')
         await handler(request)
       },
@@ -92,7 +105,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
   return {
     routes: [
       ...accountRoutes(backend, accounts, sessions),
-      ...families.flatMap(({ routes = [] }) => routes).map(inBackend),
+      ...[...families.flatMap(({ routes = [] }) => routes), downloads.route].map(inBackend),
       ...actionRoutes,
       interfaceRoute(),
     ],

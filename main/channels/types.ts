@@ -17,4 +17,6 @@ export interface HostChannels {
   /** Tells every open window, but for the one named. */
   broadcast<M extends EventMember>(member: M, payload: EventOf<M>, options?: { exceptWindowId?: string }): void
   send<M extends EventMember>(windowId: string, member: M, payload: EventOf<M>): void
+  /** Answers what the canvas window's page asks, by the channel's name. It may call the channels of its group alone. */
+  answerCanvas(channel: string, request: unknown, windowId: string): Promise<unknown>
 }

@@ -16,12 +16,14 @@ export interface DecompositionSources {
   channels: HostChannels
   cloud: Pick<CloudClient, 'duskmereCloudFetch' | 'ensureDuskmereSession' | 'fetchDuskmereWritingModels'>
   log: Pick<AiLog, 'logAiStreamLifecycle'>
+  /** Cards were written into the project's library. */
+  assetsWritten(projectId: string): Promise<void>
 }
 
 export type DecompositionService = ReturnType<typeof createDecompositionService>
 
 export function createDecompositionService(
-  { channels, cloud, log }: DecompositionSources,
+  { channels, cloud, log, assetsWritten }: DecompositionSources,
   workerData: { dbPath: string; workspaceDbPath: string },
 ) {
   const worker = createWorkerClient<DecompositionCore>(() => startWorker('decomposition/core-worker', { workerData }))
@@ -53,7 +55,7 @@ export function createDecompositionService(
     const job = await core('get', jobId)
     channels.broadcast('onDecompositionProgress', job)
     if (isFinished(job)) {
-      // The one place that learns of written assets; marking them for the cloud belongs here too.
+      await assetsWritten(job.projectId)
       channels.broadcast('onDecompositionAssetsChanged', { projectId: job.projectId, ids: collectWrittenAssetIds(job) })
     }
     return step
@@ -71,7 +73,7 @@ export function createDecompositionService(
       case 'list':
         return core('list', command.projectId)
       case 'repair-assets':
-        return core('repairAssets', command.projectId)
+        return core('repairAssets', command.projectId).finally(() => assetsWritten(command.projectId))
       case 'control':
         return engine.control(command.jobId, command)
       case 'save-registry':

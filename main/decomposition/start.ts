@@ -3,11 +3,12 @@ import { join } from 'node:path'
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { getWorkspaceDbPath } from '@main/workspace/paths'
 import type { WorkspaceStore } from '@main/workspace/store'
+import { projectsWithMarks } from '@main/workspace/sync-marks'
 import type { DecompositionService, DecompositionSources } from './service'
 
 export const JOB_DATABASE_NAME = 'asset-decomposition-v1.sqlite'
 
-interface Sources extends DecompositionSources {
+interface Sources extends Omit<DecompositionSources, 'assetsWritten'> {
   workspace: Pick<WorkspaceStore, 'dataDirectory' | 'ensureWorkspaceDb' | 'steps'>
 }
 
@@ -17,9 +18,15 @@ export function startDecomposition({ workspace, ...sources }: Sources): Lifecycl
   const workspaceDbPath = getWorkspaceDbPath(workspace.dataDirectory)
   let started: Promise<DecompositionService> | undefined
 
+  /** The worker writes the cards, so the workspace does not hear of their marks by itself. */
+  async function assetsWritten(projectId: string): Promise<void> {
+    const marked = projectsWithMarks(await workspace.ensureWorkspaceDb(), [projectId])
+    if (marked.length > 0) workspace.steps.afterSyncMarks(marked)
+  }
+
   function service(): Promise<DecompositionService> {
     started ??= import('./service').then((module) =>
-      module.createDecompositionService(sources, { dbPath, workspaceDbPath }),
+      module.createDecompositionService({ ...sources, assetsWritten }, { dbPath, workspaceDbPath }),
     )
     return started
   }

@@ -1,4 +1,4 @@
-import { platformApi } from '@renderer/platform/api'
+import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findSyncOverview } from '@renderer/store/cloud-projects'
 import { sharedCloudSession } from '@renderer/store/cloud-session'
@@ -9,6 +9,8 @@ export function useLiveProject(): void {
   const store = useAppStore()
 
   const liveProjectId = computed(() => {
+    // In a browser every event of the host comes over the open work's stream, a team's or not.
+    if (!hasDesktopBridge()) return sharedCloudSession.value ? store.selectedProjectId : ''
     const entry = findSyncOverview(store.selectedProjectId)
     if (!entry?.cloudProjectId || entry.ownerType !== 'team') return ''
     const isOurs = entry.ownerId === sharedCloudSession.value?.activeTeamId

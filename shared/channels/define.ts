@@ -1,5 +1,5 @@
-/** Who may call a channel. 'own-page' is the main frame of the studio's own interface page. */
-export type SenderGroup = 'own-page'
+/** Who may call a channel: the main frame of the studio's own interface page alone, or that of the canvas window too. */
+export type SenderGroup = 'own-page' | 'own-page-or-canvas'
 
 export type ChannelName = `plotvane:${string}`
 

@@ -5,6 +5,7 @@ export const diagnosticsRequests = {
   recordPerformanceEvents: request<PerformanceEvent[], { count: number }>(
     'plotvane:performance-events-record',
     '性能指标记录失败',
+    'own-page-or-canvas',
   ),
   /** Asks for a file and writes the stored timings. A closed dialog is a success without `count`. */
   exportPerformanceDiagnostics: request<void, { count?: number }>(

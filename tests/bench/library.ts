@@ -13,6 +13,7 @@ export function openStore(dataDirectory: string) {
     handle: (member, handler) => void handlers.set(member, handler),
     broadcast() {},
     send() {},
+    answerCanvas: async () => undefined,
   }
   const store = createWorkspaceStore({ dataDirectory, channels, setDarkMode() {} })
   async function ask(member: string, request?: unknown): Promise<string> {

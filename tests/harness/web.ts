@@ -1,5 +1,8 @@
 // The studio in browsers, as plain tabs of the installed Chromium.
+import { readdirSync } from 'node:fs'
 import { webAccessKey } from '@local-cloud/web/sessions'
+import { builtPath } from '@main/support/installation'
+import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
 import { ensureBrowser } from '../../scripts/browser.mjs'
@@ -15,6 +18,20 @@ const TSX_HELPER = 'globalThis.__name = (value) => value'
 
 /** The address that a start of the browser edition prints. It lets a browser make accounts. */
 export const webAddress = (cloudUrl: string) => `${cloudUrl}/?key=${webAccessKey(Number(new URL(cloudUrl).port))}`
+
+const adapterFile = () => readdirSync(builtPath('ui', 'assets')).find((name) => /^adapter-.*\.js$/.test(name))
+
+/** Calls a member as the page would, through an adapter of its own beside that of the interface. */
+export function callWeb<M extends RequestMember>(page: Page, member: M, request: RequestOf<M>): Promise<AnswerOf<M>> {
+  return page.evaluate<AnswerOf<M>>(`(async () => {
+    globalThis.testApi ??= import('/assets/${adapterFile()}').then(async ({ createWebPlatformAdapter }) => {
+      const api = createWebPlatformAdapter()
+      await api.getDuskmereSession()
+      return api
+    })
+    return (await testApi).${member}(JSON.parse(${JSON.stringify(JSON.stringify({ request }))}).request)
+  })()`)
+}
 
 /** One author's browser: its tabs share their cookies and stored drafts, and nobody else sees them. */
 export interface WebBrowser {

@@ -1,3 +1,4 @@
+import { createStagedBrowserFiles } from '../files/staged-files'
 import type { WebFetch } from '../transport/fetch-json'
 import { createWebEvents, type WebEvents } from './events'
 import { openExternalUrl } from './open-external'
@@ -36,5 +37,6 @@ export function createWebContext(options: WebAdapterOptions = {}) {
       if (!fence || scope.isFenceValid(fence)) notifyWebEvent(name, payload)
     },
     openExternalUrl,
+    stagedBrowserFiles: createStagedBrowserFiles(),
   }
 }

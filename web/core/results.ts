@@ -1,5 +1,5 @@
 import { asRecord, errorMessage, isRecord } from '@shared/values'
-import type { WebResult } from '../transport/http-error'
+import { sessionChangedError, type WebResult } from '../transport/http-error'
 
 export const ok = <Result>(result: Result) => ({ success: true as const, result })
 
@@ -9,6 +9,9 @@ export const failed = (error: unknown) => ({
 })
 
 export const failure = ({ error }: WebResult & { ok: false }) => failed(error)
+
+/** For a member whose account or team has changed under it. */
+export const staleResult = () => failed(sessionChangedError())
 
 export const required = (field: string) => failed(`${field} is required`)
 

@@ -1,5 +1,6 @@
 import { nowIso, parseJson, uniqueId } from '@shared/values'
-import { type BoardContent, boardContentSchema, EMPTY_BOARD } from '../../board/card'
+import { type BoardContent, boardContentSchema } from '../../board/card'
+import { EMPTY_BOARD } from '../../board/new-card'
 import type { BoardOutputs, CardOutput } from '../../board/outputs'
 import type { LibraryDatabase } from './database'
 

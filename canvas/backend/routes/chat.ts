@@ -1,7 +1,8 @@
 import { pipeline } from 'node:stream/promises'
 import { asRecord } from '@shared/values'
 import { z } from 'zod'
-import { boardContentSchema, CARD_KIND_NAMES } from '../../board/card'
+import { boardContentSchema } from '../../board/card'
+import { CARD_KIND_NAMES } from '../../board/kinds'
 import type { Backend } from '../backend'
 import { type Exchange, HttpError, readJson } from '../http/exchange'
 

@@ -30,7 +30,7 @@ function diagnosticsPage(backend: Backend): string {
       `<li><time>${new Date(at).toLocaleString('zh-CN')}</time><b>${escapeHtml(during)}</b><p>${escapeHtml(message)}</p></li>`,
   )
   return `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>砚舟画布 · 系统诊断</title>
-<link rel="stylesheet" href="/diagnostics.css">
+<link rel="icon" href="data:,"><link rel="stylesheet" href="/diagnostics.css">
 <h1>系统诊断</h1><dl>${facts}</dl>
 <h2>最近的错误</h2>${list.length ? `<ol>${list.join('')}</ol>` : '<p>没有错误记录。</p>'}
 <a href="/api/diagnostics/export" download="yanzhou-canvas-diagnostics.json">导出诊断信息</a></html>`

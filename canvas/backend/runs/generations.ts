@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { nowIso } from '@shared/values'
-import type { CardKind } from '../../board/card'
+import type { CardKind } from '../../board/kinds'
 import type { CardOutput, CardResult, CardRun } from '../../board/outputs'
 import type { Diagnostics } from '../diagnostics'
 import type { BoardStore } from '../library/boards'

@@ -5,8 +5,7 @@ import { askBackend } from '../backend'
 const PAUSE_MS = 500
 const RETRY_MS = 3000
 
-interface Unsaved {
-  chapterId: string
+interface Edit {
   content: BoardContent
   /** Whether the state before it is to be kept as well. */
   keep?: boolean
@@ -14,10 +13,10 @@ interface Unsaved {
 
 export type BoardSaver = ReturnType<typeof createBoardSaver>
 
-/** Saves the newest content of a board shortly after an edit, and again until it is on the disk. */
+/** Saves the newest content of each board shortly after an edit, and again until it is on the disk. */
 export function createBoardSaver() {
   const state = ref<'saved' | 'unsaved' | 'failed'>('saved')
-  let unsaved: Unsaved | undefined
+  const unsaved = new Map<string, Edit>()
   let saving: Promise<boolean> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -27,18 +26,19 @@ export function createBoardSaver() {
   }
 
   async function saveAll(): Promise<boolean> {
-    while (unsaved) {
-      const sent = unsaved
-      const path = `/api/vq/boards/${encodeURIComponent(sent.chapterId)}${sent.keep ? '?keep=1' : ''}`
+    // What is edited meanwhile comes into the map, and so into this loop.
+    for (const [chapterId, edit] of unsaved) {
       try {
-        await askBackend(path, { method: 'PUT', body: sent.content })
+        const path = `/api/vq/boards/${encodeURIComponent(chapterId)}${edit.keep ? '?keep=1' : ''}`
+        await askBackend(path, { method: 'PUT', body: edit.content })
       } catch {
         state.value = 'failed'
         saveLater(RETRY_MS)
         return false
       }
-      if (unsaved === sent) unsaved = undefined
+      if (unsaved.get(chapterId) === edit) unsaved.delete(chapterId)
     }
+    if (unsaved.size) return saveAll()
     state.value = 'saved'
     return true
   }
@@ -52,9 +52,8 @@ export function createBoardSaver() {
 
   return {
     state,
-    hasUnsaved: (chapterId: string) => unsaved?.chapterId === chapterId,
-    note(edit: Unsaved): void {
-      unsaved = { ...edit, keep: edit.keep || unsaved?.keep }
+    note(chapterId: string, { content, keep }: Edit): void {
+      unsaved.set(chapterId, { content, keep: keep || unsaved.get(chapterId)?.keep })
       if (state.value === 'saved') state.value = 'unsaved'
       if (!saving) saveLater(PAUSE_MS)
     },

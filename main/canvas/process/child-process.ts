@@ -54,7 +54,7 @@ export const defaultProcessFactory: ProcessFactory = ({ command, args, cwd, env 
   child.once('exit', (...exit) => {
     gone.resolve()
     // Its last words are still on their way, unless a child of its own keeps the pipes open.
-    setTimeout(outcome.resolve, LAST_WORDS_MS, exit)
+    setTimeout(outcome.resolve, LAST_WORDS_MS, exit).unref()
     child.once('close', () => outcome.resolve(exit))
   })
   const hasExited = () => child.pid === undefined || child.exitCode !== null || child.signalCode !== null

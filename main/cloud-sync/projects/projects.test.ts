@@ -1,6 +1,7 @@
 import { editChapter } from '@main/workspace/testing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
+import { nowIso } from '@shared/values'
 import { expect, it } from 'vitest'
 import { sendCanonicalChapter } from '../chapters/send-chapter'
 import { edit, type Machine, openOnTwoMachines, retrySync, startSharedCloud } from '../testing'
@@ -53,29 +54,40 @@ it.each([
   expect(await retrySync(b)).toMatchObject({ state: { status: 'synced', conflictCount: 0 } })
 })
 
-it('a copy of a chapter that was deleted elsewhere stays as a chapter', async () => {
-  const { a, b } = await openOnTwoMachines('personal', drama())
-  await edit(a, (page) => void page.workspaces.p1!.chapters.pop())
-  await retrySync(a)
-  await edit(b, (page) => {
-    editChapter(page, 'c1', { content: '<p>乙稿</p>' })
-    page.workspaces.p1!.chapterParallelDocuments.push(aParallelDocument({ id: 'board' }))
-  })
-  expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 1 } })
-  const conflictId = b.db
-    .prepare<[], string>("SELECT id FROM cloud_sync_conflicts WHERE status = 'open'")
-    .pluck()
-    .get()!
-  const answer = await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution: 'copy' })
-  expect(answer).toMatchObject({ success: true, result: { resolved: true } })
-  await retrySync(b)
-  await retrySync(a)
-  for (const machine of [a, b]) {
-    const { chapters, chapterParallelDocuments } = (await machine.stored()).workspaces.p1!
-    expect(chapters).toMatchObject([{ title: '第1章：开篇（冲突副本）', content: '<p>乙稿</p>' }])
-    expect(chapterParallelDocuments).toMatchObject([{ id: 'board', chapterId: chapters[0]!.id }])
-  }
-})
+it.each([
+  ['copy', '第1章：开篇（冲突副本）'],
+  ['local', '第1章：开篇'],
+] as const)(
+  'with "%s" a chapter that was deleted elsewhere comes back with all that belongs to it',
+  async (resolution, title) => {
+    const chapterVersions = [{ ...aChapter(), id: 'old', chapterId: 'c1', content: '<p>旧稿</p>', createdAt: nowIso() }]
+    const book = {
+      chapters: [aChapter()],
+      chapterVersions,
+      chapterParallelDocuments: [aParallelDocument({ id: 'split' })],
+    }
+    const { a, b } = await openOnTwoMachines('personal', aPayload(book))
+    await edit(a, (page) => void page.workspaces.p1!.chapters.pop())
+    await retrySync(a)
+    await write(b, '<p>乙稿</p>')
+    expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 1 } })
+    const conflictId = b.db
+      .prepare<[], string>("SELECT id FROM cloud_sync_conflicts WHERE status = 'open'")
+      .pluck()
+      .get()!
+    const answer = await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution })
+    expect(answer).toMatchObject({ success: true, result: { resolved: true } })
+    await retrySync(b)
+    await retrySync(a)
+    for (const machine of [a, b]) {
+      const { chapters, chapterVersions, chapterParallelDocuments } = (await machine.stored()).workspaces.p1!
+      expect(chapters).toMatchObject([{ title, content: '<p>乙稿</p>' }])
+      const chapterId = chapters[0]!.id
+      expect(chapterVersions).toMatchObject([{ id: 'old', chapterId, content: '<p>旧稿</p>' }])
+      expect(chapterParallelDocuments).toMatchObject([{ id: 'split', chapterId }])
+    }
+  },
+)
 
 it('a text that the cloud refuses leaves its conflict open', async () => {
   const { cloud, b, cloudProjectId, conflictId } = await openContested()

@@ -3,8 +3,6 @@
 import { randomUUID } from 'node:crypto'
 import { hashPayload } from '@main/support/payload-hash'
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { cellText } from '@main/workspace/rows/codec'
-import { statement } from '@main/workspace/rows/statements'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import {
@@ -17,8 +15,10 @@ import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { withWaitingImageOperation } from '@shared/images/payload-images'
 import { buildWorkspaceCloudEntities } from '../entities/build'
+import { readChapterBelongings } from '../entities/chapter-belongings'
 import { entitiesSemanticallyMatch, semanticHashOf } from '../entities/model'
 import { readDurableWorkspaceImageOperations } from '../images/operations'
+import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { isUnchangedSinceSync, readSyncRow, type SyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
 
@@ -65,6 +65,13 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
   const outbox = readActiveCloudWorkspaceOutboxOperation(db, projectId)
   const sent = new Map(outbox?.changes.map((change) => [entityKey(change), change.payloadHash]))
 
+  /** The versions and documents of chapters that wait for the user's decision. */
+  const staying = new Set(
+    readOpenCloudWorkspaceConflicts(db, projectId)
+      .filter(({ entityType, remoteDeleted }) => entityType === 'chapter' && remoteDeleted)
+      .flatMap(({ entityId }) => readChapterBelongings(db, projectId, entityId).map(entityKey)),
+  )
+
   const merge: BoundCloudPullMerge = {
     incoming: [],
     standing: [],
@@ -79,10 +86,8 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
   /** A deleted chapter takes its documents with it. */
   function hasUnsentText(chapter: WorkspaceCloudEntity): boolean {
     if (!isUnchanged(chapter)) return true
-    const sql = 'SELECT id FROM chapter_parallel_documents WHERE project_id = ? AND chapter_id = ?'
-    const records = statement(db, sql)
-      .all(projectId, chapter.entityId)
-      .map(({ id }) => ({ entityType: 'chapter_parallel_document', entityId: cellText(id) }))
+    const belongings = readChapterBelongings(db, projectId, chapter.entityId)
+    const records = belongings.filter(({ entityType }) => entityType === 'chapter_parallel_document')
     return buildWorkspaceCloudEntities(db, projectId, { records }).some((document) => !isUnchanged(document))
   }
 
@@ -127,9 +132,14 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     if (deleted && local && entityType === 'chapter' && hasUnsentText(local)) {
       keepDraft(entity)
       noteConflict(entity, local, true)
+      for (const belonging of readChapterBelongings(db, projectId, local.entityId)) staying.add(entityKey(belonging))
       return
     }
-    if (local ? isUnchanged(local, row) : !wasDeletedHere) return void merge.incoming.push(entity)
+    if (deleted && staying.has(key)) {
+      keepDraft(entity)
+      return
+    }
+    if (local ? isUnchanged(local, row) : !(wasDeletedHere && row?.dirty)) return void merge.incoming.push(entity)
 
     // Both sides have changed it.
     const operation = isAutomaticTeamGraphParentEntityType(entityType) ? imageOperations.get(key) : undefined
@@ -148,7 +158,8 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     noteConflict(entity, local, false)
   }
 
-  for (const entity of remote) {
+  const isChapter = ({ entityType }: WorkspaceCloudEntity) => entityType === 'chapter'
+  for (const entity of [...remote.filter(isChapter), ...remote.filter((each) => !isChapter(each))]) {
     const row = readSyncRow(db, projectId, entity)
     // A later answer was here first.
     if ((row?.lastSeenRevision ?? 0) <= revision) decide(entity, row)

@@ -1,31 +1,20 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { keepChapterVersion, readStoredChapter } from '@main/workspace/chapters'
-import { cellText } from '@main/workspace/rows/codec'
-import { insertRow, selectRow, statement } from '@main/workspace/rows/statements'
+import { insertRow, selectRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { asText, nowIso, uniqueId } from '@shared/values'
 import type { PagePatch } from '@shared/workspace/patch'
+import { moveChapterBelongings } from '../entities/chapter-belongings'
 import { createPagePatch } from './page-patch'
-
-/** They go with a chapter that is deleted. */
-const BELONGINGS = [
-  { table: TABLES.chapterVersions, entityType: 'chapter_version' },
-  { table: TABLES.chapterParallelDocuments, entityType: 'chapter_parallel_document' },
-]
 
 /** For a chapter that is about to be deleted: its text, versions and documents live on in another one. */
 function copyChapter(db: SqliteDatabase, projectId: string, chapterId: string, title: string) {
   const id = uniqueId('chapter')
   const row = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
   insertRow(db, TABLES.chapters, { ...row, id, title })
-  const moved = BELONGINGS.flatMap(({ table, entityType }) => {
-    const sql = `UPDATE ${table.name} SET chapter_id = ? WHERE project_id = ? AND chapter_id = ? RETURNING id`
-    const rows = statement(db, sql).all(id, projectId, chapterId)
-    return rows.map((belonging) => ({ entityType, entityId: cellText(belonging.id) }))
-  })
-  return [{ entityType: 'chapter', entityId: id }, ...moved]
+  return [{ entityType: 'chapter', entityId: id }, ...moveChapterBelongings(db, projectId, chapterId, id)]
 }
 
 /**

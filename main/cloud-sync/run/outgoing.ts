@@ -12,6 +12,7 @@ import {
 import type { WorkspaceCloudAssetIntegrityIssue } from '@shared/cloud-sync/outcomes'
 import { nowIso, trimmedText } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
+import { readChapterBelongings } from '../entities/chapter-belongings'
 import { readListOrderToSend } from '../entities/list-order'
 import { cloudEntityToPatch, patchToCloudEntity } from '../entities/model'
 import { partitionWorkspacePatchesForReferenceSafePush } from '../entities/push-order'
@@ -61,7 +62,12 @@ function automaticChanges(
     excludeChapters: isTeamText,
     publishedChapterIds: readPublishedWorkspaceCloudChapterIds(db, projectId),
   }
-  const undecided = new Set(readOpenCloudWorkspaceConflicts(db, projectId).map(entityKey))
+  const undecided = new Set(
+    readOpenCloudWorkspaceConflicts(db, projectId)
+      // Without their chapter, other machines would drop its versions and documents.
+      .flatMap((conflict) => [conflict, ...readChapterBelongings(db, projectId, conflict.entityId)])
+      .map(entityKey),
+  )
   const entities = settleDirtyEntities(db, projectId, (row) => {
     if (undecided.has(entityKey(row))) return false
     if (row.entityType === 'chapter_asset_association' && !canSendAssociations) return false

@@ -1,6 +1,7 @@
 // What the author does with the market, per project. Runs go on while the panel is closed, so no component owns this.
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import type { AiSettingsInput } from '@shared/ai/types'
 import type { Envelope } from '@shared/channels'
 import { MARKET_BOOK_LIMIT, MARKET_CHAPTER_LIMIT } from '@shared/market/limits'
 import { looksLikeBookAddress } from '@shared/market/sites'
@@ -34,6 +35,11 @@ export interface MarketDesk {
   ending?: { failed: boolean; message: string }
   /** Rises whenever the stored books may have changed. */
   version: number
+}
+
+interface AnalysisOrder {
+  chapterLimit: number
+  settings: AiSettingsInput
 }
 
 const desks = reactive(new Map<string, MarketDesk>())
@@ -76,14 +82,18 @@ export function marketDesk(projectId: string): MarketDesk {
   return desk
 }
 
+async function settled(request: Promise<Envelope>): Promise<void> {
+  const answer = await request
+  if (!answer.success) throw new Error(answer.error || FAILED)
+}
+
 /** A book is taken apart once at a time, and so is an address. */
-async function ask(desk: MarketDesk, subject: string | number, send: () => Promise<Envelope>): Promise<void> {
+async function ask(desk: MarketDesk, subject: string | number, send: () => Promise<void>): Promise<void> {
   if (desk.asked.includes(subject)) return
   desk.asked.push(subject)
   desk.ending = undefined
   try {
-    const answer = await send()
-    if (!answer.success) throw new Error(answer.error || FAILED)
+    await send()
   } catch (error) {
     desk.ending = { failed: true, message: errorMessage(error, FAILED) }
   } finally {
@@ -92,22 +102,21 @@ async function ask(desk: MarketDesk, subject: string | number, send: () => Promi
   }
 }
 
-/** Shown on every page while the AI works, with the answer as its end. */
-function withTask(desk: MarketDesk, name: string, send: () => Promise<Envelope>): Promise<Envelope> {
+/** Every page shows that the AI is at work. */
+function analyse(desk: MarketDesk, subject: string | number, send: (order: AnalysisOrder) => Promise<Envelope>) {
   const { projectId, chapterLimit } = desk
-  const description = `下载前 ${chapterLimit} 章，再由 AI 逐章拆解`
-  const task = { key: `market:${projectId}:${name}`, kind: 'reference', label: '拆书', panel: 'market', timeoutMs: 0 }
-  return useAppStore().runTrackedAiTask({ ...task, description, projectId }, async () => {
-    const answer = await send()
-    if (!answer.success) throw new Error(answer.error || FAILED)
-    return answer
-  })
-}
-
-function analyseAddress(desk: MarketDesk, novelUrl: string): Promise<Envelope> {
-  const { projectId, chapterLimit } = desk
-  const settings = { ...useAppStore().appSettings }
-  return withTask(desk, novelUrl, () => platformApi.analyzeMarketNovel({ projectId, novelUrl, chapterLimit, settings }))
+  const store = useAppStore()
+  const task = {
+    key: `market:${projectId}:${subject}`,
+    kind: 'reference',
+    label: '拆书',
+    description: `下载前 ${chapterLimit} 章，再由 AI 逐章拆解`,
+    panel: 'market',
+    projectId,
+    timeoutMs: 0,
+  }
+  const order = { chapterLimit, settings: { ...store.appSettings } }
+  return ask(desk, subject, () => store.runTrackedAiTask(task, () => settled(send(order))))
 }
 
 /** A rank list is scanned, a book taken apart; the host tells what is neither. */
@@ -115,25 +124,22 @@ export function readAddress(desk: MarketDesk): Promise<void> {
   const { projectId, bookLimit, chapterLimit } = desk
   const address = desk.address.trim()
   desk.awaitsBook = looksLikeBookAddress(address)
-  return ask(desk, address, () =>
-    desk.awaitsBook
-      ? analyseAddress(desk, address)
-      : platformApi.scanMarketRank({ projectId, rankUrl: address, bookLimit, chapterLimit }),
-  )
-}
-
-/** For a book of which something is stored, and something failed or may be wanted again. */
-export function retryBook(desk: MarketDesk, { id: novelId }: Pick<MarketNovelRecord, 'id'>): Promise<void> {
-  const { chapterLimit } = desk
-  const settings = { ...useAppStore().appSettings }
-  return ask(desk, novelId, () =>
-    withTask(desk, String(novelId), () => platformApi.retryMarketAnalysis({ novelId, chapterLimit, settings })),
-  )
+  return desk.awaitsBook
+    ? analyse(desk, address, (order) => platformApi.analyzeMarketNovel({ ...order, projectId, novelUrl: address }))
+    : ask(desk, address, () =>
+        settled(platformApi.scanMarketRank({ projectId, rankUrl: address, bookLimit, chapterLimit })),
+      )
 }
 
 /** Reads the book's page first, which a scan may have failed to do. */
 export function analyseBook(desk: MarketDesk, { id, sourceUrl }: MarketNovelRecord): Promise<void> {
-  return ask(desk, id, () => analyseAddress(desk, sourceUrl))
+  const { projectId } = desk
+  return analyse(desk, id, (order) => platformApi.analyzeMarketNovel({ ...order, projectId, novelUrl: sourceUrl }))
+}
+
+/** Downloads only what is missing. */
+export function retryBook(desk: MarketDesk, { id: novelId }: MarketNovelRecord): Promise<void> {
+  return analyse(desk, novelId, (order) => platformApi.retryMarketAnalysis({ ...order, novelId }))
 }
 
 export const isBookBusy = (desk: MarketDesk, novelId: number) =>

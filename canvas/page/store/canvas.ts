@@ -1,0 +1,114 @@
+import { errorMessage } from '@shared/values'
+import { computed, type InjectionKey, inject, ref } from 'vue'
+import type { CanvasCard, CardReference } from '../../board/card'
+import type { CardKind } from '../../board/kinds'
+import { newCard } from '../../board/new-card'
+import { askBackend } from '../backend'
+import { showItemInFolder, submitTask } from '../host'
+import { createBoardStore } from './board'
+import { createClock } from './clock'
+import { createProjectLibrary } from './library'
+
+export type Canvas = ReturnType<typeof createCanvas>
+
+/** All that the page can do. */
+export function createCanvas() {
+  const store = createBoardStore()
+  const library = createProjectLibrary()
+  const now = createClock(computed(() => Object.values(store.board.value?.outputs ?? {}).some(({ run }) => run)))
+  const chosenId = ref('')
+  const chosen = computed(() => store.cards.value.find(({ id }) => id === chosenId.value))
+  /** What went wrong last, until the author has seen it. */
+  const notice = ref('')
+  /** The cards that wait for the host, or for the prompt assistant. */
+  const busy = ref<readonly string[]>([])
+
+  /** Runs one action of a card at a time, and shows why it failed. */
+  async function act(cardId: string, action: () => Promise<unknown>): Promise<void> {
+    if (busy.value.includes(cardId)) return
+    busy.value = [...busy.value, cardId]
+    notice.value = ''
+    try {
+      await action()
+    } catch (error) {
+      notice.value = errorMessage(error, '操作没有完成，请重试')
+    } finally {
+      busy.value = busy.value.filter((id) => id !== cardId)
+    }
+  }
+
+  function add(kind: CardKind): void {
+    const card = newCard(kind)
+    store.edit((content) => ({ ...content, cards: [...content.cards, card] }))
+    chosenId.value = card.id
+  }
+
+  function remove(cardId: string): void {
+    const keep = (card: CanvasCard) => card.id !== cardId
+    store.edit((content) => ({ ...content, cards: content.cards.filter(keep) }), { keep: true })
+  }
+
+  const generate = (cardId: string) =>
+    act(cardId, async () => {
+      const scope = store.board.value?.scope
+      // The backend reads the card from the disk.
+      if (!scope || !(await store.saver.flush())) throw new Error('卡片还没有保存成功，没有开始生成')
+      await submitTask({ scope, nodeId: cardId })
+    })
+
+  const improvePrompt = ({ id, kind, prompt }: CanvasCard) =>
+    act(id, async () => {
+      const chapter = store.chapterId.value
+      const improved = await askBackend<{ prompt: string }>('/api/vq/prompt', { body: { kind, prompt } })
+      if (!improved.prompt) throw new Error('没有得到新的提示词，请重试')
+      // What was typed meanwhile is the text to come back to.
+      store.editCard(id, (card) => ({ ...card, prompt: improved.prompt, promptBefore: card.prompt }), chapter)
+    })
+
+  function toggleReference(reference: CardReference): void {
+    if (!chosen.value) return
+    store.editCard(chosen.value.id, (card) => {
+      const others = card.references.filter(({ url }) => url !== reference.url)
+      const isNew = others.length === card.references.length
+      return { ...card, references: isNew ? [...others, reference] : others }
+    })
+  }
+
+  const receiveAgain = (cardId: string, url: string) =>
+    act(cardId, () => askBackend('/api/vq/receive', { body: { chapterId: store.chapterId.value, cardId, url } }))
+
+  const download = ({ id, title }: CanvasCard, url: string) =>
+    act(id, () => askBackend('/api/vq/download', { body: { url, name: title } }))
+
+  const showInFolder = (cardId: string, url: string) =>
+    act(cardId, async () => {
+      const { path } = await askBackend<{ path: string }>(`/api/vq/file?${new URLSearchParams({ url })}`)
+      await showItemInFolder(path)
+    })
+
+  return {
+    ...store,
+    ...library,
+    now,
+    chosenId,
+    chosen,
+    notice,
+    busy,
+    add,
+    remove,
+    generate,
+    improvePrompt,
+    toggleReference,
+    receiveAgain,
+    download,
+    showInFolder,
+  }
+}
+
+export const CANVAS: InjectionKey<Canvas> = Symbol('canvas')
+
+export function useCanvas(): Canvas {
+  const canvas = inject(CANVAS)
+  if (!canvas) throw new Error('There is no canvas around this component')
+  return canvas
+}

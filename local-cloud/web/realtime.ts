@@ -1,0 +1,47 @@
+import { randomUUID } from 'node:crypto'
+import type { PageEvent } from '@main/web-host/messages'
+import { asText } from '@shared/values'
+import { streamEventOf } from '@shared/web-edition/stream-events'
+import { createEventStreams } from '../event-streams'
+import type { WebBackend, WebRoute } from './backend'
+
+const isFor = (pageId: string, { pageId: only, exceptPageId }: PageEvent) =>
+  (only === undefined || only === pageId) && exceptPageId !== pageId
+
+function frameOf({ member, json }: PageEvent): string {
+  const name = streamEventOf(member)
+  return name ? `event: ${name}\ndata: {"payload":${json}}\n\n` : `data: {"type":"${member}","payload":${json}}\n\n`
+}
+
+/** What the host tells its windows, for one page in a browser. */
+export function realtimeRoute({ hosts }: WebBackend): WebRoute {
+  const streams = createEventStreams()
+  /** How many pages follow a project: the host follows its team for as long as one does. */
+  const followers = new Map<string, number>()
+
+  return {
+    method: 'GET',
+    path: '/workspace/realtime',
+    async handle({ account, pageId, request, answer, call }) {
+      const projectId = asText(request.query.get('projectId'))
+      const followed = JSON.stringify([account.id, projectId])
+      const count = (change: number) => followers.set(followed, (followers.get(followed) ?? 0) + change).get(followed)
+      const stream = randomUUID()
+      const unsubscribe = hosts.onEvent(account, (event) => {
+        if (isFor(pageId, event)) streams.send(stream, frameOf(event))
+      })
+      count(1)
+      try {
+        const serving = streams.serve(stream, answer, [': open\n\n'])
+        void call('startWorkspaceCloudRealtime', { projectId }).catch(() => {})
+        await serving
+      } finally {
+        unsubscribe()
+        if (!count(-1)) {
+          followers.delete(followed)
+          void call('stopWorkspaceCloudRealtime', { projectId }).catch(() => {})
+        }
+      }
+    },
+  }
+}

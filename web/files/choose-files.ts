@@ -1,0 +1,40 @@
+export interface ChooserOptions {
+  /** Any file when it is empty. */
+  accept?: string
+  multiple?: boolean
+}
+
+export interface ChosenFiles {
+  canceled: boolean
+  files: File[]
+  error?: string
+}
+
+/** Must follow a click: browsers open no chooser otherwise. */
+export function pickBrowserFiles({ accept = '', multiple = false }: ChooserOptions = {}): Promise<ChosenFiles> {
+  if (typeof document === 'undefined')
+    return Promise.resolve({ canceled: false, files: [], error: '当前浏览器环境不支持文件选择' })
+  const input = Object.assign(document.createElement('input'), { type: 'file', accept, multiple, hidden: true })
+  const listening = new AbortController()
+  const chosen = () => [...(input.files ?? [])]
+
+  return new Promise((resolve) => {
+    function settle(isCanceled: boolean, error?: string) {
+      listening.abort()
+      input.remove()
+      const files = chosen()
+      resolve({ canceled: isCanceled && !files.length, files, ...(error && { error }) })
+    }
+    input.addEventListener('change', () => settle(false), listening)
+    input.addEventListener('cancel', () => settle(true), listening)
+    // Some browsers do not tell of a closed chooser, and the news of a choice can come just after the focus.
+    const onFocus = () => setTimeout(() => !listening.signal.aborted && !chosen().length && settle(true))
+    window.addEventListener('focus', onFocus, listening)
+    document.body.append(input)
+    try {
+      input.click()
+    } catch {
+      settle(false, '当前浏览器环境无法打开文件选择器')
+    }
+  })
+}

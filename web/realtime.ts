@@ -1,0 +1,137 @@
+import { notifyWebAssetInvalidation } from '@renderer/platform/web-assets'
+import { asRecord, isOneOf, isRecord, parseJson, trimmedText } from '@shared/values'
+import { listenerOf, STREAM_EVENT_NAMES } from '@shared/web-edition/stream-events'
+import type { WebContext } from './core/context'
+import { PAGE_ID } from './core/requests'
+import type { Fence } from './core/session-scope'
+import type { MembersOf } from './members'
+
+const FIRST_RETRY_MS = 500
+const MAX_RETRIES = 3
+const CLOSED = 2
+
+interface Frame {
+  type: string
+  payload: unknown
+  whole: unknown
+}
+
+function readFrame(event: Event): Frame | undefined {
+  const text = event instanceof MessageEvent ? trimmedText(event.data) : ''
+  const whole = text ? parseJson(text) : undefined
+  if (whole === undefined) return undefined
+  const { type, event: name, payload, data } = asRecord(whole)
+  return {
+    type: [type, name].find((value) => typeof value === 'string') ?? '',
+    payload: isRecord(whole) ? (payload ?? data ?? whole) : whole,
+    whole,
+  }
+}
+
+type RealtimeMembers = Pick<MembersOf<'writing'>, 'startWorkspaceCloudRealtime' | 'stopWorkspaceCloudRealtime'>
+
+/** What the host would tell a window comes over one event stream, that of the open project. */
+export function createRealtimeMembers(context: WebContext): RealtimeMembers {
+  const { captureFence, isFenceValid, notify, required, staleResult, onSessionReset } = context
+  const openStream =
+    context.createEventSource ??
+    (typeof EventSource === 'undefined' ? undefined : (address: string) => new EventSource(address))
+  let stream: { source: EventSource; fence: Fence; listening: AbortController } | undefined
+  let streamProject = ''
+  let retries = 0
+  let retryTimer: ReturnType<typeof setTimeout> | undefined
+
+  function detach(): void {
+    clearTimeout(retryTimer)
+    stream?.listening.abort()
+    stream?.source.close()
+    stream = undefined
+  }
+
+  function stop(): void {
+    detach()
+    streamProject = ''
+  }
+
+  function retryLater(projectId: string, fence: Fence): void {
+    if (retries >= MAX_RETRIES) return
+    retryTimer = setTimeout(
+      () => {
+        if (streamProject === projectId && isFenceValid(fence)) open(projectId, fence)
+      },
+      FIRST_RETRY_MS * 2 ** retries++,
+    )
+  }
+
+  function open(projectId: string, fence: Fence): void {
+    if (!openStream) return
+    const query = new URLSearchParams({ projectId, pageId: PAGE_ID })
+    const source = openStream(`/api/vq-web/workspace/realtime?${query}`)
+    const listening = new AbortController()
+    const own = { source, fence, listening }
+    stream = own
+    streamProject = projectId
+    const isCurrent = () => stream === own && isFenceValid(fence)
+    const listen = (name: string, handle: (event: Event) => void) =>
+      source.addEventListener(name, (event) => isCurrent() && handle(event), listening)
+    const invalidate = (reason?: 'access-lost') => notifyWebAssetInvalidation(projectId, isCurrent, reason)
+    const deliver = (type: string, payload: unknown) => notify(listenerOf(type) ?? type, payload, fence)
+
+    listen('open', () => {
+      retries = 0
+      invalidate()
+    })
+    listen('vq-assets-invalidated', (event) => {
+      if (asRecord(readFrame(event)?.whole).projectId === projectId) invalidate()
+    })
+    for (const name of STREAM_EVENT_NAMES) {
+      listen(name, (event) => {
+        const frame = readFrame(event)
+        if (frame) deliver(name, frame.payload)
+      })
+    }
+    listen('message', (event) => {
+      const frame = readFrame(event)
+      const { projectId: patched, changes } = asRecord(frame?.whole)
+      if (frame?.type) deliver(frame.type, frame.payload)
+      else if (typeof patched === 'string' && Array.isArray(changes)) deliver('onWorkspacePatch', frame?.whole)
+    })
+    // A lost connection and the server's own word come to the same listener; only the latter carries data.
+    listen('error', (event) => {
+      if (isOneOf(asRecord(readFrame(event)?.whole).code, ['UNAUTHORIZED', 'FORBIDDEN', 'NOT_FOUND'])) {
+        invalidate('access-lost')
+        if (isCurrent()) stop()
+      } else if (source.readyState === CLOSED) {
+        invalidate()
+        if (!isCurrent()) return
+        detach()
+        retryLater(projectId, fence)
+      }
+    })
+  }
+
+  onSessionReset(stop)
+
+  return {
+    async startWorkspaceCloudRealtime(request) {
+      const fence = captureFence()
+      if (!isFenceValid(fence)) return staleResult()
+      const projectId = trimmedText(asRecord(request).projectId)
+      if (!projectId) return required('projectId')
+      if (!openStream) return { success: true, skipped: true }
+      retries = 0
+      clearTimeout(retryTimer)
+      const isKept = stream && streamProject === projectId && stream.source.readyState !== CLOSED
+      if (isKept) return { success: true }
+      detach()
+      open(projectId, fence)
+      return { success: true }
+    },
+    async stopWorkspaceCloudRealtime(request) {
+      if (context.isChanging()) return staleResult()
+      const projectId = trimmedText(asRecord(request).projectId)
+      if (!projectId || projectId === streamProject) stop()
+      return { success: true }
+    },
+  }
+}
