@@ -1,7 +1,13 @@
 import { defineConfig } from 'vite'
 import { alias } from './aliases.config.ts'
 
-// The two scripts that the host injects into its windows, each in one file: `--mode desktop` and `--mode bridge`.
+const ENTRIES: Record<string, string> = {
+  desktop: 'desktop/page/index.ts',
+  bridge: 'bridge/main.ts',
+  'tidewren-canvas': 'bridge/tidewren-canvas/main.ts',
+}
+
+// The scripts that the host injects into its windows, each in one file and built by `--mode` and its name.
 export default defineConfig(({ mode }) => ({
   publicDir: false,
   cacheDir: '.cache/vite',
@@ -11,8 +17,8 @@ export default defineConfig(({ mode }) => ({
     outDir: 'dist/page',
     emptyOutDir: false,
     lib: {
-      entry: mode === 'bridge' ? 'bridge/main.ts' : 'desktop/page/index.ts',
-      name: `${mode}Page`,
+      entry: ENTRIES[mode] ?? '',
+      name: `${mode.replace(/\W/g, '')}Page`,
       formats: ['iife'],
       fileName: () => `${mode}.js`,
     },

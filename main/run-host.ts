@@ -12,6 +12,7 @@ import { quitOnSignals, surviveStrayErrors } from './app/process-guards'
 import { startDesktop } from './app/start-desktop'
 import { writeStartupLog } from './app/startup-log'
 import { chooseUserDataPlace } from './app/user-data'
+import { createWindowPair } from './app/window-pair'
 import { createHostChannels } from './channels/host-channels'
 import { APP_VERSION, builtPath, PRODUCT_NAME } from './support/installation'
 import { systemUserFolder } from './support/private-folder'
@@ -39,13 +40,22 @@ async function assembleApplication(): Promise<Application> {
   const channels = createHostChannels(desktop)
   const lifecycle = createLifecycle()
   const dataDir = join(userDataDir, 'data')
-  const host: Host = { userDataDir, dataDir, env, desktop, channels, lifecycle, pageRoutes, recordAppCrashEvent }
+  const host: Host = {
+    userDataDir,
+    dataDir,
+    env,
+    desktop,
+    windows: createWindowPair(desktop, platform),
+    channels,
+    lifecycle,
+    pageRoutes,
+    recordAppCrashEvent,
+  }
   wireServices(host)
 
   const windows = createWindowManager({
     ...host,
     lifecycle,
-    platform,
     bridgeScript: freezesRecords ? `globalThis.${FREEZE_RECORDS_SWITCH} = true;${bridgeScript}` : bridgeScript,
     withDevTools: Boolean(env.PLOTVANE_UI_DEV_URL),
   })

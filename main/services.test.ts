@@ -4,6 +4,7 @@ import { HOST_EVENTS, REQUEST_CHANNELS } from '@shared/channels'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createLifecycle } from './app/lifecycle'
 import { createPageRoutes } from './app/page-routes'
+import { createWindowPair } from './app/window-pair'
 import { createHostChannels } from './channels/host-channels'
 import { wireServices } from './services'
 import { temporaryDirectory } from './support/testing'
@@ -20,13 +21,14 @@ it('answers every channel of the table, each under a name of its own', () => {
     dataDir: join(userDataDir, 'data'),
     env: {},
     desktop,
+    windows: createWindowPair(desktop, 'linux'),
     channels: createHostChannels(desktop),
     lifecycle,
     pageRoutes: createPageRoutes(),
     recordAppCrashEvent: () => {},
   }
   wireServices(host)
-  createWindowManager({ ...host, platform: 'linux', bridgeScript: '' })
+  createWindowManager({ ...host, bridgeScript: '' })
 
   const handled = handle.mock.calls.map(([name]) => name)
   const names = Object.values({ ...REQUEST_CHANNELS, ...HOST_EVENTS }).map(({ name }) => name)

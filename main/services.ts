@@ -15,7 +15,10 @@ import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
 import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
 import { createSkillToolGroup } from './assistant/tools/skill-tools'
 import { createBackups } from './backups/service'
+import { createManagedModelCatalog } from './canvas/catalog/managed'
 import { resolveVqCanvasPaths } from './canvas/component/layout'
+import { localCloudMediaDependencies } from './canvas/media-fetch/local-cloud'
+import { startCanvas } from './canvas/start'
 import { startCharacterChecks } from './characters/channels'
 import { registerAccountChannels } from './cloud/channels'
 import { createCloudClient } from './cloud/client'
@@ -36,7 +39,14 @@ import { startIpMonitor } from './ip-monitor/start'
 import { startLongText } from './long-text-decomposition/start'
 import { startMarket } from './market/start'
 import { registerTrendsChannel } from './market/trends/channels'
-import { getCanvasSession, openIpMonitorLogin, projectMediaCatalogModels } from './not-yet'
+import {
+  canvasAssets,
+  createCanvasModelReader,
+  getJimengLocalGatewayHandler,
+  getJimengLocalSidecarManager,
+  persistManagedSeedanceOutput,
+  projectMediaCatalogModels,
+} from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { registerDeconstructionCloudChannels } from './reference-library/cloud/channels'
 import { startReferenceLibrary } from './reference-library/start'
@@ -78,6 +88,7 @@ export function wireServices(host: Host): void {
     dataDirectory: host.dataDir,
     channels: host.channels,
     env: host.env,
+    countFrom: Date.now(),
     isWindowOpen: (windowId) => host.desktop.windows().some(({ id }) => id === windowId),
     setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
   })
@@ -121,11 +132,12 @@ export function wireServices(host: Host): void {
   host.lifecycle.add('cloud-sync', cloudSync.lifecycle)
 
   const cloudTasks = createCloudTasks(cloud)
+  const runtimeLines = runtimeLineSettingsFromEnvironment(host.env)
   const cloudImages = createCloudImages({
     cloud,
     tasks: cloudTasks,
     dataDirectory: host.dataDir,
-    runtimeLines: runtimeLineSettingsFromEnvironment(host.env),
+    runtimeLines,
     projectMediaCatalogModels,
   })
   host.lifecycle.add('cloud-tasks', { stop: cloudTasks.stop })
@@ -143,7 +155,7 @@ export function wireServices(host: Host): void {
   registerStorageIpc(host.channels, {
     work: storage,
     shell: host.desktop.shell,
-    getSession: getCanvasSession,
+    getSession: host.desktop.partition,
     cleanupDeletedProjects: projects.cleanupDeletedProjects,
   })
 
@@ -196,21 +208,17 @@ export function wireServices(host: Host): void {
   )
   host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
   host.lifecycle.add('market', startMarket({ ...host, workspace, ai }))
+  const canvasPaths = resolveVqCanvasPaths(host.userDataDir, host.env)
   registerAnnotationChannels({
     channels: host.channels,
     assets: workspace.assets,
-    findMediaTools: () => findFfmpegTools(host.env, resolveVqCanvasPaths(host.userDataDir, host.env)),
+    findMediaTools: () => findFfmpegTools(host.env, canvasPaths),
   })
   host.lifecycle.add('visual-style', startVisualStyle({ channels: host.channels, workspace, model }))
   registerTrendsChannel({ ...host, ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined })
   host.lifecycle.add(
     'ip-monitor',
-    startIpMonitor({
-      ...host,
-      dialogs: host.desktop.dialogs,
-      ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined,
-      openLogin: openIpMonitorLogin,
-    }),
+    startIpMonitor({ ...host, ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined }),
   )
   registerVideoAnalysisChannels({ channels: host.channels, dialogs: host.desktop.dialogs, cloud })
   host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))
@@ -240,4 +248,30 @@ export function wireServices(host: Host): void {
   })
   startAdaptation({ ...host, ensureWorkspaceDb: workspace.ensureWorkspaceDb, deconstructionCloud })
   host.lifecycle.add('decomposition', startDecomposition({ channels: host.channels, workspace, cloud, log: aiLog }))
+  host.lifecycle.add(
+    'tidewren-canvas',
+    startCanvas({
+      ...host,
+      workspace,
+      paths: canvasPaths,
+      account: { ...cloud, ...cloudTasks },
+      assets: canvasAssets,
+      persistManagedSeedanceOutput,
+      getJimengLocalGatewayHandler,
+      getJimengLocalSidecarManager,
+      services: {
+        cloudFetch: cloud.duskmereCloudFetch,
+        cloudImages,
+        cloudTasks,
+        getManagedModelCatalog: createManagedModelCatalog({
+          cloud,
+          fetchCanvasRuntimeModels: createCanvasModelReader(cloud),
+        }),
+        desktopConfigReadToken: runtimeLines.desktopConfigReadToken ?? '',
+        managedReferenceDownload: localCloudMediaDependencies(cloud.cloudUrl),
+        uploadFetch: cloud.duskmereUploadToSignedUrl,
+        runManagedCodexTask: codingAgent.runManagedCodexTask,
+      },
+    }),
+  )
 }

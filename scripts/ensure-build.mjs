@@ -19,7 +19,12 @@ const PARTS = [
     sources: ['main', 'desktop', 'local-cloud', 'web/members.ts'],
     modes: ['production'],
   },
-  { name: 'page', config: 'vite.page.config.ts', sources: ['desktop', 'bridge'], modes: ['desktop', 'bridge'] },
+  {
+    name: 'page',
+    config: 'vite.page.config.ts',
+    sources: ['desktop', 'bridge'],
+    modes: ['desktop', 'bridge', 'tidewren-canvas'],
+  },
   { name: 'canvas', config: 'vite.canvas.config.ts', sources: ['canvas'], modes: ['backend', 'page'] },
 ]
 

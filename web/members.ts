@@ -37,6 +37,7 @@ const account = {
 const writing = {
   loadWorkspace: 'own',
   loadWorkspaceWithBodies: '/workspace',
+  stageChapterDraft: 'own',
   mutateWorkspaceBatch: 'own',
   flushWorkspaceMutations: 'own',
   saveWorkspace: 'own',
@@ -44,17 +45,17 @@ const writing = {
   publishWorkspaceSync: 'own',
   deleteLocalProject: '/workspace',
   copyProjectAssets: '/workspace',
-  readChapterFromDb: '/chapters',
-  readChapterVersionFromDb: '/chapters',
+  readChapterFromDb: 'own',
+  readChapterVersionFromDb: 'own',
   onWorkspaceMutation: 'event',
   onWorkspaceSync: 'event',
   onWorkspacePatch: 'event',
-  commitChapterEdit: '/chapters',
-  getCanonicalChapterSyncStatus: '/chapters',
-  listCanonicalChapterSyncStatuses: '/chapters',
-  syncCanonicalChapterNow: '/chapters',
-  previewCanonicalChapterPublication: '/chapters',
-  publishCanonicalChapters: '/chapters',
+  commitChapterEdit: 'own',
+  getCanonicalChapterSyncStatus: 'own',
+  listCanonicalChapterSyncStatuses: 'own',
+  syncCanonicalChapterNow: 'own',
+  previewCanonicalChapterPublication: 'own',
+  publishCanonicalChapters: 'own',
   onCanonicalChapterSyncStatus: 'event',
   startWorkspaceCloudRealtime: 'own',
   stopWorkspaceCloudRealtime: 'own',
@@ -284,7 +285,21 @@ const services = {
 } as const satisfies Fates
 
 /** Storyboards, and the canvas that shows them. */
-const storyboards = {} as const satisfies Fates
+const storyboards = {
+  openVqCanvas: 'absent',
+  closeVqCanvas: 'absent',
+  injectVqCanvasStoryboard: 'absent',
+  getVqCanvasStatus: 'absent',
+  bootstrapVqCanvas: 'absent',
+  submitVqCanvasTask: 'absent',
+  getVqCanvasBalance: 'absent',
+  getVqCanvasJimengStatus: 'absent',
+  saveAndValidateVqCanvasJimeng: 'absent',
+  validateVqCanvasJimeng: 'absent',
+  clearVqCanvasJimeng: 'absent',
+  showVqCanvasItemInFolder: 'absent',
+  onVqCanvasEvent: 'event',
+} as const satisfies Fates
 
 /** The page itself, and what needs the author's own machine. */
 const shell = {

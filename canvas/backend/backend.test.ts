@@ -2,9 +2,10 @@ import { createHash } from 'node:crypto'
 import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
+import sharp from 'sharp'
 import { expect, test, vi } from 'vitest'
 import { EMPTY_BOARD, newCard } from '../board/new-card'
-import { GATEWAY_TOKEN, type GatewayRequest, startTestHost } from './testing'
+import { GATEWAY_TOKEN, type GatewayAnswer, type GatewayRequest, startTestHost } from './testing'
 
 const CATALOG = {
   '/api/v2/vq/model-catalog': () => ({
@@ -33,7 +34,7 @@ const PLAYBACK = '/output/managed-seedance/local/task-1/result.mp4'
 const PNG = Buffer.from('the bytes of a picture')
 
 /** What the gateway answers in turn; the last answer stays. */
-function inTurn<T>(...answers: T[]): () => T {
+function inTurn(...answers: GatewayAnswer[]): () => GatewayAnswer {
   return () => (answers.length > 1 ? answers.shift()! : answers[0]!)
 }
 
@@ -83,6 +84,17 @@ test('media are served with ranges, and no file outside their folders', async ()
   expect(await read('/library/media/p/a.png', 'bytes=0-1,4-5')).toEqual([416, 'bytes */10'])
   expect(await read('/api/vq/assets/asset-1', 'bytes=8-')).toEqual([206, '89'])
   expect((await request('/api/vq/assets/asset-2')).headers.get('content-type')).toBe('audio/wav')
+
+  await writeFile(
+    join(folder, 'large.png'),
+    await sharp({ create: { width: 900, height: 600, channels: 3, background: 'red' } })
+      .png()
+      .toBuffer(),
+  )
+  const small = await (await request('/library/media/p/large.png?small')).arrayBuffer()
+  expect(await sharp(small).metadata()).toMatchObject({ format: 'webp', width: 480, height: 320 })
+  expect(await read('/library/media/p/a.png?small')).toEqual([200, '0123456789'])
+
   for (const path of ['/library/media/p/link.png', '/library/media/..%2fsecret.png', '/library/media/p']) {
     expect((await read(path))[0], path).toBe(404)
   }
@@ -121,17 +133,45 @@ test('an image is kept under the name that the gateway expects, and reported onc
   })
 })
 
+test('an image whose answer was cut off is found again, also by the next backend and after a broken download', async () => {
+  const output = '/output/managed-cloud-image/token/0/result.png'
+  let isDrawn = false
+  const host = await startTestHost({
+    ...CATALOG,
+    '/api/v2/proxy/image': () => 'cut',
+    '/api/v2/vq/image-recover': () =>
+      isDrawn
+        ? { json: { success: true, resultUrls: [output] } }
+        : { status: 409, json: { success: false, error: 'CANVAS_MANAGED_IMAGE_RECOVERY_PENDING', retryable: true } },
+    [output]: inTurn({ status: 502, json: {} }, { bytes: PNG, type: 'image/png' }),
+  })
+  const first = await host.start()
+  const { id } = await first.generate({ kind: 'image' })
+  await vi.waitFor(() => expect(submissions(host.requests, '/api/v2/vq/image-recover').length).toBeGreaterThan(2))
+  await first.stop()
+  isDrawn = true
+  const second = await host.start()
+  await vi.waitFor(async () => expect((await second.outputOf(id)).results).toHaveLength(1))
+  const [{ body }, ...others] = submissions(host.requests, '/api/v2/proxy/image') as [GatewayRequest]
+  expect(others).toEqual([])
+  const [search] = submissions(host.requests, '/api/v2/vq/image-recover')
+  expect(Object.fromEntries(search?.url.searchParams ?? [])).toEqual({
+    clientTaskId: (body as { clientTaskId: string }).clientTaskId,
+    projectId: 'project-1',
+  })
+})
+
 test('a video outlives the backend: it is found again, plays from the cloud, and is ordered once', async () => {
   const host = await startTestHost({
     ...CATALOG,
     '/api/v2/dreamina/multimodal2video': () => 'cut',
-    '/api/v2/vq/video-recovery': inTurn<object>('cut' as never, {
+    '/api/v2/vq/video-recovery': inTurn('cut', {
       json: { submitId: 'vq-seedance:local:task-1' },
-    }) as never,
-    '/api/v2/dreamina/query_result': inTurn<object>(
+    }),
+    '/api/v2/dreamina/query_result': inTurn(
       { json: { success: true, status: 'pending' } },
       { json: { success: true, status: 'success', outputs: [{ url: PLAYBACK, mimeType: 'video/mp4' }] } },
-    ) as never,
+    ),
     '/api/v2/vq/video-readiness': ({ url }) => ({
       json: url.searchParams.get('retry')
         ? { status: 'ready' }
@@ -172,10 +212,10 @@ test('a generation ends in words for the author, and the card can be sent again'
   const unknown = { success: false, error: 'X', message: '线路没有回答。', submissionState: 'unknown' }
   const { requests, start } = await startTestHost({
     ...CATALOG,
-    '/api/v2/dreamina/multimodal2video': inTurn<never>(
-      { status: 403, json: refusal } as never,
-      { status: 502, json: unknown } as never,
-      { json: { success: true, submitId: 's' } } as never,
+    '/api/v2/dreamina/multimodal2video': inTurn(
+      { status: 403, json: refusal },
+      { status: 502, json: unknown },
+      { json: { success: true, submitId: 's' } },
     ),
     '/api/v2/vq/video-recovery': () => ({ json: { submitId: '', status: 'unknown' } }),
     '/api/v2/dreamina/query_result': () => ({

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createApplication } from './application'
 import { APP_QUIT_CLEANUP_TIMEOUT_MS, createLifecycle, type LifecycleSteps } from './lifecycle'
 import { registerShellChannels } from './shell-channels'
+import { createWindowPair } from './window-pair'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -29,13 +30,15 @@ async function startApplication(overrides: LifecycleSteps = {}, platform: NodeJS
   }
   lifecycle.add('subject', Object.fromEntries(STEPS.map((step) => [step, stepOf(step)])))
   registerShellChannels({ desktop, channels, recordAppCrashEvent })
-  const windows = createWindowManager({ desktop, channels, lifecycle, recordAppCrashEvent, platform, bridgeScript: '' })
+  const pair = createWindowPair(desktop, platform)
+  const parts = { desktop, channels, windows: pair, lifecycle, recordAppCrashEvent }
+  const windows = createWindowManager({ ...parts, bridgeScript: '' })
   const exit = () => calls.push('exit')
   const application = createApplication({ desktop, lifecycle, windows, recordAppCrashEvent, platform, exit })
   await application.start()
   await settle()
   expect(calls.splice(0)).toEqual(['prepare', 'start'])
-  return { application, desktop, windows, calls, window: desktop.windows()[0]! }
+  return { application, desktop, pair, calls, window: desktop.windows()[0]! }
 }
 
 async function confirmFlush(window: MemoryWindow, error?: string) {
@@ -106,12 +109,12 @@ describe('the main window', () => {
 
   it('takes turns with the window beside it at Ctrl+Tab, on Windows only', async () => {
     expect((await startApplication()).window.options.chords).toEqual([])
-    const { desktop, windows, window } = await startApplication({}, 'win32')
+    const { desktop, pair, window } = await startApplication({}, 'win32')
     const [chord = ''] = window.options.chords ?? []
     window.emit('key', chord)
     const beside = await desktop.openWindow({ path: '/beside' })
-    windows.setSecondaryWindowProvider(() => beside)
-    windows.bindWindowToggleShortcut(beside)
+    pair.setSecondaryWindowProvider(() => beside)
+    pair.bindWindowToggleShortcut(beside)
     window.emit('key', chord)
     expect([window.state.focusCount, beside.state.focusCount]).toEqual([0, 1])
     beside.emit('key', chord)

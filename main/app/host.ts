@@ -3,6 +3,7 @@ import type { HostChannels } from '@main/channels/types'
 import type { RecordCrashEvent } from './crash-log'
 import type { Lifecycle } from './lifecycle'
 import type { PageRoutes } from './page-routes'
+import type { WindowPair } from './window-pair'
 
 /** What `main/services.ts` hands out. A subject takes only the members that it needs. */
 export interface Host {
@@ -11,6 +12,7 @@ export interface Host {
   dataDir: string
   env: NodeJS.ProcessEnv
   desktop: Desktop
+  windows: WindowPair
   channels: HostChannels
   lifecycle: Lifecycle
   pageRoutes: PageRoutes

@@ -8,29 +8,26 @@ import { createCrashWatch } from './crash-watch'
 import { ICON_PATH } from './interface-files'
 import { createPageFlush } from './page-flush'
 import { placeMainWindow } from './placement'
-import { createWindowToggle, type WindowToggle } from './window-toggle'
 
-export interface WindowManager extends WindowToggle {
+export interface WindowManager {
   /** Opens the main window, or brings the open one forward. */
   createMainWindow(): Promise<AppWindow>
   /** Has every page save what it holds. False when one could not and the user chose to stay. */
   flushAllPages(): Promise<boolean>
 }
 
-interface WindowManagerOptions extends Pick<Host, 'desktop' | 'channels' | 'recordAppCrashEvent'> {
+interface WindowManagerOptions extends Pick<Host, 'desktop' | 'channels' | 'windows' | 'recordAppCrashEvent'> {
   lifecycle: Pick<LifecycleRunner, 'flush'>
-  platform: NodeJS.Platform
   bridgeScript: string
   withDevTools?: boolean
 }
 
 export function createWindowManager(options: WindowManagerOptions): WindowManager {
-  const { desktop, channels, lifecycle, recordAppCrashEvent, platform, bridgeScript, withDevTools } = options
+  const { desktop, channels, windows, lifecycle, recordAppCrashEvent, bridgeScript, withDevTools } = options
   const flushPage = createPageFlush(channels, desktop.dialogs, lifecycle.flush)
   const watchForCrashes = createCrashWatch(desktop.dialogs, recordAppCrashEvent)
   let mainWindow: AppWindow | undefined
   let opening: Promise<AppWindow> | undefined
-  const toggle = createWindowToggle(platform, () => mainWindow)
 
   function openOutside(address: string) {
     if (address.startsWith(`${PAGE_ORIGIN}/`)) return
@@ -38,7 +35,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
   }
 
   async function closeWhenSaved(window: AppWindow) {
-    if (await flushPage(window)) await window.destroy()
+    if ((await windows.closeSecondaryWindow()) && (await flushPage(window))) await window.destroy()
   }
 
   async function open(): Promise<AppWindow> {
@@ -48,12 +45,12 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
       icon: ICON_PATH,
       background: '#f8f7f4',
       place: placeMainWindow,
-      chords: toggle.toggleChords,
+      chords: windows.toggleChords,
       bridgeScript,
     })
     mainWindow = window
     watchForCrashes(window)
-    toggle.bindWindowToggleShortcut(window)
+    windows.bindWindowToggleShortcut(window)
     window.on('navigation-refused', openOutside)
     window.on('close-requested', () => void closeWhenSaved(window))
     if (withDevTools) await window.openDevTools().catch((error) => logError('[renderer] no developer tools:', error))
@@ -61,7 +58,6 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
   }
 
   return {
-    ...toggle,
     async createMainWindow() {
       if (!mainWindow || mainWindow.isClosed()) return (opening ??= open().finally(() => (opening = undefined)))
       await mainWindow.focus()

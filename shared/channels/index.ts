@@ -8,6 +8,7 @@ import { archivesRequests } from './archives'
 import { assetLibraryRequests } from './asset-library'
 import { assetsEvents, assetsRequests } from './assets'
 import { backupsEvents, backupsRequests } from './backups'
+import { canvasEvents, canvasRequests } from './canvas'
 import { chapterAssistantRequests } from './chapter-assistant'
 import { charactersEvents, charactersRequests } from './characters'
 import { cloudSyncEvents, cloudSyncRequests } from './cloud-sync'
@@ -46,6 +47,7 @@ export const REQUEST_CHANNELS = {
   ...assetLibraryRequests,
   ...assetsRequests,
   ...backupsRequests,
+  ...canvasRequests,
   ...chapterAssistantRequests,
   ...charactersRequests,
   ...cloudSyncRequests,
@@ -79,6 +81,7 @@ export const HOST_EVENTS = {
   ...aiEvents,
   ...assetsEvents,
   ...backupsEvents,
+  ...canvasEvents,
   ...charactersEvents,
   ...cloudSyncEvents,
   ...decompositionEvents,

@@ -17,12 +17,12 @@ export interface Driver {
   browserPid: number
 }
 
-/** Attaches to a running browser whose window is open. */
-export async function attachDriver(profileDir: string): Promise<Driver> {
+/** Attaches to a running browser whose window is open, the main one unless another address is given. */
+export async function attachDriver(profileDir: string, address = PAGE_ORIGIN): Promise<Driver> {
   const [port] = (await readFile(join(profileDir, 'DevToolsActivePort'), 'utf8')).split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true, timeout: 120_000 })
   const context = browser.contexts()[0]
-  const page = context?.pages().find((candidate) => candidate.url().startsWith(PAGE_ORIGIN))
+  const page = context?.pages().find((candidate) => candidate.url().startsWith(address))
   if (!context || !page) throw new Error('The browser shows no page of the application')
   context.setDefaultTimeout(PATIENCE_MS)
   // Without a listener the driver would answer the question before closing, which is the host's to answer.

@@ -1,0 +1,32 @@
+import { createHash } from 'node:crypto'
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { readStoredChapter } from '@main/workspace/chapters'
+import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
+import { CANVAS_PERMISSIONS, type CanvasOpenRequest } from '@shared/canvas/requests'
+import { asRecord, trimmedText } from '@shared/values'
+import type { WorkspacePayload } from '@shared/workspace/types'
+
+interface Library {
+  db: SqliteDatabase
+  /** It has titles, but no chapter bodies. */
+  snapshot: WorkspacePayload | undefined
+  getManagedAssets(projectId: string): CanvasAssetReference[]
+}
+
+/** All that the canvas is told of the chapter which the page names. */
+export function buildCanvasOpenRequest(opening: unknown, { db, snapshot, getManagedAssets }: Library) {
+  const given = asRecord(opening)
+  const [projectId, chapterId] = [trimmedText(given.projectId), trimmedText(given.chapterId)]
+  if (!projectId || !chapterId) throw new Error('砚舟画布 需要项目和章节')
+  const chapter = readStoredChapter(db, projectId, chapterId)
+  const text = chapter?.humanizedContent || chapter?.content
+  return {
+    scope: { projectId, chapterId },
+    projectTitle: snapshot?.projects.find(({ id }) => id === projectId)?.title || projectId,
+    chapterTitle: chapter?.title || chapterId,
+    scriptSnapshot: text ? { text, sha256: createHash('sha256').update(text).digest('hex') } : undefined,
+    mode: (given.mode || 'editable') as CanvasOpenRequest['mode'],
+    permissions: given.mode === 'readonly' ? ['read'] : [...CANVAS_PERMISSIONS],
+    managedAssets: getManagedAssets(projectId),
+  } satisfies Record<keyof Omit<CanvasOpenRequest, 'initialWorkflow'>, unknown>
+}

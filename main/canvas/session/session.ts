@@ -1,0 +1,133 @@
+import { join } from 'node:path'
+import { writeFileAtomic } from '@main/support/atomic-file'
+import { APP_VERSION } from '@main/support/installation'
+import { MANAGED_ASSET_SCHEME } from '@shared/canvas/asset-reference'
+import { type CanvasChapterScope, stableVqCanvasUserId } from '@shared/canvas/scope-storage'
+import type { VqCanvasEvent } from '@shared/canvas/session'
+import { asRecord, recordList } from '@shared/values'
+import type { VqCanvasPaths } from '../component/layout'
+import type { CanvasGatewayOptions, CanvasGatewayServices, JimengLocalHandler } from '../gateway/options'
+import { VqCanvasCloudGateway } from '../gateway/server'
+import { migrateLegacyProjectLibrariesInWorker } from '../migration/run'
+import type { VqCanvasHost } from '../process/host'
+import type { CanvasBackendStart } from '../process/options'
+import type { CanvasAssets } from './assets'
+import { keepStoryboardComposite } from './composites'
+import { requestNativeSkill } from './native-skills'
+
+const DEFAULT_PRODUCT_VERSION = '2.0.7'
+const MANAGED_ASSET = new RegExp(`^${MANAGED_ASSET_SCHEME}([\\w:-]+)$`)
+const NOWHERE: CanvasChapterScope = { projectId: '', chapterId: '' }
+
+export interface CanvasSessionOptions {
+  paths: VqCanvasPaths
+  env: NodeJS.ProcessEnv
+  services: CanvasGatewayServices
+  assets: CanvasAssets
+  persistManagedSeedanceOutput: CanvasGatewayOptions['persistManagedSeedanceOutput']
+  getJimengLocalGatewayHandler(): JimengLocalHandler | undefined
+  onEvent(event: VqCanvasEvent): void
+}
+
+interface Surroundings {
+  getBackend(): VqCanvasHost
+  selectDownloadSavePath: CanvasGatewayOptions['selectDownloadSavePath']
+}
+
+export type CanvasSession = ReturnType<typeof createCanvasSession>
+
+/** What a running backend has around it: its project's library, its way to the cloud, and the chapter it serves. */
+export function createCanvasSession(options: CanvasSessionOptions & Surroundings) {
+  const { paths, env, services, assets, getBackend, onEvent } = options
+  const componentVersion = env.TIDEWREN_CANVAS_VERSION?.trim() || DEFAULT_PRODUCT_VERSION
+  let active = NOWHERE
+  let gateway: VqCanvasCloudGateway | undefined
+
+  // Read anew for every request: another chapter of the project may have been opened.
+  const outputPlace = () => ({
+    outputRoot: join(paths.data, 'outputs', active.projectId, active.chapterId),
+    ffprobe: paths.ffprobe,
+  })
+
+  async function listUnifiedCanvasSkills() {
+    const { skills } = asRecord(await requestNativeSkill(getBackend(), gateway?.getConnection()))
+    return recordList(skills).map((skill) => ({
+      ...skill,
+      id: skill.skillRef,
+      installStatus: skill.available === false ? 'error' : 'ready',
+    }))
+  }
+
+  async function resolveExistingReference(source: string, projectId: string) {
+    const [, assetId] = MANAGED_ASSET.exec(source.trim()) ?? []
+    return assetId && assets.resolveManagedAssetReference(assetId, projectId)
+  }
+
+  function createGateway(libraryFolder: string): VqCanvasCloudGateway {
+    return new VqCanvasCloudGateway({
+      ...services,
+      getProjectId: () => active.projectId,
+      onDiagnostic: (message) => onEvent({ type: 'diagnostic', state: 'running', message }),
+      getRequestOrigins: () => getBackend().getRequestOriginsForHost(),
+      getGenerationTaskContext: () => ({ ...active, ...outputPlace() }),
+      selectDownloadSavePath: options.selectDownloadSavePath,
+      getManagedAssets: assets.getManagedAssets,
+      resolveLocalAssetSource: assets.resolveLocalAssetSource,
+      resolveExistingReference,
+      handleJimengLocal: options.getJimengLocalGatewayHandler(),
+      listUnifiedCanvasSkills,
+      resolveNativeCanvasSkill: (skillRef, message) =>
+        requestNativeSkill(getBackend(), gateway?.getConnection(), { skillRef, message, profile: 'canvas-plan' }),
+      persistManagedSeedanceOutput: (output) => options.persistManagedSeedanceOutput({ ...outputPlace(), ...output }),
+      persistTidewrenStoryboardComposite: (composite) =>
+        keepStoryboardComposite(libraryFolder, active.projectId, composite),
+    })
+  }
+
+  async function stopGateway(): Promise<void> {
+    const running = gateway
+    gateway = undefined
+    await running?.stop()
+  }
+
+  return {
+    /** The chapter that the canvas serves; empty ids when it is closed. */
+    getActive: () => active,
+
+    /** The running backend goes on with another chapter of its project. */
+    serve(scope: CanvasChapterScope): void {
+      active = scope
+    },
+
+    /** Makes everything ready for a new backend, and answers what it is told of it. */
+    async prepare({ request: { scope } }: CanvasBackendStart): Promise<NodeJS.ProcessEnv> {
+      await stopGateway()
+      active = scope
+      const { projectId, chapterId } = scope
+      await migrateLegacyProjectLibrariesInWorker({ dataRoot: paths.data, projectId })
+      const userId = stableVqCanvasUserId(paths.data, scope)
+      const libraryFolder = join(paths.data, 'users', userId, 'library')
+      await writeFileAtomic(join(paths.data, 'project-scopes', `${userId}.json`), JSON.stringify(scope))
+      gateway = createGateway(libraryFolder)
+      const { port, token } = await gateway.start()
+      return {
+        WRENTIDE_DATA_DIR: paths.data,
+        WRENTIDE_LIBRARY_DIR: libraryFolder,
+        WRENTIDE_LOGS_DIR: paths.logs,
+        TIDEWREN_ACTIVE_USER_ID: userId,
+        TIDEWREN_PRODUCT_VERSION: componentVersion,
+        VQ_CANVAS_CLIENT_VERSION: APP_VERSION,
+        VQ_CANVAS_CLOUD_GATEWAY_URL: `http://127.0.0.1:${port}`,
+        VQ_CANVAS_CLOUD_GATEWAY_TOKEN: token,
+        TIDEWREN_VQ_PROJECT_ID: projectId,
+        TIDEWREN_VQ_CHAPTER_ID: chapterId,
+        TIDEWREN_VQ_PROVIDER_MODE: 'vq-managed',
+      }
+    },
+
+    async stop(): Promise<void> {
+      await stopGateway()
+      active = NOWHERE
+    },
+  }
+}

@@ -1,0 +1,15 @@
+import { join } from 'node:path'
+import { stableVqCanvasSessionPartition } from '@shared/canvas/scope-storage'
+import type { Page } from 'playwright-core'
+import { attachDriver } from './driver'
+import type { Studio } from './studio'
+
+/** The page of the open canvas. Its window lives in a browser process of the project. */
+export async function canvasPage(studio: Studio): Promise<Page> {
+  const status = await studio.call('getVqCanvasStatus', undefined)
+  const session = status.success && status.result.session
+  if (!session) throw new Error('No canvas is open')
+  const partition = stableVqCanvasSessionPartition(session.scope).replace('persist:', '')
+  const { page } = await attachDriver(join(studio.userDataDir, 'Partitions', partition), `${session.baseUrl}/`)
+  return page
+}
