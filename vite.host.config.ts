@@ -30,6 +30,7 @@ export default defineConfig({
         'local-cloud': 'local-cloud/main.ts',
         // `npm start` brings its local cloud in between.
         'run-host': 'main/run-host.ts',
+        'ip-monitor-collect': 'main/ip-monitor/collector/main.ts',
         ...workerEntries(),
       },
       output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },

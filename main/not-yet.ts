@@ -31,7 +31,3 @@ export const persistManagedSeedanceOutput: PersistManagedSeedanceOutput = () =>
 /** The author's own Jimeng account cannot be used yet. */
 export const getJimengLocalSidecarManager = () => undefined
 export const getJimengLocalGatewayHandler = () => undefined
-
-/** The listing site's login window serves the collector, which is still to come. */
-export const openIpMonitorLogin = (_siteOrigin: string): Promise<boolean> =>
-  Promise.reject(new Error('红果原站登录尚未提供，云端日报无需登录'))

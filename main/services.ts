@@ -44,7 +44,6 @@ import {
   createCanvasModelReader,
   getJimengLocalGatewayHandler,
   getJimengLocalSidecarManager,
-  openIpMonitorLogin,
   persistManagedSeedanceOutput,
   projectMediaCatalogModels,
 } from './not-yet'
@@ -218,12 +217,7 @@ export function wireServices(host: Host): void {
   registerTrendsChannel({ ...host, ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined })
   host.lifecycle.add(
     'ip-monitor',
-    startIpMonitor({
-      ...host,
-      dialogs: host.desktop.dialogs,
-      ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined,
-      openLogin: openIpMonitorLogin,
-    }),
+    startIpMonitor({ ...host, ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined }),
   )
   registerVideoAnalysisChannels({ channels: host.channels, dialogs: host.desktop.dialogs, cloud })
   host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))

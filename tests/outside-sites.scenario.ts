@@ -11,6 +11,7 @@ import { builtPath } from '@main/support/installation'
 import { temporaryDirectory } from '@main/support/testing'
 import { expect, onTestFinished, test } from 'vitest'
 import { ensureBrowser } from '../scripts/browser.mjs'
+import { attachDriver, DRIVER_ARG } from './harness/driver'
 
 async function startServices(folder = temporaryDirectory()): Promise<ChromiumServices> {
   const services = createChromiumServices({
@@ -18,6 +19,7 @@ async function startServices(folder = temporaryDirectory()): Promise<ChromiumSer
     partitionsDir: join(folder, 'Partitions'),
     renderingDir: join(folder, 'rendering'),
     headless: true,
+    extraArgs: [DRIVER_ARG],
     pageScript: await readFile(builtPath('page', 'desktop.js'), 'utf8'),
     credentials: createMemoryCredentials(),
   })
@@ -70,6 +72,7 @@ test('a page is rendered as its scripts build it, and nothing of the visit is ke
   for (const visit of [1, 2]) {
     expect(await services.renderHtml(`${origin}/`, options), `visit ${visit}`).toContain('>Reader/1|1280|900|1|kept=1<')
   }
+  await expect(services.renderHtml('file:///etc/hosts', options)).rejects.toThrow('http')
   await expect(services.renderHtml(`${origin}/hang`, { ...options, timeoutMs: 300 })).rejects.toThrow('页面加载超时')
   const stop = new AbortController()
   const stopped = services.renderHtml(`${origin}/hang`, { ...options, signal: stop.signal })
@@ -165,6 +168,8 @@ test('a page that cannot load is told with its fault', async () => {
     address: 'http://site.invalid/',
     code: 'ERR_NAME_NOT_RESOLVED',
   })
+  window.navigate(`${origin}/missing`)
+  expect(await eventOf(window, 'load-failed')).toMatchObject({ address: `${origin}/missing` })
   window.navigate(`${origin}/hang`)
   const closed = eventOf(window, 'closed')
   await window.destroy()
@@ -173,7 +178,8 @@ test('a page that cannot load is told with its fault', async () => {
 
 test('only the main frame of the bridged origin reaches the host', async () => {
   const { origin, otherOrigin } = await openSite({ '/': '<iframe src="/frame"></iframe>', '/frame': '', '/next': '' })
-  const partition = (await startServices()).partition('canvas')
+  const folder = temporaryDirectory()
+  const partition = (await startServices(folder)).partition('canvas')
   const window = await partition.openWindow({
     address: `${origin}/`,
     title: '画布',
@@ -200,11 +206,15 @@ test('only the main frame of the bridged origin reaches the host', async () => {
   await eventOf(window, 'loaded')
   expect(await window.callFunction('() => typeof host')).toBe('object')
 
-  // The page would ask before it goes, but the host does not take its own wish for the user's to close.
   const closes: unknown[] = []
   window.on('close-requested', () => closes.push(1))
+  const { page } = await attachDriver(join(folder, 'Partitions', 'canvas'), origin)
+  await page.close({ runBeforeUnload: true })
+  await expect.poll(() => closes).toHaveLength(1)
+
+  // The page asks before a navigation too, but the host does not take its own wish for the user's to close.
   window.navigate(`${otherOrigin}/next`)
   await eventOf(window, 'loaded')
-  expect(closes).toEqual([])
+  expect(closes).toHaveLength(1)
   expect(await window.callFunction('() => [typeof host, typeof __desktopSend]')).toEqual(['undefined', 'undefined'])
 })

@@ -67,8 +67,8 @@ export function createBrowserOnDemand<Running extends { browser: Browser }>(
       }
     },
     async whileEnded(work) {
-      if (run?.users) return false
-      if (run) await end(run)
+      if (run && !run.users) await end(run)
+      if (run) return false
       const done = lastEnded.then(work)
       lastEnded = done.catch(() => {})
       await done

@@ -32,6 +32,7 @@ export function createPageRenderer(options: BrowserOptions): PageRenderer {
   return {
     async renderHtml(address, { timeoutMs, signal, ...visit }) {
       signal?.throwIfAborted()
+      if (!/^https?:\/\//i.test(address)) throw new Error('只能读取 http 或 https 页面')
       let stopWaiting = () => {}
       const interrupted = new Promise<never>((_, reject) => {
         const timer = setTimeout(() => reject(new Error('页面加载超时')), timeoutMs)

@@ -64,7 +64,11 @@ export function watchSiteRequests({ connection, headerRules, windowOfFrame }: Si
     return connection.send('Fetch.continueRequest', { requestId, headers: headersFor(event, window?.userAgent) })
   }
 
-  connection.on('Fetch.requestPaused', (event) => void handle(event).catch(ignoreGone))
+  connection.on('Fetch.requestPaused', (event) => {
+    // A request that nobody answers would keep its page waiting for ever.
+    const refuse = () => connection.send('Fetch.failRequest', { requestId: event.requestId, errorReason: 'Failed' })
+    handle(event).catch(refuse).catch(ignoreGone)
+  })
   return async () => {
     const origins = headerRules().flatMap((rule) => rule.origins)
     await connection.send('Fetch.enable', {

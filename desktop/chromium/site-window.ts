@@ -9,7 +9,7 @@ const WORLD = 'desktop'
 export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
   #address = ''
   #isErrorPage = false
-  #lastFault = ''
+  #lastFault = 'ERR_FAILED'
   #titleScript?: string
 
   constructor(
@@ -102,6 +102,7 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
       this.#address = frame.unreachableUrl ?? frame.url
       this.#isErrorPage = frame.unreachableUrl !== undefined
       if (this.#isErrorPage) this.emit('load-failed', { address: this.#address, code: this.#lastFault })
+      this.#lastFault = 'ERR_FAILED'
     })
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId !== this.id) return

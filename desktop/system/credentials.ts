@@ -30,14 +30,17 @@ interface Key {
   storage: 'system-store' | 'key-file'
 }
 
-/** The key is made when the first text is encrypted. A key file, once there, stays in use even if a store appears later. */
-export function createCredentialCipher(keyFile: string, secret?: StoredSecret): CredentialCipher {
+/**
+ * The key is made when the first text is encrypted. A key file, once there, stays in use even if a store appears later.
+ * Without a key file only the store serves.
+ */
+export function createCredentialCipher(keyFile: string | undefined, secret?: StoredSecret): CredentialCipher {
   let known: Key | undefined
   let making: Promise<Key> | undefined
 
   async function findKey(): Promise<Key | undefined> {
     if (known) return known
-    const inFile = await readFile(keyFile).catch(() => undefined)
+    const inFile = keyFile ? await readFile(keyFile).catch(() => undefined) : undefined
     if (inFile?.length === KEY_BYTES) return (known = { bytes: inFile, storage: 'key-file' })
     const inStore = Buffer.from((await secret?.read()) ?? '', 'base64')
     return inStore.length === KEY_BYTES ? (known = { bytes: inStore, storage: 'system-store' }) : undefined
@@ -55,6 +58,7 @@ export function createCredentialCipher(keyFile: string, secret?: StoredSecret): 
       if (LOCKED_STORE.test(String(error))) throw new Error('系统钥匙串已锁定，请解锁后重试。', { cause: error })
       // No store on this machine: the key file serves.
     }
+    if (!keyFile) throw new Error('没有可用的系统钥匙串')
     await writeKeyFile(keyFile, bytes)
     return (known = { bytes, storage: 'key-file' })
   }

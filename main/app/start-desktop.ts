@@ -24,16 +24,24 @@ export async function startDesktop(userDataDir: string, env: NodeJS.ProcessEnv, 
   })
 }
 
-/** Partitions, rendered pages and credentials without the studio's own browser, for programs without a main window. */
+/**
+ * Partitions, rendered pages and credentials without the studio's own browser, for programs without a main window. The
+ * credentials are for the system's store alone.
+ */
 export async function startDesktopServices(userDataDir: string, env: NodeJS.ProcessEnv): Promise<DesktopServices> {
-  return createChromiumServices(await readOptions(userDataDir, env))
+  return createChromiumServices({
+    ...(await readOptions(userDataDir, env)),
+    credentials: createCredentialCipher(undefined, systemKey(env)),
+  })
 }
 
 const usesSystemServices = (env: NodeJS.ProcessEnv) => env.PLOTVANE_SYSTEM_SERVICES !== '0'
 
+const systemKey = (env: NodeJS.ProcessEnv) =>
+  usesSystemServices(env) ? systemSecret(APP_DATA_DIR_NAME, 'credential-key') : undefined
+
 async function readOptions(userDataDir: string, env: NodeJS.ProcessEnv): Promise<ChromiumServicesOptions> {
   if (!env.PLOTVANE_BROWSER) throw new Error('未指定浏览器：请用 npm start 启动，或设置 PLOTVANE_BROWSER')
-  const secret = usesSystemServices(env) ? systemSecret(APP_DATA_DIR_NAME, 'credential-key') : undefined
   return {
     executable: env.PLOTVANE_BROWSER,
     partitionsDir: join(userDataDir, 'Partitions'),
@@ -41,6 +49,6 @@ async function readOptions(userDataDir: string, env: NodeJS.ProcessEnv): Promise
     headless: env.PLOTVANE_HEADLESS === '1',
     extraArgs: env.PLOTVANE_BROWSER_ARGS?.split(/\s+/).filter(Boolean),
     pageScript: await readFile(builtPath('page', 'desktop.js'), 'utf8'),
-    credentials: createCredentialCipher(join(userDataDir, 'credential.key'), secret),
+    credentials: createCredentialCipher(join(userDataDir, 'credential.key'), systemKey(env)),
   }
 }

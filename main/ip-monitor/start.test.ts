@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { createMemoryPartition } from '@desktop/memory/memory-partition'
 import { startLocalCloud } from '@local-cloud/start'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { temporaryDirectory } from '@main/support/testing'
@@ -21,11 +22,13 @@ async function setUp(env: NodeJS.ProcessEnv = {}) {
     env,
     userDataDir,
     ownCloudUrl: cloud.url,
-    openLogin: async () => true,
-    dialogs: {
-      saveFile: async ({ defaultPath }) => {
-        asked.push(defaultPath)
-        return chosen.shift()
+    desktop: {
+      partition: createMemoryPartition,
+      dialogs: {
+        saveFile: async ({ defaultPath }) => {
+          asked.push(defaultPath)
+          return chosen.shift()
+        },
       },
     },
   })

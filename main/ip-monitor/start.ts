@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Dialogs } from '@desktop/types'
+import type { Desktop } from '@desktop/types'
 import type { Host } from '@main/app/host'
 import { chinaDay, isIpDay } from '@shared/ip-monitor/calendar'
 import { IP_EXPORT_FORMATS, type IpExportRequest } from '@shared/ip-monitor/report'
@@ -8,6 +8,7 @@ import { asRecord, isOneOf } from '@shared/values'
 import { createIpWorkerClient } from './client'
 import type { IpWorkerCommand } from './messages'
 import { SITE_NOT_CONFIGURED } from './site/failures'
+import { createIpSite, IP_SITE_PARTITION, type IpSite } from './site/site'
 import { ipMonitorSources } from './sources'
 import { IP_MONITOR_DATABASE } from './store/open'
 
@@ -21,28 +22,25 @@ const LIMITS_MINUTES: Partial<Record<IpWorkerCommand, number>> = {
 }
 
 interface IpMonitorDeps extends Pick<Host, 'channels' | 'env' | 'userDataDir'> {
-  dialogs: Pick<Dialogs, 'saveFile'>
+  desktop: Pick<Desktop, 'partition'> & { dialogs: Pick<Desktop['dialogs'], 'saveFile'> }
   /** The address of the cloud that the studio started for itself. */
   ownCloudUrl?: string
-  /** Shows the listing site's login window; answers whether the login was verified before it closed. */
-  openLogin(siteOrigin: string): Promise<boolean>
 }
 
 /** The daily report of the short-drama IPs that are offered: its channels, its worker and its daily sync. */
-export function startIpMonitor({ channels, env, userDataDir, dialogs, ownCloudUrl, openLogin }: IpMonitorDeps) {
+export function startIpMonitor({ channels, env, userDataDir, desktop, ownCloudUrl }: IpMonitorDeps) {
   const sources = () => ipMonitorSources(env, ownCloudUrl)
+  let site: IpSite | undefined
   const worker = createIpWorkerClient({
     workerData: () => ({ root: userDataDir, sources: sources() }),
     onProgress: (progress) => channels.broadcast('onIpMonitorProgress', progress),
     readPage: () => Promise.reject(new Error('普通客户端只读取云端日报')),
     exitMessage: 'IP 监控后台已退出，请重试；历史数据保留',
-    onExit: () =>
-      channels.broadcast('onIpMonitorProgress', {
-        running: false,
-        fetched: 0,
-        total: 0,
-        message: 'IP 监控后台已退出，请重试',
-      }),
+    onExit() {
+      site?.cancelRequests()
+      const message = 'IP 监控后台已退出，请重试'
+      channels.broadcast('onIpMonitorProgress', { running: false, fetched: 0, total: 0, message })
+    },
     limitMs: (command) => (LIMITS_MINUTES[command] ?? 1) * MINUTE_MS,
   })
 
@@ -50,7 +48,7 @@ export function startIpMonitor({ channels, env, userDataDir, dialogs, ownCloudUr
     const { format, query } = request
     if (!isOneOf(format, IP_EXPORT_FORMATS)) throw new Error('不支持的导出格式')
     const { day } = asRecord(query)
-    const path = await dialogs.saveFile({
+    const path = await desktop.dialogs.saveFile({
       title: '导出 IP 日报（全部筛选结果）',
       defaultPath: `IP日报-${isIpDay(day) ? day : chinaDay()}.${format}`,
       filters: [{ name: format.toUpperCase(), extensions: [format] }],
@@ -64,12 +62,16 @@ export function startIpMonitor({ channels, env, userDataDir, dialogs, ownCloudUr
   channels.handle('queryIpReport', (query) => answer(worker.request('query', query)))
   channels.handle('saveIpMonitorSettings', (settings) => answer(worker.request('settings', settings)))
   channels.handle('runIpMonitor', () => answer(worker.request('run')))
-  channels.handle('cancelIpMonitor', () => answer(worker.request('cancel')))
+  channels.handle('cancelIpMonitor', () => {
+    site?.cancelRequests()
+    return answer(worker.request('cancel'))
+  })
   channels.handle('exportIpReport', (request) => answer(exportReport(request)))
   channels.handle('loginIpMonitor', async () => {
     const { siteOrigin } = sources()
     if (!siteOrigin) throw new Error(SITE_NOT_CONFIGURED)
-    return answer(openLogin(siteOrigin))
+    site ??= createIpSite(desktop.partition(IP_SITE_PARTITION), siteOrigin)
+    return answer(site.openLogin())
   })
 
   let ticking = false
@@ -88,9 +90,9 @@ export function startIpMonitor({ channels, env, userDataDir, dialogs, ownCloudUr
       timer = setInterval(() => void tick(), MINUTE_MS).unref()
       return tick()
     },
-    stop() {
+    async stop() {
       clearInterval(timer)
-      return worker.stop()
+      await Promise.all([worker.stop(), site?.stop()])
     },
   }
 }

@@ -9,8 +9,8 @@ const PROGRESS_STEP = 500
 const MAX_POSITIONS = 500_000
 const MAX_WARNINGS = 30
 const BLOCK_BYTES = 512
-/** The browser's single-instance markers. */
-const EXPECTED_LINK = /^(?:browser-profile[\\/])?Singleton(?:Lock|Cookie|Socket)$/
+/** The single-instance markers of the browsers. */
+const EXPECTED_LINK = /^(?:(?:browser-\w+|Partitions[\\/][\w-]+)[\\/])?Singleton(?:Lock|Cookie|Socket)$/
 
 export interface StorageInventoryFile {
   path: string

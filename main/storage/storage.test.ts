@@ -79,6 +79,9 @@ test('the cache clean-up spares fresh temporary files, neighbours and what a lin
   const kept = [put('data/asset-thumbnails-v1/fresh.tmp'), put('data/asset-thumbnails-v1-mine/b.png'), outside]
   utimesSync(gone[1]!, 0, 0)
   symlinkSync(join(outside, '..'), join(root, 'data/fanqie-trends-cache'))
+  // An open browser's mark of its profile is nothing to warn of.
+  put('Partitions/site/Cookies')
+  symlinkSync('host-1', join(root, 'Partitions/site/SingletonLock'))
 
   const { warnings } = await cleanStorage(root, 'safe-cache')
   expect([...gone, ...kept].filter(existsSync)).toEqual(kept)

@@ -23,7 +23,7 @@ export interface IpMonitorSettings {
 }
 
 const MAX_THRESHOLD = 100_000_000
-const MAX_LOOKBACK_MONTHS = 12
+export const MAX_LOOKBACK_MONTHS = 12
 const MAX_EXCLUDED = 20
 const MAX_GENRE_LENGTH = 30
 const FULL_SCAN_INTERVAL_DAYS = 7
