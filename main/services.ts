@@ -88,6 +88,7 @@ export function wireServices(host: Host): void {
     dataDirectory: host.dataDir,
     channels: host.channels,
     env: host.env,
+    countFrom: Date.now(),
     isWindowOpen: (windowId) => host.desktop.windows().some(({ id }) => id === windowId),
     setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
   })

@@ -1,70 +1,88 @@
-import type { WorkspaceMutationReceipt } from '@shared/mutations/types'
+import { chapterFieldsOf } from '@shared/mutations/apply'
+import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { asRecord, asText, finiteNumber, isRecord } from '@shared/values'
-import type { WorkspacePayload } from '@shared/workspace/types'
+import { createChapterMembers } from './chapters'
 import type { WebContext } from './core/context'
+import type { DraftIdentity } from './core/identity'
+import { createChapterReads } from './drafts/chapter-reads'
+import { createLocalDrafts, hasText, isRevision } from './drafts/local-drafts'
+import { createDraftRestoring } from './drafts/restoring'
+import { createWorkspaceLoading, WORKSPACE } from './loading'
 import type { MembersOf } from './members'
 import { createRealtimeMembers } from './realtime'
 
-const WORKSPACE = '/api/vq-web/workspace'
-
-const isCount = (value: unknown) => typeof value === 'number' && Number.isSafeInteger(value) && value >= 0
-
 function isReceipt(value: unknown): value is WorkspaceMutationReceipt {
-  if (!isRecord(value) || !isCount(value.durableSequence)) return false
+  if (!isRecord(value) || !isRevision(value.durableSequence)) return false
   const { acknowledgedMutationIds: ids } = value
   return Array.isArray(ids) && ids.every((id) => typeof id === 'string')
 }
 
-/** A signed-out answer can also come with a good status. */
-function isSignedOut(status: number, ...records: unknown[]): boolean {
-  const says = ({ authenticated, code }: Record<string, unknown>) =>
-    authenticated === false || code === 'UNAUTHORIZED' || code === 'UNAUTHENTICATED'
-  return status === 401 || records.some((record) => says(asRecord(record)))
-}
-
 export function createWritingMembers(context: WebContext): MembersOf<'writing'> {
-  const { request, dataOf, failed, failure, queryString } = context
+  const { request, dataOf, failed, failure, staleResult, captureFence, isFenceValid, isChanging } = context
+  const drafts = createLocalDrafts(context)
+  const readChapter = createChapterReads(context)
+  const loading = createWorkspaceLoading(context, {
+    restoreDrafts: createDraftRestoring(context, drafts, readChapter),
+    sendDrafts: (mutations) => void sendBatch(mutations),
+  })
   const batches = new Set<ReturnType<typeof sendBatch>>()
+  context.onSessionReset(() => batches.clear())
 
-  async function sendBatch({ mutations }: Parameters<MembersOf<'writing'>['mutateWorkspaceBatch']>[0]) {
+  /** The draft is the safety copy, the backend is the save: a full browser must not keep the text from it. */
+  async function stage(identity: DraftIdentity | undefined, mutations: WorkspaceMutation[]): Promise<void> {
+    const writes = await Promise.allSettled(mutations.map((entry) => drafts.stageChapterMutation(identity, entry)))
+    const fault = writes.find(({ status }) => status === 'rejected')
+    if (fault) console.error('[web] chapter drafts cannot be written:', fault)
+  }
+
+  /** A draft that is never looked at again would hide what is written elsewhere from now on. */
+  async function settle(identity: DraftIdentity, mutations: WorkspaceMutation[], revisions: unknown): Promise<void> {
+    for (const mutation of mutations) {
+      const { projectId, entityId } = mutation
+      const { content } = chapterFieldsOf(mutation)
+      const publishedRevision = asRecord(revisions)[entityId]
+      if (!hasText(content) || !isRevision(publishedRevision)) continue
+      await drafts
+        .settleSavedText(identity, projectId, entityId, { publishedContent: content, publishedRevision })
+        .catch((error) => console.error('[web] a saved draft cannot be settled:', error))
+    }
+  }
+
+  async function sendBatch(mutations: WorkspaceMutation[]) {
+    const fence = captureFence()
+    const identity = context.identity()
     const projectIds = new Set(mutations.map(({ projectId }) => projectId.trim()))
     const [projectId = ''] = projectIds.size === 1 ? projectIds : []
-    const answer = await request(WORKSPACE, 'POST', { action: 'mutateWorkspaceBatch', mutations }, projectId)
+    await stage(identity, mutations)
+    if (!isFenceValid(fence)) return staleResult()
+    const answer = await request(WORKSPACE, 'POST', { action: 'mutateWorkspaceBatch', mutations }, projectId, fence)
+    if (!isFenceValid(fence)) return staleResult()
     const data = asRecord(answer.data)
     const body = asRecord(dataOf(answer.data))
     const fallback = (body.fallbackToSnapshot ?? data.fallbackToSnapshot) === true && { fallbackToSnapshot: true }
-    if (answer.ok && isReceipt(body.receipt)) return { success: true as const, receipt: body.receipt, ...fallback }
+    if (answer.ok && isReceipt(body.receipt)) {
+      if (identity) void settle(identity, mutations, body.publishedRevisions)
+      return { success: true as const, receipt: body.receipt, ...fallback }
+    }
     if (!answer.ok) return { ...failure(answer), ...fallback }
     return { ...failed(asText(body.error ?? data.error, 'Invalid workspace mutation receipt')), ...fallback }
   }
 
   return {
     ...createRealtimeMembers(context),
-
-    async loadWorkspace(part) {
-      const query = queryString({ partial: part?.partial, projectId: part?.projectId })
-      const answer = await request(query ? `${WORKSPACE}?${query}` : WORKSPACE)
-      const body = asRecord(dataOf(answer.data))
-      if (isSignedOut(answer.status, answer.data, body)) {
-        // The store takes an empty record for a workspace without works.
-        return { success: true, payload: {} as WorkspacePayload, bootstrapVersion: 2, cloudSyncGeneration: 0 }
-      }
-      if (!answer.ok) return { ...failure(answer), payload: null }
-      return {
-        success: true,
-        payload: asRecord('payload' in body ? body.payload : body) as unknown as WorkspacePayload,
-        bootstrapVersion: body.bootstrapVersion === 1 ? 1 : 2,
-        cloudSyncGeneration: finiteNumber(body.cloudSyncGeneration) ?? 0,
-        patchSerial: finiteNumber(body.patchSerial),
-      }
-    },
+    ...createChapterMembers(context, drafts, readChapter),
+    loadWorkspace: loading.loadWorkspace,
 
     async saveWorkspace(payload) {
-      const answer = await request(WORKSPACE, 'POST', { action: 'saveWorkspace', payload }, null)
+      if (isChanging()) return staleResult()
+      const load = loading.currentLoad()
+      const answer = await loading.saveWorkspace(payload)
       if (!answer.ok) return failure(answer)
       const body = dataOf(answer.data)
       if (!isRecord(body) || body.success !== true) return failed('Invalid workspace save response')
       const { skipped, cloudSyncGeneration, teamPublished, warning } = body
+      // The page goes on from what the backend has now, and saves its changes again.
+      if (skipped === true && load === loading.currentLoad()) await loading.loadAnew()
       return {
         success: true,
         skipped: skipped === true,
@@ -74,10 +92,10 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
       }
     },
 
-    mutateWorkspaceBatch(batch) {
-      if (!batch.mutations.length)
+    mutateWorkspaceBatch({ mutations }) {
+      if (!mutations.length)
         return Promise.resolve({ success: true, receipt: { durableSequence: 0, acknowledgedMutationIds: [] } })
-      const sending = sendBatch(batch).finally(() => batches.delete(sending))
+      const sending = sendBatch(mutations).finally(() => batches.delete(sending))
       batches.add(sending)
       return sending
     },

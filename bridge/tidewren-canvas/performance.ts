@@ -10,13 +10,15 @@ const PRESSES_PER_SAMPLE = 10
 /** Samples how quickly the canvas answers. What cannot be sent is lost without a word. */
 export function installPerformanceSampling(ask: AskHost): void {
   const waiting: PerformanceTiming[] = []
-  let timer: ReturnType<typeof setTimeout> | undefined
+  let isScheduled = false
   let isSending = false
   let presses = 0
 
   function schedule(): void {
-    timer ??= setTimeout(() => {
-      timer = undefined
+    if (isScheduled) return
+    isScheduled = true
+    setTimeout(() => {
+      isScheduled = false
       void send()
     }, FLUSH_DELAY_MS)
   }

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
+import sharp from 'sharp'
 import { expect, test, vi } from 'vitest'
 import { EMPTY_BOARD, newCard } from '../board/new-card'
 import { GATEWAY_TOKEN, type GatewayRequest, startTestHost } from './testing'
@@ -83,6 +84,17 @@ test('media are served with ranges, and no file outside their folders', async ()
   expect(await read('/library/media/p/a.png', 'bytes=0-1,4-5')).toEqual([416, 'bytes */10'])
   expect(await read('/api/vq/assets/asset-1', 'bytes=8-')).toEqual([206, '89'])
   expect((await request('/api/vq/assets/asset-2')).headers.get('content-type')).toBe('audio/wav')
+
+  await writeFile(
+    join(folder, 'large.png'),
+    await sharp({ create: { width: 900, height: 600, channels: 3, background: 'red' } })
+      .png()
+      .toBuffer(),
+  )
+  const small = await (await request('/library/media/p/large.png?small')).arrayBuffer()
+  expect(await sharp(small).metadata()).toMatchObject({ format: 'webp', width: 480, height: 320 })
+  expect(await read('/library/media/p/a.png?small')).toEqual([200, '0123456789'])
+
   for (const path of ['/library/media/p/link.png', '/library/media/..%2fsecret.png', '/library/media/p']) {
     expect((await read(path))[0], path).toBe(404)
   }
@@ -118,6 +130,34 @@ test('an image is kept under the name that the gateway expects, and reported onc
       aspectRatio: '9:16',
       images: ['tidewren-asset:asset-1'],
     },
+  })
+})
+
+test('an image whose answer was cut off is found again, also by the next backend', async () => {
+  const output = '/output/managed-cloud-image/token/0/result.png'
+  let isDrawn = false
+  const host = await startTestHost({
+    ...CATALOG,
+    '/api/v2/proxy/image': () => 'cut',
+    '/api/v2/vq/image-recover': () =>
+      isDrawn
+        ? { json: { success: true, resultUrls: [output] } }
+        : { status: 409, json: { success: false, error: 'CANVAS_MANAGED_IMAGE_RECOVERY_PENDING', retryable: true } },
+    [output]: () => ({ bytes: PNG, type: 'image/png' }),
+  })
+  const first = await host.start()
+  const { id } = await first.generate({ kind: 'image' })
+  await vi.waitFor(() => expect(submissions(host.requests, '/api/v2/vq/image-recover').length).toBeGreaterThan(2))
+  await first.stop()
+  isDrawn = true
+  const second = await host.start()
+  await vi.waitFor(async () => expect((await second.outputOf(id)).results).toHaveLength(1))
+  const [{ body }, ...others] = submissions(host.requests, '/api/v2/proxy/image') as [GatewayRequest]
+  expect(others).toEqual([])
+  const [search] = submissions(host.requests, '/api/v2/vq/image-recover')
+  expect(Object.fromEntries(search?.url.searchParams ?? [])).toEqual({
+    clientTaskId: (body as { clientTaskId: string }).clientTaskId,
+    projectId: 'project-1',
   })
 })
 

@@ -26,7 +26,7 @@ type GatewayAnswer = { status?: number; json?: unknown; bytes?: Uint8Array; type
 
 /** A host's gateway: what `answers` has for a path, or for the next of its calls. Anything else is 404. */
 export async function startTestHost(
-  answers: Record<string, (request: GatewayRequest) => GatewayAnswer>,
+  answers: Record<string, (request: GatewayRequest) => GatewayAnswer | Promise<GatewayAnswer>>,
   frontendRoot?: string,
 ) {
   const requests: GatewayRequest[] = []
@@ -37,7 +37,10 @@ export async function startTestHost(
     const body = parseJson(Buffer.concat(chunks).toString())
     const request = { method: incoming.method ?? '', url, headers: incoming.headers, body }
     requests.push(request)
-    const answer = answers[url.pathname]?.(request) ?? { status: 404, json: { success: false, error: 'NOT_FOUND' } }
+    const answer = (await answers[url.pathname]?.(request)) ?? {
+      status: 404,
+      json: { success: false, error: 'NOT_FOUND' },
+    }
     if (answer === 'cut') return response.destroy()
     response.writeHead(answer.status ?? 200, { 'content-type': answer.type ?? 'application/json' })
     response.end(answer.bytes ?? JSON.stringify(answer.json))
@@ -76,20 +79,24 @@ export async function startTestHost(
       return { status: answer.status, body: await answer.json() }
     }
     const boardOf = async () => (await (await request('/api/vq/board')).json()) as BoardState
-    await send('/api/vq/bootstrap', {
-      scope: SCOPE,
-      projectTitle: '长夜',
-      chapterTitle: '第一集',
-      mode: 'editable',
-      permissions: [],
-      managedAssets: [],
-      ...opened,
-    })
+    /** As the host does when the author opens a chapter. */
+    const open = (given: Partial<CanvasBootstrapRequest> = {}) =>
+      send('/api/vq/bootstrap', {
+        scope: SCOPE,
+        projectTitle: '长夜',
+        chapterTitle: '第一集',
+        mode: 'editable',
+        permissions: [],
+        managedAssets: [],
+        ...given,
+      })
+    await open(opened)
     return {
       origin,
       stop,
       request,
       send,
+      open,
       boardOf,
       /** Puts the card on the board and asks for its result. */
       async generate(given: Partial<CanvasCard> & Pick<CanvasCard, 'kind'>) {

@@ -27,7 +27,6 @@ const canvasCardSchema = z.object({
   resolution: z.string().catch(''),
   /** In seconds. */
   duration: z.number().optional().catch(undefined),
-  generateAudio: z.boolean().optional().catch(undefined),
   /** The parameters that the model adds, by their keys. */
   params: z.record(z.string(), parameterSchema).catch({}),
   references: z.array(cardReferenceSchema).catch([]),

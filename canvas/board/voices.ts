@@ -1,5 +1,6 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
-import type { CardReference } from './card'
+import type { CanvasCard } from './card'
+import { type CardChoices, modesOf } from './choices'
 
 export interface CharacterVoice {
   characterId: string
@@ -8,13 +9,20 @@ export interface CharacterVoice {
   audioUrl: string
 }
 
-/** The voices of the characters whose pictures a card works from. Each picture brings one. */
+/**
+ * The voices of the characters whose pictures a video is made from, as many as the mode takes beside the sounds that
+ * the author chose. Each picture brings one.
+ */
 export function voicesOf(
-  references: readonly CardReference[],
+  { kind, references }: CanvasCard,
+  { model, mode }: CardChoices,
   assets: readonly CanvasAssetReference[],
 ): CharacterVoice[] {
-  const samples = assets.filter(({ kind, category }) => kind === 'audio' && category === 'character')
-  return references.flatMap(({ url }) => {
+  const inputs = modesOf(kind, model).find(({ value }) => value === mode)?.allowedInputs
+  const room = (inputs?.audio ?? 0) - references.filter((reference) => reference.kind === 'audio').length
+  if (kind !== 'video' || room <= 0) return []
+  const samples = assets.filter((asset) => asset.kind === 'audio' && asset.category === 'character')
+  const voices = references.flatMap(({ url }) => {
     const { characterAppearances = [] } = assets.find(({ referenceUrl }) => referenceUrl === url) ?? {}
     for (const { characterId, characterName } of characterAppearances) {
       const audioUrl = samples.find(({ graphEntityIds = [] }) => graphEntityIds.includes(characterId))?.referenceUrl
@@ -22,4 +30,5 @@ export function voicesOf(
     }
     return []
   })
+  return voices.slice(0, room)
 }

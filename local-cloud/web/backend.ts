@@ -21,7 +21,7 @@ export interface WebRequest extends Exchange {
     request: RequestOf<M>,
   ): Promise<{ answer: AnswerOf<M>; savedFiles: string[] }>
   /** Hands the host's answer on as it is. `request` comes from the page, and every channel checks what it gets. */
-  relay(member: RequestMember, request: unknown): Promise<void>
+  relay(member: RequestMember, request: unknown, options?: { loadId?: string }): Promise<void>
 }
 
 export type WebHandler = (request: WebRequest) => Promise<void>
@@ -69,9 +69,9 @@ export function toWebRequest(
   const pageId = trimmedText(request.headers['x-vq-page-id']) || asText(request.query.get('pageId'))
   const files = form?.files ?? []
   const { payload } = form?.fields ?? {}
-  async function ask(member: RequestMember, request: unknown) {
+  async function ask(member: RequestMember, request: unknown, loadId?: string) {
     const host = await hosts.of(account)
-    return host.call({ pageId, member, request, chosenFiles: files.map(({ path }) => path) })
+    return host.call({ pageId, member, request, loadId, chosenFiles: files.map(({ path }) => path) })
   }
   return {
     ...exchange,
@@ -83,8 +83,8 @@ export function toWebRequest(
       const { json, savedFiles } = await ask(member, request)
       return { answer: JSON.parse(json), savedFiles }
     },
-    async relay(member, request) {
-      const { json } = await ask(member, request)
+    async relay(member, request, { loadId } = {}) {
+      const { json } = await ask(member, request, loadId)
       await answer.send(200, 'application/json; charset=utf-8', json)
     },
   }

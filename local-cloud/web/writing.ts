@@ -1,16 +1,122 @@
-import { relayAs, type WebBackend, type WebFamily, type WebHandler } from './backend'
+import type { RequestMember } from '@shared/channels'
+import { chapterFieldsOf } from '@shared/mutations/apply'
+import type { WorkspaceMutation } from '@shared/mutations/types'
+import { asText, finiteNumber, recordList, trimmedText } from '@shared/values'
+import type { WebBackend, WebFamily, WebHandler, WebRoute } from './backend'
+import { type ChapterTexts, createChapterTexts } from './chapter-texts'
 import { realtimeRoute } from './realtime'
 
 const loadWorkspace: WebHandler = ({ relay, request: { query } }) =>
-  relay('loadWorkspace', { partial: query.get('partial') === 'true', projectId: query.get('projectId') ?? undefined })
+  relay(
+    'loadWorkspace',
+    { partial: query.get('partial') === 'true', projectId: query.get('projectId') ?? undefined },
+    { loadId: query.get('loadId') ?? undefined },
+  )
+
+/** A draft comes with the revision that it was written on from. Once the chapter has another text, it is too late. */
+function isOutdated(texts: ChapterTexts, { account, fields }: Parameters<WebHandler>[0]): boolean {
+  return recordList(fields.mutations).some(({ projectId, entityId, baseRevision }) => {
+    const base = finiteNumber(baseRevision)
+    return base !== undefined && base !== texts.revisionOf(account, asText(projectId), asText(entityId))
+  })
+}
+
+/** The receipt, with the revision of each text that it confirms. */
+const mutateWorkspaceBatch =
+  (texts: ChapterTexts): WebHandler =>
+  async (request) => {
+    const { account, answer, call, fields } = request
+    if (isOutdated(texts, request)) return answer.json({ success: false, error: '正文已在别处更新' })
+    const mutations = fields.mutations as WorkspaceMutation[]
+    const { answer: saved } = await call('mutateWorkspaceBatch', { mutations })
+    if (!saved.success) return answer.json(saved)
+    const revisions = mutations.flatMap((mutation) => {
+      const { content } = chapterFieldsOf(mutation)
+      const { projectId, entityId } = mutation
+      return content === undefined ? [] : [[entityId, texts.note(account, projectId, entityId, content)]]
+    })
+    await answer.json({ ...saved, publishedRevisions: Object.fromEntries(revisions) })
+  }
+
+function chapterRoutes(texts: ChapterTexts): WebRoute[] {
+  const projectOf = ({ request }: Parameters<WebHandler>[0]) => asText(request.query.get('projectId'))
+
+  const readChapter: WebHandler = async (request) => {
+    const {
+      account,
+      params,
+      request: { query },
+      answer,
+      call,
+      relay,
+    } = request
+    const projectId = projectOf(request)
+    const { id = '' } = params
+    if (query.get('kind') === 'version') return relay('readChapterVersionFromDb', { projectId, versionId: id })
+    const { answer: read } = await call('readChapterFromDb', { projectId, chapterId: id })
+    if (!read.success) return answer.json(read)
+    const publishedRevision = texts.note(account, projectId, id, read.result.content)
+    const draftHash = asText(query.get('draftHash'))
+    const wasDraftPublished = texts.hasSince(account, projectId, id, draftHash, Number(query.get('draftRevision')))
+    await answer.json({ success: true, result: { ...read.result, publishedRevision, wasDraftPublished } })
+  }
+
+  const commitEdit: WebHandler = async ({ account, params: { id = '' }, fields, answer, call }) => {
+    const { projectId, oldContent, newContent } = fields
+    const edit = {
+      projectId: asText(projectId),
+      chapterId: id,
+      oldContent: asText(oldContent),
+      newContent: asText(newContent),
+    }
+    const { answer: saved } = await call('commitChapterEdit', edit)
+    if (!saved.success) return answer.json(saved)
+    const publishedRevision = texts.note(account, edit.projectId, id, edit.newContent)
+    await answer.json({ success: true, result: { ...saved.result, publishedRevision } })
+  }
+
+  const ask = (path: string, member: RequestMember): WebRoute => ({
+    method: 'GET',
+    path,
+    handle: (request) => request.relay(member, { projectId: projectOf(request), chapterId: request.params.id }),
+  })
+  const post = (path: string, member: RequestMember): WebRoute => ({
+    method: 'POST',
+    path,
+    handle: ({ relay, fields, params: { id } }) =>
+      relay(member, id === undefined ? fields : { ...fields, chapterId: id }),
+  })
+
+  return [
+    ask('/chapters/sync-statuses', 'listCanonicalChapterSyncStatuses'),
+    ask('/chapters/:id/sync-status', 'getCanonicalChapterSyncStatus'),
+    post('/chapters/publish-preview', 'previewCanonicalChapterPublication'),
+    post('/chapters/publish', 'publishCanonicalChapters'),
+    post('/chapters/:id/publish', 'syncCanonicalChapterNow'),
+    { method: 'GET', path: '/chapters/:id', handle: readChapter },
+    { method: 'PUT', path: '/chapters/:id', handle: commitEdit },
+  ]
+}
 
 export function writingFamily(backend: WebBackend): WebFamily {
+  const texts = createChapterTexts(backend.db)
   return {
-    routes: [{ method: 'GET', path: '/workspace', handle: loadWorkspace }, realtimeRoute(backend)],
+    routes: [
+      { method: 'GET', path: '/workspace', handle: loadWorkspace },
+      realtimeRoute(backend),
+      ...chapterRoutes(texts),
+    ],
     actions: {
       '/workspace': {
-        saveWorkspace: relayAs('saveWorkspace'),
-        mutateWorkspaceBatch: relayAs('mutateWorkspaceBatch'),
+        saveWorkspace: ({ relay, fields }) =>
+          relay('saveWorkspace', fields.payload, { loadId: trimmedText(fields.loadId) }),
+        mutateWorkspaceBatch: mutateWorkspaceBatch(texts),
+        async deleteLocalProject({ account, fields, call, answer }) {
+          const projectId = asText(fields.projectId)
+          const { answer: deleted } = await call('deleteLocalProject', { projectId })
+          if (deleted.success) texts.forgetProject(account, projectId)
+          await answer.json(deleted)
+        },
       },
     },
   }

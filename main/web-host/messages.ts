@@ -6,6 +6,8 @@ export interface PageCall {
   pageId: string
   member: RequestMember
   request?: unknown
+  /** Of a whole load its name, of a save the load that its workspace was built on. */
+  loadId?: string
   /** Files of this machine that answer the open dialog, should the channel bring one up. */
   chosenFiles?: string[]
 }

@@ -6,8 +6,8 @@ const MAX_PAGES = 24
 interface HostPage {
   id: string
   windowId: string
-  /** It has been given the works, so a save of it can be measured against them. */
-  hasLoaded: boolean
+  /** Its last whole load. Only a save that was built on that one can be measured against it. */
+  loadId?: string
   close(): Promise<void>
 }
 
@@ -18,7 +18,7 @@ export function createHostPages(desktop: Pick<MemoryDesktop, 'openWindow'>) {
 
   async function open(id: string): Promise<HostPage> {
     const window = await desktop.openWindow({ path: '/' })
-    const page = { id, windowId: window.id, hasLoaded: false, close: () => window.destroy() }
+    const page: HostPage = { id, windowId: window.id, close: () => window.destroy() }
     byWindow.set(window.id, id)
     return page
   }

@@ -12,7 +12,6 @@ import { surviveStrayErrors } from '@main/app/process-guards'
 import { createWindowPair } from '@main/app/window-pair'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { APP_VERSION } from '@main/support/installation'
-import { asRecord } from '@shared/values'
 import { createPreparedDialogs } from './dialogs'
 import type { PageAnswer, PageCall, PageEvent, ToWebHost } from './messages'
 import { createHostPages } from './pages'
@@ -59,15 +58,15 @@ export async function startWebHost(
   lifecycle.start()
 
   return {
-    async call({ pageId, member, request, chosenFiles = [] }: PageCall): Promise<PageAnswer> {
+    async call({ pageId, member, request, loadId, chosenFiles = [] }: PageCall): Promise<PageAnswer> {
       const page = await pages.of(pageId)
-      if (member === 'saveWorkspace' && !page.hasLoaded) {
+      // Noted on arrival: a save that comes while the load is under way is older than what that answers.
+      if (member === 'loadWorkspace' && loadId) page.loadId = loadId
+      if (member === 'saveWorkspace' && (!loadId || loadId !== page.loadId)) {
         // Without its base nothing tells what it has changed from what others have written meanwhile.
         return { json: JSON.stringify({ success: true, skipped: true, cloudSyncGeneration: 0 }), savedFiles: [] }
       }
       const { result, savedFiles } = await answering(chosenFiles, () => channels.answer(member, request, page.windowId))
-      const isLoad = member === 'loadWorkspace' || member === 'loadWorkspaceWithBodies'
-      if (isLoad && !asRecord(request).partial && asRecord(result).success === true) page.hasLoaded = true
       return { json: JSON.stringify(result), savedFiles }
     },
     serve: pageRoutes.serve,

@@ -43,6 +43,8 @@ export interface WorkspaceStoreOptions {
   onUnwritable?(text: string): void
   beforeUpgrade?(): Promise<unknown>
   env?: NodeJS.ProcessEnv
+  /** Where the numbers of generations and patches begin. A page that outlives this process must never see them fall. */
+  countFrom?: number
   startWorker?(dbPath: string): Worker
 }
 
@@ -58,7 +60,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
   const batches = new Set<Promise<unknown>>()
   const turns = createGate(1)
   let client: WorkspaceMutationWorkerClient | undefined
-  let patchSerial = 0
+  let patchSerial = options.countFrom ?? 0
 
   const database = createWorkspaceDatabase({
     dataDirectory,
@@ -236,7 +238,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
 
   return {
     /** Raised whenever the host replaces the workspace under the pages. One that never loaded holds 0. */
-    generation: 1,
+    generation: options.countFrom ?? 1,
     assets,
     referenceTexts,
     database,

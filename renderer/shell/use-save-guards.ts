@@ -1,4 +1,4 @@
-import { platformApi } from '@renderer/platform/api'
+import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -29,12 +29,13 @@ export function useSaveGuards(): void {
     else message.success('当前章节已保存')
   }
 
-  // Nothing can be awaited here; closing the window waits through `handleFlushRequest` instead.
-  function handleBeforeUnload() {
+  // Nothing can be awaited here. The desktop's window waits through `handleFlushRequest` instead, a browser asks.
+  function handleBeforeUnload(event: BeforeUnloadEvent) {
     store.flushEditorContent()
     void store.flushChapterMutations()
     store.flushWorkspaceSync()
     void store.persistWorkspace()
+    if (!hasDesktopBridge() && store.hasUnsavedWork) event.preventDefault()
   }
 
   async function handleFlushRequest({ requestId }: { requestId: string }) {

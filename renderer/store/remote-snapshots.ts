@@ -2,6 +2,7 @@ import { getPlatformBridgeOrNull } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { finiteNumber } from '@shared/values'
+import { readPatchSerial } from '@shared/workspace/envelope'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { onScopeDispose } from 'vue'
 import type { StoreCore } from './core'
@@ -33,6 +34,8 @@ export function createRemoteSnapshots(core: StoreCore, hydration: Hydration, unr
     const generation = finiteNumber(payload.__cloudSyncGeneration) ?? 0
     if (generation > state.cloudSyncGeneration.value) hydration.noteGiven(given, payload)
     state.cloudSyncGeneration.value = Math.max(state.cloudSyncGeneration.value, generation)
+    // A patch that comes later than this snapshot may be older.
+    state.patchSerial.value = Math.max(state.patchSerial.value, readPatchSerial(payload))
     if (shown) keepShowing(projectId, shown)
     void bodies.ensureLoaded(selectedProjectId.value, selectedChapterId.value)
 

@@ -5,7 +5,7 @@ import { WEB_MEMBERS } from '../members'
 import type { WebContext } from './context'
 
 /** The member's answer, which pages read beyond `error`: a closed dialog, a partial result. */
-function answerOf(context: WebContext, result: Awaited<ReturnType<WebContext['request']>>) {
+export function answerOf(context: WebContext, result: Awaited<ReturnType<WebContext['request']>>) {
   if (result.ok) return isRecord(result.data) ? result.data : { success: true, result: result.data }
   return isRecord(result.data) && result.data.success === false ? result.data : context.failure(result)
 }

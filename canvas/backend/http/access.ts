@@ -14,7 +14,8 @@ export const isMediaPath = (path: string) => path.startsWith('/api/vq/assets/') 
 /** The host sends a header and the page a cookie. The gateway's header opens media only. */
 export function isAdmitted({ headers, method }: IncomingMessage, path: string, token: string): boolean {
   if (isToken(headers['x-tidewren-canvas-token'], token)) return true
-  if (method === 'GET' && isMediaPath(path) && isToken(headers['x-vq-canvas-token'], token)) return true
+  if ((method === 'GET' || method === 'HEAD') && isMediaPath(path) && isToken(headers['x-vq-canvas-token'], token))
+    return true
   // Any page on this machine shares the cookie's site, whatever its port.
   const isForeign = headers.origin !== undefined && headers.origin !== `http://${headers.host}`
   return !isForeign && isToken(TOKEN_COOKIE.exec(headers.cookie ?? '')?.[1], token)

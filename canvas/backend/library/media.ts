@@ -12,6 +12,8 @@ const LIBRARY = '/library/media/'
 const OUTPUT = '/output/'
 const ASSETS = '/api/vq/assets/'
 
+type MediaFolder = 'images' | 'audio' | 'thumbnails'
+
 interface MediaPlaces {
   projectId: string
   libraryDir: string
@@ -61,8 +63,12 @@ export class MediaLibrary {
     return `data:${mimeTypeOf(source.file)};base64,${await readFile(source.file, 'base64')}`
   }
 
+  addressOf(kind: MediaFolder, name: string): string {
+    return `${LIBRARY}${this.#places.projectId}/${kind}/${name}`
+  }
+
   /** Writes a whole file or none, and answers its address. */
-  async keep(kind: 'images' | 'audio', name: string, content: AsyncIterable<Uint8Array> | Iterable<Uint8Array>) {
+  async keep(kind: MediaFolder, name: string, content: AsyncIterable<Uint8Array> | Iterable<Uint8Array>) {
     const { libraryDir, projectId } = this.#places
     const folder = join(libraryDir, 'media', projectId, kind)
     const partial = join(folder, `.${name}-${randomUUID()}.part`)
@@ -73,6 +79,6 @@ export class MediaLibrary {
     } finally {
       await rm(partial, { force: true })
     }
-    return `${LIBRARY}${projectId}/${kind}/${name}`
+    return this.addressOf(kind, name)
   }
 }

@@ -3,6 +3,7 @@ import type { Backend } from '../backend'
 import { isMediaPath } from '../http/access'
 import { type Exchange, HttpError } from '../http/exchange'
 import { sendFile } from '../http/files'
+import { thumbnailOf } from '../library/thumbnails'
 
 const PLAYBACK = '/output/managed-seedance/'
 const COPIED_HEADERS = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified']
@@ -29,14 +30,29 @@ async function playFromCloud({ gateway }: Backend, { method, url, request, respo
   else response.end()
 }
 
-/** Answers false for a path that names no medium. */
+/** The image itself where no smaller one can be made of it. */
+async function smallFileOf({ media, diagnostics }: Backend, file: string): Promise<string> {
+  try {
+    const source = await media.locate(await thumbnailOf(media, file))
+    return source && 'file' in source ? source.file : file
+  } catch (error) {
+    diagnostics.record('缩小图片', error)
+    return file
+  }
+}
+
+/** With `?small` an image comes in the size of a card. Answers false for a path that names no medium. */
 export async function serveMedium(backend: Backend, exchange: Exchange): Promise<boolean> {
   const { pathname } = exchange.url
   if (!isMediaPath(pathname)) return false
   const source = await backend.media.locate(pathname)
-  if (source && 'dataUrl' in source) sendDataUrl(exchange, source.dataUrl)
-  else if (source && (await sendFile(exchange, source.file))) return true
-  else if (pathname.startsWith(PLAYBACK)) await playFromCloud(backend, exchange)
-  else throw new HttpError(404, '素材不存在或已被移走')
+  if (source && 'dataUrl' in source) {
+    sendDataUrl(exchange, source.dataUrl)
+    return true
+  }
+  const file = source && exchange.url.searchParams.has('small') ? await smallFileOf(backend, source.file) : source?.file
+  if (file && (await sendFile(exchange, file))) return true
+  if (!pathname.startsWith(PLAYBACK)) throw new HttpError(404, '素材不存在或已被移走')
+  await playFromCloud(backend, exchange)
   return true
 }

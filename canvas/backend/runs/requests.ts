@@ -46,9 +46,7 @@ export function videoRequest(
   const taskType = TASK_TYPES[mode] ?? 'video-tools'
   const images = sourcesOf(card, 'image')
   const videos = sourcesOf(card, 'video')
-  // Frames and finished videos leave no room for a voice.
-  const voices = taskType === 'multimodal2video' ? voicesOf(card.references, assets) : []
-  const bindings = voices.map(({ imageUrl, audioUrl, ...character }) => ({
+  const bindings = voicesOf(card, choices, assets).map(({ imageUrl, audioUrl, ...character }) => ({
     ...character,
     imageUrl: gatewaySource(imageUrl),
     audioUrl: gatewaySource(audioUrl),
@@ -63,7 +61,6 @@ export function videoRequest(
     ...(duration && { duration }),
     ...(ratio && { ratio }),
     ...(resolution && { resolution }),
-    ...(card.generateAudio !== undefined && { generateAudio: card.generateAudio }),
     ...(taskType === 'image2video' && { image: images[0] }),
     ...(taskType === 'frames2video' && { first: images[0], last: images[1] }),
     ...(taskType !== 'image2video' && taskType !== 'frames2video' && { images }),

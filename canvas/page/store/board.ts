@@ -1,3 +1,4 @@
+import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { computed, ref, shallowRef } from 'vue'
 import type { BoardContent, CanvasCard } from '../../board/card'
 import type { BackendEvent, BoardState, CardOutput } from '../../board/outputs'
@@ -6,6 +7,7 @@ import { createBoardSaver } from './saving'
 
 export type BoardStore = ReturnType<typeof createBoardStore>
 
+type OutputEvent = Extract<BackendEvent, { type: 'output' }>
 type Change = (content: BoardContent) => BoardContent
 
 /** The board on the page. The backend says which chapter's it is. */
@@ -13,21 +15,19 @@ export function createBoardStore() {
   const board = shallowRef<BoardState>()
   const isConnected = ref(false)
   const saver = createBoardSaver()
-  /** The boards that were shown before, for what the assistant still writes to them. */
-  const left = new Map<string, BoardContent>()
+  /** Only this page writes contents, so what it has of a board is never older than what the backend sends. */
+  const contents = new Map<string, BoardContent>()
   const chapterId = computed(() => board.value?.scope.chapterId ?? '')
   const isEditable = computed(() => isConnected.value && board.value?.mode === 'editable')
   const cards = computed(() => board.value?.content.cards ?? [])
 
   /** Changes the content of the shown board, or of the one that was noted when long work began. */
   function edit(change: Change, { chapter = chapterId.value, keep }: { chapter?: string; keep?: boolean } = {}): void {
-    if (board.value?.mode !== 'editable') return
-    const isShown = chapter === chapterId.value
-    const before = isShown ? board.value.content : left.get(chapter)
-    if (!before) return
+    const before = contents.get(chapter)
+    if (!before || board.value?.mode !== 'editable') return
     const content = change(before)
-    if (isShown) board.value = { ...board.value, content }
-    else left.set(chapter, content)
+    contents.set(chapter, content)
+    if (chapter === chapterId.value) board.value = { ...board.value, content }
     saver.note(chapter, { content, keep })
   }
 
@@ -36,22 +36,32 @@ export function createBoardStore() {
     edit((content) => ({ ...content, cards: content.cards.map(changed) }), { chapter })
   }
 
-  /** Saves what is shown, and shows what the backend has. What is typed meanwhile stays. */
-  async function load(): Promise<void> {
-    await saver.flush()
-    const next = await askBackend<BoardState | null>('/api/vq/board')
-    if (!next) return
-    const shown = board.value
-    if (shown) left.set(shown.scope.chapterId, shown.content)
-    const isNewer = shown?.scope.chapterId === next.scope.chapterId && saver.hasUnsaved(next.scope.chapterId)
-    board.value = isNewer ? { ...next, content: shown.content } : next
+  const loads = createKeyedSerialQueue()
+  /** What was heard while the backend's answer was on its way. It is newer than that answer. */
+  let heard: OutputEvent[] | undefined
+
+  function applyOutput({ chapterId: chapter, cardId, output }: OutputEvent): void {
+    if (!board.value || chapter !== chapterId.value) return
+    board.value = { ...board.value, outputs: { ...board.value.outputs, [cardId]: output } }
   }
 
+  /** Saves what is shown, and shows the board that the host has opened last. */
+  const load = () =>
+    loads.run('board', async () => {
+      await saver.flush()
+      const meanwhile: OutputEvent[] = (heard = [])
+      const next = await askBackend<BoardState | null>('/api/vq/board').finally(() => (heard = undefined))
+      if (!next) return
+      const content = contents.get(next.scope.chapterId) ?? next.content
+      contents.set(next.scope.chapterId, content)
+      board.value = { ...next, content }
+      meanwhile.forEach(applyOutput)
+    })
+
   function follow(event: BackendEvent): void {
-    if (event.type === 'board') void load().catch(() => {})
-    else if (board.value && event.chapterId === chapterId.value) {
-      board.value = { ...board.value, outputs: { ...board.value.outputs, [event.cardId]: event.output } }
-    }
+    if (event.type === 'board') return void load().catch(() => {})
+    heard?.push(event)
+    applyOutput(event)
   }
 
   /** Hears of every change from now on. A broken connection comes back by itself. */

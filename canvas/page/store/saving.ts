@@ -52,7 +52,6 @@ export function createBoardSaver() {
 
   return {
     state,
-    hasUnsaved: (chapterId: string) => unsaved.has(chapterId),
     note(chapterId: string, { content, keep }: Edit): void {
       unsaved.set(chapterId, { content, keep: keep || unsaved.get(chapterId)?.keep })
       if (state.value === 'saved') state.value = 'unsaved'

@@ -70,7 +70,6 @@ export function createStoreCore() {
     canSave: () => state.hasLoadedWorkspace.value,
     serializeWorkspaceState,
     snapshotRevision: revision.current,
-    generation: () => state.cloudSyncGeneration.value,
     getSettingsSnapshot: () => ({
       theme: state.theme.value,
       selectedProjectId: state.selectedProjectId.value,
@@ -78,6 +77,7 @@ export function createStoreCore() {
     }),
     findChapter: workspaces.findChapter,
     bodies: bodies.stored,
+    stageChapterDraft: (mutation) => void platformApi.stageChapterDraft?.(mutation).catch(() => {}),
     onStatus: (status) => (saveStatus.value = status),
   })
   onScopeDispose(persistence.stop)

@@ -38,10 +38,15 @@ export function createMutationQueue() {
   const fieldsOf = (projectId: string, chapterId: string) => chapters.get(chapterKey(projectId, chapterId))?.payload
 
   /** Replaces what is queued for the chapter; without any field nothing stays queued. */
-  function setFields(projectId: string, chapterId: string, payload: ChapterMutationPayload): void {
+  function setFields(projectId: string, chapterId: string, payload: ChapterMutationPayload) {
     const key = chapterKey(projectId, chapterId)
-    if (Object.keys(payload).length === 0) chapters.delete(key)
-    else chapters.set(key, { ...envelope(projectId, chapterId), entityType: 'chapter', payload })
+    if (Object.keys(payload).length === 0) {
+      chapters.delete(key)
+      return undefined
+    }
+    const mutation: ChapterMutation = { ...envelope(projectId, chapterId), entityType: 'chapter', payload }
+    chapters.set(key, mutation)
+    return mutation
   }
 
   function setAssociations(projectId: string, chapterId: string, overrides: ChapterAssetAssociationOverrides) {

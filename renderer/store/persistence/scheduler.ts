@@ -189,7 +189,8 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
 
   function queueChapterMutation(projectId: string, chapterId: string, fields: ChapterMutationPayload): void {
     if (!deps.canSave() || !projectId || !chapterId) return
-    queue.setFields(projectId, chapterId, { ...queue.fieldsOf(projectId, chapterId), ...fields })
+    const mutation = queue.setFields(projectId, chapterId, { ...queue.fieldsOf(projectId, chapterId), ...fields })
+    if (mutation) deps.stageChapterDraft(mutation)
     scheduleMutationFlush()
   }
 

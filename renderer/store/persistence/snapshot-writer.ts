@@ -26,7 +26,7 @@ export function createSnapshotWriter(deps: PersistenceDeps, link: HostLink, unsa
     const carried = waitingDeletes()
     const payload = withDeletes(snapshot, carried)
 
-    const generation = deps.generation()
+    const received = unsaved.received()
     const noteSaved = unsaved.saving(snapshot)
     const answer = await link.ask(() => deps.host.saveWorkspace(payload))
     if (!answer.success) {
@@ -34,7 +34,7 @@ export function createSnapshotWriter(deps: PersistenceDeps, link: HostLink, unsa
       return { success: false, error: answer.error || SAVE_FAILED }
     }
     // The host's newer workspace usually arrives before this answer, and nothing else would start another save.
-    if (answer.skipped && deps.generation() > generation) return write()
+    if (answer.skipped && unsaved.received() > received) return write()
     if (answer.skipped) return { success: false, skipped: true, error: STALE_SAVE }
 
     savedRevision = revision

@@ -1,6 +1,7 @@
 import type { PlatformApi } from '@shared/channels'
 import type { AppSettingsRecord } from '@shared/channels/workspace'
 import type { ChapterRecord } from '@shared/chapters/types'
+import type { ChapterMutation } from '@shared/mutations/types'
 import type { WorkspacePayload } from '@shared/workspace/types'
 
 export type PersistenceHost = Pick<
@@ -41,10 +42,10 @@ export interface PersistenceDeps {
   serializeWorkspaceState(): WorkspacePayload
   /** Rises with every change that only a snapshot carries. */
   snapshotRevision(): number
-  /** The generation of the workspace that the page holds. */
-  generation(): number
   getSettingsSnapshot(): AppSettingsRecord
   findChapter(projectId: string, chapterId: string): ChapterRecord | undefined
   bodies: StoredBodies
+  /** In a browser: keeps the text of a queued change until the backend has it. */
+  stageChapterDraft(mutation: ChapterMutation): void
   onStatus(status: PersistenceStatus): void
 }

@@ -54,6 +54,7 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
   let published: { snapshot: WorkspacePayload }[] = []
   /** The newest one that was sent to be saved. */
   let saving: { snapshot: WorkspacePayload } | undefined
+  let received = 0
 
   /** Bodies come and go in memory without being changed, so comparing them tells nothing. */
   function withBodies(
@@ -92,8 +93,11 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
   }
 
   return {
+    /** How many snapshots have arrived. */
+    received: () => received,
     /** Answers the snapshot with what the page has changed and not saved. */
     receive(remote: WorkspacePayload): WorkspacePayload {
+      received += 1
       // Normalized, so that the defaults which the page filled in do not pass for the author's work.
       const result = agreed ? layOver(remote, normalizeWorkspacePayload(agreed)) : remote
       agreed = remote

@@ -1,0 +1,149 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
+import { expect, test } from 'vitest'
+import { SCOPE } from '../canvas/backend/testing'
+import { parseStoryboardVideos } from '../canvas/board/storyboard-video'
+import { openCanvasPage } from './harness/canvas-page'
+import { waitFor } from './waits'
+
+const RESOURCES = join(process.cwd(), 'resources')
+const PICTURE = await readFile(join(RESOURCES, 'character-templates/ct-02-02.webp'))
+const IMAGE_OUTPUT = '/output/managed-image/one/result.webp'
+const VIDEO_OUTPUT = '/output/managed-seedance/local/one/result.mp4'
+
+const assetOf = (id: string, label: string, searchAliases: string[]): CanvasAssetReference => ({
+  assetId: `asset-${id}`,
+  kind: 'image',
+  category: 'character',
+  label,
+  searchAliases,
+  referenceUrl: `/api/vq/assets/asset-${id}`,
+})
+const ASSETS = [assetOf('1', '角色 · 林舟', ['linzhou', 'lz']), assetOf('2', '角色 · 许知意', ['xuzhiyi', 'xzy'])]
+
+const model = (value: string, more: object) => ({ value, label: `示例 ${value}`, ...more })
+const ANSWERS = {
+  '/api/v2/vq/model-catalog': () => ({
+    json: {
+      success: true,
+      modelsByType: {
+        agent: [model('chat', {})],
+        image: [
+          model('image', { imageModes: [{ value: 'image-to-image', label: '图生图', allowedInputs: { image: 4 } }] }),
+        ],
+        video: [
+          model('video', { videoModes: [{ value: 'multimodal', label: '全素材', allowedInputs: { image: 9 } }] }),
+        ],
+        audio: [model('audio', {})],
+      },
+    },
+  }),
+  '/api/v2/vq/managed-assets': () => ({ json: { assets: ASSETS } }),
+  '/api/v2/vq/reference-local': () => ({
+    json: { source: { rootPath: RESOURCES, relativePath: 'character-templates/ct-01-04.webp' } },
+  }),
+}
+
+const storyboard = (...people: string[]) =>
+  people
+    .map((name, at) => `## 视频编号 0${at + 1}｜退潮\n- 人物：${name}\n- 总时长：5秒\n\n${name}沿着石埂走。`)
+    .join('\n\n')
+
+const importOf = (text: string) => ({
+  requestId: 'request',
+  videos: parseStoryboardVideos(text).videos,
+  source: { ...SCOPE, documentId: 'storyboard' },
+  episodeAssets: ASSETS,
+})
+
+test('a storyboard becomes video cards, and an author makes a picture and a video of it', async () => {
+  const { page, errors, requests, inject } = await openCanvasPage({
+    ...ANSWERS,
+    '/api/v2/proxy/image': () => ({ json: { success: true, url: IMAGE_OUTPUT } }),
+    [IMAGE_OUTPUT]: () => ({ bytes: PICTURE, type: 'image/webp' }),
+    '/api/v2/dreamina/multimodal2video': () => ({ json: { success: true, submitId: 'submitted' } }),
+    '/api/v2/dreamina/query_result': () => ({
+      json: { success: true, status: 'success', outputs: [{ url: VIDEO_OUTPUT, mimeType: 'video/mp4' }] },
+    }),
+    '/api/v2/vq/video-readiness': () => ({ json: { status: 'ready' } }),
+  })
+  const cards = page.locator('[data-card]')
+  await page.getByText('这一集还没有卡片').waitFor()
+  expect(await inject(importOf(storyboard('林舟', '许知意', '林舟')))).toEqual({
+    count: 3,
+    assetCount: 2,
+    warnings: [],
+  })
+  expect(await cards.count()).toBe(3)
+
+  await page.getByRole('button', { name: '添加图片' }).click()
+  await page.getByRole('textbox', { name: '卡片名称' }).fill('定妆')
+  await page.getByRole('textbox', { name: '提示词' }).fill('林舟提灯')
+  await page.getByRole('searchbox', { name: '搜索素材' }).fill('lz')
+  const found = page.locator('.media .entry')
+  await waitFor(async () => expect(await found.allInnerTexts()).toEqual(['林舟']))
+  await found.click()
+  await page.getByRole('button', { name: '生成', exact: true }).click()
+  await page.getByRole('button', { name: '在文件夹中显示' }).waitFor()
+
+  await cards.filter({ hasText: '视频 1' }).locator('.open').click()
+  await page.getByRole('tab', { name: '画布结果' }).click()
+  await page.getByRole('searchbox', { name: '搜索素材' }).fill('')
+  await found.filter({ hasText: '定妆' }).click()
+  await page.getByRole('button', { name: '生成', exact: true }).click()
+  await page.getByRole('button', { name: '在文件夹中显示' }).waitFor()
+  const bodyFor = (path: string) => requests.find(({ url }) => url.pathname === path)?.body
+  expect(bodyFor('/api/v2/proxy/image')).toMatchObject({ prompt: '林舟提灯', images: ['tidewren-asset:asset-1'] })
+  expect(bodyFor('/api/v2/dreamina/multimodal2video')).toMatchObject({
+    images: ['tidewren-asset:asset-1', expect.stringMatching(/^\/library\/media\/project-1\/images\/vq-image-/)],
+  })
+
+  // Once more, with another second segment: what has made something stays, what nobody touched makes room.
+  expect(await inject(importOf(storyboard('林舟', '林舟和许知意')))).toMatchObject({ count: 2 })
+  expect(await cards.locator('b').allInnerTexts()).toEqual(['视频 1 · 退潮', '视频 2 · 退潮', '定妆'])
+  expect(errors).toEqual([])
+})
+
+test('each chapter has its own board, to which an edit and a late answer go even when another one is open', async () => {
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  const { page, backend, save, errors } = await openCanvasPage({
+    ...ANSWERS,
+    '/api/v2/vq/prompt-assistant/optimize': async () => {
+      await answered
+      return { json: { success: true, result: '更好的提示词' } }
+    },
+  })
+  const prompt = page.getByRole('textbox', { name: '提示词' })
+  await page.getByRole('button', { name: '添加图片' }).click()
+  await prompt.fill('夜里的码头')
+  await page.getByRole('button', { name: '优化提示词' }).click()
+  await prompt.fill('夜里的码头，下雨')
+
+  const second = { scope: { ...SCOPE, chapterId: 'chapter-2' }, chapterTitle: '第二集' }
+  await backend.open(second)
+  await page.getByText('第二集').waitFor()
+  await page.getByText('这一集还没有卡片').waitFor()
+  answer()
+  const cardOf = async () => (await backend.boardOf()).content.cards[0]
+  await backend.open()
+  await waitFor(async () => {
+    expect(await save()).toEqual({ saved: true })
+    expect(await cardOf()).toMatchObject({ prompt: '更好的提示词', promptBefore: '夜里的码头，下雨' })
+  })
+  await page.locator('[data-card] .open').click()
+  await page.getByRole('button', { name: '换回原文' }).click()
+  expect(await prompt.inputValue()).toBe('夜里的码头，下雨')
+
+  // The host has everything saved before it opens a board in another mode.
+  expect(await save()).toEqual({ saved: true })
+  await backend.open({ mode: 'readonly' })
+  await page.getByText('只读').waitFor()
+  expect(await page.getByRole('button', { name: /生成|添加|移除|优化/ }).count()).toBe(0)
+
+  await backend.stop()
+  await page.getByText('画布后端没有回答').waitFor()
+  expect(await save()).toEqual({ saved: true })
+  expect(errors).toEqual([])
+})
