@@ -16,6 +16,7 @@ import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
 import { createSkillToolGroup } from './assistant/tools/skill-tools'
 import { createBackups } from './backups/service'
 import { createManagedModelCatalog } from './canvas/catalog/managed'
+import { projectMediaCatalogModels } from './canvas/catalog/projection'
 import { resolveVqCanvasPaths } from './canvas/component/layout'
 import { localCloudMediaDependencies } from './canvas/media-fetch/local-cloud'
 import { startCanvas } from './canvas/start'
@@ -40,12 +41,10 @@ import { startLongText } from './long-text-decomposition/start'
 import { startMarket } from './market/start'
 import { registerTrendsChannel } from './market/trends/channels'
 import {
-  canvasAssets,
   createCanvasModelReader,
   getJimengLocalGatewayHandler,
   getJimengLocalSidecarManager,
   persistManagedSeedanceOutput,
-  projectMediaCatalogModels,
 } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { registerDeconstructionCloudChannels } from './reference-library/cloud/channels'
@@ -255,7 +254,14 @@ export function wireServices(host: Host): void {
       workspace,
       paths: canvasPaths,
       account: { ...cloud, ...cloudTasks },
-      assets: canvasAssets,
+      loadAssets: async () => {
+        const { createCanvasAssets } = await import('./canvas/assets/service')
+        return createCanvasAssets({
+          workspace,
+          cloudFetch: cloud.duskmereCloudFetch,
+          readSignedUrl: cloudSync.readSignedUrlWithRecovery,
+        })
+      },
       persistManagedSeedanceOutput,
       getJimengLocalGatewayHandler,
       getJimengLocalSidecarManager,
