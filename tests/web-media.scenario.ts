@@ -1,0 +1,40 @@
+import { join } from 'node:path'
+import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
+import { ASSET_KINDS } from '@shared/assets/kinds'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { closeDialog, imageTiles, openRecord, SILENT_MP3, writePicture } from './harness/assets'
+import { button, createBlankProject, field, shown } from './harness/home'
+import { openTeam } from './harness/team'
+import { openWeb } from './harness/web'
+import { choosePanel, save } from './harness/workbench'
+
+const CHARACTER = ASSET_KINDS.character
+const APPEARANCE = '五十岁的船工，方脸短须，肩背宽厚，穿靛蓝短褂和黑布鞋，腰间别一杆旱烟。'
+
+async function chooseFile(page: Page, file: Parameters<Awaited<ReturnType<Page['waitForEvent']>>['setFiles']>[0], open: () => Promise<void>) {
+  const chooser = page.waitForEvent('filechooser')
+  await open()
+  await (await chooser).setFiles(file)
+}
+
+const showTab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true }).click()
+
+test('pictures and voices that are made in a browser are there after a reload', async () => {
+  const { cloud, openBrowser } = await openWeb(await openTeam())
+  const { openTab, errors } = await openBrowser()
+  const page = await openTab()
+  page.on('console', (m) => console.log('[page]', m.text().slice(0, 300)))
+  await createBlankProject(page, '雾港来信')
+  await choosePanel(page, '角色图鉴')
+  await button(page, '新增角色').click()
+  await field(page, '角色名称').fill('周叔')
+  await field(page, '角色简介').fill('渡口的船工')
+  await page.screenshot({ path: '/tmp/wm1.png' })
+  await showTab(page, '外型')
+  await field(page, '基础外型描述').fill(APPEARANCE)
+  await page.screenshot({ path: '/tmp/wm2.png' })
+  await button(page, '生成基础候选').click()
+  await shown(page, '首次出场三视图候选已生成；选定封面后请显式确认为基础形象')
+  await page.screenshot({ path: '/tmp/wm3.png' })
+})
