@@ -12,7 +12,11 @@ import { choosePanel, save } from './harness/workbench'
 const CHARACTER = ASSET_KINDS.character
 const APPEARANCE = '五十岁的船工，方脸短须，肩背宽厚，穿靛蓝短褂和黑布鞋，腰间别一杆旱烟。'
 
-async function chooseFile(page: Page, file: Parameters<Awaited<ReturnType<Page['waitForEvent']>>['setFiles']>[0], open: () => Promise<void>) {
+async function chooseFile(
+  page: Page,
+  file: Parameters<Awaited<ReturnType<Page['waitForEvent']>>['setFiles']>[0],
+  open: () => Promise<void>,
+) {
   const chooser = page.waitForEvent('filechooser')
   await open()
   await (await chooser).setFiles(file)
@@ -22,6 +26,7 @@ const showTab = (page: Page, name: string) => page.getByRole('tab', { name, exac
 
 test('pictures and voices that are made in a browser are there after a reload', async () => {
   const { cloud, openBrowser } = await openWeb(await openTeam())
+  const folder = '/tmp/wm-files'
   const { openTab, errors } = await openBrowser()
   const page = await openTab()
   page.on('console', (m) => console.log('[page]', m.text().slice(0, 300)))
@@ -34,7 +39,41 @@ test('pictures and voices that are made in a browser are there after a reload', 
   await showTab(page, '外型')
   await field(page, '基础外型描述').fill(APPEARANCE)
   await page.screenshot({ path: '/tmp/wm2.png' })
+  await button(page.getByRole('dialog'), '启用云端作图专线').click()
   await button(page, '生成基础候选').click()
   await shown(page, '首次出场三视图候选已生成；选定封面后请显式确认为基础形象')
+  const tiles = imageTiles(page, CHARACTER)
+  await expect.poll(() => tiles.count()).toBe(1)
+  const picture = await writePicture(join(folder, '一.png'), '#00f')
+  await chooseFile(page, picture, () => button(page, '上传图片').click())
+  await expect.poll(() => tiles.count()).toBe(2)
+
+  // The gateway that takes no form is passed over.
+  cloud.fault({ path: `${IMAGE_GATEWAY_PATH}/edit`, status: 415 })
+  await tiles.first().getByRole('button', { name: '预览', exact: true }).click()
+  await page.waitForTimeout(1500)
   await page.screenshot({ path: '/tmp/wm3.png' })
+  await field(page, '修图意见').fill('加一道裂纹')
+  await button(page, '按意见修图').click()
+  await shown(page, '角色图片已按意见修改并保存')
+  await closeDialog(page, '角色图片预览')
+
+  await showTab(page, '声音')
+  await page.getByRole('textbox', { name: '试音台词' }).fill('这么晚还过江？')
+  await button(page, '生成角色声音').click()
+  await shown(page, '角色声音已生成并保存')
+  await chooseFile(page, { name: '周叔.mp3', mimeType: 'audio/mpeg', buffer: SILENT_MP3 }, () =>
+    button(page, '上传音频').click(),
+  )
+  await shown(page, '音频已上传并设为该角色声音，原声音已保留为候选')
+  await page.screenshot({ path: '/tmp/wm4.png' })
+  await save(page)
+  await page.reload()
+  await openRecord(page, '周叔')
+  await expect.poll(() => tiles.count()).toBe(3)
+  await expect.poll(() => tiles.locator('img').count()).toBe(3)
+  await showTab(page, '声音')
+  await shown(page, '周叔.mp3')
+  await page.screenshot({ path: '/tmp/wm5.png' })
+  expect(errors).toEqual([])
 })
