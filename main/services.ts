@@ -18,6 +18,7 @@ import { createBackups } from './backups/service'
 import { createManagedModelCatalog } from './canvas/catalog/managed'
 import { projectMediaCatalogModels } from './canvas/catalog/projection'
 import { resolveVqCanvasPaths } from './canvas/component/layout'
+import { serveCanvasPreview } from './canvas/component/preview'
 import { localCloudMediaDependencies } from './canvas/media-fetch/local-cloud'
 import { startCanvas } from './canvas/start'
 import { startCharacterChecks } from './characters/channels'
@@ -208,6 +209,7 @@ export function wireServices(host: Host): void {
   host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
   host.lifecycle.add('market', startMarket({ ...host, workspace, ai }))
   const canvasPaths = resolveVqCanvasPaths(host.userDataDir, host.env)
+  host.pageRoutes.addScheme('vq-canvas-preview', (request) => serveCanvasPreview(request, canvasPaths.frontend))
   registerAnnotationChannels({
     channels: host.channels,
     assets: workspace.assets,
