@@ -5,7 +5,7 @@ import Database from 'better-sqlite3'
 import sharp from 'sharp'
 import { expect, test, vi } from 'vitest'
 import { EMPTY_BOARD, newCard } from '../board/new-card'
-import { GATEWAY_TOKEN, type GatewayRequest, startTestHost } from './testing'
+import { GATEWAY_TOKEN, type GatewayAnswer, type GatewayRequest, startTestHost } from './testing'
 
 const CATALOG = {
   '/api/v2/vq/model-catalog': () => ({
@@ -34,7 +34,7 @@ const PLAYBACK = '/output/managed-seedance/local/task-1/result.mp4'
 const PNG = Buffer.from('the bytes of a picture')
 
 /** What the gateway answers in turn; the last answer stays. */
-function inTurn<T>(...answers: T[]): () => T {
+function inTurn(...answers: GatewayAnswer[]): () => GatewayAnswer {
   return () => (answers.length > 1 ? answers.shift()! : answers[0]!)
 }
 
@@ -133,7 +133,7 @@ test('an image is kept under the name that the gateway expects, and reported onc
   })
 })
 
-test('an image whose answer was cut off is found again, also by the next backend', async () => {
+test('an image whose answer was cut off is found again, also by the next backend and after a broken download', async () => {
   const output = '/output/managed-cloud-image/token/0/result.png'
   let isDrawn = false
   const host = await startTestHost({
@@ -143,7 +143,7 @@ test('an image whose answer was cut off is found again, also by the next backend
       isDrawn
         ? { json: { success: true, resultUrls: [output] } }
         : { status: 409, json: { success: false, error: 'CANVAS_MANAGED_IMAGE_RECOVERY_PENDING', retryable: true } },
-    [output]: () => ({ bytes: PNG, type: 'image/png' }),
+    [output]: inTurn({ status: 502, json: {} }, { bytes: PNG, type: 'image/png' }),
   })
   const first = await host.start()
   const { id } = await first.generate({ kind: 'image' })
@@ -165,13 +165,13 @@ test('a video outlives the backend: it is found again, plays from the cloud, and
   const host = await startTestHost({
     ...CATALOG,
     '/api/v2/dreamina/multimodal2video': () => 'cut',
-    '/api/v2/vq/video-recovery': inTurn<object>('cut' as never, {
+    '/api/v2/vq/video-recovery': inTurn('cut', {
       json: { submitId: 'vq-seedance:local:task-1' },
-    }) as never,
-    '/api/v2/dreamina/query_result': inTurn<object>(
+    }),
+    '/api/v2/dreamina/query_result': inTurn(
       { json: { success: true, status: 'pending' } },
       { json: { success: true, status: 'success', outputs: [{ url: PLAYBACK, mimeType: 'video/mp4' }] } },
-    ) as never,
+    ),
     '/api/v2/vq/video-readiness': ({ url }) => ({
       json: url.searchParams.get('retry')
         ? { status: 'ready' }
@@ -212,10 +212,10 @@ test('a generation ends in words for the author, and the card can be sent again'
   const unknown = { success: false, error: 'X', message: '线路没有回答。', submissionState: 'unknown' }
   const { requests, start } = await startTestHost({
     ...CATALOG,
-    '/api/v2/dreamina/multimodal2video': inTurn<never>(
-      { status: 403, json: refusal } as never,
-      { status: 502, json: unknown } as never,
-      { json: { success: true, submitId: 's' } } as never,
+    '/api/v2/dreamina/multimodal2video': inTurn(
+      { status: 403, json: refusal },
+      { status: 502, json: unknown },
+      { json: { success: true, submitId: 's' } },
     ),
     '/api/v2/vq/video-recovery': () => ({ json: { submitId: '', status: 'unknown' } }),
     '/api/v2/dreamina/query_result': () => ({

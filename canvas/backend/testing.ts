@@ -22,9 +22,9 @@ export interface GatewayRequest {
   body: unknown
 }
 
-type GatewayAnswer = { status?: number; json?: unknown; bytes?: Uint8Array; type?: string } | 'cut'
+export type GatewayAnswer = { status?: number; json?: unknown; bytes?: Uint8Array; type?: string } | 'cut'
 
-/** A host's gateway: what `answers` has for a path, or for the next of its calls. Anything else is 404. */
+/** A host with folders and a gateway, which answers what `answers` has for a path. Anything else is 404. */
 export async function startTestHost(
   answers: Record<string, (request: GatewayRequest) => GatewayAnswer | Promise<GatewayAnswer>>,
   frontendRoot?: string,

@@ -36,6 +36,7 @@ it('keeps its key in the system store, and does not replace it while the store i
 it('falls back to a private key file, and refuses a changed text', async () => {
   const keyFile = join(temporaryDirectory(), 'key')
   const absent = { ...createStore(false), read: () => Promise.reject(new Error('Platform failure: DBus error')) }
+  await expect(createCredentialCipher(undefined, absent).encrypt('令牌')).rejects.toThrow('没有可用的系统钥匙串')
   const sealed = await createCredentialCipher(keyFile, absent).encrypt('令牌')
   if (process.platform !== 'win32') expect(statSync(keyFile).mode & 0o777).toBe(0o600)
 

@@ -8,7 +8,7 @@ import { computed, type Ref, reactive, ref, watch } from 'vue'
 import { useGenerationMarks } from './generation/marks'
 import { createOutlineGeneration } from './generation/outlines'
 import type { GenerationRequest } from './generation/request'
-import { createScriptGeneration } from './generation/scripts'
+import { createScriptGeneration, needsScript } from './generation/scripts'
 import type { StudioMessages } from './messages'
 import { applyEpisodes } from './project/outlines'
 import { applyScriptToFormal } from './project/script'
@@ -17,8 +17,6 @@ import { useFusionBoard } from './use-fusion-board'
 const FIRST_SCRIPTS = 5
 const OUTLINE_HINT = '例如：开场直接进冲突，这一段让女主先赢一次'
 const REWRITE_HINT = '例如：压缩开头，让反转提前到中段；留空就换一个写法'
-
-const needsScript = ({ scriptDraft }: FusionEpisodeSlot) => !scriptDraft || scriptDraft.status === 'stale'
 
 export type FusionActions = ReturnType<typeof useFusionActions>
 
@@ -41,10 +39,10 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     if (studio.board && isInterrupted(studio.board) && episodes.length === 0 && !writing)
       studio.updateState(endInterrupted, { history: false })
   }
-  watch(() => store.selectedProjectId, endInterruptedWork, { immediate: true })
+  watch(() => studio.board !== null && store.selectedProjectId, endInterruptedWork, { immediate: true })
 
   /** For one group, or for all. */
-  function askOutlines(group?: FusionEpisodeGroup): void {
+  function openBatchRequirement(group?: FusionEpisodeGroup): void {
     if (!studio.board) return
     const { unit, outlineShort } = words.value
     const min = group?.startEpisode ?? 1
@@ -63,7 +61,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     })
   }
 
-  function askScripts(group?: FusionEpisodeGroup): void {
+  function openScriptBatch(group?: FusionEpisodeGroup): void {
     if (!studio.board) return
     const { episodes, targetEpisodeCount } = studio.board
     const min = group?.startEpisode ?? 1
@@ -75,24 +73,24 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       action: '生成正文',
       unit: '集',
       range: { min, max, start, end: group ? max : Math.min(max, start + FIRST_SCRIPTS - 1) },
-      submit: ({ start: first, end }) => void scripts.generateScripts(first, end),
+      submit: ({ start: first, end }) => void scripts.generateSelectedEpisodeRange(first, end),
     })
   }
 
-  function askOutline(episodeNumber: number): void {
+  function openSingleEpisode(episodeNumber: number): void {
     const { unit, outlineShort } = words.value
     dialogs.ask({
       title: `生成第${episodeNumber}${unit}${outlineShort}`,
       action: `生成${outlineShort}`,
       unit,
-      instruction: (studio.board && findEpisode(studio.board, episodeNumber)?.draft?.instruction) || '',
+      instruction: '',
       placeholder: OUTLINE_HINT,
       submit: ({ instruction }) => outlines.generateSingleEpisode(episodeNumber, instruction),
     })
   }
 
   /** A first script is written at once, another one by the author's wishes. */
-  function requestScript(episodeNumber: number): void {
+  function requestEpisodeScriptGeneration(episodeNumber: number): void {
     if (!studio.board || !findEpisode(studio.board, episodeNumber)?.scriptDraft) {
       void scripts.generateEpisodeScript(episodeNumber)
       return
@@ -119,7 +117,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     messages.success(`${range}已确认并同步。`)
   }
 
-  function applyOutline(episode: FusionEpisodeSlot): void {
+  function applySingleEpisode(episode: FusionEpisodeSlot): void {
     const applied = studio.board && applyEpisodes(store, studio.board, [episode], messages.warning)
     if (!applied) return
     studio.updateState(() => applied)
@@ -137,12 +135,12 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   }
 
   return reactive({
-    askOutlines,
-    askScripts,
-    askOutline,
-    requestScript,
+    openBatchRequirement,
+    openScriptBatch,
+    openSingleEpisode,
+    requestEpisodeScriptGeneration,
     approveGroup,
-    applyOutline,
+    applySingleEpisode,
     applyScript,
     /** While scripts are written or applied, no other is begun. */
     isScriptBusy: computed(() => isApplying.value || marks.open.scripts !== undefined),

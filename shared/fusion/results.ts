@@ -67,6 +67,19 @@ export function storeOutline(
   }))
 }
 
+/** An outline that nobody asked for is left out. */
+export function applyGeneratedFusionEpisodes(
+  board: FusionWorkspaceState,
+  outlines: readonly FusionEpisodeOutline[],
+  inputs: ReadonlyMap<number, GenerationInputs>,
+  instruction: string,
+): FusionWorkspaceState {
+  return outlines.reduce((held, outline) => {
+    const noted = inputs.get(outline.episodeNumber)
+    return noted ? storeOutline(held, outline, noted, instruction) : held
+  }, board)
+}
+
 export const withLedger = (board: FusionWorkspaceState, continuityLedger: string): FusionWorkspaceState =>
   continuityLedger ? { ...board, continuityLedger } : board
 

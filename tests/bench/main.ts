@@ -8,6 +8,7 @@ import { measureDecomposition } from './decomposition'
 import { measureEpisodes } from './episodes'
 import { measureFeishu } from './feishu'
 import { measureFusion } from './fusion'
+import { measureIpReports } from './ip-reports'
 import { measureLongText } from './long-text'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
@@ -44,6 +45,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   videos: measureVideos,
   decomposition: measureDecomposition,
   'long-text': measureLongText,
+  'ip-reports': measureIpReports,
 }
 
 // The program is measured as users run it.

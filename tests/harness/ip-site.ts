@@ -22,8 +22,10 @@ export async function startIpSite(count = 0) {
     signsInAtOnce: false,
     /** The login that the site knows; without it nobody is logged in. */
     session: SESSION as string | undefined,
+    /** What answers in place of the list: a status, or nothing ever. */
+    fault: undefined as number | 'hang' | undefined,
     /** Called before each answer of the list. */
-    beforePage: (_url: URL): void => {},
+    beforePage: (): void => {},
     requests: [] as IncomingMessage[],
   }
   const server = createServer((request, response) => {
@@ -35,8 +37,9 @@ export async function startIpSite(count = 0) {
     if (url.pathname.endsWith('/user_login_status_api')) return json({ code: 0, data: { is_login: isLoggedIn } })
     if (url.pathname.includes('/login/v2/')) return json({ code: isLoggedIn ? 0 : 1 })
     if (url.pathname.includes('/ip/list/v:version')) {
-      if (!isLoggedIn) return response.writeHead(401).end()
-      site.beforePage(url)
+      if (site.fault === 'hang') return
+      if (!isLoggedIn || site.fault) return response.writeHead(site.fault ?? 401, { location: '/' }).end()
+      site.beforePage()
       return json(list.answer(url.href))
     }
     response.setHeader('content-type', 'text/html; charset=utf-8').end(loginPage(site.signsInAtOnce))

@@ -3,6 +3,7 @@ import type { CardResult } from '../../board/outputs'
 import { GatewayError, libraryImageName } from '../gateway'
 import { imageRequest } from './requests'
 import {
+  failureOf,
   type GenerationResults,
   type GenerationTask,
   isPassing,
@@ -17,7 +18,7 @@ import {
 /** Asks what became of the request. It is never sent a second time. */
 async function findImages(task: GenerationTask, cause?: unknown): Promise<UnknownRecord> {
   const { gateway, run, projectId, update, pause } = task
-  update({ state: 'searching', message: undefined })
+  update({ state: 'searching', message: cause ? failureOf(cause) : undefined })
   // Where the gateway itself told of the failure, the cloud's first answer is the last word.
   let searchesLeft = cause instanceof GatewayError ? 1 : SEARCHES
   for (let attempt = 1; ; attempt++) {
@@ -83,12 +84,12 @@ export async function generateImage(task: GenerationTask): Promise<GenerationRes
   } else {
     answer = await findImages(task)
   }
-  // The images are paid for and lie in the cloud, so a broken download only means to fetch them again.
+  // The images are paid for. While the cloud has them, a broken download or a full disk only means to try again.
   for (let attempt = 1; ; attempt++) {
     try {
       return await keepImages(task, answer)
     } catch (error) {
-      if (attempt === SEARCHES) throw error
+      update({ message: failureOf(error) })
       await pause(attempt)
       answer = await findImages(task, error)
     }

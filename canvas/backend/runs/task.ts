@@ -31,7 +31,7 @@ export interface GenerationResults {
   settle?(): Promise<unknown>
 }
 
-export const NEVER_ARRIVED = '云端没有收到这次生成，没有产生费用。可以重新生成。'
+export const NEVER_ARRIVED = '云端没有这次生成的记录，可以重新生成。'
 /** How often the cloud may say that it knows nothing of a request that was cut off on its way. */
 export const SEARCHES = 3
 

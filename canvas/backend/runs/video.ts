@@ -18,7 +18,7 @@ import {
 
 /** Asks which task the request has become. It is never sent a second time. */
 async function findSubmitId({ gateway, run, update, pause }: GenerationTask, cause?: unknown): Promise<string> {
-  update({ state: 'searching', message: undefined })
+  update({ state: 'searching', message: cause ? failureOf(cause) : undefined })
   const path = query('/api/v2/vq/video-recovery', { requestId: run.requestId, modelId: run.model })
   for (let attempt = 1, searches = 0; ; attempt++) {
     try {
@@ -39,11 +39,12 @@ async function submit(task: GenerationTask): Promise<string> {
   const { path, body } = videoRequest(card, await prepare(task, card), run.requestId, assets())
   try {
     const submitId = trimmedText((await gateway.postJson(path, body)).submitId)
-    return submitId || (await findSubmitId(task))
+    if (submitId) return submitId
   } catch (error) {
     if (isRefusal(error)) throw error
     return findSubmitId(task, error)
   }
+  return findSubmitId(task)
 }
 
 function resultOf({ url, mimeType, localPersistenceStatus }: UnknownRecord): CardResult {

@@ -87,6 +87,8 @@ export async function syncIpCloud(sync: IpCloudSync): Promise<{ updated: boolean
     const folder = join(root, 'cache', 'ip-monitor')
     const path = join(folder, `${randomUUID()}.cloud.tmp`)
     onProgress(full ? '正在下载云端最新快照…' : '正在下载云端增量…', 0, expected)
+    // A sync that was killed has left its download behind.
+    await rm(folder, { recursive: true, force: true })
     await mkdir(folder, { recursive: true })
     try {
       await downloadIpCloudFile(file, path, http, signal)

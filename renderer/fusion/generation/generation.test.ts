@@ -19,9 +19,10 @@ const outline = (episodeNumber: number) => ({
 })
 
 /** A board of twenty episodes, and a model that answers what `answer` makes of each request. */
-async function openBoard(answer: (payload: AiTaskPayload) => object = () => ({})) {
+async function openBoard(answer: (payload: AiTaskPayload) => object | Promise<object> = () => ({})) {
   const asked: [task: string, episodes: unknown][] = []
   const { store } = await startStore(undefined, {
+    deleteLocalProject: async () => ({ success: true, pendingSessionCleanup: false }),
     async generateAi(payload) {
       const { episodes, episodeNumber } = payload.context
       const numbers = recordList(episodes).map((each) => Number(each.episodeNumber))
@@ -32,7 +33,7 @@ async function openBoard(answer: (payload: AiTaskPayload) => object = () => ({})
         continuityLedger: '账本',
         script: { screenplay: `第${episodeNumber}集正文`, episodeNumber: 1 },
       }
-      return { success: true, result, meta: normalizeAiRun({ id: 'run' }), ...answer(payload) }
+      return { success: true, result, meta: normalizeAiRun({ id: 'run' }), ...(await answer(payload)) }
     },
   })
   store.createFusionProject({
@@ -86,12 +87,21 @@ test('an outline whose material changed while it was written is out of date', as
   expect([slot(2), slot(3)]).toMatchObject([{ draft: { summary: '过江。' }, dirty: true }, { dirty: false }])
 })
 
+test('whoever deletes the project while it is written to is told, and the rest is not asked for', async () => {
+  const board = await openBoard(async () => {
+    await board.store.deleteProject(board.store.selectedProjectId)
+    return {}
+  })
+  await board.outlines.generateOutlineRange(1, 20)
+  expect([board.told, board.asked.length]).toEqual([['项目已不存在，本次结果未保存'], 1])
+})
+
 test('before scripts, only missing outlines are written; an adapted board asks for them', async () => {
   const { studio, scripts, slot, put, asked, told } = await openBoard()
   put(1, { draft: aDraft({ summary: '作者改过' }) })
   put(3, { draft: aDraft({ summary: '旧' }), dirty: true })
   put(4, { draft: aDraft({ summary: '有稿' }), scriptDraft: aScript({ screenplay: '留着' }) })
-  await scripts.generateScripts(1, 4)
+  await scripts.generateSelectedEpisodeRange(1, 4)
   expect(asked).toEqual([
     ['short-drama-fusion-outline-batch', [2, 3]],
     ...[1, 2, 3].map((number) => ['short-drama-fusion-script', number]),
@@ -100,7 +110,7 @@ test('before scripts, only missing outlines are written; an adapted board asks f
   expect(slot(2)?.scriptDraft).toMatchObject({ episodeNumber: 2, screenplay: '第2集正文' })
 
   studio.updateState((board) => ({ ...board, adaptationRunId: 'run' }))
-  await scripts.generateScripts(4, 6)
+  await scripts.generateSelectedEpisodeRange(4, 6)
   expect(told.at(-1)).toBe('请先生成第5、6集集纲，再生成这些集的正文。')
   expect(asked).toHaveLength(4)
 })
@@ -112,7 +122,7 @@ test('a script that fails is marked while the others go on, and one that came wi
   ]
   const { studio, scripts, slot, put } = await openBoard(() => failures.shift() ?? {})
   for (const number of [1, 2, 3]) put(number, { draft: aDraft({ summary: '过江。' }) })
-  await scripts.generateScripts(1, 3)
+  await scripts.generateSelectedEpisodeRange(1, 3)
   expect(studio.board?.scriptGenerationState).toMatchObject({
     status: 'failed',
     completedEpisodes: [2, 3],
@@ -120,7 +130,7 @@ test('a script that fails is marked while the others go on, and one that came wi
     error: '超时',
   })
   expect(slot(2)?.scriptDraft?.validationWarnings).toContain('AI 返回了正文，但网关附带格式提醒')
-  await scripts.generateScripts(1, 3)
+  await scripts.generateSelectedEpisodeRange(1, 3)
   expect(studio.board?.scriptGenerationState).toMatchObject({ status: 'idle', failedEpisodes: [] })
 })
 

@@ -2,7 +2,7 @@ import { ANSWER_CUT, isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { changeGroup, findEpisode, resolveFusionGroup } from '@shared/fusion/board'
 import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from '@shared/fusion/outline-context'
-import { beginGroup, endGroup, storeOutline, withLedger } from '@shared/fusion/results'
+import { applyGeneratedFusionEpisodes, beginGroup, endGroup, storeOutline, withLedger } from '@shared/fusion/results'
 import type { FusionEpisodeGroup } from '@shared/fusion/types'
 import { errorMessage } from '@shared/values'
 import type { StudioMessages } from '../messages'
@@ -10,20 +10,23 @@ import { beginFusionRun, type FusionRun } from './run'
 
 const EPISODE_TIMEOUT_MS = 300_000
 
-const overlaps = ({ startEpisode, endEpisode }: FusionEpisodeGroup, start: number, end: number) =>
-  startEpisode <= end && endEpisode >= start
-
 const numbersFrom = (start: number, end: number) => Array.from({ length: end - start + 1 }, (_, at) => start + at)
 
+export interface GroupPart {
+  group: FusionEpisodeGroup
+  start: number
+  end: number
+}
+
 /** The groups that a range touches, each with its part of the range. */
-export function groupsOfRange({ groups }: { groups: readonly FusionEpisodeGroup[] }, start: number, end: number) {
+export function groupsOfRange(
+  { groups }: { groups: readonly FusionEpisodeGroup[] },
+  start: number,
+  end: number,
+): GroupPart[] {
   return groups
-    .filter((group) => overlaps(group, start, end))
-    .map((group) => ({
-      group,
-      start: Math.max(start, group.startEpisode),
-      end: Math.min(end, group.endEpisode),
-    }))
+    .filter(({ startEpisode, endEpisode }) => startEpisode <= end && endEpisode >= start)
+    .map((group) => ({ group, start: Math.max(start, group.startEpisode), end: Math.min(end, group.endEpisode) }))
 }
 
 async function whileMarked<Result>(run: FusionRun, numbers: readonly number[], work: () => Promise<Result>) {
@@ -65,14 +68,8 @@ async function requestGroup(
     failureText: `${outlineShort}生成失败`,
   })
   const returned = result.episodes.filter(({ summary }) => summary.trim())
-  run.change((held) =>
-    returned.reduce(
-      (changed, episode) => {
-        const noted = inputs.get(episode.episodeNumber)
-        return noted ? storeOutline(changed, episode, noted, instruction) : changed
-      },
-      withLedger(held, result.continuityLedger),
-    ),
+  run.keep((held) =>
+    applyGeneratedFusionEpisodes(withLedger(held, result.continuityLedger), returned, inputs, instruction),
   )
   const missing = numbers.filter((number) => !returned.some(({ episodeNumber }) => episodeNumber === number))
   if (missing.length > 0) throw new Error(`第${missing.join('、')}${unit}未返回${outlineShort}`)
@@ -101,7 +98,8 @@ export function createOutlineGeneration(messages: StudioMessages) {
     } catch (cause) {
       const { outlineRange } = run.marks()
       if (!isAiCanceled(cause)) error = errorMessage(cause, `${outlineShort}生成失败`)
-      else if (outlineRange) run.mark({ outlineRange: { ...outlineRange, isStopping: true } })
+      if (error && !run.isThere()) messages.error(error)
+      if (isAiCanceled(cause) && outlineRange) run.mark({ outlineRange: { ...outlineRange, isStopping: true } })
       return false
     } finally {
       run.change(endGroup(group.id, error))
@@ -178,12 +176,15 @@ export function createOutlineGeneration(messages: StudioMessages) {
       })
       if (!result.episode.summary.trim()) throw new Error(`AI 未返回可用的${outlineShort}正文`)
       if (result.truncated) messages.warning(ANSWER_CUT)
-      run.changeAsStep((held) => {
-        const stored = storeOutline(held, { ...result.episode, episodeNumber }, noted, instruction)
-        return changeGroup(withLedger(stored, result.continuityLedger), groupId, (entry) =>
-          entry.reviewStatus === 'running' ? entry : { ...entry, reviewStatus: 'ready' },
-        )
-      })
+      run.keep(
+        (held) => {
+          const stored = storeOutline(held, { ...result.episode, episodeNumber }, noted, instruction)
+          return changeGroup(withLedger(stored, result.continuityLedger), groupId, (entry) =>
+            entry.reviewStatus === 'running' ? entry : { ...entry, reviewStatus: 'ready' },
+          )
+        },
+        { asStep: true },
+      )
     }
 
     try {

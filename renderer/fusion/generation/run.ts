@@ -25,8 +25,10 @@ export function beginFusionRun() {
   const marks = useGenerationMarks()
   const projectId = store.selectedProjectId
 
+  const isThere = () => store.projects.some(({ id }) => id === projectId)
+
   function board(): FusionWorkspaceState {
-    const present = store.getProjectWorkspace(projectId).fusionWorkspace
+    const present = isThere() && store.getProjectWorkspace(projectId).fusionWorkspace
     if (!present) throw new Error('项目已不存在，本次结果未保存')
     return present
   }
@@ -58,9 +60,15 @@ export function beginFusionRun() {
     task,
     words: fusionWords(projectKind),
     forcedSkillIds: projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
+    isThere,
     board,
     change,
-    changeAsStep: (update: BoardChange) => studio.updateState(update, { projectId }),
+    /** Takes over what was generated. It fails when the project was deleted meanwhile. */
+    keep(update: BoardChange, { asStep = false } = {}): void {
+      board()
+      if (asStep) studio.updateState(update, { projectId })
+      else change(update)
+    },
     readInputs,
     marks: () => marks.of(projectId),
     mark: (changes: Partial<GenerationMarks>) => marks.change(projectId, changes),

@@ -5,9 +5,9 @@ import { beginScripts, endScripts, failScript, storeScript } from '@shared/fusio
 import { buildCompactFusionScriptContext } from '@shared/fusion/script-context'
 import { allocationOfEpisode } from '@shared/fusion/source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot } from '@shared/fusion/types'
-import { asText, clamp, errorMessage } from '@shared/values'
+import { asText, errorMessage } from '@shared/values'
 import type { StudioMessages } from '../messages'
-import { type createOutlineGeneration, groupsOfRange } from './outlines'
+import { type createOutlineGeneration, type GroupPart, groupsOfRange } from './outlines'
 import { beginFusionRun, type FusionRun } from './run'
 
 interface ScriptOptions {
@@ -17,8 +17,12 @@ interface ScriptOptions {
 }
 
 const lacksOutline = ({ draft, dirty }: FusionEpisodeSlot) => !draft || dirty
-const lacksScript = ({ scriptDraft }: FusionEpisodeSlot) => !scriptDraft || scriptDraft.status === 'stale'
-const numbersOf = (episodes: readonly FusionEpisodeSlot[]) => episodes.map(({ episodeNumber }) => episodeNumber)
+
+const episodesFrom = (episodes: readonly FusionEpisodeSlot[], start: number, end: number) =>
+  episodes.filter(({ episodeNumber }) => episodeNumber >= start && episodeNumber <= end)
+
+export const needsScript = ({ scriptDraft }: FusionEpisodeSlot): boolean =>
+  !scriptDraft || scriptDraft.status === 'stale'
 
 async function writeScript(
   run: FusionRun,
@@ -58,7 +62,7 @@ async function writeScript(
       ],
     }
   })
-  run.change((held) =>
+  run.keep((held) =>
     storeScript(held, episodeNumber, { script, inputs, instruction: rewriteInstruction.trim(), warnings }),
   )
 }
@@ -87,17 +91,13 @@ export function createScriptGeneration(
   }
 
   /** In their order, since each script takes up the one before. One that fails does not end the others. */
-  async function writeScripts(
+  async function generateScriptRange(
     run: FusionRun,
-    group: FusionEpisodeGroup,
-    [start, end]: readonly [number, number],
+    { group, start, end }: GroupPart,
     options: ScriptOptions = {},
   ): Promise<void> {
-    const wanted = groupEpisodes(group, run.board()).filter(
-      (episode) =>
-        episode.episodeNumber >= start &&
-        episode.episodeNumber <= end &&
-        (episode.episodeNumber === options.forceEpisodeNumber || lacksScript(episode)),
+    const wanted = episodesFrom(groupEpisodes(group, run.board()), start, end).filter(
+      (episode) => episode.episodeNumber === options.forceEpisodeNumber || needsScript(episode),
     )
     const label = start === end ? `第${start}集` : `第${start}-${end}集`
     if (wanted.length === 0) return void messages.info(`${label}都有可用的正文，没有需要生成的。`)
@@ -105,7 +105,7 @@ export function createScriptGeneration(
     let error = ''
     run.change(beginScripts(start, end))
     try {
-      for (const number of numbersOf(wanted)) {
+      for (const { episodeNumber: number } of wanted) {
         if (isStopping(run)) break
         showPlace(run, group.id, number)
         try {
@@ -125,45 +125,34 @@ export function createScriptGeneration(
     else if (!isStopping(run)) messages.success(`${label}正文已生成，预览后可写入正式正文。`)
   }
 
-  async function writeGroup(
-    run: FusionRun,
-    groupId: string,
-    [from, to]: readonly [number | undefined, number | undefined],
-    instruction?: string,
-  ): Promise<void> {
-    const group = run.board().groups.find(({ id }) => id === groupId)
-    if (!group) return
-    const { startEpisode, endEpisode } = group
-    const start = clamp(Math.round(from ?? startEpisode), startEpisode, endEpisode)
-    const end = clamp(Math.round(to ?? endEpisode), start, endEpisode)
-    const missing = numbersOf(
-      groupEpisodes(group, run.board()).filter(
-        (episode) => episode.episodeNumber >= start && episode.episodeNumber <= end && lacksOutline(episode),
-      ),
-    )
-    showPlace(run, groupId)
+  async function generateGroupScripts(run: FusionRun, { group, start, end }: GroupPart): Promise<void> {
+    const missing = episodesFrom(groupEpisodes(group, run.board()), start, end).filter(lacksOutline)
+    const numbers = missing.map(({ episodeNumber }) => episodeNumber)
+    showPlace(run, group.id)
     if (missing.length > 0) {
       if (run.board().adaptationRunId) {
-        messages.warning(`请先生成第${missing.join('、')}集集纲，再生成这些集的正文。`)
+        messages.warning(`请先生成第${numbers.join('、')}集集纲，再生成这些集的正文。`)
         return
       }
-      if (group.reviewStatus === 'running') {
+      // As it is by now: the groups before may have taken an hour.
+      const { reviewStatus, instruction } = run.board().groups.find(({ id }) => id === group.id) ?? group
+      if (reviewStatus === 'running') {
         messages.warning(`第${start}-${end}集中仍有集纲正在生成，请先选择已有集纲的集，或等待本组集纲完成。`)
         return
       }
-      if (!(await generateOutlines(run, group, missing, instruction || group.instruction))) return
+      if (!(await generateOutlines(run, group, numbers, instruction))) return
     }
-    await writeScripts(run, group, [start, end])
+    await generateScriptRange(run, { group, start, end })
   }
 
   /** The scripts of a range, which may lie in several groups. In a novel the author writes the text. */
-  async function generateScripts(start: number, end: number): Promise<void> {
+  async function generateSelectedEpisodeRange(start: number, end: number): Promise<void> {
     const run = beginFusionRun()
     if (run.board().projectKind === 'novel') return
     await whileMarked(run, async () => {
       for (const part of groupsOfRange(run.board(), start, end)) {
         if (isStopping(run)) break
-        await writeGroup(run, part.group.id, [part.start, part.end])
+        await generateGroupScripts(run, part)
       }
       if (isStopping(run)) messages.info('已停止，已完成的正文会保留。')
     })
@@ -175,11 +164,13 @@ export function createScriptGeneration(
     if (!group || !findEpisode(run.board(), episodeNumber)) return
     const isRewrite = rewriteInstruction !== undefined
     await whileMarked(run, () =>
-      writeScripts(run, group, [episodeNumber, episodeNumber], {
-        ...(isRewrite && { forceEpisodeNumber: episodeNumber, rewriteInstruction: rewriteInstruction.trim() }),
-      }),
+      generateScriptRange(
+        run,
+        { group, start: episodeNumber, end: episodeNumber },
+        isRewrite ? { forceEpisodeNumber: episodeNumber, rewriteInstruction: rewriteInstruction.trim() } : {},
+      ),
     )
   }
 
-  return { generateScripts, generateEpisodeScript }
+  return { generateSelectedEpisodeRange, generateEpisodeScript }
 }

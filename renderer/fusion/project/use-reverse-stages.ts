@@ -24,7 +24,7 @@ export function useReverseStages(messages: StudioMessages) {
     title.value = stageId.value === 'title' ? scalarText(stage.value?.draft?.selectedTitle) : ''
   }
 
-  function open(id: FusionReverseStageId): void {
+  function openReverseStage(id: FusionReverseStageId): void {
     if (!studio.board) return
     if (!hasAllOutlines(studio.board, store)) {
       const { unit, outlineShort } = fusionWords(studio.board.projectKind)
@@ -39,7 +39,7 @@ export function useReverseStages(messages: StudioMessages) {
     show.value = true
   }
 
-  async function generate(): Promise<void> {
+  async function generateReverseStage(): Promise<void> {
     const run = beginFusionRun()
     const board = run.board()
     const { outlineShort } = run.words
@@ -74,16 +74,16 @@ export function useReverseStages(messages: StudioMessages) {
         },
         failureText: '反推失败',
       })
-      run.changeAsStep((held) =>
-        changeStage(held, id, { draft: result.payload, instruction: userPrompt, status: 'draft' }),
-      )
+      run.keep((held) => changeStage(held, id, { draft: result.payload, instruction: userPrompt, status: 'draft' }), {
+        asStep: true,
+      })
       if (stageId.value === id && store.selectedProjectId === run.projectId) showTitle()
     } catch (error) {
       if (!isAiCanceled(error)) messages.error(errorMessage(error, '反推失败'))
     }
   }
 
-  function confirm(): void {
+  function confirmReverseStage(): void {
     const draft = stage.value?.draft
     if (!draft) return
     const id = stageId.value
@@ -96,5 +96,15 @@ export function useReverseStages(messages: StudioMessages) {
   }
 
   const isGenerating = computed(() => store.isAiTaskRunning(key.value))
-  return reactive({ show, stageId, stage, instruction, title, isGenerating, open, generate, confirm })
+  return reactive({
+    show,
+    stageId,
+    stage,
+    instruction,
+    title,
+    isGenerating,
+    openReverseStage,
+    generateReverseStage,
+    confirmReverseStage,
+  })
 }

@@ -1,0 +1,76 @@
+import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
+import type { ProjectedCatalog, ProjectedMode } from '@shared/canvas/catalog/projected'
+import { expect, test } from 'vitest'
+import type { CanvasCard } from '../../board/card'
+import { chooseFor } from '../../board/choices'
+import { newCard } from '../../board/new-card'
+import { videoRequest } from './requests'
+
+const mode = (value: string, image = 0, audio = 0): ProjectedMode => ({ value, allowedInputs: { image, audio } })
+const POST_PROCESSING: ProjectedMode = { value: 'video-upscale', allowedInputs: { video: 1 } }
+
+function catalogWith(...videoModes: ProjectedMode[]): ProjectedCatalog {
+  const video = [{ value: 'model', label: '', videoModes }]
+  const modelsByType = { agent: [], text: [], image: [], video, audio: [], lipsync: [] }
+  return { success: true, updatedAt: null, mediaTools: {}, modelsByType }
+}
+
+const FRAMES = catalogWith(mode('text-to-video'), mode('first-frame', 1), mode('i2v-first-last-frame', 2))
+const EVERYTHING = catalogWith(mode('multimodal', 9, 1), mode('text-to-video'))
+
+const picture = (id: string) => ({ kind: 'image' as const, url: `/api/vq/assets/${id}`, label: id })
+const assetOf = (id: string, more: Partial<CanvasAssetReference>): CanvasAssetReference => ({
+  assetId: id,
+  kind: 'image',
+  category: 'character',
+  label: id,
+  referenceUrl: `/api/vq/assets/${id}`,
+  ...more,
+})
+const ASSETS = ['lin', 'xu'].flatMap((id) => [
+  assetOf(id, {
+    characterAppearances: [{ characterId: id, characterName: id, appearanceName: '', role: 'unassigned' }],
+  }),
+  assetOf(`${id}-voice`, { kind: 'audio', graphEntityIds: [id] }),
+])
+
+function requestFor(catalog: ProjectedCatalog, given: Partial<CanvasCard>) {
+  const card = newCard('video', given)
+  return videoRequest(card, chooseFor(card, catalog), 'request', ASSETS)
+}
+
+test('the references decide on the kind of video where the author did not', () => {
+  const clip = { kind: 'video' as const, url: '/output/clip.mp4', label: '' }
+  const cases: [catalog: ProjectedCatalog, given: Partial<CanvasCard>, path: string, body: object][] = [
+    [FRAMES, {}, 'text2video', { images: [] }],
+    [FRAMES, { references: [picture('a')] }, 'image2video', { image: 'tidewren-asset:a' }],
+    [
+      FRAMES,
+      { references: [picture('a'), picture('b')] },
+      'frames2video',
+      { first: 'tidewren-asset:a', last: 'tidewren-asset:b' },
+    ],
+    [EVERYTHING, { references: [picture('a')] }, 'multimodal2video', { images: ['tidewren-asset:a'] }],
+    [EVERYTHING, { mode: 'text-to-video' }, 'text2video', { mode: 'text-to-video' }],
+    [catalogWith(POST_PROCESSING), { references: [clip] }, 'video-tools', { videos: ['/output/clip.mp4'] }],
+  ]
+  for (const [catalog, given, path, body] of cases) {
+    expect(requestFor(catalog, given)).toMatchObject({ path: `/api/v2/dreamina/${path}`, body })
+  }
+})
+
+test('characters bring their voices, as many as the model takes', () => {
+  const references = [picture('lin'), picture('xu')]
+  expect(requestFor(EVERYTHING, { references }).body).toMatchObject({
+    audios: ['tidewren-asset:lin-voice'],
+    characterVoiceBindings: [
+      {
+        characterId: 'lin',
+        characterName: 'lin',
+        imageUrl: 'tidewren-asset:lin',
+        audioUrl: 'tidewren-asset:lin-voice',
+      },
+    ],
+  })
+  expect(requestFor(FRAMES, { references }).body).toMatchObject({ audios: [], characterVoiceBindings: [] })
+})
