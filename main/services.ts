@@ -16,7 +16,9 @@ import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
 import { createSkillToolGroup } from './assistant/tools/skill-tools'
 import { createBackups } from './backups/service'
 import { createManagedModelCatalog } from './canvas/catalog/managed'
+import { projectMediaCatalogModels } from './canvas/catalog/projection'
 import { resolveVqCanvasPaths } from './canvas/component/layout'
+import { serveCanvasPreview } from './canvas/component/preview'
 import { localCloudMediaDependencies } from './canvas/media-fetch/local-cloud'
 import { startCanvas } from './canvas/start'
 import { startCharacterChecks } from './characters/channels'
@@ -40,12 +42,10 @@ import { startLongText } from './long-text-decomposition/start'
 import { startMarket } from './market/start'
 import { registerTrendsChannel } from './market/trends/channels'
 import {
-  canvasAssets,
   createCanvasModelReader,
   getJimengLocalGatewayHandler,
   getJimengLocalSidecarManager,
   persistManagedSeedanceOutput,
-  projectMediaCatalogModels,
 } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { registerDeconstructionCloudChannels } from './reference-library/cloud/channels'
@@ -209,6 +209,7 @@ export function wireServices(host: Host): void {
   host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
   host.lifecycle.add('market', startMarket({ ...host, workspace, ai }))
   const canvasPaths = resolveVqCanvasPaths(host.userDataDir, host.env)
+  host.pageRoutes.addScheme('vq-canvas-preview', (request) => serveCanvasPreview(request, canvasPaths.frontend))
   registerAnnotationChannels({
     channels: host.channels,
     assets: workspace.assets,
@@ -255,7 +256,14 @@ export function wireServices(host: Host): void {
       workspace,
       paths: canvasPaths,
       account: { ...cloud, ...cloudTasks },
-      assets: canvasAssets,
+      loadAssets: async () => {
+        const { createCanvasAssets } = await import('./canvas/assets/service')
+        return createCanvasAssets({
+          workspace,
+          cloudFetch: cloud.duskmereCloudFetch,
+          readSignedUrl: cloudSync.readSignedUrlWithRecovery,
+        })
+      },
       persistManagedSeedanceOutput,
       getJimengLocalGatewayHandler,
       getJimengLocalSidecarManager,

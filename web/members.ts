@@ -299,6 +299,7 @@ const storyboards = {
   clearVqCanvasJimeng: 'absent',
   showVqCanvasItemInFolder: 'absent',
   onVqCanvasEvent: 'event',
+  importCanvasStoryboard: 'own',
 } as const satisfies Fates
 
 /** The page itself, and what needs the author's own machine. */

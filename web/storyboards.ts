@@ -1,6 +1,12 @@
 import type { WebContext } from './core/context'
 import type { MembersOf } from './members'
 
-export function createStoryboardMembers(_context: WebContext): MembersOf<'storyboards'> {
-  return {}
+export function createStoryboardMembers({ request }: WebContext): MembersOf<'storyboards'> {
+  return {
+    async importCanvasStoryboard(storyboard) {
+      const { projectId } = storyboard
+      const answer = await request('/api/vq-web/canvas/storyboard-import', 'POST', storyboard, projectId)
+      return { success: answer.ok, status: answer.status, ...(!answer.ok && { error: answer.error.message }) }
+    },
+  }
 }

@@ -1,8 +1,8 @@
-import type { PerformanceEvent } from '@shared/diagnostics/performance'
+import type { PerformanceTiming } from '@shared/diagnostics/performance'
 import { request } from './define'
 
 export const diagnosticsRequests = {
-  recordPerformanceEvents: request<PerformanceEvent[], { count: number }>(
+  recordPerformanceEvents: request<PerformanceTiming[], { count: number }>(
     'plotvane:performance-events-record',
     '性能指标记录失败',
     'own-page-or-canvas',

@@ -1,3 +1,4 @@
+import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
 import type { ChapterMutation } from '../mutations/types'
 
 /** What only the browser edition has. On the desktop these members read as absent. */
@@ -6,4 +7,8 @@ export interface WebEditionApi {
   /** Puts the text of a change aside in the browser, before that is sent. Settles when it is written. */
   stageChapterDraft(mutation: ChapterMutation): Promise<void>
   fetchAnnouncements(): Promise<{ success: boolean; data: unknown[]; error?: string }>
+  /** Stores a storyboard for the canvas page. `status` is 0 when the backend did not answer. */
+  importCanvasStoryboard(
+    request: CanvasStoryboardRequest,
+  ): Promise<{ success: boolean; status: number; error?: string }>
 }

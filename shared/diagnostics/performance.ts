@@ -18,6 +18,9 @@ export interface PerformanceEvent {
   recordedAt: string
 }
 
+/** What a page has to send of a timing. The host completes it. */
+export type PerformanceTiming = Pick<PerformanceEvent, 'source' | 'name' | 'durationMs'> & Partial<PerformanceEvent>
+
 export interface PerformanceEventSummary extends Pick<PerformanceEvent, 'source' | 'name'> {
   count: number
   p50Ms: number

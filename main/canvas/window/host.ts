@@ -6,7 +6,11 @@ import { type CanvasBalanceState, emptyCanvasBalance } from '@shared/canvas/bala
 import type { CanvasImportResult, CanvasStoryboardImport } from '@shared/canvas/page-hooks'
 import { type CanvasOpenRequest, vqCanvasOpenRequestSchema } from '@shared/canvas/requests'
 import { assertVqCanvasScope } from '@shared/canvas/scope'
-import { type CanvasChapterScope, stableVqCanvasSessionPartition } from '@shared/canvas/scope-storage'
+import {
+  type CanvasChapterScope,
+  type CanvasProjectScope,
+  stableVqCanvasSessionPartition,
+} from '@shared/canvas/scope-storage'
 import type { VqCanvasEvent, VqCanvasSession } from '@shared/canvas/session'
 import { HOST_EVENTS } from '@shared/channels'
 import { asRecord, errorMessage } from '@shared/values'
@@ -129,7 +133,7 @@ export class VqCanvasWindowHost {
 
   /** Before the project is deleted. What the page cannot save now goes with the project. */
   async closeForProject(projectId: string): Promise<void> {
-    const partition = this.#options.desktop.partition(stableVqCanvasSessionPartition({ projectId }))
+    const partition = this.#partitionOf({ projectId })
     if (!partition.isOpen() && this.#session.getActive().projectId !== projectId) return
     await this.close().catch(() => this.forceClose())
     if (partition.isOpen()) throw new Error('该项目的画布仍在打开，请关闭画布后重试')
@@ -155,6 +159,18 @@ export class VqCanvasWindowHost {
     if (!running) await this.flush()
     else if (running.scope.projectId !== request.scope.projectId || running.mode !== request.mode) await this.close()
 
+    // The browser takes as long to start as the backend, so both start together. The window tells when it cannot.
+    const browser = this.#partitionOf(request.scope)
+      .hold()
+      .catch(() => async () => {})
+    try {
+      return await this.#show(request)
+    } finally {
+      void browser.then((release) => release())
+    }
+  }
+
+  async #show(request: CanvasOpenRequest): Promise<VqCanvasSession> {
     const mounted = this.#window?.isLoaded() ? this.#window : undefined
     const session = await this.#startBackend(request)
     try {
@@ -169,6 +185,10 @@ export class VqCanvasWindowHost {
     }
   }
 
+  #partitionOf(project: CanvasProjectScope) {
+    return this.#options.desktop.partition(stableVqCanvasSessionPartition(project))
+  }
+
   async #startBackend(request: CanvasOpenRequest): Promise<VqCanvasSession> {
     try {
       const session = await this.#backend.open(request)
@@ -181,8 +201,7 @@ export class VqCanvasWindowHost {
   }
 
   async #ensureWindow({ scope, mode, projectTitle }: CanvasOpenRequest): Promise<CanvasWindow> {
-    const { desktop, loadBridgeScript } = this.#options
-    const partition = desktop.partition(stableVqCanvasSessionPartition(scope))
+    const partition = this.#partitionOf(scope)
     const baseUrl = this.#backend.getSession()?.baseUrl ?? ''
     const origins = this.#backend.getRequestOriginsForHost()
     const entrance = { baseUrl, origins, token: this.#backend.getSessionTokenForHost() }
@@ -200,7 +219,7 @@ export class VqCanvasWindowHost {
         partition,
         mode,
         title: `砚舟画布 · ${projectTitle}`,
-        bridgeScript: await loadBridgeScript(),
+        bridgeScript: await this.#options.loadBridgeScript(),
         onCloseRequested: () => void this.requestClose(),
         onGivenUp: () => void this.forceClose(),
         onLost: () => {

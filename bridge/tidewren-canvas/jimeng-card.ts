@@ -1,0 +1,91 @@
+import type { JimengCredentialStatus } from '@shared/jimeng/status'
+import { errorMessage } from '@shared/values'
+import type { AnswerTo, AskHost } from './ask-host'
+import { make, makeButton, setText } from './dom'
+import { notifyModelSourcesChanged } from './settings-look'
+
+const FAILED = '即梦本地操作失败'
+export const JIMENG_CARD = '[data-vq-jimeng-local-settings]'
+
+const STATES = {
+  valid: { badge: '已验证', tone: 'success', message: 'SessionID 已验证，可以在画布模型中选择即梦本地。' },
+  configured: { badge: '待验证', tone: 'warning', message: 'SessionID 已保存但尚未通过验证，请重新检测。' },
+  none: { badge: '未配置', tone: 'neutral', message: '请填写 SessionID 后保存并检测。' },
+}
+
+const stateOf = (status?: JimengCredentialStatus) =>
+  STATES[status?.valid ? 'valid' : status?.configured ? 'configured' : 'none']
+
+type JimengMember =
+  'getVqCanvasJimengStatus' | 'saveAndValidateVqCanvasJimeng' | 'validateVqCanvasJimeng' | 'clearVqCanvasJimeng'
+
+function buildCard(ask: AskHost): HTMLElement {
+  const badge = make('span', { role: 'status', 'data-vq-jimeng-status-badge': '', 'data-tone': 'neutral' }, '读取中…')
+  const message = make('p', { 'data-vq-jimeng-status-message': '' }, '正在读取本机配置状态…')
+  const field = make('input', {
+    type: 'password',
+    class: 'input',
+    maxlength: '4096',
+    autocomplete: 'off',
+    autocapitalize: 'off',
+    spellcheck: 'false',
+    placeholder: '粘贴即梦 Cookie 中 sessionid 字段的值',
+    'data-vq-jimeng-session-id': '',
+  })
+  const save = makeButton({ 'data-vq-jimeng-save': '' }, '保存并检测')
+  const validate = makeButton({ 'data-vq-jimeng-validate': '', hidden: '' }, '重新检测')
+  const clear = makeButton({ 'data-vq-jimeng-clear': '', hidden: '', 'data-tone': 'warning' }, '清除 SessionID')
+  const buttons = [save, validate, clear]
+
+  function show(status?: JimengCredentialStatus, fault = ''): void {
+    const state = stateOf(status)
+    setText(badge, state.badge)
+    badge.dataset.tone = state.tone
+    setText(message, fault || status?.error || state.message)
+    validate.hidden = clear.hidden = !status?.configured
+  }
+
+  async function run(asked: Promise<AnswerTo<JimengMember>>): Promise<void> {
+    for (const button of buttons) button.disabled = true
+    try {
+      const answer = await asked
+      if (!answer.success) throw new Error(answer.error || FAILED)
+      show(answer.result)
+    } catch (error) {
+      show(undefined, errorMessage(error, FAILED))
+    }
+    field.value = ''
+    for (const button of buttons) button.disabled = false
+  }
+
+  const runAndTell = (asked: Promise<AnswerTo<JimengMember>>) => void run(asked).then(notifyModelSourcesChanged)
+
+  save.addEventListener('click', () => {
+    const sessionId = field.value.trim()
+    if (sessionId) runAndTell(ask('saveAndValidateVqCanvasJimeng', { sessionId }))
+    else setText(message, 'SessionID 不能为空')
+  })
+  validate.addEventListener('click', () => runAndTell(ask('validateVqCanvasJimeng')))
+  clear.addEventListener('click', () => runAndTell(ask('clearVqCanvasJimeng')))
+  void run(ask('getVqCanvasJimengStatus'))
+
+  return make(
+    'section',
+    { class: 'vq-guide', 'data-vq-jimeng-local-settings': '' },
+    make('div', { class: 'vq-row' }, make('h3', {}, '即梦本地（SessionID）'), badge),
+    message,
+    make('label', {}, 'SessionID', field),
+    make(
+      'p',
+      { class: 'vq-note' },
+      '只填写 Cookie 的 sessionid Value。保存后不会回显，也不会写入画布文件或上传到云端。',
+    ),
+    make('div', { class: 'vq-row' }, ...buttons),
+  )
+}
+
+/** Puts the author's own Jimeng account into the settings. */
+export function installJimengSettingsCard(ask: AskHost): void {
+  const page = document.querySelector('[data-wrentide-settings-page="local-service"]')
+  if (page && !page.querySelector(JIMENG_CARD)) page.prepend(buildCard(ask))
+}

@@ -1,0 +1,24 @@
+import { whileShown } from '@renderer/chapter-studio/while-shown'
+import { platformApi } from '@renderer/platform/api'
+import { asRecord, trimmedText } from '@shared/values'
+import { type MessageReactive, useMessage } from 'naive-ui'
+
+/** Tells the author of a canvas that has failed, for as long as the page is shown. */
+export function useCanvasBackendFaults(): void {
+  const message = useMessage()
+  let shown: MessageReactive | undefined
+
+  function report(event: unknown): void {
+    const { type, state, message: reason } = asRecord(event)
+    if (state !== 'error' && type !== 'backend-exit') return
+    // One failure can be told by two events.
+    shown?.destroy()
+    const text = `砚舟画布 后端异常：${trimmedText(reason) || '请重试或检查组件状态'}`
+    shown = message.error(text, { duration: 0, closable: true })
+  }
+
+  whileShown((signal) => {
+    const stop = platformApi.onVqCanvasEvent?.(report)
+    if (stop) signal.addEventListener('abort', stop)
+  })
+}

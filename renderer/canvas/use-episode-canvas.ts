@@ -1,0 +1,135 @@
+import { saveFirst } from '@renderer/archives/save-first'
+import { getPlatformBridgeOrNull, platformApi } from '@renderer/platform/api'
+import { detectPlatformCapabilities } from '@renderer/platform/capabilities'
+import { useAppStore } from '@renderer/store'
+import { resolveScriptSplitPublicationState } from '@renderer/storyboard/publication-state'
+import { findActiveScriptSplitRun } from '@renderer/storyboard/split-runs'
+import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
+import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { errorMessage } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { ref } from 'vue'
+import { openWebCanvas, reserveWebCanvasTab, sendToWebCanvas } from './cloud-canvas'
+
+const UNTIL_CLOSED = { duration: 0, closable: true }
+
+const isUnfinished = (document: ChapterParallelDocument) =>
+  resolveScriptSplitPublicationState(document) === 'local-checkpoint' ||
+  !!findActiveScriptSplitRun(({ documentId, copyIds }) => [documentId, ...(copyIds ?? [])].includes(document.id))
+
+/** The one in the editor, else the newest that is finished. */
+function findStoryboard(documents: readonly ChapterParallelDocument[], chapterId: string, shownId?: string) {
+  const storyboards = documents
+    .filter((document) => document.chapterId === chapterId && isAutomaticStoryboardSkillId(document.skillId))
+    .sort((a, b) => b.generatedAt.localeCompare(a.generatedAt))
+  return (
+    storyboards.find(({ id }) => id === shownId) ??
+    storyboards.find((document) => !isUnfinished(document)) ??
+    storyboards[0]
+  )
+}
+
+/** Takes the selected episode of a short drama to the canvas. */
+export function useEpisodeCanvas() {
+  const store = useAppStore()
+  const message = useMessage()
+  const episodeCanvasOpening = ref(false)
+  const episodeCanvasInjecting = ref(false)
+
+  /** In a browser without a canvas of the platform, the cloud's own page takes its place. */
+  const isInCloud = (operation: 'openVqCanvas' | 'injectVqCanvasStoryboard') =>
+    !detectPlatformCapabilities().isDesktopShell && !getPlatformBridgeOrNull()?.[operation]
+
+  function selectedEpisode(): CanvasChapterScope | undefined {
+    const { currentProject, selectedChapter } = store
+    if (currentProject?.projectKind !== 'short-drama' || !selectedChapter) return undefined
+    return { projectId: currentProject.id, chapterId: selectedChapter.id }
+  }
+
+  /** The canvas reads what is stored. */
+  async function prepare({ projectId, chapterId }: CanvasChapterScope): Promise<void> {
+    await store.ensureChapterBodyLoaded(chapterId)
+    await store.assertNoCanonicalChapterConflict(chapterId, projectId)
+    await saveFirst(store, '本集内容没有保存成功')
+  }
+
+  async function openInWindow({ projectId, chapterId }: CanvasChapterScope): Promise<void> {
+    const answer = await platformApi.openVqCanvas({ projectId, chapterId, mode: 'editable' })
+    if (!answer.success) throw new Error(answer.error)
+  }
+
+  async function handleMakeEpisode(): Promise<void> {
+    const episode = selectedEpisode()
+    if (!episode || episodeCanvasOpening.value) return
+    episodeCanvasOpening.value = true
+    const inCloud = isInCloud('openVqCanvas')
+    const tab = inCloud ? reserveWebCanvasTab() : null
+    const waiting = message.loading('正在打开本集画布…', { duration: 0 })
+    try {
+      await prepare(episode)
+      if (inCloud) openWebCanvas(tab, episode)
+      else await openInWindow(episode)
+      message.success(inCloud ? '云画布已打开' : '砚舟画布 已打开；画布项目和工作流由本机保存')
+    } catch (error) {
+      tab?.close()
+      const detail = errorMessage(error, '本集制作画布启动失败')
+      message.error(`${detail}；请检查画布运行状态后重试`, UNTIL_CLOSED)
+    } finally {
+      waiting.destroy()
+      episodeCanvasOpening.value = false
+    }
+  }
+
+  async function injectInWindow(request: CanvasStoryboardRequest): Promise<void> {
+    await openInWindow(request)
+    const answer = await platformApi.injectVqCanvasStoryboard(request)
+    if (!answer.success) throw new Error(answer.error)
+    const { count, assetCount, warnings } = answer.result
+    if (warnings?.length) message.warning(warnings.join('；'), UNTIL_CLOSED)
+    message.success(`已注入并保存 ${count} 个视频节点${assetCount ? `，带入 ${assetCount} 个本集资产` : ''}`)
+  }
+
+  async function inject(request: CanvasStoryboardRequest): Promise<void> {
+    episodeCanvasInjecting.value = true
+    episodeCanvasOpening.value = true
+    const inCloud = isInCloud('injectVqCanvasStoryboard')
+    const tab = inCloud ? reserveWebCanvasTab() : null
+    const waiting = message.loading('正在把分镜放上画布…', { duration: 0 })
+    try {
+      await prepare(request)
+      if (inCloud) {
+        await sendToWebCanvas(tab, request)
+        message.success('云画布已打开，分镜已发送')
+      } else await injectInWindow(request)
+    } catch (error) {
+      tab?.close()
+      message.error(errorMessage(error, '注入画布失败'), UNTIL_CLOSED)
+    } finally {
+      waiting.destroy()
+      episodeCanvasInjecting.value = false
+      episodeCanvasOpening.value = false
+    }
+  }
+
+  async function handleInjectCanvas(): Promise<void> {
+    const episode = selectedEpisode()
+    if (!episode || episodeCanvasOpening.value || episodeCanvasInjecting.value) return
+    if (detectPlatformCapabilities().isDesktopShell && !getPlatformBridgeOrNull()?.injectVqCanvasStoryboard) {
+      message.error('当前应用未加载画布注入能力，请完全退出并重新启动砚舟写作后重试', UNTIL_CLOSED)
+      return
+    }
+    store.flushEditorContent()
+    const { chapterParallelDocuments } = store.getProjectWorkspace(episode.projectId)
+    const shownId = store.selectedChapterParallelDocument?.id
+    const document = findStoryboard(chapterParallelDocuments, episode.chapterId, shownId)
+    if (!document) return void message.warning('请先生成本集自动分镜')
+    if (isUnfinished(document)) return void message.warning('请等待自动分镜完整生成后再注入画布')
+    const text = getScriptSplitTextFromEditorContent(document.content)
+    await inject({ ...episode, documentId: document.id, text })
+  }
+
+  return { episodeCanvasOpening, episodeCanvasInjecting, handleMakeEpisode, handleInjectCanvas }
+}
