@@ -14,8 +14,8 @@ export function readImageFileAsDataUrl(file: Blob, failure = '图片读取失败
 /** For the host, which takes bytes: in a browser, a stored picture is shown by its address. */
 export async function readShownImageAsDataUrl(source: string): Promise<string | undefined> {
   if (source.startsWith('data:image/')) return source
-  const answer = source.startsWith('/api/') && (await fetch(source))
-  return answer && answer.ok ? readImageFileAsDataUrl(await answer.blob()) : undefined
+  const answer = source.startsWith('/api/') ? await fetch(source) : undefined
+  return answer?.ok ? readImageFileAsDataUrl(await answer.blob()) : undefined
 }
 
 /** Opens the file chooser. A closed one answers no files. */
