@@ -22,7 +22,7 @@ async function startRecovery(answer: Tasks) {
   })
   async function ask(path: string, query: Record<string, string> = {}) {
     const response = await request(`/api/v2/vq/${path}?${new URLSearchParams(query)}`)
-    return { httpStatus: response.status, ...asRecord(await response.json()) }
+    return { ...asRecord(await response.json()), httpStatus: response.status }
   }
   return { queries, ask }
 }
