@@ -1,5 +1,5 @@
 import type { CloudRequestInit } from '@main/cloud/transport/request'
-import { asRecord } from '@shared/values'
+import { asRecord, type UnknownRecord } from '@shared/values'
 import { expect, test } from 'vitest'
 import { startTestGateway, TEST_SCOPE } from '../testing'
 import { fetchVideoRecoveryWithRetry, videoRecoveryQueryFailure } from './recovery-query'
@@ -20,7 +20,7 @@ async function startRecovery(answer: Tasks) {
       },
     },
   })
-  async function ask(path: string, query: Record<string, string> = {}) {
+  async function ask(path: string, query: Record<string, string> = {}): Promise<UnknownRecord> {
     const response = await request(`/api/v2/vq/${path}?${new URLSearchParams(query)}`)
     return { ...asRecord(await response.json()), httpStatus: response.status }
   }
