@@ -1,5 +1,6 @@
+import { cp } from 'node:fs/promises'
 import vue from '@vitejs/plugin-vue'
-import { defineConfig, type UserConfig } from 'vite'
+import { defineConfig, type Plugin, type UserConfig } from 'vite'
 import { alias } from './aliases.config.ts'
 
 const shared = { resolve: { alias } }
@@ -25,11 +26,21 @@ const backend: UserConfig = {
   },
 }
 
+/** The studio shows the pictures of the styles from the component. */
+const stylePreviews: Plugin = {
+  name: 'style-previews',
+  writeBundle: () =>
+    cp('renderer/public/creative-presets', 'dist/canvas/frontend/creative-presets', {
+      recursive: true,
+      filter: (path) => !path.endsWith('.svg'),
+    }),
+}
+
 const page: UserConfig = {
   ...shared,
   root: 'canvas/page',
   cacheDir: '../../.cache/vite',
-  plugins: [vue()],
+  plugins: [vue(), stylePreviews],
   build: {
     outDir: '../../dist/canvas/frontend',
     emptyOutDir: true,

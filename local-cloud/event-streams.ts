@@ -26,5 +26,10 @@ export function createEventStreams() {
     for (const [stream, followed] of streams) if (followed === subject) stream.write(frame)
   }
 
-  return { serve, send }
+  /** Its followers come back by themselves. */
+  function end(subject: string): void {
+    for (const [stream, followed] of streams) if (followed === subject) stream.end()
+  }
+
+  return { serve, send, end }
 }

@@ -53,6 +53,8 @@ export class Answer {
   private delivery: Delivery = {}
   /** Whether the connection was closed from this side. */
   hungUp = false
+  /** What every answer of a kind carries, whoever makes it. */
+  readonly headers: OutgoingHttpHeaders = {}
   private readonly closed = new AbortController()
   /** Aborts when the connection has gone. */
   readonly signal = this.closed.signal
@@ -97,7 +99,7 @@ export class Answer {
     const { close, stall, afterChunks = 1, chunkDelayMs, keepOpen } = this.delivery
     if (close === 'before-answer') return this.hangUp()
     if (stall === 'answer') await this.stall()
-    response.writeHead(status, { 'content-type': type, ...headers, ...this.delivery.headers })
+    response.writeHead(status, { 'content-type': type, ...this.headers, ...headers, ...this.delivery.headers })
     response.flushHeaders()
     let written = 0
     for await (const chunk of chunks) {

@@ -15,6 +15,7 @@ import type { Route } from './route'
 import { accountRoutes } from './routes/account'
 import { agentRoutes } from './routes/agents'
 import { audioRoutes } from './routes/audio'
+import { canvasCatalogRoutes, defaultMediaCatalog } from './routes/canvas-catalog'
 import { deconstructionRoutes } from './routes/deconstruction'
 import { feishuRoutes } from './routes/feishu'
 import { humanizeRoutes } from './routes/humanize'
@@ -82,6 +83,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     speaker.name,
     lineLimits(options.upstream),
   )
+  const mediaCatalog = defaultMediaCatalog(painter.name, '示例', speaker.name)
   const replies = createReplyQueue()
   const taskEvents = createTaskEvents()
   const imageTasks = createImageTaskStore(store, options.dataDir)
@@ -118,6 +120,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...deconstructionRoutes(sharedBooks),
       ...imageRoutes(imageTasks, imageJobs, taskEvents),
       ...audioRoutes(speaker),
+      ...canvasCatalogRoutes(mediaCatalog),
       ...videoAssetRoutes(assetVerdicts),
       ...videoAnalysisRoutes(videoJobs),
       ...workspaceSyncRoutes(sync),
@@ -163,6 +166,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     ...recording,
     /** What `/api/user/models` answers; a test may change it. */
     models,
+    /** What the canvas can have made; a test may change it. */
+    mediaCatalog,
     /** The `configs` of the runtime configuration: no lines, until a test adds some. */
     runtimeConfig,
     /** A test may change the coding agent's part of the bootstrap answers: `enabled`, `selectedModelKey` … */

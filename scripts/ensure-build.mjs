@@ -25,7 +25,12 @@ const PARTS = [
     sources: ['desktop', 'bridge'],
     modes: ['desktop', 'bridge', 'tidewren-canvas'],
   },
-  { name: 'canvas', config: 'vite.canvas.config.ts', sources: ['canvas'], modes: ['backend', 'page'] },
+  {
+    name: 'canvas',
+    config: 'vite.canvas.config.ts',
+    sources: ['canvas', 'renderer/public'],
+    modes: ['backend', 'page'],
+  },
 ]
 
 function describeFiles(path) {

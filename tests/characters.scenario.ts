@@ -192,6 +192,9 @@ test('a batch writes what is missing in the chosen style; the AI and the templat
   await button(page, '选择风格').click()
   await page.getByRole('dialog').getByText(style.name, { exact: true }).click()
   await shows(page, `角色图片风格已切换为“${style.name}”`)
+  const widthOfPreview = () =>
+    page.getByRole('img', { name: style.name }).evaluate((image: HTMLImageElement) => image.naturalWidth)
+  await expect.poll(widthOfPreview).toBeGreaterThan(0)
   await button(page, '风格设置').click()
   await button(page, '批量生成').click()
   await save(page, '开始生成')

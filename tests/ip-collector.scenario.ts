@@ -1,5 +1,5 @@
 // The collector on a made-up site, with a real browser for its login and its real worker.
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createChromiumServices } from '@desktop/chromium/services'
@@ -58,7 +58,9 @@ async function aCollector(siteOrigin: string) {
 test('a collector logs in once, and stores the whole list, later only what is new', async () => {
   const month = chinaMonth()
   const site = await startIpSite(25_000)
-  for (const work of site.list.works) work.first_online_month = month
+  for (const [index, work] of site.list.works.entries()) {
+    work.first_online_month = index < 100 ? shiftMonth(month, -1) : month
+  }
   const { root, run, inDatabase, authFile } = await aCollector(site.origin)
 
   const loggedOut = '采集端红果授权失效，请使用相同 --root 和 --login 重新登录；云端旧版保留'
@@ -66,6 +68,13 @@ test('a collector logs in once, and stores the whole list, later only what is ne
   site.signsInAtOnce = true
   expect(await run('--login', '--verify-auth-only')).toEqual({ lines: ['红果授权已验证并安全缓存'] })
   expect(readFileSync(authFile, 'latin1')).not.toMatch(/sessionid|member/)
+
+  writeFileSync(authFile, 'rubbish')
+  expect((await run()).failure).toBe('专用红果授权缓存无法验证；采集已停止')
+  expect((await run('--login', '--verify-auth-only')).lines).toEqual([
+    '红果授权缓存无法恢复；继续验证当前会话，并允许通过 --login 修复',
+    '红果授权已验证并安全缓存',
+  ])
 
   const database = join(root, 'data', IP_MONITOR_DATABASE)
   const first = await run()
@@ -84,9 +93,9 @@ test('a collector logs in once, and stores the whole list, later only what is ne
       UPDATE config SET value = date(value, '-1 day') WHERE key LIKE 'last-full-scan:%'`),
   )
   site.list.works = site.list.works.slice(0, 300)
-  site.list.works[0]!.first_online_month = shiftMonth(month, -1)
-  expect((await run()).lines.at(-1)).toContain('增量扫描 299 条')
+  expect((await run()).lines.at(-1)).toContain('增量扫描 200 条，合计 300 条')
 
+  expect((await run('--scan-mode', 'weekly')).failure).toBe('--scan-mode 仅支持 auto、full 或 incremental')
   site.beforePage = () => void site.list.works.splice(0, 1)
   const before = reports()
   expect((await run('--scan-mode', 'full')).failure).toMatch(/历史日报保持不变/)

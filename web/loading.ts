@@ -31,8 +31,14 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
   let currentLoad = ''
   let loadingAnew: Promise<unknown> = Promise.resolve()
   let waiting: Promise<void> | undefined
+  /** How many of the host's changes the page holds. */
+  let heldChanges = 0
 
   const stale = () => ({ ...staleResult(), payload: null })
+
+  function noteChanges(count: unknown): void {
+    heldChanges = Math.max(heldChanges, finiteNumber(count) ?? 0)
+  }
 
   async function read(query: Record<string, unknown>, fence: Fence): Promise<Loaded> {
     if (!isFenceValid(fence)) return stale()
@@ -44,6 +50,8 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
       return { success: true, payload: {} as WorkspacePayload, bootstrapVersion: 2, cloudSyncGeneration: 0 }
     }
     if (!answer.ok) return { ...failure(answer), payload: null }
+    // A page that takes over only a part may still lack others.
+    if (query.loadId) noteChanges(body.workspaceChanges)
     return {
       success: true,
       payload: asRecord('payload' in body ? body.payload : body) as unknown as WorkspacePayload,
@@ -108,12 +116,20 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
     return waiting
   }
 
-  context.onSessionReset(() => (currentLoad = ''))
+  context.onSessionReset(() => {
+    currentLoad = ''
+    heldChanges = 0
+  })
 
   return {
     loadWorkspace,
     loadAnew,
     saveWorkspace,
+    noteChanges,
+    /** What the page was told of while it did not listen, it reads anew. */
+    catchUp(count: unknown): void {
+      if (currentLoad && (finiteNumber(count) ?? 0) > heldChanges) void loadAnew().catch(() => {})
+    },
     /** '' before the first load. */
     currentLoad: () => currentLoad,
   }

@@ -1,6 +1,6 @@
 import { notifyWebAssetInvalidation } from '@renderer/platform/web-assets'
 import { asRecord, isOneOf, isRecord, parseJson, trimmedText } from '@shared/values'
-import { listenerOf, STREAM_EVENT_NAMES } from '@shared/web-edition/stream-events'
+import { listenerOf, STREAM_EVENT_NAMES, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import type { WebContext } from './core/context'
 import { PAGE_ID } from './core/requests'
 import type { Fence } from './core/session-scope'
@@ -8,6 +8,7 @@ import type { MembersOf } from './members'
 
 const FIRST_RETRY_MS = 500
 const MAX_RETRIES = 3
+const OPEN = 1
 const CLOSED = 2
 
 interface Frame {
@@ -30,8 +31,15 @@ function readFrame(event: Event): Frame | undefined {
 
 type RealtimeMembers = Pick<MembersOf<'writing'>, 'startWorkspaceCloudRealtime' | 'stopWorkspaceCloudRealtime'>
 
+interface WorksListener {
+  /** The page has just been told of the changes up to this one. */
+  noteChanges(count: unknown): void
+  /** There have been this many changes, and the page may have missed some. */
+  catchUp(count: unknown): void
+}
+
 /** What the host would tell a window comes over one event stream, that of the open project. */
-export function createRealtimeMembers(context: WebContext): RealtimeMembers {
+export function createRealtimeMembers(context: WebContext, works: WorksListener): RealtimeMembers {
   const { captureFence, isFenceValid, notify, required, staleResult, onSessionReset } = context
   const openStream =
     context.createEventSource ??
@@ -75,26 +83,30 @@ export function createRealtimeMembers(context: WebContext): RealtimeMembers {
     const listen = (name: string, handle: (event: Event) => void) =>
       source.addEventListener(name, (event) => isCurrent() && handle(event), listening)
     const invalidate = (reason?: 'access-lost') => notifyWebAssetInvalidation(projectId, isCurrent, reason)
-    const deliver = (type: string, payload: unknown) => notify(listenerOf(type) ?? type, payload, fence)
+    function deliver(type: string, { payload, whole }: Frame): void {
+      works.noteChanges(asRecord(whole).workspaceChanges)
+      notify(listenerOf(type) ?? type, payload, fence)
+    }
 
     listen('open', () => {
       retries = 0
       invalidate()
     })
+    listen(WORKSPACE_CHANGES, (event) => works.catchUp(asRecord(readFrame(event)?.whole).workspaceChanges))
     listen('vq-assets-invalidated', (event) => {
       if (asRecord(readFrame(event)?.whole).projectId === projectId) invalidate()
     })
     for (const name of STREAM_EVENT_NAMES) {
       listen(name, (event) => {
         const frame = readFrame(event)
-        if (frame) deliver(name, frame.payload)
+        if (frame) deliver(name, frame)
       })
     }
     listen('message', (event) => {
       const frame = readFrame(event)
       const { projectId: patched, changes } = asRecord(frame?.whole)
-      if (frame?.type) deliver(frame.type, frame.payload)
-      else if (typeof patched === 'string' && Array.isArray(changes)) deliver('onWorkspacePatch', frame?.whole)
+      if (frame?.type) deliver(frame.type, frame)
+      else if (typeof patched === 'string' && Array.isArray(changes)) notify('onWorkspacePatch', frame?.whole, fence)
     })
     // A lost connection and the server's own word come to the same listener; only the latter carries data.
     listen('error', (event) => {
@@ -111,6 +123,10 @@ export function createRealtimeMembers(context: WebContext): RealtimeMembers {
   }
 
   onSessionReset(stop)
+  context.onAnswer((headers) => {
+    // An open stream tells it as well, with what has changed.
+    if (stream?.source.readyState !== OPEN) works.catchUp(Number(headers.get(WORKSPACE_CHANGES)))
+  })
 
   return {
     async startWorkspaceCloudRealtime(request) {

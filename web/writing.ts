@@ -69,7 +69,7 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
   }
 
   return {
-    ...createRealtimeMembers(context),
+    ...createRealtimeMembers(context, loading),
     ...createChapterMembers(context, drafts, readChapter),
     loadWorkspace: loading.loadWorkspace,
 

@@ -57,6 +57,12 @@ export function defaultModelLists(
         providerName: '本地云',
         audio: { isDefault: true },
       },
+      {
+        value: 'volcengine-speech::seed-tts-2.0',
+        label: `朗读（${spokenBy}）`,
+        providerName: '本地云',
+        audio: {},
+      },
     ],
     lipsync: [],
   }

@@ -1,7 +1,9 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import type { PageAnswer } from '@main/web-host/messages'
 import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import { asText, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
 import { fromActionBody } from '@shared/web-edition/action-body'
+import { WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import type { Exchange, Route } from '../route'
 import type { Account } from '../state'
 import type { ReceivedForm, UploadedFile } from './form'
@@ -19,7 +21,7 @@ export interface WebRequest extends Exchange {
   call<M extends RequestMember>(
     member: M,
     request: RequestOf<M>,
-  ): Promise<{ answer: AnswerOf<M>; savedFiles: string[] }>
+  ): Promise<Omit<PageAnswer, 'json'> & { answer: AnswerOf<M> }>
   /** Hands the host's answer on as it is. `request` comes from the page, and every channel checks what it gets. */
   relay(member: RequestMember, request: unknown, options?: { loadId?: string }): Promise<void>
 }
@@ -71,7 +73,9 @@ export function toWebRequest(
   const { payload } = form?.fields ?? {}
   async function ask(member: RequestMember, request: unknown, loadId?: string) {
     const host = await hosts.of(account)
-    return host.call({ pageId, member, request, loadId, chosenFiles: files.map(({ path }) => path) })
+    const reply = await host.call({ pageId, member, request, loadId, chosenFiles: files.map(({ path }) => path) })
+    if (reply.workspaceChanges !== undefined) answer.headers[WORKSPACE_CHANGES] = reply.workspaceChanges
+    return reply
   }
   return {
     ...exchange,
@@ -80,8 +84,8 @@ export function toWebRequest(
     files,
     fields: form ? { ...form.fields, ...(payload !== undefined && { payload: parseJson(payload) }) } : request.body,
     async call(member, request) {
-      const { json, savedFiles } = await ask(member, request)
-      return { answer: JSON.parse(json), savedFiles }
+      const { json, ...rest } = await ask(member, request)
+      return { answer: JSON.parse(json), ...rest }
     },
     async relay(member, request, { loadId } = {}) {
       const { json } = await ask(member, request, loadId)

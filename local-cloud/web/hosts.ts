@@ -14,6 +14,12 @@ export interface WebHost {
   closePage(pageId: string): void
 }
 
+interface Follower {
+  onEvent(event: PageEvent): void
+  /** The host has ended, and what it had to tell may be lost. */
+  onEnd(): void
+}
+
 interface HostProcess extends WebHost {
   child: UtilityProcess<ToWebHost, FromWebHost>
 }
@@ -34,8 +40,10 @@ export type WebHosts = ReturnType<typeof createWebHosts>
 /** One host per account: started by its first request, and again by the next one after it has died. */
 export function createWebHosts({ directory, cloudUrl, signIn }: WebHostOptions) {
   const hosts = new Map<string, Promise<HostProcess>>()
-  const listeners = new Map<string, Set<(event: PageEvent) => void>>()
+  const followers = new Map<string, Set<Follower>>()
   let stopped = false
+
+  const followersOf = ({ id }: Account) => [...(followers.get(id) ?? [])]
 
   async function start(account: Account): Promise<HostProcess> {
     const assertRunning = () => {
@@ -49,7 +57,7 @@ export function createWebHosts({ directory, cloudUrl, signIn }: WebHostOptions) 
     const replies = new Map<number, Deferred<Reply>>()
     let lastId = 0
     child.onMessage((message) => {
-      if (message.type === 'event') for (const listener of listeners.get(account.id) ?? []) listener(message.event)
+      if (message.type === 'event') for (const { onEvent } of followersOf(account)) onEvent(message.event)
       else replies.get(message.id)?.resolve(message)
     })
     let hasExited = false
@@ -57,6 +65,7 @@ export function createWebHosts({ directory, cloudUrl, signIn }: WebHostOptions) 
       hasExited = true
       hosts.delete(account.id)
       for (const reply of replies.values()) reply.reject(new Error(INTERRUPTED))
+      for (const { onEnd } of followersOf(account)) onEnd()
     })
     child.send({ type: 'start', userDataDir: join(directory, account.id), cloudUrl: cloudUrl(), deviceId, login })
 
@@ -91,11 +100,10 @@ export function createWebHosts({ directory, cloudUrl, signIn }: WebHostOptions) 
       host.catch(() => hosts.delete(account.id))
       return host
     },
-    /** Goes on over a restart of the host. */
-    onEvent(account: Account, listener: (event: PageEvent) => void): () => void {
-      const group = listeners.get(account.id) ?? new Set()
-      listeners.set(account.id, group.add(listener))
-      return () => group.delete(listener)
+    follow(account: Account, follower: Follower): () => void {
+      const group = followers.get(account.id) ?? new Set()
+      followers.set(account.id, group.add(follower))
+      return () => group.delete(follower)
     },
     async stop(): Promise<void> {
       stopped = true

@@ -1,16 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import type { PageEvent } from '@main/web-host/messages'
 import { asText } from '@shared/values'
-import { streamEventOf } from '@shared/web-edition/stream-events'
+import { streamEventOf, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import { createEventStreams } from '../event-streams'
 import type { WebBackend, WebRoute } from './backend'
 
 const isFor = (pageId: string, { pageId: only, exceptPageId }: PageEvent) =>
   (only === undefined || only === pageId) && exceptPageId !== pageId
 
-function frameOf({ member, json }: PageEvent): string {
+function frameOf({ member, json, workspaceChanges }: PageEvent): string {
   const name = streamEventOf(member)
-  return name ? `event: ${name}\ndata: {"payload":${json}}\n\n` : `data: {"type":"${member}","payload":${json}}\n\n`
+  const data = `"payload":${json}${workspaceChanges === undefined ? '' : `,"workspaceChanges":${workspaceChanges}`}`
+  return name ? `event: ${name}\ndata: {${data}}\n\n` : `data: {"type":"${member}",${data}}\n\n`
 }
 
 /** What the host tells its windows, for one page in a browser. */
@@ -27,13 +28,19 @@ export function realtimeRoute({ hosts }: WebBackend): WebRoute {
       const followed = JSON.stringify([account.id, projectId])
       const count = (change: number) => followers.set(followed, (followers.get(followed) ?? 0) + change).get(followed)
       const stream = randomUUID()
-      const unsubscribe = hosts.onEvent(account, (event) => {
-        if (isFor(pageId, event)) streams.send(stream, frameOf(event))
+      const unsubscribe = hosts.follow(account, {
+        onEvent: (event) => isFor(pageId, event) && streams.send(stream, frameOf(event)),
+        onEnd: () => streams.end(stream),
       })
       count(1)
       try {
         const serving = streams.serve(stream, answer, [': open\n\n'])
-        void call('startWorkspaceCloudRealtime', { projectId }).catch(() => {})
+        // Its answer says what the page should have heard of before.
+        call('startWorkspaceCloudRealtime', { projectId }).then(
+          ({ workspaceChanges }) =>
+            streams.send(stream, `event: ${WORKSPACE_CHANGES}\ndata: {"workspaceChanges":${workspaceChanges}}\n\n`),
+          () => streams.end(stream),
+        )
         await serving
       } finally {
         unsubscribe()

@@ -5,16 +5,18 @@ import { builtPath } from '@main/support/installation'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { type CanvasChannelOptions, registerVqCanvasChannels } from './channels'
 import type { CanvasRequestOptions } from './requests'
+import type { CanvasAssets } from './session/assets'
 import type { CanvasSessionOptions } from './session/session'
 import type { CanvasAccount } from './window/canvas-window'
 import type { VqCanvasWindowHost } from './window/host'
 
 export interface CanvasOptions
   extends Pick<Host, 'desktop' | 'windows' | 'channels' | 'recordAppCrashEvent'>,
-    Omit<CanvasSessionOptions, 'onEvent'>,
+    Omit<CanvasSessionOptions, 'onEvent' | 'assets'>,
     Pick<CanvasChannelOptions, 'getJimengLocalSidecarManager'> {
   workspace: CanvasRequestOptions['workspace'] & Pick<WorkspaceStore, 'steps'>
   account: CanvasAccount
+  loadAssets(): Promise<CanvasAssets>
 }
 
 /** The canvas's own code is loaded when the first canvas opens. */
@@ -23,16 +25,18 @@ export function startCanvas(options: CanvasOptions): LifecycleSteps {
   let canvas: VqCanvasWindowHost | undefined
 
   async function load() {
-    const [{ VqCanvasWindowHost }, { createCanvasRequests }] = await Promise.all([
+    const [{ VqCanvasWindowHost }, { createCanvasRequests }, assets] = await Promise.all([
       import('./window/host'),
       import('./requests'),
+      options.loadAssets(),
     ])
     canvas = new VqCanvasWindowHost({
       ...options,
+      assets,
       loadBridgeScript: () => readFile(builtPath('page', 'tidewren-canvas.js'), 'utf8'),
       onEvent: (event) => channels.broadcast('onVqCanvasEvent', event),
     })
-    return createCanvasRequests(canvas, options)
+    return createCanvasRequests(canvas, { workspace, assets })
   }
   let loading: ReturnType<typeof load> | undefined
 

@@ -94,6 +94,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
     } satisfies LifecycleSteps,
     teamImages: createTeamImages(workspace),
     readSignedUrl: files.readWorkspaceCloudAssetSignedUrlByLocalPath,
+    readSignedUrlWithRecovery: files.readWorkspaceCloudAssetSignedUrlWithRecoveryByLocalPath,
     scheduleCloudSync: (projectId: string) => schedule({ reason: 'workspace-change', projectId, immediate: true }),
     assertProjectInScope: async (projectId: string, scope: { teamId?: string | null }) =>
       guards.assertProjectInScope(await workspace.ensureWorkspaceDb(), projectId, scope),

@@ -17,6 +17,8 @@ export interface PageAnswer {
   json: string
   /** What the channel wrote where a save dialog would have asked, in a folder that belongs to the caller. */
   savedFiles: string[]
+  /** How many times the host has told the pages of changed works. A load says so of itself, in its answer. */
+  workspaceChanges?: number
 }
 
 export interface PageEvent {
@@ -26,6 +28,8 @@ export interface PageEvent {
   /** Set when the event is for one page only. */
   pageId?: string
   exceptPageId?: string
+  /** Set when it tells of changed works: how many times that makes. */
+  workspaceChanges?: number
 }
 
 export type ToWebHost =

@@ -12,6 +12,7 @@ import { surviveStrayErrors } from '@main/app/process-guards'
 import { createWindowPair } from '@main/app/window-pair'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { APP_VERSION } from '@main/support/installation'
+import { asRecord } from '@shared/values'
 import { createPreparedDialogs } from './dialogs'
 import type { PageAnswer, PageCall, PageEvent, ToWebHost } from './messages'
 import { createHostPages } from './pages'
@@ -42,11 +43,20 @@ export async function startWebHost(
   const { dialogs, answering } = createPreparedDialogs(exportFolder)
   const desktop: Desktop = { ...windowless, dialogs, credentials, updater: undefined }
   const pages = createHostPages(windowless)
+  // A page that outlives this process must see it rise.
+  let workspaceChanges = Date.now()
   const channels = createMemoryChannels(({ member, payload, windowId, exceptWindowId }) => {
     const pageId = pages.idOf(windowId)
     // The page has gone.
     if (windowId && !pageId) return
-    onEvent({ member, json: JSON.stringify(payload ?? null), pageId, exceptPageId: pages.idOf(exceptWindowId) })
+    const tellsOfWorks = member === 'onWorkspaceSync' || member === 'onWorkspacePatch'
+    onEvent({
+      member,
+      json: JSON.stringify(payload ?? null),
+      pageId,
+      exceptPageId: pages.idOf(exceptWindowId),
+      ...(tellsOfWorks && { workspaceChanges: ++workspaceChanges }),
+    })
   })
   const lifecycle = createLifecycle()
   const pageRoutes = createPageRoutes()
@@ -66,8 +76,11 @@ export async function startWebHost(
         // Without its base nothing tells what it has changed from what others have written meanwhile.
         return { json: JSON.stringify({ success: true, skipped: true, cloudSyncGeneration: 0 }), savedFiles: [] }
       }
+      const heldChanges = workspaceChanges
       const { result, savedFiles } = await answering(chosenFiles, () => channels.answer(member, request, page.windowId))
-      return { json: JSON.stringify(result), savedFiles }
+      if (member === 'loadWorkspace')
+        return { json: JSON.stringify({ ...asRecord(result), workspaceChanges: heldChanges }), savedFiles }
+      return { json: JSON.stringify(result), savedFiles, workspaceChanges }
     },
     serve: pageRoutes.serve,
     closePage: pages.close,

@@ -116,11 +116,18 @@ it('loads a project that it does not hold once, however many patches arrive, and
   expect(host.api.loadWorkspace).toHaveBeenCalledOnce()
   expect(vi.mocked(console.error).mock.lastCall?.[0]).toBe('[workspace] hydrate missing patch project failed:')
 
+  const release = delayNextAnswer(host.api.saveWorkspace)
+  store.createCharacter({ name: '周砚' })
+  await pass(1200)
   host.storage.payload = library
   rename(3, '三')
   await pass(0)
   expect(host.api.loadWorkspace).toHaveBeenLastCalledWith({ partial: true, projectId: 'p2' })
   expect(store.projectWorkspaces.p2?.characters[0]?.name).toBe('三')
+  release()
+  await pass(0)
+  rename(4, '四')
+  expect(store.projectWorkspaces.p2?.characters[0]?.name).toBe('四')
   expect(store.projects.map(({ id }) => id).sort()).toEqual(['p1', 'p2'])
   store.openProject('p2')
   await store.ensureChapterBodyLoaded('p2-c1')

@@ -43,9 +43,19 @@ function imageScore({ value, label, provider, providerName, image }: CloudModelE
   return (identity.includes('gpt-image-2.5-flare') ? 20 : 10) + line
 }
 
-export function selectPreferredDuskmereImageModel(entries: CloudModelEntry[]): string {
+function favouredImageModel(entries: readonly CloudModelEntry[]): string | undefined {
   const [best] = entries.filter(imageScore).sort((a, b) => imageScore(b) - imageScore(a))
-  return best?.value || preferredKey(entries, 'image') || DUSKMERE_FALLBACK_IMAGE_MODEL
+  return best?.value
+}
+
+export function selectPreferredDuskmereImageModel(entries: CloudModelEntry[]): string {
+  return favouredImageModel(entries) || preferredKey(entries, 'image') || DUSKMERE_FALLBACK_IMAGE_MODEL
+}
+
+/** On the canvas, the default that the cloud names comes second. */
+export function preferredCanvasImageModelValue(entries: readonly CloudModelEntry[], configured: string): string {
+  const isOffered = entries.some(({ value }) => value === configured)
+  return favouredImageModel(entries) || (isOffered ? configured : (entries[0]?.value ?? ''))
 }
 
 export const VOLCENGINE_DEFAULT_MODEL_KEY = 'volcengine-speech::seed-audio-1.0'

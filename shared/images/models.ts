@@ -14,3 +14,12 @@ export const isMwImageModel = (model = '') => MW_LINE.test(model)
 export function isMwMidjourneyImageModel(model = ''): boolean {
   return isMwImageModel(model) && /^(?:midjourney|mj)/.test(upstreamBaseModel(model))
 }
+
+/** Of the canvas's lines. The value is a provider, "::" and the model. */
+export const MANAGED_SEEDANCE_MIAOWUAI_MODEL_PREFIX = 'desktop-line:miaowuai::'
+
+export function isMiaowuaiMidjourneyModel(value: string): boolean {
+  if (!value.startsWith(MANAGED_SEEDANCE_MIAOWUAI_MODEL_PREFIX)) return false
+  const model = value.slice(MANAGED_SEEDANCE_MIAOWUAI_MODEL_PREFIX.length).toLowerCase()
+  return /^midjourney(?:$|[-_/])/.test(model)
+}

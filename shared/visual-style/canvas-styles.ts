@@ -10,7 +10,7 @@ const LIVE_ACTION = '真人风格'
 /** Ids are stored in projects, so they never change. */
 function style(id: string, category: string, name: string, description: string, prompt: string): CanvasImageStyle {
   const renderMode = category === LIVE_ACTION ? 'live-action' : 'stylized-3d'
-  return { id, category, name, description, prompt, preview: `/creative-presets/${id}.svg`, renderMode }
+  return { id, category, name, description, prompt, preview: `/creative-presets/${id}.webp`, renderMode }
 }
 
 export const canvasImageStyles: readonly CanvasImageStyle[] = [

@@ -2,6 +2,9 @@ import type { EventMember } from '@shared/channels'
 import { HOST_EVENTS } from '@shared/channels'
 import { isOneOf } from '@shared/values'
 
+/** Says on answers, and first on every stream, how many times the host has told its pages of changed works. */
+export const WORKSPACE_CHANGES = 'x-vq-workspace-changes'
+
 /** The names under which a browser's stream carries the events of the host. The rest come as messages with a type. */
 const STREAM_EVENTS: Record<string, string> = {
   'workspace-patch': 'onWorkspacePatch',

@@ -25,7 +25,7 @@ export async function startIpSite(count = 0) {
     /** What answers in place of the list: a status, or nothing ever. */
     fault: undefined as number | 'hang' | undefined,
     /** Called before each answer of the list. */
-    beforePage: (_url: URL): void => {},
+    beforePage: (): void => {},
     requests: [] as IncomingMessage[],
   }
   const server = createServer((request, response) => {
@@ -39,7 +39,7 @@ export async function startIpSite(count = 0) {
     if (url.pathname.includes('/ip/list/v:version')) {
       if (site.fault === 'hang') return
       if (!isLoggedIn || site.fault) return response.writeHead(site.fault ?? 401, { location: '/' }).end()
-      site.beforePage(url)
+      site.beforePage()
       return json(list.answer(url.href))
     }
     response.setHeader('content-type', 'text/html; charset=utf-8').end(loginPage(site.signsInAtOnce))

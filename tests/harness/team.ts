@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -59,6 +60,13 @@ export class CloudProcess implements SharedCloud {
       once(child, 'exit').then(() => Promise.reject(new Error('The cloud did not start'))),
     ])
     this.url = line!.slice(line!.lastIndexOf('http'))
+  }
+
+  /** Ends the hosts of those who work in browsers, as a crash would. */
+  killWebHosts(): void {
+    const pid = this.#child?.pid
+    const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ')
+    for (const child of children) process.kill(Number(child), 'SIGKILL')
   }
 
   async kill(): Promise<void> {

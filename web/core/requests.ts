@@ -42,6 +42,10 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
   const { captureFence, isFenceValid } = scope
   const rawFetch = makeRawFetch(fetchImpl)
   const rawFences = new WeakMap<Response, Fence>()
+  const answerListeners = new Set<(headers: Headers) => void>()
+  const tellAnswered = (headers: Headers) => {
+    for (const listener of answerListeners) listener(headers)
+  }
   let csrfToken = ''
 
   function acceptToken(token: string): void {
@@ -63,6 +67,7 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
     if (refused) return refused
     const client = fetchImpl ?? pageFetch()
     let tokens: { headerToken?: string; bodyToken?: string } = {}
+    let answeredHeaders = new Headers()
     const result = await vqWebFetchJson(path, {
       method,
       body,
@@ -72,6 +77,7 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
         (async (address, init) => {
           const { response, ...taken } = await takeTokens(path, await client(address, init))
           tokens = taken
+          answeredHeaders = response.headers
           return response
         }),
       ...(projectId !== undefined && { billingProject: { projectId: projectId ?? '' } }),
@@ -81,6 +87,7 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
       restoreToken()
       return overtaken
     }
+    tellAnswered(answeredHeaders)
 
     let data = result.ok ? result.data : result.error.details
     if (tokens.bodyToken && isRecord(data)) data = { ...data, csrfToken: tokens.bodyToken }
@@ -137,6 +144,7 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
       throw sessionChangedError()
     }
     rawFences.set(response, fence)
+    tellAnswered(response.headers)
     return response
   }
 
@@ -176,5 +184,12 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
     throw new VqWebHttpError(told, { status, details: data })
   }
 
-  return { request, changeSession, rawRequest, readRawJson }
+  return {
+    request,
+    changeSession,
+    rawRequest,
+    readRawJson,
+    /** Hears of every answer that the page may take. */
+    onAnswer: (listener: (headers: Headers) => void) => void answerListeners.add(listener),
+  }
 }

@@ -64,8 +64,11 @@ function automaticChanges(
   }
   const undecided = new Set(
     readOpenCloudWorkspaceConflicts(db, projectId)
-      // Without their chapter, other machines would drop its versions and documents.
-      .flatMap((conflict) => [conflict, ...readChapterBelongings(db, projectId, conflict.entityId)])
+      // Other machines have no such chapter, and would drop its versions and documents.
+      .flatMap((conflict) => [
+        conflict,
+        ...(conflict.remoteDeleted ? readChapterBelongings(db, projectId, conflict.entityId) : []),
+      ])
       .map(entityKey),
   )
   const entities = settleDirtyEntities(db, projectId, (row) => {

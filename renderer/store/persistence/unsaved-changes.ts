@@ -55,6 +55,8 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
   /** The newest one that was sent to be saved. */
   let saving: { snapshot: WorkspacePayload } | undefined
   let received = 0
+  /** What arrives meanwhile goes into these too, or it would pass for the author's work once the host has answered. */
+  const unanswered = () => (saving ? [...published, saving] : published)
 
   /** Bodies come and go in memory without being changed, so comparing them tells nothing. */
   function withBodies(
@@ -105,10 +107,13 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
     },
     /** The page takes one more project over. */
     receiveProject(given: WorkspacePayload, projectId: string): void {
-      if (!agreed) return
-      const projects = [...agreed.projects, ...given.projects.filter(({ id }) => id === projectId)]
-      const workspaces = { ...agreed.workspaces, [projectId]: given.workspaces[projectId]! }
-      agreed = { ...agreed, projects, workspaces }
+      const withProject = (known: WorkspacePayload): WorkspacePayload => ({
+        ...known,
+        projects: [...known.projects, ...given.projects.filter(({ id }) => id === projectId)],
+        workspaces: { ...known.workspaces, [projectId]: given.workspaces[projectId]! },
+      })
+      agreed &&= withProject(agreed)
+      for (const sent of unanswered()) sent.snapshot = withProject(sent.snapshot)
     },
     /** Answers the patched project with what the page has changed and not saved. */
     receivePatch(patch: PagePatch): WorkspacePayload {
@@ -121,8 +126,7 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
       agreed = withPart(agreed, after, patch)
       const bases = [...published.map(({ snapshot }) => snapshot), before]
       const merged = bases.reduce((result, earlier) => rebase(part(earlier), part(own), result), after)
-      // Without it, they would make this patch pass for the author's work when the next one comes.
-      for (const sent of saving ? [...published, saving] : published) {
+      for (const sent of unanswered()) {
         sent.snapshot = withPart(sent.snapshot, rebase(before, part(sent.snapshot), after), patch)
       }
       return withPart(own, merged, patch)

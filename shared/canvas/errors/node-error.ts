@@ -45,11 +45,17 @@ function statusWithin(value: unknown, min: number): number | undefined {
   return Number.isInteger(status) && status >= min && status <= 599 ? status : undefined
 }
 
-function referenceFields({ referenceStage, httpStatus, providerCode }: Record<string, unknown>) {
+function referenceFields({ referenceStage, httpStatus, providerCode, errorDetail }: Record<string, unknown>) {
   if (!isOneOf(referenceStage, REFERENCE_STAGES)) return {}
   const status = httpStatus === undefined ? undefined : statusWithin(httpStatus, 100)
   const code = matching(providerCode, /^[A-Z][A-Z\d_:-]{0,79}$/)
-  return { referenceStage, ...(status && { httpStatus: status }), ...(code && { providerCode: code }) }
+  const detail = asText(errorDetail)
+  return {
+    ...(detail && { errorDetail: detail }),
+    referenceStage,
+    ...(status && { httpStatus: status }),
+    ...(code && { providerCode: code }),
+  }
 }
 
 function submissionFields(submissionState: unknown) {

@@ -1,0 +1,55 @@
+import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
+import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { pickFields, trimmedList } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import type { ManagedAssetIndex } from './managed-index'
+import { labelTail } from './search-aliases'
+
+/** The media that belong to one chapter. The workspace has no chapter bodies, so the text is given. */
+export function managedAssetsForChapter(
+  index: ManagedAssetIndex,
+  workspace: ProjectWorkspace,
+  chapterId: string,
+  content: string,
+): CanvasAssetReference[] {
+  const chapter = workspace.chapters.find(({ id }) => id === chapterId)
+  if (!chapter) return []
+  const outline = workspace.outlineItems.find(({ id }) => id === chapter.outlineItemId)
+  const overrides = chapter.assetAssociationOverrides
+  const associations = resolveEpisodeAssetAssociations({
+    chapterTitle: chapter.title,
+    chapterSummary: chapter.summary,
+    chapterPlainText: getPlainTextFromEditorContent(content),
+    outlineTitle: outline?.title,
+    outlineConflict: outline?.conflict,
+    outlineSummary: outline?.summary,
+    characters: pickFields(workspace.characters, 'id', 'name'),
+    scenes: workspace.sceneLocations,
+    props: workspace.propItems,
+    overrides,
+  })
+
+  function selection(
+    items: readonly { id: string }[],
+    records: readonly { id: string; name: string; aliases?: string[] }[],
+  ) {
+    const ids = new Set(items.map(({ id }) => id))
+    const selected = records.filter(({ id }) => ids.has(id))
+    return { ids, names: trimmedList(selected.flatMap(({ name, aliases = [] }) => [name, ...aliases])) }
+  }
+  const selected = {
+    character: selection(associations.characters, pickFields(workspace.characters, 'id', 'name')),
+    scene: selection(associations.scenes, pickFields(workspace.sceneLocations, 'id', 'name')),
+    prop: selection(associations.props, workspace.propItems),
+    other: { ids: new Set(overrides.temporaryImages.map(({ id }) => id)), names: [] },
+  }
+
+  return index.assets.filter(({ assetId, category, label }) => {
+    const { ids, names } = selected[category ?? 'other']
+    if (ids.size === 0) return false
+    if ([...index.entityIdsByAssetId.get(assetId)!].some((id) => ids.has(id))) return true
+    const tail = labelTail(label).trim()
+    return names.some((name) => tail === name || tail.startsWith(`${name} ·`))
+  })
+}

@@ -1,0 +1,107 @@
+import { vqCanvasAssetReferenceSchema } from '@shared/canvas/asset-reference'
+import { aChapter, aWorkspace } from '@shared/testing/builders'
+import { expect, it } from 'vitest'
+import { managedAssetsForChapter } from './episode-assets'
+import { createManagedAssetIndexes } from './managed-index'
+
+const image = (name: string) => `assets/projects/p1/characters/hero/${name}.png`
+const temporary = (id: string, path: string) => ({ id, name: id, path, createdAt: '2026-01-01T00:00:00.000Z' })
+const indexOf = (workspace: ReturnType<typeof aWorkspace>) => createManagedAssetIndexes()('p1', workspace)
+
+it('lists every file of a project once, with all that it shows', () => {
+  const chapterFolder = 'assets/projects/p1/episodes'
+  const workspace = aWorkspace({
+    characters: [
+      {
+        id: 'hero',
+        name: '林舟',
+        characterImages: [image('face')],
+        appearanceVariants: [
+          { id: 'young', name: '少年', isBase: true, images: [image('face'), image('young'), image('young')] },
+          { id: 'wet', name: '', images: [image('young')] },
+        ],
+        avatar: image('face'),
+        voiceReference: { audioPath: 'assets/projects/p1/characters/hero/voices/v.wav' },
+      },
+      { id: 'plain', name: '单雄', characterImages: [image('plain')], avatar: 'linear-gradient(red, blue)' },
+    ],
+    sceneLocations: [{ id: 'quay', name: '码头', sceneImages: [image('face')] }],
+    chapters: [
+      aChapter({
+        assetAssociationOverrides: {
+          temporaryImages: [
+            temporary('own', `${chapterFolder}/c1/own.png`),
+            temporary('misc', 'assets/projects/p1/misc/misc.png'),
+            temporary('foreign', `${chapterFolder}/c2/foreign.png`),
+          ],
+        } as never,
+      }),
+    ],
+  })
+  const { assets, sourceByAssetId } = indexOf(workspace)
+  for (const asset of assets) vqCanvasAssetReferenceSchema.parse(asset)
+
+  expect(assets.map(({ kind, category, label, graphEntityIds }) => [kind, category, label, graphEntityIds])).toEqual([
+    ['image', 'character', '角色 · 林舟', ['hero', 'quay']],
+    ['image', 'character', '角色外观 · 林舟', ['hero']],
+    ['audio', 'character', '角色声音 · 林舟', ['hero']],
+    ['image', 'character', '角色 · 单雄', ['plain']],
+    ['image', 'other', 'own', ['own']],
+    ['image', 'other', 'misc', ['misc']],
+  ])
+  const appearances = assets.map(({ characterAppearances = [] }) =>
+    characterAppearances.map(({ appearanceName, role }) => `${role} ${appearanceName}`),
+  )
+  expect(appearances.slice(0, 4)).toEqual([
+    ['appearance 少年', 'avatar 头像'],
+    ['appearance 少年', 'appearance 形象 2'],
+    [],
+    ['unassigned 普通图片'],
+  ])
+  expect(assets[0]?.searchAliases).toEqual(expect.arrayContaining(['林舟', 'linzhou', 'lz', 'shaonian']))
+  expect(assets[3]?.searchAliases).toContain('shanxiong')
+  expect(sourceByAssetId.get(assets[1]!.assetId)).toBe(image('young'))
+})
+
+it('is built anew only when a medium has changed, and keeps the ids', () => {
+  const read = createManagedAssetIndexes()
+  const workspace = aWorkspace({ propItems: [{ id: 'bell', name: '铜铃', propImages: [image('bell')] }] })
+  const index = read('p1', workspace)
+  const [bell] = workspace.propItems
+  const saved = { ...workspace, propItems: [{ ...bell!, aliases: ['铃'] }], chapters: [aChapter()] }
+  expect(read('p1', saved)).toBe(index)
+  const renamed = read('p1', { ...workspace, propItems: [{ ...bell!, name: '铜钟' }] })
+  expect(renamed.assets[0]).toMatchObject({ label: '道具 · 铜钟', assetId: index.assets[0]!.assetId })
+})
+
+it('picks the media of an episode by entity, by name and by what was added to it', () => {
+  const props = Array.from({ length: 130 }, (_, index) => ({
+    id: `p${index}`,
+    name: `杂物${index}号`,
+    propImages: [image('shared')],
+  }))
+  const workspace = aWorkspace({
+    characters: [
+      { id: 'lin', name: '林', characterImages: [image('lin')] },
+      { id: 'twin', name: '林 · 少年', characterImages: [image('young')] },
+      { id: 'zhao', name: '赵九', characterImages: [image('zhao')] },
+    ],
+    propItems: props,
+    chapters: [
+      aChapter({
+        assetAssociationOverrides: {
+          includedCharacterIds: ['lin'],
+          temporaryImages: [temporary('own', 'assets/projects/p1/episodes/c1/own.png')],
+        } as never,
+      }),
+      aChapter({ id: 'c2', assetAssociationOverrides: {} as never }),
+    ],
+  })
+  const labelsOf = (chapterId: string, text: string) =>
+    managedAssetsForChapter(indexOf(workspace), workspace, chapterId, `<p>${text}</p>`).map(({ label }) => label)
+
+  expect(labelsOf('c1', '夜深了。')).toEqual(['角色 · 林', '角色 · 林 · 少年', 'own'])
+  // The picture names 128 of its props, and this is the last one.
+  expect(labelsOf('c2', '赵九拿起杂物129号。')).toEqual(['角色 · 赵九', '道具 · 杂物0号'])
+  expect(labelsOf('gone', '')).toEqual([])
+})

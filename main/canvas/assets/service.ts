@@ -1,0 +1,57 @@
+import type { CanvasAssets } from '@main/canvas/session/assets'
+import { readStoredChapterBody } from '@main/workspace/chapters'
+import type { WorkspaceStore } from '@main/workspace/store'
+import { isCloudAssetMediaReference } from '@shared/images/references'
+import { managedAssetsForChapter } from './episode-assets'
+import { localSourceForManagedAsset } from './local-source'
+import { createManagedAssetIndexes } from './managed-index'
+import { createMediaReferences, type MediaReferenceOptions } from './media-references'
+import { MediaReferenceError } from './reference-error'
+
+interface CanvasAssetOptions extends Omit<MediaReferenceOptions, 'assets'> {
+  workspace: Pick<WorkspaceStore, 'assets' | 'dataDirectory' | 'ensureWorkspaceDb' | 'getLatestWorkspaceSnapshot'>
+}
+
+export function createCanvasAssets({ workspace, ...options }: CanvasAssetOptions): CanvasAssets {
+  const { assets } = workspace
+  const managedAssetIndexForProject = createManagedAssetIndexes()
+  const references = createMediaReferences({ ...options, assets })
+
+  function readIndex(projectId: string) {
+    const project = workspace.getLatestWorkspaceSnapshot()?.workspaces[projectId]
+    return project && { project, index: managedAssetIndexForProject(projectId, project) }
+  }
+  const sourceOf = (projectId: string, assetId: string) => readIndex(projectId)?.index.sourceByAssetId.get(assetId)
+
+  async function resolveLocalAssetSource(assetId: string, projectId: string) {
+    const source = sourceOf(projectId, assetId)
+    return source ? localSourceForManagedAsset(source, workspace) : null
+  }
+
+  /** A team's medium is brought here first, and then counts as any other file. */
+  async function materializedSource(source: string | undefined): Promise<string | undefined> {
+    if (!source || !isCloudAssetMediaReference(source)) return source
+    try {
+      const local = await localSourceForManagedAsset(source, workspace)
+      return local && 'relativePath' in local ? local.relativePath : source
+    } catch (error) {
+      throw new MediaReferenceError('cloud-url', error)
+    }
+  }
+
+  return {
+    getManagedAssets: (projectId) => readIndex(projectId)?.index.assets ?? [],
+    async getEpisodeAssets(projectId, chapterId) {
+      const db = await workspace.ensureWorkspaceDb()
+      const known = readIndex(projectId)
+      if (!known) return []
+      const content = readStoredChapterBody(db, projectId, chapterId) ?? ''
+      return managedAssetsForChapter(known.index, known.project, chapterId, content)
+    },
+    resolveLocalAssetSource,
+    async resolveManagedAssetReference(assetId, projectId) {
+      const source = await materializedSource(sourceOf(projectId, assetId))
+      return references.resolveWorkspaceMediaReference(projectId, source)
+    },
+  }
+}

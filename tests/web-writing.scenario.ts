@@ -1,0 +1,209 @@
+import { deferred } from '@shared/async/waits'
+import type { ChapterMutation } from '@shared/mutations/types'
+import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openChapter } from './harness/chapter-studio'
+import { button, createBlankProject, shown } from './harness/home'
+import { APP_STORE } from './harness/interface'
+import { aDrama } from './harness/review'
+import { shareWork, TEAM_MEMBERS } from './harness/team'
+import { callWeb, openWebOnCloudProcess } from './harness/web'
+import { card, choosePanel, openPanel } from './harness/workbench'
+
+const manuscript = '.manuscript[contenteditable="true"]'
+
+async function typeAtEnd(page: Page, text: string): Promise<void> {
+  await page.locator(manuscript).click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type(text)
+}
+
+const untilSaved = (page: Page) => page.locator('footer').getByText('已保存').waitFor()
+const expectText = (page: Page, text: string) => expect.poll(() => page.locator(manuscript).textContent()).toBe(text)
+
+/** Answers the chapter of an address. */
+function chapterAt(address: string) {
+  const [, projectId = '', chapterId = ''] = /projects\/([^/]+)\/chapters\/([^/]+)/.exec(address) ?? []
+  return { projectId, chapterId }
+}
+
+/** Lets no save of this tab, or no answer to one, through. By the time that one is `tried`, its text is a draft. */
+async function holdSaves(page: Page, { arrive }: { arrive: boolean }) {
+  const tried = deferred()
+  await page.route('**/api/vq-web/workspace', async (route) => {
+    if (route.request().method() !== 'POST') return route.continue()
+    if (arrive) await route.fetch()
+    await route.abort()
+    if (route.request().postData()?.includes('mutateWorkspaceBatch')) tried.resolve()
+  })
+  return { tried: tried.promise }
+}
+
+const draftsIn = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<number>((resolve, reject) => {
+        const opening = indexedDB.open('vq_vessa_web_drafts_v1')
+        opening.onerror = () => reject(opening.error)
+        opening.onsuccess = () => {
+          const count = opening.result.transaction('chapterDrafts').objectStore('chapterDrafts').count()
+          count.onsuccess = () => {
+            opening.result.close()
+            resolve(count.result)
+          }
+        }
+      }),
+  )
+
+test('what is typed outlives its tab, hides no newer text, and needs no draft to be saved', async () => {
+  const { openBrowser } = await openWebOnCloudProcess()
+  const here = await openBrowser()
+  const elsewhere = await (await openBrowser()).openTab()
+  let page = await here.openTab()
+  await createBlankProject(page, '长夜')
+  await button(page, '继续创作').click()
+  await typeAtEnd(page, '一')
+  await untilSaved(page)
+  const address = new URL(page.url()).pathname
+  const chapter = chapterAt(address)
+
+  async function storedText(): Promise<string> {
+    const answer = await callWeb(elsewhere, 'readChapterFromDb', chapter)
+    return answer.success ? answer.result.content : ''
+  }
+  async function rewriteElsewhere(content: string) {
+    const mutation: ChapterMutation = {
+      schemaVersion: 1,
+      mutationId: crypto.randomUUID(),
+      projectId: chapter.projectId,
+      entityType: 'chapter',
+      entityId: chapter.chapterId,
+      op: 'upsert',
+      payload: { content },
+      createdAt: new Date().toISOString(),
+    }
+    expect(await callWeb(elsewhere, 'mutateWorkspaceBatch', { mutations: [mutation] })).toMatchObject({ success: true })
+  }
+  async function typeAndKillTab(text: string, options: { arrive: boolean }) {
+    const { tried } = await holdSaves(page, options)
+    await typeAtEnd(page, text)
+    await tried
+    await page.close()
+  }
+  const reopen = async () => (page = await here.openTab(address))
+
+  await typeAndKillTab('二', { arrive: false })
+  expect(await storedText()).toBe('<p>一</p>')
+  await reopen()
+  await expectText(page, '一二')
+  await expect.poll(storedText).toBe('<p>一二</p>')
+  await expect.poll(() => draftsIn(page)).toBe(0)
+
+  await typeAndKillTab('三', { arrive: false })
+  await rewriteElsewhere('<p>另一处</p>')
+  await reopen()
+  await expectText(page, '一二三')
+  await expect.poll(storedText).toBe('<p>一二三</p>')
+  const loaded = await callWeb(elsewhere, 'loadWorkspace', undefined)
+  const versions = loaded.success ? loaded.payload.workspaces[chapter.projectId]?.chapterVersions : undefined
+  expect(versions?.map(({ content }) => content)).toEqual(['<p>另一处</p>'])
+
+  await typeAndKillTab('四', { arrive: true })
+  expect(await storedText()).toBe('<p>一二三四</p>')
+  await rewriteElsewhere('<p>又一处</p>')
+  await reopen()
+  await expectText(page, '又一处')
+  await expect.poll(() => draftsIn(page)).toBe(0)
+  await page.close()
+
+  await here.context.addInitScript(() => {
+    IDBObjectStore.prototype.put = () => {
+      throw new DOMException('full', 'QuotaExceededError')
+    }
+  })
+  await reopen()
+  await typeAtEnd(page, '五')
+  await untilSaved(page)
+  expect(await storedText()).toBe('<p>又一处五</p>')
+  expect(here.errors).toEqual([])
+})
+
+test('two tabs never undo each other, also when the host of their account ends in between', async () => {
+  const { cloud, openBrowser } = await openWebOnCloudProcess()
+  const { openTab } = await openBrowser()
+  const first = await openTab()
+  await createBlankProject(first, '长夜')
+  await button(first, '继续创作').waitFor()
+  const second = await openTab(new URL(first.url()).pathname)
+  const tabs = [first, second]
+  const save = (page: Page) => page.evaluate(`${APP_STORE}.persistWorkspace()`)
+  const names = async () => {
+    const answer = await callWeb(first, 'loadWorkspace', { partial: true })
+    const [workspace] = answer.success ? Object.values(answer.payload.workspaces) : []
+    return {
+      characters: workspace?.characters.map(({ name }) => name).sort(),
+      worldview: workspace?.worldviewEntries.map(({ title }) => title).sort(),
+    }
+  }
+
+  await first.evaluate(`${APP_STORE}.createCharacter({ name: '林晚' })`)
+  await save(first)
+  await second.evaluate(`${APP_STORE}.createWorldviewEntry({ title: '雾港' })`)
+  await save(second)
+  expect(await names()).toEqual({ characters: ['林晚'], worldview: ['雾港'] })
+
+  await first.evaluate(`${APP_STORE}.createCharacter({ name: '沈舟' })`)
+  await second.evaluate(`${APP_STORE}.createWorldviewEntry({ title: '灯塔' })`)
+  cloud.killWebHosts()
+  for (const page of tabs) {
+    await expect.poll(() => save(page)).toMatchObject({ success: true })
+  }
+  expect(await names()).toEqual({ characters: ['林晚', '沈舟'], worldview: ['灯塔', '雾港'] })
+})
+
+test('a studio and a browser work on one drama of their team', async () => {
+  const { addStudio, openBrowser } = await openWebOnCloudProcess()
+  const studio = await addStudio({
+    workspace: aPayload(
+      {
+        chapters: [aChapter({ id: 'c1', title: '第1集：雾起', content: '<p>雾</p>' })],
+        characters: [aCharacter({ id: 'hero' })],
+      },
+      { projects: [aDrama()] },
+    ),
+  })
+  await shareWork(studio, [])
+  await studio.reload()
+  const { openTab, errors } = await openBrowser(TEAM_MEMBERS[1])
+  const tab = await openTab()
+  await button(tab, '打开').click()
+  await choosePanel(tab, '角色图鉴')
+  await card(tab, '林晚').waitFor()
+  await openPanel(studio, '雾港来信', '角色图鉴')
+
+  const rename = (page: Page, name: string) =>
+    page.evaluate(`${APP_STORE}.updateCharacter('hero', { name: '${name}' })`)
+  await rename(studio.page, '林夜')
+  await card(tab, '林夜').waitFor()
+  await rename(tab, '林霜')
+  await card(studio.page, '林霜').waitFor()
+
+  async function publish(page: Page): Promise<void> {
+    await button(page, '更新全部团队版').click()
+    await button(page, '确认更新团队版').click()
+    await shown(page, '团队版已更新，并与云端核对一致')
+    await button(page, '完成').click()
+  }
+  await openChapter(studio, 'c1')
+  await tab.goto(new URL('/projects/p1/chapters/c1', tab.url()).href)
+  await typeAtEnd(tab, '起')
+  await untilSaved(tab)
+  await publish(tab)
+  await expectText(studio.page, '雾起')
+  await typeAtEnd(studio.page, '时')
+  await untilSaved(studio.page)
+  await publish(studio.page)
+  await expectText(tab, '雾起时')
+  expect([...errors, ...studio.pageErrors]).toEqual([])
+})
