@@ -2,6 +2,9 @@ import { createServer } from 'node:http'
 import { errorMessage, type UnknownRecord } from '@shared/values'
 import { Accounts } from './accounts'
 import { createSpeaker } from './audio/speaker'
+import { defaultMediaCatalog } from './canvas/catalog'
+import { createCanvasMedia } from './canvas/media'
+import { createCanvasUploads } from './canvas/uploads'
 import { createBookShelf } from './deconstruction/shelf'
 import { type Dispatch, handleRequest } from './dispatch'
 import { createFaults } from './faults'
@@ -15,26 +18,33 @@ import type { Route } from './route'
 import { accountRoutes } from './routes/account'
 import { agentRoutes } from './routes/agents'
 import { audioRoutes } from './routes/audio'
+import { canvasRoutes } from './routes/canvas'
+import { canvasMediaRoutes } from './routes/canvas-media'
 import { deconstructionRoutes } from './routes/deconstruction'
 import { feishuRoutes } from './routes/feishu'
 import { humanizeRoutes } from './routes/humanize'
 import { imageRoutes } from './routes/images'
 import { ipFeedRoutes } from './routes/ip-feed'
+import { mediaKitRoutes } from './routes/media-kit'
 import { defaultModelLists, lineLimits, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'
 import { runtimeConfigRoutes } from './routes/runtime-config'
 import { skillRoutes } from './routes/skills'
 import { syncAssetRoutes } from './routes/sync-assets'
+import { taskRoutes } from './routes/tasks'
 import { teamProductionRoutes } from './routes/team-production'
 import { trendsRoutes } from './routes/trends'
 import { videoAnalysisRoutes } from './routes/video-analysis'
 import { type AssetVerdict, videoAssetRoutes } from './routes/video-assets'
+import { videoTaskRoutes } from './routes/video-tasks'
 import { workspaceSyncRoutes } from './routes/workspace-sync'
 import { createWritingResponder, writingRoutes } from './routes/writing'
 import { createSkillShelf } from './skills/shelf'
 import { openState } from './state'
 import { createWorkspaceSync } from './sync/service'
 import { createTaskEvents } from './task-events'
+import { createFilmer } from './video-tasks/filmer'
+import { createVideoTasks } from './video-tasks/jobs'
 import { createVideoJobs } from './videos/jobs'
 import { createWatcher } from './videos/watcher'
 import { assertNoWebPage } from './web/gate'
@@ -55,6 +65,8 @@ export interface LocalCloudOptions {
   speechUpstream?: UpstreamOptions
   /** The model that sees pictures, and so watches videos. Without one their analysis is a sample. */
   videoUpstream?: UpstreamOptions
+  /** The model that makes videos. Without one they are samples. */
+  filmUpstream?: UpstreamOptions
   /** Opens the runtime configuration. Without it nobody can read that. */
   configToken?: string
   accessTokenSeconds?: number
@@ -91,6 +103,15 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const ipFeed = createIpFeedShelf()
   const sharedBooks = createBookShelf(store, options.dataDir)
   const sync = createWorkspaceSync(store, options.dataDir)
+  const canvasMedia = createCanvasMedia(sync.addresses, options.dataDir)
+  const canvasUploads = createCanvasUploads(store, canvasMedia)
+  const filmer = createFilmer(options.filmUpstream, canvasMedia.readAddress)
+  const videoTasks = createVideoTasks(store, filmer, canvasMedia, taskEvents)
+  const mediaCatalog = defaultMediaCatalog({
+    paintedBy: painter.name,
+    filmedBy: filmer.name,
+    spokenBy: speaker.name,
+  })
   const assetVerdicts: AssetVerdict[] = []
   const runtimeConfig: UnknownRecord = {}
   const codingAgent: UnknownRecord = {}
@@ -116,7 +137,12 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...runOutputRoutes(),
       ...skillRoutes(skills),
       ...deconstructionRoutes(sharedBooks),
-      ...imageRoutes(imageTasks, imageJobs, taskEvents),
+      ...imageRoutes(imageTasks, imageJobs),
+      ...videoTaskRoutes(videoTasks),
+      ...taskRoutes(imageTasks, videoTasks, taskEvents),
+      ...canvasRoutes(mediaCatalog, canvasUploads, speaker),
+      ...canvasMediaRoutes(canvasMedia),
+      ...mediaKitRoutes(videoTasks, canvasUploads),
       ...audioRoutes(speaker),
       ...videoAssetRoutes(assetVerdicts),
       ...videoAnalysisRoutes(videoJobs),
@@ -141,13 +167,14 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   servedPort = await (keepsPort ? listenOnKeptPort(server, store.state) : listen(server, options.port ?? 0))
   // Not earlier: until now the folder might have been another process's.
   videoJobs.resume()
+  videoTasks.resume()
 
   async function stop(): Promise<void> {
     // What they still have to send goes through this server.
     await web?.stop()
     const closed = new Promise((resolve) => server.close(resolve))
     server.closeAllConnections()
-    await Promise.all([imageJobs.stop(), videoJobs.stop()])
+    await Promise.all([imageJobs.stop(), videoJobs.stop(), videoTasks.stop()])
     await Promise.all([closed, store.settled(), upstream?.close(), speaker.close?.(), videoUpstream?.close()])
     sync.close()
   }
@@ -168,7 +195,12 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     /** A test may change the coding agent's part of the bootstrap answers: `enabled`, `selectedModelKey` … */
     codingAgent,
     images: imageJobs.switches,
+    /** Analyses of videos. */
     videos: videoJobs.switches,
+    /** Videos that are made for the canvas. */
+    videoTasks: videoTasks.switches,
+    /** The models that make media for the canvas; a test may change its members. */
+    mediaCatalog,
     /** What the machines are told that this cloud can do; a test may make it an older one. */
     syncContract: sync.contract,
     /** A switch for tests: the file with this hash is lost, though the works still name it. */
