@@ -2,9 +2,7 @@ import { createServer } from 'node:http'
 import { errorMessage, type UnknownRecord } from '@shared/values'
 import { Accounts } from './accounts'
 import { createSpeaker } from './audio/speaker'
-import { defaultMediaCatalog } from './canvas/catalog'
-import { createCanvasMedia } from './canvas/media'
-import { createCanvasUploads } from './canvas/uploads'
+import { createCanvasService } from './canvas/service'
 import { createBookShelf } from './deconstruction/shelf'
 import { type Dispatch, handleRequest } from './dispatch'
 import { createFaults } from './faults'
@@ -18,14 +16,11 @@ import type { Route } from './route'
 import { accountRoutes } from './routes/account'
 import { agentRoutes } from './routes/agents'
 import { audioRoutes } from './routes/audio'
-import { canvasRoutes } from './routes/canvas'
-import { canvasMediaRoutes } from './routes/canvas-media'
 import { deconstructionRoutes } from './routes/deconstruction'
 import { feishuRoutes } from './routes/feishu'
 import { humanizeRoutes } from './routes/humanize'
 import { imageRoutes } from './routes/images'
 import { ipFeedRoutes } from './routes/ip-feed'
-import { mediaKitRoutes } from './routes/media-kit'
 import { defaultModelLists, lineLimits, modelRoutes } from './routes/models'
 import { runOutputRoutes } from './routes/run-output'
 import { runtimeConfigRoutes } from './routes/runtime-config'
@@ -36,15 +31,12 @@ import { teamProductionRoutes } from './routes/team-production'
 import { trendsRoutes } from './routes/trends'
 import { videoAnalysisRoutes } from './routes/video-analysis'
 import { type AssetVerdict, videoAssetRoutes } from './routes/video-assets'
-import { videoTaskRoutes } from './routes/video-tasks'
 import { workspaceSyncRoutes } from './routes/workspace-sync'
 import { createWritingResponder, writingRoutes } from './routes/writing'
 import { createSkillShelf } from './skills/shelf'
 import { openState } from './state'
 import { createWorkspaceSync } from './sync/service'
 import { createTaskEvents } from './task-events'
-import { createFilmer } from './video-tasks/filmer'
-import { createVideoTasks } from './video-tasks/jobs'
 import { createVideoJobs } from './videos/jobs'
 import { createWatcher } from './videos/watcher'
 import { assertNoWebPage } from './web/gate'
@@ -103,14 +95,9 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const ipFeed = createIpFeedShelf()
   const sharedBooks = createBookShelf(store, options.dataDir)
   const sync = createWorkspaceSync(store, options.dataDir)
-  const canvasMedia = createCanvasMedia(sync.addresses, options.dataDir)
-  const canvasUploads = createCanvasUploads(store, canvasMedia)
-  const filmer = createFilmer(options.filmUpstream, canvasMedia.readAddress)
-  const videoTasks = createVideoTasks(store, filmer, canvasMedia, taskEvents)
-  const mediaCatalog = defaultMediaCatalog({
-    paintedBy: painter.name,
-    filmedBy: filmer.name,
-    spokenBy: speaker.name,
+  const canvas = createCanvasService({
+    ...{ store, dataDir: options.dataDir, addresses: sync.addresses, events: taskEvents },
+    ...{ paintedBy: painter.name, speaker, filmUpstream: options.filmUpstream },
   })
   const assetVerdicts: AssetVerdict[] = []
   const runtimeConfig: UnknownRecord = {}
@@ -138,11 +125,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...skillRoutes(skills),
       ...deconstructionRoutes(sharedBooks),
       ...imageRoutes(imageTasks, imageJobs),
-      ...videoTaskRoutes(videoTasks),
-      ...taskRoutes(imageTasks, videoTasks, taskEvents),
-      ...canvasRoutes(mediaCatalog, canvasUploads, speaker),
-      ...canvasMediaRoutes(canvasMedia),
-      ...mediaKitRoutes(videoTasks, canvasUploads),
+      ...taskRoutes(imageTasks, canvas.videoTasks, taskEvents),
+      ...canvas.routes,
       ...audioRoutes(speaker),
       ...videoAssetRoutes(assetVerdicts),
       ...videoAnalysisRoutes(videoJobs),
@@ -167,14 +151,14 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   servedPort = await (keepsPort ? listenOnKeptPort(server, store.state) : listen(server, options.port ?? 0))
   // Not earlier: until now the folder might have been another process's.
   videoJobs.resume()
-  videoTasks.resume()
+  canvas.videoTasks.resume()
 
   async function stop(): Promise<void> {
     // What they still have to send goes through this server.
     await web?.stop()
     const closed = new Promise((resolve) => server.close(resolve))
     server.closeAllConnections()
-    await Promise.all([imageJobs.stop(), videoJobs.stop(), videoTasks.stop()])
+    await Promise.all([imageJobs.stop(), videoJobs.stop(), canvas.videoTasks.stop()])
     await Promise.all([closed, store.settled(), upstream?.close(), speaker.close?.(), videoUpstream?.close()])
     sync.close()
   }
@@ -198,9 +182,9 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     /** Analyses of videos. */
     videos: videoJobs.switches,
     /** Videos that are made for the canvas. */
-    videoTasks: videoTasks.switches,
+    videoTasks: canvas.videoTasks.switches,
     /** The models that make media for the canvas; a test may change its members. */
-    mediaCatalog,
+    mediaCatalog: canvas.catalog,
     /** What the machines are told that this cloud can do; a test may make it an older one. */
     syncContract: sync.contract,
     /** A switch for tests: the file with this hash is lost, though the works still name it. */

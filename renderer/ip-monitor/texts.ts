@@ -2,6 +2,7 @@ import { grouped } from '@shared/ip-monitor/numbers'
 import type { IpKind } from '@shared/ip-monitor/record'
 import type { IpReportRow, IpRun } from '@shared/ip-monitor/report'
 import { fanqieBookUrl } from '@shared/market/sites'
+import { formatProjectEditedAt } from '@shared/projects/display'
 
 export const KIND_LABELS: Record<IpKind, string> = { novel: '网文', story: '短故事', other: '其他' }
 
@@ -30,12 +31,7 @@ export const runStatusText = ({ status }: IpRun): string => STATUS_LABELS[status
 export const runTriggerText = ({ trigger }: IpRun): string => TRIGGER_LABELS[trigger.replace(/^cloud-/, '')] ?? trigger
 
 /** 12-26 08:00 in local time; nothing when it is not known. */
-export function timeText(time: string): string {
-  const date = new Date(time)
-  if (!time || Number.isNaN(date.getTime())) return ''
-  const two = (part: number) => String(part).padStart(2, '0')
-  return `${two(date.getMonth() + 1)}-${two(date.getDate())} ${two(date.getHours())}:${two(date.getMinutes())}`
-}
+export const timeText = (time: string): string => (time ? formatProjectEditedAt(time).slice('2026-'.length) : '')
 
 /** The genres of a text, however they are parted. */
 export const genresOf = (text: string): string[] =>

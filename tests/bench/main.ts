@@ -3,6 +3,7 @@
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
+import { measureCanvasVideos } from './canvas-videos'
 import { measureCloudSync } from './cloud-sync'
 import { measureDecomposition } from './decomposition'
 import { measureEpisodes } from './episodes'
@@ -43,6 +44,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   archives: measureArchives,
   'cloud-sync': measureCloudSync,
   videos: measureVideos,
+  'canvas-videos': measureCanvasVideos,
   decomposition: measureDecomposition,
   'long-text': measureLongText,
   'ip-reports': measureIpReports,

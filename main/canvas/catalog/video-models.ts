@@ -6,6 +6,7 @@ import type {
   ReferenceKind,
 } from '@shared/canvas/catalog/types'
 import { isVideoLineId, LEGACY_WORKFLOW_LINE, VIDEO_PROVIDERS, WORKFLOW_LINE } from '@shared/canvas/video/lines'
+import { MANAGED_VIDEO_POST_PROCESS_MODES } from '@shared/canvas/video/modes'
 import {
   asList,
   asRecord,
@@ -38,10 +39,7 @@ const VIDEO_MODE_KEYS = [
   'first-frame',
   'i2v-first-last-frame',
   'multimodal',
-  'video-upscale',
-  'video-erase-subtitles',
-  'video-remove-background',
-  'video-object-removal',
+  ...MANAGED_VIDEO_POST_PROCESS_MODES,
 ]
 
 /** By model. A model of this line that does not stand here is not offered. */

@@ -1,3 +1,5 @@
+import type { VideoOutputIdentity } from './output-paths'
+
 export interface VideoOutputPlace {
   outputRoot: string
   ffprobe: string
@@ -16,10 +18,7 @@ export interface ManagedSeedanceOutputProgress {
   totalBytes?: number
 }
 
-export interface ManagedSeedanceOutputState extends Partial<VideoOutputPlace> {
-  taskId: string
-  line: string
-  outputIndex: number
+export interface ManagedSeedanceOutputState extends VideoOutputIdentity, VideoOutputPlace {
   localPath: string
   /** The latest address in the cloud. It expires. */
   sourceUrl: string
@@ -29,11 +28,8 @@ export interface ManagedSeedanceOutputState extends Partial<VideoOutputPlace> {
   error?: unknown
 }
 
-export interface ManagedSeedancePersistRequest extends Partial<VideoOutputPlace> {
-  taskId: string
-  line: string
+export interface ManagedSeedancePersistRequest extends VideoOutputIdentity, VideoOutputPlace {
   sourceUrl: string
-  outputIndex?: number
   onProgress?(progress: ManagedSeedanceOutputProgress): void
 }
 
