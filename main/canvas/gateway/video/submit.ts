@@ -14,7 +14,7 @@ import { readCanvasMediaContext } from '../canvas-origin'
 import type { GatewayExchange } from '../exchange'
 import { cloudFailure, videoTasksPath } from './cloud-task'
 import { loadSeedanceMedia } from './load-reference'
-import { MEDIA_KIT_STORAGE_SUFFIX, submitMediaKitDirectUpload } from './media-kit'
+import { submitMediaKitDirectUpload } from './media-kit'
 import { injectManagedSeedanceCharacterVoicePromptReferences } from './prompt'
 import type { ManagedVideoRequest } from './request'
 import {
@@ -106,7 +106,7 @@ async function generateVideo({ exchange, managed, clientRequestId, onOrder }: Su
 
 async function processVideo({ exchange, managed, clientRequestId, onOrder }: Submission): Promise<Response> {
   const { projectId, gateway } = exchange
-  const { cloudFetch, uploadFetch, mediaKitStorageSuffix = MEDIA_KIT_STORAGE_SUFFIX } = gateway.options
+  const { cloudFetch, uploadFetch, mediaKitStorageSuffix: storageSuffix } = gateway.options
   const [source = ''] = managed.media.videos
   return submitMediaKitDirectUpload({
     media: await loadSeedanceMedia(source, 'video', 0, readCanvasMediaContext(exchange), gateway.options),
@@ -116,7 +116,7 @@ async function processVideo({ exchange, managed, clientRequestId, onOrder }: Sub
     operation: managed.operation,
     cloudFetch,
     uploadFetch,
-    storageSuffix: mediaKitStorageSuffix,
+    storageSuffix,
     onOrder,
   })
 }
