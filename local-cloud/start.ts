@@ -108,6 +108,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const dispatch: Dispatch = {
     routes: [
       ...(options.routes ?? []),
+      ...(web?.gatewayRoutes ?? []),
       identityRoute(store.state),
       ...feishuRoutes(),
       ...accountRoutes(accounts),
