@@ -114,6 +114,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const dispatch: Dispatch = {
     routes: [
       ...(options.routes ?? []),
+      ...(web?.gatewayRoutes ?? []),
       identityRoute(store.state),
       ...feishuRoutes(),
       ...accountRoutes(accounts),
