@@ -3,6 +3,7 @@
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
+import { measureCanvasAssets } from './canvas-assets'
 import { measureCloudSync } from './cloud-sync'
 import { measureDecomposition } from './decomposition'
 import { measureEpisodes } from './episodes'
@@ -42,6 +43,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   prose: measureProse,
   archives: measureArchives,
   'cloud-sync': measureCloudSync,
+  'canvas-assets': measureCanvasAssets,
   videos: measureVideos,
   decomposition: measureDecomposition,
   'long-text': measureLongText,
