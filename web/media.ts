@@ -1,6 +1,15 @@
 import type { WebContext } from './core/context'
+import { createCoverMembers } from './images/covers'
+import { createImageGenerationMembers } from './images/generation'
+import { createStoredImageMembers } from './images/stored'
 import type { MembersOf } from './members'
+import { createVoiceMembers } from './voices'
 
-export function createMediaMembers(_context: WebContext): MembersOf<'media'> {
-  return {}
+export function createMediaMembers(context: WebContext): MembersOf<'media'> {
+  return {
+    ...createImageGenerationMembers(context),
+    ...createStoredImageMembers(context),
+    ...createCoverMembers(context),
+    ...createVoiceMembers(context),
+  }
 }

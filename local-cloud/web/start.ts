@@ -102,10 +102,15 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
     }),
   )
 
+  const familyRoutes = families.flatMap(({ routes = [] }) => routes)
+  const isGateway = ({ path }: WebRoute) => path.startsWith('/api/')
+
   return {
+    /** What a browser asks of the cloud's gateways, its account's host does, which then turns to them itself. */
+    gatewayRoutes: familyRoutes.filter(isGateway).map((route): Route => ({ ...inBackend(route), browserOnly: true })),
     routes: [
       ...accountRoutes(backend, accounts, sessions),
-      ...[...families.flatMap(({ routes = [] }) => routes), downloads.route].map(inBackend),
+      ...[...familyRoutes.filter((route) => !isGateway(route)), downloads.route].map(inBackend),
       ...actionRoutes,
       interfaceRoute(),
     ],
