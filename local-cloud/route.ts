@@ -13,7 +13,7 @@ export interface Exchange {
 
 /** A route needs a valid access token unless it says that it is open. */
 export type Route = {
-  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  method: 'GET' | 'HEAD' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   path: string
   /**
    * For large uploads: the handler reads `body` itself, while it arrives, and the request is without it. "forms" is so for

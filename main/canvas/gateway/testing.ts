@@ -43,6 +43,7 @@ export async function startTestGateway({ cloud, options }: TestGatewayOptions = 
     desktopConfigReadToken: '',
     managedReferenceDownload: media,
     uploadFetch: client.duskmereUploadToSignedUrl,
+    mediaKitStorageSuffix: '.local-cloud.invalid',
     runManagedCodexTask: unexpected('runManagedCodexTask'),
     getProjectId: () => TEST_SCOPE.projectId,
     onDiagnostic: (text) => void diagnostics.push(text),
