@@ -1,5 +1,6 @@
 import type { WebBackend, WebFamily } from './backend'
+import { askModel } from './prepared-prompt'
 
 export function aiFamily(_backend: WebBackend): WebFamily {
-  return {}
+  return { routes: [{ method: 'POST', path: '/ai/generate', handle: askModel }] }
 }
