@@ -3,22 +3,29 @@ import { expect, test } from 'vitest'
 import { ensureBuild } from '../scripts/ensure-build.mjs'
 import { button, createBlankProject, shown } from './harness/home'
 import { openExtraction } from './harness/long-text-pages'
+import { closeReview } from './harness/reviews'
 import { openTeam } from './harness/team'
 import { openWeb } from './harness/web'
 import { choosePanel } from './harness/workbench'
 
 const PROPS = 'fulltext-prop-extract'
 const NAMES = ['青铜罗盘', '鎏金怀表', '羊皮海图']
-/** Three chunks, each with a prop of its own. */
+/** More than one chunk. */
 const TEXT = NAMES.map((name) => `${name}还在。${'江水很急。'.repeat(1000)}`).join('')
 
-async function writeBook(page: Page): Promise<void> {
+const propOf = (name = '') => `道具：${name}\n描述：旧物`
+
+/** Answers the address of the work. */
+async function writeBook(page: Page): Promise<string> {
   await createBlankProject(page, '长夜')
+  await shown(page, '作品概览')
+  const overview = page.url()
   await button(page, '继续创作').click()
   await page.locator('.manuscript[contenteditable="true"]').click()
   await page.keyboard.insertText(TEXT)
   await page.locator('footer').getByText('已保存').waitFor()
-  await page.goto(page.url().replace(/\/chapters\/.*/, ''))
+  await page.goto(overview)
+  return overview
 }
 
 test('an extraction survives a reload, asks for nothing twice, and belongs to one page at a time', async () => {
@@ -26,20 +33,28 @@ test('an extraction survives a reload, asks for nothing twice, and belongs to on
   const { cloud, openBrowser } = await openWeb(await openTeam())
   const { openTab, errors } = await openBrowser()
   const page = await openTab()
-  await writeBook(page)
+  const overview = await writeBook(page)
   const asked = () => cloud.requestsTo(({ taskType }) => taskType === PROPS)
   const untilAsked = (count: number) => expect.poll(() => asked().length).toBe(count)
 
   await choosePanel(page, '道具图谱')
-  cloud.queueReply(PROPS, `道具：${NAMES[0]}\n描述：指路`, { stall: 'answer' })
+  cloud.queueReply(PROPS, propOf(NAMES[0]), { stall: 'answer' })
   await openExtraction(page, '全文提取')
   await button(page, '开始提取').click()
   await untilAsked(2)
   await page.reload()
   await shown(page, '页面已刷新或跨端打开，可继续未完成的提取')
   expect(await asked()[1]!.ended).toEqual({ closedByClient: true })
+  await closeReview(page, '稍后审核')
+
+  // Another tab takes the run over while this one waits for the model.
+  cloud.queueReply(PROPS, { stall: 'answer' })
   await button(page, '继续任务').click()
+  await untilAsked(3)
+  const other = await openTab(new URL(overview).pathname)
+  await choosePanel(other, '道具图谱')
+  await other.pause()
+  console.log(asked().map(({ prompt }) => NAMES.filter((name) => prompt.includes(`${name}还在`))))
   await shown(page, '提取已完成，等待审核')
-  console.log(asked().length)
   expect(errors).toEqual([])
 })
