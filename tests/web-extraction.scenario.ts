@@ -1,3 +1,4 @@
+import { deferred } from '@shared/async/waits'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { ensureBuild } from '../scripts/ensure-build.mjs'
@@ -47,14 +48,23 @@ test('an extraction survives a reload, asks for nothing twice, and belongs to on
   expect(await asked()[1]!.ended).toEqual({ closedByClient: true })
   await closeReview(page, '稍后审核')
 
-  // Another tab takes the run over while this one waits for the model.
-  cloud.queueReply(PROPS, { stall: 'answer' })
+  // Another tab pauses the run while this one waits for the model.
+  const release = deferred()
+  cloud.queueReply(PROPS, { stall: 'answer', until: release.promise })
   await button(page, '继续任务').click()
   await untilAsked(3)
   const other = await openTab(new URL(overview).pathname)
   await choosePanel(other, '道具图谱')
-  await other.pause()
-  console.log(asked().map(({ prompt }) => NAMES.filter((name) => prompt.includes(`${name}还在`))))
-  await shown(page, '提取已完成，等待审核')
+  await button(other, '暂停').click()
+  await shown(other, '提取已暂停')
+  release.resolve()
+  await shown(page, '其他页面已更新提取进度，请检查最新进度后重试')
+
+  await closeReview(other, '稍后审核')
+  await button(other, '继续任务').click()
+  await shown(other, '提取已完成，等待审核')
+  const first = asked()[0]!.prompt
+  expect(asked().filter(({ prompt }) => prompt === first)).toHaveLength(1)
+  expect(asked().length).toBeGreaterThan(3)
   expect(errors).toEqual([])
 })

@@ -68,6 +68,8 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
   const loops = new Map<string, AbortController>()
   /** Why a loop was stopped from outside. The next reading of the run tells it, once. */
   const stopReasons = new Map<string, string>()
+  /** Those who read a run at the same time share the answer: none may miss what is told once. */
+  const reads = new Map<string, Promise<View>>()
 
   const tell = (view: View, fence: Fence) => {
     if (view) notify('onAssetExtractionProgress', view, fence)
@@ -96,6 +98,7 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
     for (const key of [...loops.keys()]) stopLoop(key, error)
     commands = createKeyedSerialQueue()
     held.clear()
+    reads.clear()
     stopReasons.clear()
     transport?.close(error)
     transport = undefined
@@ -257,13 +260,25 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
     return view
   }
 
+  function run(order: Order, command: AssetExtractionCommand, settings: AiSettingsInput): Promise<View> {
+    const { text } = order.key
+    const isRead = command.operation === 'get'
+    const underWay = isRead && reads.get(text)
+    if (underWay) return underWay
+    reads.delete(text)
+    const answer = commands.run(text, () => execute(order, command, settings))
+    if (!isRead) return answer
+    const read = answer.finally(() => reads.get(text) === read && reads.delete(text))
+    reads.set(text, read)
+    return read
+  }
+
   return async (request: RequestOf<'assetExtraction'>): Promise<AnswerOf<'assetExtraction'>> => {
     const fence = captureFence()
     try {
       // Pages hand over their own reactive records, which no worker takes.
       const { command, settings = {} }: typeof request = JSON.parse(JSON.stringify(request))
-      const key = keyOf(command)
-      return ok((await commands.run(key.text, () => execute({ key, fence }, command, settings))) ?? null)
+      return ok((await run({ key: keyOf(command), fence }, command, settings)) ?? null)
     } catch (error) {
       return failed(error)
     }
