@@ -1,10 +1,15 @@
 import { deferred } from '@shared/async/waits'
 import type { ChapterMutation } from '@shared/mutations/types'
+import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { button, createBlankProject } from './harness/home'
+import { openChapter } from './harness/chapter-studio'
+import { button, createBlankProject, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
+import { aDrama } from './harness/review'
+import { shareWork, TEAM_MEMBERS } from './harness/team'
 import { callWeb, openWebOnCloudProcess } from './harness/web'
+import { card, choosePanel, openPanel } from './harness/workbench'
 
 const manuscript = '.manuscript[contenteditable="true"]'
 
@@ -155,4 +160,50 @@ test('two tabs never undo each other, also when the host of their account ends i
     await expect.poll(() => save(page)).toMatchObject({ success: true })
   }
   expect(await names()).toEqual({ characters: ['林晚', '沈舟'], worldview: ['灯塔', '雾港'] })
+})
+
+test('a studio and a browser work on one drama of their team', async () => {
+  const { addStudio, openBrowser } = await openWebOnCloudProcess()
+  const studio = await addStudio({
+    workspace: aPayload(
+      {
+        chapters: [aChapter({ id: 'c1', title: '第1集：雾起', content: '<p>雾</p>' })],
+        characters: [aCharacter({ id: 'hero' })],
+      },
+      { projects: [aDrama()] },
+    ),
+  })
+  await shareWork(studio, [])
+  await studio.reload()
+  const { openTab, errors } = await openBrowser(TEAM_MEMBERS[1])
+  const tab = await openTab()
+  await button(tab, '打开').click()
+  await choosePanel(tab, '角色图鉴')
+  await card(tab, '林晚').waitFor()
+  await openPanel(studio, '雾港来信', '角色图鉴')
+
+  const rename = (page: Page, name: string) =>
+    page.evaluate(`${APP_STORE}.updateCharacter('hero', { name: '${name}' })`)
+  await rename(studio.page, '林夜')
+  await card(tab, '林夜').waitFor()
+  await rename(tab, '林霜')
+  await card(studio.page, '林霜').waitFor()
+
+  async function publish(page: Page): Promise<void> {
+    await button(page, '更新全部团队版').click()
+    await button(page, '确认更新团队版').click()
+    await shown(page, '团队版已更新，并与云端核对一致')
+    await button(page, '完成').click()
+  }
+  await openChapter(studio, 'c1')
+  await tab.goto(new URL('/projects/p1/chapters/c1', tab.url()).href)
+  await typeAtEnd(tab, '起')
+  await untilSaved(tab)
+  await publish(tab)
+  await expectText(studio.page, '雾起')
+  await typeAtEnd(studio.page, '时')
+  await untilSaved(studio.page)
+  await publish(studio.page)
+  await expectText(tab, '雾起时')
+  expect([...errors, ...studio.pageErrors]).toEqual([])
 })
