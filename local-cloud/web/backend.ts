@@ -34,7 +34,7 @@ export interface WebRoute extends Pick<Route, 'method' | 'path' | 'streamed' | '
 
 /** What `local-cloud/web/<family>.ts` answers beyond the plain actions of `web/members.ts`. */
 export interface WebFamily {
-  /** Paths stand below `/api/vq-web`, unless they begin with `/api/`. */
+  /** Paths stand below `/api/vq-web`, unless they begin with `/api/` or `/m/`. */
   routes?: WebRoute[]
   /** POST requests with an `action`, by path. */
   actions?: Record<`/${string}`, Record<string, WebHandler>>

@@ -76,7 +76,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
   const inBackend = ({ path, handle, ...route }: WebRoute): Route => ({
     streamed: 'forms',
     ...route,
-    path: path.startsWith('/api/') ? path : API + path,
+    path: /^\/(?:api|m)\//.test(path) ? path : API + path,
     async handle(exchange, account) {
       const { request, body } = exchange
       const takesForm = !route.streamed && isForm(request)
