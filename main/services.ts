@@ -20,6 +20,7 @@ import { projectMediaCatalogModels } from './canvas/catalog/projection'
 import { createCanvasModelReader, workflowOriginsFromEnvironment } from './canvas/catalog/runtime-models'
 import { resolveVqCanvasPaths } from './canvas/component/layout'
 import { serveCanvasPreview } from './canvas/component/preview'
+import { MEDIA_KIT_STORAGE_SUFFIX } from './canvas/gateway/video/media-kit'
 import { createManagedSeedanceOutputPersister } from './canvas/gateway/video/persist-output'
 import { localCloudMediaDependencies } from './canvas/media-fetch/local-cloud'
 import { startCanvas } from './canvas/start'
@@ -281,6 +282,7 @@ export function wireServices(host: Host): void {
         desktopConfigReadToken,
         managedReferenceDownload: canvasMedia,
         uploadFetch: cloud.duskmereUploadToSignedUrl,
+        mediaKitStorageSuffix: host.env.PLOTVANE_MEDIA_KIT_STORAGE || MEDIA_KIT_STORAGE_SUFFIX,
         runManagedCodexTask: codingAgent.runManagedCodexTask,
       },
     }),

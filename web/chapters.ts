@@ -1,8 +1,8 @@
-import type { AnswerOf, RequestMember } from '@shared/channels'
+import type { RequestMember } from '@shared/channels'
 import type { StoredChapter } from '@shared/channels/workspace'
 import type { ChapterMutation } from '@shared/mutations/types'
 import { asRecord, trimmedText } from '@shared/values'
-import { answerOf } from './core/actions'
+import { answerTo } from './core/actions'
 import type { WebContext } from './core/context'
 import type { DraftIdentity } from './core/identity'
 import { chapterPath, type ReadChapter } from './drafts/chapter-reads'
@@ -63,8 +63,7 @@ export function createChapterMembers(
 
   /** The host's own answer, for the project that it is billed to. */
   async function ask<Member extends RequestMember>(path: string, projectId: string, body?: object) {
-    const answer = await request(path, body ? 'POST' : 'GET', body, projectId)
-    return answerOf(context, answer) as unknown as AnswerOf<Member>
+    return answerTo<Member>(context, await request(path, body ? 'POST' : 'GET', body, projectId))
   }
 
   async function draftOf(scope: DraftScope | undefined): Promise<ChapterDraftRecord | undefined> {

@@ -49,7 +49,7 @@ export interface CanvasGatewayServices {
   /** To addresses that the cloud has signed, without anything of the account. */
   uploadFetch: Transport
   /** How the names of the hosts end to which videos are uploaded for processing. */
-  mediaKitStorageSuffix?: string
+  mediaKitStorageSuffix: string
   runManagedCodexTask: RunManagedCodexTask
 }
 

@@ -26,7 +26,7 @@ export interface ModelCapabilities {
 }
 
 const MIB = 1024 * 1024
-const words = (text: string) => text.split(' ').filter(Boolean)
+const words = (text: string) => text.split(' ')
 
 function model(
   [minDuration, maxDuration]: [min: number, max: number],
@@ -42,8 +42,7 @@ function model(
     maxVideos,
     maxAudios,
     ratios: words(ratios),
-    resolutions: words(resolutions),
-    defaultResolution,
+    ...(resolutions && { resolutions: words(resolutions), defaultResolution }),
   }
 }
 

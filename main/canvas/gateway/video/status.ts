@@ -44,8 +44,13 @@ function describeOutput(
   }
 }
 
+/** The canvas has more than one name for it. */
 const reasonFields = (text: string) => ({
-  ...{ fail_reason: text, failReason: text, failureReason: text, error: text, message: text },
+  fail_reason: text,
+  failReason: text,
+  failureReason: text,
+  error: text,
+  message: text,
 })
 
 /** Of a workflow the cloud tells no more than a sentence. */
@@ -57,9 +62,8 @@ function describeWorkflowFailure({ errorMessage }: UnknownRecord) {
 function describeFailure(task: UnknownRecord) {
   const error = asRecord(task.error)
   const { errorMessage, fail_reason, failReason, failureReason, message, errorCode, errorDetail } = task
-  const reasons = trimmedList([
-    ...[error.message, errorMessage, fail_reason, failReason, failureReason, message, task.error],
-  ])
+  const told = [error.message, errorMessage, fail_reason, failReason, failureReason, message, task.error]
+  const reasons = trimmedList(told)
   const reason = reasons.find((text) => !GENERIC_FAILURE.test(text)) ?? reasons[0] ?? '任务失败'
   const failure = normalizeCanvasNodeError(
     {
@@ -73,12 +77,20 @@ function describeFailure(task: UnknownRecord) {
   )
   return {
     ...reasonFields(failure.message),
-    ...{ code: failure.code, errorCode: failure.code, httpStatus: failure.status },
-    ...{ retryable: failure.retryable, errorDetail: failure.errorDetail },
+    code: failure.code,
+    errorCode: failure.code,
+    httpStatus: failure.status,
+    retryable: failure.retryable,
+    errorDetail: failure.errorDetail,
   }
 }
 
-function describeTask(gateway: GatewayContext, asked: VideoTaskIdentity, task: UnknownRecord, place: VideoOutputPlace) {
+function describeTask(
+  gateway: GatewayContext,
+  asked: VideoTaskIdentity,
+  task: UnknownRecord,
+  folder: VideoOutputPlace,
+) {
   const cloudStatus = videoTaskStatusOf(task)
   const urls = finishedVideoUrls(task)
   const answer = (state: 'success' | 'failed' | 'pending', fields: object) => ({
@@ -89,16 +101,15 @@ function describeTask(gateway: GatewayContext, asked: VideoTaskIdentity, task: U
     ...fields,
   })
   if (urls.length) {
-    const outputs = urls.map((url, index) => describeOutput(gateway, asked, place, index, url))
+    const outputs = urls.map((url, index) => describeOutput(gateway, asked, folder, index, url))
     return answer('success', { outputs })
   }
   if (isTaskStatus(cloudStatus, 'failed')) {
     return answer('failed', asked.line === WORKFLOW_LINE ? describeWorkflowFailure(task) : describeFailure(task))
   }
   const queueStatus = cloudStatus || 'processing'
-  return answer('pending', {
-    ...{ queue_status: queueStatus, queueStatus, queue_idx: 0, queueIndex: 0, queue_length: 1, queueLength: 1 },
-  })
+  const place = { queue_idx: 0, queueIndex: 0, queue_length: 1, queueLength: 1 }
+  return answer('pending', { queue_status: queueStatus, queueStatus, ...place })
 }
 
 async function queryVideo({ gateway, response }: GatewayExchange, asked: VideoTaskIdentity): Promise<void> {

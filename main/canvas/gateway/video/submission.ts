@@ -7,7 +7,7 @@ import { findEnabledModel } from '../model-catalog/enabled'
 import { MANAGED_SEEDANCE_VIDEO_SUBMIT_ROUTE } from '../paths'
 import { managedSeedanceFailureMessage } from './failure-message'
 import { parseCloudManagedVideoRequest } from './request'
-import { submitManagedSeedance, withSubmissionState } from './submit'
+import { submitManagedSeedance, withDetails } from './submit'
 
 async function submitVideo(exchange: GatewayExchange): Promise<unknown> {
   const { gateway, url, body, response } = exchange
@@ -26,7 +26,7 @@ async function submitVideo(exchange: GatewayExchange): Promise<unknown> {
     if (!managed) return refuse('所选视频协议暂不受支持。', 'MANAGED_VIDEO_EXECUTOR_UNAVAILABLE')
     await submitManagedSeedance(exchange, managed)
   } catch (error) {
-    const failure = isCloudRequest ? withSubmissionState(error, 'not-submitted') : error
+    const failure = isCloudRequest ? withDetails(error, { submissionState: 'not-submitted' }) : error
     const [inputError] = /^MANAGED_VIDEO_[A-Z_]+$/.exec(errorMessage(error)) ?? []
     answerFailure(exchange, 'managed seedance', failure, {
       fallbackCode: inputError ?? 'CANVAS_MANAGED_SEEDANCE_FAILED',

@@ -14,7 +14,7 @@ import { readCanvasMediaContext } from '../canvas-origin'
 import type { GatewayExchange } from '../exchange'
 import { cloudFailure, videoTasksPath } from './cloud-task'
 import { loadSeedanceMedia } from './load-reference'
-import { MEDIA_KIT_STORAGE_SUFFIX, submitMediaKitDirectUpload } from './media-kit'
+import { submitMediaKitDirectUpload } from './media-kit'
 import { injectManagedSeedanceCharacterVoicePromptReferences } from './prompt'
 import type { ManagedVideoRequest } from './request'
 import {
@@ -34,10 +34,16 @@ interface Submission {
   onOrder(): void
 }
 
-/** The same failure, saying whether the cloud may have begun. */
-export function withSubmissionState(error: unknown, submissionState: SubmissionState): Error {
-  const failure = new Error(errorMessage(error), { cause: error })
-  return Object.assign(failure, { submissionState, ...asRecord(error) })
+interface FailureDetails {
+  /** Whether the cloud may have begun. */
+  submissionState?: SubmissionState
+  /** What the author calls the reference that is to blame. */
+  referenceName?: string
+}
+
+/** The same failure with more to tell. What it tells itself counts first. */
+export function withDetails(error: unknown, details: FailureDetails): Error {
+  return Object.assign(new Error(errorMessage(error), { cause: error }), details, asRecord(error))
 }
 
 /** The cloud has said no, or never got the request past the login. */
@@ -77,8 +83,7 @@ async function generateVideo({ exchange, managed, clientRequestId, onOrder }: Su
     } catch (error) {
       const reference = { kind, source: normalizedSource, kindIndex, characterVoiceBindings }
       const label = assetRefs.find(({ url }) => url === source)?.label
-      const referenceName = label ?? resolveCanvasReferenceMediaDisplayName(reference)
-      throw Object.assign(new Error(errorMessage(error), { cause: error }), asRecord(error), { referenceName })
+      throw withDetails(error, { referenceName: label ?? resolveCanvasReferenceMediaDisplayName(reference) })
     }
   }
   // One after the other: together they can be gigabytes.
@@ -106,7 +111,7 @@ async function generateVideo({ exchange, managed, clientRequestId, onOrder }: Su
 
 async function processVideo({ exchange, managed, clientRequestId, onOrder }: Submission): Promise<Response> {
   const { projectId, gateway } = exchange
-  const { cloudFetch, uploadFetch, mediaKitStorageSuffix = MEDIA_KIT_STORAGE_SUFFIX } = gateway.options
+  const { cloudFetch, uploadFetch, mediaKitStorageSuffix: storageSuffix } = gateway.options
   const [source = ''] = managed.media.videos
   return submitMediaKitDirectUpload({
     media: await loadSeedanceMedia(source, 'video', 0, readCanvasMediaContext(exchange), gateway.options),
@@ -116,7 +121,7 @@ async function processVideo({ exchange, managed, clientRequestId, onOrder }: Sub
     operation: managed.operation,
     cloudFetch,
     uploadFetch,
-    storageSuffix: mediaKitStorageSuffix,
+    storageSuffix,
     onOrder,
   })
 }
@@ -147,7 +152,7 @@ export async function submitManagedSeedance(exchange: GatewayExchange, managed: 
     throw cloudFailure(answer, body, '云端没有返回视频任务')
   }
   const taskId = await order().catch((error) => {
-    throw withSubmissionState(error, hasOrdered && !isRefusal(error) ? 'unknown' : 'not-submitted')
+    throw withDetails(error, { submissionState: hasOrdered && !isRefusal(error) ? 'unknown' : 'not-submitted' })
   })
   gateway.memory.managedSeedanceTaskContexts.set(videoTaskKey({ line, taskId }), { outputRoot, ffprobe })
   writeJson(response, 200, { success: true, submitId: prefixedManagedSeedanceTaskId(taskId, line) })

@@ -25,7 +25,6 @@ export interface ManagedSeedanceOutputState extends VideoOutputIdentity, VideoOu
   status: 'pending' | 'succeeded' | 'failed'
   progress: ManagedSeedanceOutputProgress
   result?: ManagedSeedanceOutputResult
-  error?: unknown
 }
 
 export interface ManagedSeedancePersistRequest extends VideoOutputIdentity, VideoOutputPlace {
