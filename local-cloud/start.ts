@@ -1,4 +1,5 @@
 import { createServer } from 'node:http'
+import type { CloudBalanceSnapshot } from '@shared/cloud/types'
 import { errorMessage, type UnknownRecord } from '@shared/values'
 import { Accounts } from './accounts'
 import { createSpeaker } from './audio/speaker'
@@ -13,7 +14,7 @@ import { createIpFeedShelf } from './ip-feed/shelf'
 import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
 import { createRecorder } from './recorder'
 import type { Route } from './route'
-import { accountRoutes } from './routes/account'
+import { accountRoutes, FREE_OF_CHARGE } from './routes/account'
 import { agentRoutes } from './routes/agents'
 import { audioRoutes } from './routes/audio'
 import { deconstructionRoutes } from './routes/deconstruction'
@@ -100,6 +101,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     ...{ paintedBy: painter.name, speaker, filmUpstream: options.filmUpstream },
   })
   const assetVerdicts: AssetVerdict[] = []
+  const balance = { ...FREE_OF_CHARGE }
   const runtimeConfig: UnknownRecord = {}
   const codingAgent: UnknownRecord = {}
   const respond = createWritingResponder(replies, upstream)
@@ -117,7 +119,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...(web?.gatewayRoutes ?? []),
       identityRoute(store.state),
       ...feishuRoutes(),
-      ...accountRoutes(accounts),
+      ...accountRoutes(accounts, balance),
       ...modelRoutes(models),
       ...writingRoutes(respond),
       ...agentRoutes(models, respond, codingAgent),
@@ -179,6 +181,11 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     runtimeConfig,
     /** A test may change the coding agent's part of the bootstrap answers: `enabled`, `selectedModelKey` … */
     codingAgent,
+    /** Gives every account this balance, and tells them so. */
+    moveBalance(changes: Partial<CloudBalanceSnapshot>): void {
+      Object.assign(balance, changes)
+      for (const { id } of store.state.accounts) taskEvents.send(id, 'balance', {})
+    },
     images: imageJobs.switches,
     /** Analyses of videos. */
     videos: videoJobs.switches,

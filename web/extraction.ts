@@ -1,6 +1,7 @@
+import { createWebAssetExtraction } from './asset-extraction/runner'
 import type { WebContext } from './core/context'
 import type { MembersOf } from './members'
 
-export function createExtractionMembers(_context: WebContext): MembersOf<'extraction'> {
-  return {}
+export function createExtractionMembers(context: WebContext): MembersOf<'extraction'> {
+  return { assetExtraction: createWebAssetExtraction(context) }
 }

@@ -1,5 +1,6 @@
 import type { WebContext } from './core/context'
 import { createCoverMembers } from './images/covers'
+import { createEpisodeImageMembers } from './images/episode-images'
 import { createImageGenerationMembers } from './images/generation'
 import { createStoredImageMembers } from './images/stored'
 import type { MembersOf } from './members'
@@ -10,6 +11,7 @@ export function createMediaMembers(context: WebContext): MembersOf<'media'> {
     ...createImageGenerationMembers(context),
     ...createStoredImageMembers(context),
     ...createCoverMembers(context),
+    ...createEpisodeImageMembers(context),
     ...createVoiceMembers(context),
   }
 }

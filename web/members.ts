@@ -46,6 +46,7 @@ const writing = {
   deleteLocalProject: '/workspace',
   readChapterFromDb: 'own',
   readChapterVersionFromDb: 'own',
+  readChapterAssetAssociations: 'absent',
   onWorkspaceMutation: 'event',
   onWorkspaceSync: 'event',
   onWorkspacePatch: 'event',
@@ -63,6 +64,7 @@ const writing = {
 /** Tasks of the AI and their streams, story state and emotion profiles. */
 const ai = {
   generateAi: 'absent',
+  askWritingModel: 'absent',
   cancelAiTask: 'absent',
   startAiStream: 'absent',
   startAiAgentStream: 'absent',
@@ -111,6 +113,8 @@ const media = {
   downloadCharacterTemplateImage: 'own',
   copyCharacterTemplateImage: 'own',
   onCharacterImageTaskEvent: 'event',
+  getEpisodeCloudImages: 'own',
+  changeEpisodeCloudImage: 'own',
   pickCoverImage: 'own',
   saveAssetImage: '/assets',
   copyProjectAssets: '/assets',
@@ -203,7 +207,7 @@ const archives = {
 
 /** Characters, scenes and props out of the text. */
 const extraction = {
-  assetExtraction: 'absent',
+  assetExtraction: 'own',
   onAssetExtractionProgress: 'event',
 } as const satisfies Fates
 

@@ -2,7 +2,12 @@ import { createHash } from 'node:crypto'
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
 import { ASSET_KIND_LIST } from '@shared/assets/kinds'
 import type { RequestMember, RequestOf } from '@shared/channels'
-import { parseCloudAssetMediaReference } from '@shared/images/references'
+import {
+  cloudAssetMediaReference,
+  isCloudAssetMediaReference,
+  parseCloudAssetMediaReference,
+} from '@shared/images/references'
+import type { AssetImageVariant } from '@shared/images/types'
 import { asRecord, asText, trimmedList } from '@shared/values'
 import { Refusal } from '../http'
 import { relayAs, type WebBackend, type WebFamily, type WebHandler, type WebRequest, type WebRoute } from './backend'
@@ -23,11 +28,14 @@ const PICTURE_HEADERS = {
 const projectOfImage = (path: string) =>
   parseCloudAssetMediaReference(path)?.projectId ?? /^assets\/projects\/([^/]+)\//.exec(path)?.[1] ?? ''
 
+const toId = (path: string) => Buffer.from(path).toString('base64url')
+const fromId = (id?: string) => Buffer.from(asText(id), 'base64url').toString()
+
 /** The address of a whole picture. It changes with the content, since a file can be replaced. */
 function addressOf(path: string, content: string): string {
   const version = createHash('sha256').update(content).digest('base64url').slice(0, 16)
   const query = new URLSearchParams({ projectId: projectOfImage(path), v: version })
-  return `/api/vq-web/media/${Buffer.from(path).toString('base64url')}?${query}`
+  return `/api/vq-web/media/${toId(path)}?${query}`
 }
 
 /** Thumbnails come along with the answer. A whole picture has an address, which a page can hold for little. */
@@ -39,14 +47,24 @@ async function readImage({ request: { query }, answer, call, relay }: WebRequest
   await answer.json({ success: true, url: addressOf(path, asText(thumbnail.dataUrl)) })
 }
 
-async function sendImage({ params, request: { query }, answer, call }: WebRequest): Promise<void> {
-  const path = Buffer.from(asText(params.id), 'base64url').toString()
-  if (!projectOfImage(path) || projectOfImage(path) !== query.get('projectId')) throw new Refusal(404, NOT_FOUND)
-  const { answer: image } = await call('readAssetImage', { path, variant: 'full' })
+async function sendImage({ answer, call }: WebRequest, path: string, variant: AssetImageVariant): Promise<void> {
+  const { answer: image } = await call('readAssetImage', { path, variant })
   const dataUrl = image.success ? asText(image.dataUrl) : ''
   const [head = '', type = ''] = DATA_URL.exec(dataUrl) ?? []
   if (!head) throw new Refusal(404, NOT_FOUND)
   await answer.send(200, type, Buffer.from(dataUrl.slice(head.length), 'base64'), PICTURE_HEADERS)
+}
+
+/** The library of a project's team. Its pictures get addresses that a browser can show. */
+async function readLibrary({ request: { query }, answer, call }: WebRequest): Promise<void> {
+  const projectId = asText(query.get('projectId'))
+  const { answer: library } = await call('getWorkspaceCloudAssetLibrarySnapshot', { projectId })
+  if (!library.success || !library.snapshot) return answer.json(library)
+  const media = library.snapshot.media.map((medium) => ({
+    ...medium,
+    url: `/m/${toId(cloudAssetMediaReference(projectId, asText(medium.id)))}`,
+  }))
+  await answer.json({ ...library, snapshot: { ...library.snapshot, media } })
 }
 
 /** The host knows whose picture it is, draws it through the cloud and stores it. */
@@ -90,12 +108,29 @@ const pictureRoutes: WebRoute[] = [
       const action = request.request.query.get('action')
       if (action === 'listPublicationStatuses')
         return withQuery('listWorkspaceImagePublicationStatuses', 'projectId')(request)
-      if (action === 'assetLibrarySnapshot')
-        return withQuery('getWorkspaceCloudAssetLibrarySnapshot', 'projectId')(request)
+      if (action === 'assetLibrarySnapshot') return readLibrary(request)
       return readImage(request)
     },
   },
-  { method: 'GET', path: '/media/:id', handle: sendImage },
+  {
+    method: 'GET',
+    path: '/media/:id',
+    async handle(request) {
+      const path = fromId(request.params.id)
+      const projectId = projectOfImage(path)
+      if (!projectId || projectId !== request.request.query.get('projectId')) throw new Refusal(404, NOT_FOUND)
+      await sendImage(request, path, 'full')
+    },
+  },
+  {
+    method: 'GET',
+    path: '/m/:id',
+    async handle(request) {
+      const reference = fromId(request.params.id)
+      if (!isCloudAssetMediaReference(reference)) throw new Refusal(404, NOT_FOUND)
+      await sendImage(request, reference, 'thumbnail')
+    },
+  },
   { method: 'POST', path: '/media/light', handle: ({ relay, fields }) => relay('renderAnnotatedAssetImage', fields) },
   {
     method: 'POST',

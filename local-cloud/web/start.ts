@@ -60,7 +60,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
   })
   const sessions = createWebSessions(db)
   const downloads = createDownloads()
-  const backend: WebBackend = { db, hosts, offerDownload: downloads.offer }
+  const backend: WebBackend = { db, hosts, projectEnds: [], offerDownload: downloads.offer }
   const families = [
     writingFamily(backend),
     aiFamily(backend),
@@ -76,7 +76,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
   const inBackend = ({ path, handle, ...route }: WebRoute): Route => ({
     streamed: 'forms',
     ...route,
-    path: path.startsWith('/api/') ? path : API + path,
+    path: /^\/(?:api|m)\//.test(path) ? path : API + path,
     async handle(exchange, account) {
       const { request, body } = exchange
       const takesForm = !route.streamed && isForm(request)

@@ -1,4 +1,5 @@
 import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
+import type { EpisodeCloudImageChange } from '../images/types'
 import type { ChapterMutation } from '../mutations/types'
 
 /** What only the browser edition has. On the desktop these members read as absent. */
@@ -7,6 +8,9 @@ export interface WebEditionApi {
   /** Puts the text of a change aside in the browser, before that is sent. Settles when it is written. */
   stageChapterDraft(mutation: ChapterMutation): Promise<void>
   fetchAnnouncements(): Promise<{ success: boolean; data: unknown[]; error?: string }>
+  /** Both throw, and leave it to the store to check what they answer. */
+  getEpisodeCloudImages(projectId: string, chapterId: string): Promise<unknown>
+  changeEpisodeCloudImage(projectId: string, chapterId: string, change: EpisodeCloudImageChange): Promise<unknown>
   /** Stores a storyboard for the canvas page. `status` is 0 when the backend did not answer. */
   importCanvasStoryboard(
     request: CanvasStoryboardRequest,
