@@ -37,6 +37,7 @@ it('merges people into the last of a chain, with all that is said of them', () =
     aliases: ['甲', '乙'],
     background: '丙的身世；甲的身世；乙的身世',
     relationshipIds: ['r1'],
+    totalCardCount: 2,
   })
   expect(run.plotCards).toMatchObject([
     { participatingCharacterIds: ['id-丙', 'id-丁'], status: 'stale' },
