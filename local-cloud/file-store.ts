@@ -1,12 +1,26 @@
-import { readFile, rm } from 'node:fs/promises'
+import { createReadStream } from 'node:fs'
+import { readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { unlessMissing } from '@main/support/missing'
+
+export interface StoredFile {
+  size: number
+  /** The bytes from `start` to before `end`. */
+  read(start: number, end: number): Iterable<Uint8Array> | AsyncIterable<Uint8Array>
+}
+
+export type FileStore = ReturnType<typeof createFileStore>
 
 /** Files in one folder of the cloud's directory, or in memory without a directory. The cloud itself names them. */
 export function createFileStore(dataDir: string | undefined, folder: string) {
   const inMemory = new Map<string, Buffer>()
   const pathOf = (name: string) => join(dataDir ?? '', folder, name)
+
+  function openInMemory(name: string): StoredFile | undefined {
+    const bytes = inMemory.get(name)
+    return bytes && { size: bytes.length, read: (start, end) => [bytes.subarray(start, end)] }
+  }
 
   return {
     async write(name: string, bytes: Buffer): Promise<void> {
@@ -15,6 +29,13 @@ export function createFileStore(dataDir: string | undefined, folder: string) {
     },
     read: async (name: string): Promise<Buffer | undefined> =>
       dataDir ? unlessMissing(readFile(pathOf(name))) : inMemory.get(name),
+    /** For large files, of which a player wants one piece after the other. */
+    async open(name: string): Promise<StoredFile | undefined> {
+      if (!dataDir) return openInMemory(name)
+      const stats = await unlessMissing(stat(pathOf(name)))
+      const read = (start: number, end: number) => createReadStream(pathOf(name), { start, end: end - 1 })
+      return stats && { size: stats.size, read }
+    },
     async remove(name: string): Promise<void> {
       if (dataDir) await rm(pathOf(name), { force: true })
       else inMemory.delete(name)

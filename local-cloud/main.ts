@@ -18,6 +18,7 @@ async function main(): Promise<void> {
     imageUpstream: mediaUpstreamFromEnvironment(process.env, 'IMAGE'),
     speechUpstream: mediaUpstreamFromEnvironment(process.env, 'SPEECH'),
     videoUpstream: mediaUpstreamFromEnvironment(process.env, 'VIDEO'),
+    filmUpstream: mediaUpstreamFromEnvironment(process.env, 'VIDEOGEN'),
     configToken: process.env.PLOTVANE_DESKTOP_CONFIG_TOKEN?.trim(),
     record: false,
   })

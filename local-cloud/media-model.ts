@@ -8,7 +8,7 @@ import type { UpstreamOptions } from './writing/upstream'
 /** Such a model is named by itself. Without an address of its own it is asked where the writing model is. */
 export function mediaUpstreamFromEnvironment(
   env: NodeJS.ProcessEnv,
-  kind: 'IMAGE' | 'SPEECH' | 'VIDEO',
+  kind: 'IMAGE' | 'SPEECH' | 'VIDEO' | 'VIDEOGEN',
 ): UpstreamOptions | undefined {
   const setting = (name: string) => trimmedText(env[`PLOTVANE_${name}`])
   const model = setting(`${kind}_MODEL`)
@@ -19,7 +19,7 @@ export function mediaUpstreamFromEnvironment(
 
 export function mediaEndpoint(address: string, path: string, service: string): string {
   const base = secureServiceUrl(address, service).replace(
-    /\/(?:chat\/completions|images\/generations|audio\/speech)$/,
+    /\/(?:chat\/completions|images\/generations|audio\/speech|videos)$/,
     '',
   )
   return `${base}${new URL(address).pathname === '/' ? '/v1' : ''}/${path}`

@@ -13,7 +13,7 @@ export interface Exchange {
 
 /** A route needs a valid access token unless it says that it is open. */
 export type Route = {
-  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  method: 'GET' | 'HEAD' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   path: string
   /**
    * For large uploads: the handler reads `body` itself, while it arrives, and the request is without it. "forms" is so for
@@ -22,6 +22,8 @@ export type Route = {
   streamed?: true | 'forms'
   /** For requests that can be larger than most. */
   maxBytes?: number
+  /** Answers browsers only. What a host asks for under the same path goes on to the next route. */
+  browserOnly?: boolean
 } & (
   | { open: true; handle(exchange: Exchange): Promise<void> }
   | { open?: false; handle(exchange: Exchange, account: Account): Promise<void> }
@@ -30,8 +32,13 @@ export type Route = {
 export const isForm = ({ headers }: Pick<RecordedRequest, 'headers'>) =>
   headers['content-type']?.startsWith('multipart/form-data') === true
 
-export function findRoute(routes: Route[], { method, path }: Pick<RecordedRequest, 'method' | 'path'>) {
+export function findRoute(
+  routes: Route[],
+  { method, path, headers }: Pick<RecordedRequest, 'method' | 'path' | 'headers'>,
+) {
   for (const route of routes) {
+    // A host has a token, a browser its cookies.
+    if (route.browserOnly && headers.authorization) continue
     const match = route.method === method && new RegExp(`^${route.path.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`).exec(path)
     if (!match) continue
     const segments = Object.entries(match.groups ?? {}).map(

@@ -1,7 +1,9 @@
 import { createServer } from 'node:http'
+import type { CloudBalanceSnapshot } from '@shared/cloud/types'
 import { errorMessage, type UnknownRecord } from '@shared/values'
 import { Accounts } from './accounts'
 import { createSpeaker } from './audio/speaker'
+import { createCanvasService } from './canvas/service'
 import { createBookShelf } from './deconstruction/shelf'
 import { type Dispatch, handleRequest } from './dispatch'
 import { createFaults } from './faults'
@@ -12,7 +14,7 @@ import { createIpFeedShelf } from './ip-feed/shelf'
 import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
 import { createRecorder } from './recorder'
 import type { Route } from './route'
-import { accountRoutes } from './routes/account'
+import { accountRoutes, FREE_OF_CHARGE } from './routes/account'
 import { agentRoutes } from './routes/agents'
 import { audioRoutes } from './routes/audio'
 import { deconstructionRoutes } from './routes/deconstruction'
@@ -25,6 +27,7 @@ import { runOutputRoutes } from './routes/run-output'
 import { runtimeConfigRoutes } from './routes/runtime-config'
 import { skillRoutes } from './routes/skills'
 import { syncAssetRoutes } from './routes/sync-assets'
+import { taskRoutes } from './routes/tasks'
 import { teamProductionRoutes } from './routes/team-production'
 import { trendsRoutes } from './routes/trends'
 import { videoAnalysisRoutes } from './routes/video-analysis'
@@ -55,6 +58,8 @@ export interface LocalCloudOptions {
   speechUpstream?: UpstreamOptions
   /** The model that sees pictures, and so watches videos. Without one their analysis is a sample. */
   videoUpstream?: UpstreamOptions
+  /** The model that makes videos. Without one they are samples. */
+  filmUpstream?: UpstreamOptions
   /** Opens the runtime configuration. Without it nobody can read that. */
   configToken?: string
   accessTokenSeconds?: number
@@ -91,7 +96,12 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const ipFeed = createIpFeedShelf()
   const sharedBooks = createBookShelf(store, options.dataDir)
   const sync = createWorkspaceSync(store, options.dataDir)
+  const canvas = createCanvasService({
+    ...{ store, dataDir: options.dataDir, addresses: sync.addresses, events: taskEvents },
+    ...{ paintedBy: painter.name, speaker, filmUpstream: options.filmUpstream },
+  })
   const assetVerdicts: AssetVerdict[] = []
+  const balance = { ...FREE_OF_CHARGE }
   const runtimeConfig: UnknownRecord = {}
   const codingAgent: UnknownRecord = {}
   const respond = createWritingResponder(replies, upstream)
@@ -106,9 +116,10 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const dispatch: Dispatch = {
     routes: [
       ...(options.routes ?? []),
+      ...(web?.gatewayRoutes ?? []),
       identityRoute(store.state),
       ...feishuRoutes(),
-      ...accountRoutes(accounts),
+      ...accountRoutes(accounts, balance),
       ...modelRoutes(models),
       ...writingRoutes(respond),
       ...agentRoutes(models, respond, codingAgent),
@@ -116,7 +127,9 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...runOutputRoutes(),
       ...skillRoutes(skills),
       ...deconstructionRoutes(sharedBooks),
-      ...imageRoutes(imageTasks, imageJobs, taskEvents),
+      ...imageRoutes(imageTasks, imageJobs),
+      ...taskRoutes(imageTasks, canvas.videoTasks, taskEvents),
+      ...canvas.routes,
       ...audioRoutes(speaker),
       ...videoAssetRoutes(assetVerdicts),
       ...videoAnalysisRoutes(videoJobs),
@@ -141,13 +154,14 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   servedPort = await (keepsPort ? listenOnKeptPort(server, store.state) : listen(server, options.port ?? 0))
   // Not earlier: until now the folder might have been another process's.
   videoJobs.resume()
+  canvas.videoTasks.resume()
 
   async function stop(): Promise<void> {
     // What they still have to send goes through this server.
     await web?.stop()
     const closed = new Promise((resolve) => server.close(resolve))
     server.closeAllConnections()
-    await Promise.all([imageJobs.stop(), videoJobs.stop()])
+    await Promise.all([imageJobs.stop(), videoJobs.stop(), canvas.videoTasks.stop()])
     await Promise.all([closed, store.settled(), upstream?.close(), speaker.close?.(), videoUpstream?.close()])
     sync.close()
   }
@@ -167,8 +181,18 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     runtimeConfig,
     /** A test may change the coding agent's part of the bootstrap answers: `enabled`, `selectedModelKey` … */
     codingAgent,
+    /** Gives every account this balance, and tells them so. */
+    moveBalance(changes: Partial<CloudBalanceSnapshot>): void {
+      Object.assign(balance, changes)
+      for (const { id } of store.state.accounts) taskEvents.send(id, 'balance', {})
+    },
     images: imageJobs.switches,
+    /** Analyses of videos. */
     videos: videoJobs.switches,
+    /** Videos that are made for the canvas. */
+    videoTasks: canvas.videoTasks.switches,
+    /** The models that make media for the canvas; a test may change its members. */
+    mediaCatalog: canvas.catalog,
     /** What the machines are told that this cloud can do; a test may make it an older one. */
     syncContract: sync.contract,
     /** A switch for tests: the file with this hash is lost, though the works still name it. */

@@ -4,8 +4,10 @@ import { join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { errorCode, isRecord, parseJson } from '@shared/values'
+import type { CanvasUpload } from './canvas/media'
 import type { SharedBook } from './deconstruction/book'
 import type { ImageTask } from './images/task'
+import type { VideoTask } from './video-tasks/task'
 import type { VideoRecords } from './videos/records'
 
 export interface Account {
@@ -36,6 +38,9 @@ export interface CloudState {
   accounts: Account[]
   sessions: DeviceSession[]
   imageTasks?: ImageTask[]
+  /** The newest first. */
+  videoTasks?: VideoTask[]
+  canvasUploads?: CanvasUpload[]
   videos?: VideoRecords
   sharedBooks?: SharedBook[]
 }

@@ -17,8 +17,11 @@ import { createSkillToolGroup } from './assistant/tools/skill-tools'
 import { createBackups } from './backups/service'
 import { createManagedModelCatalog } from './canvas/catalog/managed'
 import { projectMediaCatalogModels } from './canvas/catalog/projection'
+import { createCanvasModelReader, workflowOriginsFromEnvironment } from './canvas/catalog/runtime-models'
 import { resolveVqCanvasPaths } from './canvas/component/layout'
 import { serveCanvasPreview } from './canvas/component/preview'
+import { MEDIA_KIT_STORAGE_SUFFIX } from './canvas/gateway/video/media-kit'
+import { createManagedSeedanceOutputPersister } from './canvas/gateway/video/persist-output'
 import { localCloudMediaDependencies } from './canvas/media-fetch/local-cloud'
 import { startCanvas } from './canvas/start'
 import { startCharacterChecks } from './characters/channels'
@@ -41,12 +44,7 @@ import { startIpMonitor } from './ip-monitor/start'
 import { startLongText } from './long-text-decomposition/start'
 import { startMarket } from './market/start'
 import { registerTrendsChannel } from './market/trends/channels'
-import {
-  createCanvasModelReader,
-  getJimengLocalGatewayHandler,
-  getJimengLocalSidecarManager,
-  persistManagedSeedanceOutput,
-} from './not-yet'
+import { getJimengLocalGatewayHandler, getJimengLocalSidecarManager } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { registerDeconstructionCloudChannels } from './reference-library/cloud/channels'
 import { startReferenceLibrary } from './reference-library/start'
@@ -133,6 +131,7 @@ export function wireServices(host: Host): void {
 
   const cloudTasks = createCloudTasks(cloud)
   const runtimeLines = runtimeLineSettingsFromEnvironment(host.env)
+  const { desktopConfigReadToken = '' } = runtimeLines
   const cloudImages = createCloudImages({
     cloud,
     tasks: cloudTasks,
@@ -209,6 +208,7 @@ export function wireServices(host: Host): void {
   host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
   host.lifecycle.add('market', startMarket({ ...host, workspace, ai }))
   const canvasPaths = resolveVqCanvasPaths(host.userDataDir, host.env)
+  const canvasMedia = localCloudMediaDependencies(cloud.cloudUrl)
   host.pageRoutes.addScheme('vq-canvas-preview', (request) => serveCanvasPreview(request, canvasPaths.frontend))
   registerAnnotationChannels({
     channels: host.channels,
@@ -264,7 +264,7 @@ export function wireServices(host: Host): void {
           readSignedUrl: cloudSync.readSignedUrlWithRecovery,
         })
       },
-      persistManagedSeedanceOutput,
+      persistManagedSeedanceOutput: createManagedSeedanceOutputPersister({ downloadDependencies: canvasMedia }),
       getJimengLocalGatewayHandler,
       getJimengLocalSidecarManager,
       services: {
@@ -273,11 +273,16 @@ export function wireServices(host: Host): void {
         cloudTasks,
         getManagedModelCatalog: createManagedModelCatalog({
           cloud,
-          fetchCanvasRuntimeModels: createCanvasModelReader(cloud),
+          fetchCanvasRuntimeModels: createCanvasModelReader({
+            cloud,
+            desktopConfigReadToken,
+            workflowOrigins: workflowOriginsFromEnvironment(host.env),
+          }),
         }),
-        desktopConfigReadToken: runtimeLines.desktopConfigReadToken ?? '',
-        managedReferenceDownload: localCloudMediaDependencies(cloud.cloudUrl),
+        desktopConfigReadToken,
+        managedReferenceDownload: canvasMedia,
         uploadFetch: cloud.duskmereUploadToSignedUrl,
+        mediaKitStorageSuffix: host.env.PLOTVANE_MEDIA_KIT_STORAGE || MEDIA_KIT_STORAGE_SUFFIX,
         runManagedCodexTask: codingAgent.runManagedCodexTask,
       },
     }),

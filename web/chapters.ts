@@ -1,12 +1,14 @@
-import type { AnswerOf, RequestMember } from '@shared/channels'
+import type { RequestMember } from '@shared/channels'
 import type { StoredChapter } from '@shared/channels/workspace'
+import type { ChapterMutation } from '@shared/mutations/types'
 import { asRecord, trimmedText } from '@shared/values'
-import { answerOf } from './core/actions'
+import { answerTo } from './core/actions'
 import type { WebContext } from './core/context'
 import type { DraftIdentity } from './core/identity'
 import { chapterPath, type ReadChapter } from './drafts/chapter-reads'
 import { hasText, isRevision, type LocalDrafts } from './drafts/local-drafts'
 import type { ChapterDraftRecord, DraftScope } from './drafts/records'
+import { restoringMutation } from './drafts/restoring'
 import type { MembersOf } from './members'
 
 type ChapterMembers = Pick<
@@ -33,6 +35,7 @@ export function createChapterMembers(
   context: WebContext,
   drafts: LocalDrafts,
   readChapter: ReadChapter,
+  sendDrafts: (mutations: ChapterMutation[]) => void,
 ): ChapterMembers {
   const { request, captureFence, isFenceValid, identity: activeIdentity } = context
   const { dataOf, ok, failed, failure, required, staleResult, queryString } = context
@@ -60,8 +63,7 @@ export function createChapterMembers(
 
   /** The host's own answer, for the project that it is billed to. */
   async function ask<Member extends RequestMember>(path: string, projectId: string, body?: object) {
-    const answer = await request(path, body ? 'POST' : 'GET', body, projectId)
-    return answerOf(context, answer) as unknown as AnswerOf<Member>
+    return answerTo<Member>(context, await request(path, body ? 'POST' : 'GET', body, projectId))
   }
 
   async function draftOf(scope: DraftScope | undefined): Promise<ChapterDraftRecord | undefined> {
@@ -103,7 +105,12 @@ export function createChapterMembers(
         const stored = record as unknown as StoredChapter
         if (!identity) return ok(stored)
         const shownDraft = wasDraftPublished ? undefined : draft
-        return ok((await drafts.overlayChapter(identity, projectId, chapterId, stored, published, shownDraft)).chapter)
+        const shown = await drafts.overlayChapter(identity, projectId, chapterId, stored, published, shownDraft)
+        const { unsaved } = shown
+        // The page takes what it reads for saved.
+        if (draft && published && unsaved && !(await drafts.isTypedHere(draft).catch(() => false)))
+          sendDrafts([restoringMutation(draft, published, !unsaved.hasRemoteDivergence)])
+        return ok(shown.chapter)
       }),
 
     readChapterVersionFromDb: (payload) =>

@@ -13,3 +13,9 @@ export type ImageTask = ImageOrder['target'] & {
   result?: { outputs: CloudImageOutput[]; revisedPrompt?: string; providerTrace: object }
   error?: { message: string; httpStatus: number }
 }
+
+/** As the studio sees it. */
+export const describeImageTask = ({ accountId, idempotencyKey, sequence, ...task }: ImageTask) => ({
+  ...task,
+  kind: 'image',
+})

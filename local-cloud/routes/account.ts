@@ -6,7 +6,13 @@ import { Refusal } from '../http'
 import type { Route } from '../route'
 
 /** The local cloud bills nothing. */
-const BALANCE: CloudBalanceSnapshot = { currency: 'CNY', balance: 0, frozenAmount: 0, totalSpent: 0, mode: 'OFF' }
+export const FREE_OF_CHARGE: CloudBalanceSnapshot = {
+  currency: 'CNY',
+  balance: 0,
+  frozenAmount: 0,
+  totalSpent: 0,
+  mode: 'OFF',
+}
 
 const MAX_FIELD_LENGTH = 256
 
@@ -15,7 +21,7 @@ export function assertBounded(...fields: string[]): void {
     throw new Refusal(400, `账号或密码不能超过 ${MAX_FIELD_LENGTH} 个字符`)
 }
 
-export function accountRoutes(accounts: Accounts): Route[] {
+export function accountRoutes(accounts: Accounts, balance: CloudBalanceSnapshot): Route[] {
   return [
     {
       method: 'POST',
@@ -57,6 +63,6 @@ export function accountRoutes(accounts: Accounts): Route[] {
       path: '/api/desktop/auth/me',
       handle: ({ answer }, account) => answer.json(describeAccount(account)),
     },
-    { method: 'GET', path: '/api/user/balance', handle: ({ answer }) => answer.json(BALANCE) },
+    { method: 'GET', path: '/api/user/balance', handle: ({ answer }) => answer.json(balance) },
   ]
 }

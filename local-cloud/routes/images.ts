@@ -1,19 +1,15 @@
 import { makeThumbnail, thumbnailDataUrl } from '@main/assets/worker/make-thumbnail'
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
-import { VIDEO_TASKS_PATH } from '@main/cloud/tasks/status-reads'
-import { asText, clampedNumber, finiteNumber, recordList } from '@shared/values'
+import { asText, clampedNumber, finiteNumber } from '@shared/values'
 import { Refusal } from '../http'
 import type { ImageJobs } from '../images/jobs'
 import { readImageOrder } from '../images/order'
-import type { ImageTask } from '../images/task'
+import { describeImageTask, type ImageTask } from '../images/task'
 import type { ImageTaskStore } from '../images/task-store'
 import type { Exchange, Route } from '../route'
 import type { Account } from '../state'
-import type { TaskEvents } from '../task-events'
 
 const NO_SUCH_TASK = '图片任务不存在或已过期'
-
-const describeTask = ({ accountId, idempotencyKey, sequence, ...task }: ImageTask) => ({ ...task, kind: 'image' })
 
 /** Completed tasks of a project, oldest first. A cursor is the sequence number of the last task seen. */
 function listTasks(tasks: ImageTask[], query: URLSearchParams) {
@@ -27,7 +23,7 @@ function listTasks(tasks: ImageTask[], query: URLSearchParams) {
   return { page, nextCursor, checkpointCursor }
 }
 
-export function imageRoutes(store: ImageTaskStore, jobs: ImageJobs, events: TaskEvents): Route[] {
+export function imageRoutes(store: ImageTaskStore, jobs: ImageJobs): Route[] {
   const findTask = (account: Account, id: unknown) => store.ofAccount(account.id).find((task) => task.id === id)
 
   function requireTask(account: Account, id: unknown): ImageTask {
@@ -47,7 +43,7 @@ export function imageRoutes(store: ImageTaskStore, jobs: ImageJobs, events: Task
   async function describeWithPreview(task: ImageTask) {
     const bytes = await store.readPicture(task, 0)
     const previewUrl = bytes && (await makeThumbnail(bytes).then(thumbnailDataUrl, () => undefined))
-    return { ...describeTask(task), result: { ...task.result, previewUrl } }
+    return { ...describeImageTask(task), result: { ...task.result, previewUrl } }
   }
 
   const submission = (name: 'generate' | 'edit' | 'upscale'): Route => ({
@@ -79,25 +75,9 @@ export function imageRoutes(store: ImageTaskStore, jobs: ImageJobs, events: Task
     submission('upscale'),
     {
       method: 'GET',
-      path: '/api/desktop/task-events',
-      handle: ({ answer }, account) => events.serve(account.id, answer),
-    },
-    {
-      method: 'POST',
-      path: '/api/desktop/task-status',
-      handle({ request, answer }, account) {
-        const tasks = recordList(request.body.tasks).map(({ id, kind }) => {
-          const task = kind === 'image' && findTask(account, id)
-          // Without a row the studio would go on waiting for a task that will never end.
-          return task ? describeTask(task) : { id, kind, status: 'failed', errorMessage: NO_SUCH_TASK }
-        })
-        return answer.json({ tasks })
-      },
-    },
-    {
-      method: 'GET',
       path: '/api/tasks/:id',
-      handle: ({ params, answer }, account) => answer.json({ task: describeTask(requireTask(account, params.id)) }),
+      handle: ({ params, answer }, account) =>
+        answer.json({ task: describeImageTask(requireTask(account, params.id)) }),
     },
     {
       method: 'GET',
@@ -107,12 +87,10 @@ export function imageRoutes(store: ImageTaskStore, jobs: ImageJobs, events: Task
         const tasks =
           query.get('includePreview') === '1'
             ? await Promise.all(page.map(describeWithPreview))
-            : page.map(describeTask)
+            : page.map(describeImageTask)
         await answer.json({ tasks, ...cursors })
       },
     },
-    // The local cloud makes no videos.
-    { method: 'GET', path: VIDEO_TASKS_PATH, handle: ({ answer }) => answer.json({ items: [] }) },
     {
       method: 'GET',
       path: `${IMAGE_GATEWAY_PATH}/tasks/:id/result`,

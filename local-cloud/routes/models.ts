@@ -1,6 +1,7 @@
 import { VOLCENGINE_DEFAULT_MODEL_KEY } from '@shared/cloud/model-choice'
 import type { CloudModelEntry, CloudModelLists, WritingMetadata } from '@shared/cloud/types'
 import { CLOUD_IMAGE_MODEL } from '@shared/settings/cloud-lines'
+import { SPEECH_MODEL_KEY } from '../canvas/catalog'
 import type { Route } from '../route'
 
 export const WRITING_LINES = {
@@ -57,6 +58,7 @@ export function defaultModelLists(
         providerName: '本地云',
         audio: { isDefault: true },
       },
+      { value: SPEECH_MODEL_KEY, label: `朗读（${spokenBy}）`, providerName: '本地云', audio: {} },
     ],
     lipsync: [],
   }

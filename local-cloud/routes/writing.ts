@@ -1,4 +1,4 @@
-import { asText, errorMessage, finiteNumber, isRecord, type UnknownRecord } from '@shared/values'
+import { asText, errorMessage, finiteNumber, isOneOf, isRecord, type UnknownRecord } from '@shared/values'
 import { type Answer, Refusal } from '../http'
 import type { RecordedRequest } from '../recorder'
 import type { Route } from '../route'
@@ -19,6 +19,8 @@ async function* withFailureEvent(events: AsyncIterable<string>): AsyncGenerator<
     throw cause
   }
 }
+
+const ACTIONS = ['writing_generate', 'writing_agent']
 
 interface Delivery {
   isStreamed: boolean
@@ -59,7 +61,7 @@ export function writingRoutes(respond: WritingResponder): Route[] {
       path: '/api/desktop/writing/llm',
       async handle({ request, answer }) {
         const { action, requestKind, requestBody, timeoutMs, deadlineMode } = request.body
-        if (action !== 'writing_generate' || !isRecord(requestBody)) throw new Refusal(400, '写作请求格式无效')
+        if (!isOneOf(action, ACTIONS) || !isRecord(requestBody)) throw new Refusal(400, '写作请求格式无效')
         const limitMs = deadlineMode === 'client-controlled' ? undefined : finiteNumber(timeoutMs)
         await respond(request, answer, requestBody, { isStreamed: requestKind === 'stream', limitMs })
       },

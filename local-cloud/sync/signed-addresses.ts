@@ -4,17 +4,24 @@ import { asText } from '@shared/values'
 import { Refusal } from '../http'
 
 export const SIGNED_SECONDS = 3600
+/** Whoever asks again within this time gets the same address, and so sees that nothing has changed. */
+const STEADY_SECONDS = 900
 
 type Method = 'GET' | 'PUT'
 
+export type SignedAddresses = ReturnType<typeof createSignedAddresses>
+
 /** Addresses that open one stored file for a while, to whoever has them. */
 export function createSignedAddresses(key: string) {
+  let round = 0
+
   const signatureOf = (method: Method, path: string, type: string, expires: string) =>
-    createHmac('sha256', key).update(['media', method, path, type, expires].join('\n')).digest('base64url')
+    createHmac('sha256', key).update(['media', round, method, path, type, expires].join('\n')).digest('base64url')
 
   return {
     sign(method: Method, path: string, type: string): string {
-      const expires = String(Math.floor(Date.now() / 1000) + SIGNED_SECONDS)
+      const earliest = Date.now() / 1000 + SIGNED_SECONDS
+      const expires = String(Math.ceil(earliest / STEADY_SECONDS) * STEADY_SECONDS)
       const query = new URLSearchParams({ type, expires, signature: signatureOf(method, path, type, expires) })
       return `${LOCAL_MEDIA_ORIGIN}${path}?${query}`
     },
@@ -27,6 +34,11 @@ export function createSignedAddresses(key: string) {
       const isSigned = given.length === expected.length && timingSafeEqual(given, expected)
       if (!isSigned || Number(expires) * 1000 < Date.now()) throw new Refusal(403, '资源地址无效或已过期')
       return type!
+    },
+
+    /** A switch for tests: the addresses that were signed until now have lapsed. */
+    expire(): void {
+      round++
     },
   }
 }

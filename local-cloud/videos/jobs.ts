@@ -69,13 +69,11 @@ export function createVideoJobs(store: StateStore, watch: Watcher, dataDir?: str
 
   /** On a full disk the result is still there to be read, until the cloud stops. */
   async function update(job: VideoJob, changes: Partial<VideoJob>): Promise<void> {
+    const warn = (error: unknown) => console.warn('[local-cloud] video job not saved:', errorMessage(error))
+    // First, so that whoever sees the end finds the video gone.
+    if (!isUnfinished({ ...job, ...changes })) await rm(await fileOf(job.uploadId), { force: true }).catch(warn)
     Object.assign(job, changes, { updatedAt: nowIso() })
-    try {
-      if (!isUnfinished(job)) await rm(await fileOf(job.uploadId), { force: true })
-      await store.save()
-    } catch (error) {
-      console.warn('[local-cloud] video job not saved:', errorMessage(error))
-    }
+    await store.save().catch(warn)
   }
 
   /** An account uploads for one submission at a time. What else waits was left behind by one that failed. */

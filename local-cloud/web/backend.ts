@@ -34,7 +34,7 @@ export interface WebRoute extends Pick<Route, 'method' | 'path' | 'streamed' | '
 
 /** What `local-cloud/web/<family>.ts` answers beyond the plain actions of `web/members.ts`. */
 export interface WebFamily {
-  /** Paths stand below `/api/vq-web`, unless they begin with `/api/`. */
+  /** Paths stand below `/api/vq-web`, unless they begin with `/api/` or `/m/`. */
   routes?: WebRoute[]
   /** POST requests with an `action`, by path. */
   actions?: Record<`/${string}`, Record<string, WebHandler>>
@@ -51,6 +51,8 @@ export interface WebBackend {
   /** For what the host does not keep. Each family makes its own tables. */
   db: SqliteDatabase
   hosts: WebHosts
+  /** Told when an author deletes a work: what a family keeps of it goes too. */
+  projectEnds: Array<(account: Account, projectId: string) => void>
   /** Makes a download of what a call has saved. */
   offerDownload(account: Account, savedFile: string): OfferedDownload
 }

@@ -2,10 +2,12 @@ import { randomUUID } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
+import type { RequestMember, RequestOf } from '@shared/channels'
 import { asText } from '@shared/values'
+import { fromActionBody } from '@shared/web-edition/action-body'
 import { Refusal } from '../http'
 import type { Account } from '../state'
-import type { OfferedDownload, WebRoute } from './backend'
+import type { OfferedDownload, WebBackend, WebHandler, WebRoute } from './backend'
 
 interface Offer {
   accountId: string
@@ -44,3 +46,14 @@ export function createDownloads() {
     },
   }
 }
+
+/** For a member that saves a file where the author says: in a browser it becomes a download. */
+export const saveAsDownload =
+  ({ offerDownload }: Pick<WebBackend, 'offerDownload'>, member: RequestMember): WebHandler =>
+  async ({ account, fields, answer, call }) => {
+    const { answer: saved, savedFiles } = await call(member, fromActionBody(fields) as RequestOf<RequestMember>)
+    const [file] = savedFiles
+    if (!saved.success || !file) return answer.json(saved)
+    const fileName = basename(file)
+    await answer.json({ success: true, fileName, filePath: fileName, ...offerDownload(account, file) })
+  }

@@ -15,7 +15,8 @@ export interface UploadedFile {
 }
 
 export interface ReceivedForm {
-  fields: Record<string, string>
+  /** A field that comes more than once is a list. */
+  fields: Record<string, string | string[]>
   files: UploadedFile[]
   /** Holds the files, and goes with them. */
   folder: string
@@ -73,7 +74,11 @@ const safeName = (name: string) => basename(name.replace(/[\\/:*?"<>|\u0000-\u00
 export async function receiveForm(pieces: AsyncIterable<Buffer>, contentType: string): Promise<ReceivedForm> {
   const boundary = /boundary="?([^";]+)/.exec(contentType)?.[1]
   if (!boundary) throw new Refusal(400, '无法解析表单内容')
-  const form: ReceivedForm = { fields: {}, files: [], folder: await mkdtemp(join(tmpdir(), 'plotvane-upload-')) }
+  const form: ReceivedForm = {
+    fields: Object.create(null),
+    files: [],
+    folder: await mkdtemp(join(tmpdir(), 'plotvane-upload-')),
+  }
   try {
     await readParts(form, `\r\n--${boundary}`, createMarkReader(pieces))
     return form
@@ -90,7 +95,9 @@ async function readParts(form: ReceivedForm, delimiter: string, until: ReturnTyp
     const field = parameterOf(head, 'name') ?? ''
     const name = parameterOf(head, 'filename')
     if (name === undefined) {
-      form.fields[field] = await textOf(until(delimiter))
+      const text = await textOf(until(delimiter))
+      const earlier = form.fields[field]
+      form.fields[field] = earlier === undefined ? text : [earlier, text].flat()
       continue
     }
     const path = join(await mkdtemp(join(form.folder, 'file-')), safeName(name))

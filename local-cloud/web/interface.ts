@@ -1,5 +1,7 @@
-import { createPageRoutes } from '@main/app/page-routes'
+import { createPageRoutes, folderRoute } from '@main/app/page-routes'
+import { CHARACTER_TEMPLATES_FOLDER } from '@main/assets/worker/client'
 import { serveInterface } from '@main/windows/interface-files'
+import { CHARACTER_TEMPLATES_ROUTE } from '@shared/characters/templates'
 import { asText } from '@shared/values'
 import { Refusal } from '../http'
 import type { Route } from '../route'
@@ -11,6 +13,7 @@ const KEY = 'key'
 export function interfaceRoute(): Route {
   const files = createPageRoutes()
   serveInterface(files)
+  files.add(CHARACTER_TEMPLATES_ROUTE, folderRoute(CHARACTER_TEMPLATES_FOLDER))
   return {
     method: 'GET',
     path: '/(?!api/).*',

@@ -60,7 +60,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
   })
   const sessions = createWebSessions(db)
   const downloads = createDownloads()
-  const backend: WebBackend = { db, hosts, offerDownload: downloads.offer }
+  const backend: WebBackend = { db, hosts, projectEnds: [], offerDownload: downloads.offer }
   const families = [
     writingFamily(backend),
     aiFamily(backend),
@@ -76,7 +76,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
   const inBackend = ({ path, handle, ...route }: WebRoute): Route => ({
     streamed: 'forms',
     ...route,
-    path: path.startsWith('/api/') ? path : API + path,
+    path: /^\/(?:api|m)\//.test(path) ? path : API + path,
     async handle(exchange, account) {
       const { request, body } = exchange
       const takesForm = !route.streamed && isForm(request)
@@ -102,10 +102,15 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
     }),
   )
 
+  const familyRoutes = families.flatMap(({ routes = [] }) => routes)
+  const isGateway = ({ path }: WebRoute) => path.startsWith('/api/')
+
   return {
+    /** What a browser asks of the cloud's gateways, its account's host does, which then turns to them itself. */
+    gatewayRoutes: familyRoutes.filter(isGateway).map((route): Route => ({ ...inBackend(route), browserOnly: true })),
     routes: [
       ...accountRoutes(backend, accounts, sessions),
-      ...[...families.flatMap(({ routes = [] }) => routes), downloads.route].map(inBackend),
+      ...[...familyRoutes.filter((route) => !isGateway(route)), downloads.route].map(inBackend),
       ...actionRoutes,
       interfaceRoute(),
     ],

@@ -1,9 +1,10 @@
 import type { RequestMember } from '@shared/channels'
 import { chapterFieldsOf } from '@shared/mutations/apply'
-import type { WorkspaceMutation } from '@shared/mutations/types'
-import { asText, finiteNumber, recordList, trimmedText } from '@shared/values'
+import type { ChapterAssetAssociationMutation, WorkspaceMutation } from '@shared/mutations/types'
+import { asRecord, asText, finiteNumber, recordList, trimmedText } from '@shared/values'
 import type { WebBackend, WebFamily, WebHandler, WebRoute } from './backend'
 import { type ChapterTexts, createChapterTexts } from './chapter-texts'
+import { createEpisodeImages } from './episode-images'
 import { realtimeRoute } from './realtime'
 
 const loadWorkspace: WebHandler = ({ relay, request: { query } }) =>
@@ -100,9 +101,21 @@ function chapterRoutes(texts: ChapterTexts): WebRoute[] {
 
 export function writingFamily(backend: WebBackend): WebFamily {
   const texts = createChapterTexts(backend.db)
+  backend.projectEnds.push(texts.forgetProject)
+  const episodeImages = createEpisodeImages(texts)
+  const saveMutations = mutateWorkspaceBatch(texts)
   return {
     routes: [
-      { method: 'GET', path: '/workspace', handle: loadWorkspace },
+      {
+        method: 'GET',
+        path: '/workspace',
+        handle(request) {
+          const { query } = request.request
+          if (query.get('action') !== 'episodeCloudImages') return loadWorkspace(request)
+          const [projectId, chapterId] = [asText(query.get('projectId')), asText(query.get('chapterId'))]
+          return episodeImages.read(request, { projectId, chapterId })
+        },
+      },
       realtimeRoute(backend),
       ...chapterRoutes(texts),
     ],
@@ -110,11 +123,18 @@ export function writingFamily(backend: WebBackend): WebFamily {
       '/workspace': {
         saveWorkspace: ({ relay, fields }) =>
           relay('saveWorkspace', fields.payload, { loadId: trimmedText(fields.loadId) }),
-        mutateWorkspaceBatch: mutateWorkspaceBatch(texts),
+        mutateWorkspaceBatch(request) {
+          const change = recordList(request.fields.mutations).find(
+            ({ payload }) => 'cloudImageChange' in asRecord(payload),
+          )
+          return change
+            ? episodeImages.change(request, change as unknown as ChapterAssetAssociationMutation)
+            : saveMutations(request)
+        },
         async deleteLocalProject({ account, fields, call, answer }) {
           const projectId = asText(fields.projectId)
           const { answer: deleted } = await call('deleteLocalProject', { projectId })
-          if (deleted.success) texts.forgetProject(account, projectId)
+          if (deleted.success) for (const forget of backend.projectEnds) forget(account, projectId)
           await answer.json(deleted)
         },
       },

@@ -44,6 +44,9 @@ const UNNAMED_KINDS = [
   { task: 'short-drama-review-cache-warmup', words: '【缓存预热，不执行审阅】' },
   { task: 'short-drama-script-split', words: '你是短剧剧组请来的独立复核导演' },
   { task: 'short-drama-review-card-inspiration', words: '你是中文短剧的快速改写搭档。' },
+  { task: 'canvas-storyboard-brainstorm', words: '你是专业的视觉故事策划师。' },
+  { task: 'canvas-storyboard-optimize', words: '你是专业的分镜编剧。' },
+  { task: 'canvas-storyboard-scenes', words: '你是专业的电影分镜师与摄影指导。' },
 ]
 
 /** A request that names no task type goes by its first tool. */

@@ -2,6 +2,7 @@
 
 import { ADAPTATION_SAMPLES } from './sample-adaptation'
 import { sampleAssetAnswer } from './sample-assets'
+import { CANVAS_SAMPLES } from './sample-canvas'
 import { CARD_SAMPLES } from './sample-cards'
 import { sampleExtractionAnswer } from './sample-extraction'
 import { FUSION_SAMPLES } from './sample-fusion'
@@ -51,6 +52,7 @@ const PROMPT_SAMPLES = new Map(
     ...SCREENPLAY_SAMPLES,
     ...ADAPTATION_SAMPLES,
     ...FUSION_SAMPLES,
+    ...CANVAS_SAMPLES,
     'screenplay-create': sampleScript,
   }),
 )

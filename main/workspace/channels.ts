@@ -10,7 +10,7 @@ import { type AbridgedPayload, restore } from '@shared/workspace/abridged'
 import { DEFAULT_THEME, readCloudSyncGeneration, readPatchSerial } from '@shared/workspace/envelope'
 import { withPagePatch } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
-import { readStoredChapter, readStoredChapterVersion } from './chapters'
+import { readChapterAssociations, readStoredChapter, readStoredChapterVersion } from './chapters'
 import type { WorkspaceCore, WorkspaceStoreOptions } from './core'
 import { protectWorkspaceImagesFromStaleSnapshot } from './image-protection'
 import {
@@ -127,6 +127,12 @@ function registerChapterChannels(core: WorkspaceCore, { channels, env = process.
       noteBodyRead(core.pageOf(windowId), projectId, chapterId, result.content)
       return { success: true as const, result }
     })
+  })
+
+  channels.handle('readChapterAssetAssociations', async ({ projectId, chapterId }) => {
+    const result = await core.readInTurn((db) => readChapterAssociations(db, projectId, chapterId))
+    if (!result) throw new Error('章节不存在')
+    return { success: true, result }
   })
 
   channels.handle('readChapterVersionFromDb', async (request) => {

@@ -2,7 +2,9 @@ import { randomUUID } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { StoredChapter } from '@shared/channels/workspace'
 import type { ChapterVersionRecord } from '@shared/chapters/types'
-import { nowIso } from '@shared/values'
+import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
+import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
+import { nowIso, parseJson } from '@shared/values'
 import { chapterCodec, chapterVersionCodec } from './rows/chapters'
 import type { Row } from './rows/codec'
 import { insertRow, selectRow, upsertRow } from './rows/statements'
@@ -50,6 +52,17 @@ export function keepChapterVersion(
     created_at: nowIso(),
   })
   return versionId
+}
+
+export function readChapterAssociations(
+  db: SqliteDatabase,
+  projectId: string,
+  chapterId: string,
+): ChapterAssetAssociationOverrides | undefined {
+  const row = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
+  const copy = selectRow(db, CHAPTER_ASSOCIATIONS, { project_id: projectId, chapter_id: chapterId })
+  const stored = copy?.overrides_json ?? row?.asset_association_overrides_json
+  return row && normalizeChapterAssetAssociationOverrides(parseJson(stored))
 }
 
 /** Copies the overrides of a chapter row that has just been written. */

@@ -11,10 +11,11 @@ export function useCanvasBackendFaults(): void {
   function report(event: unknown): void {
     const { type, state, message: reason } = asRecord(event)
     if (state !== 'error' && type !== 'backend-exit') return
-    // One failure can be told by two events.
-    shown?.destroy()
-    const text = `砚舟画布 后端异常：${trimmedText(reason) || '请重试或检查组件状态'}`
-    shown = message.error(text, { duration: 0, closable: true })
+    // The end of a running backend is told by a change of state first, and that says more.
+    if (shown && type === 'backend-exit') return
+    const content = `砚舟画布 后端异常：${trimmedText(reason) || '请重试或检查组件状态'}`
+    if (shown) shown.content = content
+    else shown = message.error(content, { duration: 0, closable: true, onLeave: () => (shown = undefined) })
   }
 
   whileShown((signal) => {

@@ -1,6 +1,6 @@
 export const imageFilesOf = (files: Iterable<File>) => [...files].filter(({ type }) => type.startsWith('image/'))
 
-export function readImageFileAsDataUrl(file: File, failure = '图片读取失败'): Promise<string> {
+export function readImageFileAsDataUrl(file: Blob, failure = '图片读取失败'): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()
     reader.onloadend = () => {
@@ -9,6 +9,13 @@ export function readImageFileAsDataUrl(file: File, failure = '图片读取失败
     }
     reader.readAsDataURL(file)
   })
+}
+
+/** For the host, which takes bytes: in a browser, a stored picture is shown by its address. */
+export async function readShownImageAsDataUrl(source: string): Promise<string | undefined> {
+  if (source.startsWith('data:image/')) return source
+  const answer = source.startsWith('/api/') ? await fetch(source) : undefined
+  return answer?.ok ? readImageFileAsDataUrl(await answer.blob()) : undefined
 }
 
 /** Opens the file chooser. A closed one answers no files. */

@@ -8,6 +8,7 @@ import {
   getAssetImageResolution,
   getCachedAssetImage,
   markAssetImageLoadFailed,
+  requiresVerifiedRead,
   resetAssetImageFailure,
   resolveAssetImage,
 } from './asset-image-cache'
@@ -26,7 +27,8 @@ export function useAssetImage(reference: () => string, variant: AssetImageVarian
 
   function show(value: string): void {
     resolution.value = getAssetImageResolution(reference(), { variant })
-    source.value = isImageCover(value) ? value : ''
+    // What a stored image resolves to can be shown, also an address of the backend. Another value may be a colour.
+    source.value = requiresVerifiedRead(reference()) || isImageCover(value) ? value : ''
   }
 
   watch(

@@ -24,6 +24,7 @@ import { createEntityImages } from './images/entity-images'
 import { createHostImageTasks } from './images/host-tasks'
 import { createImagePublication } from './images/publication'
 import { createImageUnread } from './images/unread'
+import { createWebCloudImages } from './images/web-cloud-images'
 import { createKnowledge } from './knowledge'
 import { createModuleImport } from './module-import'
 import { createNavigation } from './navigation'
@@ -119,6 +120,7 @@ export const useAppStore = defineStore('app', () => {
     entityImages,
     publication,
     createHostImageTasks(core, aiTasks, entityImages),
+    createWebCloudImages(core),
     { appendAiRun: runLog.appendAiRun },
   ])
 })

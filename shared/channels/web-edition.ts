@@ -1,5 +1,19 @@
 import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
+import type { CoReadingMutation, CoReadingOverview, CoReadingTask } from '../co-reading/types'
+import type { EpisodeCloudImageChange } from '../images/types'
 import type { ChapterMutation } from '../mutations/types'
+
+/** Of a service whose tasks outlive the page that has started them. */
+export type TaskAnswer<Result> =
+  | { success: true; result: Result }
+  | {
+      success: false
+      error: string
+      /** The change may have been made. */
+      unknown?: boolean
+      /** The account can no longer see the work, or nobody is signed in. */
+      accessLost?: boolean
+    }
 
 /** What only the browser edition has. On the desktop these members read as absent. */
 export interface WebEditionApi {
@@ -7,8 +21,14 @@ export interface WebEditionApi {
   /** Puts the text of a change aside in the browser, before that is sent. Settles when it is written. */
   stageChapterDraft(mutation: ChapterMutation): Promise<void>
   fetchAnnouncements(): Promise<{ success: boolean; data: unknown[]; error?: string }>
+  /** Both throw, and leave it to the store to check what they answer. */
+  getEpisodeCloudImages(projectId: string, chapterId: string): Promise<unknown>
+  changeEpisodeCloudImage(projectId: string, chapterId: string, change: EpisodeCloudImageChange): Promise<unknown>
   /** Stores a storyboard for the canvas page. `status` is 0 when the backend did not answer. */
   importCanvasStoryboard(
     request: CanvasStoryboardRequest,
   ): Promise<{ success: boolean; status: number; error?: string }>
+  listCoReading(projectId: string): Promise<TaskAnswer<CoReadingOverview>>
+  getCoReading(projectId: string, taskId: string): Promise<TaskAnswer<CoReadingTask>>
+  mutateCoReading(mutation: CoReadingMutation): Promise<TaskAnswer<CoReadingTask>>
 }

@@ -4,6 +4,7 @@ import type { RenamedAssets } from '@shared/projects/copy-remap'
 import type { AbridgedPayload } from '@shared/workspace/abridged'
 import type { PagePatch } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
+import type { ChapterAssetAssociationOverrides } from '../images/types'
 import { hostEvent, request } from './define'
 
 /**
@@ -73,6 +74,11 @@ export const workspaceRequests = {
     'plotvane:ai-read-chapter',
     '读取章节失败',
   ),
+  /** Which assets and pictures an episode was given, for whoever has no page that holds it. */
+  readChapterAssetAssociations: request<
+    { projectId: string; chapterId: string },
+    { result: ChapterAssetAssociationOverrides }
+  >('plotvane:read-chapter-asset-associations', '读取章节失败'),
   readChapterVersionFromDb: request<{ projectId: string; versionId: string }, { result: ChapterVersionRecord }>(
     'plotvane:ai-read-chapter-version',
     '读取版本失败',

@@ -69,6 +69,12 @@ export interface WebEpisodeCloudImages {
   webEnabled: boolean
 }
 
+/** Null takes the medium out of the episode. */
+export interface EpisodeCloudImageChange {
+  mediaId: string
+  reference: ChapterCloudAssetRef | null
+}
+
 export interface WorkspaceAssetLibrarySnapshot {
   nodes: UnknownRecord[]
   media: UnknownRecord[]

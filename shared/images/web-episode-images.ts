@@ -18,3 +18,12 @@ export function parseWebEpisodeCloudImages(
   if (cloudAssetRefs.length < row.cloudAssetRefs.length) return null
   return { projectId, chapterId, cloudAssetRefs, associationRevision, webEnabled }
 }
+
+/** Answers can overtake each other. Of two rows with the same revision the later answer holds. */
+export function newerWebEpisodeCloudImages(
+  held: WebEpisodeCloudImages | null,
+  read: WebEpisodeCloudImages,
+): WebEpisodeCloudImages {
+  const isSameEpisode = held?.projectId === read.projectId && held.chapterId === read.chapterId
+  return isSameEpisode && held.associationRevision > read.associationRevision ? held : read
+}

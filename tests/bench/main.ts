@@ -3,6 +3,8 @@
 import { availableParallelism, loadavg } from 'node:os'
 import { measureArchives } from './archives'
 import { measureAssistants } from './assistants'
+import { measureCanvasAssets } from './canvas-assets'
+import { measureCanvasVideos } from './canvas-videos'
 import { measureCloudSync } from './cloud-sync'
 import { measureDecomposition } from './decomposition'
 import { measureEpisodes } from './episodes'
@@ -42,7 +44,9 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   prose: measureProse,
   archives: measureArchives,
   'cloud-sync': measureCloudSync,
+  'canvas-assets': measureCanvasAssets,
   videos: measureVideos,
+  'canvas-videos': measureCanvasVideos,
   decomposition: measureDecomposition,
   'long-text': measureLongText,
   'ip-reports': measureIpReports,

@@ -1,21 +1,12 @@
-import { readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { toJsonText } from '@shared/channels/video-analysis'
 import { aPayload } from '@shared/testing/builders'
 import { withStudio } from '../harness/studio'
+import { watchMemory } from './memory'
 import type { Figure } from './table'
 
 const MEBIBYTES = 512
-
-/** From here on, in MiB, as Linux counts a process's memory. */
-function watchMemory(pid: number): () => number {
-  const read = (field: string) =>
-    Number(new RegExp(`${field}:\\s*(\\d+)`).exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) / 1024
-  // Lets the peak begin anew.
-  writeFileSync(`/proc/${pid}/clear_refs`, '5')
-  const before = read('VmRSS')
-  return () => read('VmHWM') - before
-}
 
 export async function measureVideos(): Promise<Figure[]> {
   if (process.platform !== 'linux') return []

@@ -1,5 +1,7 @@
+import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { stableVqCanvasSessionPartition } from '@shared/canvas/scope-storage'
+import type { VqCanvasSession } from '@shared/canvas/session'
 import type { Page } from 'playwright-core'
 import { attachDriver } from './driver'
 import type { Studio } from './studio'
@@ -12,4 +14,9 @@ export async function canvasPage(studio: Studio): Promise<Page> {
   const partition = stableVqCanvasSessionPartition(session.scope).replace('persist:', '')
   const { page } = await attachDriver(join(studio.userDataDir, 'Partitions', partition), `${session.baseUrl}/`)
   return page
+}
+
+/** The process behind the canvas, which is none of ours. */
+export function canvasBackendPid({ sessionId }: VqCanvasSession): number {
+  return Number(execFileSync('pgrep', ['-f', '--', `--session-id=${sessionId}`], { encoding: 'utf8' }))
 }

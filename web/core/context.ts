@@ -1,6 +1,7 @@
 import { createStagedBrowserFiles } from '../files/staged-files'
 import type { WebFetch } from '../transport/fetch-json'
 import { createWebEvents, type WebEvents } from './events'
+import { createLongRequests } from './long-requests'
 import { openExternalUrl } from './open-external'
 import { createPerformanceEvents } from './performance-events'
 import { createWebRequests } from './requests'
@@ -28,6 +29,7 @@ export function createWebContext(options: WebAdapterOptions = {}) {
     ...results,
     ...scope,
     ...createWebRequests(scope, options.fetchImpl),
+    ...createLongRequests(),
     ...createPerformanceEvents(scope),
     /** The callback may still tell the page how the old session's work has ended. */
     onSessionReset: (callback: (notify: Notify) => void) => scope.onReset(() => callback(notifyWebEvent)),

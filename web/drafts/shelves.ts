@@ -52,10 +52,7 @@ export async function openDatabaseShelf(databaseName: string): Promise<DraftShel
   }
 
   const find = (tenantKey: string, projectId: string, matches: Matches) =>
-    drafts
-      .where(KEY)
-      .between([tenantKey, projectId, Dexie.minKey, Dexie.minKey], [tenantKey, projectId, Dexie.maxKey, Dexie.maxKey])
-      .filter(matches)
+    drafts.where(KEY).between([tenantKey, projectId], [tenantKey, projectId, Dexie.maxKey]).filter(matches)
   return {
     get: async (scope) => drafts.get(draftKey(scope)),
     put: async (draft) => void (await drafts.put(draft)),

@@ -1,3 +1,6 @@
+import type { Fence, SessionScope } from '../core/session-scope'
+import { sessionChangedError } from '../transport/http-error'
+
 export interface ChooserOptions {
   /** Any file when it is empty. */
   accept?: string
@@ -37,4 +40,14 @@ export function pickBrowserFiles({ accept = '', multiple = false }: ChooserOptio
       settle(false, '当前浏览器环境无法打开文件选择器')
     }
   })
+}
+
+/** For a member, under its fence. The account can change while the chooser is open, so the member looks again. */
+export async function pickScopedBrowserFiles(
+  { isFenceValid }: Pick<SessionScope, 'isFenceValid'>,
+  fence: Fence,
+  options: ChooserOptions,
+): Promise<ChosenFiles> {
+  if (isFenceValid(fence)) return pickBrowserFiles(options)
+  return { canceled: false, files: [], error: sessionChangedError().message }
 }

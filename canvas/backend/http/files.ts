@@ -1,6 +1,7 @@
 import { open, realpath } from 'node:fs/promises'
 import { extname, isAbsolute, join, relative, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { readByteRange } from '@shared/media/byte-range'
 import type { Exchange } from './exchange'
 
 const MIME_TYPES: Record<string, string> = {
@@ -38,16 +39,6 @@ export async function fileWithin(root: string, path: string): Promise<string | u
   }
 }
 
-/** First and last byte of the one range asked for; nothing for the whole, `false` for what cannot be had. */
-function readRange(header: string | undefined, size: number): { start: number; end: number } | false | undefined {
-  if (header === undefined) return undefined
-  const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header.trim()) ?? []
-  if (!first && !Number(last)) return false
-  const start = first ? Number(first) : Math.max(0, size - Number(last))
-  const end = first && last ? Math.min(Number(last), size - 1) : size - 1
-  return start <= end && { start, end }
-}
-
 /** Answers false, with nothing sent, when there is no such file. */
 export async function sendFile({ request, response }: Exchange, path: string, cache = 'private, no-cache') {
   const file = await open(path).catch(() => undefined)
@@ -61,7 +52,7 @@ export async function sendFile({ request, response }: Exchange, path: string, ca
     response.setHeader('cache-control', cache)
     response.setHeader('content-type', mimeTypeOf(path))
     response.setHeader('etag', etag)
-    const range = readRange(request.headers.range, size)
+    const range = readByteRange(request.headers.range, size)
     if (range === false) {
       response.writeHead(416, { 'content-range': `bytes */${size}` }).end()
       return true

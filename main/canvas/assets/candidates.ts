@@ -6,7 +6,6 @@ import {
 } from '@shared/canvas/asset-reference'
 import type { CharacterRecord } from '@shared/characters/types'
 import { isAssetRelativePath, isCloudAssetMediaReference, isImageDataUrl, slashedPath } from '@shared/images/references'
-import { trimmedText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 /** One place of the workspace that lists a media file. */
@@ -14,7 +13,7 @@ export interface AssetCandidate {
   kind: 'image' | 'audio'
   category: NonNullable<CanvasAssetReference['category']>
   label: string
-  /** As it is stored; empty for none. */
+  /** As it is stored. */
   source: string
   entityId: string
   appearance?: CanvasCharacterAppearance
@@ -24,7 +23,7 @@ export interface AssetCandidate {
 const isImageReference = (avatar: string) =>
   isAssetRelativePath(slashedPath(avatar)) || isImageDataUrl(avatar) || isCloudAssetMediaReference(avatar)
 
-function candidatesOfCharacter(character: CharacterRecord): AssetCandidate[] {
+function* candidatesOfCharacter(character: CharacterRecord): Generator<AssetCandidate> {
   const { id, name, characterImages, appearanceVariants, baseAppearanceId, avatar, voiceReference } = character
   const candidate = { kind: 'image', category: 'character', entityId: id } as const
 
@@ -35,61 +34,46 @@ function candidatesOfCharacter(character: CharacterRecord): AssetCandidate[] {
   const base = appearanceVariants.find((variant) => variant.id === baseAppearanceId)
   const baseAppearance = base ? appearanceOf('appearance', base.name, base.id) : appearanceOf('unassigned', '普通图片')
 
-  return [
-    ...characterImages.map((source) => ({
-      ...candidate,
-      label: `角色 · ${name}`,
-      source,
-      appearance: baseAppearance,
-    })),
-    ...appearanceVariants.flatMap((variant) =>
-      variant.images.map((source) => ({
-        ...candidate,
-        label: `角色外观 · ${name}`,
-        source,
-        appearance: appearanceOf('appearance', variant.name || '未命名外观', variant.id),
-      })),
-    ),
-    {
-      ...candidate,
-      label: `角色头像 · ${name}`,
-      source: isImageReference(avatar.trim()) ? avatar : '',
-      appearance: appearanceOf('avatar', '头像'),
-    },
-    { ...candidate, kind: 'audio', label: `角色声音 · ${name}`, source: voiceReference?.audioPath ?? '' },
-  ]
+  for (const source of characterImages) {
+    yield { ...candidate, label: `角色 · ${name}`, source, appearance: baseAppearance }
+  }
+  for (const variant of appearanceVariants) {
+    const appearance = appearanceOf('appearance', variant.name || '未命名外观', variant.id)
+    for (const source of variant.images) yield { ...candidate, label: `角色外观 · ${name}`, source, appearance }
+  }
+  if (isImageReference(avatar.trim())) {
+    yield { ...candidate, label: `角色头像 · ${name}`, source: avatar, appearance: appearanceOf('avatar', '头像') }
+  }
+  if (voiceReference) {
+    yield { ...candidate, kind: 'audio', label: `角色声音 · ${name}`, source: voiceReference.audioPath }
+  }
 }
 
-/** A picture that was added to an episode, when it lies where such pictures are kept; else nothing. */
-function canonicalTemporaryAssetPath(projectId: string, chapterId: string, stored: string): string {
+/** Whether a picture that was added to an episode lies where such pictures are kept. */
+function isCanonicalTemporaryPath(projectId: string, chapterId: string, stored: string): boolean {
   const path = slashedPath(stored)
   const fileName = path.slice(path.lastIndexOf('/') + 1)
   const places = [{ kind: 'episode', entityId: chapterId }, { kind: 'generic' }] as const
-  return places.some((place) => buildProjectAssetRelativePath({ projectId, ...place, fileName }) === path) ? path : ''
+  return places.some((place) => buildProjectAssetRelativePath({ projectId, ...place, fileName }) === path)
 }
 
-export function candidatesForWorkspace(projectId: string, workspace: ProjectWorkspace): AssetCandidate[] {
-  const { characters, sceneLocations, propItems, chapters } = workspace
-  const candidates: AssetCandidate[] = [
-    ...characters.flatMap(candidatesOfCharacter),
-    ...sceneLocations.flatMap(({ id, name, sceneImages }) =>
-      sceneImages.map(
-        (source) => ({ kind: 'image', category: 'scene', label: `场景 · ${name}`, source, entityId: id }) as const,
-      ),
-    ),
-    ...propItems.flatMap(({ id, name, propImages }) =>
-      propImages.map(
-        (source) => ({ kind: 'image', category: 'prop', label: `道具 · ${name}`, source, entityId: id }) as const,
-      ),
-    ),
-    ...chapters.flatMap((chapter) =>
-      chapter.assetAssociationOverrides.temporaryImages.map(({ id, name, path }) => {
-        const source = id && canonicalTemporaryAssetPath(projectId, chapter.id, path)
-        return { kind: 'image', category: 'other', label: name, source, entityId: id } as const
-      }),
-    ),
-  ]
-  return candidates
-    .map((candidate) => ({ ...candidate, source: trimmedText(candidate.source) }))
-    .filter(({ source }) => source)
+/** One after the other, and not as a list: there can be tens of thousands. */
+export function* candidatesForWorkspace(projectId: string, workspace: ProjectWorkspace): Generator<AssetCandidate> {
+  for (const character of workspace.characters) yield* candidatesOfCharacter(character)
+  for (const { id, name, sceneImages } of workspace.sceneLocations) {
+    for (const source of sceneImages) {
+      yield { kind: 'image', category: 'scene', label: `场景 · ${name}`, source, entityId: id }
+    }
+  }
+  for (const { id, name, propImages } of workspace.propItems) {
+    for (const source of propImages) {
+      yield { kind: 'image', category: 'prop', label: `道具 · ${name}`, source, entityId: id }
+    }
+  }
+  for (const chapter of workspace.chapters) {
+    for (const { id, name, path } of chapter.assetAssociationOverrides.temporaryImages) {
+      const isCanonical = id && isCanonicalTemporaryPath(projectId, chapter.id, path)
+      if (isCanonical) yield { kind: 'image', category: 'other', label: name, source: path, entityId: id }
+    }
+  }
 }

@@ -48,7 +48,7 @@ export function managedAssetsForChapter(
   return index.assets.filter(({ assetId, category, label }) => {
     const { ids, names } = selected[category ?? 'other']
     if (ids.size === 0) return false
-    if ([...index.entityIdsByAssetId.get(assetId)!].some((id) => ids.has(id))) return true
+    if ([...index.byId.get(assetId)!.entityIds].some((id) => ids.has(id))) return true
     const tail = labelTail(label).trim()
     return names.some((name) => tail === name || tail.startsWith(`${name} ·`))
   })

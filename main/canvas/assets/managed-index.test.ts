@@ -38,7 +38,7 @@ it('lists every file of a project once, with all that it shows', () => {
       }),
     ],
   })
-  const { assets, sourceByAssetId } = indexOf(workspace)
+  const { assets, byId } = indexOf(workspace)
   for (const asset of assets) vqCanvasAssetReferenceSchema.parse(asset)
 
   expect(assets.map(({ kind, category, label, graphEntityIds }) => [kind, category, label, graphEntityIds])).toEqual([
@@ -60,7 +60,7 @@ it('lists every file of a project once, with all that it shows', () => {
   ])
   expect(assets[0]?.searchAliases).toEqual(expect.arrayContaining(['林舟', 'linzhou', 'lz', 'shaonian']))
   expect(assets[3]?.searchAliases).toContain('shanxiong')
-  expect(sourceByAssetId.get(assets[1]!.assetId)).toBe(image('young'))
+  expect(byId.get(assets[1]!.assetId)?.source).toBe(image('young'))
 })
 
 it('is built anew only when a medium has changed, and keeps the ids', () => {

@@ -1,30 +1,38 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import {
   type CanvasAssetReference,
+  type CanvasCharacterAppearance,
   MAX_ASSET_ENTITY_IDS,
   MAX_ASSET_LABEL_LENGTH,
   MAX_MANAGED_ASSETS,
 } from '@shared/canvas/asset-reference'
-import { cachedFor, groupBy, pickFields, uniqueBy } from '@shared/values'
+import { cachedFor, pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { type AssetCandidate, candidatesForWorkspace } from './candidates'
 import { searchAliasesFor } from './search-aliases'
+
+export interface ManagedAsset {
+  /** As the file is stored. */
+  source: string
+  /** All that use the file. Its record names only so many of them. */
+  entityIds: ReadonlySet<string>
+  reference: CanvasAssetReference
+}
 
 /** The media of a project, each file once. */
 export interface ManagedAssetIndex {
   /** Says all that the index was made from. */
   revision: string
   assets: CanvasAssetReference[]
-  /** As the files are stored, those included for which the list has no room. */
-  sourceByAssetId: ReadonlyMap<string, string>
-  /** All that use a file. Its record names only so many of them. */
-  entityIdsByAssetId: ReadonlyMap<string, ReadonlySet<string>>
+  /** By asset id, those included for which the list has no room. */
+  byId: ReadonlyMap<string, ManagedAsset>
 }
 
-const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
+/** Thousands of hash objects would keep the garbage collector busy for longer than the hashing takes. */
+export const sha256 = (content: string | Uint8Array) => hash('sha256', content)
 
 /** The same on every start: canvases keep these ids. */
-const assetIdOf = (projectId: string, { kind, source }: AssetCandidate) =>
+export const managedAssetId = (projectId: string, kind: AssetCandidate['kind'], source: string) =>
   `asset-${sha256([projectId, kind, source].join('\0')).slice(0, 34)}`
 
 const managedAssetRevision = cachedFor((workspace: ProjectWorkspace): string =>
@@ -47,38 +55,45 @@ const managedAssetRevision = cachedFor((workspace: ProjectWorkspace): string =>
   }),
 )
 
-function buildManagedAssetIndex(projectId: string, workspace: ProjectWorkspace): ManagedAssetIndex {
-  const found = groupBy(candidatesForWorkspace(projectId, workspace), (candidate) => assetIdOf(projectId, candidate))
-  const entityIdsByAssetId = new Map(
-    [...found].map(([assetId, uses]) => [assetId, new Set(uses.flatMap(({ entityId }) => entityId || []))]),
+function newAsset(assetId: string, { kind, category, label, source }: AssetCandidate) {
+  const reference: CanvasAssetReference = {
+    assetId,
+    kind,
+    category,
+    label: label.slice(0, MAX_ASSET_LABEL_LENGTH),
+    referenceUrl: `/api/vq/assets/${encodeURIComponent(assetId)}`,
+    sha256: sha256(source),
+  }
+  return { source, entityIds: new Set<string>(), reference }
+}
+
+function addAppearance(reference: CanvasAssetReference, added: CanvasCharacterAppearance): void {
+  const appearances = (reference.characterAppearances ??= [])
+  const isKnown = appearances.some(
+    ({ characterId, appearanceId, role }) =>
+      characterId === added.characterId && appearanceId === added.appearanceId && role === added.role,
   )
+  if (!isKnown) appearances.push(added)
+}
 
-  function toAsset([assetId, uses]: [string, AssetCandidate[]]): CanvasAssetReference {
-    const { kind, category, label, source } = uses[0]!
-    const entityIds = [...entityIdsByAssetId.get(assetId)!]
-    const appearances = uniqueBy(
-      uses.flatMap(({ appearance }) => appearance ?? []),
-      ({ characterId, appearanceId, role }) => [characterId, appearanceId, role].join('\0'),
-    )
-    const asset: CanvasAssetReference = {
-      assetId,
-      kind,
-      category,
-      label: label.slice(0, MAX_ASSET_LABEL_LENGTH),
-      referenceUrl: `/api/vq/assets/${encodeURIComponent(assetId)}`,
-      sha256: sha256(source),
-      ...(entityIds.length && { graphEntityIds: entityIds.slice(0, MAX_ASSET_ENTITY_IDS) }),
-      ...(appearances.length && { characterAppearances: appearances }),
-    }
-    return { ...asset, searchAliases: searchAliasesFor(asset) }
+function buildManagedAssetIndex(projectId: string, workspace: ProjectWorkspace): ManagedAssetIndex {
+  const byId = new Map<string, ReturnType<typeof newAsset>>()
+  for (const listed of candidatesForWorkspace(projectId, workspace)) {
+    const candidate = { ...listed, source: listed.source.trim() }
+    if (!candidate.source) continue
+    const assetId = managedAssetId(projectId, candidate.kind, candidate.source)
+    const asset = byId.get(assetId) ?? newAsset(assetId, candidate)
+    byId.set(assetId, asset)
+    if (candidate.entityId) asset.entityIds.add(candidate.entityId)
+    if (candidate.appearance) addAppearance(asset.reference, candidate.appearance)
   }
 
-  return {
-    revision: managedAssetRevision(workspace),
-    assets: [...found].slice(0, MAX_MANAGED_ASSETS).map(toAsset),
-    sourceByAssetId: new Map([...found].map(([assetId, [first]]) => [assetId, first!.source])),
-    entityIdsByAssetId,
-  }
+  const assets = [...byId.values()].slice(0, MAX_MANAGED_ASSETS).map(({ entityIds, reference }) => {
+    if (entityIds.size) reference.graphEntityIds = [...entityIds].slice(0, MAX_ASSET_ENTITY_IDS)
+    reference.searchAliases = searchAliasesFor(reference)
+    return reference
+  })
+  return { revision: managedAssetRevision(workspace), assets, byId }
 }
 
 /** Every save makes a new workspace, but few of them touch its media. */

@@ -6,24 +6,17 @@ import type { CloudFetch } from '@main/cloud/fetch'
 import { isCloudWorkspaceAssetNotFoundError } from '@main/cloud-sync/files/reuse'
 import { assetMimeFromExtension, referenceImageMime } from '@main/support/media-types'
 import { canvasErrorDetail } from '@shared/canvas/errors/message'
-import type { ReferenceStage } from '@shared/canvas/errors/node-error'
 import { isAssetRelativePath, slashedPath } from '@shared/images/references'
-import { cutText, errorCode, trimmedList, trimmedText } from '@shared/values'
-import { MediaReferenceError, mediaReferenceResponse, RECEIPT_INVALID } from './reference-error'
+import { cutText, errorCode } from '@shared/values'
+import { at, MediaReferenceError, RECEIPT_INVALID } from './reference-error'
+import { type Medium, uploadCanvasMedium } from './upload'
 
-const CANVAS_SERVICE = '/api/desktop/canvas-pro/api'
 const MAX_UPLOAD_BYTES = 100 * 1024 * 1024
 const MAX_DETAIL_LENGTH = 2000
 
 const INLINE_MEDIUM = /^data:(?:image|audio)\//i
 const INLINE_BASE64 = /^data:((?:image|audio)\/[a-z\d.+-]+);base64,([a-z\d+/=\s]*)$/i
 const HTTPS = /^https:\/\//i
-
-interface Medium {
-  name: string
-  mime: string
-  bytes: Buffer
-}
 
 export interface MediaReferenceOptions {
   cloudFetch: CloudFetch
@@ -32,19 +25,7 @@ export interface MediaReferenceOptions {
   readSignedUrl(localPath: string): Promise<{ url: string } | undefined>
 }
 
-/** Every failure of the work tells at which stage it happened. */
-async function at<T>(stage: ReferenceStage, work: () => Promise<T>): Promise<T> {
-  try {
-    return await work()
-  } catch (error) {
-    throw error instanceof MediaReferenceError ? error : new MediaReferenceError(stage, error)
-  }
-}
-
 const tooLarge = () => cloudError('素材超过 100 MB 上传上限。', { status: 413 })
-
-const receiptInvalid = (stage: ReferenceStage, message: string, httpStatus: number) =>
-  new MediaReferenceError(stage, cloudError(message, { code: RECEIPT_INVALID }), 502, httpStatus)
 
 export const mediaMimeForReference = (source: string): string =>
   assetMimeFromExtension(extname(source.split(/[?#]/, 1)[0]!))
@@ -87,25 +68,10 @@ function checkedMedium({ name, mime, bytes }: Medium): Medium {
 /** Gives the cloud's models an https address for a medium of a project. */
 export function createMediaReferences({ cloudFetch, assets, readSignedUrl }: MediaReferenceOptions) {
   async function uploadManagedMediaReference(projectId: string, source: string): Promise<string> {
-    const { name, mime, bytes } = await at('local-read', async () =>
+    const medium = await at('local-read', async () =>
       checkedMedium(INLINE_MEDIUM.test(source) ? decodeInlineMedium(source) : await readStoredMedium(source, assets)),
     )
-    const headers = { 'x-seedance-local-project-id': projectId }
-    const body = new FormData()
-    body.append('file', new Blob([bytes], { type: mime }), name)
-
-    const uploadPath = `${CANVAS_SERVICE}/upload?filename=${encodeURIComponent(name)}`
-    const upload = await at('upload', () => cloudFetch(uploadPath, { method: 'POST', headers, body }))
-    const receipt = await mediaReferenceResponse(upload, 'upload')
-    const [assetId] = trimmedList([receipt.assetId, receipt.localPath, receipt.path])
-    if (!assetId) throw receiptInvalid('upload', '上传回执缺少素材标识，无法读取上传结果。', upload.status)
-
-    const detailPath = `${CANVAS_SERVICE}/v2/assets/${encodeURIComponent(assetId)}`
-    const detail = await at('asset-detail', () => cloudFetch(detailPath, { headers }))
-    const { objectUrl, fetchUrl } = await mediaReferenceResponse(detail, 'asset-detail')
-    const url = trimmedText(objectUrl) || trimmedText(fetchUrl)
-    if (!HTTPS.test(url)) throw receiptInvalid('asset-detail', '素材详情未返回有效的 HTTPS 素材地址。', detail.status)
-    return url
+    return uploadCanvasMedium(cloudFetch, projectId, medium)
   }
 
   /** The address of the copy that the cloud has. Nothing when it has none. */

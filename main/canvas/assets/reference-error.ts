@@ -47,6 +47,15 @@ export class MediaReferenceError extends Error {
   }
 }
 
+/** Every failure of the work tells at which stage it happened. */
+export async function at<T>(stage: ReferenceStage, work: () => Promise<T>): Promise<T> {
+  try {
+    return await work()
+  } catch (error) {
+    throw error instanceof MediaReferenceError ? error : new MediaReferenceError(stage, error)
+  }
+}
+
 /** The object that the cloud has answered. Anything else is a failure of the stage, whatever the status says. */
 export async function mediaReferenceResponse(
   response: Response,

@@ -21,7 +21,7 @@ export function createCanvasAssets({ workspace, ...options }: CanvasAssetOptions
     const project = workspace.getLatestWorkspaceSnapshot()?.workspaces[projectId]
     return project && { project, index: managedAssetIndexForProject(projectId, project) }
   }
-  const sourceOf = (projectId: string, assetId: string) => readIndex(projectId)?.index.sourceByAssetId.get(assetId)
+  const sourceOf = (projectId: string, assetId: string) => readIndex(projectId)?.index.byId.get(assetId)?.source
 
   async function resolveLocalAssetSource(assetId: string, projectId: string) {
     const source = sourceOf(projectId, assetId)

@@ -221,6 +221,8 @@ it('reads the three lists of the cloud, and does without the oldest', async () =
   const { cloud, client } = await startSignedIn()
   const readerOf = (desktopConfigReadToken: string) =>
     createCanvasModelReader({ cloud: client, desktopConfigReadToken, workflowOrigins: [] })
+  const local = await readerOf('')()
+  expect([local.image, local.video, local.audio].map(({ length }) => length)).toEqual([1, 1, 2])
   const body = { ...aCatalog([{ provider: 'desktop-line:local', modelId: 'a' }]), revision: 7 }
   cloud.fault({ path: CONFIG, status: 200, body, times: 3 })
 
@@ -235,7 +237,7 @@ it('reads the three lists of the cloud, and does without the oldest', async () =
 
   cloud.fault({ path: RUNTIME, status: 403 })
   await expect(readerOf('plum')()).rejects.toThrow('读取云端画布线路失败 (403)')
-  await cloud.waitForRequest(CONFIG, 3)
+  await cloud.waitForRequest(CONFIG, 4)
   cloud.fault({ path: CONFIG, status: 502 })
   await expect(readerOf('')()).rejects.toThrow('读取云端媒体目录失败 (502)')
   cloud.fault({ path: CONFIG, status: 200, body: { mediaCatalogVersion: 2 } })

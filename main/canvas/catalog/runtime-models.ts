@@ -1,6 +1,7 @@
 import { discardBody } from '@main/cloud/answers'
 import type { CloudClient } from '@main/cloud/client'
 import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
+import { trimmedList } from '@shared/values'
 import { projectMediaCatalogModels } from './projection'
 
 const CATALOG_TIMEOUT_MS = 30_000
@@ -10,6 +11,11 @@ interface Dependencies {
   /** Without it the cloud tells nobody of its older lines. */
   desktopConfigReadToken: string
   workflowOrigins: readonly string[]
+}
+
+/** Where the service runs that separates voices from music; without it the canvas has no such tool. */
+export function workflowOriginsFromEnvironment(env: NodeJS.ProcessEnv): string[] {
+  return trimmedList(env.PLOTVANE_WORKFLOW_ORIGINS?.split(',')).filter((origin) => origin.startsWith('https://'))
 }
 
 export function createCanvasModelReader({ cloud, desktopConfigReadToken, workflowOrigins }: Dependencies) {

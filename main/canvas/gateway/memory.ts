@@ -7,13 +7,11 @@ export class GatewayMemory {
   readonly managedImageOutputsByPath = new Map<string, ManagedImageOutput>()
   /** By delivery token. */
   readonly managedCloudImageDeliveries = new Map<string, ManagedCloudImageDelivery>()
-  /** By `managedSeedanceOutputKey`. */
-  readonly managedSeedanceOutputs = new Map<string, ManagedSeedanceOutputState>()
-  /** The same states, by playback path. */
+  /** By playback path. */
   readonly managedSeedanceOutputsByPath = new Map<string, ManagedSeedanceOutputState>()
   /** Recoveries under way, by playback path. */
-  readonly managedSeedanceOutputRecoveriesByPath = new Map<string, Promise<ManagedSeedanceOutputState | undefined>>()
-  /** Where the results of a submitted task go, by line, NUL and task id. */
+  readonly managedSeedanceOutputRecoveriesByPath = new Map<string, Promise<ManagedSeedanceOutputState>>()
+  /** Where the results of a submitted task go, by `videoTaskKey`. */
   readonly managedSeedanceTaskContexts = new Map<string, VideoOutputPlace>()
 
   /** A stopped gateway's image paths are void, because its token is part of them. */

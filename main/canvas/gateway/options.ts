@@ -48,6 +48,8 @@ export interface CanvasGatewayServices {
   managedReferenceDownload?: ManagedMediaDependencies
   /** To addresses that the cloud has signed, without anything of the account. */
   uploadFetch: Transport
+  /** How the names of the hosts end to which videos are uploaded for processing. */
+  mediaKitStorageSuffix: string
   runManagedCodexTask: RunManagedCodexTask
 }
 

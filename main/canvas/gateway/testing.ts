@@ -6,6 +6,7 @@ import { onTestFinished } from 'vitest'
 import { localCloudMediaDependencies } from '../media-fetch/local-cloud'
 import type { CanvasGatewayOptions } from './options'
 import { VqCanvasCloudGateway } from './server'
+import { createManagedSeedanceOutputPersister } from './video/persist-output'
 
 export const TEST_SCOPE = { projectId: 'project-1', chapterId: 'chapter-1' }
 
@@ -33,14 +34,16 @@ export async function startTestGateway({ cloud, options }: TestGatewayOptions = 
     audio: [],
     mediaTools: {},
   }
+  const media = localCloudMediaDependencies(client.cloudUrl)
   const gateway = new VqCanvasCloudGateway({
     cloudFetch: client.duskmereCloudFetch,
     cloudImages: images,
     cloudTasks: tasks,
     getManagedModelCatalog: async () => catalog,
     desktopConfigReadToken: '',
-    managedReferenceDownload: localCloudMediaDependencies(client.cloudUrl),
+    managedReferenceDownload: media,
     uploadFetch: client.duskmereUploadToSignedUrl,
+    mediaKitStorageSuffix: '.local-cloud.invalid',
     runManagedCodexTask: unexpected('runManagedCodexTask'),
     getProjectId: () => TEST_SCOPE.projectId,
     onDiagnostic: (text) => void diagnostics.push(text),
@@ -52,7 +55,7 @@ export async function startTestGateway({ cloud, options }: TestGatewayOptions = 
     resolveExistingReference: async () => undefined,
     listUnifiedCanvasSkills: async () => [],
     resolveNativeCanvasSkill: unexpected('resolveNativeCanvasSkill'),
-    persistManagedSeedanceOutput: unexpected('persistManagedSeedanceOutput'),
+    persistManagedSeedanceOutput: createManagedSeedanceOutputPersister({ downloadDependencies: media }),
     persistTidewrenStoryboardComposite: unexpected('persistTidewrenStoryboardComposite'),
     ...options,
   })

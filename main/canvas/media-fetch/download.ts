@@ -70,7 +70,7 @@ export async function downloadManagedCanvasMediaToFile(
         yield chunk
       }
     }
-    await pipeline(counted, createWriteStream(targetPath, { flags: 'wx', mode: 0o600 }))
+    await pipeline(counted, createWriteStream(targetPath, { flags: 'wx', mode: 0o600, flush: true }))
     if (!byteLength) throw new Error('MANAGED_REFERENCE_EMPTY')
     if (declaredLength !== undefined && declaredLength !== byteLength) throw new Error('MANAGED_REFERENCE_INCOMPLETE')
     return { byteLength, mimeType }

@@ -78,7 +78,7 @@ export function createCanvasSession(options: CanvasSessionOptions & Surroundings
       listUnifiedCanvasSkills,
       resolveNativeCanvasSkill: (skillRef, message) =>
         requestNativeSkill(getBackend(), gateway?.getConnection(), { skillRef, message, profile: 'canvas-plan' }),
-      persistManagedSeedanceOutput: (output) => options.persistManagedSeedanceOutput({ ...outputPlace(), ...output }),
+      persistManagedSeedanceOutput: options.persistManagedSeedanceOutput,
       persistTidewrenStoryboardComposite: (composite) =>
         keepStoryboardComposite(libraryFolder, active.projectId, composite),
     })

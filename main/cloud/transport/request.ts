@@ -7,6 +7,8 @@ export interface CloudRequestInit {
   headers?: RequestInit['headers']
   body?: CloudBody | null
   signal?: AbortSignal | null
+  /** For an answer that must come from the address itself. */
+  redirect?: 'error'
 }
 
 export type Transport = (url: string, init: CloudRequestInit) => Promise<Response>

@@ -1,6 +1,7 @@
 import { ASSETS_TAB } from '@renderer/chapter-studio/rail/tabs'
 import { useRightRail } from '@renderer/chapter-studio/rail/use-right-rail'
 import { resolveAssetImage } from '@renderer/images/asset-image-cache'
+import { readShownImageAsDataUrl } from '@renderer/images/read-image-file'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
@@ -47,8 +48,7 @@ export function useBlockingMap() {
     const scene = store.sceneLocations.find(
       ({ id, name }) => name.trim() === sceneName && scenes.some((each) => each.id === id),
     )
-    const image = await resolveAssetImage(scene?.sceneImages[0] ?? '')
-    return image.startsWith('data:image/') ? image : undefined
+    return readShownImageAsDataUrl(await resolveAssetImage(scene?.sceneImages[0] ?? ''))
   }
 
   /** Answers the name of the new picture. */

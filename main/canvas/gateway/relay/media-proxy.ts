@@ -1,15 +1,11 @@
-import { pipeline } from 'node:stream/promises'
 import { openManagedCanvasMediaStream } from '@main/canvas/media-fetch/stream'
 import { errorMessage, trimmedText } from '@shared/values'
 import { writeJson } from '../answers'
 import type { GatewayExchange, GatewayRoute } from '../exchange'
+import { readRangeHeaders, sendMedia } from '../media-answer'
 
 const MANAGED_CANVAS_MEDIA_PROXY_MAX_BYTES = 1024 ** 3
 const MAX_URL_LENGTH = 8192
-const MAX_IF_RANGE_LENGTH = 512
-/** One range only. */
-const RANGE = /^bytes=(?:\d+-\d*|-\d+)$/
-const PASSED_HEADERS = ['content-type', 'content-length', 'accept-ranges', 'content-range', 'etag', 'last-modified']
 
 /** The first pattern that fits the failure of the media fetch tells what to answer. */
 const REFUSALS: readonly (readonly [failure: RegExp, status: number, error: string, message: string])[] = [
@@ -25,19 +21,15 @@ const REFUSALS: readonly (readonly [failure: RegExp, status: number, error: stri
 ]
 
 /** Shows the canvas media that lie anywhere on the internet. */
-async function handleManagedMediaProxy({ gateway, method, url, request, response, hungUp }: GatewayExchange) {
+async function handleManagedMediaProxy(exchange: GatewayExchange) {
+  const { gateway, method, url, response } = exchange
   const source = trimmedText(url.searchParams.get('url'))
   if (!source || source.length > MAX_URL_LENGTH) {
     const error = 'CANVAS_MEDIA_PROXY_URL_INVALID'
     return writeJson(response, 400, { success: false, error, message: '远程媒体地址无效。' })
   }
-  const range = trimmedText(request.headers.range)
-  if (range && !RANGE.test(range)) {
-    response.writeHead(416, { 'accept-ranges': 'bytes', 'cache-control': 'no-store', 'content-length': 0 }).end()
-    return
-  }
-  const ifRange = trimmedText(request.headers['if-range']).slice(0, MAX_IF_RANGE_LENGTH)
-  const headers = { ...(range && { Range: range }), ...(ifRange && { 'If-Range': ifRange }) }
+  const headers = readRangeHeaders(exchange)
+  if (!headers) return
 
   const media = await openManagedCanvasMediaStream(source, {
     kind: 'media',
@@ -51,21 +43,7 @@ async function handleManagedMediaProxy({ gateway, method, url, request, response
   })
   if (!media) return
 
-  hungUp.addEventListener('abort', media.cancel)
-  response.statusCode = media.status
-  for (const name of PASSED_HEADERS) {
-    const value = media.headers.get(name)
-    if (value !== null) response.setHeader(name, value)
-  }
-  response.setHeader('cache-control', 'no-store')
-  response.setHeader('x-vq-canvas-cloud-gateway', '1')
-  if (method === 'HEAD') {
-    media.cancel()
-    response.end()
-    return
-  }
-  // A player that jumps to another place hangs up all the time.
-  await pipeline(media.body, response).catch(() => media.cancel())
+  await sendMedia(exchange, media).catch(() => {})
 }
 
 export const mediaProxyRoutes: readonly GatewayRoute[] = [

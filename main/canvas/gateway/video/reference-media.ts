@@ -46,10 +46,11 @@ export async function readBoundedMediaResponse(
   response: Response,
   kind: MediaKind,
   index: number,
+  maxBytes = mediaMaxBytes(kind),
 ): Promise<LoadedMedium> {
   try {
     if (!response.ok) throw new Error(`SEEDANCE_REFERENCE_HTTP_${response.status}`)
-    const limit = { maxBytes: mediaMaxBytes(kind), tooLargeMessage: 'MANAGED_REFERENCE_TOO_LARGE' }
+    const limit = { maxBytes, tooLargeMessage: 'MANAGED_REFERENCE_TOO_LARGE' }
     if (Number(response.headers.get('content-length')) > limit.maxBytes) throw new Error(limit.tooLargeMessage)
     const bytes = await readLimitedBody(response, limit)
     if (!bytes.length) throw new Error('MANAGED_REFERENCE_EMPTY')
@@ -60,4 +61,22 @@ export async function readBoundedMediaResponse(
   } finally {
     await response.body?.cancel().catch(() => {})
   }
+}
+
+const DATA_URL = /^data:([^;,]+);base64,([a-z\d+/]+={0,2})$/i
+
+export function decodeManagedSeedanceDataUrl(
+  source: string,
+  kind: MediaKind,
+  maxBytes = mediaMaxBytes(kind),
+): LoadedMedium {
+  const [, declared = '', base64 = ''] = DATA_URL.exec(source) ?? []
+  if (!base64) throw new Error('SEEDANCE_REFERENCE_DATA_URL_INVALID')
+  const stated = declared.trim().toLowerCase()
+  if (!stated.startsWith(`${kind}/`)) throw new Error('MANAGED_REFERENCE_MIME_REJECTED')
+  const bytes = Buffer.from(base64, 'base64')
+  if (!bytes.length) throw new Error('MANAGED_REFERENCE_EMPTY')
+  if (bytes.length > maxBytes) throw new Error('MANAGED_REFERENCE_TOO_LARGE')
+  const mimeType = kind === 'image' ? referenceImageMime(bytes, stated) : stated
+  return { bytes, mimeType, fileName: `${kind}-reference.${extensionForMime(kind, mimeType)}` }
 }

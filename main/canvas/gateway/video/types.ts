@@ -1,3 +1,5 @@
+import type { VideoOutputIdentity } from './output-paths'
+
 export interface VideoOutputPlace {
   outputRoot: string
   ffprobe: string
@@ -16,24 +18,17 @@ export interface ManagedSeedanceOutputProgress {
   totalBytes?: number
 }
 
-export interface ManagedSeedanceOutputState extends Partial<VideoOutputPlace> {
-  taskId: string
-  line: string
-  outputIndex: number
+export interface ManagedSeedanceOutputState extends VideoOutputIdentity, VideoOutputPlace {
   localPath: string
   /** The latest address in the cloud. It expires. */
   sourceUrl: string
   status: 'pending' | 'succeeded' | 'failed'
   progress: ManagedSeedanceOutputProgress
   result?: ManagedSeedanceOutputResult
-  error?: unknown
 }
 
-export interface ManagedSeedancePersistRequest extends Partial<VideoOutputPlace> {
-  taskId: string
-  line: string
+export interface ManagedSeedancePersistRequest extends VideoOutputIdentity, VideoOutputPlace {
   sourceUrl: string
-  outputIndex?: number
   onProgress?(progress: ManagedSeedanceOutputProgress): void
 }
 

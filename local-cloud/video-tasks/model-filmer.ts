@@ -1,0 +1,96 @@
+import { readErrorText, readJson } from '@main/cloud/answers'
+import { isTaskStatus } from '@main/cloud/tasks/status'
+import { createConnectionPool } from '@main/cloud/transport/clients'
+import { readLimitedBody } from '@main/support/download'
+import { sniffImageMime } from '@main/support/media-types'
+import { delay } from '@shared/async/waits'
+import { asRecord, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
+import { mediaEndpoint, mediaModelFailure } from '../media-model'
+import type { UpstreamOptions } from '../writing/upstream'
+import { frameSize } from './frame-size'
+import type { Filmer, ReadReference, VideoTask } from './task'
+
+const SERVICE = '视频模型服务'
+const HEADERS_TIMEOUT_MS = 300_000
+const POLL_INTERVAL_MS = 5000
+const MAX_VIDEO_BYTES = 1024 ** 3
+/** So long the service may be out of reach before a video that it has begun is given up. */
+const PATIENCE_MS = 3_600_000
+
+/** Passes orders on to an OpenAI-compatible videos endpoint. */
+export function createModelFilmer({ url, key, model }: UpstreamOptions, readReference: ReadReference): Filmer {
+  const endpoint = mediaEndpoint(url, 'videos', SERVICE)
+  const headers = key ? { Authorization: `Bearer ${key}` } : undefined
+  const pool = createConnectionPool({ headersTimeout: HEADERS_TIMEOUT_MS })
+
+  async function order(task: VideoTask, signal: AbortSignal): Promise<string> {
+    const { width, height } = frameSize(task)
+    const body = new FormData()
+    const fields = {
+      model: model ?? '',
+      prompt: task.prompt,
+      seconds: String(task.duration),
+      size: `${width}x${height}`,
+    }
+    for (const [name, value] of Object.entries(fields)) body.append(name, value)
+    const picture = task.references.find(({ kind }) => kind === 'image')
+    const bytes = picture && (await readReference(picture.url))
+    if (bytes)
+      body.append('input_reference', new Blob([new Uint8Array(bytes)], { type: sniffImageMime(bytes) }), 'image')
+
+    const response = await pool.fetch(endpoint, { method: 'POST', headers, body, signal })
+    if (!response.ok) throw new Error(`HTTP ${response.status} ${await readErrorText(response)}`)
+    const id = trimmedText(asRecord(await readJson(response)).id)
+    if (!id) throw new Error('回答中没有任务编号')
+    return id
+  }
+
+  /** A video that was ordered is paid for, so a broken connection does not end the wait for it. */
+  async function insist<T>(path: string, read: (response: Response) => Promise<T>, signal: AbortSignal): Promise<T> {
+    const deadline = Date.now() + PATIENCE_MS
+    for (;;) {
+      let isRefused = false
+      try {
+        const response = await pool.fetch(`${endpoint}/${path}`, { headers, signal })
+        if (response.ok) return await read(response)
+        isRefused = response.status < 500 && ![408, 425, 429].includes(response.status)
+        throw new Error(`HTTP ${response.status} ${await readErrorText(response)}`)
+      } catch (error) {
+        if (isRefused || signal.aborted || Date.now() > deadline) throw error
+      }
+      await delay(POLL_INTERVAL_MS, signal)
+    }
+  }
+
+  async function fetchVideo(id: string, signal: AbortSignal): Promise<Buffer> {
+    const path = encodeURIComponent(id)
+    const readState = async (response: Response): Promise<UnknownRecord> => asRecord(await readJson(response))
+    for (;;) {
+      const { status, error } = await insist(path, readState, signal)
+      if (isTaskStatus(status, 'finished')) break
+      if (isTaskStatus(status, 'failed')) throw new Error(errorMessage(error, '视频生成失败'))
+      if (!status) throw new Error('回答中没有任务状态')
+      await delay(POLL_INTERVAL_MS, signal)
+    }
+    return insist(`${path}/content`, (response) => readLimitedBody(response, { maxBytes: MAX_VIDEO_BYTES }), signal)
+  }
+
+  return {
+    name: model || '自备模型',
+    async film(task, keepJob, signal) {
+      try {
+        if (task.modelJobId === '')
+          throw new Error('提交时本地云已停止，不确定是否已接单，请先到该服务核对，再重新生成')
+        if (!task.modelJobId) {
+          await keepJob('')
+          await keepJob(await order(task, signal))
+        }
+        return await fetchVideo(task.modelJobId ?? '', signal)
+      } catch (error) {
+        signal.throwIfAborted()
+        throw mediaModelFailure(error, SERVICE, key)
+      }
+    },
+    close: pool.close,
+  }
+}

@@ -1,0 +1,45 @@
+export interface VideoOrder {
+  projectId: string
+  /** Who repeats it gets the same task. */
+  clientRequestId: string
+  line: string
+  model: string
+  prompt: string
+  /** In seconds. */
+  duration: number
+  ratio: string
+  resolution: string
+  generateAudio: boolean
+  references: { kind: string; url: string }[]
+  /** What is to be done to the referenced video; nothing where a new one is made. */
+  operation?: string
+}
+
+export interface VideoTask extends VideoOrder {
+  id: string
+  accountId: string
+  status: 'queued' | 'processing' | 'completed' | 'failed' | 'cancelled'
+  createdAt: string
+  completedAt?: string
+  /** How many videos it has made. */
+  outputs: number
+  errorMessage?: string
+  /** The order at the author's model; empty while it is on its way there. */
+  modelJobId?: string
+}
+
+export const isUnfinished = ({ status }: VideoTask) => status === 'queued' || status === 'processing'
+
+/** Reads a reference by the address that the order names. */
+export type ReadReference = (address: string) => Promise<Buffer | undefined>
+
+export interface Filmer {
+  /** Who makes the videos, as the catalog tells it. */
+  name: string
+  /**
+   * Answers an MP4 file. `keepJob` is told the id of the order at a model before anything else happens to it, so that a
+   * task which is filmed again after a restart asks for that order and places no second one.
+   */
+  film(task: VideoTask, keepJob: (id: string) => Promise<void>, signal: AbortSignal): Promise<Buffer>
+  close?(): Promise<void>
+}

@@ -1,0 +1,36 @@
+import { openSeededWorkspace } from '@main/workspace/testing'
+import { vqCanvasOpenRequestSchema } from '@shared/canvas/requests'
+import { aChapter, aPayload } from '@shared/testing/builders'
+import { expect, it } from 'vitest'
+import { buildCanvasOpenRequest } from './open-request'
+
+it('tells the canvas of the chapter as it is stored, in its de-AI version where there is one', async () => {
+  const chapters = [
+    aChapter({ id: 'c1', title: '重逢', content: '<p>初稿</p>' }),
+    aChapter({ id: 'c2', content: '<p>初稿</p>', humanizedContent: '<p>定稿</p>' }),
+  ]
+  const { store } = await openSeededWorkspace(aPayload({ chapters }))
+  const db = await store.ensureWorkspaceDb()
+  const build = (chapterId: string, mode?: string) => {
+    const library = { db, snapshot: store.getLatestWorkspaceSnapshot(), getManagedAssets: () => [] }
+    return vqCanvasOpenRequestSchema.parse(buildCanvasOpenRequest({ projectId: ' p1 ', chapterId, mode }, library))
+  }
+
+  expect(build('c1')).toMatchObject({
+    scope: { projectId: 'p1', chapterId: 'c1' },
+    projectTitle: '雾港来信',
+    chapterTitle: '重逢',
+    scriptSnapshot: { text: '<p>初稿</p>' },
+    mode: 'editable',
+    permissions: ['read', 'edit', 'generate', 'import-asset'],
+  })
+  expect(build('c2', 'readonly')).toMatchObject({
+    scriptSnapshot: { text: '<p>定稿</p>' },
+    permissions: ['read'],
+  })
+  const unknown = build('c9')
+  expect([unknown.chapterTitle, unknown.scriptSnapshot]).toEqual(['c9', undefined])
+  expect(() => build('')).toThrow('砚舟画布 需要项目和章节')
+  expect(() => build('../c1')).toThrow()
+  expect(() => build('c1', 'owner')).toThrow()
+})

@@ -1,0 +1,151 @@
+// The canvas from the studio's side: opening, handing over a storyboard, closing, and what happens when that fails.
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { stableVqCanvasUserId } from '@shared/canvas/scope-storage'
+import type { VqCanvasSession } from '@shared/canvas/session'
+import { aChapter, aPayload, aProject } from '@shared/testing/builders'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openStudio, type Studio } from './harness'
+import { canvasBackendPid, canvasPage } from './harness/canvas'
+import { desktopBox } from './harness/driver'
+import { button, shown } from './harness/home'
+import { waitUntilGone } from './harness/host-process'
+import { APP_STORE } from './harness/interface'
+import { aCheckedStoryboard } from './harness/storyboard'
+
+const SCRIPT = '第1场 旧码头 夜 外'
+const content = `<p>${SCRIPT}</p>`
+const episode = (id: string, title: string) => aChapter({ id, title, content })
+
+async function openDramas(): Promise<Studio> {
+  const { workspaces } = aPayload({
+    chapters: [episode('c1', '第1集：重逢'), episode('c2', '第2集：对峙')],
+    chapterParallelDocuments: [aCheckedStoryboard(SCRIPT, 3, { chapterId: 'c1' })],
+  })
+  const other = aPayload({ chapters: [episode('other-1', '第1集：归来')] }).workspaces.p1
+  const novel = aPayload({ chapters: [aChapter({ id: 'novel-1', content })] }).workspaces.p1
+  const projects = [
+    aProject({ projectKind: 'short-drama' }),
+    aProject({ id: 'p2', title: '海上灯', projectKind: 'short-drama' }),
+    aProject({ id: 'p3', title: '长夜' }),
+  ]
+  return openStudio({ workspace: aPayload({}, { projects, workspaces: { ...workspaces, p2: other!, p3: novel! } }) })
+}
+
+async function sessionOf(studio: Studio): Promise<VqCanvasSession> {
+  const status = await studio.call('getVqCanvasStatus', undefined)
+  if (!status.success || !status.result.session) throw new Error('No canvas is open')
+  return status.result.session
+}
+
+async function goTo({ page }: Studio, chapterId: string, projectId = 'p1'): Promise<void> {
+  await page.evaluate(`location.hash = '#/projects/${projectId}/chapters/${chapterId}'`)
+  await expect.poll(() => page.evaluate(`${APP_STORE}.selectedChapterId`)).toBe(chapterId)
+}
+
+/** By the keyboard, since the last message may lie over the toolbar. */
+const press = ({ page }: Studio, name: string) => button(page, name).press('Enter')
+
+async function make(studio: Studio, chapterId: string, projectId?: string): Promise<Page> {
+  await goTo(studio, chapterId, projectId)
+  await press(studio, '本集制作')
+  await expect.poll(() => button(studio.page, '本集制作').isEnabled()).toBe(true)
+  return canvasPage(studio)
+}
+
+const cards = (canvas: Page) => canvas.getByText(/^视频 \d · /)
+
+test('one canvas serves the episodes of a drama, another drama gets its own, and a storyboard becomes cards', async () => {
+  const studio = await openDramas()
+  const { page } = studio
+  const canvas = await make(studio, 'c1')
+  await shown(page, '砚舟画布 已打开；画布项目和工作流由本机保存')
+  const first = await sessionOf(studio)
+  const pid = canvasBackendPid(first)
+  expect(await canvas.title()).toBe('砚舟画布 · 雾港来信')
+  await canvas.locator('aside[data-vq-canvas-balance]').waitFor()
+  await canvas.getByText('重逢').waitFor()
+
+  await goTo(studio, 'c2')
+  await press(studio, '注入画布')
+  await shown(page, '请先生成本集自动分镜')
+  await goTo(studio, 'c1')
+  await press(studio, '注入画布')
+  await shown(page, '已注入并保存 3 个视频节点')
+  expect(await cards(canvas).count()).toBe(3)
+
+  await goTo(studio, 'c2')
+  await press(studio, '本集制作')
+  await canvas.getByText('对峙').waitFor()
+  expect(await cards(canvas).count()).toBe(0)
+  expect(await sessionOf(studio)).toEqual({ ...first, scope: { projectId: 'p1', chapterId: 'c2' } })
+
+  const shownPaths = () =>
+    canvas
+      .context()
+      .pages()
+      .map((shownPage) => new URL(shownPage.url()).pathname)
+  await canvas.getByRole('link', { name: '诊断' }).click()
+  await expect.poll(shownPaths).toContain('/diagnostics')
+
+  // The page is a guest: it stays on its origin and opens nothing else.
+  await canvas.evaluate(`open('https://site.test'); location.href = 'https://site.test/'`)
+  await canvas.evaluate(`__VQ_CANVAS_SAVE__.flush = async ({ hold }) => {
+    await fetch('/held-' + hold)
+    return { saved: true }
+  }`)
+  const held = canvas.waitForRequest(/held-true/)
+  await goTo(studio, 'other-1', 'p2')
+  await press(studio, '本集制作')
+  await held
+  await waitUntilGone(pid)
+  await expect.poll(async () => (await sessionOf(studio)).scope.projectId).toBe('p2')
+
+  await goTo(studio, 'novel-1', 'p3')
+  await button(page, '历史版本').waitFor()
+  expect(await button(page, '本集制作').count()).toBe(0)
+
+  await studio.restart()
+  expect(await cards(await make(studio, 'c1')).count()).toBe(3)
+})
+
+test('a canvas that cannot save stays open, and nothing closes over it unless the author says so', async () => {
+  const studio = await openDramas()
+  const canvas = await make(studio, 'c1')
+  const pid = canvasBackendPid(await sessionOf(studio))
+  await canvas.evaluate(`__VQ_CANVAS_SAVE__.flush = () => new Promise(() => {})`)
+  const box = desktopBox(canvas)
+
+  await canvas.close({ runBeforeUnload: true })
+  await box.getByText('画布保存等待超过 10 秒').waitFor()
+  await box.getByRole('button', { name: '返回画布' }).click()
+  await studio.closeWindow()
+  await box.getByText('画布关闭失败').waitFor()
+  await box.getByRole('button', { name: '返回画布' }).click()
+  expect(await sessionOf(studio)).toMatchObject({ state: 'running' })
+  expect(studio.page.isClosed()).toBe(false)
+
+  await canvas.close({ runBeforeUnload: true })
+  await box.getByRole('button', { name: '强制关闭' }).click()
+  await waitUntilGone(pid)
+  await expect.poll(() => canvas.isClosed()).toBe(true)
+})
+
+test('a backend that dies is told of and started anew; a deleted drama takes its open canvas along', async () => {
+  const studio = await openDramas()
+  const { page } = studio
+  await make(studio, 'c1')
+  process.kill(canvasBackendPid(await sessionOf(studio)), 'SIGKILL')
+  await page.getByText(/砚舟画布 后端异常：/).waitFor()
+  const canvas = await make(studio, 'c1')
+  const pid = canvasBackendPid(await sessionOf(studio))
+
+  const data = join(studio.userDataDir, 'data', 'tidewren-canvas')
+  const library = join(data, 'users', stableVqCanvasUserId(data, { projectId: 'p1' }))
+  expect(existsSync(library)).toBe(true)
+  expect(await studio.call('deleteLocalProject', { projectId: 'p1' })).toMatchObject({ success: true })
+  await expect.poll(() => canvas.isClosed()).toBe(true)
+  await waitUntilGone(pid)
+  expect(existsSync(library)).toBe(false)
+})

@@ -1,0 +1,156 @@
+import { createHash } from 'node:crypto'
+import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { aPicture, pngDataUrl } from '@main/assets/testing'
+import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
+import { ASSET_KINDS } from '@shared/assets/kinds'
+import { aCharacter, aPayload } from '@shared/testing/builders'
+import Database from 'better-sqlite3'
+import type { FileChooser, Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { closeDialog, imageTiles, openRecord, SILENT_MP3 } from './harness/assets'
+import { button, createBlankProject, field, shown } from './harness/home'
+import { aDrama, anEpisode } from './harness/review'
+import { openTeam, shareWork, TEAM_MEMBERS } from './harness/team'
+import { openWeb } from './harness/web'
+import { choosePanel, save } from './harness/workbench'
+
+const CHARACTER = ASSET_KINDS.character
+const APPEARANCE = '五十岁的船工，方脸短须，肩背宽厚，穿靛蓝短褂和黑布鞋，腰间别一杆旱烟。'
+
+async function chooseFile(page: Page, file: Parameters<FileChooser['setFiles']>[0], open: () => Promise<void>) {
+  const chooser = page.waitForEvent('filechooser')
+  await open()
+  await (await chooser).setFiles(file)
+}
+
+const showTab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true }).click()
+
+test('pictures and voices that are made in a browser are there after a reload', async () => {
+  const { cloud, openBrowser } = await openWeb(await openTeam())
+  const { openTab, errors } = await openBrowser()
+  const page = await openTab()
+  await createBlankProject(page, '雾港来信')
+  await choosePanel(page, '角色图鉴')
+  await button(page, '新增角色').click()
+  await field(page, '角色名称').fill('周叔')
+  await field(page, '角色简介').fill('渡口的船工')
+  await showTab(page, '外型')
+  await field(page, '基础外型描述').fill(APPEARANCE)
+  await button(page.getByRole('dialog'), '启用云端作图专线').click()
+  await button(page, '生成基础候选').click()
+  await shown(page, '首次出场三视图候选已生成；选定封面后请显式确认为基础形象')
+  const tiles = imageTiles(page, CHARACTER)
+  await expect.poll(() => tiles.count()).toBe(1)
+  const picture = { name: '一.png', mimeType: 'image/png', buffer: await aPicture('blue') }
+  await chooseFile(page, picture, () => button(page, '上传图片').click())
+  await expect.poll(() => tiles.count()).toBe(2)
+
+  // The gateway that takes no form is passed over.
+  cloud.fault({ path: `${IMAGE_GATEWAY_PATH}/edit`, status: 415 })
+  await tiles.first().getByRole('button', { name: '预览', exact: true }).click()
+  await page.getByRole('dialog', { name: '角色图片预览' }).locator('img').waitFor()
+  await field(page, '修图意见').fill('加一道裂纹')
+  await button(page, '按意见修图').click()
+  await shown(page, '角色图片已按意见修改并保存')
+  await closeDialog(page, '角色图片预览')
+
+  await showTab(page, '声音')
+  await page.getByRole('textbox', { name: '试音台词' }).fill('这么晚还过江？')
+  await button(page, '生成角色声音').click()
+  await shown(page, '角色声音已生成并保存')
+  await chooseFile(page, { name: '周叔.mp3', mimeType: 'audio/mpeg', buffer: SILENT_MP3 }, () =>
+    button(page, '上传音频').click(),
+  )
+  await shown(page, '音频已上传并设为该角色声音，原声音已保留为候选')
+  await save(page)
+  await page.reload()
+  await openRecord(page, '周叔')
+  await expect.poll(() => tiles.count()).toBe(3)
+  await expect.poll(() => tiles.locator('img').count()).toBe(3)
+  await showTab(page, '声音')
+  await shown(page, '周叔.mp3')
+  expect(errors).toEqual([])
+})
+
+/** A team's library is filled by nobody here. */
+async function fillLibrary(file: string, picture: Buffer) {
+  const db = new Database(file)
+  const sha256 = createHash('sha256').update(picture).digest('hex')
+  const insert = (table: string, row: object) => {
+    const stored = { project_id: 'p1', updated_at: '', ...row }
+    const names = Object.keys(stored)
+    db.prepare(`INSERT INTO ${table} (${names}) VALUES (${names.map((name) => `@${name}`)})`).run(stored)
+  }
+  insert('cloud_asset_nodes', { id: 'n1', type: 'character', name: '林晚立绘' })
+  insert('cloud_asset_media', {
+    id: 'm1',
+    asset_node_id: 'n1',
+    media_type: 'image',
+    purpose: '',
+    sha256,
+    mime: 'image/png',
+  })
+  insert('cloud_graph_asset_refs', {
+    id: 'r1',
+    graph_entity_type: 'character',
+    graph_entity_id: 'lin',
+    asset_node_id: 'n1',
+    asset_media_id: 'm1',
+  })
+  db.close()
+}
+
+test('an episode in a browser shows the pictures of its drama, and refers to those of the team', async () => {
+  const dataDir = await mkdtemp(join(tmpdir(), 'plotvane-cloud-'))
+  onTestFinished(() => rm(dataDir, { recursive: true, force: true }))
+  const picture = await aPicture('blue')
+  const { addStudio, openBrowser } = await openWeb(
+    await openTeam({
+      dataDir,
+      routes: [
+        {
+          method: 'GET',
+          path: '/api/projects/:project/asset-library/items/:item/download',
+          handle: ({ answer }) => answer.json({ dataUrl: pngDataUrl(picture) }),
+        },
+      ],
+    }),
+  )
+  const studio = await addStudio({
+    workspace: aPayload(
+      { chapters: [anEpisode(1, '林晚：谁在那儿？')], characters: [aCharacter({ id: 'lin' })] },
+      { projects: [aDrama()] },
+    ),
+  })
+  await studio.call('saveCharacterAssetImage', {
+    projectId: 'p1',
+    characterId: 'lin',
+    dataUrl: pngDataUrl(await aPicture('red')),
+  })
+  await shareWork(studio, [])
+
+  const { openTab, errors } = await openBrowser(TEAM_MEMBERS[1])
+  const page = await openTab()
+  await button(page, '打开').click()
+  await shown(page, '雾港来信')
+  const [accountId = ''] = await readdir(join(dataDir, 'web'))
+  await fillLibrary(join(dataDir, 'web', accountId, 'data', 'workspace.db'), picture)
+  await page.goto(new URL('/projects/p1/chapters/c1', page.url()).href)
+  await page.getByRole('tab', { name: '资产', exact: true }).click()
+  const panel = page.getByRole('tabpanel', { name: '资产' })
+  await panel.getByRole('article', { name: '林晚' }).locator('img').waitFor()
+  const library = panel.getByRole('region', { name: '云端图库' })
+  await library.locator('img').waitFor()
+  await page.screenshot({ path: '/tmp/wm6.png' })
+  await button(library, '用作参考').click()
+  await button(library, '已选 · 取消').waitFor()
+  await page.reload()
+  await page.getByRole('tab', { name: '资产', exact: true }).click()
+  await button(library, '已选 · 取消').waitFor()
+  await page.screenshot({ path: '/tmp/wm7.png' })
+  await button(library, '已选 · 取消').click()
+  await button(library, '用作参考').waitFor()
+  expect(errors).toEqual([])
+})

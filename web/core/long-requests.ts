@@ -1,0 +1,27 @@
+import { createGate } from '@shared/async/gate'
+
+/** Browsers open six connections to an address. One is for the stream of events, one for what the author types. */
+const LONG_REQUESTS_AT_ONCE = 4
+
+/** Requests that can take minutes, such as that of a picture, take turns: a save must never wait for them. */
+export function createLongRequests() {
+  const gate = createGate(LONG_REQUESTS_AT_ONCE)
+  const waiting = new Map<string, AbortController>()
+  return {
+    /** `id` is that by which the author may stop the work. */
+    async runLong<Answer>(id: string, request: () => Promise<Answer>): Promise<Answer> {
+      const turn = new AbortController()
+      if (id) waiting.set(id, turn)
+      return gate.run(() => {
+        waiting.delete(id)
+        return request()
+      }, turn.signal)
+    },
+    /** The backend does not know yet what has not been sent. True when it never will be. */
+    cancelWaiting(id: string, reason: Error): boolean {
+      const turn = waiting.get(id)
+      turn?.abort(reason)
+      return waiting.delete(id)
+    },
+  }
+}
