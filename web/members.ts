@@ -64,6 +64,7 @@ const writing = {
 /** Tasks of the AI and their streams, story state and emotion profiles. */
 const ai = {
   generateAi: 'absent',
+  askWritingModel: 'absent',
   cancelAiTask: 'absent',
   startAiStream: 'absent',
   startAiAgentStream: 'absent',
@@ -206,7 +207,13 @@ const archives = {
 
 /** Characters, scenes and props out of the text. */
 const extraction = {
-  assetExtraction: 'absent',
+  assetExtraction: 'own',
+  readCoReadingSource: 'absent',
+  runCoReading: 'absent',
+  writeCoReadingCards: 'absent',
+  listCoReading: 'own',
+  getCoReading: 'own',
+  mutateCoReading: 'own',
   onAssetExtractionProgress: 'event',
 } as const satisfies Fates
 

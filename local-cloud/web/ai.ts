@@ -1,7 +1,7 @@
 import { asText } from '@shared/values'
-import { Refusal } from '../http'
 import type { WebBackend, WebFamily } from './backend'
 import { PICTURE_TASKS } from './media'
+import { askModel } from './prepared-prompt'
 
 export function aiFamily(_backend: WebBackend): WebFamily {
   return {
@@ -11,8 +11,8 @@ export function aiFamily(_backend: WebBackend): WebFamily {
         path: '/ai/generate',
         async handle(request) {
           const task = asText(request.fields.task)
-          if (!Object.hasOwn(PICTURE_TASKS, task)) throw new Refusal(400, '网页版没有这个任务')
-          await PICTURE_TASKS[task]?.(request)
+          const draw = Object.hasOwn(PICTURE_TASKS, task) ? PICTURE_TASKS[task] : undefined
+          await (draw ?? askModel)(request)
         },
       },
     ],

@@ -1,3 +1,4 @@
+import type { AiGenerationResult } from '../ai/generation'
 import type { AcceptedImageTask, GeneratedImageResult, GenerateImageRequest } from '../ai/image-generation'
 import type { NewScreenplayArtifact, ScreenplayArtifact, ScreenplayArtifactVersion } from '../ai/screenplay-artifacts'
 import type { SpiralBootstrapInput, SpiralBootstrapResult, SpiralProgressEvent } from '../ai/spiral'
@@ -8,6 +9,7 @@ import type {
   AiTaskPayload,
   AiTaskResult,
   ModelListEntry,
+  PreparedPrompt,
 } from '../ai/types'
 import type { AiRunRecord } from '../knowledge/types'
 import { hostEvent, request } from './define'
@@ -24,6 +26,11 @@ interface StreamStarted {
 export const aiRequests = {
   /** A failure may still carry the run's record and a partial result. */
   generateAi: request<AiTaskPayload, TaskAnswer, TaskAnswer>('plotvane:ai-generate', 'AI 调用失败'),
+  /** One call of the model with a prompt that a browser's page has prepared. `status` is that of the cloud's refusal. */
+  askWritingModel: request<PreparedPrompt, { result: AiGenerationResult }, { status: number; retryAfterMs: number }>(
+    'plotvane:ai-ask-model',
+    'AI 调用失败',
+  ),
   /** Takes the task's `clientTaskId`, or a job's request id. */
   cancelAiTask: request<string>('plotvane:ai-cancel', '未找到对应的运行中任务'),
   /** Answers before the stream's first event. */
