@@ -44,7 +44,8 @@ async function requestAudio(
     const answer = await gateway.options.cloudFetch(path, init, { longImageTransport: true })
     const payload = asRecord(await readJson(answer))
     const hasCode = Boolean(finiteNumber(payload.code)) && !(payload.audio || payload.data || payload.url)
-    if (!answer.ok || payload.success === false || hasCode) throw cloudFailure(answer, payload, '云端没有返回音频，请重试。')
+    if (!answer.ok || payload.success === false || hasCode)
+      throw cloudFailure(answer, payload, '云端没有返回音频，请重试。')
     return payload
   }
   return withTimeoutSignal(AUDIO_ANSWER_TIMEOUT_MS, '音频生成超时，请稍后重试。', ask, hungUp)
