@@ -208,6 +208,12 @@ const archives = {
 /** Characters, scenes and props out of the text. */
 const extraction = {
   assetExtraction: 'own',
+  readCoReadingSource: 'absent',
+  runCoReading: 'absent',
+  writeCoReadingCards: 'absent',
+  listCoReading: 'own',
+  getCoReading: 'own',
+  mutateCoReading: 'own',
   onAssetExtractionProgress: 'event',
 } as const satisfies Fates
 
