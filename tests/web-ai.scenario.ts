@@ -30,7 +30,9 @@ test('a draft streams into the editor, and stopping it hangs up on the model', a
   await startDraft(page)
   await page.getByText(/^本章已生成 6\d\d 字/).waitFor()
   stall.release()
-  await progress(page).getByText(/本次 AI 初稿流程已完成/).waitFor()
+  await progress(page)
+    .getByText(/本次 AI 初稿流程已完成/)
+    .waitFor()
   await button(page, '回到正文').click()
   await expect.poll(() => manuscript(page).textContent()).toBe(TEXT)
   expect((await cloud.waitForRequest(({ taskType }) => taskType === DRAFT)).prompt).toContain(
