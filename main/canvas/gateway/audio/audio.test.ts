@@ -1,5 +1,5 @@
 import type { CanvasAudioModel, ManagedAudioExecution } from '@shared/canvas/catalog/types'
-import { asRecord, asText } from '@shared/values'
+import { asRecord, asText, type UnknownRecord } from '@shared/values'
 import { expect, test } from 'vitest'
 import { createTestInternet } from '../../media-fetch/testing'
 import { startTestGateway, TEST_SCOPE } from '../testing'
@@ -43,7 +43,7 @@ test('a line is spoken by the model of its mode, in the way that the model is re
     anAudioModel('seed-audio', { ...SOUND, modelId: 'other' }),
     anAudioModel('seed-audio', SOUND, true),
   ]
-  const speak = async (body: object) => {
+  const speak = async (body: object): Promise<UnknownRecord> => {
     const response = await post('/api/v2/proxy/audio', { text_prompt: '潮水退了。', ...body })
     return { ...asRecord(await response.json()), httpStatus: response.status }
   }
