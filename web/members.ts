@@ -64,7 +64,7 @@ const writing = {
 /** Tasks of the AI and their streams, story state and emotion profiles. */
 const ai = {
   generateAi: 'absent',
-  cancelAiTask: 'absent',
+  cancelAiTask: 'own',
   startAiStream: 'absent',
   startAiAgentStream: 'absent',
   stopAiStream: 'absent',

@@ -8,6 +8,11 @@ export function aiFamily(_backend: WebBackend): WebFamily {
     routes: [
       {
         method: 'POST',
+        path: '/ai/cancel',
+        handle: ({ relay, fields }) => relay('cancelAiTask', asText(fields.clientTaskId)),
+      },
+      {
+        method: 'POST',
         path: '/ai/generate',
         async handle(request) {
           const task = asText(request.fields.task)
