@@ -49,7 +49,7 @@ test('an episode brings its pictures to the canvas, which finds them by their in
   // The models that the canvas offers are those of the cloud.
   await canvas.getByRole('button', { name: '添加图片' }).click()
   await canvas
-    .getByText(/^本地云 · 图片/)
+    .getByText(/^本地云 · .*（示例）/)
     .first()
     .waitFor({ state: 'attached' })
 })

@@ -60,6 +60,7 @@ test('a video is made from a picture of the project, and found again after a cra
   release()
   await expect.poll(() => videosOf(studio)).toHaveLength(2)
   await second.locator('[data-card] .open').click()
-  await expect.poll(() => second.locator('video').count()).toBeGreaterThan(0)
+  const video = second.locator('video').first()
+  await expect.poll(() => video.evaluate(({ duration }: HTMLVideoElement) => duration)).toBeGreaterThan(3)
   expect(cloud.videoTasks.billed).toBe(2)
 })

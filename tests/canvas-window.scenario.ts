@@ -81,7 +81,15 @@ test('one canvas serves the episodes of a drama, another drama gets its own, and
   expect(await cards(canvas).count()).toBe(0)
   expect(await sessionOf(studio)).toEqual({ ...first, scope: { projectId: 'p1', chapterId: 'c2' } })
 
-  // The page is a guest: it stays on its origin and opens nothing.
+  const shownPaths = () =>
+    canvas
+      .context()
+      .pages()
+      .map((shownPage) => new URL(shownPage.url()).pathname)
+  await canvas.getByRole('link', { name: '诊断' }).click()
+  await expect.poll(shownPaths).toContain('/diagnostics')
+
+  // The page is a guest: it stays on its origin and opens nothing else.
   await canvas.evaluate(`open('https://site.test'); location.href = 'https://site.test/'`)
   await canvas.evaluate(`__VQ_CANVAS_SAVE__.flush = async ({ hold }) => {
     await fetch('/held-' + hold)

@@ -1,5 +1,3 @@
-import { deferred } from '@shared/async/waits'
-import type { ChapterMutation } from '@shared/mutations/types'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -28,17 +26,20 @@ function chapterAt(address: string) {
   return { projectId, chapterId }
 }
 
-/** Lets no save of this tab, or no answer to one, through. By the time that one is `tried`, its text is a draft. */
-async function holdSaves(page: Page, { arrive }: { arrive: boolean }) {
-  const tried = deferred()
-  await page.route('**/api/vq-web/workspace', async (route) => {
-    if (route.request().method() !== 'POST') return route.continue()
-    if (arrive) await route.fetch()
-    await route.abort()
-    if (route.request().postData()?.includes('mutateWorkspaceBatch')) tried.resolve()
-  })
-  return { tried: tried.promise }
-}
+/** Takes this tab's connection from its saves, or from their answers. `saveTried` then tells when one was tried. */
+const cutSaves = (page: Page, { arrive }: { arrive: boolean }) =>
+  page.evaluate((arrives) => {
+    const send = window.fetch
+    let noteTried = () => {}
+    const saveTried = new Promise<void>((resolve) => (noteTried = resolve))
+    Object.assign(window, { saveTried: () => saveTried })
+    window.fetch = async (address, init) => {
+      if (init?.method !== 'POST' || !String(address).includes('/vq-web/workspace')) return send(address, init)
+      if (arrives) await send(address, init)
+      if (String(init.body).includes('mutateWorkspaceBatch')) noteTried()
+      throw new TypeError('offline')
+    }
+  }, arrive)
 
 const draftsIn = (page: Page) =>
   page.evaluate(
@@ -72,26 +73,28 @@ test('what is typed outlives its tab, hides no newer text, and needs no draft to
     const answer = await callWeb(elsewhere, 'readChapterFromDb', chapter)
     return answer.success ? answer.result.content : ''
   }
-  async function rewriteElsewhere(content: string) {
-    const mutation: ChapterMutation = {
-      schemaVersion: 1,
-      mutationId: crypto.randomUUID(),
-      projectId: chapter.projectId,
-      entityType: 'chapter',
-      entityId: chapter.chapterId,
-      op: 'upsert',
-      payload: { content },
-      createdAt: new Date().toISOString(),
-    }
-    expect(await callWeb(elsewhere, 'mutateWorkspaceBatch', { mutations: [mutation] })).toMatchObject({ success: true })
+  async function rewriteElsewhere(newContent: string) {
+    const edit = { ...chapter, oldContent: await storedText(), newContent }
+    expect(await callWeb(elsewhere, 'commitChapterEdit', edit)).toMatchObject({ success: true })
   }
   async function typeAndKillTab(text: string, options: { arrive: boolean }) {
-    const { tried } = await holdSaves(page, options)
+    await cutSaves(page, options)
     await typeAtEnd(page, text)
-    await tried
+    await page.evaluate('saveTried()')
+    if (!options.arrive) {
+      const asked = page.waitForEvent('dialog')
+      await page.close({ runBeforeUnload: true })
+      const question = await asked
+      expect(question.type()).toBe('beforeunload')
+      await question.dismiss()
+    }
     await page.close()
   }
   const reopen = async () => (page = await here.openTab(address))
+
+  const outdated = { ...chapter, oldContent: '<p>零</p>', newContent: '<p>提案</p>' }
+  expect(await callWeb(page, 'commitChapterEdit', outdated)).toMatchObject({ success: false })
+  await expect.poll(() => draftsIn(page)).toBe(0)
 
   await typeAndKillTab('二', { arrive: false })
   expect(await storedText()).toBe('<p>一</p>')
@@ -107,7 +110,7 @@ test('what is typed outlives its tab, hides no newer text, and needs no draft to
   await expect.poll(storedText).toBe('<p>一二三</p>')
   const loaded = await callWeb(elsewhere, 'loadWorkspace', undefined)
   const versions = loaded.success ? loaded.payload.workspaces[chapter.projectId]?.chapterVersions : undefined
-  expect(versions?.map(({ content }) => content)).toEqual(['<p>另一处</p>'])
+  expect(versions?.map(({ content }) => content).sort()).toEqual(['<p>一二</p>', '<p>另一处</p>'])
 
   await typeAndKillTab('四', { arrive: true })
   expect(await storedText()).toBe('<p>一二三四</p>')

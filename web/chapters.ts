@@ -1,5 +1,6 @@
 import type { RequestMember } from '@shared/channels'
 import type { StoredChapter } from '@shared/channels/workspace'
+import type { ChapterMutation } from '@shared/mutations/types'
 import { asRecord, trimmedText } from '@shared/values'
 import { answerTo } from './core/actions'
 import type { WebContext } from './core/context'
@@ -7,6 +8,7 @@ import type { DraftIdentity } from './core/identity'
 import { chapterPath, type ReadChapter } from './drafts/chapter-reads'
 import { hasText, isRevision, type LocalDrafts } from './drafts/local-drafts'
 import type { ChapterDraftRecord, DraftScope } from './drafts/records'
+import { restoringMutation } from './drafts/restoring'
 import type { MembersOf } from './members'
 
 type ChapterMembers = Pick<
@@ -33,6 +35,7 @@ export function createChapterMembers(
   context: WebContext,
   drafts: LocalDrafts,
   readChapter: ReadChapter,
+  sendDrafts: (mutations: ChapterMutation[]) => void,
 ): ChapterMembers {
   const { request, captureFence, isFenceValid, identity: activeIdentity } = context
   const { dataOf, ok, failed, failure, required, staleResult, queryString } = context
@@ -102,7 +105,12 @@ export function createChapterMembers(
         const stored = record as unknown as StoredChapter
         if (!identity) return ok(stored)
         const shownDraft = wasDraftPublished ? undefined : draft
-        return ok((await drafts.overlayChapter(identity, projectId, chapterId, stored, published, shownDraft)).chapter)
+        const shown = await drafts.overlayChapter(identity, projectId, chapterId, stored, published, shownDraft)
+        const { unsaved } = shown
+        // The page takes what it reads for saved.
+        if (draft && published && unsaved && !(await drafts.isTypedHere(draft).catch(() => false)))
+          sendDrafts([restoringMutation(draft, published, !unsaved.hasRemoteDivergence)])
+        return ok(shown.chapter)
       }),
 
     readChapterVersionFromDb: (payload) =>

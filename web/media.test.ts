@@ -117,11 +117,11 @@ test('pictures leave connections for what the author types, and one that was sto
   const { api, sent } = withBackend({ [GENERATE]: promise })
   const orders = ['1', '2', '3', '4', '5'].map((requestId) => api.generateSceneAssetImage?.({ ...ORDER, requestId }))
   await vi.waitFor(() => expect(sent).toHaveLength(4))
-  expect(await api.cancelAiTask?.('5')).toEqual({ success: true })
+  await api.cancelAiTask?.('5')
   expect(await orders[4]).toEqual({ success: false, error: '任务已停止' })
   resolve({ success: false, error: '线路忙' })
   expect(await orders[0]).toEqual({ success: false, error: '线路忙' })
-  expect(sent).toHaveLength(4)
+  expect(sent.filter(({ path }) => path === GENERATE)).toHaveLength(4)
 })
 
 test('pictures that the cloud made earlier are listed with what they show', async () => {

@@ -63,31 +63,32 @@ const writing = {
 
 /** Tasks of the AI and their streams, story state and emotion profiles. */
 const ai = {
-  generateAi: 'absent',
+  generateAi: 'own',
+  askWritingModel: 'absent',
   cancelAiTask: 'own',
-  startAiStream: 'absent',
-  startAiAgentStream: 'absent',
-  stopAiStream: 'absent',
-  spiralBootstrap: 'absent',
-  cancelSpiralBootstrap: 'absent',
-  testAiConnection: 'absent',
-  fetchModels: 'absent',
-  fetchImageModels: 'absent',
-  saveScreenplayArtifact: 'absent',
+  startAiStream: 'own',
+  startAiAgentStream: 'own',
+  stopAiStream: 'own',
+  spiralBootstrap: 'own',
+  cancelSpiralBootstrap: 'own',
+  testAiConnection: 'own',
+  fetchModels: 'own',
+  fetchImageModels: 'own',
+  saveScreenplayArtifact: '/reviews',
   onImageTaskAccepted: 'event',
   onAiStreamEvent: 'event',
   onSpiralProgress: 'event',
   onAiRunEvent: 'event',
-  humanizeTextCloud: 'absent',
-  readStoryState: '/story-state',
-  backfillProjectState: '/story-state',
+  humanizeTextCloud: 'own',
+  readStoryState: 'own',
+  backfillProjectState: 'own',
   onBackfillStateProgress: 'event',
   onChapterStateWarnings: 'event',
   onChapterPostGenerationIssues: 'event',
-  listStoryboardEmotionProfiles: '/storyboard-emotions',
-  saveStoryboardEmotionProfiles: '/storyboard-emotions',
-  invalidateStoryboardEmotionProfiles: '/storyboard-emotions',
-  retryStoryboardEmotionProfiles: '/storyboard-emotions',
+  listStoryboardEmotionProfiles: 'own',
+  saveStoryboardEmotionProfiles: 'own',
+  invalidateStoryboardEmotionProfiles: 'own',
+  retryStoryboardEmotionProfiles: 'own',
 } as const satisfies Fates
 
 /** Pictures, voices and their files. */
@@ -206,7 +207,13 @@ const archives = {
 
 /** Characters, scenes and props out of the text. */
 const extraction = {
-  assetExtraction: 'absent',
+  assetExtraction: 'own',
+  readCoReadingSource: 'absent',
+  runCoReading: 'absent',
+  writeCoReadingCards: 'absent',
+  listCoReading: 'own',
+  getCoReading: 'own',
+  mutateCoReading: 'own',
   onAssetExtractionProgress: 'event',
 } as const satisfies Fates
 

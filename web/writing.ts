@@ -1,5 +1,5 @@
 import { chapterFieldsOf } from '@shared/mutations/apply'
-import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
+import type { ChapterMutation, WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { asRecord, asText, finiteNumber, isRecord } from '@shared/values'
 import { createChapterMembers } from './chapters'
 import type { WebContext } from './core/context'
@@ -21,9 +21,10 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
   const { request, dataOf, failed, failure, staleResult, captureFence, isFenceValid, isChanging } = context
   const drafts = createLocalDrafts(context)
   const readChapter = createChapterReads(context)
+  const sendDrafts = (mutations: ChapterMutation[]) => void sendBatch(mutations)
   const loading = createWorkspaceLoading(context, {
     restoreDrafts: createDraftRestoring(context, drafts, readChapter),
-    sendDrafts: (mutations) => void sendBatch(mutations),
+    sendDrafts,
   })
   const batches = new Set<ReturnType<typeof sendBatch>>()
   context.onSessionReset(() => batches.clear())
@@ -70,7 +71,7 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
 
   return {
     ...createRealtimeMembers(context, loading),
-    ...createChapterMembers(context, drafts, readChapter),
+    ...createChapterMembers(context, drafts, readChapter, sendDrafts),
     loadWorkspace: loading.loadWorkspace,
 
     async saveWorkspace(payload) {

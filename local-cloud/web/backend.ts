@@ -51,6 +51,8 @@ export interface WebBackend {
   /** For what the host does not keep. Each family makes its own tables. */
   db: SqliteDatabase
   hosts: WebHosts
+  /** Told when an author deletes a work: what a family keeps of it goes too. */
+  projectEnds: Array<(account: Account, projectId: string) => void>
   /** Makes a download of what a call has saved. */
   offerDownload(account: Account, savedFile: string): OfferedDownload
 }

@@ -60,7 +60,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
   })
   const sessions = createWebSessions(db)
   const downloads = createDownloads()
-  const backend: WebBackend = { db, hosts, offerDownload: downloads.offer }
+  const backend: WebBackend = { db, hosts, projectEnds: [], offerDownload: downloads.offer }
   const families = [
     writingFamily(backend),
     aiFamily(backend),

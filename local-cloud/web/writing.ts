@@ -101,6 +101,7 @@ function chapterRoutes(texts: ChapterTexts): WebRoute[] {
 
 export function writingFamily(backend: WebBackend): WebFamily {
   const texts = createChapterTexts(backend.db)
+  backend.projectEnds.push(texts.forgetProject)
   const episodeImages = createEpisodeImages(texts)
   const saveMutations = mutateWorkspaceBatch(texts)
   return {
@@ -133,7 +134,7 @@ export function writingFamily(backend: WebBackend): WebFamily {
         async deleteLocalProject({ account, fields, call, answer }) {
           const projectId = asText(fields.projectId)
           const { answer: deleted } = await call('deleteLocalProject', { projectId })
-          if (deleted.success) texts.forgetProject(account, projectId)
+          if (deleted.success) for (const forget of backend.projectEnds) forget(account, projectId)
           await answer.json(deleted)
         },
       },

@@ -1,6 +1,7 @@
 import type { HostChannels } from '@main/channels/types'
 import { registerAuxiliaryChannels } from './channels/auxiliary-channels'
 import { type ImageChannelOptions, registerImageChannel } from './channels/image-channel'
+import { registerPromptChannel } from './channels/prompt-channel'
 import type { ScreenplayArtifactStore } from './channels/screenplay-artifacts'
 import { registerSpiralChannels } from './channels/spiral-channels'
 import { registerStreamChannels } from './channels/stream-channels'
@@ -27,6 +28,7 @@ export function createAiService(options: AiServiceOptions) {
   const shared = { ...options, work, relay, runner, log: options.model.log }
 
   registerTaskChannels(shared)
+  registerPromptChannel(shared)
   registerStreamChannels(shared)
   registerImageChannel(shared)
   registerAuxiliaryChannels(shared)

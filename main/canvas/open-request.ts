@@ -25,7 +25,7 @@ export function buildCanvasOpenRequest(opening: unknown, { db, snapshot, getMana
     projectTitle: snapshot?.projects.find(({ id }) => id === projectId)?.title || projectId,
     chapterTitle: chapter?.title || chapterId,
     scriptSnapshot: text ? { text, sha256: createHash('sha256').update(text).digest('hex') } : undefined,
-    mode: (given.mode || 'editable') as CanvasOpenRequest['mode'],
+    mode: given.mode || 'editable',
     permissions: given.mode === 'readonly' ? ['read'] : [...CANVAS_PERMISSIONS],
     managedAssets: getManagedAssets(projectId),
   } satisfies Record<keyof Omit<CanvasOpenRequest, 'initialWorkflow'>, unknown>

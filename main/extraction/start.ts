@@ -2,16 +2,18 @@ import type { HostChannels } from '@main/channels/types'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { createWorkerClient, startWorker, type WorkerClient, WorkerExitError } from '@main/support/workers'
 import type { WorkspaceStore } from '@main/workspace/store'
+import type { AiSettingsInput } from '@shared/ai/types'
 import { assetExtractionTypes } from '@shared/extraction/types'
 import type { AssetExtractionCommand, AssetExtractionKey } from '@shared/extraction/view'
 import { asRecord, asText, isOneOf } from '@shared/values'
+import { registerCoReadingChannels } from './co-reading'
 import { createStepGenerator, type GeneratorPorts } from './generate'
 import { createAssetExtractionService } from './service'
 import type { AssetExtractionStore } from './store'
 
 interface ExtractionOptions extends GeneratorPorts {
   channels: HostChannels
-  workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'steps'>
+  workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'steps' | 'readProject' | 'rewriteProject'>
 }
 
 function readKey(command: AssetExtractionCommand): AssetExtractionKey {
@@ -45,19 +47,23 @@ export function startExtraction(options: ExtractionOptions) {
     },
   })
 
-  channels.handle('assetExtraction', async (request) => {
-    const key = readKey(request?.command)
-    const { command, settings } = request
+  async function run(command: AssetExtractionCommand, settings?: AiSettingsInput) {
+    const key = readKey(command)
     const db = await workspace.ensureWorkspaceDb()
     dbPath = db.name
     // Every asset panel asks when it opens, and most have no run: that is not worth a thread.
-    if (command.operation === 'get' && !hasRun(db, key)) return { success: true, result: null }
+    if (command.operation === 'get' && !hasRun(db, key)) return null
     if (beingDeleted.has(key.projectId) && isOneOf(command.operation, ['start', 'resume'])) {
       throw new Error('项目正在删除，无法提取')
     }
-    const view = await service.command(key, command, createStepGenerator(options, settings))
-    return { success: true, result: view ?? null }
-  })
+    return (await service.command(key, command, createStepGenerator(options, settings))) ?? null
+  }
+
+  channels.handle('assetExtraction', async (request) => ({
+    success: true,
+    result: await run(request?.command, request?.settings),
+  }))
+  registerCoReadingChannels({ channels, workspace, run })
 
   workspace.steps.add('extraction', {
     lockForDeletion(projectId, deletion) {

@@ -70,6 +70,7 @@ export function useCloudAccount() {
 
   const signOut = () =>
     run('signOut', '退出云账号失败', async () => {
+      await store.saveBeforeAccountChange()
       const answer = await platformApi.logoutDuskmere()
       if (!answer.success) throw new Error(answer.error)
       setSharedCloudSession(null)

@@ -26,6 +26,7 @@ export const activeTeamChoice = computed(() => {
 /** Rejects with the host's text. What is cached for the old team goes with its session; the new one's is read. */
 export async function switchActiveTeam(store: AppStore, choice: string): Promise<void> {
   const [organizationId, teamId] = choice.split(SEPARATOR)
+  await store.saveBeforeAccountChange()
   const answer = await platformApi.setDuskmereScope({
     activeOrganizationId: organizationId || null,
     activeTeamId: teamId || null,

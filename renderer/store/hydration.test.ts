@@ -183,6 +183,20 @@ it('accepts from outside only images below the assets folder', () => {
   expect(warn).toHaveBeenCalledExactlyOnceWith(expect.any(String), expect.objectContaining({ count: 2 }))
 })
 
+it('holds a change of account up for what would be lost with it, but not for text', async () => {
+  const { store, host } = await startStore()
+  vi.stubGlobal('plotVane', undefined)
+  registerWebPlatformAdapter(host.api)
+  const full = { success: false, error: '磁盘已满' } as const
+  host.api.mutateWorkspaceBatch.mockResolvedValue(full)
+  await store.persistWorkspace()
+  store.updateChapterContent('<p>新</p>')
+  await store.saveBeforeAccountChange()
+  host.api.saveWorkspace.mockResolvedValue(full)
+  store.createCharacter({ name: '林晚' })
+  await expect(store.saveBeforeAccountChange()).rejects.toThrow('磁盘已满')
+})
+
 it('lets nothing of the previous account reach the next one in the web edition', async () => {
   const { store, host } = await startStore()
   vi.stubGlobal('plotVane', undefined)

@@ -1,3 +1,4 @@
+import { hasDesktopBridge } from '@renderer/platform/api'
 import { computed } from 'vue'
 import type { StoreCore } from './core'
 import type { SaveResult } from './persistence/types'
@@ -8,6 +9,16 @@ export function createSaving({ persistence, saveStatus, editorFlushes, notices, 
   function flushBeforeClose(): Promise<SaveResult> {
     editorFlushes.call()
     return persistence.flushAll()
+  }
+
+  /**
+   * A browser drops the works of an account or team with it. Rejects when something would be lost by that: text is not,
+   * as it waits in the browser until the account returns.
+   */
+  async function saveBeforeAccountChange(): Promise<void> {
+    if (hasDesktopBridge()) return
+    const { error } = await flushBeforeClose()
+    if (error && persistence.isSnapshotOutstanding()) throw new Error(error)
   }
 
   return {
@@ -29,6 +40,7 @@ export function createSaving({ persistence, saveStatus, editorFlushes, notices, 
     queueAndConfirmChapterAssetAssociationMutation: persistence.queueAndConfirmChapterAssetAssociationMutation,
     queueExplicitCloudDelete: persistence.queueExplicitCloudDelete,
     flushBeforeClose,
+    saveBeforeAccountChange,
     /** An open editor hands in the function that reports its unsent text at once. */
     registerEditorFlush: editorFlushes.add,
     flushEditorContent: editorFlushes.call,

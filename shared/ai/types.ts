@@ -4,6 +4,7 @@ import type { AppSettings, ModelSelectionMode } from '@shared/settings/types'
 import type { SkillExecutionPolicyInput } from '@shared/skills/types'
 import type { UnknownRecord } from '@shared/values'
 import type { AppliedEdit, ProposedEdit } from './edits'
+import type { ReasoningEffort } from './generation'
 import type { AiTaskKind } from './task-kinds'
 import type { AiContextField } from './tasks/table'
 
@@ -68,6 +69,14 @@ export interface ModelListEntry {
 export interface PromptPair {
   system: string
   user: string
+}
+
+/** For a page that builds the prompt and reads the reply by itself. */
+export interface PreparedPrompt extends Pick<AiTaskPayload, 'task' | 'settings' | 'clientTaskId'> {
+  projectId: string
+  prompt: PromptPair
+  maxTokens?: number
+  effort?: ReasoningEffort
 }
 
 export type RetrievedKnowledgeItem = AiRunKnowledge

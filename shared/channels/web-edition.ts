@@ -1,6 +1,19 @@
 import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
+import type { CoReadingMutation, CoReadingOverview, CoReadingTask } from '../co-reading/types'
 import type { EpisodeCloudImageChange } from '../images/types'
 import type { ChapterMutation } from '../mutations/types'
+
+/** Of a service whose tasks outlive the page that has started them. */
+export type TaskAnswer<Result> =
+  | { success: true; result: Result }
+  | {
+      success: false
+      error: string
+      /** The change may have been made. */
+      unknown?: boolean
+      /** The account can no longer see the work, or nobody is signed in. */
+      accessLost?: boolean
+    }
 
 /** What only the browser edition has. On the desktop these members read as absent. */
 export interface WebEditionApi {
@@ -15,4 +28,7 @@ export interface WebEditionApi {
   importCanvasStoryboard(
     request: CanvasStoryboardRequest,
   ): Promise<{ success: boolean; status: number; error?: string }>
+  listCoReading(projectId: string): Promise<TaskAnswer<CoReadingOverview>>
+  getCoReading(projectId: string, taskId: string): Promise<TaskAnswer<CoReadingTask>>
+  mutateCoReading(mutation: CoReadingMutation): Promise<TaskAnswer<CoReadingTask>>
 }

@@ -19,9 +19,14 @@ export function errorChain(error: unknown): UnknownRecord[] {
   return [...chain]
 }
 
+const statusOf = ({ statusCode, status }: UnknownRecord) => finiteNumber(statusCode ?? status)
+
+/** The HTTP status behind a failure. */
+export const failureStatus = (error: unknown): number | undefined => errorChain(error).map(statusOf).find(Boolean)
+
 export function isRetryableExtractionError(error: unknown): boolean {
   const chain = errorChain(error)
-  const statuses = chain.map((entry) => finiteNumber(entry.statusCode ?? entry.status))
+  const statuses = chain.map(statusOf)
   const hasStatus = (list: number[]) => list.some((status) => statuses.includes(status))
   const text = chain.map(({ message, code }) => `${message ?? ''} ${code ?? ''}`).join(' ') || String(error)
   if (hasStatus(FINAL_STATUSES) || FINAL_TEXT.test(text)) return false
@@ -39,10 +44,14 @@ function askedDelay({ retryAfterMs, responseHeaders, headers }: UnknownRecord): 
   return ms >= 0 ? ms : undefined
 }
 
-/** In milliseconds. `attempt` is the number of the retry, from 1. */
-export function extractionRetryDelay(attempt: number, error: unknown, random = Math.random): number {
-  const asked = errorChain(error)
+/** How long the service that has refused wants to be left alone, in milliseconds. */
+export function requestedRetryDelay(error: unknown): number | undefined {
+  return errorChain(error)
     .map(askedDelay)
     .find((ms) => ms !== undefined)
-  return asked ?? 5000 * 2 ** (attempt - 1) + Math.floor(random() * 1000)
+}
+
+/** In milliseconds. `attempt` is the number of the retry, from 1. */
+export function extractionRetryDelay(attempt: number, error: unknown, random = Math.random): number {
+  return requestedRetryDelay(error) ?? 5000 * 2 ** (attempt - 1) + Math.floor(random() * 1000)
 }

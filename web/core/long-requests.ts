@@ -9,6 +9,8 @@ export function createLongRequests() {
   const gate = createGate(LONG_REQUESTS_AT_ONCE)
   const waiting = new Map<string, AbortController>()
   return {
+    /** For a request that lasts longer than its answer takes to begin. Answers the function that ends the turn. */
+    takeLongTurn: (signal: AbortSignal) => gate.acquire(signal),
     /** `id` is that by which the author may stop the work. */
     async runLong<Answer>(id: string, request: () => Promise<Answer>): Promise<Answer> {
       const turn = new AbortController()
@@ -18,10 +20,10 @@ export function createLongRequests() {
         return request()
       }, turn.signal)
     },
-    /** What the backend does not know of yet, it cannot stop. True when such a request will never be sent. */
-    cancelWaiting(id: string): boolean {
+    /** What the backend does not know of yet, it cannot stop. Such a request will never be sent. */
+    cancelWaiting(id: string): void {
       waiting.get(id)?.abort(new Error(TASK_STOPPED))
-      return waiting.delete(id)
+      waiting.delete(id)
     },
   }
 }

@@ -131,7 +131,12 @@ export function createLocalDrafts(context: WebContext) {
     return reconcile(scopeOf(identity, projectId, chapterId), chapter)
   }
 
-  /** The backend has taken `content`. What this page has typed since goes on from there. */
+  /** Whether this page has typed it, and so will save it. */
+  async function isTypedHere({ projectId, chapterId, draftHash }: ChapterDraftRecord): Promise<boolean> {
+    return (await staged.get(chapterKey(projectId, chapterId))?.write)?.draftHash === draftHash
+  }
+
+  /** The backend has taken a text. What this page has typed since goes on from there. */
   async function settleSavedText(
     identity: DraftIdentity,
     projectId: string,
@@ -139,10 +144,9 @@ export function createLocalDrafts(context: WebContext) {
     saved: PublishedChapter,
   ): Promise<void> {
     const result = await reconcilePublishedDraft(identity, projectId, chapterId, saved)
-    const newest = await staged.get(chapterKey(projectId, chapterId))?.write
     // Another tab's draft was not written on from this text.
-    if (!result?.hasRemoteDivergence || result.localDraft?.draftHash !== newest?.draftHash) return
-    await store.rebaseDraftToPublishedRevision(scopeOf(identity, projectId, chapterId), saved)
+    if (!result?.hasRemoteDivergence || !result.localDraft || !(await isTypedHere(result.localDraft))) return
+    await store.rebaseDraftToPublishedRevision(result.localDraft, saved)
   }
 
   return {
@@ -152,7 +156,7 @@ export function createLocalDrafts(context: WebContext) {
     stageChapterMutation,
     overlayChapter,
     reconcilePublishedDraft,
+    isTypedHere,
     settleSavedText,
-    hasStaged: (projectId: string, chapterId: string) => staged.has(chapterKey(projectId, chapterId)),
   }
 }

@@ -16,8 +16,7 @@ import type { ChapterDraftRecord, PublishedChapter } from './records'
 /** A draft that is shown as its chapter's text. */
 interface ShownDraft {
   draft: ChapterDraftRecord
-  /** Unknown when the backend could not be asked. */
-  published?: PublishedChapter
+  published: PublishedChapter
   /** The published text is not the one that the draft was written on from. */
   hasDiverged: boolean
 }
@@ -32,8 +31,15 @@ const keptTitle = (title: string, { publishedRevision }: PublishedChapter) =>
 /** Anything that is no fingerprint. */
 const UNKNOWN_TEXT = 'unknown'
 
-/** Brings the draft to the backend. A text other than the one that it `replaces` becomes a version there. */
-function restoringMutation(draft: ChapterDraftRecord, published: PublishedChapter, replaces: string): ChapterMutation {
+/**
+ * Brings the draft to the backend. The text that it takes the place of becomes a version there, unless that is the
+ * published one and `isKept`: it is one already, or the draft was written on from it.
+ */
+export function restoringMutation(
+  draft: ChapterDraftRecord,
+  published: PublishedChapter,
+  isKept: boolean,
+): ChapterMutation {
   return {
     schemaVersion: WORKSPACE_MUTATION_SCHEMA_VERSION,
     mutationId: crypto.randomUUID(),
@@ -44,7 +50,7 @@ function restoringMutation(draft: ChapterDraftRecord, published: PublishedChapte
     payload: { content: draft.content },
     baseRevision: published.publishedRevision,
     createdAt: nowIso(),
-    replaces,
+    replaces: isKept ? textFingerprint(published.publishedContent) : UNKNOWN_TEXT,
   }
 }
 
@@ -60,12 +66,11 @@ export function createDraftRestoring(context: WebContext, drafts: LocalDrafts, r
   ): Promise<ShownDraft | undefined> {
     const { projectId, chapterId } = draft
     const { published, wasDraftPublished } = await readChapter(projectId, chapterId, draft, fence)
-    if (!isFenceValid(fence)) return undefined
+    // A chapter that cannot be read now is read again when it is opened, and gets its draft then.
+    if (!published || !isFenceValid(fence)) return undefined
     if (wasDraftPublished) return void (await drafts.store.acceptPublishedAndDiscardDraft(draft))
     const shown = await drafts.overlayChapter(identity, projectId, chapterId, chapter, published, draft)
-    return shown.chapter === chapter
-      ? undefined
-      : { draft, published, hasDiverged: shown.unsaved?.hasRemoteDivergence === true }
+    return shown.unsaved && { draft, published, hasDiverged: shown.unsaved.hasRemoteDivergence }
   }
 
   async function showDraftsOf(identity: DraftIdentity, projectId: string, chapters: ChapterRecord[], fence: Fence) {
@@ -85,7 +90,7 @@ export function createDraftRestoring(context: WebContext, drafts: LocalDrafts, r
   function withKeptTexts(workspace: ProjectWorkspace, shown: ShownDraft[]): ProjectWorkspace {
     const kept = shown.flatMap(({ draft, published, hasDiverged }) => {
       const chapter = workspace.chapters.find(({ id }) => id === draft.chapterId)
-      if (!chapter || !published || !hasDiverged || !hasText(published.publishedContent)) return []
+      if (!chapter || !hasDiverged || !hasText(published.publishedContent)) return []
       const title = keptTitle(chapter.title, published)
       if (workspace.chapterVersions.some((version) => version.chapterId === chapter.id && version.title === title))
         return []
@@ -135,14 +140,11 @@ export function createDraftRestoring(context: WebContext, drafts: LocalDrafts, r
         delete wordCounts[chapterKey(projectId, chapterId)]
       }
     }
-    const toMutation = ({ draft, published, hasDiverged }: ShownDraft) => {
-      if (!published) return []
-      const replaces = hasDiverged && !areKept ? UNKNOWN_TEXT : textFingerprint(published.publishedContent)
-      return [restoringMutation(draft, published, replaces)]
-    }
     return {
       payload: { ...payload, workspaces, __coldChapterIds: [...cold], __chapterWordCounts: wordCounts },
-      batches: restored.map(({ shown }) => shown.flatMap(toMutation)).filter((batch) => batch.length > 0),
+      batches: restored.map(({ shown }) =>
+        shown.map(({ draft, published, hasDiverged }) => restoringMutation(draft, published, areKept || !hasDiverged)),
+      ),
     }
   }
 }

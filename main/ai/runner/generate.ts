@@ -1,5 +1,6 @@
 import type { ModelPort } from '@main/ports/model'
 import type { AiGenerationOptions, AiGenerationResult, ReasoningEffort, StreamHandlers } from '@shared/ai/generation'
+import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { isReasoningOnlyOutputError, ReasoningOnlyOutputError, UnusableReplyError } from '@shared/ai/reasoning-only'
 import { isStructuredReviewTask } from '@shared/ai/task-kinds'
 import type { AiTaskContext, PromptPair } from '@shared/ai/types'
@@ -24,17 +25,23 @@ function emptyFinalOutputRecoveryAttempt(context: AiTaskContext): number {
   return recovery.reason === 'empty-final-output' ? (finiteNumber(recovery.attempt) ?? 0) : 0
 }
 
+interface GeneratedTask extends Pick<PreparedTask, 'settings' | 'prompt' | 'maxTokens'> {
+  handler: Pick<AiTaskHandler, 'outputType' | 'resolveStructuredSchema'>
+  /** Absent for a prompt that no handler has built. */
+  input?: PromptInput
+}
+
 export type TaskGenerator = ReturnType<typeof createTaskGenerator>
 
 /** The model calls of one run: each is logged, and what it spent is counted even when it fails. */
-export function createTaskGenerator(model: ModelPort, run: TaskRun, prepared: PreparedTask) {
+export function createTaskGenerator(model: ModelPort, run: TaskRun, prepared: GeneratedTask) {
   const { handler, settings, input } = prepared
   const { request, signal } = run
   const { task, context } = request
   const policy = model.resolveAssetExtractionPolicy(task, context)
   const isReview = isStructuredReviewTask(task)
   const isRecoverable = isReview || policy !== undefined
-  const schema = handler.outputType === 'json' ? handler.resolveStructuredSchema?.(input) : undefined
+  const schema = input && handler.outputType === 'json' ? handler.resolveStructuredSchema?.(input) : undefined
   const maxTokens = policy ? Math.max(prepared.maxTokens ?? 0, policy.minimumOutputTokens) : prepared.maxTokens
 
   const reviewEffort = (recoveries: number) =>
@@ -111,6 +118,9 @@ export function createTaskGenerator(model: ModelPort, run: TaskRun, prepared: Pr
         effort: policy?.reasoningEffort ?? (isReview ? reviewEffort(0) : undefined),
         stream,
       }),
+    /** The prepared prompt, with the effort that whoever prepared it asks for. */
+    ask: (effort?: ReasoningEffort) =>
+      generateWithReasoningOnlyRecovery({ label: 'PROMPT', prompt: prepared.prompt, maxTokens, effort }),
     /** Never streamed: its text replaces the first reply, and pages append what they are sent. */
     repair: (prompt: PromptPair) =>
       generateWithReasoningOnlyRecovery({

@@ -2,6 +2,7 @@ import type { ModelPort } from '@main/ports/model'
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
 import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
+import { describeResultErrors, isValidResult } from '@shared/ai/reply-checks'
 import { ASSET_EXTRACTION_TASKS } from '@shared/ai/task-kinds'
 import { isOneOf } from '@shared/values'
 import { createTaskGenerator } from './generate'
@@ -21,15 +22,6 @@ export function normalizeReply({ handler, input }: PreparedTask, text: string): 
   return handler.finalizeWithInput?.(result, input) ?? result
 }
 
-function isValid({ handler, input }: PreparedTask, result: object): boolean {
-  if (handler.isPartialExtraction?.(result)) return true
-  return handler.validate(result) && handler.validateWithInput?.(result, input) !== false
-}
-
-function describeErrors({ handler, input }: PreparedTask, result: object): string[] {
-  return handler.describeValidationErrorsWithInput?.(result, input) ?? handler.describeValidationErrors?.(result) ?? []
-}
-
 /** Throws only for a reply that no repair pass could save. */
 function readReply(run: TaskRun, prepared: PreparedTask, generation: AiGenerationResult): Reading {
   const { handler, input } = prepared
@@ -47,7 +39,7 @@ function readReply(run: TaskRun, prepared: PreparedTask, generation: AiGeneratio
   }
   run.lastResult = result
   if (packet && !packet.isPresent(result)) throw new Error(MISSING_PACKET[packet.kind])
-  return { result, isValid: isValid(prepared, result) }
+  return { result, isValid: isValidResult(prepared, result) }
 }
 
 function invalidResultError(errors: string[]): Error {
@@ -70,11 +62,11 @@ export async function runHandlerTask(
   const first = readReply(run, prepared, reply)
   if (first.result && (first.isValid || acceptsInvalid)) return first.result
 
-  const errors = first.result && describeErrors(prepared, first.result)
+  const errors = first.result && describeResultErrors(prepared, first.result)
   run.repairTriggered = true
   const repairedReply = await generator.repair(buildRepairPrompt(prompt.system, prompt.user, reply.text, errors))
   const second = readReply(run, prepared, repairedReply)
   if (!second.result) throw second.error
   if (second.isValid || acceptsInvalid) return second.result
-  throw invalidResultError(describeErrors(prepared, second.result))
+  throw invalidResultError(describeResultErrors(prepared, second.result))
 }

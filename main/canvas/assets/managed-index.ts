@@ -29,10 +29,10 @@ export interface ManagedAssetIndex {
 }
 
 /** Thousands of hash objects would keep the garbage collector busy for longer than the hashing takes. */
-const sha256 = (text: string) => hash('sha256', text)
+export const sha256 = (content: string | Uint8Array) => hash('sha256', content)
 
 /** The same on every start: canvases keep these ids. */
-const assetIdOf = (projectId: string, { kind, source }: AssetCandidate) =>
+export const managedAssetId = (projectId: string, kind: AssetCandidate['kind'], source: string) =>
   `asset-${sha256([projectId, kind, source].join('\0')).slice(0, 34)}`
 
 const managedAssetRevision = cachedFor((workspace: ProjectWorkspace): string =>
@@ -81,7 +81,7 @@ function buildManagedAssetIndex(projectId: string, workspace: ProjectWorkspace):
   for (const listed of candidatesForWorkspace(projectId, workspace)) {
     const candidate = { ...listed, source: listed.source.trim() }
     if (!candidate.source) continue
-    const assetId = assetIdOf(projectId, candidate)
+    const assetId = managedAssetId(projectId, candidate.kind, candidate.source)
     const asset = byId.get(assetId) ?? newAsset(assetId, candidate)
     byId.set(assetId, asset)
     if (candidate.entityId) asset.entityIds.add(candidate.entityId)

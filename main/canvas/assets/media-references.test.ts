@@ -18,6 +18,7 @@ const inline = (mime: string, bytes: Buffer) => `data:${mime};base64,${bytes.toS
 const SOURCES = {
   cover: `${folder}/cover.png`,
   missing: `${folder}/missing.png`,
+  team: 'cloud-asset://p1/cover',
   outside: 'https://pictures.invalid/a.png',
   inline: inline('image/png', JPEG),
   drawing: inline('image/svg+xml', Buffer.from('<svg/>')),
@@ -27,15 +28,16 @@ async function startAssets() {
   const { cloud, client } = await startSignedIn()
   const propImages = Object.values(SOURCES)
   const { store, dataDirectory } = openTestWorkspace()
+  store.steps.add('team', { bringMedium: async () => SOURCES.cover })
   // A save would move the inline pictures into files.
   const snapshot = aPayload({ propItems: [{ id: 'bell', name: '铜铃', propImages }] })
   await mkdir(dirname(join(dataDirectory, SOURCES.cover)), { recursive: true })
   await writeFile(join(dataDirectory, SOURCES.cover), JPEG)
-  const copy: { read(): Promise<{ url: string } | undefined> } = { read: async () => undefined }
+  const copy: { read(path: string): Promise<{ url: string } | undefined> } = { read: async () => undefined }
   const assets = createCanvasAssets({
     workspace: { ...store, getLatestWorkspaceSnapshot: () => snapshot },
     cloudFetch: client.duskmereCloudFetch,
-    readSignedUrl: () => copy.read(),
+    readSignedUrl: (path) => copy.read(path),
   })
   const ids = assets.getManagedAssets('p1').map(({ assetId }) => assetId)
   const idOf = (name: keyof typeof SOURCES) => ids[Object.keys(SOURCES).indexOf(name)] ?? ''
@@ -55,13 +57,12 @@ it('gives the cloud copy of a file, and uploads what has none as what it is', as
   expect(files.map(({ type }) => type)).toEqual(['image/jpeg', 'image/jpeg'])
   expect(files.map(({ name }) => name)).toEqual(['cover.jpg', expect.stringMatching(/^vq-canvas-reference-\d+\.jpg$/)])
 
-  copy.read = async () => ({ url: 'https://copies.invalid/cover' })
-  expect(await resolve('cover')).toBe('https://copies.invalid/cover')
-
-  expect(await assets.resolveLocalAssetSource(idOf('cover'), 'p1')).toEqual({
-    rootPath: dataDirectory,
-    relativePath: SOURCES.cover,
-  })
+  copy.read = async (path) => ({ url: `https://copies.invalid/${path}` })
+  const local = { rootPath: dataDirectory, relativePath: SOURCES.cover }
+  for (const name of ['cover', 'team'] as const) {
+    expect(await resolve(name)).toBe(`https://copies.invalid/${SOURCES.cover}`)
+    expect(await assets.resolveLocalAssetSource(idOf(name), 'p1')).toEqual(local)
+  }
   expect(await assets.resolveLocalAssetSource(idOf('inline'), 'p1')).toEqual({ dataUrl: SOURCES.inline })
   for (const name of ['outside', 'drawing'] as const) {
     expect(await assets.resolveLocalAssetSource(idOf(name), 'p1')).toBeNull()

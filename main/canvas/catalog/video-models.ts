@@ -107,6 +107,23 @@ function videoModesForModel(capabilities: UnknownRecord, defaultModes: CanvasMod
   return modes.sort((a, b) => Number(b.value === 'multimodal') - Number(a.value === 'multimodal'))
 }
 
+/** What the model can do, as its own entry and the older lists of its line say. Nothing for one that is not offered. */
+function capabilitiesOf({ line, modelId, capabilities }: ManagedVideoExecution, legacyLine: UnknownRecord) {
+  const all: UnknownRecord = { ...asRecord(asRecord(legacyLine.capabilities)[modelId]), ...capabilities }
+  if (line !== 'doubao-pool') return all
+  const known = DOUBAO_POOL_CAPABILITIES[modelId]
+  return known && { supportsFrameMode: false, supportsGenerateAudio: false, ...known, ...all }
+}
+
+function resolutionsOf(capabilities: UnknownRecord, legacyLine: UnknownRecord) {
+  const named = scalarTextList(capabilities.resolutions)
+  const resolutions = named.length ? named : scalarTextList([legacyLine.resolution])
+  const wanted = trimmedText(capabilities.defaultResolution) || trimmedText(capabilities.default_resolution)
+  const isWanted = (resolution: string) => resolution.toLowerCase() === wanted.toLowerCase()
+  const defaultResolution = resolutions.find(isWanted) ?? resolutions[0]
+  return { resolutions, ...(defaultResolution && { defaultResolution }) }
+}
+
 export function projectMediaVideoModel(
   model: MediaModel,
   provider: MediaProvider,
@@ -116,18 +133,11 @@ export function projectMediaVideoModel(
   const execution = mediaVideoExecution(model, provider)
   if (!execution) return undefined
   const { protocol, line, modelId } = execution
-  const isWorkflow = protocol === 'autodl-comfyui'
   const legacyLine = asRecord(seedanceLines[line === WORKFLOW_LINE ? LEGACY_WORKFLOW_LINE : line])
-  let capabilities: UnknownRecord = {
-    ...asRecord(asRecord(legacyLine.capabilities)[modelId]),
-    ...execution.capabilities,
-  }
-  if (line === 'doubao-pool') {
-    const known = DOUBAO_POOL_CAPABILITIES[modelId]
-    if (!known) return undefined
-    capabilities = { supportsFrameMode: false, supportsGenerateAudio: false, ...known, ...capabilities }
-  }
+  const capabilities = capabilitiesOf(execution, legacyLine)
+  if (!capabilities) return undefined
 
+  const isWorkflow = protocol === 'autodl-comfyui'
   const isLegacy = legacyLineOf(model.provider) !== ''
   const countOf = (field: string, ofLegacyProvider: number) =>
     numberOf(capabilities[field], legacyLine[field], isLegacy ? ofLegacyProvider : 0)!
@@ -140,25 +150,19 @@ export function projectMediaVideoModel(
 
   const { supportsFrameMode, supportsTextToVideo } = capabilities
   const takesFrames = !isWorkflow && (isLegacy ? supportsFrameMode !== false : supportsFrameMode === true)
-  const frameMode = (label: string, value: string, image: number) => ({
+  const mode = (label: string, value: string, allowedInputs: CanvasModelMode['allowedInputs']) => ({
     label,
     value,
-    allowedInputs: { text: TEXT_INPUTS, image },
+    allowedInputs: { text: TEXT_INPUTS, ...allowedInputs },
   })
-  const defaultModes: CanvasModelMode[] = [
-    ...(isWorkflow || supportsTextToVideo === false
-      ? []
-      : [{ label: '文生视频', value: 'text-to-video', allowedInputs: { text: TEXT_INPUTS } }]),
-    ...(takesFrames ? [frameMode('首帧', 'first-frame', 1), frameMode('首尾帧', 'i2v-first-last-frame', 2)] : []),
-    { label: '全素材参考', value: 'multimodal', allowedInputs: inputs },
+  const defaultModes = [
+    ...(isWorkflow || supportsTextToVideo === false ? [] : [mode('文生视频', 'text-to-video', {})]),
+    ...(takesFrames
+      ? [mode('首帧', 'first-frame', { image: 1 }), mode('首尾帧', 'i2v-first-last-frame', { image: 2 })]
+      : []),
+    mode('全素材参考', 'multimodal', inputs),
   ]
 
-  const named = scalarTextList(capabilities.resolutions)
-  const resolutions = named.length ? named : scalarTextList([legacyLine.resolution])
-  const wanted = (
-    trimmedText(capabilities.defaultResolution) || trimmedText(capabilities.default_resolution)
-  ).toLowerCase()
-  const defaultResolution = resolutions.find((resolution) => resolution.toLowerCase() === wanted) ?? resolutions[0]
   const durationRange = durationRangeOf(capabilities, legacyLine)
   const isFixed = durationRange?.min === durationRange?.max
   const requestProvider = requestProviderOf(model.provider)
@@ -173,8 +177,7 @@ export function projectMediaVideoModel(
     video: { isDefault: value === defaultValue || legacyLine.defaultModel === modelId },
     managedVideo: { ...execution, capabilities },
     aspectRatios: scalarTextList(capabilities.ratios ?? legacyLine.ratios),
-    resolutions,
-    ...(defaultResolution && { defaultResolution }),
+    ...resolutionsOf(capabilities, legacyLine),
     supportsGenerateAudio: capabilities.supportsGenerateAudio === true,
     ...(durationRange && { durationRange }),
     ...(durationRange && isFixed && { fixedDuration: durationRange.min }),

@@ -181,30 +181,16 @@ export class CanvasWindow {
   #follow(window: SiteWindow): Promise<void> {
     const { windows, recordAppCrashEvent, onCloseRequested, onLost } = this.#options
     this.#undo.push(windows.bindWindowToggleShortcut(window))
-    const note = (change: () => void) => () => {
-      change()
-      this.#updateObserver()
-    }
-    window.on(
-      'focused',
-      note(() => (this.#isFocused = true)),
-    )
-    window.on(
-      'blurred',
-      note(() => (this.#isFocused = false)),
-    )
-    window.on(
-      'minimized',
-      note(() => (this.#isShown = false)),
-    )
-    window.on(
-      'restored',
-      note(() => (this.#isShown = true)),
-    )
-    window.on(
-      'loaded',
-      note(() => (this.#isLoaded = true)),
-    )
+    const follow = (event: 'loaded' | 'focused' | 'blurred' | 'minimized' | 'restored', change: () => void) =>
+      window.on(event, () => {
+        change()
+        this.#updateObserver()
+      })
+    follow('loaded', () => (this.#isLoaded = true))
+    follow('focused', () => (this.#isFocused = true))
+    follow('blurred', () => (this.#isFocused = false))
+    follow('minimized', () => (this.#isShown = false))
+    follow('restored', () => (this.#isShown = true))
     window.on('unresponsive', () => recordAppCrashEvent({ event: 'window-unresponsive', windowKind }))
     window.on('responsive', () => recordAppCrashEvent({ event: 'window-responsive', windowKind }))
     window.on('close-requested', onCloseRequested)

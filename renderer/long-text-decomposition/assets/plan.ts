@@ -1,5 +1,5 @@
 // The new assets of one result. They are written by the rules of the reviews, and get the ids that a review would give.
-import { newSceneFamily, newSceneLocation, sceneIdentityKeyIn } from '@renderer/store/assets/scene-records'
+
 import { normalizeAssetCandidateName } from '@shared/assets/candidate-name'
 import { mergeExtractedAppearances, mergeExtractedCharacters } from '@shared/characters/review-candidates'
 import { writeReviewedCharacters } from '@shared/characters/review-writes'
@@ -11,6 +11,7 @@ import { normalizePropItem } from '@shared/props/normalize'
 import { preparePropCandidates } from '@shared/props/review-candidates'
 import { planPropReviewWrites } from '@shared/props/review-writes'
 import { sceneShouldRunAsDerivedState } from '@shared/scenes/asset-state'
+import { newSceneFamily, newSceneLocation, sceneIdentityKeyIn } from '@shared/scenes/editing'
 import { normalizeSceneName } from '@shared/scenes/lists'
 import { type FoundScene, mergeExtractedScenes, prepareExtractedScenes } from '@shared/scenes/review-candidates'
 import { mergeExtractedFamilies } from '@shared/scenes/review-families'

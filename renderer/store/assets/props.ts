@@ -1,20 +1,9 @@
-import { normalizePropItem } from '@shared/props/normalize'
-import type { PropItemRecord } from '@shared/props/types'
-import { nowIso, trimmedText, uniqueId } from '@shared/values'
+import { newPropItem, type PropItemFields, updatedPropItem } from '@shared/props/editing'
+import { trimmedText, uniqueId } from '@shared/values'
 import type { StoreCore } from '../core'
 import { removeById, updateById } from '../core/lists'
 import type { ImageUnread } from '../images/unread'
-import { givenFields } from './given-fields'
 import { type AssetWriteOptions, writeAssets } from './writing'
-
-export type PropItemFields = Partial<PropItemRecord>
-
-function writtenProp(held: PropItemFields, fields: PropItemFields, id: string, sortOrder: number): PropItemRecord {
-  // One holder given alone takes the place of all.
-  const holders = fields.characterId === undefined ? {} : { characterIds: [fields.characterId] }
-  const given = givenFields(fields, ['name', 'type'])
-  return normalizePropItem({ ...held, ...holders, updatedAt: nowIso(), ...given, id }, sortOrder)
-}
 
 export function createPropItems(core: StoreCore, unread: ImageUnread) {
   const { selectedProjectId } = core.state
@@ -25,7 +14,7 @@ export function createPropItems(core: StoreCore, unread: ImageUnread) {
     const id = trimmedText(fields.id) || uniqueId('prop')
     const props = propsOf(projectId)
     if (props.some((prop) => prop.id === id)) return id
-    const prop = writtenProp({ name: `新道具 ${props.length + 1}` }, fields, id, props.length)
+    const prop = newPropItem(fields, id, props.length)
     core.changeProject(projectId, (held) => ({ ...held, propItems: [...props, prop] }))
     return id
   }
@@ -36,7 +25,7 @@ export function createPropItems(core: StoreCore, unread: ImageUnread) {
     fields: PropItemFields,
     options?: AssetWriteOptions,
   ): void {
-    const propItems = updateById(propsOf(projectId), id, (prop) => writtenProp(prop, fields, id, prop.sortOrder))
+    const propItems = updateById(propsOf(projectId), id, (prop) => updatedPropItem(prop, fields))
     writeAssets(core, projectId, (held) => ({ ...held, propItems }), options)
   }
 

@@ -1,8 +1,3 @@
-import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
-import { nowIso, trimmedText, uniqueId } from '@shared/values'
-import type { StoreCore } from '../core'
-import { removeById, updateById } from '../core/lists'
-import type { ImageUnread } from '../images/unread'
 import {
   familyOfNewScene,
   NEW_SCENE_NAME,
@@ -13,7 +8,12 @@ import {
   sceneIdentityKeyIn,
   updatedSceneFamily,
   updatedSceneLocation,
-} from './scene-records'
+} from '@shared/scenes/editing'
+import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
+import { nowIso, trimmedText, uniqueId } from '@shared/values'
+import type { StoreCore } from '../core'
+import { removeById, updateById } from '../core/lists'
+import type { ImageUnread } from '../images/unread'
 import { type AssetWriteOptions, writeAssets } from './writing'
 
 export function createSceneFamilies(core: StoreCore, unread: ImageUnread) {

@@ -57,10 +57,12 @@ test('what is no video leaves nothing behind, and replaces nothing', async () =>
   expect(readdirSync(folder)).toEqual([])
 
   writeFileSync(join(folder, 'result.mp4'), 'broken')
+  writeFileSync(join(folder, '.result.mp4-of-a-crash.part'), 'half')
   await expect(persist()).rejects.toThrow()
   expect(readFileSync(join(folder, 'result.mp4'), 'utf8')).toBe('broken')
   await persist('https://media.example/b')
   expect(readFileSync(join(folder, 'result.mp4'))).toEqual(VIDEO)
+  expect(readdirSync(folder)).toEqual(['result.mp4'])
 })
 
 test('two videos come at a time, and a broken one makes room for the next', async () => {

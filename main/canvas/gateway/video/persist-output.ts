@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, rename, rm } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
 import { downloadManagedCanvasMediaToFile } from '@main/canvas/media-fetch/download'
 import type { ManagedMediaDependencies } from '@main/canvas/media-fetch/types'
 import { syncDirectory } from '@main/support/atomic-file'
@@ -64,7 +64,11 @@ export function createManagedSeedanceOutputPersister({
     const kept = await validate(finalPath, 'video/mp4').catch(() => 0)
     if (kept) return resultOf(kept)
 
-    const partial = join(folder, `.${localPath.slice(localPath.lastIndexOf('/') + 1)}-${randomUUID()}.part`)
+    const partialName = `.${basename(finalPath)}-`
+    // What a crash has left: nobody else in this process fetches this video.
+    const leftovers = (await readdir(folder)).filter((name) => name.startsWith(partialName))
+    for (const name of leftovers) await rm(join(folder, name), { force: true })
+    const partial = join(folder, `${partialName}${randomUUID()}.part`)
     try {
       const { byteLength, mimeType } = await downloadManagedCanvasMediaToFile(sourceUrl, partial, {
         maxBytes: MANAGED_SEEDANCE_OUTPUT_MAX_BYTES,

@@ -90,11 +90,10 @@ test('a video is ordered once, plays from the cloud, and comes to the chapter', 
   expect([part.status, part.headers.get('content-range')]).toEqual([206, `bytes 100-199/${bytes.length}`])
   expect(Buffer.from(await part.arrayBuffer())).toEqual(bytes.subarray(100, 200))
   expect((await play('bytes=0-9,20-29')).status).toBe(416)
+  const reads = cloud.requestsTo(`${TASKS}/${taskId}`).length
   cloud.videoTasks.expireAddresses()
-  expect([(await play('bytes=-500', 'HEAD')).status, cloud.requestsTo(`${TASKS}/${taskId}`).length > 0]).toEqual([
-    206,
-    true,
-  ])
+  expect((await play('bytes=-500', 'HEAD')).status).toBe(206)
+  expect(cloud.requestsTo(`${TASKS}/${taskId}`)).toHaveLength(reads + 1)
 })
 
 test.each([

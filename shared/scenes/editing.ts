@@ -1,9 +1,9 @@
 // What an edit makes of a scene family or a scene location. The stored form is that of the workspace's normalizers.
-import { buildSceneIdentityKey } from '@shared/scenes/identity'
-import { createDefaultSceneFacts, normalizeSceneLocation, readSceneFamily } from '@shared/scenes/normalize'
-import type { SceneFacts, SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
+import { givenFields } from '@shared/assets/given-fields'
 import { nowIso } from '@shared/values'
-import { givenFields } from './given-fields'
+import { buildSceneIdentityKey } from './identity'
+import { createDefaultSceneFacts, normalizeSceneLocation, readSceneFamily } from './normalize'
+import type { SceneFacts, SceneFamilyRecord, SceneLocationRecord } from './types'
 
 export type SceneFamilyFields = Partial<SceneFamilyRecord>
 export type SceneLocationFields = Partial<SceneLocationRecord>

@@ -1,0 +1,52 @@
+// What a new run is told of its project, so that it calls known things by their names.
+import type { AssetExtractionContext } from '@shared/ai/tasks/extraction'
+import type { ProjectRecord } from '@shared/projects/types'
+import { pickFields } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { appearanceLabel, sceneAssetLabel, sceneKey } from './keys'
+import type { AssetExtractionType } from './types'
+
+export const namesOf = (records: readonly { name: string }[]) => records.map(({ name }) => name)
+
+export const KNOWN_ASSETS: Record<AssetExtractionType, (workspace: ProjectWorkspace) => AssetExtractionContext> = {
+  characters: ({ characters }) => ({
+    existingCharacterNames: namesOf(characters),
+    existingAppearanceIdentities: characters.flatMap(({ name: characterName, appearanceVariants = [] }) =>
+      appearanceVariants.map(({ kind, name }) => appearanceLabel({ characterName, kind, name })),
+    ),
+  }),
+
+  scenes({ sceneFamilies, sceneLocations }) {
+    const familyNames = new Map(sceneFamilies.map(({ id, name }) => [id, name]))
+    const scenes = sceneLocations.map((scene) => ({ ...scene, familyName: familyNames.get(scene.familyId) }))
+    return {
+      sourceSceneKeys: scenes.map(sceneKey),
+      knownSceneNames: namesOf(scenes),
+      knownSceneFamilyNames: namesOf(sceneFamilies),
+      knownSceneAssets: scenes.map(sceneAssetLabel),
+    }
+  },
+
+  props: ({ propItems }) => ({
+    knownPropNames: namesOf(propItems),
+    knownPropCatalog: propItems.map((prop) => {
+      const { id, name, aliases, type, description, importance, currentState, chapterTitles, evidence, appearances } =
+        prop
+      const facts = { name, aliases, type, description, importance, currentState, chapterTitles, evidence, appearances }
+      return { id: `existing:${id}`, existingPropId: id, ...facts }
+    }),
+  }),
+}
+
+export function projectContext(
+  project: ProjectRecord | null | undefined,
+  workspace: ProjectWorkspace,
+): AssetExtractionContext {
+  return {
+    projectTitle: project?.title ?? '',
+    projectGenre: project?.genre ?? '',
+    projectKind: project?.projectKind ?? 'novel',
+    worldviewEntries: pickFields(workspace.worldviewEntries, 'type', 'title', 'content'),
+    worldviewTitles: workspace.worldviewEntries.map(({ title }) => title).filter(Boolean),
+  }
+}

@@ -1,0 +1,70 @@
+import { deferred } from '@shared/async/waits'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { ensureBuild } from '../scripts/ensure-build.mjs'
+import { button, createBlankProject, shown } from './harness/home'
+import { openExtraction } from './harness/long-text-pages'
+import { closeReview } from './harness/reviews'
+import { openTeam } from './harness/team'
+import { openWeb } from './harness/web'
+import { choosePanel } from './harness/workbench'
+
+const PROPS = 'fulltext-prop-extract'
+const NAMES = ['青铜罗盘', '鎏金怀表', '羊皮海图']
+/** More than one chunk. */
+const TEXT = NAMES.map((name) => `${name}还在。${'江水很急。'.repeat(1000)}`).join('')
+
+const propOf = (name = '') => `道具：${name}\n描述：旧物`
+
+/** Answers the address of the work. */
+async function writeBook(page: Page): Promise<string> {
+  await createBlankProject(page, '长夜')
+  await shown(page, '作品概览')
+  const overview = page.url()
+  await button(page, '继续创作').click()
+  await page.locator('.manuscript[contenteditable="true"]').click()
+  await page.keyboard.insertText(TEXT)
+  await page.locator('footer').getByText('已保存').waitFor()
+  await page.goto(overview)
+  return overview
+}
+
+test('an extraction survives a reload, asks for nothing twice, and belongs to one page at a time', async () => {
+  await ensureBuild()
+  const { cloud, openBrowser } = await openWeb(await openTeam())
+  const { openTab, errors } = await openBrowser()
+  const page = await openTab()
+  const overview = await writeBook(page)
+  const asked = () => cloud.requestsTo(({ taskType }) => taskType === PROPS)
+  const untilAsked = (count: number) => expect.poll(() => asked().length).toBe(count)
+
+  await choosePanel(page, '道具图谱')
+  cloud.queueReply(PROPS, propOf(NAMES[0]), { stall: 'answer' })
+  await openExtraction(page, '全文提取')
+  await button(page, '开始提取').click()
+  await untilAsked(2)
+  await page.reload()
+  await shown(page, '页面已刷新或跨端打开，可继续未完成的提取')
+  expect(await asked()[1]!.ended).toEqual({ closedByClient: true })
+  await closeReview(page, '稍后审核')
+
+  // Another tab pauses the run while this one waits for the model.
+  const release = deferred()
+  cloud.queueReply(PROPS, { stall: 'answer', until: release.promise })
+  await button(page, '继续任务').click()
+  await untilAsked(3)
+  const other = await openTab(new URL(overview).pathname)
+  await choosePanel(other, '道具图谱')
+  await button(other, '暂停').click()
+  await shown(other, '提取已暂停')
+  release.resolve()
+  await shown(page, '其他页面已更新提取进度，请检查最新进度后重试')
+
+  await closeReview(other, '稍后审核')
+  await button(other, '继续任务').click()
+  await shown(other, '提取已完成，等待审核')
+  const first = asked()[0]!.prompt
+  expect(asked().filter(({ prompt }) => prompt === first)).toHaveLength(1)
+  expect(asked().length).toBeGreaterThan(3)
+  expect(errors).toEqual([])
+})

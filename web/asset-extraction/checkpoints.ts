@@ -1,0 +1,81 @@
+import type { AssetExtractionKey } from '@shared/extraction/view'
+import { asRecord, asText, isRecord } from '@shared/values'
+import type { WebContext } from '../core/context'
+import type { Fence } from '../core/session-scope'
+import type { RunSnapshot } from './commands'
+
+const REVIEWS = '/api/vq-web/reviews'
+const STALE_AFTER_MS = 360_000
+const DRIVEN_RUNS = 'vq-web:extraction:'
+
+export const CONFLICT_MESSAGE = '其他页面已更新提取进度，请检查最新进度后重试'
+
+export class CheckpointConflictError extends Error {
+  override readonly name = 'CheckpointConflictError'
+
+  constructor(message = CONFLICT_MESSAGE) {
+    super(message)
+  }
+}
+
+/** A run as the backend keeps it. */
+export type Checkpoint = RunSnapshot & { updatedAt?: string }
+
+const placeOf = ({ projectId, assetType }: AssetExtractionKey) => `${DRIVEN_RUNS}${projectId}:${assetType}`
+const versionOf = ({ id, revision }: Pick<RunSnapshot, 'id' | 'revision'>) => `${id}:${revision}`
+
+/** This tab has saved the state, and outlives its pages: after a reload it knows that nobody goes on with the run. */
+function noteDriven(run: RunSnapshot): void {
+  try {
+    sessionStorage.setItem(placeOf(run), versionOf(run))
+  } catch {
+    // Then the run counts as abandoned some minutes later.
+  }
+}
+
+function wasDrivenHere(run: Checkpoint): boolean {
+  try {
+    return sessionStorage.getItem(placeOf(run)) === versionOf(run)
+  } catch {
+    return false
+  }
+}
+
+/** For a run that says "running" while no loop of this page has it. */
+export function isAbandoned(run: Checkpoint, now = Date.now()): boolean {
+  const age = now - Date.parse(asText(run.updatedAt))
+  return !(age < STALE_AFTER_MS) || wasDrivenHere(run)
+}
+
+function isCheckpointOf({ projectId, assetType }: AssetExtractionKey, run: unknown): run is Checkpoint {
+  if (!isRecord(run) || run.projectId !== projectId || run.assetType !== assetType) return false
+  return asText(run.id) !== '' && Number.isSafeInteger(run.revision)
+}
+
+export function createCheckpoints({ request, dataOf, queryString }: WebContext) {
+  return {
+    async read(key: AssetExtractionKey, includeChapters: boolean, fence: Fence): Promise<Checkpoint | undefined> {
+      const { projectId, assetType } = key
+      const query = { kind: 'asset-extraction-run', projectId, assetType, includeChapters: includeChapters ? '1' : '0' }
+      const answer = await request(`${REVIEWS}?${queryString(query)}`, 'GET', undefined, projectId, fence)
+      if (!answer.ok && answer.status === 404) return undefined
+      if (!answer.ok) throw new Error(answer.error.message || '读取提取进度失败')
+      const data = dataOf(answer.data)
+      const run = isRecord(data) && 'run' in data ? data.run : data
+      if (!run) return undefined
+      if (!isCheckpointOf(key, run)) throw new Error('提取进度与当前项目不匹配')
+      return run
+    },
+
+    /** `replaces` is the revision that the backend must still have. Without it the run takes the place of any other. */
+    async save(run: RunSnapshot, replaces: number | undefined, fence: Fence): Promise<void> {
+      const { projectId, assetType } = run
+      const terms = replaces === undefined ? { allowNewRun: true } : { expectedRevision: replaces }
+      const body = { action: 'saveAssetExtractionRun', projectId, assetType, run, ...terms }
+      const answer = await request(REVIEWS, 'POST', body, projectId, fence)
+      if (answer.ok) return noteDriven(run)
+      if (answer.status === 409) throw new CheckpointConflictError()
+      throw new Error(asText(asRecord(answer.error).message) || '提取进度云端保存失败')
+    },
+  }
+}
