@@ -1,10 +1,10 @@
-import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { asText } from '@shared/values'
 import { createAiCloudMembers } from './ai/cloud'
 import { createAiGeneration } from './ai/generation'
 import { createAiStreams } from './ai/streams'
 import type { WebContext } from './core/context'
 import type { MembersOf } from './members'
+import { setWebBillingProjectContext } from './transport/billing'
 
 export function createAiMembers(context: WebContext): MembersOf<'ai'> {
   const { captureFence, isFenceValid, request, cancelWaiting, ok, dataOf, failure, staleResult } = context
@@ -16,6 +16,7 @@ export function createAiMembers(context: WebContext): MembersOf<'ai'> {
   })
 
   return {
+    setBillingProject: setWebBillingProjectContext,
     ...generation.members,
     ...streams.members,
     ...createAiCloudMembers(context),
@@ -25,7 +26,7 @@ export function createAiMembers(context: WebContext): MembersOf<'ai'> {
       const fence = captureFence()
       if (!isFenceValid(fence)) return staleResult()
       const clientTaskId = asText(id)
-      cancelWaiting(clientTaskId, new Error(TASK_STOPPED))
+      if (cancelWaiting(clientTaskId)) return { success: true }
       generation.cancelTask(clientTaskId)
       await streams.cancelTask(clientTaskId)
       const answer = await request('/api/vq-web/ai/cancel', 'POST', { clientTaskId }, undefined, fence)

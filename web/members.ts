@@ -63,6 +63,7 @@ const writing = {
 
 /** Tasks of the AI and their streams, story state and emotion profiles. */
 const ai = {
+  setBillingProject: 'own',
   generateAi: 'own',
   askWritingModel: 'absent',
   cancelAiTask: 'own',

@@ -20,6 +20,8 @@ export interface WebEditionApi {
   platform: 'web'
   /** Puts the text of a change aside in the browser, before that is sent. Settles when it is written. */
   stageChapterDraft(mutation: ChapterMutation): Promise<void>
+  /** The work that requests without one of their own are made for. */
+  setBillingProject(project: { projectId: string; projectName: string }): void
   fetchAnnouncements(): Promise<{ success: boolean; data: unknown[]; error?: string }>
   /** Both throw, and leave it to the store to check what they answer. */
   getEpisodeCloudImages(projectId: string, chapterId: string): Promise<unknown>

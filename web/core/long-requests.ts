@@ -1,3 +1,4 @@
+import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { createGate } from '@shared/async/gate'
 
 /** Browsers open six connections to an address. One is for the stream of events, one for what the author types. */
@@ -19,10 +20,9 @@ export function createLongRequests() {
         return request()
       }, turn.signal)
     },
-    /** The backend does not know yet what has not been sent. True when it never will be. */
-    cancelWaiting(id: string, reason: Error): boolean {
-      const turn = waiting.get(id)
-      turn?.abort(reason)
+    /** What the backend does not know of yet, it cannot stop. True when such a request will never be sent. */
+    cancelWaiting(id: string): boolean {
+      waiting.get(id)?.abort(new Error(TASK_STOPPED))
       return waiting.delete(id)
     },
   }
