@@ -5,8 +5,9 @@ import { streamEventOf, WORKSPACE_CHANGES } from '@shared/web-edition/stream-eve
 import { createEventStreams } from '../event-streams'
 import type { WebBackend, WebRoute } from './backend'
 
-const isFor = (pageId: string, { pageId: only, exceptPageId }: PageEvent) =>
-  (only === undefined || only === pageId) && exceptPageId !== pageId
+/** Pages run their extractions themselves. Those of the host belong to co-reading. */
+const isFor = (pageId: string, { member, pageId: only, exceptPageId }: PageEvent) =>
+  (only === undefined || only === pageId) && exceptPageId !== pageId && member !== 'onAssetExtractionProgress'
 
 function frameOf({ member, json, workspaceChanges }: PageEvent): string {
   const name = streamEventOf(member)
