@@ -5,10 +5,3 @@ declare module '*.vue' {
   const component: DefineComponent
   export default component
 }
-
-declare module 'markdown-it-task-lists' {
-  import type MarkdownIt from 'markdown-it'
-
-  const plugin: MarkdownIt.PluginWithOptions<{ enabled?: boolean; label?: boolean }>
-  export default plugin
-}

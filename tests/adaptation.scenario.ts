@@ -13,7 +13,7 @@ import { openStudio, type Studio } from './harness'
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { closeTask, pressInTask, taskPanel } from './harness/long-text-pages'
-import { waitFor } from './waits'
+import { waitFor, waitUntil } from './waits'
 
 const READING = 'long-text-reading'
 const INTEGRATION = 'long-text-integration'
@@ -41,13 +41,13 @@ function openWithNovels(novels: Record<string, string>): Promise<Studio> {
   })
 }
 
+/** The run as it lies on the disk, a moment after its page shows it. */
 const storedRun = (studio: Studio, workId = 'reference-1') =>
-  asRecord(
-    parseJson(
-      studio.query('SELECT run_json FROM adaptation_deconstruction_runs WHERE reference_work_id = ?', workId)[0]
-        ?.run_json,
-    ),
-  ) as unknown as AdaptationRun
+  waitUntil(() => {
+    const sql = 'SELECT run_json FROM adaptation_deconstruction_runs WHERE reference_work_id = ?'
+    const run = asRecord(parseJson(studio.query(sql, workId)[0]?.run_json)) as unknown as AdaptationRun
+    return run.stageStates.every(({ status }) => status !== 'running') && run
+  })
 
 const step = (page: Page, name: string) =>
   page.getByRole('navigation', { name: '改编步骤' }).getByRole('button', { name })
@@ -83,19 +83,27 @@ const answering =
     return { json: { ...sample, output, evidenceBindings: paths.map((path) => ({ ...binding, path })) } }
   }
 
+const answeringStage = (sourceChapterEnd: number) =>
+  answering((sample) => ({
+    stages: recordList(sample.stages)
+      .slice(0, 1)
+      .map((stage) => ({ ...stage, sourceChapterStart: 1, sourceChapterEnd })),
+  }))
+
+const answeringCards = (...cards: [title: string, start: number, end: number, people?: string[]][]) =>
+  answering((sample) => {
+    const [card] = recordList(sample.cards)
+    return {
+      cards: cards.map(([title, sourceChapterStart, sourceChapterEnd, participatingCharacterIds = []]) => ({
+        ...{ ...card, title, sourceChapterStart, sourceChapterEnd, participatingCharacterIds },
+      })),
+    }
+  })
+
 test('a novel is taken apart, its gaps are filled, and a project opens with what was kept', async () => {
   const studio = await openWithNovels({ 灯船: `《灯船》\r\n佚名\r\n\r\n${chapters(1, 24)}` })
   const { page, cloud } = studio
-  const cardsOf = (...cards: [title: string, start: number, end: number, people?: string[]][]) =>
-    answering((sample) => {
-      const [card] = recordList(sample.cards)
-      return {
-        cards: cards.map(([title, sourceChapterStart, sourceChapterEnd, participatingCharacterIds = []]) => ({
-          ...{ ...card, title, sourceChapterStart, sourceChapterEnd, participatingCharacterIds },
-        })),
-      }
-    })
-  const titles = () => storedRun(studio).plotCards.map(({ title }) => title)
+  const titles = async () => (await storedRun(studio)).plotCards.map(({ title }) => title)
 
   await openAdaptation(studio)
   await button(page, '开始改编拆书').click()
@@ -105,18 +113,11 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   await button(page, '开始改编拆书').click()
   await shown(page, '请先选择所属项目，再开始改编拆书。')
   await page.evaluate(`${APP_STORE}.selectProject('p1')`)
-  cloud.queueReply(
-    INTEGRATION,
-    answering((sample) => ({
-      stages: recordList(sample.stages)
-        .slice(0, 1)
-        .map((stage) => ({ ...stage, sourceChapterStart: 1, sourceChapterEnd: 24 })),
-    })),
-  )
+  cloud.queueReply(INTEGRATION, answeringStage(24))
   await begin(page)
-  expect(storedRun(studio).stages[0]?.sourceChapterStart).toBe(1)
+  expect((await storedRun(studio)).stages[0]?.sourceChapterStart).toBe(1)
 
-  cloud.queueReply(INTEGRATION, cardsOf(['夺船', 1, 8, ['甲']], ['沉船', 9, 16], ['归港', 17, 24, ['丙', '乙']]))
+  cloud.queueReply(INTEGRATION, answeringCards(['夺船', 1, 8, ['甲']], ['沉船', 9, 16], ['归港', 17, 24, ['丙', '乙']]))
   await press(page, '确认阶段，拆出剧情卡')
   await stepIs(page, '剧情卡', '待确认')
   await button(page, '仅补拆缺口').click()
@@ -130,11 +131,14 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   await page.getByLabel('改编中怎么用').click()
   await page.locator('.n-select-menu:visible').getByText('不使用', { exact: true }).click()
   await page.keyboard.press('Escape')
-  cloud.queueReply(INTEGRATION, cardsOf(['换了名字的夺船', 1, 8], ['暗流', 9, 12], ['上岸', 13, 16], ['余波', 20, 21]))
+  cloud.queueReply(
+    INTEGRATION,
+    answeringCards(['换了名字的夺船', 1, 8], ['暗流', 9, 12], ['上岸', 13, 16], ['余波', 20, 21]),
+  )
   await press(page, '仅补拆缺口')
   await shown(page, '缺口补拆已增量接回卡池；原有卡片未清空。')
-  await waitFor(() => expect(titles()).toEqual(['夺船', '暗流', '沉船', '上岸', '归港']))
-  expect(storedRun(studio).plotCards[0]?.userNote).toBe('留着雨夜')
+  await waitFor(async () => expect(await titles()).toEqual(['夺船', '暗流', '沉船', '上岸', '归港']))
+  expect((await storedRun(studio)).plotCards[0]?.userNote).toBe('留着雨夜')
 
   const people = ['甲', '乙', '丙']
   cloud.queueReply(
@@ -202,6 +206,56 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   expect(studio.pageErrors).toEqual([])
 })
 
+test('each step can be done again, and what the author has worked on stays', async () => {
+  const studio = await openWithNovels({ 灯船: chapters(1, 8) })
+  const { cloud } = studio
+  const titles = () => studio.page.getByRole('button', { name: /^第 \d+ 章至/ }).locator('b')
+  await openAdaptation(studio)
+  cloud.queueReply(INTEGRATION, answeringStage(8))
+  await begin(studio.page)
+  // What stands in a field is kept when the window closes.
+  await field(studio.page, '阶段标题').first().fill('上船')
+  await studio.restart()
+  const { page } = studio
+  await openAdaptation(studio)
+  await waitFor(async () => expect(await field(page, '阶段标题').first().inputValue()).toBe('上船'))
+
+  await press(page, '重新提取基调')
+  await shown(page, '全书基调已提取，可在完成页确认或修改。')
+  await button(page, '修改').click()
+  await field(page, '核心基调').fill('冷峻的智斗')
+  await button(page, '确认基调').click()
+  await shown(page, '冷峻的智斗')
+
+  cloud.queueReply(INTEGRATION, answeringCards(['夺船', 1, 4], ['归港', 5, 8]))
+  await press(page, '确认阶段，拆出剧情卡')
+  await stepIs(page, '剧情卡', '待确认')
+  await page.getByRole('button', { name: /夺船/ }).click()
+  await field(page, '我的备注').fill('留着雨夜')
+  cloud.queueReply(INTEGRATION, answeringCards(['雨夜夺船', 1, 4]))
+  await press(page, '重新拆这张卡')
+  await waitFor(async () => expect(await field(page, '剧情卡标题').inputValue()).toBe('雨夜夺船'))
+  expect(await field(page, '我的备注').inputValue()).toBe('留着雨夜')
+  await page.keyboard.press('Escape')
+  await button(page, '确认剧情卡').click()
+  await stepIs(page, '角色与关系', '待确认')
+  await step(page, '角色与关系').click()
+  await press(page, '重新分析角色')
+  await stepIs(page, '角色与关系', '待确认')
+
+  await step(page, '主角').click()
+  await button(page, '更换主角').click()
+  await field(page, '主角名字').fill('许知意')
+  cloud.queueReply(INTEGRATION, answeringStage(8))
+  await press(page, '确认主角并分析阶段')
+  await stepIs(page, '阶段与基调', '待确认')
+  cloud.queueReply(INTEGRATION, answeringCards(['追船', 1, 4], ['拦港', 5, 8]))
+  await press(page, '确认阶段，拆出剧情卡')
+  await stepIs(page, '剧情卡', '待确认')
+  expect(await titles().allInnerTexts()).toEqual(['第 1 章至第 4 章：雨夜夺船', '第 5 章至第 8 章：拦港'])
+  expect(studio.pageErrors).toEqual([])
+})
+
 test('after a crash the run opens as it was edited, and its job is finished from its panel', async () => {
   const studio = await openWithNovels({ 灯船: chapters(1, 24) })
   const { cloud } = studio
@@ -226,7 +280,7 @@ test('after a crash the run opens as it was edited, and its job is finished from
   await pressInTask(page, '重试')
   await page.locator('.n-dialog').getByRole('button', { name: '新建一次尝试' }).click()
   await stepIs(page, '剧情卡', '待确认')
-  const { plotCards } = storedRun(studio)
+  const { plotCards } = await storedRun(studio)
   expect(plotCards.length).toBeGreaterThan(0)
   expect(new Set(plotCards.map(({ id }) => id)).size).toBe(plotCards.length)
   expect(asked()).toBe(3)
@@ -244,7 +298,7 @@ test('texts without headings, and those that begin in the middle of a book, get 
     await begin(page)
     await press(page, '确认阶段，拆出剧情卡')
     await stepIs(page, '剧情卡', '待确认')
-    const { stages, plotCards } = storedRun(studio, workId)
+    const { stages, plotCards } = await storedRun(studio, workId)
     for (const list of [stages, plotCards]) {
       expect(list[0]?.sourceChapterStart).toBe(first)
       expect(list.at(-1)?.sourceChapterEnd).toBe(last)

@@ -3,6 +3,7 @@ import { createFileStore } from '../file-store'
 import type { SignedAddresses } from '../sync/signed-addresses'
 
 export const CANVAS_MEDIA_PATH = '/canvas-media'
+const OWN_ADDRESS = new RegExp(`^${LOCAL_MEDIA_ORIGIN}${CANVAS_MEDIA_PATH}/([\\w-]+)\\?`)
 
 export interface CanvasUpload {
   id: string
@@ -16,18 +17,16 @@ export type CanvasMedia = ReturnType<typeof createCanvasMedia>
 /** What the canvas uploads, and the videos that are made for it. */
 export function createCanvasMedia(addresses: SignedAddresses, dataDir?: string) {
   const files = createFileStore(dataDir, 'canvas-media')
-  const pathOf = (name: string) => `${CANVAS_MEDIA_PATH}/${name}`
-
   return {
     files,
     addresses,
     addressOf: (name: string, type: string, method: 'GET' | 'PUT' = 'GET') =>
-      addresses.sign(method, pathOf(name), type),
+      addresses.sign(method, `${CANVAS_MEDIA_PATH}/${name}`, type),
 
     /** The bytes behind an address of this cloud, which no model elsewhere could reach. */
     async readAddress(address: string): Promise<Buffer | undefined> {
-      const start = LOCAL_MEDIA_ORIGIN + pathOf('')
-      return address.startsWith(start) ? files.read(new URL(address).pathname.slice(pathOf('').length)) : undefined
+      const [, name] = OWN_ADDRESS.exec(address) ?? []
+      return name === undefined ? undefined : files.read(name)
     },
   }
 }

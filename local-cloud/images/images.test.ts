@@ -1,6 +1,7 @@
 import { startTestImages } from '@main/images/testing'
 import { temporaryDirectory } from '@main/support/testing'
 import { asRecord } from '@shared/values'
+import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
 import { startLocalCloud } from '../start'
 
@@ -24,6 +25,17 @@ test('with an image model the cloud passes orders on, and keeps the key to itsel
 
   provider.fault({ path: '/v1/images/edits', status: 401, body: { error: 'plum 无效' } })
   await expect(draw({ imageDataUrls: [dataUrl] })).rejects.toThrow('图片模型服务调用失败：HTTP 401 [REDACTED] 无效')
+})
+
+test.each([
+  ['9:16', 864, 1536],
+  ['2K', 2048, 1152],
+  ['64x96', 64, 96],
+])('a sample picture of the size %s has %i × %i pixels', async (size, width, height) => {
+  const { draw } = await startTestImages()
+  const { dataUrl } = await draw({}, size)
+  const bytes = Buffer.from(dataUrl.replace(/^.*,/, ''), 'base64')
+  expect(await sharp(bytes).metadata()).toMatchObject({ width, height })
 })
 
 test('a task that a stop of the cloud has cut off fails, and is seen by its own account only', async () => {

@@ -47,7 +47,8 @@ export function seal(width: number, height: number): string {
   </g>`
 }
 
-export function drawLandscape(width: number, height: number, seed: string, paletteSeed = seed): string {
+/** Without the seal, for whoever sets it elsewhere. */
+export function drawView(width: number, height: number, seed: string, paletteSeed = seed): string {
   const random = randomSequence(seed)
   const { sky, horizon, far, near, disc } = PALETTES[fnv1a(paletteSeed) % PALETTES.length]!
   const unit = Math.min(width, height)
@@ -59,8 +60,7 @@ export function drawLandscape(width: number, height: number, seed: string, palet
     return `<path d="${path}" fill="${far}"/><path d="${path}" fill="${near}" opacity="${nearness * 0.9}"/>
       <path d="${path}" fill="url(#mist)"/>`
   })
-  return `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">
-    <linearGradient id="sky" x2="0" y2="1"><stop stop-color="${sky}"/><stop offset=".62" stop-color="${horizon}"/></linearGradient>
+  return `<linearGradient id="sky" x2="0" y2="1"><stop stop-color="${sky}"/><stop offset=".62" stop-color="${horizon}"/></linearGradient>
     <linearGradient id="water" x2="0" y2="1"><stop stop-color="${horizon}"/><stop offset="1" stop-color="${far}"/></linearGradient>
     <linearGradient id="mist" x2="0" y2="1"><stop stop-color="${horizon}" stop-opacity="0"/><stop offset="1" stop-color="${horizon}" stop-opacity=".7"/></linearGradient>
     <rect width="100%" height="100%" fill="url(#sky)"/>
@@ -70,6 +70,11 @@ export function drawLandscape(width: number, height: number, seed: string, palet
     <rect y="${shore}" width="100%" height="${height - shore}" fill="url(#water)"/>
     <path transform="translate(${discX} ${height * 0.89}) scale(${unit / 900})" fill="${near}"
       d="M-90 -12Q0 10 90 -16Q60 18 0 18T-90 -12M-34 0Q-30 -34 0 -34T34 0Z"/>
-    ${seal(width, height)}
-  </svg>`
+  `
 }
+
+export const picture = (width: number, height: number, content: string) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${content}</svg>`
+
+export const drawLandscape = (width: number, height: number, ...seeds: [string, string?]) =>
+  picture(width, height, drawView(width, height, ...seeds) + seal(width, height))

@@ -19,13 +19,17 @@ function readReferences({ body, form }: RecordedRequest): ImagePart[] {
   }
 }
 
+/** The canvas sends a mere ratio as the size. */
+function readPixelSize(size: string, aspectRatio: string) {
+  const [named, ratio] = size.includes(':') ? ['', size] : [size, aspectRatio]
+  return parsePixelSize(resolveLandscapeImagePixelSize(named || DEFAULT_IMAGE_SIZE, ratio))
+}
+
 /** What a generate, edit or upscale request asks for, whether it came as JSON or as a form. */
 export function readImageOrder(request: RecordedRequest, { needsImage }: { needsImage: boolean }) {
   const field = (name: string) => trimmedText(request.body[name] ?? request.form.get(name))
   const references = readReferences(request)
-  const pixels = parsePixelSize(
-    resolveLandscapeImagePixelSize(field('size') || DEFAULT_IMAGE_SIZE, field('aspectRatio')),
-  )
+  const pixels = readPixelSize(field('size'), field('aspectRatio'))
   if (!field('prompt')) throw new Refusal(400, '缺少图片提示词')
   if (needsImage && !references.length) throw new Refusal(400, '缺少原图')
   if (!pixels || Math.max(pixels.width, pixels.height) > MAX_EDGE) throw new Refusal(400, '不支持的图片尺寸')

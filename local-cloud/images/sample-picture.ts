@@ -1,6 +1,6 @@
 // What the local cloud draws without an image model: a sketch in the layout that was ordered, sealed as a sample.
 import { drawFigure, drawObject, FIGURE_BOX, type Figure, THING_BOX } from './figures'
-import { drawLandscape, randomSequence, seal } from './landscape'
+import { drawLandscape, picture, randomSequence, seal } from './landscape'
 import type { ImageOrder } from './order'
 
 const SWATCHES = 11
@@ -90,10 +90,7 @@ export async function drawSamplePicture(order: Order, seed: string): Promise<Buf
   const { default: sharp } = await import('sharp')
   const { width, height, prompt = '', references = [] } = order
   const kind = order.target?.requestKind ?? ''
-  const svg = (content: string) =>
-    Buffer.from(
-      `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${content}${signature(seed)}</svg>`,
-    )
+  const svg = (content: string) => Buffer.from(picture(width, height, content + signature(seed)))
   const render = (content: string) => sharp(svg(content)).png().toBuffer()
   const landscape = () => render(drawLandscape(width, height, seed))
 

@@ -147,7 +147,9 @@ export function createVideoTasks(store: StateStore, filmer: Filmer, media: Canva
       }
       switches.billed++
       start(task)
-      await forgetOldest(accountId)
+      await forgetOldest(accountId).catch((error) =>
+        console.warn('[local-cloud] old video not removed:', errorMessage(error)),
+      )
       return task
     },
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { findFfmpegTools, runFfmpeg } from '@main/support/ffmpeg'
 import { createGate } from '@shared/async/gate'
-import { drawLandscape, seal } from '../images/landscape'
+import { drawView, picture, seal } from '../images/landscape'
 import { frameSize } from './frame-size'
 import type { Filmer, ReadReference, VideoTask } from './task'
 
@@ -14,30 +14,32 @@ const FRAMES_PER_SECOND = 24
 /** How much wider the picture is than what is seen of it. */
 const PAN = 1.2
 
-async function drawScene(width: number, height: number, seed: string, picture?: Buffer): Promise<Buffer> {
+async function renderSvg(width: number, height: number, content: string): Promise<Buffer> {
   // Loaded on first use: it is heavy, and most runs film nothing.
   const { default: sharp } = await import('sharp')
-  const landscape = sharp(Buffer.from(drawLandscape(width, height, seed)))
-  const scene = picture && sharp(picture).resize(width, height, { fit: 'cover' }).png().toBuffer()
-  return (await scene?.catch(() => undefined)) ?? landscape.png().toBuffer()
+  return sharp(Buffer.from(picture(width, height, content)))
+    .png()
+    .toBuffer()
 }
 
-async function drawSeal(width: number, height: number): Promise<Buffer> {
+/** The picture, where there is one that can be read. */
+async function drawScene(width: number, height: number, seed: string, given?: Buffer): Promise<Buffer> {
   const { default: sharp } = await import('sharp')
-  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${seal(width, height)}</svg>`
-  return sharp(Buffer.from(svg)).png().toBuffer()
+  const drawOwn = () => renderSvg(width, height, drawView(width, height, seed))
+  if (!given) return drawOwn()
+  return sharp(given).resize(width, height, { fit: 'cover' }).png().toBuffer().catch(drawOwn)
 }
 
 /** Waves, where sound was ordered. */
 const SOUND = ['-f', 'lavfi', '-i', 'anoisesrc=color=brown:amplitude=0.25,tremolo=f=0.2:d=0.8']
 
-async function filmSample({ id, duration, generateAudio, ...order }: VideoTask, picture?: Buffer): Promise<Buffer> {
+async function filmSample({ id, duration, generateAudio, ...order }: VideoTask, given?: Buffer): Promise<Buffer> {
   const { ffmpeg } = await findFfmpegTools(process.env)
   const { width, height } = frameSize(order)
   const folder = await mkdtemp(join(tmpdir(), 'plotvane-film-'))
   try {
-    await writeFile(join(folder, 'scene.png'), await drawScene(Math.round(width * PAN), height, id, picture))
-    await writeFile(join(folder, 'seal.png'), await drawSeal(width, height))
+    await writeFile(join(folder, 'scene.png'), await drawScene(Math.round(width * PAN), height, id, given))
+    await writeFile(join(folder, 'seal.png'), await renderSvg(width, height, seal(width, height)))
     const filter = [
       `[0]loop=-1:1,fps=${FRAMES_PER_SECOND},crop=${width}:${height}:x='(iw-ow)*t/${duration}':y=0[scene]`,
       '[scene][1]overlay,format=yuv420p[film]',

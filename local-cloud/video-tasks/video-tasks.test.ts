@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createCanvasModelReader } from '@main/canvas/catalog/runtime-models'
+import { submitMediaKitDirectUpload } from '@main/canvas/gateway/video/media-kit'
 import { startSignedIn } from '@main/cloud/testing'
 import { temporaryDirectory } from '@main/support/testing'
 import { asRecord, asText, recordList, trimmedList, type UnknownRecord } from '@shared/values'
@@ -147,6 +148,26 @@ test('a model makes the video from the uploaded picture, and is asked for it aga
   const video = await fetchMedia(trimmedList(signedVideoUrls)[0])
   expect(Buffer.from(await video.arrayBuffer())).toEqual(NO_VIDEO)
   expect(provider.requestsTo(({ method }) => method === 'POST')).toHaveLength(1)
+})
+
+test('a video that is to be processed goes straight to the storage, and comes back from there', async () => {
+  const { client, finished, fetchMedia } = await startStudio()
+  const bytes = Buffer.from('a finished video')
+  const submit = async () => {
+    const answer = await submitMediaKitDirectUpload({
+      ...{ projectId: 'p1', clientRequestId: 'canvas-seedance-1', model: 'kit', operation: 'video-upscale' },
+      media: { bytes, mimeType: 'video/mp4' },
+      cloudFetch: client.duskmereCloudFetch,
+      uploadFetch: client.duskmereUploadToSignedUrl,
+      storageSuffix: '.local-cloud.invalid',
+      onOrder() {},
+    })
+    return asRecord(asRecord(await answer.json()).task).id
+  }
+  const id = await submit()
+  const [url] = trimmedList((await finished(id)).signedVideoUrls)
+  expect(Buffer.from(await (await fetchMedia(url)).arrayBuffer())).toEqual(bytes)
+  expect(await submit()).toBe(id)
 })
 
 test('the canvas is offered an image, a video and two audio models, and a test can set any others', async () => {

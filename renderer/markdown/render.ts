@@ -1,9 +1,5 @@
+import { markdown } from '@shared/markdown/parser'
 import DOMPurify from 'dompurify'
-import MarkdownIt from 'markdown-it'
-import cjkFriendly from 'markdown-it-cjk-friendly'
-import taskLists from 'markdown-it-task-lists'
-
-const OUTSIDE_ADDRESS = /^(?:https?:|mailto:)/i
 
 /** What a kind of text may keep, where that is less than a document does. */
 export interface MarkdownProfile {
@@ -12,9 +8,6 @@ export interface MarkdownProfile {
   /** The HTML of a fenced block, in place of plain preformatted code. */
   codeBlock?(code: string, language: string): string
 }
-
-const markdown = new MarkdownIt({ html: false, linkify: true, breaks: true }).use(cjkFriendly).use(taskLists)
-markdown.validateLink = (address) => OUTSIDE_ADDRESS.test(address)
 
 /** Safe HTML of a document by a model, a feed or the author. Raw HTML in it is shown as text. */
 export function renderMarkdown(text: string): string {

@@ -1,8 +1,8 @@
 // One request serves both a new record (with an empty form) and the suggestions for an open form.
 import type { AiRequest } from '@renderer/ai/client'
 import type { AppStore } from '@renderer/store'
-import { projectBasics } from '@renderer/workbench/ai-action'
 import type { RelationContext } from '@shared/ai/tasks/story'
+import { projectBasics } from '@shared/projects/basics'
 import { clamp, finiteNumber, pickFields } from '@shared/values'
 import { DEFAULT_RELATIONSHIP_INTENSITY } from '@shared/workspace/story-records'
 

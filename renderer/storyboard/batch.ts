@@ -2,6 +2,7 @@
 import type { AppStore } from '@renderer/store'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
+import type { SplitSkill } from '@shared/storyboard/split-target'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
@@ -14,7 +15,7 @@ import {
   runEpisodeBatch,
   startSummary,
 } from './episode-batch'
-import type { ScriptSplitRunOptions, SplitSkill } from './run-options'
+import type { ScriptSplitRunOptions } from './run-options'
 import { runScriptSplit } from './split/run'
 import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } from './split-runs'
 

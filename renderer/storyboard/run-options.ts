@@ -1,9 +1,6 @@
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
-import type { SkillDefinition } from '@shared/skills/types'
 import type { StoryboardOptions, StoryboardSoftCheckIssue } from '@shared/storyboard/types'
-
-export type SplitSkill = Pick<SkillDefinition, 'id' | 'name' | 'version' | 'scope'>
 
 export interface ScriptSplitRunOptions {
   /** By default the open one. */

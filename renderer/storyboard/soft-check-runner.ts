@@ -1,10 +1,8 @@
 // The review of a saved storyboard: what the rules find, then what a model can prove. The storyboard stays as it is.
 import { withTimeLimit } from '@shared/async/waits'
-import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { parseStoryboardSemanticCheck } from '@shared/storyboard/semantic-check'
-import { collectStoryboardStaticIssues } from '@shared/storyboard/static-check'
+import { type CheckedTexts, createStoryboardStaticReport } from '@shared/storyboard/static-report'
 import type {
-  StoryboardOptions,
   StoryboardSoftCheckIssue,
   StoryboardSoftCheckPhase,
   StoryboardSoftCheckReport,
@@ -30,18 +28,6 @@ export interface SoftCheckAnswer {
   modelProtocol?: string
 }
 
-interface CheckedTexts {
-  /** The episode's formal text. */
-  source: string
-  /** The storyboard. */
-  output: string
-  options: StoryboardOptions
-  /** The model line to ask. */
-  modelKey: string
-  /** The storyboard before its first repair. */
-  originalOutput?: string
-}
-
 /** What checks and repairs need of the background run that carries them. */
 export interface SoftCheckInput extends CheckedTexts {
   /** Whether the author has stopped the run. */
@@ -59,41 +45,6 @@ export interface SoftCheckResult {
 }
 
 export const secondsOf = (milliseconds: number) => Math.ceil(milliseconds / 1000)
-
-export function createStoryboardStaticReport({
-  source,
-  output,
-  options,
-  modelKey,
-  originalOutput,
-}: CheckedTexts): StoryboardSoftCheckReport {
-  let issues: StoryboardSoftCheckIssue[] = []
-  let error = ''
-  try {
-    issues = collectStoryboardStaticIssues(output, options)
-  } catch (cause) {
-    error = errorMessage(cause, '规则检查未完成，保留分镜供人工核对。')
-  }
-  return {
-    version: 1,
-    status: error ? 'unavailable' : 'running',
-    phase: 'review',
-    checkedAt: nowIso(),
-    sourceHash: hashStoryboardCheckText(source),
-    outputHash: hashStoryboardCheckText(output),
-    modelKey,
-    requestedModelKey: modelKey,
-    reviewerRunIds: [],
-    reviewerRoutes: [],
-    checks: [],
-    issues,
-    initialIssues: issues,
-    initialIssueCount: issues.length,
-    repair: { attempted: false, applied: false, note: '规则检查已保存，正在后台轻量复核。' },
-    ...(originalOutput !== undefined && { originalOutput }),
-    ...(error && { error }),
-  }
-}
 
 /** The report with the request that was answered. */
 export function recordStoryboardReviewer(

@@ -1,14 +1,10 @@
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import { createStoryboardStaticReport } from '@shared/storyboard/static-report'
 import type { StoryboardSoftCheckIssue, StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { reportFacts, reportHeading } from './report/report-texts'
 import { repairSingleStoryboardIssue, repairStoryboardSegmentOutput } from './soft-check-repairs'
-import {
-  createStoryboardStaticReport,
-  resolveSoftCheckTimeLimit,
-  runStoryboardSoftCheck,
-  type SoftCheckInput,
-} from './soft-check-runner'
+import { resolveSoftCheckTimeLimit, runStoryboardSoftCheck, type SoftCheckInput } from './soft-check-runner'
 
 const options = normalizeStoryboardOptions({
   scriptSplitStoryboardDuration: '15',

@@ -1,6 +1,7 @@
+import { scriptSplitDocumentId } from '@shared/storyboard/split-target'
 import { expect, test } from 'vitest'
 import { chosenImagePositions } from './chosen-images'
-import { scriptSplitDocumentId, scriptSplitTaskKey } from './split-runs'
+import { scriptSplitTaskKey } from './split-runs'
 
 test('keys and ids that stored documents and the dock rely on', () => {
   expect(scriptSplitDocumentId('chapter-1', 'fine-storyboard-v1')).toBe('parallel-chapter-1-1mvy82i')

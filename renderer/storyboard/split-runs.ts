@@ -1,6 +1,5 @@
 // The script splits that are under way in this window: the chapter list, the dialog and the checks look here.
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
-import { fnv1aBase36 } from '@shared/text/fingerprint'
 import { computed, shallowReactive } from 'vue'
 
 export const SCRIPT_SPLIT_TASK_PREFIX = 'short-drama-script-split:'
@@ -52,8 +51,4 @@ export function scriptSplitTaskKey(
   if (!isAutomaticStoryboardSkillId(skillId)) return key
   const model = modelKey?.trim()
   return key + (duration ? `:${duration}s` : '') + (model ? `:model:${encodeURIComponent(model)}` : '')
-}
-
-export function scriptSplitDocumentId(chapterId: string, skillId: string, runToken = ''): string {
-  return `parallel-${chapterId}-${fnv1aBase36([chapterId, skillId, runToken].join('\0'))}`
 }

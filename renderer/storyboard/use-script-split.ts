@@ -1,11 +1,12 @@
 import { useAppStore } from '@renderer/store'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
+import type { SplitSkill } from '@shared/storyboard/split-target'
 import { trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { runScriptSplitBatch, type ScriptSplitBatchChoices } from './batch'
 import type { BatchEpisode } from './episode-batch'
-import type { ScriptSplitRunOptions, SplitSkill } from './run-options'
+import type { ScriptSplitRunOptions } from './run-options'
 import { runScriptSplit } from './split/run'
 
 /** Splits an episode into a production document that one cloud skill writes. The episode's text never changes. */

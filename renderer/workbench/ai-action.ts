@@ -3,23 +3,9 @@ import { requestTrackedAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import type { AiResultOf, TypedTaskKind } from '@shared/ai/tasks/table'
-import type { ProjectRecord } from '@shared/projects/types'
-import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed } from 'vue'
-
-/** What every request for story material says of its project. */
-export function projectBasics(project: ProjectRecord | undefined) {
-  const { label, prompt } = buildProjectWritingStyleContext(project)
-  return {
-    projectId: project?.id,
-    projectTitle: project?.title,
-    projectGenre: project?.genre,
-    writingStyleLabel: label,
-    writingStylePrompt: prompt,
-  }
-}
 
 interface Action extends Pick<AiTaskInput, 'key' | 'kind' | 'label' | 'panel'> {
   /** The error text when nobody gives one. */

@@ -89,6 +89,36 @@ function partsOf(
   return [...parts].map(([character, own]) => ({ character, cards: own, isLead: character === lead }))
 }
 
+/** Everyone's relationships, suggested merges and share of the retained cards. */
+export function describeCast(
+  cast: readonly AdaptationCharacter[],
+  relationships: readonly AdaptationRelationship[],
+  { plotCards, leadSelection }: AdaptationRun,
+): AdaptationCharacter[] {
+  const find = characterFinder(cast)
+  const parts = partsOf(cast, plotCards.filter(isRetainedPlotCard), leadSelection?.name)
+  const partById = new Map(parts.map((part) => [part.character.id, part]))
+  return parts.map((part) => {
+    const { character } = part
+    const relationshipIds = relationships
+      .filter(({ fromCharacterId, toCharacterId }) => [fromCharacterId, toCharacterId].includes(character.id))
+      .map(({ id }) => id)
+    const othersOf = (references: readonly string[]) =>
+      [...new Set(references.flatMap((reference) => find(reference)?.id ?? []))].filter((id) => id !== character.id)
+    const targets = othersOf([character.mergeTargetId, ...character.mergeCandidates])
+    return {
+      ...character,
+      ...participation(part),
+      relationshipIds,
+      mergeCandidates: othersOf(character.mergeCandidates),
+      mergeTargetId: othersOf([character.mergeTargetId])[0] ?? '',
+      mergeSuggestions: targets
+        .flatMap((id) => partById.get(id) ?? [])
+        .map((target) => suggestMerge(part, target, relationshipIds)),
+    }
+  })
+}
+
 /**
  * `result` is the answer of a model, or the run's own lists: in its own output this changes nothing.
  * Without people in the answer, the cards alone give the cast.
@@ -111,29 +141,8 @@ export function normalizeCharacterAssetsResult(
     cards,
   )
   const find = characterFinder(cast)
-  const parts = partsOf(cast, cards, run.leadSelection?.name)
-  const partById = new Map(parts.map((part) => [part.character.id, part]))
   const given = relationshipsOf(result.relationships, run.relationships, (reference) => find(knownId(reference))?.id)
+  const parts = partsOf(cast, cards, run.leadSelection?.name)
   const relationships = [...given, ...relationshipsOnCards(parts, given)]
-
-  const characters = parts.map((part) => {
-    const { character } = part
-    const relationshipIds = relationships
-      .filter(({ fromCharacterId, toCharacterId }) => [fromCharacterId, toCharacterId].includes(character.id))
-      .map(({ id }) => id)
-    const othersOf = (references: readonly string[]) =>
-      [...new Set(references.flatMap((reference) => find(reference)?.id ?? []))].filter((id) => id !== character.id)
-    const targets = othersOf([character.mergeTargetId, ...character.mergeCandidates])
-    return {
-      ...character,
-      ...participation(part),
-      relationshipIds,
-      mergeCandidates: othersOf(character.mergeCandidates),
-      mergeTargetId: othersOf([character.mergeTargetId])[0] ?? '',
-      mergeSuggestions: targets
-        .flatMap((id) => partById.get(id) ?? [])
-        .map((target) => suggestMerge(part, target, relationshipIds)),
-    }
-  })
-  return { characters, relationships }
+  return { characters: describeCast(cast, relationships, run), relationships }
 }

@@ -59,6 +59,7 @@ export function compactFusionOutlineRelationships(
   snapshot: FusionContinuitySnapshot | null,
 ) {
   const isSelected = (stageId: string) => selectedStageIds.includes(stageId)
+  const names = new Map(characters.map(({ id, name }) => [id, name]))
   const recentFrom = Math.max(0, (snapshot?.throughEpisode ?? 0) - 5)
   const active = new Set([
     ...characters
@@ -78,6 +79,9 @@ export function compactFusionOutlineRelationships(
       id,
       fromCharacterId,
       toCharacterId,
+      // An outline is not told of the cast itself, and nobody knows the people by their ids.
+      fromName: names.get(fromCharacterId),
+      toName: names.get(toCharacterId),
       ...compactFields(texts, { type: 80, description: 280, userNote: 180 }),
       intensity,
       stageIds: stageIds.filter(isSelected),

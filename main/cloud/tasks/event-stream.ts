@@ -14,7 +14,8 @@ function parseFrame(frame: string): ServerEvent {
 /** The events of a server-sent stream. `onChunk` hears of every sign of life, comments included. */
 export async function* readServerEvents(
   body: AsyncIterable<Uint8Array>,
-  onChunk: () => void,
+  onChunk = () => {},
+  maxFrameLength = MAX_FRAME_LENGTH,
 ): AsyncGenerator<ServerEvent> {
   const decoder = new TextDecoder()
   let unfinished = ''
@@ -22,7 +23,7 @@ export async function* readServerEvents(
     onChunk()
     // Joined first: a CR LF may be split over two chunks.
     const text = (unfinished + decoder.decode(chunk, { stream: true })).replaceAll('\r\n', '\n')
-    if (text.length > MAX_FRAME_LENGTH) throw new Error('Task notification frame too large')
+    if (text.length > maxFrameLength) throw new Error('Task notification frame too large')
     const frames = text.split('\n\n')
     unfinished = frames.pop() ?? ''
     yield* frames.map(parseFrame)

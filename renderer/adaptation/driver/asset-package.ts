@@ -7,13 +7,16 @@ export function assetPackageText(run: AdaptationRun): string {
   return JSON.stringify({ exportedAt: nowIso(), sourceContentHash: run.sourceContentHash, run }, null, 2)
 }
 
-export function downloadAssetPackage(run: AdaptationRun): void {
+/** Answers the name of the file. */
+export function downloadAssetPackage(run: AdaptationRun): string {
   const blob = new Blob([assetPackageText(run)], { type: 'application/json;charset=utf-8' })
   const link = document.createElement('a')
   link.href = URL.createObjectURL(blob)
-  link.download = `${run.sourceTitle}-80集改编资产包.json`
+  const name = `${run.sourceTitle}-80集改编资产包.json`
+  link.download = name
   link.click()
   URL.revokeObjectURL(link.href)
+  return name
 }
 
 /** Shares the run with its text and documents. */

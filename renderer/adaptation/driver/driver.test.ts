@@ -145,7 +145,7 @@ const STAGED = aRun(
 )
 
 test('filling gaps costs nothing without a gap, keeps every card, and the drawer on its card', async () => {
-  const { jobs, toasts, visit, end } = await open(STAGED)
+  const { store, jobs, toasts, visit, end } = await open(STAGED)
   const { driver } = visit()
   await driver.load()
   driver.openCardId.value = 'stage-1-card-1'
@@ -164,6 +164,14 @@ test('filling gaps costs nothing without a gap, keeps every card, and the drawer
   await driver.fillPlotCardGaps()
   expect(toasts.at(-1)).toBe('当前没有需要补拆的主角剧情卡缺口。')
   expect(jobs.size).toBe(1)
+
+  driver.updateRun((run) => ({
+    ...run,
+    plotCards: run.plotCards.map((card) => ({ ...card, reuseMode: 'omit' as const })),
+  }))
+  const projects = store.projects.length
+  await driver.enterFusion()
+  expect([toasts.at(-1), store.projects.length]).toEqual(['请至少选择一张剧情卡再进入融合开书。', projects])
 })
 
 test('an edit made during a save is kept, and states in between are not sent', async () => {

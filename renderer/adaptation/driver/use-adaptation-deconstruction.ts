@@ -173,7 +173,9 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
       void session.persist().catch(session.report)
       messages.success('已创建 80 集融合开书项目。')
     },
-    exportAssetPackage: () => run.value && downloadAssetPackage(run.value),
+    exportAssetPackage() {
+      if (run.value) messages.success(`已导出到“下载”文件夹：${downloadAssetPackage(run.value)}`)
+    },
     async uploadToCloud() {
       if (cloudUploading.value) return
       cloudUploading.value = true

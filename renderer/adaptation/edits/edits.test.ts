@@ -12,7 +12,7 @@ const RUN = aRun({
     { id: 'a', stageId: 's1', title: 'A', sourceChapterStart: 9, sourceChapterEnd: 12, storyBeats: ['甲', '乙'] },
     { id: 'b', stageId: 's1', title: 'B', sourceChapterStart: 5, sourceChapterEnd: 8, storyBeats: ['丙', ' 甲 '] },
     { id: 'c', stageId: 's1', title: 'C', sourceChapterStart: 13, sourceChapterEnd: 14 },
-  ].map((card) => ({ ...card, protagonistRelation: 'direct-action', reuseMode: 'keep' })),
+  ].map((card) => ({ ...card, protagonistRelation: 'direct-action', reuseMode: 'keep', status: 'confirmed' })),
   characters: [
     { id: '甲', name: '甲', userNote: '先留着' },
     { id: '乙', name: '乙' },

@@ -1,6 +1,7 @@
 // What the author changes in the stages, and what that makes out of date.
 import type { AdaptationRun, AdaptationStage, AdaptationToneProfile } from '@shared/adaptation/run-types'
 import { withStageStates } from '../steps/stage-states'
+import { staleCards } from '../steps/stages'
 
 const EVENT_LIMIT = 8
 const EVENT_SEPARATORS = /[\n；;]/
@@ -10,12 +11,17 @@ export const withToneVersion = (
   status: AdaptationToneProfile['status'],
 ): AdaptationToneProfile | null => tone && { ...tone, status, version: tone.version + 1 }
 
+export const updateTone = (run: AdaptationRun, edit: Partial<AdaptationToneProfile>): AdaptationRun => ({
+  ...run,
+  toneProfile: run.toneProfile && withToneVersion({ ...run.toneProfile, ...edit }, 'edited'),
+})
+
 function editStage(run: AdaptationRun, stageId: string, edit: Partial<AdaptationStage>): AdaptationRun {
   if (!run.stages.some(({ id }) => id === stageId)) return run
   return {
     ...run,
     stages: run.stages.map((stage) => (stage.id === stageId ? { ...stage, ...edit, status: 'edited' } : stage)),
-    plotCards: run.plotCards.map((card) => (card.stageId === stageId ? { ...card, status: 'stale' } : card)),
+    plotCards: staleCards(run.plotCards, (card) => card.stageId === stageId),
   }
 }
 

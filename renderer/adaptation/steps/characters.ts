@@ -1,4 +1,4 @@
-import { normalizeCharacterAssetsResult } from '@shared/adaptation/character-assets'
+import { describeCast, normalizeCharacterAssetsResult } from '@shared/adaptation/character-assets'
 import type { AdaptationCharacter, AdaptationRelationship, AdaptationRun } from '@shared/adaptation/run-types'
 import { asList, type UnknownRecord } from '@shared/values'
 import { mergeCharacters } from './character-merges'
@@ -25,17 +25,6 @@ export function takeCharacters(run: AdaptationRun, result: UnknownRecord): Adapt
 export const withFailedCharacters = (run: AdaptationRun, reason: string): AdaptationRun =>
   withCharactersStage({ ...run, error: `${reason}；上一版角色与关系已保留，可继续使用或稍后重试。` }, true)
 
-const withOwnRelationships = (
-  characters: readonly AdaptationCharacter[],
-  relationships: readonly AdaptationRelationship[],
-): AdaptationCharacter[] =>
-  characters.map((character) => ({
-    ...character,
-    relationshipIds: relationships
-      .filter(({ fromCharacterId, toCharacterId }) => [fromCharacterId, toCharacterId].includes(character.id))
-      .map(({ id }) => id),
-  }))
-
 /** Carries the author's decisions out: merges, and who is left out. */
 export function withConfirmedCharacters(run: AdaptationRun, given: readonly AdaptationCharacter[]): AdaptationRun {
   const characters = given.map(
@@ -55,7 +44,7 @@ export function withConfirmedCharacters(run: AdaptationRun, given: readonly Adap
   const merged = mergeCharacters({ ...run, characters, relationships })
   const confirmed: AdaptationRun = {
     ...merged,
-    characters: withOwnRelationships(merged.characters, merged.relationships),
+    characters: describeCast(merged.characters, merged.relationships, merged),
     status: 'completed',
     activeStage: 'ready',
   }

@@ -14,10 +14,12 @@ import { restingStatus, withStageStates } from './stage-states'
 
 const RANGES = ['sourceChapterStart', 'sourceChapterEnd', 'targetEpisodeStart', 'targetEpisodeEnd'] as const
 
+/** What they rest on has changed. A card that nobody has touched stays a candidate, or the next pass would keep it. */
 export const staleCards = (
   cards: readonly AdaptationPlotCard[],
   isConcerned: (card: AdaptationPlotCard) => boolean,
-): AdaptationPlotCard[] => cards.map((card) => (isConcerned(card) ? { ...card, status: 'stale' } : card))
+): AdaptationPlotCard[] =>
+  cards.map((card) => (card.status !== 'candidate' && isConcerned(card) ? { ...card, status: 'stale' } : card))
 
 /** The stages have changed, and so what was said of the whole. Cached plot cards are known by these versions. */
 function withStaleTone(run: AdaptationRun): AdaptationRun {

@@ -1,3 +1,4 @@
+import { takePlotCards } from '@shared/adaptation/card-passes'
 import { normalizeCharacter } from '@shared/adaptation/characters'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import { normalizeToneProfile } from '@shared/adaptation/tone'
@@ -37,6 +38,7 @@ it('merges people into the last of a chain, with all that is said of them', () =
     aliases: ['甲', '乙'],
     background: '丙的身世；甲的身世；乙的身世',
     relationshipIds: ['r1'],
+    totalCardCount: 2,
   })
   expect(run.plotCards).toMatchObject([
     { participatingCharacterIds: ['id-丙', 'id-丁'], status: 'stale' },
@@ -72,8 +74,8 @@ const STORY = aRun(
       { id: 's2', index: 2, title: '破局', sourceChapterStart: 7, sourceChapterEnd: 12 },
     ],
     plotCards: [
-      { id: 's1-card-1', stageId: 's1', title: '夺船' },
-      { id: 's2-card-1', stageId: 's2', title: '归港', userNote: '留着雨夜' },
+      { id: 's1-card-1', stageId: 's1', title: '夺船', status: 'confirmed' },
+      { id: 's2-card-1', stageId: 's2', title: '归港', userNote: '留着雨夜', status: 'confirmed' },
     ],
   },
   { toneProfile: normalizeToneProfile({ coreTone: '冷峻' }) },
@@ -95,6 +97,17 @@ it('stales only what a changed stage or lead concerns', () => {
   const led = withLead(STORY, lead)
   expect(staled(led)).toEqual(['s1-card-1', 's2-card-1'])
   expect(staled(withLead({ ...STORY, leadSelection: lead }, { ...lead, userNote: '重伤' }))).toEqual([])
+})
+
+it('makes the cards of another lead anew, except those that the author has worked on', () => {
+  const cards = [1, 7].map((sourceChapterStart, at) => ({
+    ...{ id: `s${at + 1}-card-1`, stageId: `s${at + 1}`, title: '旧主角', sourceChapterStart },
+  }))
+  const { stages } = STORY
+  const run = aRun({ stages, plotCards: [cards[0]!, { ...cards[1]!, userNote: '留着雨夜' }] })
+  const led = withLead(run, { candidateId: '', name: '许知意', role: 'custom', userNote: '', confirmedAt: '' })
+  const answered = cards.map((card) => ({ ...card, title: '新主角' }))
+  expect(takePlotCards(led, answered, false).run.plotCards.map(({ title }) => title)).toEqual(['新主角', '旧主角'])
 })
 
 it('keeps what the author wrote while a model was working', () => {

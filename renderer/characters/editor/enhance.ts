@@ -1,6 +1,6 @@
 import type { AssetKit } from '@renderer/assets/kit'
-import { projectBasics } from '@renderer/workbench/ai-action'
 import { useAiEnhance } from '@renderer/workbench/ai-enhance'
+import { projectBasics } from '@shared/projects/basics'
 import { toRef } from 'vue'
 import { ENHANCE_TASK_KEY } from '../task-keys'
 import type { CharacterEditor } from './character-editor'

@@ -96,6 +96,17 @@ test('whoever deletes the project while it is written to is told, and the rest i
   expect([board.told, board.asked.length]).toEqual([['项目已不存在，本次结果未保存'], 1])
 })
 
+test('two projects may write the same episode at the same time', async () => {
+  const { store, studio, outlines, told } = await openBoard()
+  const first = outlines.generateSingleEpisode(1, '')
+  store.createFusionProject({
+    ...{ projectKind: 'short-drama', targetEpisodeCount: 10, targetPlatform: '', dramaMode: 'domestic' },
+  })
+  expect(await Promise.all([first, outlines.generateSingleEpisode(1, '')])).toEqual([true, true])
+  expect(told.filter((text) => !text.startsWith('第1集已生成'))).toEqual([])
+  expect(studio.board?.episodes).toHaveLength(10)
+})
+
 test('before scripts, only missing outlines are written; an adapted board asks for them', async () => {
   const { studio, scripts, slot, put, asked, told } = await openBoard()
   put(1, { draft: aDraft({ summary: '作者改过' }) })

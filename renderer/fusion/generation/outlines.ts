@@ -49,7 +49,7 @@ async function requestGroup(
   const inputs = await run.readInputs(id, numbers)
   const board = run.board()
   const { input, settings } = run.task({
-    key: `fusion-outlines:${startEpisode}-${endEpisode}`,
+    key: `outlines:${startEpisode}-${endEpisode}`,
     label: `融合第${numbers[0]}-${numbers.at(-1)}${unit}`,
     description: `正在根据原书证据和剧情卡连续生成 ${numbers.length} ${unit}${outline}`,
   })
@@ -154,7 +154,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
       if (!noted || !episode) return
       const { input, settings } = run.task(
         {
-          key: `fusion-episode:${episodeNumber}`,
+          key: `episode:${episodeNumber}`,
           label: `融合第${episodeNumber}${unit}`,
           description: `正在根据原书证据和剧情卡生成${outline}`,
         },

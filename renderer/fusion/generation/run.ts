@@ -11,10 +11,14 @@ import { type GenerationMarks, useGenerationMarks } from './marks'
 const LONG_REQUEST_MS = 420_000
 
 interface RequestNames {
+  /** Names the work within its project. */
   key: string
   label: string
   description: string
 }
+
+/** Two projects may write the same episode at the same time. */
+export const fusionTaskKey = (projectId: string, key: string) => `fusion:${projectId}:${key}`
 
 export type FusionRun = ReturnType<typeof beginFusionRun>
 
@@ -51,7 +55,14 @@ export function beginFusionRun() {
 
   /** A request as a task that the author sees. It may take longer than the usual limit, here and in the host. */
   const task = (names: RequestNames, timeoutMs = LONG_REQUEST_MS) => ({
-    input: { ...names, kind: 'outline', panel: 'outline', projectId, timeoutMs },
+    input: {
+      ...names,
+      key: fusionTaskKey(projectId, names.key),
+      kind: 'outline',
+      panel: 'outline',
+      projectId,
+      timeoutMs,
+    },
     settings: { aiTimeoutSeconds: timeoutMs / 1000 },
   })
 

@@ -44,7 +44,7 @@ async function writeScript(
     forcedSkillIds: run.forcedSkillIds,
   })
   const { input, settings } = run.task({
-    key: `fusion-script:${episodeNumber}`,
+    key: `script:${episodeNumber}`,
     label: `第${episodeNumber}集正文`,
     description: '正在根据集纲、原书证据和前后集撰写剧本',
   })

@@ -5,7 +5,7 @@ import type { FusionReverseStageId } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
 import { errorMessage, scalarText } from '@shared/values'
 import { computed, reactive, ref } from 'vue'
-import { beginFusionRun } from '../generation/run'
+import { beginFusionRun, fusionTaskKey } from '../generation/run'
 import type { StudioMessages } from '../messages'
 import { useFusionBoard } from '../use-fusion-board'
 import { changeStage, confirmStage, hasAllOutlines, REVERSE_STAGE_LABELS, writeStage } from './reverse-stages'
@@ -18,7 +18,7 @@ export function useReverseStages(messages: StudioMessages) {
   const instruction = ref('')
   const title = ref('')
   const stage = computed(() => studio.board?.reverseStages.find(({ id }) => id === stageId.value))
-  const key = computed(() => `fusion-reverse:${stageId.value}`)
+  const key = computed(() => `reverse:${stageId.value}`)
 
   function showTitle(): void {
     title.value = stageId.value === 'title' ? scalarText(stage.value?.draft?.selectedTitle) : ''
@@ -95,7 +95,7 @@ export function useReverseStages(messages: StudioMessages) {
     messages.success('本阶段已确认并写入项目。')
   }
 
-  const isGenerating = computed(() => store.isAiTaskRunning(key.value))
+  const isGenerating = computed(() => store.isAiTaskRunning(fusionTaskKey(store.selectedProjectId, key.value)))
   return reactive({
     show,
     stageId,

@@ -7,13 +7,12 @@ import type { AiRunRecord } from '@shared/knowledge/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
 import { buildRecoveryCopy, isRecoveryCopy } from '@shared/storyboard/split-notices'
+import type { SplitSkill, SplitTarget } from '@shared/storyboard/split-target'
 import type { StoryboardOptions, StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { choice, errorMessage, nowIso, uniqueId } from '@shared/values'
-import type { SplitSkill } from '../run-options'
 import { updateActiveScriptSplitRun } from '../split-runs'
 import type { SplitSource } from './source'
-import type { SplitTarget } from './target'
 
 /** Who wrote a text. */
 export interface SplitAuthor {

@@ -1,18 +1,9 @@
-// What a split tells the model about its episode, the same in every request of the run.
+// The texts that a split starts from, and the pictures that the author has chosen for it.
 import { useAppStore } from '@renderer/store'
-import { projectBasics } from '@renderer/workbench/ai-action'
-import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
 import { ASSET_KIND_LIST, assetImagesOf } from '@shared/assets/kinds'
-import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import type { ChapterRecord, StoryboardContinuityInput } from '@shared/chapters/types'
-import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
-import type { AssetKind } from '@shared/episodes/types'
 import type { ProjectRecord } from '@shared/projects/types'
-import type { SceneLocationRecord } from '@shared/scenes/types'
-import { storyboardOptionsToContext } from '@shared/storyboard/options'
-import { buildStoryboardCharacterContext } from '@shared/storyboard/source-context'
-import type { ScriptSplitProjectScene } from '@shared/storyboard/split-context'
-import type { StoryboardOptions } from '@shared/storyboard/types'
+import { buildEpisodeContext, describePreviousEpisode, type SplitWishes } from '@shared/storyboard/episode-context'
 import { collapsedTextFingerprint, hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -48,7 +39,6 @@ export async function readSplitSource(
   }
 }
 
-/** The episode before, as the author left it. Nothing for the first one, or when that one is still empty. */
 export async function readPreviousEpisode(
   projectId: string,
   chapterId: string,
@@ -56,17 +46,7 @@ export async function readPreviousEpisode(
   const store = useAppStore()
   const { chapters } = store.getProjectWorkspace(projectId)
   const previous = chapters[chapters.findIndex(({ id }) => id === chapterId) - 1]
-  const chapter = previous && (await store.readChapterWithBody(previous.id, projectId))
-  const sourceText = getPlainTextFromEditorContent(chapter?.content)
-  if (!chapter || !sourceText) return undefined
-  const { id, title, content } = chapter
-  return {
-    kind: 'formal-source',
-    chapterId: id,
-    title,
-    sourceHash: hashNormalizedEditorContent(content),
-    sourceText,
-  }
+  return describePreviousEpisode(previous && (await store.readChapterWithBody(previous.id, projectId)))
 }
 
 function chosenImages(workspace: ProjectWorkspace, projectId: string, chapter: ChapterRecord) {
@@ -81,73 +61,10 @@ function chosenImages(workspace: ProjectWorkspace, projectId: string, chapter: C
   return assetKeys.length > 0 && { scriptSplitAssetKeys: assetKeys, scriptSplitAssetImageIndexes: imageIndexes }
 }
 
-function resolveAssetIds(workspace: ProjectWorkspace, { chapter, text }: SplitSource): Record<AssetKind, Set<string>> {
-  const outlineItem = resolveChapterOutlineItem(chapter, workspace.outlineItems)
-  const { characters, scenes, props } = resolveEpisodeAssetAssociations({
-    characters: workspace.characters,
-    scenes: workspace.sceneLocations,
-    props: workspace.propItems,
-    chapterTitle: chapter.title,
-    chapterSummary: chapter.summary,
-    chapterPlainText: text,
-    outlineTitle: outlineItem?.title,
-    outlineConflict: outlineItem?.conflict,
-    outlineSummary: outlineItem?.summary,
-    overrides: chapter.assetAssociationOverrides,
-  })
-  const idsOf = (items: readonly { id: string }[]) => new Set(items.map(({ id }) => id))
-  return { character: idsOf(characters), scene: idsOf(scenes), prop: idsOf(props) }
-}
-
-function describeScene(workspace: ProjectWorkspace, scene: SceneLocationRecord): ScriptSplitProjectScene {
-  const { id, name, assetCode, identityKey, familyId, familyRole, assetState } = scene
-  const { stateLabel, isBaseState } = assetState
-  const familyName = workspace.sceneFamilies.find((family) => family.id === familyId)?.name
-  return { id, name, assetCode, identityKey, familyName, familyRole, stateLabel, isBaseState }
-}
-
-export interface SplitWishes {
-  /** Of an automatic storyboard. */
-  options?: StoryboardOptions
-  userPrompt?: string
-  previousEpisode?: StoryboardContinuityInput
-}
-
-export function buildSplitContext(
-  project: ProjectRecord,
-  source: SplitSource,
-  { options, userPrompt, previousEpisode }: SplitWishes,
-): ScriptSplitTaskContext {
+export function buildSplitContext(project: ProjectRecord, source: SplitSource, wishes: SplitWishes) {
   const workspace = useAppStore().getProjectWorkspace(project.id)
-  const { characters, sceneLocations, characterRelationships } = workspace
-  const { chapter, text } = source
-  const assetIds = resolveAssetIds(workspace, source)
   return {
-    ...projectBasics(project),
-    projectKind: project.projectKind,
-    chapterId: chapter.id,
-    chapterTitle: chapter.title,
-    chapterContentSnapshot: text,
-    ...(options && storyboardOptionsToContext(options)),
-    scriptSplitUserPrompt: userPrompt,
-    scriptSplitStoryboardContinuity: previousEpisode,
-    scriptSplitCharacterContext: buildStoryboardCharacterContext({
-      episodeCharacterIds: [...assetIds.character],
-      creative: options?.creative,
-      characters,
-      relationships: characterRelationships,
-    }),
-    scriptSplitEpisodeAssets: ASSET_KIND_LIST.flatMap(({ kind, collection }) =>
-      workspace[collection].filter(({ id }) => assetIds[kind].has(id)).map(({ name }) => ({ kind, name })),
-    ),
-    scriptSplitProjectNames: {
-      characters: characters.map(({ name }) => name),
-      scenes: sceneLocations.map(({ name }) => name),
-    },
-    scriptSplitProjectScenes: sceneLocations.map((scene) => ({
-      ...describeScene(workspace, scene),
-      episodeCandidate: assetIds.scene.has(scene.id),
-    })),
-    ...chosenImages(workspace, project.id, chapter),
+    ...buildEpisodeContext(project, workspace, source, wishes),
+    ...chosenImages(workspace, project.id, source.chapter),
   }
 }

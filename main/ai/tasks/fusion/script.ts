@@ -13,7 +13,7 @@ import {
   type UnknownRecord,
 } from '@shared/values'
 import { readDialogueAnchor } from './outline-reply'
-import { isFaithful, logPromptSize, skillsLine } from './wording'
+import { isFaithful, logPromptSize, SPEAKER_RULE, skillsLine } from './wording'
 
 const TASK = 'short-drama-fusion-script'
 type Input = PromptInput<typeof TASK>
@@ -92,6 +92,7 @@ function buildPrompt(input: Input) {
         field('本集原书章节范围', listText(context.sourceChapterRanges)),
         field('本集原书证据', listText(context.sourceEvidence)),
         field('本集可用原书台词', listText(context.sourceDialogueQuotes)),
+        SPEAKER_RULE,
         field('前后集连续性', listText(context.neighborEpisodes)),
         field('已应用正文连续性快照（比候选集纲更权威）', recordText(context.continuitySnapshot)),
         field('连续性账本', context.continuityLedger),

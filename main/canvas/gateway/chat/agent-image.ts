@@ -1,4 +1,60 @@
-import type { GatewayRoute } from '../exchange'
+import { normalizeManagedCanvasReferenceImages } from '@main/canvas/media-fetch/reference-images'
+import { readJson } from '@main/cloud/answers'
+import { asRecord, isRecord, trimmedText } from '@shared/values'
+import { answerFailure, writeJson } from '../answers'
+import type { GatewayExchange, GatewayRoute } from '../exchange'
+import { resolveManagedAgentImageModel } from './models'
+import { requestStoryboardImage } from './storyboard-image'
+
+const MAX_REQUEST_BYTES = 64 * 1024 * 1024
+
+async function draw({ gateway, body, response }: GatewayExchange): Promise<void> {
+  const { getManagedModelCatalog, managedReferenceDownload } = gateway.options
+  const refuse = (status: number, error: string, message: string, more: object = {}) =>
+    writeJson(response, status, { success: false, error, message, ...more })
+
+  const given = asRecord(await body.json(MAX_REQUEST_BYTES))
+  const request = asRecord(given.requestBody)
+  const requestedModel = trimmedText(given.model) || trimmedText(request.model)
+  const prompt = trimmedText(request.prompt)
+  if (!requestedModel || !prompt) {
+    const code = 'CANVAS_AGENT_IMAGE_REQUEST_INVALID'
+    return refuse(400, code, '砚舟画布 图片请求缺少模型或提示词。', { code })
+  }
+  const model = resolveManagedAgentImageModel(requestedModel, await getManagedModelCatalog())?.value.trim()
+  if (!model) {
+    const code = 'CANVAS_AGENT_IMAGE_MODEL_UNAVAILABLE'
+    return refuse(503, code, '当前 TANSY 云端账号没有可用的图片模型。', { code })
+  }
+
+  const sources = Array.isArray(request.images) ? request.images : [request.image]
+  const imageDataUrls = await normalizeManagedCanvasReferenceImages(sources, managedReferenceDownload)
+  const answer = await requestStoryboardImage(gateway, { ...request, model, prompt, imageDataUrls })
+  const payload = asRecord(await readJson(answer))
+  const base64 = trimmedText(payload.imageBase64)
+  const url = trimmedText(payload.imageUrl) || trimmedText(payload.url)
+  if (!base64 && !url) return refuse(502, 'CANVAS_AGENT_IMAGE_RESPONSE_INVALID', '云端图片服务未返回图片。')
+  const { providerTrace } = payload
+  writeJson(response, 200, {
+    created: Math.floor(Date.now() / 1000),
+    data: [{ ...(base64 && { b64_json: base64 }), ...(url && { url }) }],
+    model,
+    ...(isRecord(providerTrace) && { providerTrace }),
+  })
+}
+
+async function handleAgentImage(exchange: GatewayExchange): Promise<void> {
+  try {
+    await draw(exchange)
+  } catch (error) {
+    answerFailure(exchange, 'managed TIDEWREN image', error, {
+      fallbackCode: 'CANVAS_AGENT_IMAGE_FAILED',
+      fallbackMessage: '砚舟画布 分镜图片云端生成失败。',
+    })
+  }
+}
 
 /** Storyboard pictures that the chat asks for. */
-export const agentImageRoutes: readonly GatewayRoute[] = []
+export const agentImageRoutes: readonly GatewayRoute[] = [
+  { methods: ['POST'], path: '/api/v2/vq/agent/image', handle: handleAgentImage },
+]

@@ -14,7 +14,7 @@ import {
 type Sources = Pick<CanvasGatewayOptions, 'resolveExistingReference' | 'managedReferenceDownload'>
 
 /** The address under which the running canvas serves the source; nothing when it lies elsewhere. */
-function canvasAddressOf(source: string, origin: string): URL | undefined {
+export function canvasAddressOf(source: string, origin: string): URL | undefined {
   if (!origin || !URL.canParse(source, origin)) return undefined
   const url = new URL(source, origin)
   return url.origin === origin && isAllowedCanvasLocalMediaPath(url.pathname) ? url : undefined

@@ -16,7 +16,7 @@ export { openLocalRun }
 
 const STEPS = {
   stages: { label: '阶段弧光', failure: '阶段重新分析失败' },
-  cards: { label: '剧情卡', failure: '剧情卡生成失败' },
+  cards: { label: '剧情卡', failure: '剧情卡重新生成失败' },
   characters: { label: '人物与关系', failure: '人物资产生成失败' },
   tone: { label: '全书基调', failure: '全书基调提取失败' },
 } as const
@@ -49,16 +49,22 @@ export async function runLocalStep(
   isWorking.value = true
   error.value = ''
   const { label, failure } = STEPS[wanted.task]
+  const isPass = wanted.task === 'cards' && !wanted.targetId
+  let stopReason = '已停止，可重新运行这一步。'
   const input = { key: `adaptation:${referenceWorkId}`, kind: 'adaptation', label: `${label} · ${held.sourceTitle}` }
   try {
     await trackAi({ ...input, timeoutMs: 0, description: referenceWork.value?.title }, ({ signal }) =>
       perform(createLocalStep(session, signal), held, wanted, followCards),
     )
   } catch (cause) {
-    if (!isAiCanceled(cause)) session.report(cause, failure)
+    if (!isAiCanceled(cause)) {
+      session.report(cause, isPass ? '剧情卡生成失败' : failure)
+      stopReason = isPass ? `${error.value}；已经返回的阶段结果仍保留，可直接查看或稍后只补拆。` : error.value
+      if (isPass) session.change((last) => ({ ...last, error: stopReason }))
+    }
   } finally {
     // What was stopped, or never began, must not look busy.
-    const last = run.value && withStoppedSteps(run.value, error.value || '已停止，可重新运行这一步。')
+    const last = run.value && withStoppedSteps(run.value, stopReason)
     if (last) await session.replace(last).catch(session.report)
     isWorking.value = false
     progress.value = ''

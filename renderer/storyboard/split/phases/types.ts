@@ -1,7 +1,7 @@
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import type { SplitSkill } from '@shared/storyboard/split-target'
 import type { StoryboardOptions } from '@shared/storyboard/types'
 import type { MessageApi } from 'naive-ui'
-import type { SplitSkill } from '../../run-options'
 import type { SplitAnswer, SplitDocuments } from '../documents'
 import type { SplitPhase } from '../requests'
 

@@ -1,18 +1,16 @@
 // The end of every split whose document is whole after one or two answers.
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
+import { createFinalStaticReport, createStoryboardStaticReport } from '@shared/storyboard/static-report'
 import type { StoryboardOptions } from '@shared/storyboard/types'
-import { createStoryboardStaticReport } from '../../soft-check-runner'
 import type { SplitAuthor } from '../documents'
 import { doneWord, type SplitPhases } from './types'
 
 const HAS_SEGMENTS = /^##\s*视频编号\s*\d/m
 
 function checkByRules(run: SplitPhases, options: StoryboardOptions, output: string, modelKey: string) {
-  const report = createStoryboardStaticReport({ source: run.sourceText, output, options, modelKey })
-  if (run.autoSoftCheck || report.status !== 'running') return report
-  const note = '已完成规则检查；自动后台软校验已关闭，可手动重新软校验。'
-  return { ...report, status: 'incomplete' as const, repair: { ...report.repair, note } }
+  const check = run.autoSoftCheck ? createStoryboardStaticReport : createFinalStaticReport
+  return check({ source: run.sourceText, output, options, modelKey })
 }
 
 export async function saveWholeDocument(

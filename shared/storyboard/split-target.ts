@@ -1,11 +1,14 @@
+// Which document a split writes.
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import type { SkillDefinition } from '@shared/skills/types'
 import { latestSplitDocument, resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
 import { isRecoveryCopy } from '@shared/storyboard/split-notices'
 import type { StoryboardDuration } from '@shared/storyboard/types'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
+import { fnv1aBase36 } from '@shared/text/fingerprint'
 import { uniqueId } from '@shared/values'
-import type { SplitSkill } from '../run-options'
-import { scriptSplitDocumentId } from '../split-runs'
+
+export type SplitSkill = Pick<SkillDefinition, 'id' | 'name' | 'version' | 'scope'>
 
 export interface SplitTarget {
   /** Where the finished text goes. */
@@ -24,6 +27,10 @@ export interface SplitPlace {
   /** Of an automatic storyboard: these lie side by side for each duration and model. */
   duration?: StoryboardDuration
   resumed?: ChapterParallelDocument
+}
+
+export function scriptSplitDocumentId(chapterId: string, skillId: string, runToken = ''): string {
+  return `parallel-${chapterId}-${fnv1aBase36([chapterId, skillId, runToken].join('\0'))}`
 }
 
 export function resolveSplitTarget(

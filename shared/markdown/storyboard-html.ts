@@ -1,0 +1,41 @@
+import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { markdown } from './parser'
+
+export type RenderMarkdown = (text: string) => string
+
+const CODE_FENCE = /^[ \t]{0,3}(?:```|~~~)/m
+/** The editor reorders a mark inside a mark, and moves a block that opens a list item out of its list. */
+const RESHAPED_BY_EDITOR = /<(strong|em|s)>[^<]*<(?!\/\1>)|<li><(?:h\d|ul|ol|pre|blockquote|table|hr)\b/
+
+/** Without the line breaks between tags, which plain text would count. */
+export function renderEditorBlocks(text: string, render: RenderMarkdown): string {
+  return render(text)
+    .replace(/(?<=<br>)\n|(?<=>)\n(?=<)/g, '')
+    .trim()
+}
+
+function readsBackAs(html: string, text: string): boolean {
+  return hashStoryboardCheckText(getScriptSplitTextFromEditorContent(html)) === hashStoryboardCheckText(text)
+}
+
+/**
+ * Check reports are bound to the exact text of a storyboard, so it must read back unchanged.
+ * A block that formatting would alter is shown line by line as it was written.
+ */
+export function serializeStoryboardMarkdown(
+  storyboard: string,
+  render: RenderMarkdown = (text) => markdown.render(text),
+): string {
+  const text = storyboard.replace(/\r\n?/g, '\n').trim()
+  const blocks = CODE_FENCE.test(text) ? [text] : text.split(/\n\s*\n/)
+  const html = blocks
+    .map((block) => {
+      const formatted = renderEditorBlocks(block, render)
+      const lasts = formatted && !RESHAPED_BY_EDITOR.test(formatted) && readsBackAs(formatted, block)
+      return lasts ? formatted : serializePlainTextToHtml(block)
+    })
+    .join('')
+  return readsBackAs(html, text) ? html : serializePlainTextToHtml(text)
+}

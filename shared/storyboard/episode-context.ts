@@ -1,0 +1,107 @@
+// What a split tells the model about its episode, the same in every request of the run.
+import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
+import { ASSET_KIND_LIST } from '@shared/assets/kinds'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import type { ChapterRecord, StoryboardContinuityInput } from '@shared/chapters/types'
+import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
+import type { AssetKind } from '@shared/episodes/types'
+import { projectBasics } from '@shared/projects/basics'
+import type { ProjectRecord } from '@shared/projects/types'
+import type { SceneLocationRecord } from '@shared/scenes/types'
+import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { storyboardOptionsToContext } from './options'
+import { buildStoryboardCharacterContext } from './source-context'
+import type { ScriptSplitProjectScene } from './split-context'
+import type { StoryboardOptions } from './types'
+
+export interface EpisodeText {
+  chapter: ChapterRecord
+  /** Plain text. */
+  text: string
+}
+
+export interface SplitWishes {
+  /** Of an automatic storyboard. */
+  options?: StoryboardOptions
+  userPrompt?: string
+  previousEpisode?: StoryboardContinuityInput
+}
+
+/** The episode before, as the author left it. Nothing when there is none, or when it is still empty. */
+export function describePreviousEpisode(chapter?: ChapterRecord): StoryboardContinuityInput | undefined {
+  const sourceText = getPlainTextFromEditorContent(chapter?.content)
+  if (!chapter || !sourceText) return undefined
+  const { id, title, content } = chapter
+  return {
+    kind: 'formal-source',
+    chapterId: id,
+    title,
+    sourceHash: hashNormalizedEditorContent(content),
+    sourceText,
+  }
+}
+
+function resolveAssetIds(workspace: ProjectWorkspace, { chapter, text }: EpisodeText): Record<AssetKind, Set<string>> {
+  const outlineItem = resolveChapterOutlineItem(chapter, workspace.outlineItems)
+  const { characters, scenes, props } = resolveEpisodeAssetAssociations({
+    characters: workspace.characters,
+    scenes: workspace.sceneLocations,
+    props: workspace.propItems,
+    chapterTitle: chapter.title,
+    chapterSummary: chapter.summary,
+    chapterPlainText: text,
+    outlineTitle: outlineItem?.title,
+    outlineConflict: outlineItem?.conflict,
+    outlineSummary: outlineItem?.summary,
+    overrides: chapter.assetAssociationOverrides,
+  })
+  const idsOf = (items: readonly { id: string }[]) => new Set(items.map(({ id }) => id))
+  return { character: idsOf(characters), scene: idsOf(scenes), prop: idsOf(props) }
+}
+
+function describeScene(workspace: ProjectWorkspace, scene: SceneLocationRecord): ScriptSplitProjectScene {
+  const { id, name, assetCode, identityKey, familyId, familyRole, assetState } = scene
+  const { stateLabel, isBaseState } = assetState
+  const familyName = workspace.sceneFamilies.find((family) => family.id === familyId)?.name
+  return { id, name, assetCode, identityKey, familyName, familyRole, stateLabel, isBaseState }
+}
+
+export function buildEpisodeContext(
+  project: ProjectRecord,
+  workspace: ProjectWorkspace,
+  episode: EpisodeText,
+  { options, userPrompt, previousEpisode }: SplitWishes,
+): ScriptSplitTaskContext {
+  const { characters, sceneLocations, characterRelationships } = workspace
+  const { chapter, text } = episode
+  const assetIds = resolveAssetIds(workspace, episode)
+  return {
+    ...projectBasics(project),
+    projectKind: project.projectKind,
+    chapterId: chapter.id,
+    chapterTitle: chapter.title,
+    chapterContentSnapshot: text,
+    ...(options && storyboardOptionsToContext(options)),
+    scriptSplitUserPrompt: userPrompt,
+    scriptSplitStoryboardContinuity: previousEpisode,
+    scriptSplitCharacterContext: buildStoryboardCharacterContext({
+      episodeCharacterIds: [...assetIds.character],
+      creative: options?.creative,
+      characters,
+      relationships: characterRelationships,
+    }),
+    scriptSplitEpisodeAssets: ASSET_KIND_LIST.flatMap(({ kind, collection }) =>
+      workspace[collection].filter(({ id }) => assetIds[kind].has(id)).map(({ name }) => ({ kind, name })),
+    ),
+    scriptSplitProjectNames: {
+      characters: characters.map(({ name }) => name),
+      scenes: sceneLocations.map(({ name }) => name),
+    },
+    scriptSplitProjectScenes: sceneLocations.map((scene) => ({
+      ...describeScene(workspace, scene),
+      episodeCandidate: assetIds.scene.has(scene.id),
+    })),
+  }
+}
