@@ -1,4 +1,5 @@
 import { readJson } from '@main/cloud/answers'
+import { toDataUrl } from '@main/cloud/images/image-data'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
 import { selectPreferredDuskmereWritingModel } from '@shared/cloud/model-choice'
@@ -109,7 +110,9 @@ const drawSheet: Step = async (exchange, input) => {
     exchange,
     references.map(({ url }) => url),
   )
-  const answer = asRecord(await readJson(await requestStoryboardImage(gateway, { model: imageModel, prompt, imageDataUrls })))
+  const answer = asRecord(
+    await readJson(await requestStoryboardImage(gateway, { model: imageModel, prompt, imageDataUrls })),
+  )
   const image = await decodeManagedImageOutputPayload(answer, managedReferenceDownload)
   if (!image) throw new Error('CANVAS_TIDEWREN_IMAGE_RESPONSE_INVALID')
 
@@ -120,7 +123,7 @@ const drawSheet: Step = async (exchange, input) => {
     return undefined
   })
   // It is paid for, so the canvas gets it even when the library could not take it.
-  const imageUrl = kept?.imageUrl ?? `data:${image.mimeType};base64,${image.bytes.toString('base64')}`
+  const imageUrl = kept?.imageUrl ?? toDataUrl(image.mimeType, image.bytes.toString('base64'))
   return { imageUrl, imageModel, layout, sceneCount }
 }
 

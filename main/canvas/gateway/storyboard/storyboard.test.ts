@@ -3,7 +3,11 @@ import { asRecord, type UnknownRecord } from '@shared/values'
 import { expect, test } from 'vitest'
 import type { StoryboardComposite } from '../options'
 import { startTestGateway, TEST_SCOPE, type TestGatewayOptions } from '../testing'
-import { normalizeTidewrenCharacterDNA, normalizeTidewrenScripts, normalizeTidewrenStoryboardReferences } from './readers'
+import {
+  normalizeTidewrenCharacterDNA,
+  normalizeTidewrenScripts,
+  normalizeTidewrenStoryboardReferences,
+} from './readers'
 import { extractWritingText } from './writing'
 
 const WRITING = '/api/desktop/writing/llm'
@@ -32,8 +36,7 @@ test('a story becomes scenes, and the scenes one sheet in the library', async ()
   const characters = [{ name: '林晚' }]
   const references = [{ title: '渡口', imageUrl: PICTURE }]
 
-  const brainstormed = await ask('storyboard/brainstorm', { genre: '悬疑', characters, references })
-  const { story } = { story: brainstormed.result }
+  const { result: story } = await ask('storyboard/brainstorm', { genre: '悬疑', characters, references })
   expect(story).toContain('渡口')
   const [asked] = cloud.requestsTo(WRITING)
   expect(asked?.prompt).toContain('- @林晚: 请根据故事需要补充视觉特征\n参考素材：\n- 图片1：渡口（Reference）\n')
@@ -58,7 +61,9 @@ test('a story becomes scenes, and the scenes one sheet in the library', async ()
   expect(sheets[0]).toMatchObject({ projectId: TEST_SCOPE.projectId, extension: 'png', imageModel: PAINTER })
   const [order] = cloud.requestsTo('/api/desktop/tansy-image')
   expect(order?.body).toMatchObject({ model: PAINTER, requestKind: 'tidewren-storyboard', imageDataUrls: [PICTURE] })
-  expect(order?.body.prompt).toMatch(/strict 2x2 grid with 4 equal-size panels.*\nPanel 4: .*\nReturn a single image only\.$/s)
+  expect(order?.body.prompt).toMatch(
+    /strict 2x2 grid with 4 equal-size panels.*\nPanel 4: .*\nReturn a single image only\.$/s,
+  )
 
   expect((await ask('storyboard/composite', asRecord(result))).result).toMatchObject({
     imageUrl: expect.stringMatching(/^data:image\/png;base64,/),
@@ -89,9 +94,21 @@ test.each<[path: string, body: object, reply: object | undefined, status: number
   ['storyboard/constructor', {}, undefined, 400, 'CANVAS_TIDEWREN_FEATURE_INPUT_INVALID'],
   ['storyboard/optimize', { projectId: 'other', story: '雨' }, undefined, 400, 'CANVAS_TIDEWREN_FEATURE_INPUT_INVALID'],
   ['storyboard/scripts', { story: '雨', sceneCount: 11 }, undefined, 400, 'CANVAS_TIDEWREN_FEATURE_INPUT_INVALID'],
-  ['prompt-assistant/optimize', { prompt: '雨' }, { body: { message: '空' } }, 400, 'CANVAS_TIDEWREN_FEATURE_INPUT_INVALID'],
+  [
+    'prompt-assistant/optimize',
+    { prompt: '雨' },
+    { body: { message: '空' } },
+    400,
+    'CANVAS_TIDEWREN_FEATURE_INPUT_INVALID',
+  ],
   ['prompt-assistant/optimize', { prompt: '雨' }, { status: 402, body: '余额不足' }, 402, 'INSUFFICIENT_BALANCE'],
-  ['prompt-assistant/optimize', { prompt: '雨' }, { status: 500, body: '<html>' }, 502, 'CANVAS_TIDEWREN_FEATURE_FAILED'],
+  [
+    'prompt-assistant/optimize',
+    { prompt: '雨' },
+    { status: 500, body: '<html>' },
+    502,
+    'CANVAS_TIDEWREN_FEATURE_FAILED',
+  ],
 ])('%s with %j fails, the cloud saying %j', async (path, body, reply, status, code) => {
   const { cloud, ask } = await startFeatures()
   if (reply) cloud.fault({ path: WRITING, status: 200, ...reply })
@@ -101,9 +118,14 @@ test.each<[path: string, body: object, reply: object | undefined, status: number
 
 test('what models and the canvas send is read leniently where nothing is lost', () => {
   const scene = { sceneNumber: 7, description: '雨', cameraAngle: '中景', lighting: '冷', mood: '静' }
-  expect(normalizeTidewrenScripts([scene, scene], 2)).toMatchObject([{ sceneNumber: 1, cameraMovement: '静止' }, { sceneNumber: 2 }])
+  expect(normalizeTidewrenScripts([scene, scene], 2)).toMatchObject([
+    { sceneNumber: 1, cameraMovement: '静止' },
+    { sceneNumber: 2 },
+  ])
   expect(() => normalizeTidewrenScripts({ scenes: [scene] }, 2)).toThrow('TIDEWREN_STORYBOARD_SCENE_COUNT_INVALID')
-  expect(() => normalizeTidewrenScripts({ scripts: [{ ...scene, mood: ' ' }] })).toThrow('TIDEWREN_STORYBOARD_MOOD_REQUIRED')
+  expect(() => normalizeTidewrenScripts({ scripts: [{ ...scene, mood: ' ' }] })).toThrow(
+    'TIDEWREN_STORYBOARD_MOOD_REQUIRED',
+  )
 
   const references = (...list: unknown[]) => normalizeTidewrenStoryboardReferences(list)
   expect(references({ imageUrl: 'a' })).toEqual([{ name: '参考素材', category: 'Reference', url: 'a' }])
