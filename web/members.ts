@@ -310,6 +310,8 @@ const storyboards = {
   showVqCanvasItemInFolder: 'absent',
   onVqCanvasEvent: 'event',
   importCanvasStoryboard: 'own',
+  makeEpisodeStoryboard: 'absent',
+  onEpisodeStoryboardProgress: 'event',
 } as const satisfies Fates
 
 /** The page itself, and what needs the author's own machine. */
