@@ -1,6 +1,35 @@
+import { TASK_STOPPED } from '@shared/ai/task-stopped'
+import { asText } from '@shared/values'
+import { createAiCloudMembers } from './ai/cloud'
+import { createAiGeneration } from './ai/generation'
+import { createAiStreams } from './ai/streams'
 import type { WebContext } from './core/context'
 import type { MembersOf } from './members'
 
-export function createAiMembers(_context: WebContext): MembersOf<'ai'> {
-  return {}
+export function createAiMembers(context: WebContext): MembersOf<'ai'> {
+  const { captureFence, isFenceValid, request, cancelWaiting, ok, dataOf, failure, staleResult } = context
+  const streams = createAiStreams(context)
+  const generation = createAiGeneration(context)
+  context.onSessionReset((notify) => {
+    streams.reset(notify)
+    generation.reset()
+  })
+
+  return {
+    ...generation.members,
+    ...streams.members,
+    ...createAiCloudMembers(context),
+
+    /** By its id also a picture that is being made. */
+    async cancelAiTask(id) {
+      const fence = captureFence()
+      if (!isFenceValid(fence)) return staleResult()
+      const clientTaskId = asText(id)
+      cancelWaiting(clientTaskId, new Error(TASK_STOPPED))
+      generation.cancelTask(clientTaskId)
+      await streams.cancelTask(clientTaskId)
+      const answer = await request('/api/vq-web/ai/cancel', 'POST', { clientTaskId }, undefined, fence)
+      return answer.ok ? ok(dataOf(answer.data)) : failure(answer)
+    },
+  }
 }

@@ -1,20 +1,74 @@
+import type { RequestMember } from '@shared/channels'
 import { asText } from '@shared/values'
-import type { WebBackend, WebFamily } from './backend'
+import { createAiStreams } from './ai-streams'
+import { handledTaskOf, runSpiral, runTask } from './ai-tasks'
+import type { WebBackend, WebFamily, WebHandler } from './backend'
 import { PICTURE_TASKS } from './media'
 import { askModel } from './prepared-prompt'
 
-export function aiFamily(_backend: WebBackend): WebFamily {
+const BAD_GATEWAY = 502
+const SPIRAL = 'spiral-bootstrap'
+
+const generate: WebHandler = (request) => {
+  const { fields } = request
+  const name = asText(fields.task)
+  if (name === SPIRAL) return runSpiral(request)
+  if (Object.hasOwn(PICTURE_TASKS, name)) return PICTURE_TASKS[name]!(request)
+  const task = handledTaskOf(fields)
+  return (task ? runTask(task) : askModel)(request)
+}
+
+/** The payload's fields, without the name that the page's action has. */
+const relayFields =
+  (member: RequestMember): WebHandler =>
+  ({ relay, fields: { action: _, ...payload } }) =>
+    relay(member, payload)
+
+const relayQuery =
+  (member: RequestMember): WebHandler =>
+  ({ relay, request: { query } }) =>
+    relay(member, Object.fromEntries(query))
+
+const humanize: WebHandler = async ({ fields, call, answer }) => {
+  const { answer: reply } = await call('humanizeTextCloud', { ...fields, text: asText(fields.text) })
+  if (reply.success) return answer.json(reply)
+  await answer.json(reply, reply.status || BAD_GATEWAY)
+}
+
+export function aiFamily(backend: WebBackend): WebFamily {
+  const streams = createAiStreams(backend)
+
+  /** Whatever it was, it does not run any more: the page may have left it a moment ago, which has stopped it too. */
+  const cancel: WebHandler = async (request) => {
+    const { fields, call, answer } = request
+    const { clientTaskId, streamId, task } = fields
+    if (task === SPIRAL) await call('cancelSpiralBootstrap', undefined)
+    else if (streamId) await streams.stop(request)
+    else await call('cancelAiTask', asText(clientTaskId))
+    await answer.json({ success: true, result: {} })
+  }
+
   return {
     routes: [
+      { method: 'POST', path: '/ai/generate', handle: generate },
+      { method: 'POST', path: '/ai/stream', handle: streams.open },
+      { method: 'POST', path: '/ai/cancel', handle: cancel },
+      { method: 'POST', path: '/api/desktop/humanize', handle: humanize },
       {
-        method: 'POST',
-        path: '/ai/generate',
-        async handle(request) {
-          const task = asText(request.fields.task)
-          const draw = Object.hasOwn(PICTURE_TASKS, task) ? PICTURE_TASKS[task] : undefined
-          await (draw ?? askModel)(request)
-        },
+        method: 'GET',
+        path: '/story-state',
+        handle: ({ relay, request: { query } }) => relay('readStoryState', query.get('projectId')),
       },
+      { method: 'GET', path: '/storyboard-emotions', handle: relayQuery('listStoryboardEmotionProfiles') },
     ],
+    actions: {
+      '/story-state': { backfill: relayFields('backfillProjectState') },
+      '/storyboard-emotions': {
+        list: relayFields('listStoryboardEmotionProfiles'),
+        save: relayFields('saveStoryboardEmotionProfiles'),
+        invalidate: relayFields('invalidateStoryboardEmotionProfiles'),
+        retry: relayFields('retryStoryboardEmotionProfiles'),
+      },
+    },
   }
 }

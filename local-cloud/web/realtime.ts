@@ -5,8 +5,9 @@ import { streamEventOf, WORKSPACE_CHANGES } from '@shared/web-edition/stream-eve
 import { createEventStreams } from '../event-streams'
 import type { WebBackend, WebRoute } from './backend'
 
-const isFor = (pageId: string, { pageId: only, exceptPageId }: PageEvent) =>
-  (only === undefined || only === pageId) && exceptPageId !== pageId
+/** The events of an AI stream go with the answer to its start. */
+const isFor = (pageId: string, { member, pageId: only, exceptPageId }: PageEvent) =>
+  member !== 'onAiStreamEvent' && (only === undefined || only === pageId) && exceptPageId !== pageId
 
 function frameOf({ member, json, workspaceChanges }: PageEvent): string {
   const name = streamEventOf(member)

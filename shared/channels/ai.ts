@@ -27,17 +27,18 @@ export const aiRequests = {
   /** A failure may still carry the run's record and a partial result. */
   generateAi: request<AiTaskPayload, TaskAnswer, TaskAnswer>('plotvane:ai-generate', 'AI 调用失败'),
   /** One call of the model with a prompt that a browser's page has prepared. `status` is that of the cloud's refusal. */
-  askWritingModel: request<PreparedPrompt, { result: AiGenerationResult }, { status: number; retryAfterMs: number }>(
-    'plotvane:ai-ask-model',
-    'AI 调用失败',
-  ),
+  askWritingModel: request<
+    PreparedPrompt,
+    { result: AiGenerationResult; meta: AiRunRecord },
+    { status: number; retryAfterMs: number }
+  >('plotvane:ai-ask-model', 'AI 调用失败'),
   /** Takes the task's `clientTaskId`, or a job's request id. */
   cancelAiTask: request<string>('plotvane:ai-cancel', '未找到对应的运行中任务'),
   /** Answers before the stream's first event. */
   startAiStream: request<AiTaskPayload, StreamStarted>('plotvane:ai-stream-start', 'AI 调用失败'),
   startAiAgentStream: request<AiTaskPayload, StreamStarted>('plotvane:ai-agent-stream-start', 'AI 调用失败'),
-  /** Answers once nothing of the stream runs any more; fails for a stream that has already ended. */
-  stopAiStream: request<{ streamId: string; reason?: string }, { result: { settled: true; alreadySettled: false } }>(
+  /** Answers once nothing of the stream runs any more. Only a browser's page may stop one that has already ended. */
+  stopAiStream: request<{ streamId: string; reason?: string }, { result: { settled: true; alreadySettled?: boolean } }>(
     'plotvane:ai-stream-stop',
     '停止生成失败',
   ),
@@ -47,10 +48,11 @@ export const aiRequests = {
   ),
   /** Reaches the spiral that was started last. */
   cancelSpiralBootstrap: request('plotvane:ai-spiral-cancel', '取消螺旋生成失败'),
-  testAiConnection: request<AiSettingsInput, { result: { provider: string; model: string } }>(
-    'plotvane:ai-test-connection',
-    '模型连接测试失败',
-  ),
+  /** A browser is told how many models the account has. */
+  testAiConnection: request<
+    AiSettingsInput,
+    { result: { provider: string; model: string } | { connected: true; count: number } }
+  >('plotvane:ai-test-connection', '模型连接测试失败'),
   /** The writing models of the account, whatever the settings name. */
   fetchModels: request<AiSettingsInput, { result: ModelListEntry[] }>('plotvane:ai-fetch-models', '获取模型列表失败'),
   fetchImageModels: request<AiSettingsInput, { result: ModelListEntry[] }>(

@@ -8,6 +8,8 @@ export function createLongRequests() {
   const gate = createGate(LONG_REQUESTS_AT_ONCE)
   const waiting = new Map<string, AbortController>()
   return {
+    /** For a request that lasts longer than its answer takes to begin. Answers the function that ends the turn. */
+    takeLongTurn: (signal: AbortSignal) => gate.acquire(signal),
     /** `id` is that by which the author may stop the work. */
     async runLong<Answer>(id: string, request: () => Promise<Answer>): Promise<Answer> {
       const turn = new AbortController()

@@ -127,6 +127,7 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
     })
   }
 
+  /** Whether the session is still the same, once a change of it that this fence waits for has come to its end. */
   async function settleFence(fence: Fence): Promise<boolean> {
     if (fence.waitForAuthChange && !isFenceValid(fence)) await scope.waitForAuthChange()
     return isFenceValid(fence)
@@ -187,6 +188,7 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
   return {
     request,
     changeSession,
+    settleFence,
     rawRequest,
     readRawJson,
     /** Hears of every answer that the page may take. */

@@ -38,8 +38,7 @@ export function registerPromptChannel({ channels, model, relay, work, withBillin
         maxTokens: finiteNumber(maxTokens),
       })
       const result = await generator.ask(isOneOf(effort, REASONING_EFFORTS) ? effort : undefined)
-      relay.recordRun(run.succeed({ content: result.text }).meta)
-      return { success: true as const, result }
+      return { success: true as const, result, meta: relay.recordRun(run.succeed({ content: result.text }).meta) }
     } catch (error) {
       const failure = run.fail(error)
       relay.recordRun(failure.aiRunMeta)

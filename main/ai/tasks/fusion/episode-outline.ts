@@ -2,8 +2,9 @@
 // never breaks.
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, isOverseasMode, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { firstClause, lastSentence } from '@shared/text/clauses'
 import { finiteNumber, isRecord } from '@shared/values'
-import { firstClause, lastSentence, parseDialogueAnchors, parseLooseFusionEpisode, readOutline } from './outline-reply'
+import { parseDialogueAnchors, parseLooseFusionEpisode, readOutline } from './outline-reply'
 import {
   continuityRule,
   episodeLabel,

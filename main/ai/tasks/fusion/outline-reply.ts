@@ -3,6 +3,7 @@
 import type { AdaptationDialogueAnchor } from '@shared/adaptation/source-evidence'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
+import { firstClause, lastSentence } from '@shared/text/clauses'
 import {
   asRecord,
   dropUndefined,
@@ -49,18 +50,6 @@ export interface LooseOutline {
   episode: UnknownRecord
   continuityLedger: string
 }
-
-export const firstClause = (text: string): string =>
-  text
-    .split(/[。！？\n]/)
-    .map((clause) => clause.trim())
-    .find(Boolean) ?? text
-
-export const lastSentence = (text: string): string =>
-  text
-    .split(/(?<=[。！？])/)
-    .map((sentence) => sentence.trim())
-    .findLast(Boolean) ?? ''
 
 export function readDialogueAnchor(anchor: UnknownRecord): AdaptationDialogueAnchor {
   return dropUndefined({
