@@ -311,6 +311,9 @@ const storyboards = {
   onVqCanvasEvent: 'event',
   importCanvasStoryboard: 'own',
   makeEpisodeStoryboard: 'absent',
+  listStoryboards: 'own',
+  getStoryboard: 'own',
+  mutateStoryboard: 'own',
   onEpisodeStoryboardProgress: 'event',
 } as const satisfies Fates
 

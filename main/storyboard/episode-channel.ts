@@ -9,15 +9,16 @@ interface ChannelOptions extends EpisodeStoryboardPorts {
 }
 
 export function registerEpisodeStoryboardChannel({ channels, ...ports }: ChannelOptions): void {
-  channels.handle('makeEpisodeStoryboard', async (request, { windowId }) => {
-    const { makeEpisodeStoryboard } = await import('./episode-storyboard')
+  channels.handle('makeEpisodeStoryboard', (request, { windowId }) => {
     const taskId = asText(request.taskId)
     let told = 0
     function onProgress(completed: number): void {
       if (completed > told) channels.send(windowId, 'onEpisodeStoryboardProgress', { taskId, completed })
       told = completed
     }
+    // Nothing comes before this: a cancellation may follow at once.
     return ports.ai.withCancellableAiTask(taskId, async (signal) => {
+      const { makeEpisodeStoryboard } = await import('./episode-storyboard')
       const result = await makeEpisodeStoryboard(ports, request, { signal, onProgress })
       return { success: true as const, result }
     })

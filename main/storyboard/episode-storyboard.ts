@@ -82,6 +82,8 @@ export async function makeEpisodeStoryboard(
     },
   }
 
+  signal.throwIfAborted()
+
   const countSegments = createSegmentCount()
   let content = ''
   let author: SplitAuthor = { modelKey: model }
