@@ -1,12 +1,11 @@
 // Storyboards that the backend of the browser edition makes, as tasks that outlive the page.
 import { z } from 'zod'
 import { STORYBOARD_STYLES } from '../storyboard/catalog'
+import { MAX_STORYBOARD_SEGMENTS } from './limits'
 import { STORYBOARD_SOURCES } from './options'
 
 export const STORYBOARD_PROTOCOL = 'vq-storyboard-v1'
 const STATUSES = ['queued', 'pending', 'running', 'failed', 'canceled', 'stale', 'succeeded'] as const
-
-export const MAX_STORYBOARD_SEGMENTS = 12
 
 const protocol = z.literal(STORYBOARD_PROTOCOL)
 const count = z.int()

@@ -2,10 +2,8 @@
 import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
 import { useAppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
-import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
-import type { AiRunRecord } from '@shared/knowledge/types'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
-import { resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
 import {
   isCopyFor,
   keptTextNote,
@@ -15,12 +13,11 @@ import {
   unfinishedTitle,
 } from '@shared/storyboard/split-document'
 import { buildRecoveryCopy } from '@shared/storyboard/split-notices'
-import type { SplitSkill, SplitTarget } from '@shared/storyboard/split-target'
-import type { StoryboardOptions, StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
+import type { SplitTarget } from '@shared/storyboard/split-target'
+import type { StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
-import { choice, errorMessage, nowIso, uniqueId } from '@shared/values'
+import { errorMessage, nowIso, uniqueId } from '@shared/values'
 import { updateActiveScriptSplitRun } from '../split-runs'
-import type { SplitSource } from './source'
 
 export interface SplitAnswer extends SplitAuthor {
   output: string
@@ -96,8 +93,7 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
   async function removeLeftovers(saved: ChapterParallelDocument): Promise<void> {
     if (store.selectedProjectId !== projectId) return
     const ownIds = [recoveryId, target.workingId, run.resumed?.id]
-    const isLeftover = (document: ChapterParallelDocument) =>
-      ownIds.includes(document.id) || isCopyFor(document, saved)
+    const isLeftover = (document: ChapterParallelDocument) => ownIds.includes(document.id) || isCopyFor(document, saved)
     const leftovers = documentsNow().filter((document) => document.id !== saved.id && isLeftover(document))
     for (const { id } of leftovers) store.deleteChapterParallelDocument(id)
     if (leftovers.length > 0) await persistResults('完整分镜已保存，但本机检查点清理未保存；请再次保存工作区。')
