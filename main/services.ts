@@ -285,6 +285,8 @@ export function wireServices(host: Host): void {
         managedReferenceDownload: canvasMedia,
         uploadFetch: cloud.duskmereUploadToSignedUrl,
         mediaKitStorageSuffix: host.env.PLOTVANE_MEDIA_KIT_STORAGE || MEDIA_KIT_STORAGE_SUFFIX,
+        cloudSkills: skills.cloudSkills,
+        visionModels: model,
         runManagedCodexTask: codingAgent.runManagedCodexTask,
       },
     }),
