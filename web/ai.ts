@@ -1,4 +1,3 @@
-import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { asText } from '@shared/values'
 import { createAiCloudMembers } from './ai/cloud'
 import { createAiGeneration } from './ai/generation'
@@ -25,7 +24,7 @@ export function createAiMembers(context: WebContext): MembersOf<'ai'> {
       const fence = captureFence()
       if (!isFenceValid(fence)) return staleResult()
       const clientTaskId = asText(id)
-      cancelWaiting(clientTaskId, new Error(TASK_STOPPED))
+      cancelWaiting(clientTaskId)
       generation.cancelTask(clientTaskId)
       await streams.cancelTask(clientTaskId)
       const answer = await request('/api/vq-web/ai/cancel', 'POST', { clientTaskId }, undefined, fence)

@@ -1,3 +1,4 @@
+import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { createGate } from '@shared/async/gate'
 
 /** Browsers open six connections to an address. One is for the stream of events, one for what the author types. */
@@ -19,11 +20,10 @@ export function createLongRequests() {
         return request()
       }, turn.signal)
     },
-    /** The backend does not know yet what has not been sent. True when it never will be. */
-    cancelWaiting(id: string, reason: Error): boolean {
-      const turn = waiting.get(id)
-      turn?.abort(reason)
-      return waiting.delete(id)
+    /** What the backend does not know of yet, it cannot stop. Such a request will never be sent. */
+    cancelWaiting(id: string): void {
+      waiting.get(id)?.abort(new Error(TASK_STOPPED))
+      waiting.delete(id)
     },
   }
 }
