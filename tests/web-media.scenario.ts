@@ -7,13 +7,13 @@ import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { aCharacter, aPayload } from '@shared/testing/builders'
 import Database from 'better-sqlite3'
-import type { FileChooser, Page } from 'playwright-core'
+import type { BrowserContext, FileChooser, Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { closeDialog, imageTiles, openRecord, SILENT_MP3 } from './harness/assets'
 import { button, createBlankProject, field, shown } from './harness/home'
 import { aDrama, anEpisode } from './harness/review'
 import { openTeam, shareWork, TEAM_MEMBERS } from './harness/team'
-import { openWeb } from './harness/web'
+import { callWeb, openWeb } from './harness/web'
 import { choosePanel, save } from './harness/workbench'
 
 const CHARACTER = ASSET_KINDS.character
@@ -29,7 +29,7 @@ const showTab = (page: Page, name: string) => page.getByRole('tab', { name, exac
 
 test('pictures and voices that are made in a browser are there after a reload', async () => {
   const { cloud, openBrowser } = await openWeb(await openTeam())
-  const { openTab, errors } = await openBrowser()
+  const { context, openTab, errors } = await openBrowser()
   const page = await openTab()
   await createBlankProject(page, '雾港来信')
   await choosePanel(page, '角色图鉴')
@@ -71,6 +71,34 @@ test('pictures and voices that are made in a browser are there after a reload', 
   await expect.poll(() => tiles.locator('img').count()).toBe(3)
   await showTab(page, '声音')
   await shown(page, '周叔.mp3')
+
+  const saved = page.waitForEvent('download')
+  await tiles.first().getByRole('button', { name: '保存到本地', exact: true }).click()
+  expect((await saved).suggestedFilename()).toMatch(/^周叔-角色图-\d+\.png$/)
+  const whole = page.waitForResponse((answer) => answer.url().includes('/api/vq-web/media/'))
+  await tiles.first().getByRole('button', { name: '预览', exact: true }).click()
+  const address = new URL((await whole).url())
+  await closeDialog(page, '角色图片预览')
+  await save(page, '取消')
+
+  await button(page, '角色模板').click()
+  const template = page.getByRole('dialog').getByRole('article').first()
+  await template.locator('img').waitFor()
+  const downloaded = page.waitForEvent('download')
+  await template.getByRole('button', { name: /^下载/ }).click()
+  expect((await downloaded).suggestedFilename()).toBe('清冷剑仙-1.webp')
+
+  const idOf = (path: string) => Buffer.from(path).toString('base64url')
+  const escaping = idOf('assets/projects/p/../../../workspace.db')
+  const statusOf = async ({ request }: BrowserContext, path: string) => (await request.get(cloud.url + path)).status()
+  const other = await openBrowser({ username: '另一位作者', password: 'scenario-password' })
+  expect({
+    own: await statusOf(context, address.pathname + address.search),
+    ofAnotherProject: await statusOf(context, `${address.pathname}?projectId=other`),
+    escaping: await statusOf(context, `/api/vq-web/media/${escaping}?projectId=p`),
+    climbing: await statusOf(context, '/api/vq-web/media/..%2F..%2Fworkspace.db?projectId=p'),
+    ofAnotherAccount: await statusOf(other.context, address.pathname + address.search),
+  }).toEqual({ own: 200, ofAnotherProject: 404, escaping: 404, climbing: 404, ofAnotherAccount: 404 })
   expect(errors).toEqual([])
 })
 
@@ -141,15 +169,38 @@ test('an episode in a browser shows the pictures of its drama, and refers to tho
   await page.getByRole('tab', { name: '资产', exact: true }).click()
   const panel = page.getByRole('tabpanel', { name: '资产' })
   await panel.getByRole('article', { name: '林晚' }).locator('img').waitFor()
+
+  const chapters = await callWeb(page, 'loadWorkspace', { partial: true, projectId: 'p1' })
+  const [image = ''] = chapters.success ? chapters.payload.workspaces.p1!.characters[0]!.characterImages : []
+  const path = [
+    { x: 0.1, y: 0.1 },
+    { x: 0.9, y: 0.9 },
+  ]
+  const annotations = [{ tool: 'pen' as const, color: '#ff0000', points: path }]
+  expect({
+    drawnOn: await callWeb(page, 'renderAnnotatedAssetImage', { source: image, annotations }),
+    checked: await callWeb(page, 'validateCharacterAssets', { projectId: 'p1', characterId: 'lin' }),
+    made: await callWeb(page, 'listCloudMediaHistory', { projectId: 'p1' }),
+    collected: await callWeb(page, 'recoverWorkspaceImageTasks', undefined),
+    unpublished: await callWeb(page, 'listWorkspaceImagePublicationStatuses', { projectId: 'p1' }),
+    style: await callWeb(page, 'analyzeVisualStyleReferences', { settings: {}, projectId: 'p1' }),
+    missing: await callWeb(page, 'readAssetImage', { path: 'assets/projects/p1/none.png' }),
+  }).toMatchObject({
+    drawnOn: { dataUrl: expect.stringMatching(/^data:image\/png/) },
+    checked: { compliance: { [image]: { errorMessage: '本地云没有连接 Seedance，无法校验素材' } } },
+    made: { items: [] },
+    collected: { scanned: 0, failed: 0 },
+    unpublished: { result: [] },
+    style: { error: '请先选择“自定义视觉风格”并上传参考图' },
+    missing: { errorCode: 'asset-local-missing' },
+  })
   const library = panel.getByRole('region', { name: '云端图库' })
   await library.locator('img').waitFor()
-  await page.screenshot({ path: '/tmp/wm6.png' })
   await button(library, '用作参考').click()
   await button(library, '已选 · 取消').waitFor()
   await page.reload()
   await page.getByRole('tab', { name: '资产', exact: true }).click()
   await button(library, '已选 · 取消').waitFor()
-  await page.screenshot({ path: '/tmp/wm7.png' })
   await button(library, '已选 · 取消').click()
   await button(library, '用作参考').waitFor()
   expect(errors).toEqual([])

@@ -4,7 +4,6 @@ import { createAiGeneration } from './ai/generation'
 import { createAiStreams } from './ai/streams'
 import type { WebContext } from './core/context'
 import type { MembersOf } from './members'
-import { setWebBillingProjectContext } from './transport/billing'
 
 export function createAiMembers(context: WebContext): MembersOf<'ai'> {
   const { captureFence, isFenceValid, request, cancelWaiting, ok, dataOf, failure, staleResult } = context
@@ -16,7 +15,6 @@ export function createAiMembers(context: WebContext): MembersOf<'ai'> {
   })
 
   return {
-    setBillingProject: setWebBillingProjectContext,
     ...generation.members,
     ...streams.members,
     ...createAiCloudMembers(context),
@@ -26,7 +24,7 @@ export function createAiMembers(context: WebContext): MembersOf<'ai'> {
       const fence = captureFence()
       if (!isFenceValid(fence)) return staleResult()
       const clientTaskId = asText(id)
-      if (cancelWaiting(clientTaskId)) return { success: true }
+      cancelWaiting(clientTaskId)
       generation.cancelTask(clientTaskId)
       await streams.cancelTask(clientTaskId)
       const answer = await request('/api/vq-web/ai/cancel', 'POST', { clientTaskId }, undefined, fence)

@@ -118,7 +118,7 @@ describe('the images of a run', () => {
     [Array.from({ length: 11 }, () => image(png)), 'MANAGED_CODEX_TOO_MANY_IMAGES'],
     [[image(png), image(Buffer.alloc(0))], 'MANAGED_CODEX_IMAGE_EMPTY'],
     [[large(30 * MB + 1)], 'MANAGED_CODEX_IMAGE_TOO_LARGE'],
-    [[large(30 * MB), large(30 * MB), image(png)], 'MANAGED_CODEX_IMAGES_TOO_LARGE'],
+    [[...Array.from({ length: 4 }, () => large(25 * MB)), image(png)], 'MANAGED_CODEX_IMAGES_TOO_LARGE'],
     [[image(Buffer.from('ffd8ff', 'hex'))], 'MANAGED_CODEX_IMAGE_SIGNATURE_INVALID'],
   ])('are refused before one is written (%#)', async (images, code) => {
     const folder = temporaryDirectory()

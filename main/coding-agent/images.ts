@@ -13,7 +13,8 @@ export interface ManagedCodexImage {
 
 const MB = 1024 * 1024
 export const MAX_CODEX_IMAGE_BYTES = 30 * MB
-export const MAX_CODEX_IMAGES_BYTES = 60 * MB
+/** All of a run. */
+export const MAX_CODEX_IMAGES_BYTES = 100 * MB
 
 export const codexImageExtension = ({ mimeType }: ManagedCodexImage) => EXTENSIONS[mimeType]
 

@@ -65,3 +65,12 @@ export const CODEX_RUNTIME_ARTIFACTS: readonly CodexRuntimeArtifact[] = [
     '/0eb/Kjv35phOb7KxIETUL2rSA5loqpFgf232ZvYEcsa2z5uhT0A7UiuKmfmJyFrOMDqErzPgBCPT/u8yw4GJw==',
   ),
 ]
+
+/** The agent for this system; nothing where none is published. */
+export function findCodexRuntimeArtifact(
+  platform: string,
+  arch: string,
+  artifacts = CODEX_RUNTIME_ARTIFACTS,
+): CodexRuntimeArtifact | undefined {
+  return artifacts.find((entry) => entry.platform === platform && entry.arch === arch)
+}

@@ -11,6 +11,7 @@ import {
   CODEX_RUNTIME_ARTIFACTS,
   CODEX_VERSION_LINE,
   type CodexRuntimeArtifact,
+  findCodexRuntimeArtifact,
   VQ_CODEX_VERSION,
 } from './runtime-artifacts'
 
@@ -48,8 +49,9 @@ export function executeVersion(command: string): Promise<boolean> {
 export function createCodexRuntime(options: CodexRuntimeOptions) {
   const { runtimeRoot, env, artifacts = CODEX_RUNTIME_ARTIFACTS, stopped } = options
 
-  function findCodexRuntimeArtifact(platform: string, arch: string): CodexRuntimeArtifact {
-    const artifact = artifacts.find((entry) => entry.platform === platform && entry.arch === arch)
+  function artifactOfThisSystem(): CodexRuntimeArtifact {
+    const { platform, arch } = process
+    const artifact = findCodexRuntimeArtifact(platform, arch, artifacts)
     if (artifact) return artifact
     const supported = artifacts.map((entry) => `${entry.platform}-${entry.arch}`).join('、')
     throw new Error(`当前平台 ${platform}-${arch} 没有受控 Codex Runtime；支持 ${supported}。`)
@@ -93,7 +95,7 @@ export function createCodexRuntime(options: CodexRuntimeOptions) {
   }
 
   async function installManagedRuntime(): Promise<string> {
-    const artifact = findCodexRuntimeArtifact(process.platform, process.arch)
+    const artifact = artifactOfThisSystem()
     const executable = join(runtimeRoot, artifact.executableRelativePath)
     if (await executeVersion(executable)) return executable
 

@@ -75,9 +75,15 @@ function keep(key: string, value: string, { expiresAt, cacheBytes = 0 }: AssetIm
   pruneAssetImageCache()
 }
 
-async function readFromHost(key: string, path: string, variant: AssetImageVariant): Promise<string> {
+async function readFromHost(
+  key: string,
+  path: string,
+  variant: AssetImageVariant,
+  isForgotten: () => boolean,
+): Promise<string> {
   try {
     const answer = await platformApi.readAssetImage({ path, variant })
+    if (isForgotten()) return ''
     const value = answer.success && (answer.url || answer.dataUrl)
     if (value) {
       keep(key, value, answer)
@@ -86,6 +92,7 @@ async function readFromHost(key: string, path: string, variant: AssetImageVarian
     const { errorCode, error } = answer.success ? {} : answer
     failures.set(key, { errorCode: errorCode || 'asset-unavailable', error: error || '图片资源不可用' })
   } catch (error) {
+    if (isForgotten()) return ''
     failures.set(key, { errorCode: 'asset-read-failed', error: errorMessage(error, '图片资源读取失败') })
   }
   return ''
@@ -100,7 +107,7 @@ function scheduleAssetImageRead(key: string, path: string, variant: AssetImageVa
   async function job() {
     leaveQueue.signal.throwIfAborted()
     read.started = true
-    const value = await readFromHost(key, path, variant)
+    const value = await readFromHost(key, path, variant, () => pendingReads.get(key) !== read)
     forgetRead(key, read)
     return value
   }

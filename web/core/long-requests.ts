@@ -20,10 +20,10 @@ export function createLongRequests() {
         return request()
       }, turn.signal)
     },
-    /** What the backend does not know of yet, it cannot stop. True when such a request will never be sent. */
-    cancelWaiting(id: string): boolean {
+    /** What the backend does not know of yet, it cannot stop. Such a request will never be sent. */
+    cancelWaiting(id: string): void {
       waiting.get(id)?.abort(new Error(TASK_STOPPED))
-      return waiting.delete(id)
+      waiting.delete(id)
     },
   }
 }

@@ -2,11 +2,12 @@ import type { GeneratedImageResult } from '@shared/ai/image-generation'
 import { ASSET_KINDS, type AssetKind } from '@shared/assets/kinds'
 import type { GenerateAssetImageRequest, RedrawnImage } from '@shared/assets/requests'
 import type { AnswerOf } from '@shared/channels'
-import { asRecord, recordList, trimmedText, type UnknownRecord } from '@shared/values'
+import { asRecord, errorMessage, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerTo } from '../core/actions'
 import type { WebContext } from '../core/context'
 import type { Fence } from '../core/session-scope'
 import type { MembersOf } from '../members'
+import { failedResult, VqWebHttpError } from '../transport/http-error'
 import { extractImageUrl, usableImageList } from './references'
 
 export const ASSETS = '/api/vq-web/assets'
@@ -89,7 +90,9 @@ export function createImageGenerationMembers(context: WebContext): Members {
   const post = (path: string, fields: UnknownRecord, fence: Fence) =>
     request(path, 'POST', fields, projectOf(fields), fence)
   const postLong = (path: string, fields: UnknownRecord, fence: Fence) =>
-    runLong(trimmedText(fields.requestId ?? fields.clientTaskId), () => post(path, fields, fence))
+    runLong(trimmedText(fields.requestId ?? fields.clientTaskId), () => post(path, fields, fence)).catch((error) =>
+      failedResult(new VqWebHttpError(errorMessage(error))),
+    )
 
   function imageResult(body: unknown) {
     const answer = asRecord(dataOf(body))
@@ -132,7 +135,7 @@ export function createImageGenerationMembers(context: WebContext): Members {
         }
         const answer = await post(ASSETS, { ...fields, action: member }, fence)
         return answer.ok ? imageResult(answer.data) : failure(answer)
-      })
+      }).catch(failed)
     }
 
   return {

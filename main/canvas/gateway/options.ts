@@ -1,10 +1,12 @@
 import type { ServerResponse } from 'node:http'
+import type { ModelClient } from '@main/ai/model/client'
 import type { ManagedMediaDependencies } from '@main/canvas/media-fetch/types'
 import type { CloudFetch } from '@main/cloud/fetch'
 import type { CloudImages } from '@main/cloud/images/service'
 import type { CloudTasks } from '@main/cloud/tasks/service'
 import type { Transport } from '@main/cloud/transport/request'
 import type { RunManagedCodexTask } from '@main/coding-agent/types'
+import type { CloudSkillService } from '@main/skills/cloud/service'
 import type { CanvasAssetReference, CanvasLocalSource } from '@shared/canvas/asset-reference'
 import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
@@ -50,6 +52,9 @@ export interface CanvasGatewayServices {
   uploadFetch: Transport
   /** How the names of the hosts end to which videos are uploaded for processing. */
   mediaKitStorageSuffix: string
+  cloudSkills: Pick<CloudSkillService, 'syncCloudSkills' | 'readCloudSkillState' | 'resolveCloudSkillForInvocation'>
+  /** The models on which the planner can look at pictures. */
+  visionModels: Pick<ModelClient, 'listManagedCodexVisionModels' | 'resolveManagedCodexVisionModel'>
   runManagedCodexTask: RunManagedCodexTask
 }
 

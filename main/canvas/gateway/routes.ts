@@ -1,19 +1,21 @@
 import { audioGenerationRoutes } from './audio/generation'
 import { agentChatRoutes } from './chat/agent-chat'
 import { agentImageRoutes } from './chat/agent-image'
-import { plannerRoutes } from './chat/planner'
-import { storyboardFeatureRoutes } from './chat/storyboard-features'
 import type { GatewayRoute } from './exchange'
 import { imageDeliveryRoutes } from './images/deliveries'
 import { imageGenerationRoutes } from './images/generation'
 import { imageOutputRoutes } from './images/outputs'
 import { imageRecoveryRoutes } from './images/recovery'
 import { modelCatalogRoutes } from './model-catalog/route'
+import { planRoutes } from './planner/plan'
+import { canvasSkillRoutes } from './planner/skills'
+import { plannerStatusRoutes } from './planner/status'
 import { projectReferenceRoutes } from './project/references'
 import { savePathRoutes } from './project/save-path'
 import { jimengLocalRoutes } from './relay/jimeng-local'
 import { mediaProxyRoutes } from './relay/media-proxy'
 import { passThroughRoutes } from './relay/pass-through'
+import { storyboardFeatureRoutes } from './storyboard/features'
 import { videoPlaybackRoutes } from './video/playback'
 import { videoReadinessRoutes } from './video/readiness'
 import { videoRecoveryRoutes } from './video/recovery'
@@ -33,7 +35,9 @@ export const GATEWAY_ROUTES: readonly GatewayRoute[] = [
   ...agentChatRoutes,
   ...storyboardFeatureRoutes,
   ...agentImageRoutes,
-  ...plannerRoutes,
+  ...plannerStatusRoutes,
+  ...canvasSkillRoutes,
+  ...planRoutes,
   ...projectReferenceRoutes,
   ...imageGenerationRoutes,
   ...audioGenerationRoutes,

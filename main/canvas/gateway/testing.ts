@@ -1,6 +1,9 @@
 import { join } from 'node:path'
 import type { LocalCloudOptions } from '@local-cloud/start'
+import { createVisualLines } from '@main/ai/model/visual-lines'
 import { startTestImages } from '@main/images/testing'
+import { cloudSkillOperations } from '@main/skills/cloud/operations'
+import { createCloudSkillService } from '@main/skills/cloud/service'
 import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
 import { onTestFinished } from 'vitest'
 import { localCloudMediaDependencies } from '../media-fetch/local-cloud'
@@ -44,6 +47,13 @@ export async function startTestGateway({ cloud, options }: TestGatewayOptions = 
     managedReferenceDownload: media,
     uploadFetch: client.duskmereUploadToSignedUrl,
     mediaKitStorageSuffix: '.local-cloud.invalid',
+    cloudSkills: createCloudSkillService({
+      cloud: client,
+      userDataDir: directory,
+      appVersion: '1.2.3',
+      worker: cloudSkillOperations,
+    }),
+    visionModels: createVisualLines(client),
     runManagedCodexTask: unexpected('runManagedCodexTask'),
     getProjectId: () => TEST_SCOPE.projectId,
     onDiagnostic: (text) => void diagnostics.push(text),

@@ -1,7 +1,7 @@
 import { isMissing } from '@main/support/missing'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { MAX_SCRIPT_SPLIT_ASSET_IMAGES } from '@shared/storyboard/split-context'
-import { MAX_CODEX_IMAGES_BYTES, type ManagedCodexImage } from '../images'
+import type { ManagedCodexImage } from '../images'
 import { readAuthoritativeAssetImages, resolveFormalAssetIdsForChapter } from './episode-assets'
 import { loadAuthoritativeAssetImage } from './image-file'
 import {
@@ -28,6 +28,7 @@ export interface AttachmentRequest {
 
 export type ImageWorkspace = Pick<WorkspaceStore, 'dataDirectory' | 'assets' | 'ensureWorkspaceDb' | 'flushMutations'>
 
+const MAX_ATTACHED_BYTES = 60 * 1024 * 1024
 const warnInLog: WarnOfImages = (message) => console.warn(`[script-split-images] ${message}`)
 
 /** The chosen images themselves, from the project's own records and files. One that must not go ends the whole load. */
@@ -75,7 +76,7 @@ export async function loadScriptSplitCodexImageAttachments(
       signal?.throwIfAborted()
       if (!image) continue
       totalBytes += image.bytes.length
-      if (totalBytes > MAX_CODEX_IMAGES_BYTES) throw new Error('所选本集资产封面合计超过 60 MB')
+      if (totalBytes > MAX_ATTACHED_BYTES) throw new Error('所选本集资产封面合计超过 60 MB')
       attachments.push({ image, selection, name: positions.length > 1 || position > 0 ? name + place : name })
     }
   }

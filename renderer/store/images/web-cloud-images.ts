@@ -1,3 +1,4 @@
+import { clearAssetImageCache } from '@renderer/images/asset-image-cache'
 import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { subscribeWebAssetInvalidations } from '@renderer/platform/web-assets'
 import { createWebAssetLibraryReader, type PublishedAssetLibrary } from '@shared/images/asset-library-reader'
@@ -32,6 +33,8 @@ export function createWebCloudImages({ state, workspaces, revision, resets }: St
     error.value = ''
   }
   resets.add(forgetEpisode)
+  // Pictures of one account must not show under the next.
+  resets.add(() => clearAssetImageCache())
 
   function accept(row: unknown, projectId: string, chapterId: string, refusal: string): WebEpisodeCloudImages {
     const read = parseWebEpisodeCloudImages(row, projectId, chapterId)
