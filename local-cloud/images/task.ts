@@ -18,4 +18,5 @@ export type ImageTask = ImageOrder['target'] & {
 export const describeImageTask = ({ accountId, idempotencyKey, sequence, ...task }: ImageTask) => ({
   ...task,
   kind: 'image',
+  type: 'desktop_tansy_image',
 })

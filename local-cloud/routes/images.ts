@@ -11,14 +11,19 @@ import type { Account } from '../state'
 
 const NO_SUCH_TASK = '图片任务不存在或已过期'
 
-/** Completed tasks of a project, oldest first. A cursor is the sequence number of the last task seen. */
+/**
+ * Tasks of a project, in the order in which they were completed, and then those that were not.
+ * A cursor is the sequence number of the last completed task seen. Whoever asks what came after one gets completed ones only.
+ */
 function listTasks(tasks: ImageTask[], query: URLSearchParams) {
   const after = finiteNumber(query.get('cursor') ?? query.get('after')) ?? 0
+  const missing = query.has('after') ? 0 : Number.MAX_SAFE_INTEGER
+  const place = ({ sequence = missing }: ImageTask) => sequence
   const matching = tasks
-    .filter(({ projectId, sequence = 0 }) => projectId && projectId === query.get('projectId') && sequence > after)
-    .sort((a, b) => Number(a.sequence) - Number(b.sequence))
+    .filter((task) => task.projectId && task.projectId === query.get('projectId') && place(task) > after)
+    .sort((a, b) => place(a) - place(b))
   const page = matching.slice(0, clampedNumber(query.get('limit'), 1, 200, 50))
-  const checkpointCursor = page.at(-1)?.sequence?.toString()
+  const checkpointCursor = page.findLast(({ sequence }) => sequence)?.sequence?.toString()
   const nextCursor = page.length < matching.length ? checkpointCursor : undefined
   return { page, nextCursor, checkpointCursor }
 }

@@ -15,7 +15,10 @@ const PROP_ORDER = { ...AN_ORDER, propId: 'prop', requestId: 'job' }
 type Setup = Awaited<ReturnType<typeof startTestAssets>>
 
 const cloudHasFinished = ({ cloudImages }: Setup, count = 1) =>
-  waitFor(async () => expect(await cloudImages.listRecoverableDesktopImageTasks('p1')).toHaveLength(count))
+  waitFor(async () => {
+    const tasks = await cloudImages.listRecoverableDesktopImageTasks('p1')
+    expect(tasks.filter(({ status }) => status === 'completed')).toHaveLength(count)
+  })
 
 test('a repeated request joins the first, and a recovery leaves the task to them', async () => {
   const setup = await startTestAssets()

@@ -71,7 +71,7 @@ test('after a restart of host and cloud the image is collected without being pai
   await expect(draw({ recoveryContext })).rejects.toThrow('与云端的连接失败或中断')
   tasks.stop()
   finish()
-  await expect.poll(() => images.listRecoverableDesktopImageTasks('p1')).toHaveLength(1)
+  await expect.poll(() => images.listRecoverableDesktopImageTasks('p1')).toMatchObject([{ status: 'completed' }])
   await cloud.stop()
   const restarted = await startLocalCloud({ dataDir })
   onTestFinished(restarted.stop)
@@ -151,7 +151,7 @@ test('every way to fail is told, and none as a success', async () => {
   const answers: [status: number, body: unknown, message: string][] = [
     [402, { error: '余额不足' }, '云端GPT 作图专线 V2 请求失败：余额不足'],
     [202, {}, '云端已接受图片任务，但没有返回可恢复的任务 ID'],
-    [200, { task: { id: 'gone', status: 'QUEUED' } }, '图片任务不存在或已过期'],
+    [200, { task: { id: 'gone', status: 'QUEUED' } }, '任务不存在或已过期'],
     [200, { success: false, error: '排队已满' }, '无法被桌面端下载保存：排队已满'],
     [200, { data: [{ b64_json: 'Here is your image' }] }, '没有解析到真实图片数据'],
     [200, { result: { imageUrl: `${cloud.url}/nowhere` } }, '下载图片 URL 失败：HTTP 404'],

@@ -3,7 +3,7 @@ import { inferMimeType, isDataUrl, isHttpUrl, isLikelyImageBase64, toDataUrl } f
 import { applyGptImage2RequestPolicy } from '@main/cloud/images/policy'
 import type { GeneratedImageResult } from '@shared/ai/image-generation'
 import { delay } from '@shared/async/waits'
-import { upstreamBaseModel } from '@shared/images/models'
+import { GPT_PIXEL_SIZE_MODELS, upstreamBaseModel } from '@shared/images/models'
 import { parsePixelSize } from '@shared/images/sizes'
 import { getErrorMessage } from '@shared/logging/error-message'
 import {
@@ -24,7 +24,6 @@ const GRSAI_IMAGE_API_STALE_TIMEOUT_MS = 600_000
 
 const ENDPOINT = '/v1/api/generate'
 const RESULT_ENDPOINT = '/v1/api/result'
-const PIXEL_MODELS = ['gpt-image-2-vip', 'gpt-image-2.5-flare', 'gpt-image-2.5-sunburst']
 const IMAGE_KEYS = ['url', 'imageUrl', 'imageBase64', 'imageB64', 'b64', 'b64_json']
 const NESTING_KEYS = ['result', 'results', 'images', 'output', 'data']
 
@@ -62,7 +61,7 @@ async function readGrsaiJson(response: Response): Promise<UnknownRecord> {
 
 /** Some models take the pixels in the place of the ratio. */
 function aspectRatioField(model: string, { size, aspectRatio }: OutsideOrder): string {
-  if (!PIXEL_MODELS.includes(model) || aspectRatio !== '16:9') return aspectRatio || size
+  if (!GPT_PIXEL_SIZE_MODELS.includes(model) || aspectRatio !== '16:9') return aspectRatio || size
   const width = parsePixelSize(size)?.width
   if (size.toUpperCase() === '4K' || (width && width >= 3840)) return '3840x2160'
   return size.toUpperCase() === '1K' || (width && width <= 1280) ? '1280x720' : '2048x1152'

@@ -9,9 +9,10 @@ import { AUDIO_TOO_LARGE, assertAudioBytes, MAX_AUDIO_BYTES, wavDurationSeconds 
 
 const TANSY_DEFAULT_MODEL_ID = 'seed-audio-1.0'
 const SAMPLE_RATE = 24_000
-const GENERATION_TIMEOUT_MS = 300_000
+export const AUDIO_GENERATION_PATH = '/api/desktop/audio/generate'
+export const AUDIO_GENERATION_TIMEOUT_MS = 300_000
 /** So that the cloud's own account of a time-out arrives first. */
-const ANSWER_TIMEOUT_MS = GENERATION_TIMEOUT_MS + 30_000
+export const AUDIO_ANSWER_TIMEOUT_MS = AUDIO_GENERATION_TIMEOUT_MS + 30_000
 const DOWNLOAD_TIMEOUT_MS = 60_000
 const TOO_LARGE = `火山${AUDIO_TOO_LARGE}`
 
@@ -54,11 +55,11 @@ export async function audioBytesFromGatewayPayload(payload: UnknownRecord, signa
 async function requestSpeech(cloud: VoiceCloud, projectId: string, model: string, prompt: string, signal: AbortSignal) {
   const requestBody = { model, text_prompt: prompt, audio_config: { format: 'wav', sample_rate: SAMPLE_RATE } }
   const response = await cloud.duskmereCloudFetch(
-    '/api/desktop/audio/generate',
+    AUDIO_GENERATION_PATH,
     {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', Accept: 'application/json' },
-      body: JSON.stringify({ projectId, model, timeoutMs: GENERATION_TIMEOUT_MS, requestBody }),
+      body: JSON.stringify({ projectId, model, timeoutMs: AUDIO_GENERATION_TIMEOUT_MS, requestBody }),
       signal,
     },
     { billingProjectId: projectId, longImageTransport: true },
@@ -76,7 +77,7 @@ export async function speak(cloud: VoiceCloud, projectId: string, prompt: string
   const model = selectPreferredDuskmereVolcengineAudioModel(await cloud.fetchDuskmereAudioModels())
   if (model && !/volcengine|doubao/i.test(model.value)) throw new Error('当前云端账号没有可用的火山角色声音模型')
   const ask = (limited: AbortSignal) => requestSpeech(cloud, projectId, model?.value ?? '', prompt, limited)
-  const payload = await withTimeoutSignal(ANSWER_TIMEOUT_MS, '角色声音生成超时，请稍后重试', ask, signal)
+  const payload = await withTimeoutSignal(AUDIO_ANSWER_TIMEOUT_MS, '角色声音生成超时，请稍后重试', ask, signal)
   return {
     ...(await audioBytesFromGatewayPayload(payload, signal)),
     modelId: model?.value || VOLCENGINE_DEFAULT_MODEL_KEY,

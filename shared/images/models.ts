@@ -15,11 +15,15 @@ export function isMwMidjourneyImageModel(model = ''): boolean {
   return isMwImageModel(model) && /^(?:midjourney|mj)/.test(upstreamBaseModel(model))
 }
 
-/** Of the canvas's lines. The value is a provider, "::" and the model. */
-export const MANAGED_SEEDANCE_MIAOWUAI_MODEL_PREFIX = 'desktop-line:miaowuai::'
+/** These take their sizes in pixels. */
+export const GPT_PIXEL_SIZE_MODELS = ['gpt-image-2-vip', 'gpt-image-2.5-flare', 'gpt-image-2.5-sunburst']
 
-export function isMiaowuaiMidjourneyModel(value: string): boolean {
-  if (!value.startsWith(MANAGED_SEEDANCE_MIAOWUAI_MODEL_PREFIX)) return false
-  const model = value.slice(MANAGED_SEEDANCE_MIAOWUAI_MODEL_PREFIX.length).toLowerCase()
-  return /^midjourney(?:$|[-_/])/.test(model)
+// What follows reads the canvas's keys of models: a provider, "::" and the model.
+
+export function isGptPixelSizeModel(value: string): boolean {
+  return GPT_PIXEL_SIZE_MODELS.includes(value.toLowerCase().split('::').at(-1)!)
 }
+
+export const isImage968Model = (value: string) => /^desktop-line:image968::/i.test(value)
+export const isMiaowuaiModel = (value: string) => /^desktop-line:miaowuai::/i.test(value)
+export const isMiaowuaiMidjourneyModel = (value: string) => /^desktop-line:miaowuai::midjourney(?:$|[-_/])/i.test(value)

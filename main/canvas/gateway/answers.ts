@@ -50,8 +50,9 @@ export function answerFailure(
   heading: string,
   error: unknown,
   options: NodeErrorOptions,
+  more: object = {},
 ): void {
   gateway.options.onDiagnostic(`${heading}: ${getErrorMessage(error)}`)
   const payload = normalizeCanvasNodeError(error, options)
-  answerUnlessBegun(response, payload.status, payload)
+  answerUnlessBegun(response, payload.status, { ...payload, ...more })
 }

@@ -62,6 +62,7 @@ export function generateBody(submission: Submission): string {
     requestKind: request.requestKind || undefined,
     imageDataUrls,
     imageCount: imageDataUrls.length,
+    maskImageDataUrl: request.maskImageDataUrl,
     ...ownerFields(submission),
   })
 }

@@ -36,6 +36,8 @@ export interface CloudImageRequestBody {
   imageDataUrls?: string[]
   /** The one source of an upscale that has no list. */
   imageDataUrl?: string
+  /** What the model may change of the first reference. */
+  maskImageDataUrl?: string
   inputFidelity?: string
   referenceStyleMode?: string
   requestKind?: string

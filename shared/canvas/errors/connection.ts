@@ -3,7 +3,7 @@ import { asRecord, isOneOf, type UnknownRecord } from '../../values'
 const MAX_CAUSES = 5
 
 const AUTHENTICATION_CODES = ['AUTH_LOGIN_REQUIRED', 'AUTH_SESSION_EXPIRED', 'AUTH_SESSION_REFRESH_FAILED']
-const CONNECTION_CODES = [
+export const CONNECTION_CODES: readonly string[] = [
   ...AUTHENTICATION_CODES,
   'CLOUD_TRANSPORT_ERROR',
   'ERR_NETWORK',
@@ -44,7 +44,7 @@ export interface ConnectionErrorFields {
 }
 
 /** The error and its causes, outermost first. */
-function causeChain(error: unknown): UnknownRecord[] {
+export function causeChain(error: unknown): UnknownRecord[] {
   const chain = new Set<unknown>()
   for (let link = error; link && !chain.has(link) && chain.size < MAX_CAUSES; link = asRecord(link).cause) {
     chain.add(link)

@@ -20,12 +20,27 @@ export function canvasAddressOf(source: string, origin: string): URL | undefined
   return url.origin === origin && isAllowedCanvasLocalMediaPath(url.pathname) ? url : undefined
 }
 
+/** Reads what the running canvas itself serves; answers nothing for a source that lies elsewhere. */
+export async function loadCanvasMedium(
+  source: string,
+  kind: MediaKind,
+  index: number,
+  { origin, sourceToken }: CanvasMediaContext,
+  maxBytes?: number,
+): Promise<LoadedMedium | undefined> {
+  const address = canvasAddressOf(source, origin)
+  if (!address) return undefined
+  if (!sourceToken) throw new Error('SEEDANCE_LOCAL_SOURCE_TOKEN_REQUIRED')
+  const headers = { 'X-VQ-Canvas-Token': sourceToken }
+  return readBoundedMediaResponse(await fetch(address, { headers, redirect: 'error' }), kind, index, maxBytes)
+}
+
 /** Reads one reference, wherever the canvas has it from. `index` counts the references of its kind from 0. */
 export async function loadSeedanceMedia(
   source: string,
   kind: MediaKind,
   index: number,
-  { projectId, origin, sourceToken }: CanvasMediaContext,
+  context: CanvasMediaContext,
   { resolveExistingReference, managedReferenceDownload: dependencies }: Sources,
   maxBytes = mediaMaxBytes(kind),
 ): Promise<LoadedMedium> {
@@ -37,14 +52,10 @@ export async function loadSeedanceMedia(
     const medium = await downloadManagedCanvasMediaAsBuffer(url, kind, { maxBytes, dependencies })
     return { ...medium, fileName: `${kind}-${index + 1}.${extensionForMime(kind, medium.mimeType)}` }
   }
-  const managed = await resolveExistingReference(address, projectId)
+  const managed = await resolveExistingReference(address, context.projectId)
   if (managed) return downloaded(managed)
-  const local = canvasAddressOf(address, origin)
-  if (local) {
-    if (!sourceToken) throw new Error('SEEDANCE_LOCAL_SOURCE_TOKEN_REQUIRED')
-    const headers = { 'X-VQ-Canvas-Token': sourceToken }
-    return readBoundedMediaResponse(await fetch(local, { headers, redirect: 'error' }), kind, index, maxBytes)
-  }
+  const own = await loadCanvasMedium(address, kind, index, context, maxBytes)
+  if (own) return own
   if (/^https:/i.test(address)) return downloaded(address)
   throw new Error('SEEDANCE_REFERENCE_NOT_CLOUD_BACKED')
 }

@@ -3,11 +3,12 @@ import { isJimengLocalModelId } from '@shared/cloud/supported-lines'
 import { asRecord, errorMessage, trimmedText } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
 import { type GatewayExchange, type GatewayRoute, PASS } from '../exchange'
+import { withDetails } from '../failure-details'
 import { findEnabledModel } from '../model-catalog/enabled'
 import { MANAGED_SEEDANCE_VIDEO_SUBMIT_ROUTE } from '../paths'
 import { managedSeedanceFailureMessage } from './failure-message'
 import { parseCloudManagedVideoRequest } from './request'
-import { submitManagedSeedance, withDetails } from './submit'
+import { submitManagedSeedance } from './submit'
 
 async function submitVideo(exchange: GatewayExchange): Promise<unknown> {
   const { gateway, url, body, response } = exchange

@@ -2,16 +2,16 @@ import { randomUUID } from 'node:crypto'
 import { uploadCanvasMedium } from '@main/canvas/assets/upload'
 import { readJson } from '@main/cloud/answers'
 import { connectionErrorFields } from '@shared/canvas/errors/connection'
-import type { SubmissionState } from '@shared/canvas/errors/node-error'
 import {
   normalizeCanvasCharacterVoiceBindings,
   normalizeCanvasMediaRefs,
   resolveCanvasReferenceMediaDisplayName,
 } from '@shared/canvas/media-references'
-import { asRecord, errorMessage, finiteNumber, trimmedText } from '@shared/values'
+import { asRecord, finiteNumber, trimmedText } from '@shared/values'
 import { writeJson } from '../answers'
 import { readCanvasMediaContext } from '../canvas-origin'
 import type { GatewayExchange } from '../exchange'
+import { withDetails } from '../failure-details'
 import { cloudFailure, videoTasksPath } from './cloud-task'
 import { loadSeedanceMedia } from './load-reference'
 import { submitMediaKitDirectUpload } from './media-kit'
@@ -32,18 +32,6 @@ interface Submission {
   clientRequestId: string
   /** Called right before the request that begins, and bills, the task. */
   onOrder(): void
-}
-
-interface FailureDetails {
-  /** Whether the cloud may have begun. */
-  submissionState?: SubmissionState
-  /** What the author calls the reference that is to blame. */
-  referenceName?: string
-}
-
-/** The same failure with more to tell. What it tells itself counts first. */
-export function withDetails(error: unknown, details: FailureDetails): Error {
-  return Object.assign(new Error(errorMessage(error), { cause: error }), details, asRecord(error))
 }
 
 /** The cloud has said no, or never got the request past the login. */

@@ -1,0 +1,25 @@
+import type { MediaKind } from '@main/canvas/media-fetch/media-kinds'
+import type { ReferenceStage, SubmissionState } from '@shared/canvas/errors/node-error'
+import { asRecord, errorMessage } from '@shared/values'
+
+export const GENERATION_STAGES = ['model-prepare', 'reference-resolve', 'cloud-submit', 'cloud-result'] as const
+export type GenerationStage = (typeof GENERATION_STAGES)[number]
+
+export interface FailureDetails {
+  /** Whether the cloud may have begun. */
+  submissionState?: SubmissionState
+  /** What the author calls the reference that is to blame. */
+  referenceName?: string
+  referenceStage?: ReferenceStage
+  /** From 1. */
+  referenceIndex?: number
+  referenceKind?: MediaKind
+  generationStage?: GenerationStage
+  cloudTaskId?: string
+  modelId?: string
+}
+
+/** The same failure with more to tell. What it tells itself counts first. */
+export function withDetails(error: unknown, details: FailureDetails): Error {
+  return Object.assign(new Error(errorMessage(error), { cause: error }), details, asRecord(error))
+}
