@@ -220,7 +220,7 @@ test('each step can be done again, and what the author has worked on stays', asy
   await openAdaptation(studio)
   await waitFor(async () => expect(await field(page, '阶段标题').first().inputValue()).toBe('上船'))
 
-  await press(page, '重新提取基调')
+  await press(page, '提取基调')
   await shown(page, '全书基调已提取，可在完成页确认或修改。')
   await button(page, '修改').click()
   await field(page, '核心基调').fill('冷峻的智斗')

@@ -65,3 +65,7 @@ export function coverageLabel(
   if (first > last) return '范围不在本组'
   return first === last ? `第${first}${unit}` : `第${first}-${last}${unit}`
 }
+
+/** A block as it reads in a list: the documents of reference works are Markdown. */
+export const blockPreview = (content: string): string =>
+  content.replace(/^#{1,6}\s+/gm, '').replace(/\*\*(.+?)\*\*/g, '$1')
