@@ -54,6 +54,7 @@ import { registerStorageIpc } from './storage/channels'
 import { createDataWatch } from './storage/data-watch'
 import { createStorageWork } from './storage/work'
 import { registerStoryboardEmotionChannels } from './storyboard/emotion-channels'
+import { registerEpisodeStoryboardChannel } from './storyboard/episode-channel'
 import { findFfmpegTools } from './support/ffmpeg'
 import { APP_VERSION, resourcePath } from './support/installation'
 import { startTransfer } from './transfer/start'
@@ -206,6 +207,7 @@ export function wireServices(host: Host): void {
     startFeishu({ ...host, ...assets, shell: host.desktop.shell, cloud, workspace, scheduleCloudSync }),
   )
   host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
+  registerEpisodeStoryboardChannel({ channels: host.channels, workspace, ai, knowledge })
   host.lifecycle.add('market', startMarket({ ...host, workspace, ai }))
   const canvasPaths = resolveVqCanvasPaths(host.userDataDir, host.env)
   const canvasMedia = localCloudMediaDependencies(cloud.cloudUrl)

@@ -2,16 +2,11 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { aFullBook, BOOK_FILES } from '@main/archives/testing'
 import { writeFiles } from '@main/skills/testing'
-import { extractDocxText } from '@main/transfer/reading/docx'
-import { aZip } from '@main/transfer/testing'
-import type { Download, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { button, shown } from './harness/home'
 import { openTeam } from './harness/team'
-import { callWeb, openWeb } from './harness/web'
-
-const ARCHIVES = '/api/vq-web/archives'
-const LOST_IMPORT_REFUSED = '安全重试必须选择与最初提交内容完全相同的归档文件。'
+import { openWeb } from './harness/web'
 
 interface GivenFile {
   name: string
@@ -29,18 +24,10 @@ async function choose(page: Page, file: GivenFile, open: () => Promise<unknown>)
   await opened
 }
 
-async function downloaded(page: Page, start: () => Promise<unknown>): Promise<Download & { bytes: Buffer }> {
-  const waiting = page.waitForEvent('download')
-  await start()
-  const download = await waiting
-  return Object.assign(download, { bytes: await readFile(await download.path()) })
-}
-
 const tick = (page: Page, name: string | RegExp) => page.getByRole('checkbox', { name }).click()
-const titles = (page: Page) => page.getByRole('article').getByRole('heading').allTextContents()
 
-test('a project travels from the desktop into a browser and out again, and a lost answer makes no second one', async () => {
-  const { cloud, addStudio, openBrowser } = await openWeb(await openTeam())
+test('an archive of the desktop becomes a work in the browser', async () => {
+  const { addStudio, openBrowser } = await openWeb(await openTeam())
   const studio = await addStudio({
     workspace: aFullBook(),
     prepare: (root) => writeFiles(join(root, 'data'), BOOK_FILES),

@@ -63,6 +63,7 @@ const writing = {
 
 /** Tasks of the AI and their streams, story state and emotion profiles. */
 const ai = {
+  setBillingProject: 'own',
   generateAi: 'own',
   askWritingModel: 'absent',
   cancelAiTask: 'own',
@@ -320,6 +321,11 @@ const storyboards = {
   showVqCanvasItemInFolder: 'absent',
   onVqCanvasEvent: 'event',
   importCanvasStoryboard: 'own',
+  makeEpisodeStoryboard: 'absent',
+  listStoryboards: 'own',
+  getStoryboard: 'own',
+  mutateStoryboard: 'own',
+  onEpisodeStoryboardProgress: 'event',
 } as const satisfies Fates
 
 /** The page itself, and what needs the author's own machine. */

@@ -1,8 +1,11 @@
 import type { WebContext } from './core/context'
 import type { MembersOf } from './members'
+import { createStoryboardTaskMembers } from './storyboard-tasks'
 
-export function createStoryboardMembers({ request }: WebContext): MembersOf<'storyboards'> {
+export function createStoryboardMembers(context: WebContext): MembersOf<'storyboards'> {
+  const { request } = context
   return {
+    ...createStoryboardTaskMembers(context),
     async importCanvasStoryboard(storyboard) {
       const { projectId } = storyboard
       const answer = await request('/api/vq-web/canvas/storyboard-import', 'POST', storyboard, projectId)

@@ -1,5 +1,6 @@
 import type { WebBackend, WebFamily } from './backend'
+import { storyboardRoutes } from './storyboard-tasks'
 
-export function storyboardsFamily(_backend: WebBackend): WebFamily {
-  return {}
+export function storyboardsFamily(backend: WebBackend): WebFamily {
+  return { routes: storyboardRoutes(backend) }
 }

@@ -37,6 +37,7 @@ export function createAiService(options: AiServiceOptions) {
   return {
     /** The caller records the run, with `recordRun`. */
     runAiTask: runner.runAiTask,
+    runStreamingAgentTask: runner.runStreamingAgentTask,
     recordRun: relay.recordRun,
     emitAiRunEvent: relay.emitAiRunEvent,
     withCancellableAiTask: work.withCancellableAiTask,

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto'
 import type { HostChannels } from '@main/channels/types'
+import { textRevision } from '@main/support/text-revision'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { AiSettingsInput } from '@shared/ai/types'
 import type { CoReadingAsset, CoReadingRunRequest } from '@shared/co-reading/types'
@@ -15,9 +15,6 @@ interface CoReadingOptions {
   workspace: Pick<WorkspaceStore, 'readProject' | 'rewriteProject'>
   run(command: AssetExtractionCommand, settings?: AiSettingsInput): Promise<AssetExtractionView | null>
 }
-
-/** Twelve digits of the text's hash: another text has another revision, and nobody has to keep count. */
-const revisionOf = (text: string) => Number.parseInt(createHash('sha256').update(text).digest('hex').slice(0, 12), 16)
 
 function chaptersOf({ chapters }: ProjectWorkspace): ExtractionChapter[] {
   return chapters
@@ -54,7 +51,7 @@ export function registerCoReadingChannels({ channels, workspace, run }: CoReadin
 
   channels.handle('readCoReadingSource', async ({ projectId }) => {
     const { workspace: held } = await read(projectId)
-    const chapters = chaptersOf(held).map(({ id, title, text }) => ({ id, title, revision: revisionOf(text) }))
+    const chapters = chaptersOf(held).map(({ id, title, text }) => ({ id, title, revision: textRevision(text) }))
     return { success: true, result: { chapters, assets: assetsOf(held) } }
   })
 

@@ -27,7 +27,7 @@ import { shellEvents, shellRequests } from './shell'
 import { skillsEvents, skillsRequests } from './skills'
 import { storageEvents, storageRequests } from './storage'
 import { storyStateEvents, storyStateRequests } from './story-state'
-import { storyboardRequests } from './storyboard'
+import { storyboardEvents, storyboardRequests } from './storyboard'
 import { teamProductionEvents, teamProductionRequests } from './team-production'
 import { transferEvents, transferRequests } from './transfer'
 import { trendsRequests } from './trends'
@@ -97,6 +97,7 @@ export const HOST_EVENTS = {
   ...skillsEvents,
   ...storageEvents,
   ...storyStateEvents,
+  ...storyboardEvents,
   ...teamProductionEvents,
   ...transferEvents,
   ...workspaceEvents,

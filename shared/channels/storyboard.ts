@@ -1,10 +1,30 @@
 import type { StoryboardEmotionAnalysis } from '@shared/storyboard/emotions/analysis'
-import { request } from './define'
+import type { SplitSkill } from '@shared/storyboard/split-target'
+import type { StoryboardTaskOptions } from '@shared/storyboard-tasks/options'
+import { hostEvent, request } from './define'
 
 export interface StoryboardDocumentKey {
   projectId: string
   chapterId: string
   documentId: string
+}
+
+export interface EpisodeStoryboardRequest {
+  /** By which it can be canceled, as any task of the AI. */
+  taskId: string
+  projectId: string
+  chapterId: string
+  model: string
+  skill: SplitSkill
+  options: StoryboardTaskOptions
+}
+
+export interface EpisodeStoryboard {
+  documentId: string
+  /** Markdown. */
+  content: string
+  /** The author has changed the episode meanwhile. */
+  isOutdated: boolean
 }
 
 export const storyboardRequests = {
@@ -26,5 +46,17 @@ export const storyboardRequests = {
   retryStoryboardEmotionProfiles: request<StoryboardDocumentKey, { deletedCount: number }>(
     'plotvane:storyboard-emotion-retry',
     '准备重试情绪分析失败',
+  ),
+  /** Answers once the storyboard is among the documents of its episode. */
+  makeEpisodeStoryboard: request<EpisodeStoryboardRequest, { result: EpisodeStoryboard }>(
+    'plotvane:episode-storyboard',
+    '自动分镜生成失败',
+  ),
+}
+
+export const storyboardEvents = {
+  /** Goes to the window that has asked for the storyboard. */
+  onEpisodeStoryboardProgress: hostEvent<{ taskId: string /** Whole segments. */; completed: number }>(
+    'plotvane:episode-storyboard-progress',
   ),
 }

@@ -2,6 +2,7 @@ import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
 import type { CoReadingMutation, CoReadingOverview, CoReadingTask } from '../co-reading/types'
 import type { EpisodeCloudImageChange } from '../images/types'
 import type { ChapterMutation } from '../mutations/types'
+import type { StoryboardMutation, StoryboardOverview, StoryboardTask } from '../storyboard-tasks/types'
 import type { ArchiveMigrationSpace, ArchiveMigrationTask, LegacyImportState } from '../web-edition/archive-migration'
 
 /** Of a service whose tasks outlive the page that has started them. */
@@ -54,6 +55,8 @@ export interface WebEditionApi extends ArchiveMigrationApi {
   platform: 'web'
   /** Puts the text of a change aside in the browser, before that is sent. Settles when it is written. */
   stageChapterDraft(mutation: ChapterMutation): Promise<void>
+  /** The work that requests without one of their own are made for. */
+  setBillingProject(project: { projectId: string; projectName: string }): void
   fetchAnnouncements(): Promise<{ success: boolean; data: unknown[]; error?: string }>
   /** Both throw, and leave it to the store to check what they answer. */
   getEpisodeCloudImages(projectId: string, chapterId: string): Promise<unknown>
@@ -62,6 +65,9 @@ export interface WebEditionApi extends ArchiveMigrationApi {
   importCanvasStoryboard(
     request: CanvasStoryboardRequest,
   ): Promise<{ success: boolean; status: number; error?: string }>
+  listStoryboards(projectId: string, chapterId: string): Promise<TaskAnswer<StoryboardOverview>>
+  getStoryboard(projectId: string, chapterId: string, taskId: string): Promise<TaskAnswer<StoryboardTask>>
+  mutateStoryboard(mutation: StoryboardMutation): Promise<TaskAnswer<StoryboardTask>>
   listCoReading(projectId: string): Promise<TaskAnswer<CoReadingOverview>>
   getCoReading(projectId: string, taskId: string): Promise<TaskAnswer<CoReadingTask>>
   mutateCoReading(mutation: CoReadingMutation): Promise<TaskAnswer<CoReadingTask>>

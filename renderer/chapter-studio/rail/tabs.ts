@@ -1,4 +1,5 @@
 // What the right rail can show. A subject joins with one entry.
+import { getPlatformBridgeOrNull } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { type Component, defineAsyncComponent } from 'vue'
@@ -43,5 +44,12 @@ export const RAIL_TABS: readonly RailTab[] = [
     label: '分段精修',
     component: defineAsyncComponent(() => import('@renderer/storyboard/segments/SegmentsPanel.vue')),
     isOffered: (store) => isAutomaticStoryboardSkillId(store.selectedChapterParallelDocument?.skillId),
+  },
+  {
+    key: 'cloud-storyboards',
+    label: '云端分镜',
+    component: defineAsyncComponent(() => import('@renderer/storyboard/cloud/CloudStoryboardTab.vue')),
+    isOffered: (store) =>
+      store.currentProject?.projectKind === 'short-drama' && !!getPlatformBridgeOrNull()?.listStoryboards,
   },
 ]

@@ -2,37 +2,31 @@
 import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
 import { useAppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
-import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
-import type { AiRunRecord } from '@shared/knowledge/types'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
-import { resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
-import { buildRecoveryCopy, isRecoveryCopy } from '@shared/storyboard/split-notices'
-import type { SplitSkill, SplitTarget } from '@shared/storyboard/split-target'
-import type { StoryboardOptions, StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
+import {
+  isCopyFor,
+  keptTextNote,
+  type SplitAuthor,
+  type SplitFacts,
+  splitDocumentFields,
+  unfinishedTitle,
+} from '@shared/storyboard/split-document'
+import { buildRecoveryCopy } from '@shared/storyboard/split-notices'
+import type { SplitTarget } from '@shared/storyboard/split-target'
+import type { StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
-import { choice, errorMessage, nowIso, uniqueId } from '@shared/values'
+import { errorMessage, nowIso, uniqueId } from '@shared/values'
 import { updateActiveScriptSplitRun } from '../split-runs'
-import type { SplitSource } from './source'
-
-/** Who wrote a text. */
-export interface SplitAuthor {
-  modelKey: string
-  meta?: AiRunRecord
-}
 
 export interface SplitAnswer extends SplitAuthor {
   output: string
 }
 
-export interface SplitDocumentsInput {
+export interface SplitDocumentsInput extends SplitFacts {
   taskKey: string
   projectId: string
-  skill: SplitSkill
-  source: SplitSource
   target: SplitTarget
-  options?: StoryboardOptions
-  userPrompt?: string
-  previousEpisode?: StoryboardContinuityInput
   resumed?: ChapterParallelDocument
 }
 
@@ -48,10 +42,10 @@ const NOT_SAVED = '拆分结果尚未保存，已保留在页面中，请重试�
 const hashOf = (content: string) => hashStoryboardCheckText(getScriptSplitTextFromEditorContent(content))
 
 export function createSplitDocuments(run: SplitDocumentsInput) {
-  const { projectId, skill, source, target, options } = run
+  const { projectId, target } = run
   const store = useAppStore()
   const recoveryId = uniqueId('parallel')
-  const recoveryTitle = `${target.title} · 未完成`
+  const recoveryTitle = unfinishedTitle(target.title)
   const createdAt = nowIso()
   let segmentPlans: StoryboardSegmentPlan[] | undefined
   let unsaved: SplitAnswer | undefined
@@ -68,32 +62,20 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
   function write(
     id: string,
     text: string,
-    { modelKey, meta }: SplitAuthor,
-    { title = target.title, report, aiRunId = meta?.id }: WriteDetails = {},
+    author: SplitAuthor,
+    { title = target.title, report, aiRunId = author.meta?.id }: WriteDetails = {},
   ): ChapterParallelDocument {
     // What the author has just typed into the document must not arrive after the new text.
     store.flushEditorContent()
     const now = nowIso()
     const content = serialize(id, text)
     const stored = store.upsertChapterParallelDocument(projectId, {
+      ...splitDocumentFields(run, author),
       id,
-      chapterId: source.chapter.id,
-      kind: 'script-split',
       title,
       content,
-      skillId: skill.id,
-      skillName: skill.name,
-      skillVersion: skill.version || undefined,
-      skillScope: skill.scope,
-      ...(options && { storyboardDuration: options.duration, storyboardOptions: options }),
-      ...(options && run.userPrompt && { storyboardUserPrompt: run.userPrompt }),
       storyboardSegmentPlans: segmentPlans,
-      storyboardContinuitySource: run.previousEpisode,
       storyboardSoftCheck: report && { ...report, outputHash: hashOf(content) },
-      modelKey,
-      modelProtocol: choice(meta?.modelProtocol, ['responses', 'chat-completions'], undefined),
-      sourceChapterContentHash: source.hash,
-      sourceChapterCharacterCount: source.text.length,
       aiRunId,
       createdAt,
       generatedAt: now,
@@ -108,18 +90,11 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
   }
 
   /** Copies of received text, the working document and a resumed checkpoint: all are part of the finished one now. */
-  async function removeLeftovers({ id: savedId, modelKey }: ChapterParallelDocument): Promise<void> {
+  async function removeLeftovers(saved: ChapterParallelDocument): Promise<void> {
     if (store.selectedProjectId !== projectId) return
     const ownIds = [recoveryId, target.workingId, run.resumed?.id]
-    const isLeftover = (document: ChapterParallelDocument) =>
-      ownIds.includes(document.id) ||
-      (isRecoveryCopy(document.content) &&
-        document.chapterId === source.chapter.id &&
-        document.skillId === skill.id &&
-        document.modelKey === modelKey &&
-        document.sourceChapterContentHash === source.hash &&
-        resolveAutomaticStoryboardDuration(document) === options?.duration)
-    const leftovers = documentsNow().filter((document) => document.id !== savedId && isLeftover(document))
+    const isLeftover = (document: ChapterParallelDocument) => ownIds.includes(document.id) || isCopyFor(document, saved)
+    const leftovers = documentsNow().filter((document) => document.id !== saved.id && isLeftover(document))
     for (const { id } of leftovers) store.deleteChapterParallelDocument(id)
     if (leftovers.length > 0) await persistResults('完整分镜已保存，但本机检查点清理未保存；请再次保存工作区。')
   }
@@ -131,12 +106,11 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
 
   /** Keeps text of a run that has failed. Answers the reason with the place where the author finds it. */
   async function keepText(reason: string, text: string, author: SplitAuthor): Promise<string> {
-    const stem = reason.replace(/。$/, '')
     try {
       await saveReceived(text, author)
-      return `${stem}；已收到的 ${text.length} 字已保存到“${recoveryTitle}”，本次不自动重新计费生成。`
+      return keptTextNote(reason, text, recoveryTitle)
     } catch (failure) {
-      return `${stem}；未完成正文保存失败：${errorMessage(failure)}`
+      return `${reason.replace(/。$/, '')}；未完成正文保存失败：${errorMessage(failure)}`
     }
   }
 

@@ -3,8 +3,8 @@ import { readJson } from '@main/cloud/answers'
 import { asRecord, isRecord, trimmedText } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
 import type { GatewayExchange, GatewayRoute } from '../exchange'
+import { requestStoryboardImage } from '../storyboard/image-request'
 import { resolveManagedAgentImageModel } from './models'
-import { requestStoryboardImage } from './storyboard-image'
 
 const MAX_REQUEST_BYTES = 64 * 1024 * 1024
 

@@ -1,9 +1,9 @@
 // Documents that a skill delivers in batches. Each batch says whether another one follows.
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { readFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
+import type { SplitAuthor } from '@shared/storyboard/split-document'
 import { joinSections } from '@shared/storyboard/split-notices'
 import { STAGED_PROFILES } from '@shared/storyboard/split-profiles'
-import type { SplitAuthor } from '../documents'
 import { BATCH_KINDS, type BatchKindName, type BatchReading } from './batch-kinds'
 import { assertBatchProgress, assertBatchScope, expectedNumbers, nextNumber } from './batch-progress'
 import { doneWord, type SplitPhases } from './types'

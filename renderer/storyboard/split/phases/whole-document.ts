@@ -1,9 +1,9 @@
 // The end of every split whose document is whole after one or two answers.
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import type { SplitAuthor } from '@shared/storyboard/split-document'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { createFinalStaticReport, createStoryboardStaticReport } from '@shared/storyboard/static-report'
 import type { StoryboardOptions } from '@shared/storyboard/types'
-import type { SplitAuthor } from '../documents'
 import { doneWord, type SplitPhases } from './types'
 
 const HAS_SEGMENTS = /^##\s*视频编号\s*\d/m

@@ -1,0 +1,62 @@
+// What the documents of a split say of their making.
+import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
+import type { AiRunRecord } from '@shared/knowledge/types'
+import { choice } from '@shared/values'
+import type { EpisodeText } from './episode-context'
+import { resolveAutomaticStoryboardDuration } from './source-context'
+import { isRecoveryCopy } from './split-notices'
+import type { SplitSkill } from './split-target'
+import type { StoryboardOptions } from './types'
+
+/** Who wrote a text. */
+export interface SplitAuthor {
+  modelKey: string
+  meta?: Pick<AiRunRecord, 'id' | 'modelProtocol'>
+}
+
+export interface SplitFacts {
+  skill: SplitSkill
+  source: EpisodeText & { hash: string }
+  options?: StoryboardOptions
+  userPrompt?: string
+  previousEpisode?: StoryboardContinuityInput
+}
+
+export function splitDocumentFields(
+  { skill, source, options, userPrompt, previousEpisode }: SplitFacts,
+  { modelKey, meta }: SplitAuthor,
+) {
+  return {
+    chapterId: source.chapter.id,
+    kind: 'script-split' as const,
+    skillId: skill.id,
+    skillName: skill.name,
+    skillVersion: skill.version || undefined,
+    skillScope: skill.scope,
+    ...(options && { storyboardDuration: options.duration, storyboardOptions: options }),
+    ...(options && userPrompt && { storyboardUserPrompt: userPrompt }),
+    storyboardContinuitySource: previousEpisode,
+    modelKey,
+    modelProtocol: choice(meta?.modelProtocol, ['responses', 'chat-completions'], undefined),
+    sourceChapterContentHash: source.hash,
+    sourceChapterCharacterCount: source.text.length,
+  }
+}
+
+/** Whether it keeps text that was received for what the other document holds as a whole. */
+export function isCopyFor(copy: ChapterParallelDocument, finished: ChapterParallelDocument): boolean {
+  return (
+    isRecoveryCopy(copy.content) &&
+    copy.chapterId === finished.chapterId &&
+    copy.skillId === finished.skillId &&
+    copy.modelKey === finished.modelKey &&
+    copy.sourceChapterContentHash === finished.sourceChapterContentHash &&
+    resolveAutomaticStoryboardDuration(copy) === resolveAutomaticStoryboardDuration(finished)
+  )
+}
+
+export const unfinishedTitle = (title: string) => `${title} · 未完成`
+
+/** Ends a message of failure with the place where the author finds the text. */
+export const keptTextNote = (reason: string, text: string, title: string) =>
+  `${reason.replace(/。$/, '')}；已收到的 ${text.length} 字已保存到“${title}”，本次不自动重新计费生成。`
