@@ -23,6 +23,8 @@ type Fates = { readonly [Member in keyof WebApi]?: FateOf<Member> }
 /** Signing in, and what the account may use. */
 const account = {
   getDuskmereSession: 'own',
+  officialSite: 'own',
+  watchSession: 'own',
   hasOwnCloud: 'own',
   refreshDuskmereMe: 'own',
   loginDuskmere: 'own',

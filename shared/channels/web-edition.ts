@@ -1,4 +1,5 @@
 import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
+import type { PublicSession } from '../cloud/types'
 import type { CoReadingMutation, CoReadingOverview, CoReadingTask } from '../co-reading/types'
 import type { EpisodeCloudImageChange } from '../images/types'
 import type { ChapterMutation } from '../mutations/types'
@@ -16,9 +17,21 @@ export type TaskAnswer<Result> =
       accessLost?: boolean
     }
 
+/** The maker's official site has a sign-in of its own, which the studio follows. */
+export interface OfficialSite {
+  /** Leads back to the page at the address that it was opened with. */
+  loginAddress: string
+  /** With nobody signed in the page leaves for the login. Rejects when the site does not tell. */
+  readSession(): Promise<PublicSession | null>
+}
+
 /** What only the browser edition has. On the desktop these members read as absent. */
 export interface WebEditionApi {
   platform: 'web'
+  /** Only there. */
+  officialSite: OfficialSite | undefined
+  /** Tells when this browser has come to another account, organization or team than the page. */
+  watchSession(sessionOfPage: () => Promise<PublicSession | null>, onOther: () => void): () => void
   /** Puts the text of a change aside in the browser, before that is sent. Settles when it is written. */
   stageChapterDraft(mutation: ChapterMutation): Promise<void>
   /** The work that requests without one of their own are made for. */
