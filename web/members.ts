@@ -296,9 +296,10 @@ const services = {
 
 /** Storyboards, and the canvas that shows them. */
 const storyboards = {
-  openVqCanvas: 'absent',
-  closeVqCanvas: 'absent',
-  injectVqCanvasStoryboard: 'absent',
+  openVqCanvas: 'own',
+  closeVqCanvas: 'own',
+  injectVqCanvasStoryboard: 'own',
+  readCloudCanvas: 'own',
   getVqCanvasStatus: 'absent',
   bootstrapVqCanvas: 'absent',
   submitVqCanvasTask: 'absent',

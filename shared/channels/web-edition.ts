@@ -1,4 +1,6 @@
+import type { CloudCanvas } from '@shared/canvas/cloud-canvas'
 import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
+import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import type { CoReadingMutation, CoReadingOverview, CoReadingTask } from '../co-reading/types'
 import type { EpisodeCloudImageChange } from '../images/types'
 import type { ChapterMutation } from '../mutations/types'
@@ -29,6 +31,10 @@ export interface WebEditionApi {
   importCanvasStoryboard(
     request: CanvasStoryboardRequest,
   ): Promise<{ success: boolean; status: number; error?: string }>
+  /** For the canvas page itself. */
+  readCloudCanvas(
+    scope: CanvasChapterScope,
+  ): Promise<{ success: true; result: CloudCanvas } | { success: false; error: string }>
   listStoryboards(projectId: string, chapterId: string): Promise<TaskAnswer<StoryboardOverview>>
   getStoryboard(projectId: string, chapterId: string, taskId: string): Promise<TaskAnswer<StoryboardTask>>
   mutateStoryboard(mutation: StoryboardMutation): Promise<TaskAnswer<StoryboardTask>>
