@@ -28,13 +28,14 @@ async function writeEpisode(page: Page): Promise<void> {
   await page.locator('footer').getByText('已保存').waitFor()
 }
 
-/** The next change of a task reaches the backend, but not its answer the page. */
+/** Holds the next change of a task until `letGo`. Then it reaches the backend, but no answer the page. */
 const loseNextAnswer = (page: Page) =>
   page.evaluate(() => {
     const send = window.fetch
     window.fetch = async (address, init) => {
-      const answer = await send(address, init)
-      if (init?.method !== 'POST' || !String(address).includes('/vq-web/storyboards')) return answer
+      if (init?.method !== 'POST' || !String(address).includes('/vq-web/storyboards')) return send(address, init)
+      await new Promise<void>((resolve) => Object.assign(window, { letGo: resolve }))
+      await send(address, init)
       window.fetch = send
       throw new TypeError('offline')
     }
@@ -57,9 +58,11 @@ test('a storyboard whose start got no answer is made once, one that a crash cut 
   replies.push(answered.promise)
   await loseNextAnswer(page)
   await button(page, '生成分镜').click()
-  // Both tabs wait until the task has been found.
-  await shown(other, '已与云端任务对账')
-  await shown(page, '已与云端任务对账')
+  await shown(other, '上一步操作还没有回执，正在与云端核对')
+  expect(await button(other, '生成分镜').isDisabled()).toBe(true)
+  await page.evaluate('letGo()')
+  // Whichever finds the task first ends the wait of both.
+  await Promise.any([page, other].map((tab) => shown(tab, '已与云端任务对账')))
   answered.resolve({ deltas: [STORYBOARD] })
   await tasks(page).getByText('已完成').waitFor()
   expect(await tasks(page).count()).toBe(1)
@@ -73,7 +76,7 @@ test('a storyboard whose start got no answer is made once, one that a crash cut 
   await cloud.kill()
   await cloud.start()
   await tasks(page).first().getByText('失败').waitFor()
-  await tasks(page).first().getByRole('button', { name: '重试' }).click()
+  await button(tasks(page).first(), '重试').click()
   await expect.poll(() => tasks(page).getByText('已完成').count()).toBe(2)
   expect(model.bodies).toHaveLength(3)
 
