@@ -24,6 +24,7 @@ const WORDINGS: readonly (readonly [code: RegExp, text: string])[] = [
   [/PROJECT_REQUIRED$/, '画布没有打开任何项目，请从砚舟写作的分集重新打开。'],
   [/^TIDEWREN_STORYBOARD_/, '分镜参数不完整，或超出了限制。'],
   [/_RESPONSE_INVALID$/, '云端没有返回可用的内容。'],
+  [/_UPSTREAM_FAILED$/, '模型线路服务异常，这次回答没有完成。'],
   [/^EXTERNAL_ERROR$|_UPSTREAM_REJECTED$/, '云端没有接受这次请求。'],
 
   [/^CANVAS_MANAGED_(?:IMAGE|AUDIO)_(?:BASE64|DATA_URL|MIME|EMPTY|TOO_LARGE)/, '云端返回的结果异常，请勿重复生成。'],
