@@ -36,7 +36,7 @@ const WORDINGS: readonly (readonly [code: RegExp, text: string])[] = [
   [/PLAYBACK_NOT_READY$/, '视频正在继续接收，完成后即可播放。'],
   [/SEEDANCE_(?:PLAYBACK|OUTPUT)_/, '视频已生成，但接收中断，请勿重复生成。'],
 
-  [/^MANAGED_VIDEO_PROMPT_REQUIRED$/, '参数不完整：请先填写提示词。'],
+  [/^(?:MANAGED_VIDEO|TIDEWREN)_PROMPT_REQUIRED$/, '参数不完整：请先填写提示词。'],
   [/^MANAGED_VIDEO_DURATION_INVALID$/, '所选模型不支持这个时长。'],
   [/^MANAGED_VIDEO_RATIO_INVALID$/, '画幅参数无效：所选模型没有这个比例。'],
   [/^MANAGED_VIDEO_RESOLUTION_INVALID$/, '所选模型不支持这个分辨率。'],
