@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { readJson } from '@main/cloud/answers'
+import type { SubmissionState } from '@shared/canvas/errors/node-error'
 import { isProjectId } from '@shared/projects/id'
 import { asRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
@@ -24,15 +25,21 @@ interface ImageOrder {
   clientTaskId: string
   libraryProjectId: string
   onStage(stage: GenerationStage, fields?: UnknownRecord): void
-  /** From now on the image is paid for. */
-  onAccepted(cloudTaskId: string): void
+}
+
+/** What a failure at the stage says of the order. While it is on its way, the status of the refusal decides. */
+const SUBMISSION_STATES: Partial<Record<GenerationStage, SubmissionState>> = {
+  'model-prepare': 'not-submitted',
+  'reference-resolve': 'not-submitted',
+  'cloud-result': 'unknown',
 }
 
 async function requestImages(order: ImageOrder): Promise<UnknownRecord> {
-  const { exchange, managed, model, clientTaskId, onStage, onAccepted } = order
+  const { exchange, managed, model, clientTaskId, onStage } = order
   const { gateway, projectId, hungUp } = exchange
   const { cloudImages, getManagedModelCatalog } = gateway.options
   const { prompt, size, resolution, aspectRatio, quality, outputFormat, seed, negativePrompt } = managed
+  const { maskImageDataUrl } = managed
   const references = managed.imageDataUrls ?? []
 
   onStage('model-prepare')
@@ -41,13 +48,14 @@ async function requestImages(order: ImageOrder): Promise<UnknownRecord> {
   onStage('reference-resolve', { imageMode, ...imageGenerationReferenceFields(references) })
   const imageDataUrls = await loadImageReferences(exchange, references)
   onStage('cloud-submit')
+  const targetId = imageTargetId(clientTaskId)
+  const recoveryContext = { clientTaskId, projectId, targetType: IMAGE_TARGET_TYPE, targetId }
   const request = {
-    ...{ prompt, size, resolution, aspectRatio, quality, outputFormat, seed, negativePrompt, imageDataUrls },
+    ...{ prompt, size, resolution, aspectRatio, quality, outputFormat, seed, negativePrompt },
+    ...{ imageDataUrls, maskImageDataUrl },
     requestKind: 'canvas_image',
-    recoveryContext: {
-      ...{ clientTaskId, projectId, targetType: IMAGE_TARGET_TYPE, targetId: imageTargetId(clientTaskId) },
-    },
-    onAccepted,
+    recoveryContext,
+    onAccepted: (cloudTaskId: string) => onStage('cloud-result', { cloudTaskId }),
   }
   return asRecord(await readJson(await cloudImages.duskmereImageGatewayFetch({ imageModel: model }, request, hungUp)))
 }
@@ -82,8 +90,10 @@ async function submitImage(exchange: GatewayExchange): Promise<unknown> {
   const trace = createImageGenerationTrace((record) => gateway.options.onDiagnostic(JSON.stringify(record)), {
     modelId: model,
     clientTaskId,
+    operation: managed.operation,
+    storyboardClipId: managed.storyboardClipId,
   })
-  let reached: FailureDetails = { modelId: model, submissionState: 'not-submitted' }
+  let reached: FailureDetails = {}
   try {
     const answer = await generateImages({
       exchange,
@@ -92,14 +102,9 @@ async function submitImage(exchange: GatewayExchange): Promise<unknown> {
       clientTaskId,
       libraryProjectId: isProjectId(body.projectId) ? body.projectId : projectId,
       onStage(generationStage, fields) {
-        // From the order on, its status says whether the cloud has refused it.
-        const submissionState = generationStage === 'cloud-submit' ? undefined : reached.submissionState
-        reached = { ...reached, generationStage, submissionState }
+        const submissionState = SUBMISSION_STATES[generationStage]
+        reached = { ...fields, modelId: model, generationStage, submissionState }
         trace.stage(generationStage, fields)
-      },
-      onAccepted(cloudTaskId) {
-        reached = { ...reached, generationStage: 'cloud-result', submissionState: 'unknown', cloudTaskId }
-        trace.stage('cloud-result', { cloudTaskId })
       },
     })
     trace.finish()
