@@ -7,7 +7,7 @@ import { openExtraction } from './harness/long-text-pages'
 import { closeReview } from './harness/reviews'
 import { openTeam } from './harness/team'
 import { openWeb } from './harness/web'
-import { choosePanel } from './harness/workbench'
+import { card, choosePanel } from './harness/workbench'
 
 const PROPS = 'fulltext-prop-extract'
 const NAMES = ['青铜罗盘', '鎏金怀表', '羊皮海图']
@@ -27,6 +27,12 @@ async function writeBook(page: Page): Promise<string> {
   await page.locator('footer').getByText('已保存').waitFor()
   await page.goto(overview)
   return overview
+}
+
+async function chooseOption(page: Page, select: string, option?: string): Promise<void> {
+  await page.getByLabel(select, { exact: true }).click()
+  const options = page.locator('.n-base-select-option:visible')
+  await (option ? options.filter({ hasText: option }) : options).first().click()
 }
 
 test('an extraction survives a reload, asks for nothing twice, and belongs to one page at a time', async () => {
@@ -66,5 +72,25 @@ test('an extraction survives a reload, asks for nothing twice, and belongs to on
   const first = asked()[0]!.prompt
   expect(asked().filter(({ prompt }) => prompt === first)).toHaveLength(1)
   expect(asked().length).toBeGreaterThan(3)
+
+  // The backend reads the same chapter by itself, and an approval that arrives twice is written once.
+  await page.reload()
+  await closeReview(page, '稍后审核')
+  cloud.queueReply(PROPS, NAMES.slice(0, 2).map(propOf).join('\n'))
+  await button(page, '从正文提取').click()
+  await page.getByRole('tab', { name: '云端共读' }).click()
+  await chooseOption(page, '模型')
+  await button(page, '全选').click()
+  await button(page, '开始共读').click()
+  for (const name of NAMES.slice(0, 2)) await page.getByRole('checkbox', { name: `${name} · 道具` }).check()
+  await page.getByText('· 待审核').waitFor()
+  await page.route('**/api/vq-web/co-reading', async (route) => {
+    await route.fetch()
+    await route.continue()
+  })
+  await page.getByRole('button', { name: '入库所选 2' }).click()
+  await shown(page, '审核已确认。')
+  await button(page, '关闭').last().click()
+  for (const name of NAMES.slice(0, 2)) await expect.poll(() => card(page, name).count()).toBe(1)
   expect(errors).toEqual([])
 })

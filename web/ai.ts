@@ -4,6 +4,7 @@ import { createAiGeneration } from './ai/generation'
 import { createAiStreams } from './ai/streams'
 import type { WebContext } from './core/context'
 import type { MembersOf } from './members'
+import { setWebBillingProjectContext } from './transport/billing'
 
 export function createAiMembers(context: WebContext): MembersOf<'ai'> {
   const { captureFence, isFenceValid, request, cancelWaiting, ok, dataOf, failure, staleResult } = context
@@ -15,6 +16,7 @@ export function createAiMembers(context: WebContext): MembersOf<'ai'> {
   })
 
   return {
+    setBillingProject: setWebBillingProjectContext,
     ...generation.members,
     ...streams.members,
     ...createAiCloudMembers(context),

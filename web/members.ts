@@ -63,6 +63,7 @@ const writing = {
 
 /** Tasks of the AI and their streams, story state and emotion profiles. */
 const ai = {
+  setBillingProject: 'own',
   generateAi: 'own',
   askWritingModel: 'absent',
   cancelAiTask: 'own',
@@ -189,20 +190,30 @@ const knowledge = {
 
 /** Files that leave the studio or come into it. */
 const archives = {
-  exportProjectArchive: 'absent',
-  inspectProjectArchive: 'absent',
-  importProjectArchive: 'absent',
-  exportJson: 'absent',
-  importJson: 'absent',
-  importChapterText: 'absent',
-  importOutlineText: 'absent',
-  exportText: 'absent',
-  exportChapterTxt: 'absent',
-  exportChapterDocx: 'absent',
-  exportPerformanceDiagnostics: 'absent',
-  exportAiRunLogs: 'absent',
-  exportImages: 'absent',
-  exportCharacterAssets: 'absent',
+  exportProjectArchive: 'own',
+  inspectProjectArchive: 'own',
+  importProjectArchive: 'own',
+  exportJson: 'own',
+  importJson: 'own',
+  importChapterText: 'own',
+  importOutlineText: 'own',
+  exportText: 'own',
+  exportChapterTxt: 'own',
+  exportChapterDocx: 'own',
+  exportPerformanceDiagnostics: 'own',
+  exportAiRunLogs: 'own',
+  exportImages: 'own',
+  exportCharacterAssets: 'own',
+  listArchiveMigrations: 'own',
+  isArchiveMigrationSpaceCurrent: 'own',
+  onArchiveMigrationSessionReset: 'own',
+  uploadArchiveMigration: 'own',
+  commitArchiveMigration: 'own',
+  cancelArchiveMigration: 'own',
+  importLegacyWebArchive: 'own',
+  getLegacyWebArchiveImportState: 'own',
+  resolveLegacyWebArchiveImportUncertain: 'own',
+  acknowledgeLegacyWebArchiveImportSucceeded: 'own',
 } as const satisfies Fates
 
 /** Characters, scenes and props out of the text. */

@@ -1,13 +1,16 @@
 import { asText } from '@shared/values'
 import type { WebBackend, WebFamily } from './backend'
+import { coReadingRoutes } from './co-reading'
 import { createExtractionCheckpoints } from './extraction-checkpoints'
 
-export function extractionFamily({ db, projectEnds }: WebBackend): WebFamily {
+export function extractionFamily(backend: WebBackend): WebFamily {
+  const { db, projectEnds } = backend
   const checkpoints = createExtractionCheckpoints(db)
   projectEnds.push(checkpoints.forgetProject)
   return {
     routes: [
       checkpoints.route,
+      ...coReadingRoutes(backend),
       {
         method: 'GET',
         path: '/skills',

@@ -1,13 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import type { PageEvent } from '@main/web-host/messages'
+import type { EventMember } from '@shared/channels'
 import { asText } from '@shared/values'
 import { streamEventOf, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import { createEventStreams } from '../event-streams'
 import type { WebBackend, WebRoute } from './backend'
 
-/** The events of an AI stream go with the answer to its start. */
+/** The events of an AI stream go with the answer to its start; the host's extractions are those of co-reading. */
+const NOT_FOR_PAGES: readonly EventMember[] = ['onAiStreamEvent', 'onAssetExtractionProgress']
+
 const isFor = (pageId: string, { member, pageId: only, exceptPageId }: PageEvent) =>
-  member !== 'onAiStreamEvent' && (only === undefined || only === pageId) && exceptPageId !== pageId
+  !NOT_FOR_PAGES.includes(member) && (only === undefined || only === pageId) && exceptPageId !== pageId
 
 function frameOf({ member, json, workspaceChanges }: PageEvent): string {
   const name = streamEventOf(member)

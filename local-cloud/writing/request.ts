@@ -47,6 +47,7 @@ const UNNAMED_KINDS = [
   { task: 'canvas-storyboard-brainstorm', words: '你是专业的视觉故事策划师。' },
   { task: 'canvas-storyboard-optimize', words: '你是专业的分镜编剧。' },
   { task: 'canvas-storyboard-scenes', words: '你是专业的电影分镜师与摄影指导。' },
+  { task: 'canvas-prompt', words: '你是短剧和漫剧剧组的提示词师。' },
 ]
 
 /** A request that names no task type goes by its first tool. */

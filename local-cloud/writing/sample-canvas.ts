@@ -1,4 +1,4 @@
-// Sample answers for the canvas's storyboard assistant, made from the story in the prompt.
+// Sample answers for the canvas's assistants, made from the story or the prompt that they were given.
 import { NOT_A_MODEL } from './sample-cards'
 
 const SHOTS = [
@@ -30,4 +30,6 @@ export const CANVAS_SAMPLES: Record<string, (prompt: string) => string> = {
     `【示例】雨夜，林晚带着一封没有署名的信赶到渡口。船到江心，对岸空了三年的宅子亮起一盏灯。灯下的人抬起手，腕上是她母亲下葬时戴的镯子。${NOT_A_MODEL}`,
   'canvas-storyboard-optimize': (prompt) => `【示例】${afterLabel(prompt, '原始故事')}`,
   'canvas-storyboard-scenes': scenes,
+  'canvas-prompt': (prompt) =>
+    `${prompt.slice(prompt.lastIndexOf('原文：\n') + '原文：\n'.length)}\n【示例】中景平视，侧逆光勾出轮廓，空气里有薄雾。`,
 }

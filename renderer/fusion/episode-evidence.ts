@@ -1,5 +1,6 @@
 // What the book says to an episode. Books are read once, and the same chapters are looked up once.
 import { platformApi } from '@renderer/platform/api'
+import { accountResets } from '@renderer/store/account-resets'
 import { type AdaptationChapter, hashAdaptationSource, withLineFeeds } from '@shared/adaptation/chapter-index'
 import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
 import type { BoardChange } from '@shared/fusion/board'
@@ -29,6 +30,9 @@ interface BookText {
 const adaptedBooks = new Map<string, AdaptedBook>()
 const bookTexts = new Map<string, BookText>()
 const foundEvidence = new Map<string, AdaptationSourceEvidence[]>()
+accountResets.add(() => {
+  for (const cache of [adaptedBooks, bookTexts, foundEvidence]) cache.clear()
+})
 
 async function adaptedBookOf(runId = ''): Promise<AdaptedBook | undefined> {
   if (!runId || adaptedBooks.has(runId)) return adaptedBooks.get(runId)

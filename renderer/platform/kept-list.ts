@@ -1,22 +1,27 @@
+import { sharedCloudSession } from '@renderer/store/cloud-session'
 import { errorMessage, parseJson, recordList, type UnknownRecord } from '@shared/values'
+import { hasDesktopBridge } from './api'
 
 /**
  * Unfinished work that must outlast its page, a reload and a quit, but is no part of the workspace yet.
- * It lies in page storage; `read` gives a stored entry its shape, or drops it.
+ * It lies in page storage; `read` gives a stored entry its shape, or drops it. In a browser, which authors may share, each
+ * account has its own.
  */
 export function createKeptList<Entry extends { id: string }>(
-  storageKey: string,
+  name: string,
   read: (stored: UnknownRecord) => Entry | undefined,
 ) {
-  const list = (): Entry[] => recordList(parseJson(localStorage.getItem(storageKey))).flatMap((one) => read(one) ?? [])
+  const storageKey = () => (hasDesktopBridge() ? name : `${name}:${sharedCloudSession.value?.user.id ?? ''}`)
+  const list = (): Entry[] =>
+    recordList(parseJson(localStorage.getItem(storageKey()))).flatMap((one) => read(one) ?? [])
   const without = (id: string) => list().filter((entry) => entry.id !== id)
 
   function write(entries: Entry[]): boolean {
     try {
-      localStorage.setItem(storageKey, JSON.stringify(entries))
+      localStorage.setItem(storageKey(), JSON.stringify(entries))
       return true
     } catch (error) {
-      console.warn(`[${storageKey}] not kept:`, errorMessage(error))
+      console.warn(`[${name}] not kept:`, errorMessage(error))
       return false
     }
   }

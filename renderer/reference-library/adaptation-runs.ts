@@ -1,5 +1,6 @@
 // How far the adaptation of each work is.
 import { platformApi } from '@renderer/platform/api'
+import { accountResets } from '@renderer/store/account-resets'
 import type { AdaptationRunSummary } from '@shared/adaptation/run-types'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { shallowRef } from 'vue'
@@ -30,6 +31,7 @@ export function adaptationRunMeta({ cardCount, updatedAt }: AdaptationRunSummary
 }
 
 const summaries = shallowRef<ReadonlyMap<string, AdaptationRunSummary>>(new Map())
+accountResets.add(() => (summaries.value = new Map()))
 
 /** Only prose can be adapted. */
 export const isAdaptable = ({ sourceForm, isEpisodeOutline }: ReferenceAssetLibrary) =>

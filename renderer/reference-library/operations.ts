@@ -1,3 +1,4 @@
+import { accountResets } from '@renderer/store/account-resets'
 import { uniqueId } from '@shared/values'
 import { shallowRef } from 'vue'
 
@@ -74,6 +75,10 @@ export const referenceOperations = shallowRef<ReadonlyMap<string, ReferenceOpera
 /** The row that was started last, until it is dismissed. */
 export const activeReferenceOperationId = shallowRef('')
 export const isReferenceDockFolded = shallowRef(false)
+accountResets.add(() => {
+  referenceOperations.value = new Map()
+  activeReferenceOperationId.value = ''
+})
 
 function putRow(row: ReferenceOperationProgress): void {
   referenceOperations.value = new Map(referenceOperations.value).set(row.id, row)

@@ -93,11 +93,17 @@ function createRegister() {
 /** The AI work that the interface is doing or has just done. It lives in memory only. */
 export function createAiTasks({ state, resets }: StoreCore) {
   const register = createRegister()
-  resets.add(register.clear)
   onScopeDispose(register.clear)
 
   const all = computed(() => [...register.runs.value.values()].sort((a, b) => b.startedAt - a.startedAt))
   const runningAiTasks = computed(() => all.value.filter(({ stage }) => stage === 'running'))
+
+  // Work of several steps would take its next one for the account that comes after.
+  resets.add(() => {
+    const running = runningAiTasks.value
+    register.clear()
+    for (const run of running) void callCancelHandler(run, 'cancel handler failed:')
+  })
 
   function begin(input: AiTaskInput) {
     const configuredMs = state.appSettings.value.aiTimeoutSeconds * 1000

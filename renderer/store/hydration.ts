@@ -9,6 +9,7 @@ import { errorMessage, finiteNumber, isSameValue } from '@shared/values'
 import { DEFAULT_THEME, readChapterWordCounts, readColdChapterKeys } from '@shared/workspace/envelope'
 import { buildWorkspaceMapFromLegacy } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
+import { accountResets } from './account-resets'
 import type { StoreCore } from './core'
 
 export type Hydration = ReturnType<typeof createHydration>
@@ -140,6 +141,7 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
     state.assistantFocusTarget.value = null
     state.adaptationReferenceWorkId.value = ''
     resets.call()
+    accountResets.call()
     if (resetNavigation) state.currentView.value = 'projects'
     applyWorkspaceState({})
     if (authenticated) await initialize()

@@ -1,5 +1,6 @@
 // Which pictures go with the script split of an episode. They are kept as paths, so that adding, deleting or
 // reordering an asset's pictures never makes a choice mean another picture.
+import { accountResets } from '@renderer/store/account-resets'
 import { MAX_SCRIPT_SPLIT_ASSET_IMAGES } from '@shared/storyboard/split-context'
 import { shallowReactive } from 'vue'
 
@@ -7,6 +8,7 @@ import { shallowReactive } from 'vue'
 export type ChosenImages = Readonly<Record<string, readonly string[]>>
 
 const chosenByEpisode = shallowReactive(new Map<string, ChosenImages>())
+accountResets.add(() => chosenByEpisode.clear())
 const episodeKey = (projectId: string, chapterId: string) => `${projectId}:${chapterId}`
 
 export const chosenImagesOf = (projectId: string, chapterId: string): ChosenImages =>

@@ -1,5 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { accountResets } from '@renderer/store/account-resets'
 import { errorMessage, trimmedText } from '@shared/values'
 import { applyVisualStyleAnalysis } from '@shared/visual-style/analysis'
 import { adoptAnalyzedVisualStyle, MAX_STYLE_CONSTRAINT_LENGTH } from '@shared/visual-style/profile-changes'
@@ -24,6 +25,10 @@ const taskKeyOf = (projectId: string) => `visual-style-analysis:${projectId}`
 // An analysis is paid for and takes a while: its result outlives the panel that asked for it.
 const draft = shallowRef<AnalysisDraft>()
 const isDraftShown = ref(false)
+accountResets.add(() => {
+  draft.value = undefined
+  isDraftShown.value = false
+})
 
 export function useStyleAnalysis(scope: () => VisualStyleScope) {
   const store = useAppStore()

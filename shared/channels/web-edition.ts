@@ -5,6 +5,7 @@ import type { CoReadingMutation, CoReadingOverview, CoReadingTask } from '../co-
 import type { EpisodeCloudImageChange } from '../images/types'
 import type { ChapterMutation } from '../mutations/types'
 import type { StoryboardMutation, StoryboardOverview, StoryboardTask } from '../storyboard-tasks/types'
+import type { ArchiveMigrationSpace, ArchiveMigrationTask, LegacyImportState } from '../web-edition/archive-migration'
 
 /** Of a service whose tasks outlive the page that has started them. */
 export type TaskAnswer<Result> =
@@ -18,11 +19,46 @@ export type TaskAnswer<Result> =
       accessLost?: boolean
     }
 
+/**
+ * A project archive on its way into a browser's works. A space is good for as long as the account is the one that has
+ * listed it. All but the two that ask for a state throw a sentence for the author.
+ */
+interface ArchiveMigrationApi {
+  listArchiveMigrations(space?: ArchiveMigrationSpace): Promise<ArchiveMigrationSpace>
+  isArchiveMigrationSpaceCurrent(space: ArchiveMigrationSpace): boolean
+  onArchiveMigrationSessionReset(listener: () => void): () => void
+  uploadArchiveMigration(
+    space: ArchiveMigrationSpace,
+    file: File,
+    modules: readonly string[],
+    signal: AbortSignal,
+    onProgress: (sentBytes: number, totalBytes: number) => void,
+  ): Promise<ArchiveMigrationTask>
+  commitArchiveMigration(
+    space: ArchiveMigrationSpace,
+    uploadId: string,
+    previewHash: string,
+  ): Promise<ArchiveMigrationTask>
+  cancelArchiveMigration(space: ArchiveMigrationSpace, uploadId: string): Promise<void>
+  /** `retryUncertain` sends an import again whose answer was lost. */
+  importLegacyWebArchive(
+    space: ArchiveMigrationSpace,
+    file: File,
+    options?: { retryUncertain?: boolean },
+  ): Promise<{ projectId: string; receiptPersisted: boolean }>
+  getLegacyWebArchiveImportState(space: ArchiveMigrationSpace): LegacyImportState
+  /** Both answer whether the browser has forgotten the import. */
+  resolveLegacyWebArchiveImportUncertain(space: ArchiveMigrationSpace, hasNoProject: boolean): Promise<boolean>
+  acknowledgeLegacyWebArchiveImportSucceeded(space: ArchiveMigrationSpace, projectId: string): Promise<boolean>
+}
+
 /** What only the browser edition has. On the desktop these members read as absent. */
-export interface WebEditionApi {
+export interface WebEditionApi extends ArchiveMigrationApi {
   platform: 'web'
   /** Puts the text of a change aside in the browser, before that is sent. Settles when it is written. */
   stageChapterDraft(mutation: ChapterMutation): Promise<void>
+  /** The work that requests without one of their own are made for. */
+  setBillingProject(project: { projectId: string; projectName: string }): void
   fetchAnnouncements(): Promise<{ success: boolean; data: unknown[]; error?: string }>
   /** Both throw, and leave it to the store to check what they answer. */
   getEpisodeCloudImages(projectId: string, chapterId: string): Promise<unknown>

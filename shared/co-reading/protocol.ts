@@ -1,11 +1,9 @@
 // Co-reading: the backend of the browser edition reads chapters and proposes cards, of which the author approves some.
 import { assetExtractionTypes } from '@shared/extraction/types'
 import { z } from 'zod'
+import { MAX_ALIAS_LENGTH, MAX_CO_READING_ITEMS, MAX_TARGET_ALIASES } from './limits'
 
 export const CO_READING_PROTOCOL = 'vq-co-reading-v1'
-export const MAX_CO_READING_ITEMS = 500
-export const MAX_TARGET_ALIASES = 32
-export const MAX_ALIAS_LENGTH = 120
 
 const STATUSES = ['queued', 'pending', 'running', 'failed', 'canceled', 'review', 'approved', 'stale'] as const
 const MODES = ['full', 'incremental', 'gap-fill'] as const

@@ -1,11 +1,13 @@
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { accountResets } from '@renderer/store/account-resets'
 import { buildAssistantModelOptions, resolvePinnedAssistantModel } from '@shared/assistant/models'
 import { supportedLines } from '@shared/cloud/supported-lines'
 import type { CloudModelEntry } from '@shared/cloud/types'
 import { computed, shallowRef } from 'vue'
 
 const lines = shallowRef<readonly CloudModelEntry[]>([])
+accountResets.add(() => (lines.value = []))
 let isLoading = false
 
 /** A failure keeps the last list, and says nothing. */

@@ -1,4 +1,5 @@
 import { useAppStore } from '@renderer/store'
+import { accountResets } from '@renderer/store/account-resets'
 import { GLOBAL_ASSISTANT_MODE_OPTIONS, type GlobalAssistantMode } from '@shared/assistant/modes'
 import { useMessage } from 'naive-ui'
 import { computed, ref, shallowReactive } from 'vue'
@@ -9,6 +10,7 @@ import { runTurn } from './turn'
 // Page and dock share these, so that a question begun in one is finished in the other.
 const activeMode = ref<GlobalAssistantMode>('ingest')
 const unsentByProject = shallowReactive(new Map<string, string>())
+accountResets.add(() => unsentByProject.clear())
 
 /** The active session of the open project. Any number of components may use it: it owns nothing. */
 export function useGlobalAssistant() {

@@ -1,3 +1,4 @@
+import { accountResets } from '@renderer/store/account-resets'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, ref, shallowReactive } from 'vue'
@@ -10,6 +11,7 @@ import { useGlobalAssistant } from './use-global-assistant'
 
 /** The targets that the author chose, by session. They are not saved. */
 const bindings = shallowReactive(new Map<string, TextsByFile>())
+accountResets.add(() => bindings.clear())
 /** The reply whose proposal was cleared last, and the one whose suggestion was turned down last. */
 const ignoredReplyId = ref('')
 const dismissedReplyId = ref('')

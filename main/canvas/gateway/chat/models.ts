@@ -29,9 +29,12 @@ function ofFamily<Model extends Named>(models: readonly Model[], requested: stri
   )
 }
 
+export const writingModelsOf = ({ llm }: CanvasModelCatalog): CloudModelEntry[] =>
+  llm.filter((entry) => entry.value.trim() && entry.writing && isCloudModelEnabled(entry, 'llm'))
+
 /** The writing model that comes closest to the requested one; nothing when the account has none. */
-export function resolveManagedAgentModel(requested: string, { llm }: CanvasModelCatalog): CloudModelEntry | undefined {
-  const candidates = llm.filter((entry) => entry.value.trim() && entry.writing && isCloudModelEnabled(entry, 'llm'))
+export function resolveManagedAgentModel(requested: string, catalog: CanvasModelCatalog): CloudModelEntry | undefined {
+  const candidates = writingModelsOf(catalog)
   const toolUsers = candidates.filter(({ writing }) => writing?.supportsTools === true)
   const pool = toolUsers.length ? toolUsers : candidates
   return (

@@ -1,0 +1,139 @@
+import { readJson } from '@main/cloud/answers'
+import { toDataUrl } from '@main/cloud/images/image-data'
+import { extractJsonObject } from '@shared/ai/extract-json'
+import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
+import { selectPreferredDuskmereWritingModel } from '@shared/cloud/model-choice'
+import type { CloudModelEntry } from '@shared/cloud/types'
+import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
+import { getErrorMessage } from '@shared/logging/error-message'
+import { asRecord, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
+import { resolveManagedAgentImageModel, writingModelsOf } from '../chat/models'
+import type { GatewayExchange } from '../exchange'
+import { decodeManagedImageOutputPayload } from '../images/decode'
+import { loadImageReferences } from '../images/references'
+import { requestStoryboardImage } from './image-request'
+import { buildPromptAssistantPrompt } from './prompt-assistant'
+import {
+  buildTidewrenBrainstormPrompt,
+  buildTidewrenCompositePrompt,
+  buildTidewrenOptimizePrompt,
+  buildTidewrenScriptsPrompt,
+} from './prompts'
+import {
+  MAX_SCENES,
+  normalizeTidewrenCharacterDNA,
+  normalizeTidewrenScripts,
+  normalizeTidewrenStoryboardReferences,
+  readCharacters,
+  type StoryboardReference,
+} from './readers'
+import { requestManagedTidewrenWriting } from './writing'
+
+const DEFAULT_SCENE_COUNT = 6
+
+type Step = (exchange: GatewayExchange, input: UnknownRecord) => Promise<unknown>
+
+function requiredText(value: unknown, failure: string): string {
+  const text = trimmedText(value)
+  if (!text) throw new Error(failure)
+  return text
+}
+
+function defaultWritingModel(catalog: CanvasModelCatalog): CloudModelEntry {
+  const models = writingModelsOf(catalog)
+  const preferred = selectPreferredDuskmereWritingModel(models)
+  const model = models.find(({ value }) => value === preferred)
+  if (!model) throw new Error('当前 TANSY 云端账号没有可用的写作模型。')
+  return model
+}
+
+/** Asks the account's default model, which also gets the pictures when it can see. */
+async function write(exchange: GatewayExchange, prompt: string, references: readonly StoryboardReference[] = []) {
+  const model = defaultWritingModel(await exchange.gateway.options.getManagedModelCatalog())
+  const { writing, capabilities } = model
+  const seesImages = writing !== undefined && supportsWritingModelImageInput({ ...writing, capabilities })
+  const sources = seesImages ? references.map(({ url }) => url) : []
+  return requestManagedTidewrenWriting(exchange, model, prompt, await loadImageReferences(exchange, sources))
+}
+
+const brainstorm: Step = async (exchange, { genre, characters, references: given }) => {
+  const references = normalizeTidewrenStoryboardReferences(given)
+  const prompt = buildTidewrenBrainstormPrompt(trimmedText(genre) || '不限', readCharacters(characters), references)
+  return write(exchange, prompt, references)
+}
+
+const optimizeStory: Step = async (exchange, { story, characters }) => {
+  const names = readCharacters(characters).map(({ name }) => name)
+  return write(exchange, buildTidewrenOptimizePrompt(requiredText(story, 'TIDEWREN_STORY_REQUIRED'), names))
+}
+
+const writeScenes: Step = async (exchange, input) => {
+  const story = requiredText(input.story, 'TIDEWREN_STORY_REQUIRED')
+  const references = normalizeTidewrenStoryboardReferences(input.references)
+  const count = Number(input.sceneCount ?? DEFAULT_SCENE_COUNT)
+  if (!Number.isInteger(count) || count < 1 || count > MAX_SCENES) {
+    throw new Error('TIDEWREN_STORYBOARD_SCENE_COUNT_INVALID')
+  }
+  const prompt = buildTidewrenScriptsPrompt(story, readCharacters(input.characters), references, count)
+  const text = await write(exchange, prompt, references)
+  const reply = parseJson(text) ?? extractJsonObject(text)
+  const { styleAnchor, characterDNA } = asRecord(reply)
+  return {
+    styleAnchor: trimmedText(styleAnchor),
+    characterDNA: normalizeTidewrenCharacterDNA(characterDNA),
+    scenes: normalizeTidewrenScripts(reply, count),
+  }
+}
+
+function gridFor(sceneCount: number): string {
+  const columns = Math.ceil(Math.sqrt(sceneCount))
+  return `${columns}x${Math.ceil(sceneCount / columns)}`
+}
+
+/** All scenes in one picture, which goes into the canvas library. */
+const drawSheet: Step = async (exchange, input) => {
+  const { gateway, projectId } = exchange
+  const { getManagedModelCatalog, managedReferenceDownload, persistTidewrenStoryboardComposite } = gateway.options
+  const scenes = normalizeTidewrenScripts(input)
+  const references = normalizeTidewrenStoryboardReferences(input.references)
+  const layout = trimmedText(input.layout, 100) || gridFor(scenes.length)
+  const prompt = buildTidewrenCompositePrompt({
+    scenes,
+    characterDNA: normalizeTidewrenCharacterDNA(input.characterDNA),
+    styleAnchor: trimmedText(input.styleAnchor) || 'cinematic, consistent with the panel instructions',
+    layout,
+    references,
+  })
+  const imageModel = resolveManagedAgentImageModel('', await getManagedModelCatalog())?.value.trim()
+  if (!imageModel) throw new Error('当前 TANSY 云端账号没有可用的图片模型。')
+  const imageDataUrls = await loadImageReferences(
+    exchange,
+    references.map(({ url }) => url),
+  )
+  const answer = asRecord(
+    await readJson(await requestStoryboardImage(gateway, { model: imageModel, prompt, imageDataUrls })),
+  )
+  const image = await decodeManagedImageOutputPayload(answer, managedReferenceDownload)
+  if (!image) throw new Error('CANVAS_TIDEWREN_IMAGE_RESPONSE_INVALID')
+
+  const sceneCount = scenes.length
+  const composite = { projectId, ...image, imageModel, layout, sceneCount }
+  const kept = await persistTidewrenStoryboardComposite(composite).catch((error) => {
+    gateway.options.onDiagnostic(`storyboard sheet: ${getErrorMessage(error)}`)
+    return undefined
+  })
+  // It is paid for, so the canvas gets it even when the library could not take it.
+  const imageUrl = kept?.imageUrl ?? toDataUrl(image.mimeType, image.bytes.toString('base64'))
+  return { imageUrl, imageModel, layout, sceneCount }
+}
+
+const improvePrompt: Step = async (exchange, { prompt, kind }) =>
+  write(exchange, buildPromptAssistantPrompt(requiredText(prompt, 'TIDEWREN_PROMPT_REQUIRED'), trimmedText(kind)))
+
+export const STORYBOARD_STEPS: ReadonlyMap<string, Step> = new Map([
+  ['brainstorm', brainstorm],
+  ['optimize', optimizeStory],
+  ['scripts', writeScenes],
+  ['composite', drawSheet],
+])
+export const PROMPT_ASSISTANT_STEPS: ReadonlyMap<string, Step> = new Map([['optimize', improvePrompt]])

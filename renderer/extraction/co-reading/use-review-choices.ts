@@ -1,0 +1,79 @@
+import { MAX_CO_READING_ITEMS } from '@shared/co-reading/limits'
+import type { CoReadingCandidate } from '@shared/co-reading/types'
+import { computed, ref, watch } from 'vue'
+import { resolveReviewReuse } from './reuse'
+import { type CoReading, isActive } from './use-co-reading'
+
+const PAGE_SIZE = 20
+export const NEW_CARD = ''
+
+/** Which candidates of the selected task the author wants, and where each of them goes. */
+export function useReviewChoices({ task, checked, isBlocked, send }: CoReading, projectId: () => string) {
+  const page = ref(1)
+  /** Candidate id to the id of the card that it is written onto. */
+  const choices = ref<Record<string, string>>({})
+
+  const candidates = computed(() => (task.value?.status === 'review' && task.value.candidates) || [])
+  const assets = computed(() => task.value?.existingAssets ?? [])
+  const plan = computed(() => resolveReviewReuse(candidates.value, checked.value, choices.value, assets.value))
+  const shown = computed(() => candidates.value.slice((page.value - 1) * PAGE_SIZE, page.value * PAGE_SIZE))
+  const isFull = computed(() => checked.value.length >= MAX_CO_READING_ITEMS)
+
+  watch(
+    () => [task.value?.id, task.value?.receipt?.operationId],
+    () => {
+      page.value = 1
+      choices.value = {}
+    },
+  )
+  watch(checked, (ids) => {
+    const kept = Object.entries(choices.value).filter(([id]) => ids.includes(id))
+    if (kept.length < Object.keys(choices.value).length) choices.value = Object.fromEntries(kept)
+  })
+
+  function toggle(id: string, isChecked: boolean): void {
+    const others = checked.value.filter((one) => one !== id)
+    if (!isChecked) checked.value = others
+    else if (others.length < MAX_CO_READING_ITEMS) checked.value = [...others, id]
+  }
+
+  function optionsOf({ id, kind }: CoReadingCandidate) {
+    const cards = assets.value.filter((asset) => asset.kind === kind)
+    const choice = choices.value[id]
+    const isGone = choice && !cards.some((asset) => asset.id === choice)
+    return [
+      { value: NEW_CARD, label: '新建独立卡' },
+      ...cards.map((asset) => ({ value: asset.id, label: `复用该卡 · ${asset.name}` })),
+      ...(isGone ? [{ value: choice, label: '原复用卡已不可用，请重新选择', disabled: true }] : []),
+    ]
+  }
+
+  const hasNamesake = ({ kind, name }: CoReadingCandidate) =>
+    assets.value.some((asset) => asset.kind === kind && asset.name.trim() === name.trim())
+
+  const canApprove = computed(() => !isBlocked.value && task.value?.status === 'review' && !!plan.value.reuse)
+  const canCancel = computed(() => !isBlocked.value && (isActive(task.value) || task.value?.status === 'review'))
+  const canRetry = computed(() => !isBlocked.value && task.value?.status === 'failed' && task.value.retryable !== false)
+
+  const onTask = () => ({
+    projectId: projectId(),
+    taskId: task.value?.id ?? '',
+    operationId: crypto.randomUUID(),
+  })
+
+  async function approve(finalize: boolean): Promise<void> {
+    const { reuse } = plan.value
+    const known = new Set(candidates.value.map(({ id }) => id))
+    const candidateIds = checked.value.filter((id) => known.has(id))
+    if (!canApprove.value || !reuse || !(finalize || candidateIds.length)) return
+    await send({ ...onTask(), action: 'approve', candidateIds, reuse, finalize })
+  }
+
+  return {
+    ...{ page, choices, candidates, shown, plan, isFull, toggle, optionsOf, hasNamesake },
+    ...{ canApprove, canCancel, canRetry, approve },
+    pageCount: computed(() => Math.max(1, Math.ceil(candidates.value.length / PAGE_SIZE))),
+    cancel: async () => void (canCancel.value && (await send({ ...onTask(), action: 'cancel' }))),
+    retry: async () => void (canRetry.value && (await send({ ...onTask(), action: 'retry' }))),
+  }
+}

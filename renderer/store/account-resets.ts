@@ -1,0 +1,7 @@
+import { createListeners } from './core/listeners'
+
+/**
+ * Called when a browser drops what belongs to an account, because another one or another team comes into its place. For
+ * state that outlives the component that made it.
+ */
+export const accountResets = createListeners()
