@@ -192,20 +192,30 @@ const knowledge = {
 
 /** Files that leave the studio or come into it. */
 const archives = {
-  exportProjectArchive: 'absent',
-  inspectProjectArchive: 'absent',
-  importProjectArchive: 'absent',
-  exportJson: 'absent',
-  importJson: 'absent',
-  importChapterText: 'absent',
-  importOutlineText: 'absent',
-  exportText: 'absent',
-  exportChapterTxt: 'absent',
-  exportChapterDocx: 'absent',
-  exportPerformanceDiagnostics: 'absent',
-  exportAiRunLogs: 'absent',
-  exportImages: 'absent',
-  exportCharacterAssets: 'absent',
+  exportProjectArchive: 'own',
+  inspectProjectArchive: 'own',
+  importProjectArchive: 'own',
+  exportJson: 'own',
+  importJson: 'own',
+  importChapterText: 'own',
+  importOutlineText: 'own',
+  exportText: 'own',
+  exportChapterTxt: 'own',
+  exportChapterDocx: 'own',
+  exportPerformanceDiagnostics: 'own',
+  exportAiRunLogs: 'own',
+  exportImages: 'own',
+  exportCharacterAssets: 'own',
+  listArchiveMigrations: 'own',
+  isArchiveMigrationSpaceCurrent: 'own',
+  onArchiveMigrationSessionReset: 'own',
+  uploadArchiveMigration: 'own',
+  commitArchiveMigration: 'own',
+  cancelArchiveMigration: 'own',
+  importLegacyWebArchive: 'own',
+  getLegacyWebArchiveImportState: 'own',
+  resolveLegacyWebArchiveImportUncertain: 'own',
+  acknowledgeLegacyWebArchiveImportSucceeded: 'own',
 } as const satisfies Fates
 
 /** Characters, scenes and props out of the text. */
@@ -299,9 +309,10 @@ const services = {
 
 /** Storyboards, and the canvas that shows them. */
 const storyboards = {
-  openVqCanvas: 'absent',
-  closeVqCanvas: 'absent',
-  injectVqCanvasStoryboard: 'absent',
+  openVqCanvas: 'own',
+  closeVqCanvas: 'own',
+  injectVqCanvasStoryboard: 'own',
+  readCloudCanvas: 'own',
   getVqCanvasStatus: 'absent',
   bootstrapVqCanvas: 'absent',
   submitVqCanvasTask: 'absent',
