@@ -23,6 +23,8 @@ type Fates = { readonly [Member in keyof WebApi]?: FateOf<Member> }
 /** Signing in, and what the account may use. */
 const account = {
   getDuskmereSession: 'own',
+  officialSite: 'own',
+  watchSession: 'own',
   hasOwnCloud: 'own',
   refreshDuskmereMe: 'own',
   loginDuskmere: 'own',
@@ -308,9 +310,10 @@ const services = {
 
 /** Storyboards, and the canvas that shows them. */
 const storyboards = {
-  openVqCanvas: 'absent',
-  closeVqCanvas: 'absent',
-  injectVqCanvasStoryboard: 'absent',
+  openVqCanvas: 'own',
+  closeVqCanvas: 'own',
+  injectVqCanvasStoryboard: 'own',
+  readCloudCanvas: 'own',
   getVqCanvasStatus: 'absent',
   bootstrapVqCanvas: 'absent',
   submitVqCanvasTask: 'absent',
