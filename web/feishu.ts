@@ -90,7 +90,12 @@ export function createFeishuMembers(context: WebContext): Members {
   return {
     getFeishuAuthSession: () => ask('/auth/session'),
     async startFeishuAuth(payload) {
-      const answer = await ask<AnswerOf<'startFeishuAuth'>>('/auth/start', 'POST', payload ?? {}, trimmedText(payload?.projectId))
+      const answer = await ask<AnswerOf<'startFeishuAuth'>>(
+        '/auth/start',
+        'POST',
+        payload ?? {},
+        trimmedText(payload?.projectId),
+      )
       if (!answer.success) return answer
       const { authRequestId, authorizeUrl } = asRecord(answer.result)
       for (const [name, value] of Object.entries({ authRequestId, authorizeUrl }))
