@@ -30,6 +30,14 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
     return answer.result as ResultOf<M>
   }
 
+  async function stop(account: Account, projectId: string, kinds: readonly AssetExtractionType[]): Promise<void> {
+    for (const assetType of kinds) {
+      const key = { projectId, assetType }
+      const view = await ask(account, 'assetExtraction', { command: { operation: 'get', ...key } })
+      if (view?.status === 'running') await ask(account, 'assetExtraction', { command: { operation: 'pause', ...key } })
+    }
+  }
+
   /** Nothing once the task was canceled, or has gone with its work. */
   function change(
     { account, projectId, taskId }: Reading,
@@ -41,10 +49,10 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
     return tasks.save(account, projectId, { ...stored, ...changes, task: { ...stored.task, ...task } })
   }
 
-  function noteProgress(reading: Reading, kind: AssetExtractionType, view: AssetExtractionView): void {
-    change(reading, ({ runs: earlier }) => {
-      const { id, success, total, status } = view
-      const runs = { ...earlier, [kind]: { id, success, total, isDone: status === 'completed' } }
+  function noteProgress(reading: Reading, kind: AssetExtractionType, view: AssetExtractionView) {
+    return change(reading, ({ runs: earlier }) => {
+      const { id, success, total } = view
+      const runs = { ...earlier, [kind]: { id, success, total } }
       const all = Object.values(runs)
       const sum = (count: 'success' | 'total') => all.reduce((all, run) => all + run[count], 0)
       return { runs, task: { completed: sum('success'), total: sum('total') } }
@@ -76,7 +84,8 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
       const chapterIds = chapters.map(({ id }) => id)
       const request = { projectId, assetType: kind, mode, model, chapterIds, target, runId: runs[kind]?.id }
       const view = await ask(account, 'runCoReading', request)
-      noteProgress(reading, kind, view)
+      // Canceled before there was a run to stop.
+      if (!noteProgress(reading, kind, view)) await stop(account, projectId, [kind])
       return view.status === 'running' ? await ended.promise : view
     } finally {
       unfollow()
@@ -88,12 +97,15 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
     for (const kind of tasks.find(account, projectId, taskId)?.task.kinds ?? []) {
       const stored = tasks.find(account, projectId, taskId)
       if (stored?.task.status !== 'running') return
-      if (stored.runs[kind]?.isDone) continue
+      if (stored.done.includes(kind)) continue
       const { status, error, payload } = await readKind(reading, kind, stored)
       if (status !== 'completed') throw new Error(error || '共读已中断，可以重试。')
       // Each kind has lists of its own.
       const found = Object.entries(payload).filter(([, list]) => list.length)
-      change(reading, (held) => ({ found: { ...held.found, ...Object.fromEntries(found) } }))
+      change(reading, (held) => ({
+        found: { ...held.found, ...Object.fromEntries(found) },
+        done: [...held.done, kind],
+      }))
     }
     change(reading, ({ found, chapters, target }) => ({
       task: { status: 'review', error: undefined, candidates: coReadingCandidates(found, chapters, target) },
@@ -111,13 +123,6 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
         // The books are closed: the next start finds the task interrupted.
         .catch((error) => console.warn(`[co-reading] 进度没有记下：${errorMessage(error)}`))
     },
-    async stop(account: Account, projectId: string, kinds: readonly AssetExtractionType[]): Promise<void> {
-      for (const assetType of kinds) {
-        const key = { projectId, assetType }
-        const view = await ask(account, 'assetExtraction', { command: { operation: 'get', ...key } })
-        if (view?.status === 'running')
-          await ask(account, 'assetExtraction', { command: { operation: 'pause', ...key } })
-      }
-    },
+    stop,
   }
 }

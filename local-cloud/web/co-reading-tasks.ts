@@ -11,7 +11,9 @@ export interface StoredCoReading {
   chapters: { id: string; title: string }[]
   target?: { name: string; aliases: string[]; excerpt?: string; scanAll: boolean }
   /** The host's run of each kind, as far as it has come. */
-  runs: { [Kind in AssetExtractionType]?: { id: string; success: number; total: number; isDone?: boolean } }
+  runs: { [Kind in AssetExtractionType]?: { id: string; success: number; total: number } }
+  /** The kinds whose findings are in `found`. */
+  done: AssetExtractionType[]
   found: AssetExtractionPayload
 }
 
@@ -22,6 +24,7 @@ export const isActive = ({ status }: CoReadingTask) => isOneOf(status, ['queued'
 export const newCoReading = (content: Content): StoredCoReading => ({
   ...content,
   runs: {},
+  done: [],
   found: emptyExtractionPayload(),
 })
 
