@@ -90,6 +90,10 @@ test('the AI works for an author in a browser, and hangs up on the model as soon
   await button(page, '停止生成').click()
   await progress(page).getByText('已停止或完成本次 AI 初稿生成。').waitFor()
   expect(await (await requests(DRAFT, 2)).ended).toEqual({ closedByClient: true })
+  // The stop names no work of its own.
+  const [, projectId] = /projects\/([^/]+)/.exec(page.url()) ?? []
+  const { headers } = await cloud.waitForRequest('/api/vq-web/ai/cancel', 2)
+  expect(headers['x-vq-billing-project-id']).toBe(projectId)
   await backToText(page)
 
   holdDraft()

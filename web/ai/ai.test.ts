@@ -226,6 +226,16 @@ test.each<[string, unknown, object, unknown]>([
   expect(runs).toMatchObject([{ projectId: 'p1', meta: { id: 'r' } }])
 })
 
+test('a request that its account has left counts as canceled, and its answer is dropped', async () => {
+  const held = deferred<Response>()
+  const { api, sent } = openAdapter(() => held.promise)
+  const asked = api.generateAi!(aTask({}))
+  await vi.waitFor(() => expect(sent('ai/generate')).toHaveLength(1))
+  await api.getDuskmereSession?.()
+  held.resolve(json({ success: true, result: { title: '甲' } }))
+  expect(await asked).toMatchObject({ success: false, code: 'SESSION_CHANGED' })
+})
+
 test('a failure keeps what the run has brought', async () => {
   const failure = { success: false, error: '磁盘已满', result: { title: '甲' }, meta: { id: 'r' } }
   const { api } = openAdapter(() => json(failure))
