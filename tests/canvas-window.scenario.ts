@@ -133,6 +133,9 @@ test('a canvas that cannot save stays open, and nothing closes over it unless th
   await studio.closeWindow()
   await box.getByText('画布关闭失败').waitFor()
   await box.getByRole('button', { name: '返回画布' }).click()
+  process.kill(studio.hostPid!, 'SIGTERM')
+  await box.getByText('画布关闭失败').waitFor()
+  await box.getByRole('button', { name: '返回画布' }).click()
   expect(await sessionOf(studio)).toMatchObject({ state: 'running' })
   expect(studio.page.isClosed()).toBe(false)
 
