@@ -1,3 +1,4 @@
+import { createCanvasMembers } from './canvas/members'
 import type { WebContext } from './core/context'
 import type { MembersOf } from './members'
 import { createStoryboardTaskMembers } from './storyboard-tasks'
@@ -6,6 +7,7 @@ export function createStoryboardMembers(context: WebContext): MembersOf<'storybo
   const { request } = context
   return {
     ...createStoryboardTaskMembers(context),
+    ...createCanvasMembers(context),
     async importCanvasStoryboard(storyboard) {
       const { projectId } = storyboard
       const answer = await request('/api/vq-web/canvas/storyboard-import', 'POST', storyboard, projectId)

@@ -58,10 +58,10 @@ export function storyboardRoutes(backend: WebBackend): WebRoute[] {
         name: label,
         supportsImages: !!writing && supportsWritingModelImageInput({ ...writing, capabilities }),
       })),
-      // The text comes with the task itself.
+      // The newest first. Their texts come with the tasks themselves.
       tasks: ofEpisode(account, episode)
         .map(({ task: { content: _, ...task } }) => task)
-        .toReversed(),
+        .sort((a, b) => b.createdAt.localeCompare(a.createdAt)),
     }
   }
 

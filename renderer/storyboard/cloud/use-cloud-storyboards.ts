@@ -327,7 +327,11 @@ export function useCloudStoryboards(place: () => CloudStoryboardPlace, saveText:
 
   /** Another tab has changed the marker, or cleared the whole storage. */
   function onStorage({ key }: StorageEvent): void {
-    if (key === null || key === storyboardMutationKey(scope.value)) syncSharedMutationMarker()
+    if (key !== null && key !== storyboardMutationKey(scope.value)) return
+    syncSharedMutationMarker()
+    // That tab may be gone before it finds its task, and whatever it has found is news here.
+    if (pending.value) schedulePoll(generation)
+    else void refresh()
   }
 
   watch(
