@@ -1,3 +1,4 @@
+import type { ScreenplayArtifact } from '@shared/ai/screenplay-artifacts'
 import type { CloudCanvas } from '@shared/canvas/cloud-canvas'
 import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
@@ -7,6 +8,7 @@ import type { EpisodeCloudImageChange } from '../images/types'
 import type { ChapterMutation } from '../mutations/types'
 import type { StoryboardMutation, StoryboardOverview, StoryboardTask } from '../storyboard-tasks/types'
 import type { ArchiveMigrationSpace, ArchiveMigrationTask, LegacyImportState } from '../web-edition/archive-migration'
+import type { Envelope } from './define'
 
 /** Of a service whose tasks outlive the page that has started them. */
 export type TaskAnswer<Result> =
@@ -76,6 +78,8 @@ export interface WebEditionApi extends ArchiveMigrationApi {
   /** Both throw, and leave it to the store to check what they answer. */
   getEpisodeCloudImages(projectId: string, chapterId: string): Promise<unknown>
   changeEpisodeCloudImage(projectId: string, chapterId: string, change: EpisodeCloudImageChange): Promise<unknown>
+  /** Null when the project has no such artifact. */
+  getScreenplayArtifact(projectId: string, artifactId: string): Promise<Envelope<{ result: ScreenplayArtifact | null }>>
   /** Stores a storyboard for the canvas page. `status` is 0 when the backend did not answer. */
   importCanvasStoryboard(
     request: CanvasStoryboardRequest,
