@@ -69,6 +69,8 @@ test('a storyboard whose start got no answer is made once, one that a crash cut 
   expect(model.bodies).toHaveLength(1)
   await button(page, '打开拆分稿').click()
   await page.locator('.manuscript h2').first().waitFor()
+  await page.getByRole('treeitem', { name: '正文' }).click()
+  await openTasks(page)
 
   replies.push(deferred<ServerReply>().promise)
   await button(page, '生成分镜').click()
@@ -86,7 +88,5 @@ test('a storyboard whose start got no answer is made once, one that a crash cut 
   await canvas.getByRole('list', { name: '镜头' }).getByRole('heading', { name: '上船' }).waitFor()
   expect(await canvas.getByRole('listitem').count()).toBe(2)
   await shown(page, '已注入并保存 2 个视频节点')
-  await page.screenshot({ path: '/tmp/sb3.png' })
-  await canvas.screenshot({ path: '/tmp/sb4.png' })
   expect(errors).toEqual([])
 })

@@ -98,9 +98,9 @@ export function storyboardRoutes(backend: WebBackend): WebRoute[] {
   }
 
   function retry(account: Account, { projectId, operationId }: StoryboardMutation, stored: StoredStoryboard) {
-    const { protocol, id, chapterId, operationId: firstId, total, model, createdAt, retryable } = stored.task
+    const { protocol, id, chapterId, operationId: firstId, model, createdAt, retryable } = stored.task
     if (!retryable) throw new Refusal(409, '这个分镜任务不能重试。')
-    const task = { protocol, id, chapterId, operationId: firstId, total, model, createdAt }
+    const task = { protocol, id, chapterId, operationId: firstId, total: stored.options.segments, model, createdAt }
     return start(account, projectId, {
       ...stored,
       task: { ...task, lastOperationId: operationId, status: 'running', completed: 0, retryable: false },
