@@ -5,7 +5,7 @@ import { isProjectId } from '@shared/projects/id'
 import { asRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
 import { type GatewayExchange, type GatewayRoute, PASS } from '../exchange'
-import { type FailureDetails, type GenerationStage, withDetails } from '../failure-details'
+import { type FailureDetails, type GenerationStage, submissionStateAfter, withDetails } from '../failure-details'
 import { decodeManagedImageOutputPayload } from './decode'
 import { rememberManagedCloudImageDelivery } from './delivery'
 import { generationFailureFields } from './failure'
@@ -25,13 +25,6 @@ interface ImageOrder {
   clientTaskId: string
   libraryProjectId: string
   onStage(stage: GenerationStage, fields?: UnknownRecord): void
-}
-
-/** What a failure at the stage says of the order. While it is on its way, the status of the refusal decides. */
-const SUBMISSION_STATES: Partial<Record<GenerationStage, SubmissionState>> = {
-  'model-prepare': 'not-submitted',
-  'reference-resolve': 'not-submitted',
-  'cloud-result': 'unknown',
 }
 
 async function requestImages(order: ImageOrder): Promise<UnknownRecord> {
@@ -77,6 +70,12 @@ async function generateImages(order: ImageOrder): Promise<UnknownRecord> {
   return { ...facts, url: rememberManagedImageOutput(outputs, cloudTaskId || clientTaskId, image) }
 }
 
+function submissionStateAt(stage: GenerationStage | undefined, error: unknown): SubmissionState {
+  // What the cloud has accepted can be found again, whatever happened to the login or the download since.
+  if (stage === 'cloud-result') return 'unknown'
+  return stage === 'cloud-submit' ? submissionStateAfter(error) : 'not-submitted'
+}
+
 async function submitImage(exchange: GatewayExchange): Promise<unknown> {
   const { gateway, projectId, response } = exchange
   const body = asRecord(await exchange.body.json().catch(() => undefined))
@@ -102,15 +101,17 @@ async function submitImage(exchange: GatewayExchange): Promise<unknown> {
       clientTaskId,
       libraryProjectId: isProjectId(body.projectId) ? body.projectId : projectId,
       onStage(generationStage, fields) {
-        const submissionState = SUBMISSION_STATES[generationStage]
-        reached = { ...fields, modelId: model, generationStage, submissionState }
+        reached = { ...fields, modelId: model, generationStage }
         trace.stage(generationStage, fields)
       },
     })
     trace.finish()
     writeJson(response, 200, answer)
   } catch (error) {
-    const failure = withDetails(error, reached)
+    const failure = withDetails(error, {
+      ...reached,
+      submissionState: submissionStateAt(reached.generationStage, error),
+    })
     trace.fail(failure)
     const options = { fallbackCode: 'CANVAS_MANAGED_IMAGE_FAILED', fallbackMessage: '图片生成没有完成。' }
     answerFailure(exchange, 'managed image', failure, options, generationFailureFields(failure))
