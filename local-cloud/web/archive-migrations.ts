@@ -106,15 +106,15 @@ function createMigrationStore(db: SqliteDatabase) {
 }
 
 /** Archives on their way into an account's works. What is under way is known to this process alone. */
-export function archiveMigrations({
-  db,
-  dataDir,
-  hosts,
-  projectEnds,
-}: WebBackend): Required<Omit<WebFamily, 'actions'>> & Pick<Required<WebFamily>, 'actions'> {
+export function archiveMigrations({ db, dataDir, hosts, projectEnds }: WebBackend): Required<WebFamily> {
   const store = createMigrationStore(db)
   const running = new Set<string>()
-  const uploads = createArchiveUploads(dataDir, store.find, ({ accountId, uploadId }, part, etag) => {
+  /** What has been looked through must stay what the author agrees to. */
+  function findOpen(accountId: string, uploadId: string): Migration | undefined {
+    const migration = store.find(accountId, uploadId)
+    return migration?.task.status === 'pending' ? migration : undefined
+  }
+  const uploads = createArchiveUploads(dataDir, findOpen, ({ accountId, uploadId }, part, etag) => {
     const migration = store.find(accountId, uploadId)
     if (migration) store.save({ ...migration, tags: { ...migration.tags, [part]: etag } })
   })
