@@ -60,6 +60,12 @@ test('videos, other works and the assets of a Feishu Base come into a browser', 
   await page.reload()
   await shows(page, '灯船')
   await shows(page, '长夜')
+  await button(page, '提取风格指纹').waitFor()
+  // Such jobs need the author's own machine.
+  for (const name of ['完整拆书', '改编拆书']) expect(await button(page, name).count()).toBe(0)
+  await writeFile(join(folder, '渡口集纲.txt'), '第1集\n渡口起雾。\n第2集\n雾散了。')
+  await chooseFiles(page, [join(folder, '渡口集纲.txt')], '导入集纲')
+  await shows(page, '已无损导入《渡口》2 集')
 
   await page.goto(cloud.url)
   await createBlankProject(page, '雾港来信')

@@ -1,32 +1,19 @@
-import type { AnswerOf, RequestOf } from '@shared/channels'
+import type { AnswerOf } from '@shared/channels'
 import type { TrendsFetchResult } from '@shared/channels/trends'
 import { asRecord, trimmedText } from '@shared/values'
 import { answerTo } from './core/actions'
 import type { WebContext } from './core/context'
 import type { MembersOf } from './members'
 
-type ScanMember = 'scanMarketRank' | 'analyzeMarketNovel' | 'retryMarketAnalysis'
-type Members = Pick<
-  MembersOf<'services'>,
-  ScanMember | 'listMarketNovels' | 'getMarketNovelDetail' | 'fetchFanqieTrends'
->
+type Members = Pick<MembersOf<'services'>, 'listMarketNovels' | 'getMarketNovelDetail' | 'fetchFanqieTrends'>
 
 const NOVELS = '/api/vq-web/market-novels'
 
 /** What the host has stored of the market, and the trend boards. */
 export function createMarketMembers(context: WebContext): Members {
-  const { request, runLong, dataOf, failure, required, queryString } = context
-
-  /** Answered when the run has ended. */
-  const run =
-    <M extends ScanMember>(action: M) =>
-    async (payload: RequestOf<M>): Promise<AnswerOf<M>> =>
-      answerTo<M>(context, await runLong('', () => request(NOVELS, 'POST', { ...payload, action })))
+  const { request, dataOf, failure, required, queryString } = context
 
   return {
-    scanMarketRank: run('scanMarketRank'),
-    analyzeMarketNovel: run('analyzeMarketNovel'),
-    retryMarketAnalysis: run('retryMarketAnalysis'),
     async listMarketNovels(payload) {
       const plain = Object.entries(asRecord(payload)).filter(([, value]) => typeof value !== 'object')
       const query = queryString(Object.fromEntries(plain))

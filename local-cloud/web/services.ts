@@ -1,7 +1,7 @@
 import type { RequestMember } from '@shared/channels'
 import { asText } from '@shared/values'
 import { Refusal } from '../http'
-import { relayAs, relayQuery, type WebFamily, type WebHandler } from './backend'
+import { relayQuery, type WebFamily, type WebHandler } from './backend'
 
 const FEISHU = '/api/desktop/feishu'
 
@@ -44,12 +44,5 @@ export function servicesFamily(): WebFamily {
         handle: ({ relay, fields }) => relay('importFeishuAssets', fields),
       },
     ],
-    actions: {
-      '/market-novels': {
-        scanMarketRank: relayAs('scanMarketRank'),
-        analyzeMarketNovel: relayAs('analyzeMarketNovel'),
-        retryMarketAnalysis: relayAs('retryMarketAnalysis'),
-      },
-    },
   }
 }

@@ -41,8 +41,7 @@ export async function startWebHost(
 
   const windowless = createMemoryDesktop()
   const { dialogs, answering } = createPreparedDialogs(exportFolder)
-  const renderHtml = () => Promise.reject(new Error('网页版打不开这个站点的页面，请使用桌面客户端。'))
-  const desktop: Desktop = { ...windowless, dialogs, credentials, renderHtml, updater: undefined }
+  const desktop: Desktop = { ...windowless, dialogs, credentials, updater: undefined }
   const pages = createHostPages(windowless)
   // A page that outlives this process must see it rise.
   let workspaceChanges = Date.now()
