@@ -202,8 +202,9 @@ test('only the main frame of the bridged origin reaches the host', async () => {
   window.send('note', '余额')
   await expect.poll(() => window.callFunction('() => globalThis.note')).toBe('余额')
 
+  const moved = eventOf(window, 'loaded')
   await window.callFunction(`() => { location.href = '/next' }`)
-  await eventOf(window, 'loaded')
+  await moved
   expect(await window.callFunction('() => typeof host')).toBe('object')
 
   const closes: unknown[] = []
