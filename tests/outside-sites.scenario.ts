@@ -212,6 +212,8 @@ test('only the main frame of the bridged origin reaches the host', async () => {
   const { page } = await attachDriver(join(folder, 'Partitions', 'canvas'), origin)
   await page.close({ runBeforeUnload: true })
   await expect.poll(() => closes).toHaveLength(1)
+  // Until the page has taken the answer, the browser counts a navigation as part of the refused close, and drops it.
+  await window.callFunction('() => 0')
 
   // The page asks before a navigation too, but the host does not take its own wish for the user's to close.
   window.navigate(`${otherOrigin}/next`)
