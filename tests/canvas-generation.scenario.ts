@@ -68,6 +68,7 @@ test('a picture of the project becomes an image, a video and a voice, and a cras
   await first.getByRole('tab', { name: '画布结果' }).click()
   await entry('定妆').click()
   await generate.click()
+  await made.waitFor()
   await expect.poll(() => videosOf(studio)).toHaveLength(1)
   const probe = ['-v', 'error', '-show_entries', 'stream=codec_type', '-of', 'csv=p=0', videosOf(studio)[0]!]
   expect(String(execFileSync('ffprobe', probe))).toContain('video')

@@ -66,6 +66,8 @@ test('one canvas serves the episodes of a drama, another drama gets its own, and
   expect(await canvas.title()).toBe('砚舟画布 · 雾港来信')
   await canvas.locator('aside[data-vq-canvas-balance]').waitFor()
   await canvas.getByText('重逢').waitFor()
+  await page.evaluate(`${APP_STORE}.updateAppSetting('darkMode', true)`)
+  await expect.poll(() => canvas.evaluate('document.documentElement.className')).toBe('dark-mode')
 
   await goTo(studio, 'c2')
   await press(studio, '注入画布')
@@ -129,6 +131,9 @@ test('a canvas that cannot save stays open, and nothing closes over it unless th
   await box.getByText('画布保存等待超过 10 秒').waitFor()
   await box.getByRole('button', { name: '返回画布' }).click()
   await studio.closeWindow()
+  await box.getByText('画布关闭失败').waitFor()
+  await box.getByRole('button', { name: '返回画布' }).click()
+  process.kill(studio.hostPid!, 'SIGTERM')
   await box.getByText('画布关闭失败').waitFor()
   await box.getByRole('button', { name: '返回画布' }).click()
   expect(await sessionOf(studio)).toMatchObject({ state: 'running' })

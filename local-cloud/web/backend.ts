@@ -67,6 +67,12 @@ export const relayAs =
   ({ relay, fields }) =>
     relay(member, fromActionBody(fields))
 
+/** For a member whose request is all in the address. */
+export const relayQuery =
+  (member: RequestMember): WebHandler =>
+  ({ relay, request: { query } }) =>
+    relay(member, Object.fromEntries(query))
+
 export function toWebRequest(
   { hosts }: Pick<WebBackend, 'hosts'>,
   exchange: Exchange,

@@ -1,14 +1,13 @@
 import { deferred } from '@shared/async/waits'
-import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import { coReadingCandidates } from '@shared/co-reading/rows'
 import type { CoReadingTask } from '@shared/co-reading/types'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import type { AssetExtractionView } from '@shared/extraction/view'
 import { errorMessage } from '@shared/values'
-import { Refusal } from '../http'
 import type { Account } from '../state'
 import type { WebBackend } from './backend'
 import type { createCoReadingTasks, StoredCoReading } from './co-reading-tasks'
+import { createHostPage } from './host-page'
 
 /** For the host the backend is one more page. */
 const PAGE_ID = 'co-reading'
@@ -19,21 +18,13 @@ interface Reading {
   taskId: string
 }
 
-type ResultOf<M extends RequestMember> = Extract<AnswerOf<M>, { success: true }> extends { result: infer R } ? R : never
-
 export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typeof createCoReadingTasks>) {
-  /** A refusal of the host has changed nothing; whatever else fails leaves that open. */
-  async function ask<M extends RequestMember>(account: Account, member: M, request: RequestOf<M>) {
-    const { json } = await (await hosts.of(account)).call({ pageId: PAGE_ID, member, request })
-    const answer = JSON.parse(json)
-    if (!answer.success) throw new Refusal(409, errorMessage(answer.error, '云端共读请求失败'))
-    return answer.result as ResultOf<M>
-  }
+  const ask = createHostPage(hosts, PAGE_ID)
 
   async function stop(account: Account, projectId: string, kinds: readonly AssetExtractionType[]): Promise<void> {
     for (const assetType of kinds) {
       const key = { projectId, assetType }
-      const view = await ask(account, 'assetExtraction', { command: { operation: 'get', ...key } })
+      const { result: view } = await ask(account, 'assetExtraction', { command: { operation: 'get', ...key } })
       if (view?.status === 'running') await ask(account, 'assetExtraction', { command: { operation: 'pause', ...key } })
     }
   }
@@ -83,7 +74,7 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
       const { mode, model } = task
       const chapterIds = chapters.map(({ id }) => id)
       const request = { projectId, assetType: kind, mode, model, chapterIds, target, runId: runs[kind]?.id }
-      const view = await ask(account, 'runCoReading', request)
+      const { result: view } = await ask(account, 'runCoReading', request)
       // Canceled before there was a run to stop.
       if (!noteProgress(reading, kind, view)) await stop(account, projectId, [kind])
       return view.status === 'running' ? await ended.promise : view

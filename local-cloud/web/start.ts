@@ -69,7 +69,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
     archivesFamily(backend),
     extractionFamily(backend),
     storyboardsFamily(backend),
-    servicesFamily(backend),
+    servicesFamily(),
     shellFamily(),
   ]
 

@@ -112,6 +112,8 @@ export function createLegacyImportMembers(context: WebContext, spaces: ArchiveSp
 
         const projectId = await send(file, { tenantId, clientRequestId }, fence).catch((error: unknown) => {
           assertSame()
+          // The connection has broken, and the browser's sentence on that is in English.
+          if (error instanceof TypeError) return ''
           throw error
         })
         assertSame()

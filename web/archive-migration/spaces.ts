@@ -30,7 +30,9 @@ export function createArchiveSpaces({ request, captureFence, isFenceValid }: Web
     assertCurrent(fence)
     const { success, result } = asRecord(answer.data)
     if (answer.ok && success === true) return result
-    throw new Error((!answer.ok && answer.error.message) || '云端归档请求失败，请刷新任务后重试。')
+    // Without an answer there is only the browser's own sentence, which is in English.
+    const told = !answer.ok && answer.status > 0 ? answer.error.message : ''
+    throw new Error(told || '云端归档请求失败，请刷新任务后重试。')
   }
 
   async function list(fence: Fence): Promise<ArchiveMigrationSpace> {

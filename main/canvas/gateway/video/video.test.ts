@@ -134,7 +134,9 @@ test('a task that fails or is cancelled ends, and says why', async () => {
     message: expect.stringMatching(/^参考图片中的人脸无法使用/),
   })
   cloud.videoTasks.queueOutcome({ cancelled: true })
-  expect(await ended((await order({ requestId: 'r-2' })).submitId)).toMatchObject({ gen_status: 'failed' })
+  expect(await ended((await order({ requestId: 'r-2' })).submitId)).toMatchObject({
+    ...{ gen_status: 'failed', message: '任务已取消' },
+  })
 })
 
 test('what is no video is fetched again when the author asks, and never ordered again', async () => {
