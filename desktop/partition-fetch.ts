@@ -20,7 +20,8 @@ export function parseSetCookie(line: string, url: URL, now = Date.now()): SiteCo
   const domain = attributes.get('domain')?.replace(/^\./, '').toLowerCase()
   const path = attributes.get('path')
   const maxAge = Number.parseInt(attributes.get('max-age') ?? '', 10)
-  const expires = Number.isNaN(maxAge) ? Date.parse(attributes.get('expires') ?? '') : now + maxAge * 1000
+  const lasting = maxAge > 0 ? now + maxAge * 1000 : 0
+  const expires = Number.isNaN(maxAge) ? Date.parse(attributes.get('expires') ?? '') : lasting
   const cookie: SiteCookie = {
     name: pair.slice(0, equals).trim(),
     value: pair.slice(equals + 1).trim(),

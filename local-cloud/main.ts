@@ -1,16 +1,32 @@
-// The local cloud by itself: [--data-dir <directory>] [--port <number>]. Its first line of output ends with its address.
-// Without a directory it serves the studio's own data.
+// The local cloud by itself: [--data-dir <directory>] [--port <number>] [--open]. Its first line of output ends with its
+// address, the second with that of the browser edition, which `--open` shows in the author's browser. Without a directory
+// it serves the studio's own data.
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
+import { createSystemShell } from '@desktop/system/shell'
 import { chooseUserDataPlace } from '@main/app/user-data'
 import { errorMessage, finiteNumber } from '@shared/values'
 import { AlreadyRunningError } from './listen'
 import { mediaUpstreamFromEnvironment } from './media-model'
 import { startLocalCloud } from './start'
+import { webAddress } from './web/sessions'
 import { upstreamFromEnvironment } from './writing/upstream'
 
+const { values } = parseArgs({
+  options: { 'data-dir': { type: 'string' }, port: { type: 'string' }, open: { type: 'boolean' } },
+})
+
+async function showWebEdition(cloudUrl: string): Promise<void> {
+  const address = webAddress(cloudUrl)
+  console.log(`网页版：${address}`)
+  const hasDisplay = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY
+  if (!values.open || !hasDisplay) return
+  await createSystemShell()
+    .openExternal(address)
+    .catch(() => console.log('没有找到默认浏览器，请自行打开上面的地址。'))
+}
+
 async function main(): Promise<void> {
-  const { values } = parseArgs({ options: { 'data-dir': { type: 'string' }, port: { type: 'string' } } })
   const cloud = await startLocalCloud({
     dataDir: values['data-dir'] ?? join(chooseUserDataPlace().userDataDir, 'local-cloud'),
     port: finiteNumber(values.port),
@@ -25,10 +41,14 @@ async function main(): Promise<void> {
   console.log(`本地云已启动：${cloud.url}`)
   for (const event of ['SIGINT', 'SIGTERM', 'disconnect'])
     process.once(event, () => cloud.stop().then(() => process.exit()))
+  await showWebEdition(cloud.url)
 }
 
 main().catch((error: unknown) => {
-  if (error instanceof AlreadyRunningError) return console.log(error.message)
+  if (error instanceof AlreadyRunningError) {
+    console.log(error.message)
+    return showWebEdition(error.url)
+  }
   console.error(`本地云启动失败：${errorMessage(error)}`)
   process.exitCode = 1
 })

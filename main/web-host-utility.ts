@@ -5,6 +5,9 @@ import { wireServices } from './services'
 import type { FromWebHost, ToWebHost } from './web-host/messages'
 import { type RunningWebHost, startWebHost } from './web-host/start'
 
+// Ctrl+C reaches every process of a terminal. This one ends with its cloud, once all is saved.
+process.on('SIGINT', () => {})
+
 const cloud = connectToHost<FromWebHost, ToWebHost>()
 let host: Promise<RunningWebHost> | undefined
 

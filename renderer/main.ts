@@ -1,6 +1,7 @@
 import '@fontsource-variable/noto-serif-sc/index.css'
 import '@shared/design/tokens.css'
 import '@shared/design/base.css'
+import { CLOUD_CANVAS_PATH } from '@shared/canvas/address'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { startRendererPerformanceDiagnostics } from './diagnostics/performance'
@@ -21,6 +22,10 @@ async function installWebAdapter() {
 
 async function bootstrap() {
   await installWebAdapter()
+  if (!hasDesktopBridge() && location.pathname.startsWith(CLOUD_CANVAS_PATH)) {
+    const { mountCloudCanvas } = await import('./canvas/cloud-page/mount')
+    return mountCloudCanvas()
+  }
   applyProductDocumentTitle()
   const app = createApp(App)
   installRendererErrorReporting(app)

@@ -10,9 +10,15 @@ const VITE = join(ROOT, 'node_modules/vite/bin/vite.js')
 const LOCK = join(ROOT, '.cache', 'build.lock')
 const LONGEST_BUILD_MS = 10 * 60_000
 
-/** Each is built into `dist/<name>` by the runs of the bundler listed. */
+/** Each is built into `dist/<name>` by the runs of the bundler listed. `settings` are variables that the build puts in. */
 const PARTS = [
-  { name: 'ui', config: 'vite.config.ts', sources: ['renderer', 'web'], modes: ['production'] },
+  {
+    name: 'ui',
+    config: 'vite.config.ts',
+    sources: ['renderer', 'web'],
+    settings: ['PLOTVANE_OFFICIAL_WEB_ORIGIN'],
+    modes: ['production'],
+  },
   {
     name: 'host',
     config: 'vite.host.config.ts',
@@ -40,9 +46,12 @@ function describeFiles(path) {
   return readdirSync(join(ROOT, path)).flatMap((name) => describeFiles(join(path, name)))
 }
 
-function fingerprint({ config, sources }) {
+function fingerprint({ config, sources, settings = [] }) {
   const files = [config, ...COMMON_SOURCES, ...sources].flatMap(describeFiles)
-  return createHash('sha256').update(files.join('\n')).digest('hex')
+  const given = settings.flatMap((name) => (process.env[name] ? `${name}=${process.env[name]}` : []))
+  return createHash('sha256')
+    .update([...files, ...given].join('\n'))
+    .digest('hex')
 }
 
 const stampOf = ({ name }) => join(ROOT, 'dist', name, '.built-from')

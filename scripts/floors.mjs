@@ -13,7 +13,7 @@ const FLOORS = [
   ['ai', 'storage'],
   ['coding-agent', 'assets', 'assistant', 'humanize', 'review', 'extraction', 'video-analysis', 'market', 'ip-monitor'],
   ['characters', 'scenes', 'props', 'voices', 'visual-style', 'decomposition', 'reference-library', 'storyboard'],
-  ['archives', 'feishu', 'episodes', 'long-text-decomposition', 'cloud-sync', 'jimeng-local'],
+  ['archives', 'feishu', 'episodes', 'long-text-decomposition', 'cloud-sync', 'jimeng'],
   ['adaptation', 'fusion', 'canvas'],
   ['external-jobs'],
   ['web-host'],

@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
+import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
 import { expect, test } from 'vitest'
 import { SCOPE } from '../canvas/backend/testing'
-import { parseStoryboardVideos } from '../canvas/board/storyboard-video'
 import { openCanvasPage } from './harness/canvas-page'
 import { waitFor } from './waits'
 

@@ -14,7 +14,7 @@ import { button, createBlankProject, field, shown } from './harness/home'
 import { aDrama, anEpisode } from './harness/review'
 import { openTeam, shareWork, TEAM_MEMBERS } from './harness/team'
 import { callWeb, openWeb } from './harness/web'
-import { choosePanel, save } from './harness/workbench'
+import { card, choosePanel, save } from './harness/workbench'
 
 const CHARACTER = ASSET_KINDS.character
 const APPEARANCE = '五十岁的船工，方脸短须，肩背宽厚，穿靛蓝短褂和黑布鞋，腰间别一杆旱烟。'
@@ -203,5 +203,37 @@ test('an episode in a browser shows the pictures of its drama, and refers to tho
   await button(library, '已选 · 取消').waitFor()
   await button(library, '已选 · 取消').click()
   await button(library, '用作参考').waitFor()
+  expect(errors).toEqual([])
+})
+
+test('covers are drawn and chosen in a browser', async () => {
+  const { openBrowser } = await openWeb(await openTeam())
+  const { openTab, errors } = await openBrowser()
+  const page = await openTab()
+  await button(page, '封面工作台').click()
+  await button(page, '启用云端作图专线').click()
+  await field(page, '题材').fill('悬疑')
+  await field(page, '目标平台').fill('番茄小说')
+  await field(page, '书名').fill('潮下盐')
+  await button(page, 'AI 生成封面').click()
+  await shown(page, 'AI 封面已生成。')
+  await page.reload()
+  await page.getByRole('img', { name: '封面预览' }).waitFor()
+  const saved = page.waitForEvent('download')
+  await button(page, '保存封面').click()
+  expect((await saved).suggestedFilename()).toMatch(/^cover-封面-\d+\.png$/)
+
+  await button(page, '返回项目中心').click()
+  await createBlankProject(page, '潮下盐')
+  await button(page, '返回我的作品').click()
+  await card(page, '潮下盐').getByRole('button', { name: '项目菜单' }).click()
+  await page.getByText('编辑项目信息').click()
+  const picture = { name: '封面.png', mimeType: 'image/png', buffer: await aPicture('green') }
+  await chooseFile(page, picture, () => button(page, '选择封面').click())
+  await shown(page, '项目封面已更新')
+  await save(page)
+  await shown(page, '项目信息已更新')
+  await page.reload()
+  await card(page, '潮下盐').locator('[style*="data:image"]').waitFor()
   expect(errors).toEqual([])
 })

@@ -7,8 +7,12 @@ import type { CloudModelEntry, PublicSession } from '@shared/cloud/types'
 import { asRecord, isRecord, recordList } from '@shared/values'
 import type { WebContext } from './core/context'
 import type { MembersOf } from './members'
+import { createOfficialSite } from './official-site'
 import { getWebCsrfToken } from './transport/csrf'
 import type { WebResult } from './transport/http-error'
+import { isOfficialWeb } from './transport/official-origin'
+import { readOfficialSession } from './transport/official-web'
+import { watchWebSessionChanges, webSessionIdentity } from './transport/session-check'
 
 const SESSION = '/api/vq-web/auth/session'
 
@@ -32,6 +36,22 @@ export function createAccountMembers(context: WebContext): MembersOf<'account'> 
   }
 
   return {
+    officialSite: isOfficialWeb() ? createOfficialSite(() => readSession(SESSION)) : undefined,
+    watchSession: (sessionOfPage, onOther) =>
+      watchWebSessionChanges(async () => {
+        const held = await sessionOfPage()
+        const fence = context.captureFence()
+        const session = await readOfficialSession().catch((error: unknown) => {
+          if (isOfficialWeb()) throw error
+          // A cloud that is down refuses every request by itself.
+          return held
+        })
+        // A change that this page makes itself is no other's, and waits for this check.
+        const isSame = !context.isFenceValid(fence) || webSessionIdentity(session) === webSessionIdentity(held)
+        if (!isSame) onOther()
+        return isSame
+      }),
+
     getDuskmereSession: () => readSession(SESSION),
     async refreshDuskmereMe() {
       const answer = await readSession(`${SESSION}?refresh=1`)

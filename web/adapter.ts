@@ -22,19 +22,20 @@ export function createWebPlatformAdapter(options?: WebAdapterOptions): WebPlatfo
     name,
     (listener: (payload: unknown) => void) => context.subscribe(name, listener),
   ])
+  const writing = createWritingMembers(context)
   return {
     platform: 'web',
     ...Object.fromEntries(listeners),
     ...createActionMembers(context),
     ...createAccountMembers(context),
-    ...createWritingMembers(context),
+    ...writing,
     ...createAiMembers(context),
     ...createMediaMembers(context),
     ...createKnowledgeMembers(context),
     ...createArchiveMembers(context),
     ...createExtractionMembers(context),
     ...createStoryboardMembers(context),
-    ...createServiceMembers(context),
+    ...createServiceMembers(context, writing),
     ...createShellMembers(context),
   }
 }

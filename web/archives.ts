@@ -1,6 +1,21 @@
+import { createLegacyImportMembers } from './archive-migration/legacy-import'
+import { createMigrationMembers } from './archive-migration/migration'
+import { createArchiveSpaces } from './archive-migration/spaces'
 import type { WebContext } from './core/context'
+import { createExportMembers } from './exports'
+import { createImportMembers } from './imports'
 import type { MembersOf } from './members'
 
-export function createArchiveMembers(_context: WebContext): MembersOf<'archives'> {
-  return {}
+export function createArchiveMembers(context: WebContext): MembersOf<'archives'> {
+  const spaces = createArchiveSpaces(context)
+  const { listArchiveMigrations, isArchiveMigrationSpaceCurrent } = spaces
+  return {
+    ...createExportMembers(context),
+    ...createImportMembers(context),
+    listArchiveMigrations,
+    isArchiveMigrationSpaceCurrent,
+    onArchiveMigrationSessionReset: (listener) => context.onSessionReset(listener),
+    ...createMigrationMembers(context, spaces),
+    ...createLegacyImportMembers(context, spaces),
+  }
 }

@@ -1,26 +1,7 @@
 import { deferred } from '@shared/async/waits'
 import { expect, test, vi } from 'vitest'
-import { createWebPlatformAdapter } from './adapter'
 import { extractImageUrl, isUsableImageRef, usableImageList } from './images/references'
-
-interface Sent {
-  path: string
-  method: string
-  body: unknown
-}
-
-/** An adapter whose backend answers by path. A number is a refusal with that status. */
-function withBackend(answers: Record<string, unknown>) {
-  const sent: Sent[] = []
-  const api = createWebPlatformAdapter({
-    async fetchImpl(path, { method = 'GET', body }) {
-      sent.push({ path, method, body: typeof body === 'string' ? JSON.parse(body) : body })
-      const answer = await answers[path.split('?')[0] ?? '']
-      return typeof answer === 'number' ? new Response('{}', { status: answer }) : Response.json(answer ?? {})
-    },
-  })
-  return { api, sent }
-}
+import { withBackend } from './testing'
 
 const GENERATE = '/api/desktop/tansy-image/generate'
 const EDIT = '/api/desktop/tansy-image/edit'

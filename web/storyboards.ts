@@ -1,11 +1,16 @@
+import type { PlatformApi } from '@shared/channels'
+import { createCanvasMembers } from './canvas/members'
 import type { WebContext } from './core/context'
 import type { MembersOf } from './members'
 import { createStoryboardTaskMembers } from './storyboard-tasks'
 
-export function createStoryboardMembers(context: WebContext): MembersOf<'storyboards'> {
+export function createStoryboardMembers(
+  context: WebContext,
+): MembersOf<'storyboards'> & Pick<PlatformApi, 'onVqCanvasEvent'> {
   const { request } = context
   return {
     ...createStoryboardTaskMembers(context),
+    ...createCanvasMembers(context),
     async importCanvasStoryboard(storyboard) {
       const { projectId } = storyboard
       const answer = await request('/api/vq-web/canvas/storyboard-import', 'POST', storyboard, projectId)

@@ -1,10 +1,10 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { CanvasImportResult, CanvasStoryboardImport } from '@shared/canvas/page-hooks'
+import { readStoryboardVideo, type StoryboardVideo } from '@shared/canvas/storyboard-videos'
 import { uniqueBy } from '@shared/values'
 import type { BoardContent, CanvasCard, CardReference } from './card'
 import { newCard, referenceTo } from './new-card'
 import type { BoardOutputs } from './outputs'
-import { readStoryboardVideo, type StoryboardVideo } from './storyboard-video'
 
 const MAX_REFERENCES = 9
 

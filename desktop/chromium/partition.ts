@@ -29,6 +29,7 @@ export function createPartition(
   let headerRules: readonly HeaderRule[] = []
   let userAgent: string | undefined
   let openWindows = 0
+  const shownWindows = new Set<ChromiumSiteWindow>()
   let applyHeaderRules: () => Promise<void> = async () => {}
 
   const onDemand = createBrowserOnDemand(async () => {
@@ -87,7 +88,11 @@ export function createPartition(
         use = await onDemand.use()
         return await use.running.opener.open(site, theme, (window) => {
           created = window
-          window.on('closed', closed)
+          shownWindows.add(window)
+          window.on('closed', () => {
+            shownWindows.delete(window)
+            closed()
+          })
         })
       } catch (error) {
         if (created) void created.destroy()
@@ -123,6 +128,7 @@ export function createPartition(
     },
     setTheme(source) {
       theme = source
+      for (const window of shownWindows) window.applyTheme(source).catch(ignoreGone)
     },
     stop: onDemand.stop,
   }

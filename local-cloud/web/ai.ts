@@ -2,7 +2,7 @@ import type { RequestMember } from '@shared/channels'
 import { asText } from '@shared/values'
 import { createAiStreams } from './ai-streams'
 import { handledTaskOf, runSpiral, runTask } from './ai-tasks'
-import type { WebBackend, WebFamily, WebHandler } from './backend'
+import { relayQuery, type WebBackend, type WebFamily, type WebHandler } from './backend'
 import { PICTURE_TASKS } from './media'
 import { askModel } from './prepared-prompt'
 
@@ -23,11 +23,6 @@ const relayFields =
   (member: RequestMember): WebHandler =>
   ({ relay, fields: { action: _, ...payload } }) =>
     relay(member, payload)
-
-const relayQuery =
-  (member: RequestMember): WebHandler =>
-  ({ relay, request: { query } }) =>
-    relay(member, Object.fromEntries(query))
 
 const humanize: WebHandler = async ({ fields, call, answer }) => {
   const { answer: reply } = await call('humanizeTextCloud', { ...fields, text: asText(fields.text) })

@@ -38,6 +38,8 @@ export interface WebFamily {
   routes?: WebRoute[]
   /** POST requests with an `action`, by path. */
   actions?: Record<`/${string}`, Record<string, WebHandler>>
+  /** Addresses that the backend has signed. They come without cookies, and their handlers check the signature. */
+  signed?: Extract<Route, { open: true }>[]
 }
 
 /** Where the browser fetches a file that the host has saved. */
@@ -48,13 +50,15 @@ export interface OfferedDownload {
 
 /** What the families are made from. */
 export interface WebBackend {
+  /** The cloud's folder, for files that pages bring in pieces. */
+  dataDir: string
   /** For what the host does not keep. Each family makes its own tables. */
   db: SqliteDatabase
   hosts: WebHosts
   /** Told when an author deletes a work: what a family keeps of it goes too. */
   projectEnds: Array<(account: Account, projectId: string) => void>
-  /** Makes a download of what a call has saved. */
-  offerDownload(account: Account, savedFile: string): OfferedDownload
+  /** Makes a download of the file or folder that a call has saved. */
+  offerDownload(account: Account, saved: string, fileName?: string): OfferedDownload
 }
 
 /** The action of a page, as its channel takes it. */
@@ -62,6 +66,12 @@ export const relayAs =
   (member: RequestMember): WebHandler =>
   ({ relay, fields }) =>
     relay(member, fromActionBody(fields))
+
+/** For a member whose request is all in the address. */
+export const relayQuery =
+  (member: RequestMember): WebHandler =>
+  ({ relay, request: { query } }) =>
+    relay(member, Object.fromEntries(query))
 
 export function toWebRequest(
   { hosts }: Pick<WebBackend, 'hosts'>,

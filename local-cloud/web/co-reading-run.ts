@@ -1,14 +1,13 @@
 import { deferred } from '@shared/async/waits'
-import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import { coReadingCandidates } from '@shared/co-reading/rows'
 import type { CoReadingTask } from '@shared/co-reading/types'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import type { AssetExtractionView } from '@shared/extraction/view'
 import { errorMessage } from '@shared/values'
-import { Refusal } from '../http'
 import type { Account } from '../state'
 import type { WebBackend } from './backend'
 import type { createCoReadingTasks, StoredCoReading } from './co-reading-tasks'
+import { createHostPage } from './host-page'
 
 /** For the host the backend is one more page. */
 const PAGE_ID = 'co-reading'
@@ -19,15 +18,15 @@ interface Reading {
   taskId: string
 }
 
-type ResultOf<M extends RequestMember> = Extract<AnswerOf<M>, { success: true }> extends { result: infer R } ? R : never
-
 export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typeof createCoReadingTasks>) {
-  /** A refusal of the host has changed nothing; whatever else fails leaves that open. */
-  async function ask<M extends RequestMember>(account: Account, member: M, request: RequestOf<M>) {
-    const { json } = await (await hosts.of(account)).call({ pageId: PAGE_ID, member, request })
-    const answer = JSON.parse(json)
-    if (!answer.success) throw new Refusal(409, errorMessage(answer.error, '云端共读请求失败'))
-    return answer.result as ResultOf<M>
+  const ask = createHostPage(hosts, PAGE_ID)
+
+  async function stop(account: Account, projectId: string, kinds: readonly AssetExtractionType[]): Promise<void> {
+    for (const assetType of kinds) {
+      const key = { projectId, assetType }
+      const { result: view } = await ask(account, 'assetExtraction', { command: { operation: 'get', ...key } })
+      if (view?.status === 'running') await ask(account, 'assetExtraction', { command: { operation: 'pause', ...key } })
+    }
   }
 
   /** Nothing once the task was canceled, or has gone with its work. */
@@ -41,10 +40,10 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
     return tasks.save(account, projectId, { ...stored, ...changes, task: { ...stored.task, ...task } })
   }
 
-  function noteProgress(reading: Reading, kind: AssetExtractionType, view: AssetExtractionView): void {
-    change(reading, ({ runs: earlier }) => {
-      const { id, success, total, status } = view
-      const runs = { ...earlier, [kind]: { id, success, total, isDone: status === 'completed' } }
+  function noteProgress(reading: Reading, kind: AssetExtractionType, view: AssetExtractionView) {
+    return change(reading, ({ runs: earlier }) => {
+      const { id, success, total } = view
+      const runs = { ...earlier, [kind]: { id, success, total } }
       const all = Object.values(runs)
       const sum = (count: 'success' | 'total') => all.reduce((all, run) => all + run[count], 0)
       return { runs, task: { completed: sum('success'), total: sum('total') } }
@@ -75,8 +74,9 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
       const { mode, model } = task
       const chapterIds = chapters.map(({ id }) => id)
       const request = { projectId, assetType: kind, mode, model, chapterIds, target, runId: runs[kind]?.id }
-      const view = await ask(account, 'runCoReading', request)
-      noteProgress(reading, kind, view)
+      const { result: view } = await ask(account, 'runCoReading', request)
+      // Canceled before there was a run to stop.
+      if (!noteProgress(reading, kind, view)) await stop(account, projectId, [kind])
       return view.status === 'running' ? await ended.promise : view
     } finally {
       unfollow()
@@ -88,12 +88,15 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
     for (const kind of tasks.find(account, projectId, taskId)?.task.kinds ?? []) {
       const stored = tasks.find(account, projectId, taskId)
       if (stored?.task.status !== 'running') return
-      if (stored.runs[kind]?.isDone) continue
+      if (stored.done.includes(kind)) continue
       const { status, error, payload } = await readKind(reading, kind, stored)
       if (status !== 'completed') throw new Error(error || '共读已中断，可以重试。')
       // Each kind has lists of its own.
       const found = Object.entries(payload).filter(([, list]) => list.length)
-      change(reading, (held) => ({ found: { ...held.found, ...Object.fromEntries(found) } }))
+      change(reading, (held) => ({
+        found: { ...held.found, ...Object.fromEntries(found) },
+        done: [...held.done, kind],
+      }))
     }
     change(reading, ({ found, chapters, target }) => ({
       task: { status: 'review', error: undefined, candidates: coReadingCandidates(found, chapters, target) },
@@ -111,13 +114,6 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
         // The books are closed: the next start finds the task interrupted.
         .catch((error) => console.warn(`[co-reading] 进度没有记下：${errorMessage(error)}`))
     },
-    async stop(account: Account, projectId: string, kinds: readonly AssetExtractionType[]): Promise<void> {
-      for (const assetType of kinds) {
-        const key = { projectId, assetType }
-        const view = await ask(account, 'assetExtraction', { command: { operation: 'get', ...key } })
-        if (view?.status === 'running')
-          await ask(account, 'assetExtraction', { command: { operation: 'pause', ...key } })
-      }
-    },
+    stop,
   }
 }

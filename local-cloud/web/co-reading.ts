@@ -12,13 +12,13 @@ type MutationOf<Action> = Extract<CoReadingMutation, { action: Action }>
 
 /** Reads chapters with the host's extraction, and writes what the author approves of. */
 export function coReadingRoutes(backend: WebBackend): WebRoute[] {
-  const tasks = createCoReadingTasks(backend.db)
+  const tasks = createCoReadingTasks(backend)
   const { ask, start, stop } = createCoReadingRuns(backend, tasks)
-  backend.projectEnds.push(tasks.forgetProject)
   // An operation that is sent twice must find what the first sending has done.
   const turns = createKeyedSerialQueue()
 
-  const readSource = (account: Account, projectId: string) => ask(account, 'readCoReadingSource', { projectId })
+  const readSource = async (account: Account, projectId: string) =>
+    (await ask(account, 'readCoReadingSource', { projectId })).result
 
   async function shown(account: Account, projectId: string, { task }: StoredCoReading): Promise<CoReadingTask> {
     if (task.status !== 'review') return task
@@ -26,14 +26,14 @@ export function coReadingRoutes(backend: WebBackend): WebRoute[] {
   }
 
   async function overviewOf(account: Account, projectId: string): Promise<CoReadingOverview> {
-    const [{ chapters }, { models }] = await Promise.all([
+    const [{ chapters }, { result: catalog }] = await Promise.all([
       readSource(account, projectId),
       ask(account, 'fetchDuskmereModels', undefined),
     ])
     return {
       protocol: CO_READING_PROTOCOL,
-      enabled: models.length > 0,
-      models: models.map(({ value, label }) => ({ modelKey: value, name: label })),
+      enabled: catalog.models.length > 0,
+      models: catalog.models.map(({ value, label }) => ({ modelKey: value, name: label })),
       chapters,
       // Their candidates come with the task itself.
       tasks: tasks.list(account, projectId).map(({ task: { candidates, ...task } }) => task),
@@ -93,9 +93,8 @@ export function coReadingRoutes(backend: WebBackend): WebRoute[] {
     const known = new Set(candidates.map(({ id }) => id))
     if (status !== 'review' || candidateIds.some((id) => !known.has(id)))
       throw new Refusal(409, '候选已有变化，请刷新后重新审核')
-    const { assetIds } = approved.size
-      ? await ask(account, 'writeCoReadingCards', { projectId, taskId, found: stored.found, candidateIds, reuse })
-      : { assetIds: [] }
+    const cards = { projectId, taskId, found: stored.found, candidateIds, reuse }
+    const written = approved.size ? await ask(account, 'writeCoReadingCards', cards) : undefined
     const left = candidates.filter(({ id }) => !approved.has(id))
     return apply(
       account,
@@ -104,7 +103,7 @@ export function coReadingRoutes(backend: WebBackend): WebRoute[] {
     )({
       status: finalize || !left.length ? 'approved' : 'review',
       candidates: left,
-      receipt: { operationId, assetIds },
+      receipt: { operationId, assetIds: written?.result.assetIds ?? [] },
     })
   }
 

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { rm } from 'node:fs/promises'
-import { basename, dirname } from 'node:path'
+import { readdir, rm, stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { Readable } from 'node:stream'
 import type { RequestMember, RequestOf } from '@shared/channels'
 import { asText } from '@shared/values'
 import { fromActionBody } from '@shared/web-edition/action-body'
+import { ZipFile } from 'yazl'
 import { Refusal } from '../http'
 import type { Account } from '../state'
 import type { OfferedDownload, WebBackend, WebHandler, WebRoute } from './backend'
@@ -12,6 +14,18 @@ import type { OfferedDownload, WebBackend, WebHandler, WebRoute } from './backen
 interface Offer {
   accountId: string
   path: string
+  fileName: string
+}
+
+/** A browser saves one file, so a folder goes as an archive. What lies in it is compressed already. */
+async function contentOf(path: string): Promise<AsyncIterable<Uint8Array>> {
+  if (!(await stat(path)).isDirectory()) return createReadStream(path)
+  const zip = new ZipFile()
+  const { outputStream } = zip
+  zip.on('error', (error) => outputStream.emit('error', error))
+  for (const name of await readdir(path)) zip.addFile(join(path, name), name, { compress: false })
+  zip.end()
+  return Readable.from(outputStream)
 }
 
 /** What the host has saved where it would have asked for a place: the browser fetches it once, and then it goes. */
@@ -26,10 +40,10 @@ export function createDownloads() {
       const offer = offers.get(exportId)
       if (offer?.accountId !== account.id) throw new Refusal(404, '下载已过期，请重新导出')
       offers.delete(exportId)
-      const name = encodeURIComponent(basename(offer.path)).replaceAll("'", '%27')
+      const name = encodeURIComponent(offer.fileName).replaceAll("'", '%27')
       const headers = { 'content-disposition': `attachment; filename*=UTF-8''${name}`, 'cache-control': 'no-store' }
       try {
-        await answer.stream(200, 'application/octet-stream', createReadStream(offer.path), headers)
+        await answer.stream(200, 'application/octet-stream', await contentOf(offer.path), headers)
       } finally {
         await rm(dirname(offer.path), { recursive: true, force: true })
       }
@@ -39,9 +53,9 @@ export function createDownloads() {
   return {
     route,
     /** `path` is one of a call's `savedFiles`. */
-    offer(account: Account, path: string): OfferedDownload {
+    offer(account: Account, path: string, fileName = basename(path)): OfferedDownload {
       const exportId = randomUUID()
-      offers.set(exportId, { accountId: account.id, path })
+      offers.set(exportId, { accountId: account.id, path, fileName })
       return { exportId, downloadUrl: `/api/vq-web/exports?exportId=${exportId}` }
     },
   }
@@ -55,5 +69,5 @@ export const saveAsDownload =
     const [file] = savedFiles
     if (!saved.success || !file) return answer.json(saved)
     const fileName = basename(file)
-    await answer.json({ success: true, fileName, filePath: fileName, ...offerDownload(account, file) })
+    await answer.json({ ...saved, fileName, filePath: fileName, ...offerDownload(account, file) })
   }

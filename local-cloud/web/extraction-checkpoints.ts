@@ -2,7 +2,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { asText, finiteNumber, isRecord, nowIso, type UnknownRecord } from '@shared/values'
 import { Refusal } from '../http'
 import type { Account } from '../state'
-import type { WebHandler, WebRequest, WebRoute } from './backend'
+import type { WebHandler, WebRequest } from './backend'
 
 interface StoredRun {
   run_id: string
@@ -51,7 +51,6 @@ export function createExtractionCheckpoints(db: SqliteDatabase) {
   const forget = db.prepare<[string, string]>('DELETE FROM web_extraction_runs WHERE account_id = ? AND project_id = ?')
 
   const read: WebHandler = async ({ account, request: { query }, answer }) => {
-    if (query.get('kind') !== 'asset-extraction-run') throw new Refusal(400, '网页版没有这种记录')
     const stored = find.get(account.id, asText(query.get('projectId')), asText(query.get('assetType')))
     if (!stored) throw new Refusal(404, '没有提取进度')
     const chapters = query.get('includeChapters') === '1' && { chapters: JSON.parse(stored.chapters_json) }
@@ -75,7 +74,5 @@ export function createExtractionCheckpoints(db: SqliteDatabase) {
     await answer.json({ success: true, result: { revision: run.revision } })
   }
 
-  const route: WebRoute = { method: 'GET', path: '/reviews', handle: read }
-
-  return { route, save, forgetProject: ({ id }: Account, projectId: string): void => void forget.run(id, projectId) }
+  return { read, save, forgetProject: ({ id }: Account, projectId: string): void => void forget.run(id, projectId) }
 }

@@ -5,9 +5,7 @@ import { CHARACTER_TEMPLATES_ROUTE } from '@shared/characters/templates'
 import { asText } from '@shared/values'
 import { Refusal } from '../http'
 import type { Route } from '../route'
-import { accessCookie, isAccessKey } from './sessions'
-
-const KEY = 'key'
+import { ACCESS_KEY, accessCookie, isAccessKey } from './sessions'
 
 /** The built interface. Every address that is no file is one of its pages. */
 export function interfaceRoute(): Route {
@@ -19,7 +17,7 @@ export function interfaceRoute(): Route {
     path: '/(?!api/).*',
     open: true,
     async handle({ request: { path, query, headers, port }, answer }) {
-      const key = query.get(KEY)
+      const key = query.get(ACCESS_KEY)
       if (key !== null && isAccessKey(key, port)) {
         // The key must not stay in the address, from where it would get into the history and into screenshots.
         return answer.send(302, 'text/plain', '', {

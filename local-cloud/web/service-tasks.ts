@@ -34,7 +34,7 @@ export function createServiceTasks<Task extends Stored>(
   projectEnds.push(({ id }, projectId) => forget.run(service, id, projectId))
 
   return {
-    /** The oldest first. */
+    /** In no order. */
     list: ({ id }: Account, projectId: string): Task[] => all.all(service, id, projectId).map(read),
     find(account: Account, projectId: string, id: string): Task | undefined {
       const json = one.get(service, account.id, projectId, id)

@@ -4,6 +4,8 @@ import { isLocalProof, proveLocally } from '@main/support/local-cloud-key'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { CSRF_COOKIE, cookiesOf } from './gate'
 
+/** The name of the key in the address. */
+export const ACCESS_KEY = 'key'
 const YEAR_SECONDS = 365 * 24 * 3600
 
 const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
@@ -16,8 +18,9 @@ function cookie(name: string, value: string, { hidden = true, seconds = YEAR_SEC
   return `${name}=${value}; Path=/; Max-Age=${seconds}; SameSite=Strict${hidden ? '; HttpOnly' : ''}`
 }
 
-/** Ends the address that the start of the web edition prints: whoever reads that may make accounts. */
-export const webAccessKey = (port: number) => proveLocally('web', port)
+/** The address that a start prints. Whoever reads it may make accounts. */
+export const webAddress = (cloudUrl: string) =>
+  `${cloudUrl}/?${ACCESS_KEY}=${proveLocally('web', Number(new URL(cloudUrl).port))}`
 
 export const accessCookie = (port: number, key: string) => cookie(keyCookie(port), key)
 

@@ -60,7 +60,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
   })
   const sessions = createWebSessions(db)
   const downloads = createDownloads()
-  const backend: WebBackend = { db, hosts, projectEnds: [], offerDownload: downloads.offer }
+  const backend: WebBackend = { dataDir, db, hosts, projectEnds: [], offerDownload: downloads.offer }
   const families = [
     writingFamily(backend),
     aiFamily(backend),
@@ -69,7 +69,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
     archivesFamily(backend),
     extractionFamily(backend),
     storyboardsFamily(backend),
-    servicesFamily(backend),
+    servicesFamily(),
     shellFamily(),
   ]
 
@@ -112,6 +112,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
       ...accountRoutes(backend, accounts, sessions),
       ...[...familyRoutes.filter((route) => !isGateway(route)), downloads.route].map(inBackend),
       ...actionRoutes,
+      ...families.flatMap(({ signed = [] }) => signed),
       interfaceRoute(),
     ],
     /** Refuses what does not come from the studio's own page. */

@@ -1,3 +1,4 @@
+import { findSegmentHeadings } from '@shared/storyboard/segments'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import type { StoryboardTaskOptions } from '@shared/storyboard-tasks/options'
 import { isActiveStoryboardTask, type StoryboardTask } from '@shared/storyboard-tasks/types'
@@ -69,7 +70,9 @@ export function createStoryboardRuns(backend: WebBackend) {
       })
       const { documentId, content, isOutdated } = result
       const ending = isOutdated ? { status: 'stale' as const, retryable: true } : { status: 'succeeded' as const }
-      update(place, runId, { ...ending, documentId, content, completed: task.total })
+      // The model may have made more or fewer than it was asked for.
+      const count = findSegmentHeadings(content).length || task.total
+      update(place, runId, { ...ending, documentId, content, completed: count, total: count })
     } finally {
       unfollow()
     }

@@ -58,10 +58,10 @@ export function storyboardRoutes(backend: WebBackend): WebRoute[] {
         name: label,
         supportsImages: !!writing && supportsWritingModelImageInput({ ...writing, capabilities }),
       })),
-      // The text comes with the task itself.
+      // The newest first. Their texts come with the tasks themselves.
       tasks: ofEpisode(account, episode)
         .map(({ task: { content: _, ...task } }) => task)
-        .toReversed(),
+        .sort((a, b) => b.createdAt.localeCompare(a.createdAt)),
     }
   }
 
@@ -98,9 +98,9 @@ export function storyboardRoutes(backend: WebBackend): WebRoute[] {
   }
 
   function retry(account: Account, { projectId, operationId }: StoryboardMutation, stored: StoredStoryboard) {
-    const { protocol, id, chapterId, operationId: firstId, total, model, createdAt, retryable } = stored.task
+    const { protocol, id, chapterId, operationId: firstId, model, createdAt, retryable } = stored.task
     if (!retryable) throw new Refusal(409, '这个分镜任务不能重试。')
-    const task = { protocol, id, chapterId, operationId: firstId, total, model, createdAt }
+    const task = { protocol, id, chapterId, operationId: firstId, total: stored.options.segments, model, createdAt }
     return start(account, projectId, {
       ...stored,
       task: { ...task, lastOperationId: operationId, status: 'running', completed: 0, retryable: false },

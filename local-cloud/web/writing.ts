@@ -2,7 +2,7 @@ import type { RequestMember } from '@shared/channels'
 import { chapterFieldsOf } from '@shared/mutations/apply'
 import type { ChapterAssetAssociationMutation, WorkspaceMutation } from '@shared/mutations/types'
 import { asRecord, asText, finiteNumber, recordList, trimmedText } from '@shared/values'
-import type { WebBackend, WebFamily, WebHandler, WebRoute } from './backend'
+import { relayQuery, type WebBackend, type WebFamily, type WebHandler, type WebRoute } from './backend'
 import { type ChapterTexts, createChapterTexts } from './chapter-texts'
 import { createEpisodeImages } from './episode-images'
 import { realtimeRoute } from './realtime'
@@ -104,17 +104,25 @@ export function writingFamily(backend: WebBackend): WebFamily {
   backend.projectEnds.push(texts.forgetProject)
   const episodeImages = createEpisodeImages(texts)
   const saveMutations = mutateWorkspaceBatch(texts)
+  const reads = new Map<string, WebHandler>([
+    [
+      'episodeCloudImages',
+      (request) => {
+        const { query } = request.request
+        const [projectId, chapterId] = [asText(query.get('projectId')), asText(query.get('chapterId'))]
+        return episodeImages.read(request, { projectId, chapterId })
+      },
+    ],
+    ['histories', relayQuery('getWorkspaceCloudProjectHistories')],
+    ['conflicts', relayQuery('getWorkspaceCloudConflicts')],
+    ['syncLogs', relayQuery('getWorkspaceCloudSyncLogs')],
+  ])
   return {
     routes: [
       {
         method: 'GET',
         path: '/workspace',
-        handle(request) {
-          const { query } = request.request
-          if (query.get('action') !== 'episodeCloudImages') return loadWorkspace(request)
-          const [projectId, chapterId] = [asText(query.get('projectId')), asText(query.get('chapterId'))]
-          return episodeImages.read(request, { projectId, chapterId })
-        },
+        handle: (request) => (reads.get(asText(request.request.query.get('action'))) ?? loadWorkspace)(request),
       },
       realtimeRoute(backend),
       ...chapterRoutes(texts),
@@ -131,6 +139,7 @@ export function writingFamily(backend: WebBackend): WebFamily {
             ? episodeImages.change(request, change as unknown as ChapterAssetAssociationMutation)
             : saveMutations(request)
         },
+        pushPatches: ({ relay, fields: { projectId } }) => relay('pushWorkspaceCloudPatches', { projectId }),
         async deleteLocalProject({ account, fields, call, answer }) {
           const projectId = asText(fields.projectId)
           const { answer: deleted } = await call('deleteLocalProject', { projectId })

@@ -25,13 +25,15 @@ async function trickle(response: ServerResponse, text: string): Promise<void> {
   response.end()
 }
 
-export async function startModelServer(answer: (body: UnknownRecord, key: string) => ServerReply) {
+export async function startModelServer(
+  answer: (body: UnknownRecord, key: string) => ServerReply | Promise<ServerReply>,
+) {
   const bodies: UnknownRecord[] = []
   const server = createServer(async (request, response) => {
     if (request.url !== '/v1/chat/completions') return response.writeHead(404).end()
     const body = asRecord(parseJson(Buffer.concat(await request.toArray()).toString()))
     bodies.push(body)
-    const reply = answer(body, request.headers.authorization?.replace('Bearer ', '') ?? '')
+    const reply = await answer(body, request.headers.authorization?.replace('Bearer ', '') ?? '')
     if ('status' in reply) return response.writeHead(reply.status, reply.headers).end(JSON.stringify(reply.body))
 
     const { deltas, finishReason = 'stop', usage, tail } = reply

@@ -64,7 +64,7 @@ test('every table with rows of a project is either archived or left behind on pu
 test('another machine gets the same project, with every file', async () => {
   const source = await openLibrary()
   await source.exportBook()
-  expect(await source.channels.invoke('inspectProjectArchive', undefined)).toMatchObject({
+  expect(await source.channels.invoke('inspectProjectArchive', {})).toMatchObject({
     preview: { modules: { chapters: { count: 3 }, characters: { count: 3 }, referenceNovelAssets: { count: 6 } } },
   })
   const target = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})

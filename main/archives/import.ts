@@ -1,6 +1,7 @@
 import { assetFilePathFromRelative } from '@main/asset-files/paths'
 import { referenceNovelPath } from '@main/asset-files/reference-texts'
 import type { WorkspaceStore } from '@main/workspace/store'
+import { readDeletedLocalProjectIds } from '@main/workspace/tombstones'
 import { MANIFEST_ENTRY, PROJECT_ENTRY, RECORD_ENTRIES, recordsOf } from '@shared/archives/entries'
 import { referenceTextEntry } from '@shared/archives/files'
 import { NO_SUCH_TARGET, withArchive } from '@shared/archives/merge'
@@ -18,6 +19,7 @@ type Workspace = Pick<
   | 'dataDirectory'
   | 'ensureWorkspaceDb'
   | 'getLatestWorkspaceSnapshot'
+  | 'inTurn'
   | 'readProject'
   | 'referenceTexts'
   | 'rewriteWorkspace'
@@ -28,6 +30,7 @@ export interface ArchiveImport {
   mode: ArchiveImportMode
   targetProjectId: string
   modules?: readonly unknown[]
+  newProjectId?: string
 }
 
 async function readRecords(archive: ArchiveFile): Promise<ArchiveRecords> {
@@ -73,19 +76,27 @@ function planDeliveries(
   return uniqueBy(deliveries, ({ destination }) => destination)
 }
 
+async function hasMade(workspace: Workspace, projectId: string): Promise<boolean> {
+  if (await workspace.readProject(projectId)) return true
+  if (await workspace.inTurn((db) => readDeletedLocalProjectIds(db).has(projectId)))
+    throw new Error('这次导入的作品已被删除，请重新导入。')
+  return false
+}
+
 /** Answers the id of the project that received it. Whatever was saved while it unpacked stays. */
-export function importProjectArchive(
+export async function importProjectArchive(
   { workspace, backUp }: { workspace: Workspace; backUp(): Promise<void> },
   request: ArchiveImport,
   signal: AbortSignal,
 ) {
   const { dataDirectory } = workspace
-  const { filePath, mode } = request
+  const { filePath, mode, newProjectId } = request
+  if (newProjectId && (await hasMade(workspace, newProjectId))) return newProjectId
   const selected = expandModules(request.modules)
   return withArchiveFile(filePath, async (archive) => {
     const records = await readRecords(archive)
     const held = mode === 'overwrite-project' ? await readTarget(workspace, request.targetProjectId) : undefined
-    const projectId = held?.project.id ?? uniqueId('project')
+    const projectId = held?.project.id ?? newProjectId ?? uniqueId('project')
     const content = remapArchiveContent(records, projectId, selected, held)
     const deliveries = planDeliveries(workspace, archive, content, selected)
     const place = { dataDirectory, newProjectId: held ? undefined : projectId }

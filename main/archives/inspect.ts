@@ -1,12 +1,24 @@
 import { MANIFEST_ENTRY } from '@shared/archives/entries'
-import { ALL_ARCHIVE_MODULES } from '@shared/archives/modules'
+import { isInSelectedFolder } from '@shared/archives/files'
+import { ALL_ARCHIVE_MODULES, expandModules, type ModuleSelection } from '@shared/archives/modules'
 import type { ProjectArchivePreview } from '@shared/archives/types'
 import { asRecord, asText, finiteNumber } from '@shared/values'
 import { isOwnAppName } from './app-names'
-import { withArchiveFile } from './archive-file'
+import { type ArchiveFile, withArchiveFile } from './archive-file'
 
-export async function inspectProjectArchive(filePath: string): Promise<ProjectArchivePreview> {
-  const manifest = asRecord(await withArchiveFile(filePath, (archive) => archive.readJson(MANIFEST_ENTRY)))
+function countFiles({ sizes }: ArchiveFile, selected: ModuleSelection) {
+  const files = [...sizes].filter(([name]) => name.startsWith('assets/') && isInSelectedFolder(name, selected))
+  return { count: files.length, bytes: files.reduce((sum, [, size]) => sum + size, 0) }
+}
+
+export async function inspectProjectArchive(
+  filePath: string,
+  wanted?: readonly unknown[],
+): Promise<ProjectArchivePreview> {
+  const { manifest, files } = await withArchiveFile(filePath, async (archive) => ({
+    manifest: asRecord(await archive.readJson(MANIFEST_ENTRY)),
+    files: countFiles(archive, expandModules(wanted)),
+  }))
   const [projectId, projectTitle] = [asText(manifest.projectId), asText(manifest.projectTitle)]
   if (!isOwnAppName(manifest.app) || !projectId || !projectTitle) throw new Error('这不是有效的砚舟写作项目归档包。')
   const modules = ALL_ARCHIVE_MODULES.flatMap((module) => {
@@ -21,5 +33,6 @@ export async function inspectProjectArchive(filePath: string): Promise<ProjectAr
     projectTitle,
     exportedAt: asText(manifest.exportedAt),
     modules: Object.fromEntries(modules),
+    files,
   }
 }

@@ -9,6 +9,7 @@ import { writeFileAtomic } from '@main/support/atomic-file'
 import { CANCELED, cannotWrite, failureOf } from '@main/transfer/file-answers'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { createGate } from '@shared/async/gate'
+import { isProjectId } from '@shared/projects/id'
 import { toFileStem } from '@shared/transfer/file-names'
 import { asRecord, asText, choice, errorMessage, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
 
@@ -22,6 +23,8 @@ export interface ArchivesDeps {
 const ARCHIVE_FILTERS = [{ name: '砚舟写作项目归档', extensions: ['pvan'] }]
 const JSON_FILTERS = [{ name: 'JSON 文件', extensions: ['json'] }]
 const DONE = { success: true, canceled: false } as const
+
+const listOrAll = (modules: unknown): readonly unknown[] | undefined => (Array.isArray(modules) ? modules : undefined)
 
 /** With the day, so that a new archive is not offered the name of the last one. */
 function getProjectArchiveDefaultName(title: unknown): string {
@@ -77,11 +80,12 @@ export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps,
     return { ...DONE, filePath }
   }
 
-  async function inspectArchive() {
+  async function inspectArchive(request: unknown) {
+    const { modules } = asRecord(request)
     const [filePath] = await dialogs.openFiles({ title: '选择项目归档包', filters: ARCHIVE_FILTERS })
     if (!filePath) return CANCELED
     const { inspectProjectArchive } = await import('./inspect')
-    return { ...DONE, filePath, preview: await inspectProjectArchive(filePath) }
+    return { ...DONE, filePath, preview: await inspectProjectArchive(filePath, listOrAll(modules)) }
   }
 
   /** An overwrite removes whatever was written after the export. */
@@ -100,7 +104,8 @@ export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps,
       filePath: trimmedText(fields.filePath),
       mode: choice(fields.mode, ['overwrite-project'], 'new-project'),
       targetProjectId: trimmedText(fields.targetProjectId),
-      modules: Array.isArray(fields.modules) ? fields.modules : undefined,
+      modules: listOrAll(fields.modules),
+      newProjectId: isProjectId(fields.newProjectId) ? fields.newProjectId : undefined,
     }
     if (!request.filePath) throw new Error('缺少要导入的项目归档文件。')
     const selectedProjectId = await inTurn(async (signal) =>
@@ -110,7 +115,7 @@ export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps,
   }
 
   channels.handle('exportProjectArchive', (value) => exportArchive(value).catch(failureOf('exportProjectArchive')))
-  channels.handle('inspectProjectArchive', () => inspectArchive().catch(failureOf('inspectProjectArchive')))
+  channels.handle('inspectProjectArchive', (value) => inspectArchive(value).catch(failureOf('inspectProjectArchive')))
   channels.handle('importProjectArchive', (value) => importArchive(value).catch(failureOf('importProjectArchive')))
   registerJsonChannels(deps)
 

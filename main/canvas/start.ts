@@ -47,5 +47,5 @@ export function startCanvas(options: CanvasOptions): LifecycleSteps {
     getCanvas: () => canvas,
   })
   workspace.steps.add('canvas', { closeForDeletion: ({ projectId }) => canvas?.closeForProject(projectId) })
-  return { finish: () => canvas?.close(), abort: () => canvas?.forceClose() }
+  return { finish: () => canvas?.closeForQuit(), abort: () => canvas?.forceClose() }
 }

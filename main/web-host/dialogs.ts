@@ -15,16 +15,18 @@ interface Answers {
 export function createPreparedDialogs(exportFolder: string) {
   const current = new AsyncLocalStorage<Answers>()
 
+  async function place(name: string): Promise<string | undefined> {
+    const answers = current.getStore()
+    if (!answers) return undefined
+    const path = join(await mkdtemp(join(exportFolder, 'export-')), name)
+    answers.savedFiles.push(path)
+    return path
+  }
+
   const dialogs: Dialogs = {
     openFiles: async ({ multiple }) => current.getStore()?.chosenFiles.slice(0, multiple ? undefined : 1) ?? [],
-    async saveFile({ defaultPath }) {
-      const answers = current.getStore()
-      if (!answers) return undefined
-      const file = join(await mkdtemp(join(exportFolder, 'export-')), basename(defaultPath))
-      answers.savedFiles.push(file)
-      return file
-    },
-    pickFolder: async () => undefined,
+    saveFile: ({ defaultPath }) => place(basename(defaultPath)),
+    pickFolder: async () => place('files'),
     message: async ({ buttons, cancelId = buttons.length - 1 }) => cancelId,
   }
 

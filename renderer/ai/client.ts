@@ -6,6 +6,7 @@ import type { AiSettingsInput, AiStreamEvent, AiTaskPayload, CutMark } from '@sh
 import { deferred } from '@shared/async/waits'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { uniqueId } from '@shared/values'
+import { SESSION_CHANGED } from '@shared/web-edition/session-changed'
 
 const AI_CALL_FAILED = 'AI 调用失败'
 
@@ -95,7 +96,8 @@ async function generate<Kind extends TypedTaskKind>(request: AiRequest<Kind>, ru
   signal?.addEventListener('abort', cancel)
   try {
     const answer = await platformApi.generateAi({ ...payloadOf(request), clientTaskId })
-    if (signal?.aborted) throw new AiCanceledError()
+    const isOfEarlierSession = !answer.success && answer.code === SESSION_CHANGED
+    if (signal?.aborted || isOfEarlierSession) throw new AiCanceledError()
     return answer
   } finally {
     signal?.removeEventListener('abort', cancel)

@@ -1,4 +1,4 @@
-import { platformApi } from '@renderer/platform/api'
+import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { ALL_ARCHIVE_MODULES, type ProjectArchiveModule } from '@shared/archives/modules'
 import type { ArchiveImportMode, ProjectArchivePreview } from '@shared/archives/types'
@@ -23,11 +23,18 @@ export function useArchiveImport() {
   const isInspectingArchive = ref(false)
   const isImportingArchive = ref(false)
 
+  /** In a browser an archive comes another way. */
+  const webImportVisible = ref(false)
+
   async function pickArchive(): Promise<void> {
+    if (!hasDesktopBridge()) {
+      webImportVisible.value = true
+      return
+    }
     if (isInspectingArchive.value) return
     isInspectingArchive.value = true
     try {
-      const answer = await platformApi.inspectProjectArchive()
+      const answer = await platformApi.inspectProjectArchive({})
       if (answer.canceled) return
       if (!answer.success) throw new Error(answer.error)
       const targetProjectId = (store.currentProject ?? store.projects[0])?.id ?? ''
@@ -68,5 +75,26 @@ export function useArchiveImport() {
     preview.value = undefined
   }
 
-  return reactive({ preview, choices, isInspectingArchive, isImportingArchive, pickArchive, confirm, close })
+  /** The browser's dialog has made a project. */
+  async function openImported(projectId: string): Promise<void> {
+    try {
+      await saveFirst(store, '保存当前项目失败')
+      await store.initialize()
+      store.openProject(projectId)
+    } catch {
+      message.error('项目已导入，项目列表刷新失败')
+    }
+  }
+
+  return reactive({
+    preview,
+    choices,
+    isInspectingArchive,
+    isImportingArchive,
+    webImportVisible,
+    pickArchive,
+    confirm,
+    close,
+    openImported,
+  })
 }

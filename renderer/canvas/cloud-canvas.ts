@@ -1,6 +1,7 @@
 // The canvas of the browser edition, a page of its own in another tab.
 import { getPlatformBridgeOrNull } from '@renderer/platform/api'
 import { withTimeLimit } from '@shared/async/waits'
+import { cloudCanvasAddress } from '@shared/canvas/address'
 import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import { CANVAS_CHANNEL_NAME, queueCanvasStoryboardImport } from '@shared/canvas/storyboard-handoff'
@@ -20,8 +21,7 @@ export function reserveWebCanvasTab(): Window | null {
 export function openWebCanvas(reserved: Window | null, { projectId, chapterId }: CanvasChapterScope): void {
   const tab = reserved && !reserved.closed ? reserved : reserveWebCanvasTab()
   if (!tab) throw new Error('无法打开云画布，请允许本站打开新标签页')
-  const query = `projectId=${encodeURIComponent(projectId)}&chapterId=${encodeURIComponent(chapterId)}`
-  tab.location.replace(new URL(`/canvas/?${query}`, location.href))
+  tab.location.replace(new URL(cloudCanvasAddress({ projectId, chapterId }), location.href))
 }
 
 async function storeStoryboard(request: CanvasStoryboardRequest) {

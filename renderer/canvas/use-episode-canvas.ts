@@ -72,7 +72,8 @@ export function useEpisodeCanvas() {
       await prepare(episode)
       if (inCloud) openWebCanvas(tab, episode)
       else await openInWindow(episode)
-      message.success(inCloud ? '云画布已打开' : '砚舟画布 已打开；画布项目和工作流由本机保存')
+      const isOnDesktop = detectPlatformCapabilities().isDesktopShell
+      message.success(isOnDesktop ? '砚舟画布 已打开；画布项目和工作流由本机保存' : '云画布已打开')
     } catch (error) {
       tab?.close()
       const detail = errorMessage(error, '本集制作画布启动失败')

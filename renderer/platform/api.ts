@@ -32,6 +32,11 @@ export function registerWebPlatformAdapter(adapter: Bridge): void {
   webAdapter = adapter
 }
 
+/** Whether the platform has what a page, a dialog or a control is there for. Where it has not, that is not shown. */
+export function isOffered(member: keyof PlatformApi): boolean {
+  return typeof asRecord(getPlatformBridgeOrNull())[member] === 'function'
+}
+
 /** Members that must fail in an orderly way where the bridge lacks them, instead of reading as absent. */
 function rejecting(members: readonly string[], prefix = '') {
   return (member: string) =>

@@ -1,4 +1,5 @@
 // How far the adaptation of each work is.
+import { hasLongTextService } from '@renderer/long-text-decomposition/client'
 import { platformApi } from '@renderer/platform/api'
 import { accountResets } from '@renderer/store/account-resets'
 import type { AdaptationRunSummary } from '@shared/adaptation/run-types'
@@ -33,9 +34,9 @@ export function adaptationRunMeta({ cardCount, updatedAt }: AdaptationRunSummary
 const summaries = shallowRef<ReadonlyMap<string, AdaptationRunSummary>>(new Map())
 accountResets.add(() => (summaries.value = new Map()))
 
-/** Only prose can be adapted. */
+/** Only prose can be adapted, and only where long jobs can run. */
 export const isAdaptable = ({ sourceForm, isEpisodeOutline }: ReferenceAssetLibrary) =>
-  sourceForm !== 'screenplay' && !isEpisodeOutline
+  sourceForm !== 'screenplay' && !isEpisodeOutline && hasLongTextService()
 
 /** The latest run of the work. Reactive. */
 export const adaptationRunOf = (asset: ReferenceAssetLibrary) =>

@@ -26,6 +26,8 @@ export function useCloudStartup() {
   const authChecked = ref(false)
   let overviewRefreshTimer: ReturnType<typeof setTimeout> | undefined
   let shownScope: string | undefined
+  let lastUserId = ''
+  const { officialSite } = platformApi
 
   function isProjectAuthorized(projectId: string): boolean {
     const bindings = sharedCloudSyncOverview.value?.projects ?? []
@@ -55,14 +57,29 @@ export function useCloudStartup() {
     await store.reloadWebWorkspace(Boolean(session), resetNavigation)
   }
 
+  async function readSession(): Promise<PublicSession | null> {
+    if (!officialSite) return loadSharedCloudSession({ refresh: true, silent: true })
+    setSharedCloudSession(await officialSite.readSession().catch(() => null))
+    return sharedCloudSession.value
+  }
+
   async function loadCloudSession() {
-    const session = await loadSharedCloudSession({ refresh: true, silent: true })
+    const session = await sessionRead
     await showWorksOf(session)
     authChecked.value = true
     if (session) await prepareTeamCloud()
   }
 
+  /** Another tab has signed out, signed in or changed the team. Nothing of this page can be saved any more. */
+  async function startAnew() {
+    await showWorksOf(null)
+    setSharedCloudSession(null)
+    location.reload()
+  }
+
   function handleLoggedIn(session: PublicSession) {
+    // Whatever a page still holds of one author goes with it, before another one sees it.
+    if (!hasDesktopBridge() && lastUserId && lastUserId !== session.user.id) return location.reload()
     setSharedCloudSession(session)
     void prepareTeamCloud()
   }
@@ -90,9 +107,13 @@ export function useCloudStartup() {
   // The workspace and the overview arrive in any order.
   watch([sharedCloudSyncOverview, () => store.hasHydrated], enforceActiveTeamProjectScope)
   watch(sharedCloudSession, (session) => {
+    lastUserId = session?.user.id ?? lastUserId
     if (shownScope !== undefined && shownScope !== cloudSessionScopeKey(session)) void showWorksOf(session, true)
   })
+  const sessionRead = readSession()
+  const stopWatching = platformApi.watchSession?.(() => sessionRead.then(() => sharedCloudSession.value), startAnew)
+  if (stopWatching) onScopeDispose(stopWatching)
   void loadCloudSession()
 
-  return { authChecked, isProjectAuthorized, handleLoggedIn }
+  return { authChecked, officialSite, isProjectAuthorized, handleLoggedIn }
 }

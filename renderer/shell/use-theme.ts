@@ -1,7 +1,7 @@
 import { createThemeOverrides } from '@renderer/design/theme/chosen-overrides'
 import { createHouseOverrides } from '@renderer/design/theme/house-overrides'
 import { createRootVariables } from '@renderer/design/theme/root-variables'
-import { platformApi } from '@renderer/platform/api'
+import { isOffered, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { darkTheme } from 'naive-ui'
 import { computed, watch, watchEffect } from 'vue'
@@ -23,7 +23,7 @@ export function useTheme() {
 
   watch(
     () => store.appSettings.uiScale,
-    (scale) => platformApi.setZoomFactor(scale),
+    (scale) => isOffered('setZoomFactor') && platformApi.setZoomFactor(scale),
   )
 
   return {

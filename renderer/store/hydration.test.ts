@@ -206,8 +206,11 @@ it('lets nothing of the previous account reach the next one in the web edition',
   const saving = store.persistWorkspace()
   await pass(0)
   store.updateChapterContent('<p>上一个账号</p>')
+  const stop = vi.fn()
+  store.registerManualTask({ key: 'batch', kind: 'other', label: '批量初稿', onCancel: stop })
 
   await store.reloadWebWorkspace(false, true)
+  expect(stop).toHaveBeenCalledOnce()
   answer()
   await saving
   store.setTheme('forest')

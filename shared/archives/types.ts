@@ -16,7 +16,11 @@ export interface ProjectArchiveManifest {
   modules: Partial<Record<ProjectArchiveModule, { count: number }>>
 }
 
-export type ProjectArchivePreview = Omit<ProjectArchiveManifest, 'app'> & { filePath: string }
+export interface ProjectArchivePreview extends Omit<ProjectArchiveManifest, 'app'> {
+  filePath: string
+  /** Those that come with the modules that were asked about. */
+  files: { count: number; bytes: number }
+}
 
 /** All of an archive but its files. */
 export interface ArchiveRecords {
@@ -33,4 +37,6 @@ export interface ArchiveImportRequest {
   mode?: ArchiveImportMode
   targetProjectId?: string
   modules?: ProjectArchiveModule[]
+  /** For whoever may have to ask again: a project that the import has already made under this id is answered as it is. */
+  newProjectId?: string
 }

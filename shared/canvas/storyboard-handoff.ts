@@ -1,7 +1,8 @@
 // How the studio leaves a storyboard for the canvas page of the browser edition, which runs in another tab. That page
 // reads these names, so they stay.
-import { asRecord, parseJson } from '../values'
+import { asRecord, parseJson, uniqueBy } from '../values'
 import type { CanvasStoryboardRequest } from './requests'
+import type { CanvasChapterScope } from './scope-storage'
 
 export const CANVAS_CHANNEL_NAME = 'vq-cloud-canvas-v7'
 export const MAX_STORYBOARD_TEXT = 500_000
@@ -10,6 +11,8 @@ export const STORYBOARD_HANDOFF_TTL = 600_000
 /** What is announced on the channel between the tabs. */
 export interface CanvasStoryboardMessage extends CanvasStoryboardRequest {
   type: 'inject-storyboard'
+  /** Those of a sender who has cut the text already. */
+  shots?: unknown[]
 }
 
 export interface CanvasStoryboardHandoff extends CanvasStoryboardMessage {
@@ -36,6 +39,9 @@ export const storyboardHandoffPrefix = (projectId: string, chapterId: string) =>
 export const makeOperationId = () =>
   globalThis.crypto?.randomUUID?.() ?? `canvas-${Date.now()}-${Math.random().toString(36).slice(2)}`
 
+const keysOf = (storage: HandoffStorage) =>
+  Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '')
+
 function isExpired(record: string | null, now: number): boolean {
   const { expiresAt } = asRecord(parseJson(record))
   return typeof expiresAt === 'number' && expiresAt < now
@@ -43,8 +49,7 @@ function isExpired(record: string | null, now: number): boolean {
 
 /** Each can be a megabyte, and nobody else clears them away. */
 function dropExpiredHandoffs(storage: HandoffStorage, now: number): void {
-  const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '')
-  for (const key of keys) {
+  for (const key of keysOf(storage)) {
     if (key.startsWith(ANY_HANDOFF) && isExpired(storage.getItem(key), now)) storage.removeItem(key)
   }
 }
@@ -53,7 +58,7 @@ function dropExpiredHandoffs(storage: HandoffStorage, now: number): void {
 export function queueCanvasStoryboardImport<Message extends CanvasStoryboardMessage>(
   storage: HandoffStorage,
   message: Message,
-  handoffId = makeOperationId(),
+  handoffId: string = makeOperationId(),
 ): Message & { handoffId: string } {
   if (message.text.length > MAX_STORYBOARD_TEXT) {
     const error = new Error('分镜导入超出大小限制（500,000 字符）')
@@ -65,4 +70,26 @@ export function queueCanvasStoryboardImport<Message extends CanvasStoryboardMess
   const record: CanvasStoryboardHandoff = { ...queued, expiresAt: now + STORYBOARD_HANDOFF_TTL }
   storage.setItem(storyboardHandoffPrefix(message.projectId, message.chapterId) + handoffId, JSON.stringify(record))
   return queued
+}
+
+/** What was left for the canvas of an episode, the newest first. Whatever the backend has by now is cleared away. */
+export function readCanvasHandoffs(
+  storage: HandoffStorage,
+  { projectId, chapterId }: CanvasChapterScope,
+  storedDocuments: readonly string[],
+): CanvasStoryboardHandoff[] {
+  dropExpiredHandoffs(storage, Date.now())
+  const prefix = storyboardHandoffPrefix(projectId, chapterId)
+  const records = keysOf(storage).flatMap((key) => {
+    const record = key.startsWith(prefix) ? asRecord(parseJson(storage.getItem(key))) : {}
+    const { documentId, text, expiresAt } = record
+    if (typeof documentId !== 'string' || typeof text !== 'string' || typeof expiresAt !== 'number') return []
+    if (!storedDocuments.includes(documentId)) return [record as unknown as CanvasStoryboardHandoff]
+    storage.removeItem(key)
+    return []
+  })
+  return uniqueBy(
+    records.sort((a, b) => b.expiresAt - a.expiresAt),
+    ({ documentId }) => documentId,
+  )
 }

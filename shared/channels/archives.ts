@@ -1,4 +1,5 @@
 import type { ImportMeta } from '@shared/archives/json-envelope'
+import type { ProjectArchiveModule } from '@shared/archives/modules'
 import type { ArchiveImportRequest, ProjectArchivePreview } from '@shared/archives/types'
 import type { UnknownRecord } from '@shared/values'
 import { request } from './define'
@@ -11,7 +12,7 @@ export const archivesRequests = {
     'plotvane:export-project-archive',
     '导出项目归档失败',
   ),
-  inspectProjectArchive: request<void, AtPath & { preview: ProjectArchivePreview }>(
+  inspectProjectArchive: request<{ modules?: ProjectArchiveModule[] }, AtPath & { preview: ProjectArchivePreview }>(
     'plotvane:inspect-project-archive',
     '无法读取项目归档包',
   ),

@@ -42,6 +42,13 @@ export async function openTeam(options?: LocalCloudOptions): Promise<{ cloud: Lo
   return { cloud, addStudio: studiosOf({ shared: true, url: cloud.url }) }
 }
 
+/** Ends the hosts of those who work in browsers, as a crash would. `pid` is the process of the cloud. */
+export function killWebHosts(pid = process.pid): void {
+  const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ')
+  const isHost = (child: string) => readFileSync(`/proc/${child}/cmdline`, 'utf8').startsWith('网页版')
+  for (const child of children.filter(isHost)) process.kill(Number(child), 'SIGKILL')
+}
+
 /** A cloud of its own process, which can be killed hard and comes back at the same address with the same data. */
 export class CloudProcess implements SharedCloud {
   readonly shared = true
@@ -62,11 +69,8 @@ export class CloudProcess implements SharedCloud {
     this.url = line!.slice(line!.lastIndexOf('http'))
   }
 
-  /** Ends the hosts of those who work in browsers, as a crash would. */
   killWebHosts(): void {
-    const pid = this.#child?.pid
-    const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ')
-    for (const child of children) process.kill(Number(child), 'SIGKILL')
+    if (this.#child?.pid) killWebHosts(this.#child.pid)
   }
 
   async kill(): Promise<void> {

@@ -1,6 +1,6 @@
 // The studio in browsers, as plain tabs of the installed Chromium.
 import { readdirSync } from 'node:fs'
-import { webAccessKey } from '@local-cloud/web/sessions'
+import { webAddress } from '@local-cloud/web/sessions'
 import { builtPath } from '@main/support/installation'
 import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
@@ -15,9 +15,6 @@ const ARGS = ['--disable-dev-shm-usage', ...(process.getuid?.() === 0 ? ['--no-s
 
 // tsx wraps named functions in a helper, which a function handed to the page would miss there.
 const TSX_HELPER = 'globalThis.__name = (value) => value'
-
-/** The address that a start of the browser edition prints. It lets a browser make accounts. */
-export const webAddress = (cloudUrl: string) => `${cloudUrl}/?key=${webAccessKey(Number(new URL(cloudUrl).port))}`
 
 const adapterFile = () => readdirSync(builtPath('ui', 'assets')).find((name) => /^adapter-.*\.js$/.test(name))
 

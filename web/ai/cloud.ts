@@ -63,6 +63,7 @@ export function createAiCloudMembers(context: WebContext): Members {
         ),
       )
     }
+  const fetchModels = listModels('models', 'llm')
 
   return {
     async humanizeTextCloud(payload) {
@@ -106,11 +107,10 @@ export function createAiCloudMembers(context: WebContext): Members {
     retryStoryboardEmotionProfiles: discardEmotions('retry'),
 
     async testAiConnection() {
-      const catalogue = await readCatalogue()
-      if (!catalogue) return failed('Unable to load models')
-      return ok({ connected: true, count: recordList(catalogue.models).length })
+      const answer = await fetchModels()
+      return answer.success ? ok({ connected: true, count: answer.result.length }) : answer
     },
-    fetchModels: listModels('models', 'llm'),
+    fetchModels,
     fetchImageModels: listModels('imageModels', 'image'),
   }
 }

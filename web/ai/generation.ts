@@ -1,6 +1,7 @@
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import type { AnswerOf } from '@shared/channels'
 import { asRecord, isRecord, type UnknownRecord } from '@shared/values'
+import { SESSION_CHANGED } from '@shared/web-edition/session-changed'
 import { type PreparedExtraction, prepareAssetExtractionPrompt } from '../asset-extraction/prompt'
 import { normalizeWebAssetExtraction } from '../asset-extraction/step'
 import type { WebContext } from '../core/context'
@@ -106,6 +107,7 @@ export function createAiGeneration(context: WebContext) {
         const { result, meta } = refused
         return {
           ...failed(error),
+          ...(!isFenceValid(fence) && { code: SESSION_CHANGED }),
           ...(isRecord(result) && { result }),
           ...(isRecord(meta) && { meta }),
         } as AnswerOf<'generateAi'>

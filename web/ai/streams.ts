@@ -183,6 +183,8 @@ export function createAiStreams(context: WebContext) {
         return ok({ streamId: id })
       } catch (error) {
         await tearDown(stream)
+        // It may have been given only after the stream was torn down.
+        stream.endTurn?.()
         return failed(error)
       }
     }

@@ -2,7 +2,6 @@ import { asRecord, isRecord, parseJson } from '@shared/values'
 import { setWebCsrfToken } from '../transport/csrf'
 import { pageFetch, vqWebFetchJson, type WebFetch } from '../transport/fetch-json'
 import { failedResult, refusalText, sessionChangedError, VqWebHttpError, type WebResult } from '../transport/http-error'
-import { isOfficialWeb } from '../transport/official-origin'
 import { makeRawFetch, type RawRequest } from '../transport/raw-fetch'
 import { announceWebSessionChange } from '../transport/session-check'
 import { dataOf, refusingRecord, sessionOf } from './results'
@@ -122,7 +121,7 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
       if (!result.ok && result.status !== 401) return result
       const isSignedOut = !result.ok || path.endsWith('/logout')
       scope.setDraftIdentity(isSignedOut ? undefined : sessionOf(result.data), true)
-      if (isOfficialWeb()) announceWebSessionChange()
+      announceWebSessionChange()
       return result
     })
   }

@@ -1,6 +1,9 @@
 import { trimmedText } from '@shared/values'
 import { decodedPath, isForeign } from '../transport/paths'
 
+/** By then the browser has begun to read it. */
+const BLOB_LIFETIME_MS = 60_000
+
 const IMAGE_DATA_URL = /^data:image\/(?:png|jpe?g|webp|gif);base64,[a-z0-9+/]+={0,2}$/i
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: no file name holds them.
@@ -23,8 +26,11 @@ function download(fileName: string, target: string): boolean {
   }
 }
 
+/** Browsers drop a data link of some megabytes without a word, and a book has more. */
 export function downloadBrowserText(fileName: string, text: string, type = 'text/plain;charset=utf-8'): boolean {
-  return download(fileName, `data:${type},${encodeURIComponent(text)}`)
+  const address = URL.createObjectURL(new Blob([text], { type }))
+  setTimeout(() => URL.revokeObjectURL(address), BLOB_LIFETIME_MS)
+  return download(fileName, address)
 }
 
 export function downloadBrowserDataUrl(fileName: string, dataUrl: string): boolean {

@@ -27,6 +27,8 @@ const FORM_TEXTS = [
   'model',
   'forcedModelKey',
   'imagePath',
+  // By it the author can stop the work.
+  'requestId',
 ]
 const FORM_LISTS = ['imagePaths', 'referenceImageDataUrls']
 /** What a gateway answers that does not take a retouch in this form. */

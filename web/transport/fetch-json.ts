@@ -2,7 +2,6 @@ import { asRecord, errorMessage, parseJson } from '@shared/values'
 import { buildVqBillingProjectHeaders, resolveBillingProject } from './billing'
 import { getWebCsrfToken, setWebCsrfToken } from './csrf'
 import { failedResult, refusalText, sessionChangedError, VqWebHttpError, type WebResult } from './http-error'
-import { isOfficialWeb } from './official-origin'
 import { validateApiPath } from './paths'
 import { waitForWebSessionCheck } from './session-check'
 
@@ -39,10 +38,9 @@ export function requestHeaders(
   }
 }
 
-/** On the official site no request goes out, and no answer comes in, under an account that has changed. */
+/** No request goes out, and no answer comes in, under an account that another tab has changed. */
 async function isSessionKept(path: string, retryUnavailable?: boolean): Promise<boolean> {
-  if (!isOfficialWeb() || path.split('?', 1)[0] === SESSION_PATH) return true
-  return waitForWebSessionCheck(retryUnavailable)
+  return path.split('?', 1)[0] === SESSION_PATH || waitForWebSessionCheck(retryUnavailable)
 }
 
 export async function assertSessionKept(path: string): Promise<void> {

@@ -1,4 +1,5 @@
 import type { UnknownRecord } from '@shared/values'
+import { SESSION_CHANGED } from '@shared/web-edition/session-changed'
 
 interface HttpErrorFields {
   status?: number
@@ -35,8 +36,7 @@ export function failedResult(error: VqWebHttpError, data?: unknown): WebResult &
   return { ok: false, status: error.status, error, ...(data !== undefined && { data }) }
 }
 
-export const sessionChangedError = () =>
-  new VqWebHttpError('Web workspace session changed', { code: 'SESSION_CHANGED' })
+export const sessionChangedError = () => new VqWebHttpError('Web workspace session changed', { code: SESSION_CHANGED })
 
 /** The first of the records' texts that says something. */
 export function refusalText(...texts: (UnknownRecord[string] | undefined)[]): string | undefined {

@@ -1,4 +1,5 @@
 // The maker's official site. There the page has no sign-in of its own: it follows the site's.
+import type { PublicSession } from '@shared/cloud/types'
 import { asRecord } from '@shared/values'
 import { sessionOf } from '../core/results'
 import { vqWebFetchJson } from './fetch-json'
@@ -85,12 +86,12 @@ export async function syncOfficialSession(): Promise<boolean> {
   throw new Error('官网会话同步失败')
 }
 
-export async function readOfficialSession(): Promise<unknown> {
+export async function readOfficialSession(): Promise<PublicSession | null> {
   const answer = await vqWebFetchJson('/api/vq-web/auth/session?refresh=1')
   if (!answer.ok) {
-    if (answer.status === 401) return undefined
+    if (answer.status === 401) return null
     throw answer.error
   }
   if (asRecord(answer.data).success === false) throw new Error('读取云账号失败')
-  return sessionOf(answer.data) || undefined
+  return (sessionOf(answer.data) || null) as PublicSession | null
 }

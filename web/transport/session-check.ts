@@ -1,4 +1,4 @@
-// On the official site the account belongs to the site, so another tab can change it. This keeps watch over that.
+// The tabs of a browser share their account, so another one can change it. This keeps watch over that.
 
 import type { PublicSession } from '@shared/cloud/types'
 import { isRecord } from '@shared/values'

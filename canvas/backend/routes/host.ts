@@ -1,7 +1,7 @@
 import { vqCanvasBootstrapRequestSchema, vqCanvasTaskRequestSchema } from '@shared/canvas/requests'
 import { assertVqCanvasScope } from '@shared/canvas/scope'
+import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
 import { asRecord, asText } from '@shared/values'
-import { parseStoryboardVideos } from '../../board/storyboard-video'
 import type { Backend } from '../backend'
 import { type Exchange, HttpError, readJson, writeJson } from '../http/exchange'
 import type { Route } from './route'

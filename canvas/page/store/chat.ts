@@ -1,3 +1,4 @@
+import { canvasErrorMessage } from '@shared/canvas/errors/message'
 import { asList, asRecord, asText, errorMessage, parseJson } from '@shared/values'
 import { computed, ref } from 'vue'
 import type { ChatMessage } from '../../board/card'
@@ -8,7 +9,7 @@ import type { Canvas } from './canvas'
 function textOf(line: string): string {
   if (!line.startsWith('data:')) return ''
   const event = asRecord(parseJson(line.slice('data:'.length)))
-  if (event.error) throw new Error(asText(asRecord(event.error).message) || '助手的回答中断了')
+  if (event.error) throw new Error(canvasErrorMessage(event, { fallback: '助手的回答中断了。' }))
   return asText(asRecord(asRecord(asList(event.choices)[0]).delta).content)
 }
 

@@ -135,6 +135,7 @@ it('offers the video models whose line and protocol fit together', () => {
     video('desktop-autodl-comfyui', 'workflow'),
     video('desktop-meaicc-seedance-api', 'sd-2'),
     video('desktop-globalai-seedance-api', 'superResolution-1080p-highfps', { mediaLine: upscale }),
+    video('desktop-globalai-seedance-api', 'wan3.0-r2v'),
     video('desktop-globalai-seedance-api', 'superResolution-8k-highfps', { mediaLine: upscale }),
     video('desktop-doubao-pool-seedance-api', 'any'),
     video(local, 'wrong-line', { mediaLine: { providerKey: 'autodl', protocol: 'seedance-proxy' } }),
@@ -161,6 +162,11 @@ it('offers the video models whose line and protocol fit together', () => {
     [
       'desktop-globalai-seedance-api::superResolution-1080p-highfps globalai-super-resolution globalai',
       'multimodal text-to-video first-frame i2v-first-last-frame',
+      'text image video audio',
+    ],
+    [
+      'desktop-globalai-seedance-api::wan3.0-r2v seedance-proxy globalai',
+      'multimodal text-to-video',
       'text image video audio',
     ],
   ])

@@ -1,3 +1,4 @@
+import { knownVideoCapabilities } from '@main/canvas/gateway/video/capabilities'
 import type {
   CanvasModelMode,
   CanvasVideoModel,
@@ -148,7 +149,8 @@ export function projectMediaVideoModel(
     audio: countOf('maxAudios', 3),
   }
 
-  const { supportsFrameMode, supportsTextToVideo } = capabilities
+  const { supportsTextToVideo } = capabilities
+  const supportsFrameMode = capabilities.supportsFrameMode ?? knownVideoCapabilities(line, modelId).supportsFrameMode
   const takesFrames = !isWorkflow && (isLegacy ? supportsFrameMode !== false : supportsFrameMode === true)
   const mode = (label: string, value: string, allowedInputs: CanvasModelMode['allowedInputs']) => ({
     label,

@@ -1,6 +1,7 @@
 import type { MediaKind } from '@main/canvas/media-fetch/media-kinds'
+import { connectionErrorFields } from '@shared/canvas/errors/connection'
 import type { ReferenceStage, SubmissionState } from '@shared/canvas/errors/node-error'
-import { asRecord, errorMessage } from '@shared/values'
+import { asRecord, errorMessage, finiteNumber } from '@shared/values'
 
 export const GENERATION_STAGES = ['model-prepare', 'reference-resolve', 'cloud-submit', 'cloud-result'] as const
 export type GenerationStage = (typeof GENERATION_STAGES)[number]
@@ -22,4 +23,12 @@ export interface FailureDetails {
 /** The same failure with more to tell. What it tells itself counts first. */
 export function withDetails(error: unknown, details: FailureDetails): Error {
   return Object.assign(new Error(errorMessage(error), { cause: error }), details, asRecord(error))
+}
+
+/** Of an order that has left: the cloud has said no, or never got it past the login, or nobody knows. */
+export function submissionStateAfter(error: unknown): SubmissionState {
+  const status = finiteNumber(asRecord(error).status) ?? 0
+  const isRefused = status >= 400 && status < 500 && status !== 408 && status !== 409
+  const isLoginLost = connectionErrorFields(error).errorKind === 'authentication'
+  return isRefused || isLoginLost ? 'not-submitted' : 'unknown'
 }

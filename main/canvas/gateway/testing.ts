@@ -1,3 +1,6 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import type { LocalCloudOptions } from '@local-cloud/start'
 import { createVisualLines } from '@main/ai/model/visual-lines'
@@ -87,4 +90,17 @@ export async function startTestGateway({ cloud, options }: TestGatewayOptions = 
     })
 
   return { ...setup, gateway, port, token, catalog, diagnostics, outputRoot, request, post }
+}
+
+/** A canvas backend that serves these media, and notes what it was asked for and with which token. */
+export async function startTestCanvas(media: Record<string, { type: string; bytes: Buffer }>) {
+  const read: string[] = []
+  const server = createServer(({ url = '', headers }, response) => {
+    read.push(`${url} ${headers['x-vq-canvas-token']}`)
+    response.writeHead(200, { 'content-type': media[url]?.type }).end(media[url]?.bytes)
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void server.close())
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  return { origin, read, headers: { 'x-vq-canvas-origin': origin, 'x-vq-canvas-source-token': 'plum' } }
 }

@@ -131,6 +131,17 @@ export class VqCanvasWindowHost {
     return this.#closeRequest
   }
 
+  /** The studio quits. When the page cannot save, this fails, which cancels the quit, and the author is asked. */
+  async closeForQuit(): Promise<void> {
+    try {
+      await this.close()
+    } catch (error) {
+      this.#closeRequest ??= this.#askToForce(error).finally(() => (this.#closeRequest = undefined))
+      this.#closeRequest.catch(() => {})
+      throw error
+    }
+  }
+
   /** Before the project is deleted. What the page cannot save now goes with the project. */
   async closeForProject(projectId: string): Promise<void> {
     const partition = this.#partitionOf({ projectId })
@@ -242,28 +253,32 @@ export class VqCanvasWindowHost {
   }
 
   async #closeOrAsk(): Promise<boolean> {
-    const { desktop, recordAppCrashEvent } = this.#options
     try {
       await this.close()
       return true
     } catch (error) {
-      const window = this.#window?.appWindow
-      if (!window || window.isClosed()) return true
-      await window.focus()
-      const button = await desktop.dialogs.message({
-        type: 'error',
-        window,
-        title: '画布关闭失败',
-        message: '画布保存或关闭未完成。可以返回画布重试，也可以强制关闭。',
-        detail: errorMessage(error),
-        buttons: ['返回画布', '强制关闭'],
-        cancelId: 0,
-      })
-      if (button !== FORCE_CLOSE) return false
-      recordAppCrashEvent({ event: 'canvas-close-forced', windowKind: 'canvas' })
-      await this.forceClose()
-      return true
+      return this.#askToForce(error)
     }
+  }
+
+  async #askToForce(error: unknown): Promise<boolean> {
+    const { desktop, recordAppCrashEvent } = this.#options
+    const window = this.#window?.appWindow
+    if (!window || window.isClosed()) return true
+    await window.focus()
+    const button = await desktop.dialogs.message({
+      type: 'error',
+      window,
+      title: '画布关闭失败',
+      message: '画布保存或关闭未完成。可以返回画布重试，也可以强制关闭。',
+      detail: errorMessage(error),
+      buttons: ['返回画布', '强制关闭'],
+      cancelId: 0,
+    })
+    if (button !== FORCE_CLOSE) return false
+    recordAppCrashEvent({ event: 'canvas-close-forced', windowKind: 'canvas' })
+    await this.forceClose()
+    return true
   }
 
   async #selectDownloadSavePath(request: unknown): Promise<string | undefined> {

@@ -21,6 +21,9 @@ export const REVIEW_TAB = 'review'
 export const ASSETS_TAB = 'assets'
 export const SEGMENTS_TAB = 'segments'
 
+const isStoryboardOpen = (store: AppStore) =>
+  isAutomaticStoryboardSkillId(store.selectedChapterParallelDocument?.skillId)
+
 export const RAIL_TABS: readonly RailTab[] = [
   {
     key: ASSISTANT_TAB,
@@ -43,13 +46,16 @@ export const RAIL_TABS: readonly RailTab[] = [
     key: SEGMENTS_TAB,
     label: '分段精修',
     component: defineAsyncComponent(() => import('@renderer/storyboard/segments/SegmentsPanel.vue')),
-    isOffered: (store) => isAutomaticStoryboardSkillId(store.selectedChapterParallelDocument?.skillId),
+    isOffered: isStoryboardOpen,
   },
   {
     key: 'cloud-storyboards',
     label: '云端分镜',
     component: defineAsyncComponent(() => import('@renderer/storyboard/cloud/CloudStoryboardTab.vue')),
+    // The strip has room for one of these two.
     isOffered: (store) =>
-      store.currentProject?.projectKind === 'short-drama' && !!getPlatformBridgeOrNull()?.listStoryboards,
+      store.currentProject?.projectKind === 'short-drama' &&
+      !!getPlatformBridgeOrNull()?.listStoryboards &&
+      !isStoryboardOpen(store),
   },
 ]

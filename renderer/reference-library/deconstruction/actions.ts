@@ -1,4 +1,5 @@
 import { BookOpenText, Fingerprint, ListTree, RotateCw } from '@lucide/vue'
+import { hasLongTextService } from '@renderer/long-text-decomposition/client'
 import { isLongTextJobActive } from '@renderer/long-text-decomposition/jobs'
 import { useMessage } from 'naive-ui'
 import type { AssetAction } from '../asset-actions'
@@ -26,6 +27,7 @@ export function useDeconstructionActions(): AssetAction[] {
     {
       label: '完整拆书',
       icon: BookOpenText,
+      isShown: hasLongTextService,
       isBusy: ({ id }) => isAssetBusy('full-job', id),
       run: (asset) => handleAiDeepAnalyze(asset, messages),
     },

@@ -252,7 +252,7 @@ export function useCloudStoryboards(place: () => CloudStoryboardPlace, saveText:
     const key = scope.value
     if (isWaiting.value || unresolved.has(key)) return
     const riskOverride = mayRisk
-    mayRisk = false
+    mayRisk = hasReleased.value = false
     busy.value = true
     error.value = ''
     const asked = generation
@@ -287,11 +287,15 @@ export function useCloudStoryboards(place: () => CloudStoryboardPlace, saveText:
     if (!canStart.value) return
     const asked = generation
     busy.value = true
+    // A list that is read meanwhile would hold the text before.
+    stopPolling()
     try {
       await saveText()
       if (asked === generation) await refresh(asked)
     } catch (failure) {
-      if (asked === generation) error.value = errorMessage(failure)
+      if (asked !== generation) return
+      error.value = errorMessage(failure)
+      schedulePoll(asked, true)
     } finally {
       if (asked === generation) busy.value = false
     }
@@ -327,7 +331,11 @@ export function useCloudStoryboards(place: () => CloudStoryboardPlace, saveText:
 
   /** Another tab has changed the marker, or cleared the whole storage. */
   function onStorage({ key }: StorageEvent): void {
-    if (key === null || key === storyboardMutationKey(scope.value)) syncSharedMutationMarker()
+    if (key !== null && key !== storyboardMutationKey(scope.value)) return
+    syncSharedMutationMarker()
+    // That tab may be gone before it finds its task, and whatever it has found is news here.
+    if (pending.value) schedulePoll(generation)
+    else void refresh()
   }
 
   watch(

@@ -24,6 +24,7 @@ const WORDINGS: readonly (readonly [code: RegExp, text: string])[] = [
   [/PROJECT_REQUIRED$/, '画布没有打开任何项目，请从砚舟写作的分集重新打开。'],
   [/^TIDEWREN_STORYBOARD_/, '分镜参数不完整，或超出了限制。'],
   [/_RESPONSE_INVALID$/, '云端没有返回可用的内容。'],
+  [/_UPSTREAM_FAILED$/, '模型线路服务异常，这次回答没有完成。'],
   [/^EXTERNAL_ERROR$|_UPSTREAM_REJECTED$/, '云端没有接受这次请求。'],
 
   [/^CANVAS_MANAGED_(?:IMAGE|AUDIO)_(?:BASE64|DATA_URL|MIME|EMPTY|TOO_LARGE)/, '云端返回的结果异常，请勿重复生成。'],
@@ -35,7 +36,7 @@ const WORDINGS: readonly (readonly [code: RegExp, text: string])[] = [
   [/PLAYBACK_NOT_READY$/, '视频正在继续接收，完成后即可播放。'],
   [/SEEDANCE_(?:PLAYBACK|OUTPUT)_/, '视频已生成，但接收中断，请勿重复生成。'],
 
-  [/^MANAGED_VIDEO_PROMPT_REQUIRED$/, '参数不完整：请先填写提示词。'],
+  [/^(?:MANAGED_VIDEO|TIDEWREN)_PROMPT_REQUIRED$/, '参数不完整：请先填写提示词。'],
   [/^MANAGED_VIDEO_DURATION_INVALID$/, '所选模型不支持这个时长。'],
   [/^MANAGED_VIDEO_RATIO_INVALID$/, '画幅参数无效：所选模型没有这个比例。'],
   [/^MANAGED_VIDEO_RESOLUTION_INVALID$/, '所选模型不支持这个分辨率。'],

@@ -1,15 +1,15 @@
-import { normalizeManagedCanvasReferenceImages } from '@main/canvas/media-fetch/reference-images'
 import { readJson } from '@main/cloud/answers'
-import { asRecord, isRecord, trimmedText } from '@shared/values'
+import { asRecord, isRecord, trimmedList, trimmedText } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
 import type { GatewayExchange, GatewayRoute } from '../exchange'
+import { loadImageReferences } from '../images/references'
 import { requestStoryboardImage } from '../storyboard/image-request'
 import { resolveManagedAgentImageModel } from './models'
 
 const MAX_REQUEST_BYTES = 64 * 1024 * 1024
 
-async function draw({ gateway, body, response }: GatewayExchange): Promise<void> {
-  const { getManagedModelCatalog, managedReferenceDownload } = gateway.options
+async function draw(exchange: GatewayExchange): Promise<void> {
+  const { gateway, body, response } = exchange
   const refuse = (status: number, error: string, message: string, more: object = {}) =>
     writeJson(response, status, { success: false, error, message, ...more })
 
@@ -21,14 +21,17 @@ async function draw({ gateway, body, response }: GatewayExchange): Promise<void>
     const code = 'CANVAS_AGENT_IMAGE_REQUEST_INVALID'
     return refuse(400, code, '砚舟画布 图片请求缺少模型或提示词。', { code })
   }
-  const model = resolveManagedAgentImageModel(requestedModel, await getManagedModelCatalog())?.value.trim()
+  const model = resolveManagedAgentImageModel(
+    requestedModel,
+    await gateway.options.getManagedModelCatalog(),
+  )?.value.trim()
   if (!model) {
     const code = 'CANVAS_AGENT_IMAGE_MODEL_UNAVAILABLE'
     return refuse(503, code, '当前 TANSY 云端账号没有可用的图片模型。', { code })
   }
 
   const sources = Array.isArray(request.images) ? request.images : [request.image]
-  const imageDataUrls = await normalizeManagedCanvasReferenceImages(sources, managedReferenceDownload)
+  const imageDataUrls = await loadImageReferences(exchange, trimmedList(sources))
   const answer = await requestStoryboardImage(gateway, { ...request, model, prompt, imageDataUrls })
   const payload = asRecord(await readJson(answer))
   const base64 = trimmedText(payload.imageBase64)

@@ -20,7 +20,7 @@ function findOutput({ gateway, projectId, url }: GatewayExchange) {
   const delivery = gateway.memory.managedCloudImageDeliveries.get(token)
   // Compared as a whole, so that "01" and another extension lead nowhere.
   const isKnown = delivery?.projectId === projectId && deliveryPaths(token, delivery)[Number(index)] === url.pathname
-  return isKnown ? { token, delivery, index: Number(index) } : undefined
+  return isKnown ? { delivery, index: Number(index) } : undefined
 }
 
 /** Passes the image on and fails unless it is exactly as long as it should be. */
@@ -110,7 +110,11 @@ async function handleManagedImageDelivered({ gateway, projectId, body, response 
     }
     if (!delivery.claimed) {
       await gateway.options.cloudImages.markRecoverableDesktopImageTaskClaimed({
-        ...{ taskId, projectId, targetType: IMAGE_TARGET_TYPE, targetId, outputCount: outputs.length },
+        taskId,
+        projectId,
+        targetType: IMAGE_TARGET_TYPE,
+        targetId,
+        outputCount: outputs.length,
       })
       delivery.claimed = true
     }

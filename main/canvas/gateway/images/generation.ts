@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { readJson } from '@main/cloud/answers'
+import type { SubmissionState } from '@shared/canvas/errors/node-error'
 import { isProjectId } from '@shared/projects/id'
 import { asRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
 import { type GatewayExchange, type GatewayRoute, PASS } from '../exchange'
-import { type FailureDetails, type GenerationStage, withDetails } from '../failure-details'
+import { type FailureDetails, type GenerationStage, submissionStateAfter, withDetails } from '../failure-details'
 import { decodeManagedImageOutputPayload } from './decode'
 import { rememberManagedCloudImageDelivery } from './delivery'
 import { generationFailureFields } from './failure'
@@ -24,15 +25,14 @@ interface ImageOrder {
   clientTaskId: string
   libraryProjectId: string
   onStage(stage: GenerationStage, fields?: UnknownRecord): void
-  /** From now on the image is paid for. */
-  onAccepted(cloudTaskId: string): void
 }
 
 async function requestImages(order: ImageOrder): Promise<UnknownRecord> {
-  const { exchange, managed, model, clientTaskId, onStage, onAccepted } = order
+  const { exchange, managed, model, clientTaskId, onStage } = order
   const { gateway, projectId, hungUp } = exchange
   const { cloudImages, getManagedModelCatalog } = gateway.options
   const { prompt, size, resolution, aspectRatio, quality, outputFormat, seed, negativePrompt } = managed
+  const { maskImageDataUrl } = managed
   const references = managed.imageDataUrls ?? []
 
   onStage('model-prepare')
@@ -41,13 +41,14 @@ async function requestImages(order: ImageOrder): Promise<UnknownRecord> {
   onStage('reference-resolve', { imageMode, ...imageGenerationReferenceFields(references) })
   const imageDataUrls = await loadImageReferences(exchange, references)
   onStage('cloud-submit')
+  const targetId = imageTargetId(clientTaskId)
+  const recoveryContext = { clientTaskId, projectId, targetType: IMAGE_TARGET_TYPE, targetId }
   const request = {
-    ...{ prompt, size, resolution, aspectRatio, quality, outputFormat, seed, negativePrompt, imageDataUrls },
+    ...{ prompt, size, resolution, aspectRatio, quality, outputFormat, seed, negativePrompt },
+    ...{ imageDataUrls, maskImageDataUrl },
     requestKind: 'canvas_image',
-    recoveryContext: {
-      ...{ clientTaskId, projectId, targetType: IMAGE_TARGET_TYPE, targetId: imageTargetId(clientTaskId) },
-    },
-    onAccepted,
+    recoveryContext,
+    onAccepted: (cloudTaskId: string) => onStage('cloud-result', { cloudTaskId }),
   }
   return asRecord(await readJson(await cloudImages.duskmereImageGatewayFetch({ imageModel: model }, request, hungUp)))
 }
@@ -69,6 +70,12 @@ async function generateImages(order: ImageOrder): Promise<UnknownRecord> {
   return { ...facts, url: rememberManagedImageOutput(outputs, cloudTaskId || clientTaskId, image) }
 }
 
+function submissionStateAt(stage: GenerationStage | undefined, error: unknown): SubmissionState {
+  // What the cloud has accepted can be found again, whatever happened to the login or the download since.
+  if (stage === 'cloud-result') return 'unknown'
+  return stage === 'cloud-submit' ? submissionStateAfter(error) : 'not-submitted'
+}
+
 async function submitImage(exchange: GatewayExchange): Promise<unknown> {
   const { gateway, projectId, response } = exchange
   const body = asRecord(await exchange.body.json().catch(() => undefined))
@@ -82,8 +89,10 @@ async function submitImage(exchange: GatewayExchange): Promise<unknown> {
   const trace = createImageGenerationTrace((record) => gateway.options.onDiagnostic(JSON.stringify(record)), {
     modelId: model,
     clientTaskId,
+    operation: managed.operation,
+    storyboardClipId: managed.storyboardClipId,
   })
-  let reached: FailureDetails = { modelId: model, submissionState: 'not-submitted' }
+  let reached: FailureDetails = {}
   try {
     const answer = await generateImages({
       exchange,
@@ -92,20 +101,17 @@ async function submitImage(exchange: GatewayExchange): Promise<unknown> {
       clientTaskId,
       libraryProjectId: isProjectId(body.projectId) ? body.projectId : projectId,
       onStage(generationStage, fields) {
-        // From the order on, its status says whether the cloud has refused it.
-        const submissionState = generationStage === 'cloud-submit' ? undefined : reached.submissionState
-        reached = { ...reached, generationStage, submissionState }
+        reached = { ...fields, modelId: model, generationStage }
         trace.stage(generationStage, fields)
-      },
-      onAccepted(cloudTaskId) {
-        reached = { ...reached, generationStage: 'cloud-result', submissionState: 'unknown', cloudTaskId }
-        trace.stage('cloud-result', { cloudTaskId })
       },
     })
     trace.finish()
     writeJson(response, 200, answer)
   } catch (error) {
-    const failure = withDetails(error, reached)
+    const failure = withDetails(error, {
+      ...reached,
+      submissionState: submissionStateAt(reached.generationStage, error),
+    })
     trace.fail(failure)
     const options = { fallbackCode: 'CANVAS_MANAGED_IMAGE_FAILED', fallbackMessage: '图片生成没有完成。' }
     answerFailure(exchange, 'managed image', failure, options, generationFailureFields(failure))

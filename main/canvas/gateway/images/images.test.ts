@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
 import { asRecord, asText, parseJson, trimmedList, type UnknownRecord } from '@shared/values'
 import { expect, test } from 'vitest'
-import { startTestGateway, TEST_SCOPE, type TestGatewayOptions } from '../testing'
+import { startTestCanvas, startTestGateway, TEST_SCOPE, type TestGatewayOptions } from '../testing'
 import { libraryImagePath } from './delivery'
 import { anImageModel } from './testing'
 
@@ -37,12 +37,14 @@ async function startPainting(options?: TestGatewayOptions) {
 }
 
 test('one image is ordered for the project and its card, and waits at the gateway', async () => {
-  const { cloud, order, bytesOf, request, diagnostics } = await startPainting()
-  cloud.images.queueOutcome({ picture: PNG, revisedPrompt: '雾中的港口' })
-  const answer = await order({
-    ...{ aspectRatio: '16:9', resolution: '1K', seed: '42' },
-    images: [`data:image/png;base64,${PNG.toString('base64')}`],
+  const { origin, headers } = await startTestCanvas({ '/library/media/a.png': { type: 'image/png', bytes: PNG } })
+  const { cloud, order, bytesOf, request, diagnostics } = await startPainting({
+    options: { getRequestOrigins: () => [origin] },
   })
+  cloud.images.queueOutcome({ picture: PNG, revisedPrompt: '雾中的港口' })
+  const inline = `data:image/png;base64,${PNG.toString('base64')}`
+  const images = [inline, '/library/media/a.png']
+  const answer = await order({ aspectRatio: '16:9', resolution: '1K', seed: '42', images }, headers)
   expect(answer).toMatchObject({ httpStatus: 200, success: true, revisedPrompt: '雾中的港口' })
   expect(answer.url).toMatch(/^\/output\/managed-image\/image-[\da-f-]+\/result\.png$/)
   expect(JSON.stringify(answer)).not.toMatch(/https?:|base64/i)
@@ -53,7 +55,7 @@ test('one image is ordered for the project and its card, and waits at the gatewa
     {
       headers: { 'x-vq-billing-project-id': TEST_SCOPE.projectId, 'idempotency-key': TASK },
       body: {
-        ...{ forcedModelKey: anImageModel().value, size: '1280x720', seed: 42, imageCount: 1 },
+        ...{ forcedModelKey: anImageModel().value, size: '1280x720', seed: 42, imageDataUrls: [inline, inline] },
         ...{ requestKind: 'canvas_image', targetType: 'scene_location', targetId: `vq-canvas:${TASK}` },
       },
     },
@@ -93,7 +95,7 @@ test('an image whose answer was lost is found by its card, and costs nothing mor
   cloud.images.queueOutcome({ picture: PNG })
   cloud.fault({ path: GENERATE, close: 'before-answer' })
   const lost = await order()
-  expect([lost.success, lost.submissionState]).toEqual([false, undefined])
+  expect([lost.success, lost.submissionState]).toEqual([false, 'unknown'])
   expect(await recover()).toMatchObject({ httpStatus: 409, error: 'CANVAS_MANAGED_IMAGE_RECOVERY_PENDING' })
   release()
   await expect.poll(async () => (await recover()).httpStatus).toBe(200)

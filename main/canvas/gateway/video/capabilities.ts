@@ -17,6 +17,10 @@ const TABLES: Record<string, Readonly<Record<string, ModelCapabilities>>> = {
   [WORKFLOW_LINE]: { minimax_h3_lightx2v_no_pic: { maxImages: 0, maxVideos: 0 } },
 }
 
+/** What is known of a line's model without the catalog. */
+export const knownVideoCapabilities = (line: string, modelId: string): ModelCapabilities =>
+  TABLES[line]?.[modelId] ?? {}
+
 const MIB = 1024 * 1024
 const LINE_REFERENCE_BYTES: Record<string, number> = { aigen: 50 * MIB, mirelle: 50 * MIB }
 
@@ -30,7 +34,7 @@ const durationsOf = ({ allowedDurations, durations }: UnknownRecord) =>
 /** What the catalog says of the model, filled up with what is known of its line. */
 export function videoCapabilitiesOf(model: CanvasVideoModel): ModelCapabilities {
   const { line, modelId, capabilities } = model.managedVideo
-  const known = TABLES[line]?.[modelId] ?? {}
+  const known = knownVideoCapabilities(line, modelId)
   const { durationRange } = model
   const offered = model.videoModes.find(({ value }) => value === 'multimodal')?.allowedInputs ?? {}
   const countOf = (field: 'maxImages' | 'maxVideos' | 'maxAudios', kind: MediaKind) =>

@@ -45,10 +45,17 @@ class Refusal extends Error {
 
 type ReadTasks = (query: Record<string, string>) => Promise<UnknownRecord>
 
-/** Asks the cloud, and never orders anything. `unavailable` is the answer when the cloud refuses. */
+interface RefusalTexts {
+  /** When the cloud refuses. */
+  unavailable: string
+  /** What the author can do after signing in again. */
+  afterLogin: string
+}
+
+/** Asks the cloud, and never orders anything. */
 async function answerRecovery(
   { gateway, response, hungUp }: GatewayExchange,
-  unavailable: string,
+  { unavailable, afterLogin }: RefusalTexts,
   recover: (read: ReadTasks) => Promise<object>,
 ): Promise<void> {
   const signal = AbortSignal.any([hungUp, AbortSignal.timeout(ROUTE_TIMEOUT_MS)])
@@ -61,7 +68,7 @@ async function answerRecovery(
     const isLoginLost = answer.status === 401 || [body.code, body.error].some((code) => isOneOf(code, LOGIN_CODES))
     if (!isLoginLost) throw new Refusal(answer.status, { error: unavailable })
     const code = 'CANVAS_LOGIN_REQUIRED'
-    const message = '砚舟写作账号登录已失效，请重新登录后继续找回原任务。'
+    const message = `砚舟写作账号登录已失效，请重新登录后${afterLogin}。`
     throw new Refusal(answer.status, { error: code, code, message, ...canvasAuthErrorFields(body) })
   }
 
@@ -90,7 +97,8 @@ const summarize = (task: UnknownRecord) => ({
 function listTasks(exchange: GatewayExchange): Promise<void> {
   const { projectId, url } = exchange
   const cursor = trimmedText(url.searchParams.get('cursor'))
-  return answerRecovery(exchange, '暂时无法读取云端任务，请恢复登录或稍后重试。', async (read) => {
+  const texts = { unavailable: '暂时无法读取云端任务，请恢复登录或稍后重试。', afterLogin: '继续找回原任务' }
+  return answerRecovery(exchange, texts, async (read) => {
     if (!projectId || (cursor && !CLOUD_IDENTIFIER.test(cursor))) {
       throw new Refusal(400, { error: 'VIDEO_RECOVERY_IDENTITY_INVALID' })
     }
@@ -120,7 +128,8 @@ function findTask(exchange: GatewayExchange): Promise<void> {
   )
   const modelLine = lineOfModel(modelId)
 
-  return answerRecovery(exchange, 'MANAGED_VIDEO_QUERY_UNAVAILABLE', async (read) => {
+  const texts = { unavailable: 'MANAGED_VIDEO_QUERY_UNAVAILABLE', afterLogin: '找回原任务' }
+  return answerRecovery(exchange, texts, async (read) => {
     if (!projectId || !CLOUD_IDENTIFIER.test(taskId || requestId)) {
       throw new Refusal(400, { error: 'VIDEO_RECOVERY_IDENTITY_INVALID' })
     }

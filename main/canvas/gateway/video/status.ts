@@ -64,7 +64,8 @@ function describeFailure(task: UnknownRecord) {
   const { errorMessage, fail_reason, failReason, failureReason, message, errorCode, errorDetail } = task
   const told = [error.message, errorMessage, fail_reason, failReason, failureReason, message, task.error]
   const reasons = trimmedList(told)
-  const reason = reasons.find((text) => !GENERIC_FAILURE.test(text)) ?? reasons[0] ?? '任务失败'
+  const unexplained = /^cancell?ed$/.test(videoTaskStatusOf(task)) ? '任务已取消' : '任务失败'
+  const reason = reasons.find((text) => !GENERIC_FAILURE.test(text)) ?? reasons[0] ?? unexplained
   const failure = normalizeCanvasNodeError(
     {
       ...error,

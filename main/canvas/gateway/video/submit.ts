@@ -1,17 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { uploadCanvasMedium } from '@main/canvas/assets/upload'
 import { readJson } from '@main/cloud/answers'
-import { connectionErrorFields } from '@shared/canvas/errors/connection'
 import {
   normalizeCanvasCharacterVoiceBindings,
   normalizeCanvasMediaRefs,
   resolveCanvasReferenceMediaDisplayName,
 } from '@shared/canvas/media-references'
-import { asRecord, finiteNumber, trimmedText } from '@shared/values'
+import { asRecord, trimmedText } from '@shared/values'
 import { writeJson } from '../answers'
 import { readCanvasMediaContext } from '../canvas-origin'
 import type { GatewayExchange } from '../exchange'
-import { withDetails } from '../failure-details'
+import { submissionStateAfter, withDetails } from '../failure-details'
 import { cloudFailure, videoTasksPath } from './cloud-task'
 import { loadSeedanceMedia } from './load-reference'
 import { submitMediaKitDirectUpload } from './media-kit'
@@ -32,13 +31,6 @@ interface Submission {
   clientRequestId: string
   /** Called right before the request that begins, and bills, the task. */
   onOrder(): void
-}
-
-/** The cloud has said no, or never got the request past the login. */
-function isRefusal(error: unknown): boolean {
-  const status = finiteNumber(asRecord(error).status) ?? 0
-  const isRefused = status >= 400 && status < 500 && status !== 408 && status !== 409
-  return isRefused || connectionErrorFields(error).errorKind === 'authentication'
 }
 
 async function generateVideo({ exchange, managed, clientRequestId, onOrder }: Submission): Promise<Response> {
@@ -140,7 +132,7 @@ export async function submitManagedSeedance(exchange: GatewayExchange, managed: 
     throw cloudFailure(answer, body, '云端没有返回视频任务')
   }
   const taskId = await order().catch((error) => {
-    throw withDetails(error, { submissionState: hasOrdered && !isRefusal(error) ? 'unknown' : 'not-submitted' })
+    throw withDetails(error, { submissionState: hasOrdered ? submissionStateAfter(error) : 'not-submitted' })
   })
   gateway.memory.managedSeedanceTaskContexts.set(videoTaskKey({ line, taskId }), { outputRoot, ffprobe })
   writeJson(response, 200, { success: true, submitId: prefixedManagedSeedanceTaskId(taskId, line) })

@@ -1,14 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { once } from 'node:events'
 import { readdirSync, readFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
 import { asRecord, asText, recordList, type UnknownRecord } from '@shared/values'
 import { expect, onTestFinished, test } from 'vitest'
 import { VqCanvasCloudGateway } from '../server'
-import { startTestGateway, TEST_SCOPE, type TestGatewayOptions } from '../testing'
+import { startTestCanvas, startTestGateway, TEST_SCOPE, type TestGatewayOptions } from '../testing'
 import { aVideoModel } from './testing'
 
 const TASKS = '/api/desktop/seedance/tasks'
@@ -137,7 +134,9 @@ test('a task that fails or is cancelled ends, and says why', async () => {
     message: expect.stringMatching(/^参考图片中的人脸无法使用/),
   })
   cloud.videoTasks.queueOutcome({ cancelled: true })
-  expect(await ended((await order({ requestId: 'r-2' })).submitId)).toMatchObject({ gen_status: 'failed' })
+  expect(await ended((await order({ requestId: 'r-2' })).submitId)).toMatchObject({
+    ...{ gen_status: 'failed', message: '任务已取消' },
+  })
 })
 
 test('what is no video is fetched again when the author asks, and never ordered again', async () => {
@@ -174,18 +173,11 @@ test('the next gateway knows a video by its path, and fetches nothing that has a
 })
 
 test('references go up in turn, each voice behind its character', async () => {
-  const read: string[] = []
-  const media: Record<string, { type: string; bytes: Buffer }> = {
-    '/output/a.png': { type: 'image/png', bytes: Buffer.from('\x89PNG\r\n\x1a\n a', 'latin1') },
+  const picture = Buffer.from('\x89PNG\r\n\x1a\n a', 'latin1')
+  const { origin, read, headers } = await startTestCanvas({
+    '/output/a.png': { type: 'image/png', bytes: picture },
     '/library/media/v.mp3': { type: 'audio/mpeg', bytes: Buffer.from('ID3 v') },
-  }
-  const canvas = createServer(({ url = '', headers }, response) => {
-    read.push(`${url} ${headers['x-vq-canvas-token']}`)
-    response.writeHead(200, { 'content-type': media[url]?.type }).end(media[url]?.bytes)
   })
-  await once(canvas.listen(0, '127.0.0.1'), 'listening')
-  onTestFinished(() => void canvas.close())
-  const origin = `http://127.0.0.1:${(canvas.address() as AddressInfo).port}`
 
   const { cloud, order, catalog } = await startFilming({ options: { getRequestOrigins: () => [origin] } })
   catalog.video = [
@@ -203,11 +195,10 @@ test('references go up in turn, each voice behind its character', async () => {
   const binding = { characterName: '林舟', imageUrl: '/output/a.png', audioUrl: '/library/media/v.mp3' }
   const request = {
     prompt: '@图片1 说话',
-    images: ['/output/a.png', `data:image/png;base64,${media['/output/a.png']?.bytes.toString('base64')}`],
+    images: ['/output/a.png', `data:image/png;base64,${picture.toString('base64')}`],
     audios: ['/library/media/v.mp3'],
     characterVoiceBindings: [binding],
   }
-  const headers = { 'x-vq-canvas-origin': origin, 'x-vq-canvas-source-token': 'plum' }
   expect(await order(request, headers)).toMatchObject({
     success: true,
     submitId: expect.stringMatching(/^vq-tarnel-seedance:/),

@@ -1,0 +1,72 @@
+import { openDatabase } from '@main/support/sqlite'
+import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
+import type { StoryboardOverview, StoryboardTask } from '@shared/storyboard-tasks/types'
+import { expect, it, vi } from 'vitest'
+import type { Account } from '../state'
+import type { WebBackend, WebRequest } from './backend'
+import { storyboardRoutes } from './storyboard-tasks'
+
+const MODEL = 'line::m'
+const EPISODE = { projectId: 'p1', chapterId: 'c1' }
+const ids = { a: '11111111-1111-4111-8111-111111111111', b: '22222222-2222-4222-8222-222222222222' }
+
+/** The routes before a host that never finishes a storyboard. */
+function openBackend() {
+  const asked: string[] = []
+  const answers: Record<string, object> = {
+    readChapterFromDb: { result: { id: 'c1', title: '一', content: '<p>雨停了</p>' } },
+    scanProjectSkills: { skills: [{ id: AUTO_STORYBOARD_SKILL_ID, name: '分镜', version: '1.16.0', enabled: true }] },
+    fetchDuskmereModels: { result: { models: [{ value: MODEL, label: '模型' }] } },
+  }
+  const hosts = {
+    follow: () => () => {},
+    of: async () => ({
+      call({ member }: { member: string }) {
+        asked.push(member)
+        if (member === 'makeEpisodeStoryboard') return new Promise(() => {})
+        return Promise.resolve({ json: JSON.stringify({ success: true, ...answers[member] }) })
+      },
+    }),
+  }
+  const backend = { db: openDatabase(':memory:'), projectEnds: [], hosts } as unknown as WebBackend
+  const [read, write] = storyboardRoutes(backend)
+
+  async function run<Result>(route: typeof read, request: Partial<WebRequest>): Promise<Result> {
+    const json = vi.fn()
+    await route?.handle({ account: { id: 'a1' } as Account, answer: { json }, ...request } as unknown as WebRequest)
+    return json.mock.lastCall?.[0].result
+  }
+  const list = () =>
+    run<StoryboardOverview>(read, { request: { query: new URLSearchParams(EPISODE) } } as unknown as WebRequest)
+  const mutate = (fields: object) => run<StoryboardTask>(write, { fields: { ...EPISODE, ...fields } })
+
+  async function start(operationId: string, changes: object = {}) {
+    const { chapter, skill } = await list()
+    const options = { duration: 15, segments: 5, source: 'novel', performance: 'native', aspect: '9:16' }
+    const seen = { revision: chapter?.revision, skillVersion: skill?.version, images: [] }
+    const mutation = {
+      action: 'start',
+      ...seen,
+      model: MODEL,
+      options,
+      operationId,
+    }
+    return mutate({ ...mutation, ...changes })
+  }
+  return { asked, list, mutate, start }
+}
+
+it('starts a storyboard once, however often it is asked to, and none of a text that has changed', async () => {
+  const { asked, list, mutate, start } = openBackend()
+  await expect(start(ids.a, { revision: 1 })).rejects.toMatchObject({ status: 409 })
+  const [first, second] = await Promise.all([start(ids.a), start(ids.a)])
+  expect(second).toEqual(first)
+  await expect(start(ids.b)).rejects.toMatchObject({ status: 409 })
+  await vi.waitFor(() => expect(asked).toContain('makeEpisodeStoryboard'))
+  expect(asked.filter((member) => member === 'makeEpisodeStoryboard')).toHaveLength(1)
+
+  const canceled = await mutate({ action: 'cancel', taskId: first.id, operationId: ids.b })
+  expect(canceled).toMatchObject({ id: first.id, status: 'canceled', retryable: true, lastOperationId: ids.b })
+  expect(asked.at(-1)).toBe('cancelAiTask')
+  expect((await list()).tasks).toEqual([canceled])
+})

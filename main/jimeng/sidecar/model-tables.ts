@@ -1,0 +1,3 @@
+import type { JimengLocalModel } from '@shared/jimeng/models'
+
+export const listJimengModels = (): JimengLocalModel[] => []

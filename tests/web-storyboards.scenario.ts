@@ -1,0 +1,92 @@
+import { type ServerReply, startModelServer } from '@local-cloud/writing/testing'
+import { deferred } from '@shared/async/waits'
+import type { Page } from 'playwright-core'
+import { expect, test, vi } from 'vitest'
+import { button, shown } from './harness/home'
+import { openWebOnCloudProcess } from './harness/web'
+
+const SCRIPT = ['1-1 夜 外 渡口', '△ 林晚踏上跳板。', '周屿：还过江？', '林晚：过。', '△ 对岸亮起一盏灯。']
+const STORYBOARD = '## 视频编号 01｜上船\n\n林晚踏上跳板。\n\n## 视频编号 02｜灯\n\n对岸亮起一盏灯。'
+const manuscript = '.manuscript[contenteditable="true"]'
+
+const tasks = (page: Page) => page.getByRole('list', { name: '分镜任务' }).getByRole('listitem')
+const openTasks = (page: Page) => page.getByRole('tab', { name: '云端分镜' }).click()
+
+async function writeEpisode(page: Page): Promise<void> {
+  await button(page, '新建作品').click()
+  await page.getByRole('textbox', { name: '作品名称' }).fill('渡口')
+  await page.getByRole('radio', { name: '微短剧剧本' }).check()
+  for (let step = 1; step < 4; step++) await button(page, '下一步').click()
+  await page.getByRole('radio', { name: '空白项目' }).check()
+  await button(page, '创建项目').click()
+  await button(page, '继续创作').click()
+  await page.locator(manuscript).click()
+  for (const line of SCRIPT) {
+    await page.keyboard.insertText(line)
+    await page.keyboard.press('Enter')
+  }
+  await page.locator('footer').getByText('已保存').waitFor()
+}
+
+/** Holds the next change of a task until `letGo`. Then it reaches the backend, but no answer the page. */
+const loseNextAnswer = (page: Page) =>
+  page.evaluate(() => {
+    const send = window.fetch
+    window.fetch = async (address, init) => {
+      if (init?.method !== 'POST' || !String(address).includes('/vq-web/storyboards')) return send(address, init)
+      await new Promise<void>((resolve) => Object.assign(window, { letGo: resolve }))
+      await send(address, init)
+      window.fetch = send
+      throw new TypeError('offline')
+    }
+  })
+
+test('a storyboard whose start got no answer is made once, one that a crash cut short on retry, and both reach the canvas', async () => {
+  const replies: (ServerReply | Promise<ServerReply>)[] = []
+  const model = await startModelServer(() => replies.shift() ?? { deltas: [STORYBOARD] })
+  vi.stubEnv('PLOTVANE_MODEL_URL', model.url)
+  vi.stubEnv('PLOTVANE_MODEL', 'own')
+  const { cloud, openBrowser } = await openWebOnCloudProcess()
+  const { context, openTab, errors } = await openBrowser()
+  const page = await openTab()
+  await writeEpisode(page)
+  await openTasks(page)
+  const other = await openTab(new URL(page.url()).pathname)
+  await openTasks(other)
+
+  const answered = deferred<ServerReply>()
+  replies.push(answered.promise)
+  await loseNextAnswer(page)
+  await button(page, '生成分镜').click()
+  await shown(other, '上一步操作还没有回执，正在与云端核对')
+  expect(await button(other, '生成分镜').isDisabled()).toBe(true)
+  await page.evaluate('letGo()')
+  // Whichever finds the task first ends the wait of both.
+  await Promise.any([page, other].map((tab) => shown(tab, '已与云端任务对账')))
+  answered.resolve({ deltas: [STORYBOARD] })
+  await tasks(page).getByText('已完成').waitFor()
+  expect(await tasks(page).count()).toBe(1)
+  expect(model.bodies).toHaveLength(1)
+  await button(page, '打开拆分稿').click()
+  await page.locator('.manuscript h2').first().waitFor()
+  await page.getByRole('treeitem', { name: '正文' }).click()
+  await openTasks(page)
+
+  replies.push(deferred<ServerReply>().promise)
+  await button(page, '生成分镜').click()
+  await expect.poll(() => model.bodies.length).toBe(2)
+  await cloud.kill()
+  await cloud.start()
+  await tasks(page).first().getByText('失败').waitFor()
+  await button(tasks(page).first(), '重试').click()
+  await expect.poll(() => tasks(page).getByText('已完成').count()).toBe(2)
+  expect(model.bodies).toHaveLength(3)
+
+  const popup = context.waitForEvent('page')
+  await button(page, '注入画布').click()
+  const canvas = await popup
+  await canvas.getByRole('list', { name: '镜头' }).getByRole('heading', { name: '上船' }).waitFor()
+  expect(await canvas.getByRole('listitem').count()).toBe(2)
+  await shown(page, '已注入并保存 2 个视频节点')
+  expect(errors).toEqual([])
+})

@@ -1,0 +1,45 @@
+import type { AssetExtractionStep } from '@shared/extraction/run/types'
+import { expect, it, vi } from 'vitest'
+import { createWebContext } from '../core/context'
+import { runExtractionStep } from './step'
+
+const step: AssetExtractionStep = {
+  id: 'scene-1',
+  task: 'scene-visual-description',
+  context: { sceneName: '渡口', sceneGraphAutoMode: true },
+}
+
+/** A backend with these skills, whose model gives one answer after the other. */
+function runStep({ skills, answers }: { skills: unknown[]; answers: (Response | string)[] }) {
+  const prompts: Record<string, unknown>[] = []
+  const context = createWebContext({
+    async fetchImpl(path, { body }) {
+      if (path.startsWith('/api/vq-web/skills')) return Response.json({ success: true, skills })
+      prompts.push(JSON.parse(String(body)))
+      const answer = answers.shift()
+      return answer instanceof Response ? answer : Response.json({ success: true, result: { text: answer } })
+    },
+  })
+  const onRetry = vi.fn()
+  const { signal } = new AbortController()
+  const run = { step, projectId: 'p1', settings: {}, fence: context.captureFence(), signal, onRetry }
+  return { result: runExtractionStep(context, run), prompts, onRetry }
+}
+
+it('repairs an answer once, and fails when that does not pass either', async () => {
+  const skills = [{ id: 'scene-graph-auto-description', content: '四宫格写法' }]
+  const busy = Response.json({ success: false, error: '繁忙' }, { status: 503, headers: { 'retry-after': '0' } })
+  const { result, prompts, onRetry } = runStep({ skills, answers: [busy, '{"visualDescription":"太短"}', '{}'] })
+  await expect(result).rejects.toThrow('AI 提取结果未通过校验')
+  expect(onRetry.mock.calls).toEqual([[1]])
+  expect(prompts).toHaveLength(3)
+  expect(prompts[0]).toMatchObject({ reasoning_effort: 'disabled', prompt: expect.stringContaining('四宫格写法') })
+  expect(prompts[2]).toMatchObject({ reasoning_effort: 'low', prompt: expect.stringContaining('太短') })
+})
+
+it('asks for no scene description without the skill that says how', async () => {
+  const skills = [{ id: 'scene-graph-auto-description', content: '四宫格写法', enabled: false }]
+  const { result, prompts } = runStep({ skills, answers: [] })
+  await expect(result).rejects.toThrow('场景图谱自动描述 Skill 未加载，已停止生成')
+  expect(prompts).toEqual([])
+})

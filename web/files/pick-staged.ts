@@ -1,0 +1,25 @@
+import type { WebContext } from '../core/context'
+import { pickScopedBrowserFiles } from './choose-files'
+import { MAX_STAGED_FILES } from './staged-files'
+
+interface StagedFile {
+  file: File
+  filePath: string
+}
+
+type Picked =
+  | { success: true; canceled: boolean; files: StagedFile[] }
+  | { success: false; canceled: false; files: []; error: string }
+
+/** Several files for a later member, which finds them by their paths. */
+export async function pickStagedFiles(context: WebContext, accept: string): Promise<Picked> {
+  const { captureFence, isFenceValid, staleResult, stagedBrowserFiles } = context
+  const fence = captureFence()
+  const refuse = (error: string): Picked => ({ success: false, canceled: false, files: [], error })
+  const { files, error } = await pickScopedBrowserFiles(context, fence, { accept, multiple: true })
+  if (error) return refuse(error)
+  if (!isFenceValid(fence)) return refuse(staleResult().error)
+  if (files.length > MAX_STAGED_FILES) return refuse(`单次最多选择 ${MAX_STAGED_FILES} 个文件，请分批选择后重试。`)
+  const staged = files.map((file) => ({ file, filePath: stagedBrowserFiles.stageBrowserFile(file, fence) }))
+  return { success: true, canceled: !files.length, files: staged }
+}
