@@ -1,5 +1,4 @@
 // What the host answers for subjects that are not built yet: "none" or "not available", never a success.
 
 /** The author's own Jimeng account cannot be used yet. */
-export const getJimengLocalSidecarManager = () => undefined
 export const getJimengLocalGatewayHandler = () => undefined

@@ -41,10 +41,11 @@ import { startFeishu } from './feishu/start'
 import { registerHumanizeChannel } from './humanize/cloud'
 import { createImageGenerator } from './images/generate'
 import { startIpMonitor } from './ip-monitor/start'
+import { startJimeng } from './jimeng/start'
 import { startLongText } from './long-text-decomposition/start'
 import { startMarket } from './market/start'
 import { registerTrendsChannel } from './market/trends/channels'
-import { getJimengLocalGatewayHandler, getJimengLocalSidecarManager } from './not-yet'
+import { getJimengLocalGatewayHandler } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { registerDeconstructionCloudChannels } from './reference-library/cloud/channels'
 import { startReferenceLibrary } from './reference-library/start'
@@ -251,6 +252,8 @@ export function wireServices(host: Host): void {
   })
   startAdaptation({ ...host, ensureWorkspaceDb: workspace.ensureWorkspaceDb, deconstructionCloud })
   host.lifecycle.add('decomposition', startDecomposition({ channels: host.channels, workspace, cloud, log: aiLog }))
+  const jimeng = startJimeng({ ...host, credentials: host.desktop.credentials, workspace })
+  host.lifecycle.add('jimeng-local', jimeng.steps)
   host.lifecycle.add(
     'tidewren-canvas',
     startCanvas({
@@ -268,7 +271,7 @@ export function wireServices(host: Host): void {
       },
       persistManagedSeedanceOutput: createManagedSeedanceOutputPersister({ downloadDependencies: canvasMedia }),
       getJimengLocalGatewayHandler,
-      getJimengLocalSidecarManager,
+      getJimengLocalSidecarManager: jimeng.getSidecarManager,
       services: {
         cloudFetch: cloud.duskmereCloudFetch,
         cloudImages,

@@ -202,8 +202,9 @@ test('only the main frame of the bridged origin reaches the host', async () => {
   window.send('note', '余额')
   await expect.poll(() => window.callFunction('() => globalThis.note')).toBe('余额')
 
+  const moved = eventOf(window, 'loaded')
   await window.callFunction(`() => { location.href = '/next' }`)
-  await eventOf(window, 'loaded')
+  await moved
   expect(await window.callFunction('() => typeof host')).toBe('object')
 
   const closes: unknown[] = []
@@ -211,6 +212,8 @@ test('only the main frame of the bridged origin reaches the host', async () => {
   const { page } = await attachDriver(join(folder, 'Partitions', 'canvas'), origin)
   await page.close({ runBeforeUnload: true })
   await expect.poll(() => closes).toHaveLength(1)
+  // Until the page has taken the answer, the browser counts a navigation as part of the refused close, and drops it.
+  await window.callFunction('() => 0')
 
   // The page asks before a navigation too, but the host does not take its own wish for the user's to close.
   window.navigate(`${otherOrigin}/next`)

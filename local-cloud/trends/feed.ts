@@ -1,3 +1,4 @@
+import { chinaDay } from '@shared/ip-monitor/calendar'
 import { groupBy } from '@shared/values'
 import { SAMPLE_BOARDS, type SampleBoard, type SampleCategory } from './sample-boards'
 
@@ -9,10 +10,8 @@ const PERIODS = [
 ]
 
 const DAY_MS = 24 * 3600_000
-const CHINA_OFFSET_MS = 8 * 3600_000
 
 const marked = (text: string) => `【示例】${text}`
-const chinaDay = (time: number) => new Date(time + CHINA_OFFSET_MS).toISOString().slice(0, 10)
 const sumOf = <T>(entries: T[], numberOf: (entry: T) => number) =>
   entries.reduce((sum, entry) => sum + numberOf(entry), 0)
 
@@ -64,12 +63,12 @@ const categoryOf = ({ name, review, books }: SampleCategory) => ({
 
 /** The files of the feed by their paths, dated on the given time's day in China. */
 export function sampleTrendsFiles(now = Date.now()): Map<string, unknown> {
-  const date = chinaDay(now)
+  const date = chinaDay(new Date(now))
   const boards = SAMPLE_BOARDS.map(({ slug, name, channel }) => ({ slug, name, channel, has_genres: true }))
   const files = SAMPLE_BOARDS.flatMap((board): [string, unknown][] => {
     const periods = Object.fromEntries(PERIODS.map(({ key }, at) => [key, periodOf(board, at)]))
     return [
-      [`data/${board.slug}/market_summary.json`, { date, prev_date: chinaDay(now - DAY_MS), periods }],
+      [`data/${board.slug}/market_summary.json`, { date, prev_date: chinaDay(new Date(now - DAY_MS)), periods }],
       [`api/${board.slug}/lastest/all.json`, { date, categories: board.categories.map(categoryOf) }],
     ]
   })

@@ -7,23 +7,21 @@ interface VideoDeadline {
   deadlineAt: string
 }
 
-interface TaskRequest {
+interface TaskIds {
   submitId: string
   sessionId: string
 }
 
-export type SubmitImageRequest = { type: 'submit-image' } & TaskRequest & JimengImageRequest
-export type SubmitVideoRequest = { type: 'submit-video' } & TaskRequest & JimengVideoRequest & VideoDeadline
-export type ResumeVideoRequest = { type: 'resume-video'; upstreamHistoryId: string; outputDir: string } & TaskRequest &
+export type SubmitImageRequest = { type: 'submit-image' } & TaskIds & JimengImageRequest
+export type SubmitVideoRequest = { type: 'submit-video' } & TaskIds & JimengVideoRequest & VideoDeadline
+export type ResumeVideoRequest = { type: 'resume-video'; upstreamHistoryId: string; outputDir: string } & TaskIds &
   VideoDeadline
+
+export type TaskRequest = SubmitImageRequest | SubmitVideoRequest | ResumeVideoRequest
 
 /** These are answered. */
 export type SidecarRequest =
-  | { type: 'validate-session'; sessionId: string }
-  | { type: 'list-models'; sessionId: string }
-  | SubmitImageRequest
-  | SubmitVideoRequest
-  | ResumeVideoRequest
+  { type: 'validate-session'; sessionId: string } | { type: 'list-models'; sessionId: string } | TaskRequest
 
 export type SidecarOrder = { type: 'cancel-task'; submitId: string } | { type: 'shutdown' }
 

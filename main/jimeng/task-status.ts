@@ -19,7 +19,8 @@ export interface StatusChange {
 }
 
 const IS_ALLOWED: Record<StatusSource, (from: JimengTaskStatus, to: JimengTaskStatus) => boolean> = {
-  host: (from) => !isFinishedStatus(from),
+  // A request that fails with its process says more than the exit did.
+  host: (from, to) => !isFinishedStatus(from) || (from === 'failed' && to === 'failed'),
   reply: (from) => from === 'queued' || from === 'submitting',
   event: (from, to) => from !== 'cancelled' || isFinishedStatus(to),
   recovery: () => true,

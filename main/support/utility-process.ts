@@ -21,18 +21,19 @@ const ignoreFailure = () => {}
 
 /**
  * Starts the script `main/<script>.ts`, whose name ends in "-utility". The build puts every such script beside the
- * host's own file; unit tests run its source.
+ * host's own file; unit tests run its source. `env` is added to the host's own environment.
  */
 export function startUtilityProcess<Sent extends Serializable, Received>(
   script: `${string}-utility`,
   serviceName: string,
+  env: NodeJS.ProcessEnv = {},
 ): UtilityProcess<Sent, Received> {
   const here = import.meta.url
   const isSource = here.endsWith('.ts')
   const child = fork(fileURLToPath(new URL(isSource ? `../${script}.ts` : `${basename(script)}.js`, here)), {
     serialization: 'advanced',
     execArgv: isSource ? ['--import', 'tsx'] : [],
-    env: { ...process.env, PLOTVANE_SERVICE_NAME: serviceName },
+    env: { ...process.env, ...env, PLOTVANE_SERVICE_NAME: serviceName },
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
   })
   const exit = deferred<number | string>()

@@ -19,6 +19,7 @@ import { extractionEvents, extractionRequests } from './extraction'
 import { feishuEvents, feishuRequests } from './feishu'
 import { imagesEvents, imagesRequests } from './images'
 import { ipMonitorEvents, ipMonitorMembers, ipMonitorRequests } from './ip-monitor'
+import { jimengRequests } from './jimeng'
 import { longTextEvents, longTextRequests } from './long-text-decomposition'
 import { marketEvents, marketRequests } from './market'
 import { referenceLibraryEvents, referenceLibraryRequests } from './reference-library'
@@ -58,6 +59,7 @@ export const REQUEST_CHANNELS = {
   ...feishuRequests,
   ...imagesRequests,
   ...ipMonitorRequests,
+  ...jimengRequests,
   ...longTextRequests,
   ...marketRequests,
   ...referenceLibraryRequests,
@@ -124,4 +126,10 @@ type GroupOf<Members extends Record<string, RequestMember>> = { [Name in keyof M
 
 export interface GroupedApi {
   ipMonitor: GroupOf<typeof ipMonitorMembers>
+  jimengLocal: {
+    getStatus: PlatformApi['getJimengLocalStatus']
+    saveAndValidate(sessionId: string): Promise<AnswerOf<'saveAndValidateJimengLocal'>>
+    validate: PlatformApi['validateJimengLocal']
+    clear: PlatformApi['clearJimengLocal']
+  }
 }

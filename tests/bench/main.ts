@@ -24,6 +24,7 @@ import { measureStore } from './store'
 import { measureStoryboards } from './storyboards'
 import { type Figure, formatTable, isMissed } from './table'
 import { measureVideos } from './videos'
+import { measureWeb } from './web'
 import { measureWriting } from './writing'
 
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
@@ -50,6 +51,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   decomposition: measureDecomposition,
   'long-text': measureLongText,
   'ip-reports': measureIpReports,
+  web: measureWeb,
 }
 
 // The program is measured as users run it.

@@ -103,10 +103,10 @@ test('an action carries its fields and keeps what a failure says beyond its text
     },
   })
   expect(await api.deleteLocalProject?.({ projectId: 'p1' })).toEqual(refusal)
-  await api.listSessions?.('p1')
+  await api.cancelReferenceNovelBook?.('b1')
   expect(sent).toEqual([
     ['/api/vq-web/workspace', { action: 'deleteLocalProject', projectId: 'p1' }],
-    ['/api/vq-web/sessions', { action: 'listSessions', payload: 'p1' }],
+    ['/api/vq-web/corpus', { action: 'cancelReferenceNovelBook', payload: 'b1' }],
   ])
 })
 

@@ -11,6 +11,8 @@ export interface JimengSidecarTask {
   /** In epoch milliseconds. */
   readonly deadlineAtMs?: number
   cancelRequested: boolean
+  /** Its runner is done. The task is remembered for a while. */
+  hasEnded: boolean
   upstreamHistoryId?: string
   /** Set once: a record is cancelled at the service at most once. */
   upstreamCancelPromise?: Promise<void>

@@ -2,8 +2,8 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, JSON_ONLY, lines, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
-import { recordList, scalarTextList } from '@shared/values'
-import { bookLines, replyTemplate } from './wording'
+import { recordList } from '@shared/values'
+import { bookLines, replyTemplate, replyText, replyTexts } from './wording'
 
 const ROLE =
   '你是资深网文拆书编辑，拆过上百本榜单前列的书。你拆的是手艺，不是故事：每一处都要说清作者在这里对读者做了什么，让另一位作者换一个题材也能照着做。'
@@ -40,16 +40,16 @@ export const marketChapterHandler: AiTaskHandler<'market-chapter-deconstruct'> =
   normalize(reply) {
     const { summary, nodes, reusableTechniques } = extractJsonObject(reply)
     return {
-      summary: textOf(summary),
+      summary: replyText(summary),
       nodes: recordList(nodes)
         .map(({ event, purpose, emotion, hook }) => ({
-          event: textOf(event),
-          purpose: textOf(purpose),
-          emotion: textOf(emotion),
-          hook: textOf(hook),
+          event: replyText(event),
+          purpose: replyText(purpose),
+          emotion: replyText(emotion),
+          hook: replyText(hook),
         }))
         .filter((node) => Object.values(node).some(Boolean)),
-      reusableTechniques: scalarTextList(reusableTechniques),
+      reusableTechniques: replyTexts(reusableTechniques),
     }
   },
   validate: ({ summary, nodes }) => summary !== '' || nodes.length > 0,

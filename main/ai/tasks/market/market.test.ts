@@ -53,6 +53,16 @@ test('a reply without substance is sent back, and one with gaps is filled up', a
   const noText = { risks: ['写滥'] }
   await expect(ask(OPENING, noText, noText)).rejects.toThrow('AI 返回结果未通过校验')
   expect((await ask(OPENING, { genre: '仙侠' })).result).toMatchObject({ genre: '仙侠', openingHook: '', risks: [] })
+  const freely = {
+    pacingStructure: { 第1章: '先压后放', 第2章: ['搜身', '交册'] },
+    reusablePatterns: [{ pattern: '先讨小账', chapter: 1 }],
+    risks: '写滥',
+  }
+  expect((await ask(OPENING, freely)).result).toMatchObject({
+    pacingStructure: '第1章：先压后放\n第2章：搜身\n交册',
+    reusablePatterns: ['先讨小账\n1'],
+    risks: ['写滥'],
+  })
 })
 
 test('both run offline', async () => {

@@ -2,8 +2,8 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, JSON_ONLY, lines, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
-import { asList, scalarTextList } from '@shared/values'
-import { bookLines, replyTemplate } from './wording'
+import { asList } from '@shared/values'
+import { bookLines, replyTemplate, replyText, replyTexts } from './wording'
 
 const ROLE =
   '你是网文市场分析师，也是拆书编辑：既看得出一本书为什么能上榜，也说得清另一位作者能从中借走什么、借不走什么。'
@@ -49,13 +49,13 @@ export const marketNovelHandler: AiTaskHandler<'market-novel-deconstruct'> = {
   normalize(reply) {
     const fields = extractJsonObject(reply)
     return {
-      genre: textOf(fields.genre),
-      openingHook: textOf(fields.openingHook),
-      coreSellingPoint: textOf(fields.coreSellingPoint),
-      pacingStructure: textOf(fields.pacingStructure),
-      targetReaders: scalarTextList(fields.targetReaders),
-      reusablePatterns: scalarTextList(fields.reusablePatterns),
-      risks: scalarTextList(fields.risks),
+      genre: replyText(fields.genre),
+      openingHook: replyText(fields.openingHook),
+      coreSellingPoint: replyText(fields.coreSellingPoint),
+      pacingStructure: replyText(fields.pacingStructure),
+      targetReaders: replyTexts(fields.targetReaders),
+      reusablePatterns: replyTexts(fields.reusablePatterns),
+      risks: replyTexts(fields.risks),
     }
   },
   validate: ({ genre, openingHook, coreSellingPoint, pacingStructure }) =>

@@ -1,7 +1,7 @@
 import { block, field, lines, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { MARKET_PLATFORM_NAMES } from '@shared/market/types'
-import { scalarTextList } from '@shared/values'
+import { isRecord, scalarTextList } from '@shared/values'
 
 type Context = AiTaskContext<'market-chapter-deconstruct' | 'market-novel-deconstruct'>
 
@@ -16,3 +16,16 @@ export function bookLines({ platform, novelTitle, novelAuthor, novelTags }: Cont
 }
 
 export const replyTemplate = (template: object) => block('返回 JSON 格式', JSON.stringify(template, null, 2))
+
+/** A text of the reply. What is asked for chapter by chapter often comes as a list, or with a key for each chapter. */
+export function replyText(value: unknown): string {
+  if (Array.isArray(value)) return lines(...value.map(replyText))
+  if (!isRecord(value)) return textOf(value)
+  const entries = Object.entries(value).map(([key, entry]) => [key, replyText(entry)] as const)
+  // A name of the model's own invention says nothing to an author.
+  return lines(...entries.map(([key, text]) => (text && !/^\w+$/.test(key) ? `${key}：${text}` : text)))
+}
+
+/** A list of the reply, also when it came as one text. */
+export const replyTexts = (value: unknown): string[] =>
+  (Array.isArray(value) ? value : [value]).map(replyText).filter(Boolean)

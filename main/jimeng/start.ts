@@ -1,0 +1,51 @@
+import { existsSync } from 'node:fs'
+import type { CredentialCipher } from '@desktop/types'
+import type { LifecycleSteps } from '@main/app/lifecycle'
+import type { HostChannels } from '@main/channels/types'
+import { jimengTaskDatabasePath } from '@main/projects/jimeng-tasks'
+import type { WorkspaceStore } from '@main/workspace/store'
+import { sanitizeLog } from '@shared/logging/redact'
+import { errorMessage } from '@shared/values'
+import { registerJimengLocalChannels } from './channels'
+import { createJimengManager } from './manager'
+import { createJimengSessionStore } from './session-store'
+import type { JimengLocalSidecarManager } from './types'
+
+export interface JimengOptions {
+  userDataDir: string
+  credentials: CredentialCipher
+  channels: HostChannels
+  workspace: Pick<WorkspaceStore, 'steps'>
+}
+
+/** The manager is made at its first use, or at the start when an earlier run has left tasks. */
+export function startJimeng({ userDataDir, credentials, channels, workspace }: JimengOptions) {
+  const taskDatabasePath = jimengTaskDatabasePath(userDataDir)
+  let manager: JimengLocalSidecarManager | undefined
+
+  const getSidecarManager = () =>
+    (manager ??= createJimengManager({
+      session: createJimengSessionStore(userDataDir, credentials),
+      taskDatabasePath,
+    }))
+
+  async function resume(): Promise<void> {
+    if (!existsSync(taskDatabasePath)) return
+    await getSidecarManager()
+      .resumePersistedTasks()
+      .catch((error) => console.warn('[jimeng-local] 恢复后台任务失败:', sanitizeLog(errorMessage(error))))
+  }
+
+  registerJimengLocalChannels({ channels, getSidecarManager })
+  workspace.steps.add('jimeng-local', {
+    closeForDeletion: ({ projectId }) => manager?.forgetProjectTasks(projectId),
+  })
+  const steps: LifecycleSteps = {
+    start: resume,
+    // A quit can still be cancelled while subjects finish, and a stopped sidecar would leave its tasks waiting.
+    save: () => manager?.stop(),
+    abort: () => manager?.stopSync(),
+    stop: () => manager?.stopSync(),
+  }
+  return { getSidecarManager, steps }
+}

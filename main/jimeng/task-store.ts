@@ -1,0 +1,123 @@
+import { mkdirSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
+import { JIMENG_VIDEO_MAX_WAIT_MS, type JimengLocalTask } from '@shared/jimeng/tasks'
+import { sanitizeLog } from '@shared/logging/redact'
+import { errorMessage } from '@shared/values'
+import { changeTask } from './task-status'
+import * as table from './task-table'
+
+/** A fetch that broke off, as far as its error text tells. */
+const INTERRUPTED = /视频下载失败|fetch failed|\b(?:ECONNRESET|ETIMEDOUT|EPIPE)\b|terminated|aborted|timed?\s*out/i
+const NOT_RESUMABLE = '应用退出前尚未取得可恢复的即梦记录 ID；为避免重复扣点，没有自动重新提交'
+
+const warn = (heading: string, error: unknown) =>
+  console.warn(`[jimeng-local] ${heading}:`, sanitizeLog(errorMessage(error)))
+
+function openTaskDatabase(path: string): SqliteDatabase | undefined {
+  try {
+    mkdirSync(dirname(path), { recursive: true })
+    const db = openDatabase(path)
+    db.pragma('journal_mode = WAL')
+    table.ensureJimengLocalSchema(db)
+    return db
+  } catch (error) {
+    warn('任务持久化初始化失败', error)
+    return undefined
+  }
+}
+
+/** The prompt and the materials are not stored: nothing is ever submitted from a row. */
+function taskFromRecord(record: table.JimengLocalTaskRecord): JimengLocalTask {
+  const { submitId, taskType, upstreamHistoryId, status, outputs, error, createdAt } = record
+  const { model, idempotencyKey = submitId, outputDir = '' } = record
+  const { canvasOutputRoot, projectId, chapterId, nodeId, targetClipId } = record
+  const owner = { canvasOutputRoot, projectId, chapterId, nodeId, targetClipId }
+  const params = { model, prompt: '', idempotencyKey, outputDir, ...owner }
+  return { submitId, type: taskType, params, upstreamHistoryId, status, outputs, error, createdAt }
+}
+
+/** The tasks of this run in memory, and all of them in the table. A database that fails costs only the storing. */
+export function createTaskStore(databasePath: string | undefined) {
+  const tasks = new Map<string, JimengLocalTask>()
+  const db = databasePath ? openTaskDatabase(databasePath) : undefined
+
+  function read<Result>(work: (db: SqliteDatabase) => Result): Result | undefined {
+    try {
+      return db && work(db)
+    } catch {
+      return undefined
+    }
+  }
+
+  function write(heading: string, work: (db: SqliteDatabase) => void): void {
+    try {
+      if (db) work(db)
+    } catch (error) {
+      warn(heading, error)
+    }
+  }
+
+  function keep(record: table.JimengLocalTaskRecord | undefined): JimengLocalTask | null {
+    if (!record) return null
+    const task = taskFromRecord(record)
+    tasks.set(task.submitId, task)
+    return task
+  }
+
+  function persistTaskStatus({ submitId, status, outputs, error, upstreamHistoryId }: JimengLocalTask): void {
+    const given = outputs?.length ? outputs : undefined
+    const update = { status, outputs: given, error: error ?? null, upstreamHistoryId }
+    write('更新任务失败', (db) => table.updateTaskStatus(db, submitId, update))
+  }
+
+  return {
+    tasks,
+    persistTaskStatus,
+    persistTask({
+      submitId,
+      type,
+      params,
+      upstreamHistoryId,
+      status,
+      outputs = [],
+      error,
+      createdAt,
+    }: JimengLocalTask) {
+      const updatedAt = new Date().toISOString()
+      const state = { upstreamHistoryId, status, outputs, error, createdAt, updatedAt }
+      write('保存任务失败', (db) => table.insertTask(db, { ...params, submitId, taskType: type, ...state }))
+    },
+    /** Settles what an earlier run has left, and answers the videos that can be fetched now. */
+    loadPersistedTasks(): JimengLocalTask[] {
+      const since = new Date(Date.now() - JIMENG_VIDEO_MAX_WAIT_MS).toISOString()
+      const interrupted = read((db) => table.listInterruptedVideoTasks(db, since)) ?? []
+      const left = [
+        ...(read(table.listActiveTasks) ?? []),
+        ...interrupted.filter(({ error = '' }) => INTERRUPTED.test(error)),
+      ]
+      return left.map(taskFromRecord).filter((task) => {
+        const isResumable = Boolean(task.type === 'video' && task.upstreamHistoryId && task.params.outputDir)
+        changeTask(
+          task,
+          'recovery',
+          isResumable ? { status: 'generating' } : { status: 'failed', error: NOT_RESUMABLE },
+        )
+        tasks.set(task.submitId, task)
+        persistTaskStatus(task)
+        return isResumable
+      })
+    },
+    queryTask: (submitId: string) => tasks.get(submitId) ?? keep(read((db) => table.getTask(db, submitId))),
+    findTaskByIdempotencyKey(key: string): JimengLocalTask | null {
+      const known = [...tasks.values()].find(({ params }) => params.idempotencyKey === key)
+      return known ?? keep(read((db) => table.getTaskByIdempotencyKey(db, key)))
+    },
+    /** The newest rows, and every task of this run in its present state. */
+    newestTasks(limit: number): JimengLocalTask[] {
+      const stored = read((db) => table.listAllTasks(db, limit)) ?? []
+      const others = stored.filter(({ submitId }) => !tasks.has(submitId))
+      return [...tasks.values(), ...others.map(taskFromRecord)]
+    },
+  }
+}

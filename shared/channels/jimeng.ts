@@ -1,0 +1,16 @@
+import type { JimengCredentialStatus, JimengLocalStatus } from '@shared/jimeng/status'
+import { request } from './define'
+
+const FAILED = '即梦本地操作失败'
+
+/** Pages reach these as `platformApi.jimengLocal`. */
+export const jimengRequests = {
+  getJimengLocalStatus: request<void, { result: JimengLocalStatus }>('plotvane:jimeng-local-status', FAILED),
+  /** A session that the service refuses is no failure: the status tells of it. */
+  saveAndValidateJimengLocal: request<{ sessionId: string }, { result: JimengCredentialStatus }>(
+    'plotvane:jimeng-local-save-validate',
+    FAILED,
+  ),
+  validateJimengLocal: request<void, { result: JimengCredentialStatus }>('plotvane:jimeng-local-validate', FAILED),
+  clearJimengLocal: request<void, { result: JimengCredentialStatus }>('plotvane:jimeng-local-clear', FAILED),
+}
