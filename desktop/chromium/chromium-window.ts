@@ -8,6 +8,7 @@ import type { Connection, Session } from './protocol'
 
 const PING_EVERY_MS = 5000
 const HANG_AFTER_MS = 10_000
+const CLOSE_AGAIN_MS = 1000
 const WORK_AREA =
   '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })'
 
@@ -125,8 +126,10 @@ export class ChromiumWindow implements AppWindow {
   }
 
   async destroy() {
-    await this.around.connection.send('Target.closeTarget', { targetId: this.id }).catch(ignoreGone)
-    await this.#closed
+    // The browser forgets a close that meets the start of a navigation, so it is told again.
+    do {
+      await this.around.connection.send('Target.closeTarget', { targetId: this.id }).catch(ignoreGone)
+    } while (!(await endsWithin(CLOSE_AGAIN_MS, this.#closed)))
   }
 
   async responds(withinMs: number): Promise<boolean> {
