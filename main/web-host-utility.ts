@@ -11,14 +11,11 @@ process.on('SIGINT', () => {})
 const cloud = connectToHost<FromWebHost, ToWebHost>()
 let host: Promise<RunningWebHost> | undefined
 
-async function answer(message: Extract<ToWebHost, { type: 'call' | 'serve' }>): Promise<FromWebHost> {
-  const { id } = message
+async function answer({ id, call }: Extract<ToWebHost, { type: 'call' }>): Promise<FromWebHost> {
   try {
     const running = await host
     if (!running) throw new Error('尚未启动')
-    if (message.type === 'call') return { type: 'answer', id, answer: await running.call(message.call) }
-    const { path, ...request } = message.request
-    return { type: 'served', id, response: await running.serve({ ...request, url: new URL(path, 'http://studio') }) }
+    return { type: 'answer', id, answer: await running.call(call) }
   } catch (error) {
     return { type: 'failed', id, error: errorMessage(error) }
   }

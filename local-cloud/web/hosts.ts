@@ -5,12 +5,9 @@ import { type Deferred, deferred, withTimeLimit } from '@shared/async/waits'
 import type { Account } from '../state'
 
 type Reply = Exclude<FromWebHost, { type: 'event' }>
-type ServeRequest = Extract<ToWebHost, { type: 'serve' }>['request']
 
 export interface WebHost {
   call(call: PageCall): Promise<PageAnswer>
-  /** Bytes that the host has for pages, such as a picture. */
-  serve(request: ServeRequest): Promise<Extract<FromWebHost, { type: 'served' }>['response']>
   closePage(pageId: string): void
 }
 
@@ -69,21 +66,20 @@ export function createWebHosts({ directory, cloudUrl, signIn }: WebHostOptions) 
     })
     child.send({ type: 'start', userDataDir: join(directory, account.id), cloudUrl: cloudUrl(), deviceId, login })
 
-    async function ask<Type extends Reply['type']>(type: Type, toMessage: (id: number) => ToWebHost) {
+    async function call(call: PageCall): Promise<PageAnswer> {
       if (hasExited) throw new Error(INTERRUPTED)
       const id = ++lastId
       const reply = deferred<Reply>()
       replies.set(id, reply)
-      child.send(toMessage(id))
-      const answer = await reply.promise.finally(() => replies.delete(id))
-      if (answer.type === type) return answer as Extract<Reply, { type: Type }>
-      throw new Error(answer.type === 'failed' ? answer.error : '网页版的后台进程答非所问')
+      child.send({ type: 'call', id, call })
+      const message = await reply.promise.finally(() => replies.delete(id))
+      if (message.type === 'failed') throw new Error(message.error)
+      return message.answer
     }
 
     return {
       child,
-      call: async (call) => (await ask('answer', (id) => ({ type: 'call', id, call }))).answer,
-      serve: async (request) => (await ask('served', (id) => ({ type: 'serve', id, request }))).response,
+      call,
       closePage: (pageId) => child.send({ type: 'close-page', pageId }),
     }
   }

@@ -1,4 +1,3 @@
-import type { PageRequest, PageResponse } from '@desktop/types'
 import type { EventMember, RequestMember } from '@shared/channels'
 
 /** A member of `platformApi` as a browser's page calls it. */
@@ -35,13 +34,10 @@ export interface PageEvent {
 export type ToWebHost =
   | { type: 'start'; userDataDir: string; cloudUrl: string; deviceId: string; login: unknown }
   | { type: 'call'; id: number; call: PageCall }
-  /** For the bytes that the host serves to pages under its own origin. */
-  | { type: 'serve'; id: number; request: Omit<PageRequest, 'url'> & { path: string } }
   | { type: 'close-page'; pageId: string }
   | { type: 'stop' }
 
 export type FromWebHost =
   | { type: 'answer'; id: number; answer: PageAnswer }
-  | { type: 'served'; id: number; response?: PageResponse }
   | { type: 'failed'; id: number; error: string }
   | { type: 'event'; event: PageEvent }

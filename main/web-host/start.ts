@@ -82,7 +82,6 @@ export async function startWebHost(
         return { json: JSON.stringify({ ...asRecord(result), workspaceChanges: heldChanges }), savedFiles }
       return { json: JSON.stringify(result), savedFiles, workspaceChanges }
     },
-    serve: pageRoutes.serve,
     closePage: pages.close,
     async stop(): Promise<void> {
       await lifecycle.cleanUp().catch(() => lifecycle.abortAndSave())
