@@ -44,7 +44,8 @@ function createJobStore({ db, projectEnds }: Pick<WebBackend, 'db' | 'projectEnd
   const supersede = db.prepare<[string]>(`
     UPDATE web_external_jobs SET job_json = json_set(job_json, '$.fencingToken', ?) WHERE job_json ->> '$.state' = 'open'`)
   projectEnds.push(({ id }, projectId) => forget.run(id, projectId))
-  const read = (json: string | undefined): ExternalJob | undefined => (json === undefined ? undefined : JSON.parse(json))
+  const read = (json: string | undefined): ExternalJob | undefined =>
+    json === undefined ? undefined : JSON.parse(json)
 
   return {
     find: (accountId: string, projectId: string, jobId: string) => read(one.get(accountId, projectId, jobId)),
@@ -59,7 +60,10 @@ function createJobStore({ db, projectEnds }: Pick<WebBackend, 'db' | 'projectEnd
 }
 
 /** The jobs of canvases that run on the authors' own machines. Each belongs to whoever has claimed it last. */
-export function createExternalJobs(backend: Pick<WebBackend, 'db' | 'projectEnds'>, media: Pick<UploadedMedia, 'find'>) {
+export function createExternalJobs(
+  backend: Pick<WebBackend, 'db' | 'projectEnds'>,
+  media: Pick<UploadedMedia, 'find'>,
+) {
   const store = createJobStore(backend)
   const switches: ExternalJobSwitches = { leaseMs: 60_000, supersede: store.supersede }
   const newLease = () => new Date(Date.now() + switches.leaseMs).toISOString()
