@@ -1,5 +1,4 @@
 import { afterAll, expect, it, vi } from 'vitest'
-import { ensureBrowser } from '../../../scripts/browser.mjs'
 import { closeBrowserRoute, jimengBrowserFetch } from './browser-route'
 import { requestUpstreamVideoCancellation } from './cancellation'
 import { GENERATE_PATH } from './requests'
@@ -9,7 +8,8 @@ import { serveJimeng } from './testing'
 const CANCEL_PATH = '/mweb/v1/aigc_draft/cancel_generate'
 
 const service = await serveJimeng()
-process.env.PLOTVANE_BROWSER = await ensureBrowser()
+// "npm test" names the one that it found.
+process.env.PLOTVANE_BROWSER ||= 'chromium'
 afterAll(closeBrowserRoute)
 
 const post = (path: string, body: object = {}, sessionId = service.sessionId) =>
