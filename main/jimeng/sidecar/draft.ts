@@ -34,5 +34,4 @@ export function draftContent({ min_version, min_features, version }: DraftVersio
 }
 
 /** The record that the service has opened for a submission; empty when it names none. */
-export const historyIdOf = (answer: unknown) =>
-  scalarText(asRecord(asRecord(answer).aigc_data).history_record_id)
+export const historyIdOf = (answer: unknown) => scalarText(asRecord(asRecord(answer).aigc_data).history_record_id)

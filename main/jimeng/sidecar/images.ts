@@ -1,4 +1,13 @@
-import { asList, asRecord, asText, isRecord, recordList, scalarText, trimmedList, type UnknownRecord } from '@shared/values'
+import {
+  asList,
+  asRecord,
+  asText,
+  isRecord,
+  recordList,
+  scalarText,
+  trimmedList,
+  type UnknownRecord,
+} from '@shared/values'
 import { ensureCredit } from './account'
 import { imageAspectRatio } from './aspect-ratio'
 import { historyIdOf } from './draft'
