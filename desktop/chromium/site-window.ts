@@ -1,4 +1,5 @@
 import type { SiteWindow, SiteWindowOptions, ThemeSource } from '../types'
+import { callPageFunction } from './call-page-function'
 import { ChromiumWindow, type WindowSurroundings } from './chromium-window'
 import { ignoreGone } from './patience'
 import type { Session } from './protocol'
@@ -62,21 +63,8 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
     this.#titleScript = script.identifier
   }
 
-  async callFunction(source: string, ...args: unknown[]): Promise<unknown> {
-    // As text, since an object literal would take a "__proto__" key for the prototype.
-    const expression = `(async (args) => {
-      try { return JSON.stringify({ value: await (${source})(...JSON.parse(args)) }) }
-      catch (error) { return JSON.stringify({ error: String(error?.message ?? error) }) }
-    })(${JSON.stringify(JSON.stringify(args))})`
-    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-    })
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    const answer: { value?: unknown; error?: string } = JSON.parse(result.value)
-    if (answer.error !== undefined) throw new Error(answer.error)
-    return answer.value
+  callFunction(source: string, ...args: unknown[]) {
+    return callPageFunction(this.session, source, args)
   }
 
   protected override async setUp(theme: ThemeSource) {
