@@ -82,7 +82,8 @@ export function buildMetaListFromPrompt(
 ): MetaEntry[] {
   const bindings = resolveCharacterVoiceBindings(materials, characterVoiceBindings)
   const markers = markersIn(prompt, materials)
-  const marked = new Set(markers.map(({ index }) => index).filter((index) => index !== undefined))
+  const marked = new Set(markers.map(({ index }) => index))
+  marked.delete(undefined)
   const used = new Set<number>()
   const list: MetaEntry[] = []
 
@@ -104,16 +105,16 @@ export function buildMetaListFromPrompt(
     if (name && !endsWithLabel(textBefore, name)) addText(`${name}：`)
     addMaterial(index)
     // A voice that the prompt names comes at its own place.
-    for (const binding of ofImage) if (!marked.has(binding.audioIndex ?? -1)) addVoice(binding)
+    for (const binding of ofImage) if (!marked.has(binding.audioIndex)) addVoice(binding)
   }
   function addMarked(index: number, textBefore: string): void {
     const { type } = materials[index]!
-    if (type === 'image') return addImage(index, textBefore)
     if (type === 'audio' && !endsWithLabel(textBefore, '音色')) {
       const speaker = bindings.findLast(({ audioIndex }) => audioIndex === index)
       addText(speaker ? `${speaker.characterName}的音色：` : '音色：')
     }
-    addMaterial(index)
+    if (type === 'image') addImage(index, textBefore)
+    else addMaterial(index)
   }
 
   if (marked.size) {

@@ -155,6 +155,7 @@ export function referenceVideoRequestBody(
       },
     },
   })
+  const editComponent = { ...component, process_type: 1 }
   const versions = {
     min_version: REFERENCE_DRAFT_VERSION,
     min_features: ['AIGC_Video_UnifiedEdit'],
@@ -164,7 +165,7 @@ export function referenceVideoRequestBody(
     extend: { root_model: modelReqKey, workspace_id: 0, ...commerceInfo(benefitType) },
     submit_id: submitId,
     metrics_extra: metrics,
-    draft_content: draftContent(versions, { ...component, process_type: 1 }),
+    draft_content: draftContent(versions, editComponent),
     http_common_info: { aid: videoAppId },
   }
 }
