@@ -1,5 +1,6 @@
 import type { PlanADiagnostic } from '@shared/external-jobs/types'
-import { notBuilt } from './not-built'
+import { asRecord, asText, isRecord } from '@shared/values'
+import { sanitizePlanADiagnosticText } from './diagnostic-text'
 
 export interface PlanASidecarErrorDetails {
   /** The HTTP status; 0 when there was no answer. */
@@ -28,7 +29,15 @@ export class PlanASidecarError extends Error implements Required<PlanASidecarErr
 }
 
 /** Redacts the message. */
-export const apiError: (message: unknown, details?: PlanASidecarErrorDetails) => PlanASidecarError = notBuilt
+export function apiError(message: unknown, details: PlanASidecarErrorDetails = {}): PlanASidecarError {
+  const { status = 0, code = 'TRANSPORT_ERROR', parsed = false, dispatched = true } = details
+  return new PlanASidecarError(sanitizePlanADiagnosticText(message), status, code, parsed, dispatched)
+}
 
 /** What a reply that failed says of it. */
-export const responseMessage: (body: unknown, status: number) => string = notBuilt
+export function responseMessage(body: unknown, status: number): string {
+  const { message, error, detail } = asRecord(body)
+  const inner = asRecord(error)
+  const texts = isRecord(body) ? [message, error, detail, inner.message, inner.detail] : []
+  return texts.map((text) => asText(text)).find((text) => text.trim()) ?? `HTTP ${status}`
+}

@@ -101,8 +101,10 @@ export async function startJimengService() {
     clockOffsetMs: 0,
     /** Each refuses one submission. */
     refusals: [] as { ret: string; errmsg: string }[],
-    /** The next submissions are taken, and their answers break off. */
-    answersToCut: 0,
+    /** Answers to requests with this path break off. What was asked is done all the same. */
+    cutPath: undefined as string | undefined,
+    /** What the upload services answer in place of a place for the bytes. */
+    uploadFault: undefined as object | undefined,
     /** New records are in the making until `release`. */
     holdsRecords: false,
     /** New records fail with this code. */
@@ -132,7 +134,7 @@ export async function startJimengService() {
   const done = (data: unknown): Answer => ({ json: { ret: '0', data } })
   const refused = (errmsg: string, ret = '1015'): Answer => ({ json: { ret, errmsg } })
 
-  function submit({ url, headers, body }: Incoming): Answer | undefined {
+  function submit({ url, headers, body }: Incoming): Answer {
     const refusal = service.refusals.shift()
     const content = asRecord(parseJson(body.toString()))
     const draft = asRecord(parseJson(content.draft_content))
@@ -149,10 +151,6 @@ export async function startJimengService() {
     if (refusal) return { json: refusal }
     const { failCode, holdsRecords } = service
     records.set(historyId, { kind, failCode, status: holdsRecords ? 20 : finalStatus({ failCode }) })
-    if (service.answersToCut) {
-      service.answersToCut--
-      return undefined
-    }
     return done({ aigc_data: { history_record_id: historyId } })
   }
 
@@ -166,7 +164,7 @@ export async function startJimengService() {
     return { history_record_id: id, status: record.status, fail_code: record.failCode, item_list }
   }
 
-  function answerApi(request: Incoming): Answer | undefined {
+  function answerApi(request: Incoming): Answer {
     const { url, headers, body } = request
     const isFromPage = 'x-page-signature' in headers
     const isLoggedIn = String(headers.cookie).split('; ').includes(`sessionid=${service.sessionId}`)
@@ -214,7 +212,7 @@ export async function startJimengService() {
     return service.resultVideo
   }
 
-  function answerWeb(request: Incoming): Answer | undefined {
+  function answerWeb(request: Incoming): Answer {
     const { pathname } = request.url
     if (request.method === 'POST') return answerApi(request)
     if (pathname === '/') return { type: 'text/html; charset=utf-8', content: HOME_PAGE }
@@ -238,6 +236,7 @@ export async function startJimengService() {
     const isKnown = headers['x-amz-security-token'] === KEYS.session_token && isUploadSigned(request, kind)
     if (!isKnown)
       return { json: { ResponseMetadata: { Error: { Code: 'SignatureDoesNotMatch', Message: '签名不符' } } } }
+    if (service.uploadFault) return { json: service.uploadFault }
     if (action.startsWith('Apply')) {
       const newUri = `tos-cn-i/${randomUUID()}`
       uploads.set(newUri, { uri: newUri, service: kind, bytes: Buffer.alloc(0) })
@@ -253,7 +252,7 @@ export async function startJimengService() {
   }
 
   const listener =
-    (answer: (request: Incoming) => Answer | undefined): RequestListener =>
+    (answer: (request: Incoming) => Answer): RequestListener =>
     async (request, response) => {
       const chunks: Buffer[] = []
       for await (const chunk of request) chunks.push(chunk)
@@ -262,7 +261,7 @@ export async function startJimengService() {
       service.requests.push(`${method} ${url.pathname}`)
       response.setHeader('date', new Date(now() * 1000).toUTCString())
       const reply = answer({ method, url, headers, body: Buffer.concat(chunks) })
-      if (!reply) {
+      if (url.pathname === service.cutPath) {
         response.writeHead(200, { 'content-length': 100 }).write('{"ret":')
         setImmediate(() => response.destroy())
       } else if ('json' in reply) {
