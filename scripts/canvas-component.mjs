@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { mkdirSync, realpathSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { findOnPath } from './browser.mjs'
@@ -15,7 +16,7 @@ export function canvasComponentSettings(env) {
 
 /** In one step, since another studio may be starting from the same folder. */
 function replaceFile(path, write) {
-  const temporary = `${path}.${process.pid}`
+  const temporary = `${path}.${randomUUID()}`
   write(temporary)
   renameSync(temporary, path)
 }
@@ -25,9 +26,13 @@ export function lendMediaTools() {
   const [ffmpeg, ffprobe] = ['ffmpeg', 'ffprobe'].map(findOnPath)
   if (!ffmpeg || !ffprobe) return
   const folder = join(BUILT_COMPONENT, 'bin')
-  mkdirSync(folder, { recursive: true })
-  replaceFile(join(folder, 'ffmpeg'), (path) => symlinkSync(ffmpeg, path))
-  replaceFile(join(folder, 'ffprobe'), (path) => symlinkSync(ffprobe, path))
-  const note = { mode: 'macos-development-only', ffmpeg: realpathSync(ffmpeg) }
-  replaceFile(join(BUILT_COMPONENT, 'dev-manifest.json'), (path) => writeFileSync(path, JSON.stringify(note)))
+  try {
+    mkdirSync(folder, { recursive: true })
+    replaceFile(join(folder, 'ffmpeg'), (path) => symlinkSync(ffmpeg, path))
+    replaceFile(join(folder, 'ffprobe'), (path) => symlinkSync(ffprobe, path))
+    const note = { mode: 'macos-development-only', ffmpeg: realpathSync(ffmpeg) }
+    replaceFile(join(BUILT_COMPONENT, 'dev-manifest.json'), (path) => writeFileSync(path, JSON.stringify(note)))
+  } catch (error) {
+    console.warn(`网页版的 ffmpeg 任务不可用：${error.message}`)
+  }
 }

@@ -84,11 +84,12 @@ export function ffmpegOperationArguments(
 
 export interface FfmpegExecutorOptions {
   canvas: Pick<VqCanvasPaths, 'root' | 'ffmpeg'>
+  env: NodeJS.ProcessEnv
   outputsFolder: string
 }
 
 /** Media operations with the ffmpeg of the canvas component, which has to be looked at first. */
-export function createFfmpegExecutor({ canvas, outputsFolder }: FfmpegExecutorOptions) {
+export function createFfmpegExecutor({ canvas, env, outputsFolder }: FfmpegExecutorOptions) {
   let verifiedFfmpeg = ''
 
   /** A studio that runs from its sources borrows the program of the system, which `npm start` has noted. */
@@ -111,7 +112,7 @@ export function createFfmpegExecutor({ canvas, outputsFolder }: FfmpegExecutorOp
       maxBuffer: VERSION_BYTES,
     })
     if (!/^ffmpeg version\s/im.test(stdout)) return ''
-    await resolveBundledFfprobePath()
+    await resolveBundledFfprobePath(env)
     return program
   }
 
