@@ -8,8 +8,6 @@ import { serveJimeng } from './testing'
 const CANCEL_PATH = '/mweb/v1/aigc_draft/cancel_generate'
 
 const service = await serveJimeng()
-// "npm test" names the one that it found.
-process.env.PLOTVANE_BROWSER ||= 'chromium'
 afterAll(closeBrowserRoute)
 
 const post = (path: string, body: object = {}, sessionId = service.sessionId) =>

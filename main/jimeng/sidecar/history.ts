@@ -12,11 +12,12 @@ export interface VideoHistoryInspection {
 }
 
 export const WAITING_STATUS = 20
-const FAILED_STATUS = 30
+export const FAILED_STATUS = 30
 
 const AUDIO_FILE_EXTENSION = /(?:^|\.)(?:mp3|wav|m4a|aac|ogg|flac|opus)$/i
 
-const isProcessing = (status: number) => status === WAITING_STATUS || jimengSettings().processingStates.includes(status)
+export const isProcessing = (status: number) =>
+  status === WAITING_STATUS || jimengSettings().processingStates.includes(status)
 
 const idOf = ({ history_record_id, history_id, id }: UnknownRecord) => String(history_record_id ?? history_id ?? id)
 

@@ -8,6 +8,8 @@ export async function serveJimeng() {
   const service = await startJimengService()
   const initial = { ...service }
   Object.assign(process.env, service.env)
+  // "npm test" names the one that it found.
+  process.env.PLOTVANE_BROWSER ||= 'chromium'
   setGlobalDispatcher(new Agent({ connect: { ca: readFileSync(service.env.NODE_EXTRA_CA_CERTS!) } }))
   beforeEach(() => {
     Object.assign(service, initial, { refusals: [], submissions: [], cancelled: [], requests: [] })
