@@ -1,12 +1,18 @@
-import type { SiteCookie } from '@desktop/types'
-import { notBuilt } from './not-built'
+import { fetchInPartition } from '@desktop/partition-fetch'
+import type { Partition } from '@desktop/types'
 
-export interface ServiceFetchOptions {
-  serviceOrigin: string
-  /** Those of the web edition that a request to the address carries, HTTP-only ones included. */
-  cookies(address: string): Promise<SiteCookie[]>
-  fetch?: typeof fetch
-}
+/** As `fetch`, for an address that is given as text. */
+export type ServiceFetch = (address: string, init?: RequestInit) => Promise<Response>
+
+/** Whose cookies the host sends: those of the web edition. */
+export type ServiceSession = Pick<Partition, 'cookies' | 'setCookies' | 'userAgent'>
 
 /** Makes `fetchPlanAService`: the backend alone gets the cookies, and nobody may redirect. */
-export const createServiceFetch: (options: ServiceFetchOptions) => typeof fetch = notBuilt
+export function createServiceFetch(serviceOrigin: string, session: ServiceSession): ServiceFetch {
+  return (address, init = {}) => {
+    if (new URL(address).origin !== serviceOrigin || init.credentials === 'omit') {
+      return fetch(address, { ...init, credentials: 'omit', redirect: 'error' })
+    }
+    return fetchInPartition(session, address, { ...init, headers: Object.fromEntries(new Headers(init.headers)) })
+  }
+}

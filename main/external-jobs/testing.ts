@@ -1,0 +1,41 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import { setPlanALocalPaths } from './inputs'
+import type { PlanAExecutorContext } from './types'
+
+const SOURCES = ['testsrc=size=64x64:rate=10:duration=1', 'sine=duration=1'].flatMap((source) => {
+  return ['-f', 'lavfi', '-i', source]
+})
+/** What a kind of file lacks of picture and sound. */
+const PARTS = [
+  [/\.(?:png|jpg|avif)$/, '-an', '-frames:v', '1'],
+  [/\.(?:mp3|ogg|flac|m4a)$/, '-vn'],
+  [/\.weba$/, '-vn', '-f', 'webm'],
+] as const
+
+/** Makes media of one second, and still pictures, as their names say. */
+export function makeMedia(folder: string, ...names: string[]): string[] {
+  const paths = names.map((name) => join(folder, name))
+  const outputs = paths.flatMap((path) => {
+    const [, ...parts] = PARTS.find(([kind]) => kind.test(path)) ?? []
+    return [...parts, path]
+  })
+  execFileSync('ffmpeg', ['-v', 'error', ...SOURCES, ...outputs])
+  return paths
+}
+
+/** What the bridge hands to an executor, with these files as the inputs of the job. */
+export function executorContext(
+  inputPayload: PlanAExecutorContext['inputPayload'],
+  paths: string[] = [],
+  {
+    signal = new AbortController().signal,
+    ...request
+  }: Partial<PlanAExecutorContext['request']> & { signal?: AbortSignal } = {},
+): PlanAExecutorContext {
+  setPlanALocalPaths(inputPayload, paths)
+  const job = { jobId: 'job-1', fencingToken: 1, leaseUntil: '2026-12-27T00:00:00.000Z', ...request.job }
+  const operationId = '../operation 1'
+  const common = { projectId: 'project-1', nodeId: 'node-1', operationId, inputPayload }
+  return { request: { ...common, ...request, job }, job, operationId, inputPayload, signal }
+}
