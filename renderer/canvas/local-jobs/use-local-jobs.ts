@@ -89,28 +89,29 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
     if (endsJob(event)) end(mediumOf(event.result))
   }
 
-  async function execute({ id, mode }: JobTool, payload: ReturnType<typeof payloadOf>, nodeId: string) {
-    const node = { projectId, nodeId, executionMode: mode }
-    const { operationId, ...claim } = await platformApi.claimExternalJob!({ ...node, toolKind: id })
-    running.value = { since: Date.now(), jobId: claim.jobId }
-    return desktop.executeExternalJob({
-      ...{ ...node, chapterId, toolId: id, operationId, inputPayload: payload },
-      job: { ...claim, executionMode: mode, toolKind: id },
-    })
-  }
-
   async function run(): Promise<void> {
     if (!tool.value || !form.value || running.value || uploading.value || obstacle.value) return
-    running.value = { jobId: '', since: Date.now() }
+    const { id, mode } = tool.value
+    const inputPayload = payloadOf(tool.value, form.value)
+    const node = { projectId, nodeId: form.value.nodeId, executionMode: mode }
+    let jobId = ''
+    running.value = { jobId, since: Date.now() }
     medium.value = undefined
     notes.value = []
     // The name of its node must outlive the page.
-    keep({ toolId: tool.value.id })
+    keep({ toolId: id })
     try {
-      end(mediumOf(await execute(tool.value, payloadOf(tool.value, form.value), form.value.nodeId)))
+      const { operationId, ...claim } = await platformApi.claimExternalJob!({ ...node, toolKind: id })
+      jobId = claim.jobId
+      running.value = { jobId, since: Date.now() }
+      const outcome = await desktop.executeExternalJob({
+        ...{ ...node, chapterId, toolId: id, operationId, inputPayload },
+        job: { ...claim, executionMode: mode, toolKind: id },
+      })
+      if (running.value?.jobId === jobId) end(mediumOf(outcome))
     } catch (error) {
       // Of an end that was told, all has been said. One that was not may be that of the studio, after which it goes on.
-      if (!running.value || running.value.isCancelling) return
+      if (running.value?.jobId !== jobId || running.value.isCancelling) return
       noteFailure('任务没有完成', error)
       running.value = undefined
     }
