@@ -1,6 +1,5 @@
-import type { WebOriginOptions } from '@shared/external-jobs/web-origin'
-import { isAllowedWebAddress } from '@shared/external-jobs/web-origin'
-import { notBuilt } from './not-built'
+import { VQ_DESKTOP_BRIDGE_IPC } from '@shared/external-jobs/desktop-bridge'
+import { isAllowedWebAddress, type WebOriginOptions } from '@shared/external-jobs/web-origin'
 import type { PlanASidecarBridge } from './types'
 
 /** A page that shows in a window. `SiteWindow` is one. */
@@ -33,5 +32,34 @@ export interface PlanAChannelOptions extends WebOriginOptions {
 }
 
 /** Answers the function that takes the channels away again. */
-export const registerPlanASidecarIpcHandlers: (bridge: PlanASidecarBridge, options: PlanAChannelOptions) => () => void =
-  notBuilt
+export function registerPlanASidecarIpcHandlers(bridge: PlanASidecarBridge, options: PlanAChannelOptions): () => void {
+  const { channels, pages } = options
+  const authorized = new Set<PlanAPage>()
+
+  function handle(channel: string, answer: (payload: unknown) => unknown): () => void {
+    return channels.handle(channel, (payload, sender) => {
+      if (!isAllowedPlanASender(sender, options)) throw new Error('Untrusted Plan A IPC sender')
+      authorized.add(sender.page)
+      return answer(payload)
+    })
+  }
+
+  const ends = [
+    handle(VQ_DESKTOP_BRIDGE_IPC.getCapabilities, bridge.getCapabilities),
+    handle(VQ_DESKTOP_BRIDGE_IPC.executeExternalJob, bridge.executeExternalJob),
+    handle(VQ_DESKTOP_BRIDGE_IPC.cancelExternalJob, bridge.cancelExternalJob),
+    handle(VQ_DESKTOP_BRIDGE_IPC.listUploadOutbox, bridge.listUploadOutbox),
+    // What a page leaves out can arrive as null.
+    handle(VQ_DESKTOP_BRIDGE_IPC.retryUploadOutbox, (entryId) => bridge.retryUploadOutbox(entryId ?? undefined)),
+    bridge.onExternalJobEvent((event) => {
+      for (const page of new Set([...authorized, ...pages()])) {
+        if (page.isClosed()) authorized.delete(page)
+        else if (isAllowedWebAddress(page.address(), options)) page.send(VQ_DESKTOP_BRIDGE_IPC.externalJobEvent, event)
+      }
+    }),
+  ]
+  return () => {
+    for (const end of ends.splice(0)) end()
+    authorized.clear()
+  }
+}

@@ -11,9 +11,11 @@ export interface PlanASidecarErrorDetails {
   parsed?: boolean
   /** False only where it is sure that nothing was sent. */
   dispatched?: boolean
+  /** Set when it was recorded and told already. */
+  diagnostic?: PlanADiagnostic
 }
 
-export class PlanASidecarError extends Error implements Required<PlanASidecarErrorDetails> {
+export class PlanASidecarError extends Error implements PlanASidecarErrorDetails {
   override readonly name = 'PlanASidecarError'
 
   constructor(
@@ -30,8 +32,12 @@ export class PlanASidecarError extends Error implements Required<PlanASidecarErr
 
 /** Redacts the message. */
 export function apiError(message: unknown, details: PlanASidecarErrorDetails = {}): PlanASidecarError {
-  const { status = 0, code = 'TRANSPORT_ERROR', parsed = false, dispatched = true } = details
-  return new PlanASidecarError(sanitizePlanADiagnosticText(message), status, code, parsed, dispatched)
+  const { status = 0, code = 'TRANSPORT_ERROR', parsed = false, dispatched = true, diagnostic } = details
+  return new PlanASidecarError(sanitizePlanADiagnosticText(message), status, code, parsed, dispatched, diagnostic)
+}
+
+export function cancelledError(message = 'External job was cancelled'): PlanASidecarError {
+  return apiError(message, { code: 'CANCELLED', dispatched: false })
 }
 
 /** What a reply that failed says of it. */

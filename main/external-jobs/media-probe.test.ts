@@ -11,12 +11,11 @@ import {
   resolveBundledFfprobePath,
   validateProbeResult,
 } from './media-probe'
-import { makeMedium } from './testing'
+import { makeMedia } from './testing'
 
 test('media are known by what is in them, not by their names', async () => {
   const folder = temporaryDirectory()
-  async function typeOf(name: string) {
-    const path = makeMedium(folder, name)
+  async function typeOf(path: string) {
     const probe = await probeMediaWithFfprobe(path, { ffprobePath: 'ffprobe' })
     const isAvif = await hasAvifFileBrand(path, probe)
     validateProbeResult(probe, isAvif)
@@ -33,8 +32,8 @@ test('media are known by what is in them, not by their names', async () => {
     'a.m4a': 'audio/mp4',
     'a.weba': 'audio/webm',
   }
-  const found = await Promise.all(Object.keys(types).map(async (name) => [name, await typeOf(name)]))
-  expect(Object.fromEntries(found)).toEqual(types)
+  const paths = makeMedia(folder, ...Object.keys(types))
+  expect(await Promise.all(paths.map(typeOf))).toEqual(Object.values(types))
 
   const text = join(folder, 'a.txt')
   writeFileSync(text, '<html>')

@@ -3,18 +3,25 @@ import { join } from 'node:path'
 import { setPlanALocalPaths } from './inputs'
 import type { PlanAExecutorContext } from './types'
 
-const PICTURE = ['-f', 'lavfi', '-i', 'testsrc=size=64x64:rate=10:duration=1']
-const TONE = ['-f', 'lavfi', '-i', 'sine=duration=1']
+const SOURCES = ['testsrc=size=64x64:rate=10:duration=1', 'sine=duration=1'].flatMap((source) => {
+  return ['-f', 'lavfi', '-i', source]
+})
+/** What a kind of file lacks of picture and sound. */
+const PARTS = [
+  [/\.(?:png|jpg|avif)$/, '-an', '-frames:v', '1'],
+  [/\.(?:mp3|ogg|flac|m4a)$/, '-vn'],
+  [/\.weba$/, '-vn', '-f', 'webm'],
+] as const
 
-/** Makes a medium of one second, or a still picture, as its name says. */
-export function makeMedium(folder: string, name: string): string {
-  const path = join(folder, name)
-  const isSound = /\.(?:mp3|wav|ogg|flac|m4a|weba)$/.test(name)
-  const isStill = /\.(?:png|jpg|webp|avif)$/.test(name)
-  const source = isStill ? [...PICTURE, '-frames:v', '1'] : [...(isSound ? [] : PICTURE), ...TONE]
-  const format = name.endsWith('.weba') ? ['-f', 'webm'] : []
-  execFileSync('ffmpeg', ['-v', 'error', ...source, ...format, path])
-  return path
+/** Makes media of one second, and still pictures, as their names say. */
+export function makeMedia(folder: string, ...names: string[]): string[] {
+  const paths = names.map((name) => join(folder, name))
+  const outputs = paths.flatMap((path) => {
+    const [, ...parts] = PARTS.find(([kind]) => kind.test(path)) ?? []
+    return [...parts, path]
+  })
+  execFileSync('ffmpeg', ['-v', 'error', ...SOURCES, ...outputs])
+  return paths
 }
 
 /** What the bridge hands to an executor, with these files as the inputs of the job. */

@@ -1,27 +1,18 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
-/**
- * Stands for the LibTV program: it knows one node and prints it, with the output once it has run. What it was called with,
- * and the settings that it got, stand in its log.
- */
+/** Stands for the LibTV program: it knows one node, with its output, and notes how it is called. */
 export function writeLibTv(folder: string, node: string, url: unknown = '') {
-  const path = join(folder, 'libtv')
-  const log = join(folder, 'libtv.log')
-  const script = `#!${process.execPath}
-const { appendFileSync, readFileSync } = require('node:fs')
-const args = process.argv.slice(2)
-const settings = Object.entries(process.env).filter(([name]) => /^libtv/i.test(name))
-appendFileSync(${JSON.stringify(log)}, JSON.stringify([args.join(' '), Object.fromEntries(settings)]) + '\\n')
-const hasRun = readFileSync(${JSON.stringify(log)}, 'utf8').includes('--run')
-console.log(JSON.stringify({ nodeKey: ${JSON.stringify(node)}, data: hasRun ? { url: ${JSON.stringify(url)} } : {} }))
-`
+  const [path, reply, log] = ['libtv', 'node.json', 'calls.log'].map((name) => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ]
+  writeFileSync(reply, JSON.stringify({ nodeKey: node, data: { url } }))
   writeFileSync(log, '')
+  const script = `#!/bin/sh\necho "$*" $(env | grep -i '^libtv') >> '${log}'\ncat '${reply}'\n`
   writeFileSync(path, script, { mode: 0o755 })
-  const calls = (): [string, Record<string, string>][] =>
-    readFileSync(log, 'utf8')
-      .split('\n')
-      .filter(Boolean)
-      .map((line) => JSON.parse(line))
+  /** The arguments of each call, and after them the settings that it got. */
+  const calls = () => readFileSync(log, 'utf8').split('\n').filter(Boolean)
   return { path, calls }
 }

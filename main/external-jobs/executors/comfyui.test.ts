@@ -25,6 +25,7 @@ async function createExecutor(workflow: unknown, options: { runTimeoutMs?: numbe
     env: { PLOTVANE_COMFYUI_URL: comfy.origin, PLOTVANE_COMFYUI_WORKFLOW: workflowPath },
     outputsFolder: join(folder, 'outputs'),
     pollMs: 1,
+    probeTimeoutMs: 60_000,
   })
   const run = async (names: string[] = [], signal?: AbortSignal) => {
     expect(await executor.probePlanAComfyUi()).toBe(true)

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { openAsBlob } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { extname, isAbsolute } from 'node:path'
+import { IMAGE_FILE } from '@main/image-inventory/references'
 import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { delay } from '@shared/async/waits'
 import { secureServiceUrl } from '@shared/cloud/service-url'
@@ -15,9 +16,7 @@ const MAX_WORKFLOW_BYTES = 1024 * 1024
 const PROBE_TIMEOUT_MS = 800
 const RUN_TIMEOUT_MS = 10 * 60_000
 const POLL_MS = 1000
-const CANCELLED = 'ComfyUI local task was cancelled'
 
-const IMAGE_FILE = /\.(?:png|jpe?g|webp|gif|avif)$/i
 /** Stands in the workflow for an image of the project. */
 const PLACEHOLDER = /^\{VQ_MEDIA_(\d+)\}$/
 
@@ -52,12 +51,14 @@ export interface ComfyUiExecutorOptions {
   env: NodeJS.ProcessEnv
   outputsFolder: string
   pollMs?: number
+  probeTimeoutMs?: number
   runTimeoutMs?: number
 }
 
 /** Runs the author's own workflow on the author's own ComfyUI. */
 export function createComfyUiExecutor(options: ComfyUiExecutorOptions) {
-  const { env, outputsFolder, pollMs = POLL_MS, runTimeoutMs = RUN_TIMEOUT_MS } = options
+  const { env, outputsFolder, pollMs = POLL_MS } = options
+  const { probeTimeoutMs = PROBE_TIMEOUT_MS, runTimeoutMs = RUN_TIMEOUT_MS } = options
   const workflowPath = env.PLOTVANE_COMFYUI_WORKFLOW?.trim() ?? ''
   let workflow: UnknownRecord | undefined
 
@@ -69,7 +70,7 @@ export function createComfyUiExecutor(options: ComfyUiExecutorOptions) {
   }
 
   async function loadWorkflow(): Promise<UnknownRecord | undefined> {
-    const { ok } = await ask('/system_stats', { signal: AbortSignal.timeout(PROBE_TIMEOUT_MS) })
+    const { ok } = await ask('/system_stats', { signal: AbortSignal.timeout(probeTimeoutMs) })
     if (!ok || !isAbsolute(workflowPath) || (await stat(workflowPath)).size > MAX_WORKFLOW_BYTES) return undefined
     const read = parseJson(await readFile(workflowPath, 'utf8'))
     return isRecord(read) ? read : undefined
@@ -135,7 +136,7 @@ export function createComfyUiExecutor(options: ComfyUiExecutorOptions) {
 
     async runPlanAComfyUi(context: PlanAExecutorContext): Promise<PlanAExecutorResult> {
       if (!workflow) throw new Error('ComfyUI requires a locally configured workflow')
-      if (context.signal.aborted) throw new Error(CANCELLED)
+      if (context.signal.aborted) throw new Error('ComfyUI local task was cancelled')
       const copy = structuredClone(workflow)
 
       async function run(signal: AbortSignal): Promise<PlanAExecutorResult> {

@@ -6,7 +6,7 @@ import { asRecord, recordList } from '@shared/values'
 import { waitUntil } from '@tests/waits'
 import { expect, test } from 'vitest'
 import { probeMediaWithFfprobe } from '../media-probe'
-import { executorContext, makeMedium } from '../testing'
+import { executorContext, makeMedia } from '../testing'
 import { createFfmpegExecutor, ffmpegOperationArguments } from './ffmpeg'
 import { runAsyncPlanAProcess } from './process'
 
@@ -23,14 +23,15 @@ async function borrowingComponent() {
   note(system.ffmpeg)
   const outputsFolder = join(root, 'outputs')
   const env = { TIDEWREN_CANVAS_COMPONENT_DIR: root }
-  return { root, note, outputsFolder, executor: createFfmpegExecutor({ canvas: { root, ffmpeg }, env, outputsFolder }) }
+  const createExecutor = (program: string) =>
+    createFfmpegExecutor({ canvas: { root, ffmpeg: program }, env, outputsFolder, versionTimeoutMs: 60_000 })
+  return { root, note, outputsFolder, createExecutor, executor: createExecutor(ffmpeg) }
 }
 
 test('every tool makes its output from a real clip, and a picture is refused', async () => {
   const { root, outputsFolder, executor } = await borrowingComponent()
   expect(await executor.hasBundledPlanAFFmpeg()).toBe(true)
-  const clip = makeMedium(root, 'clip.mp4')
-  const voice = makeMedium(root, 'voice.mp3')
+  const [clip, voice, picture] = makeMedia(root, 'clip.mp4', 'voice.mp3', 'picture.png') as [string, string, string]
 
   async function run(toolId: string) {
     const { outputPath, mimeType } = await executor.runPlanAFFmpeg(executorContext({}, [clip, voice], { toolId }))
@@ -52,8 +53,8 @@ test('every tool makes its output from a real clip, and a picture is refused', a
   expect(Object.fromEntries(found)).toEqual(tools)
 
   const made = readdirSync(outputsFolder)
-  const picture = executorContext({ operation: 'reverse' }, [makeMedium(root, 'picture.png')])
-  await expect(executor.runPlanAFFmpeg(picture)).rejects.toMatchObject({ exitCode: 1, timedOut: false })
+  const job = executorContext({ operation: 'reverse' }, [picture])
+  await expect(executor.runPlanAFFmpeg(job)).rejects.toMatchObject({ exitCode: 1, timedOut: false })
   expect(readdirSync(outputsFolder)).toEqual(made)
 })
 
@@ -82,15 +83,14 @@ test.each([
 })
 
 test('a program that the component does not vouch for is not offered', async () => {
-  const { root, note, executor } = await borrowingComponent()
+  const { root, note, executor, createExecutor } = await borrowingComponent()
   note('/usr/bin/other')
   expect(await executor.hasBundledPlanAFFmpeg()).toBe(false)
 
   const own = join(root, 'own')
   const isOffered = (says: string) => {
     writeFileSync(own, `#!/bin/sh\necho '${says}'`, { mode: 0o755 })
-    const options = { canvas: { root, ffmpeg: own }, env: { TIDEWREN_CANVAS_COMPONENT_DIR: root }, outputsFolder: root }
-    return createFfmpegExecutor(options).hasBundledPlanAFFmpeg()
+    return createExecutor(own).hasBundledPlanAFFmpeg()
   }
   expect(await isOffered('ffmpeg version 7')).toBe(true)
   expect(await isOffered('ffplay version 7')).toBe(false)

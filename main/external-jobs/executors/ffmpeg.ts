@@ -86,10 +86,12 @@ export interface FfmpegExecutorOptions {
   canvas: Pick<VqCanvasPaths, 'root' | 'ffmpeg'>
   env: NodeJS.ProcessEnv
   outputsFolder: string
+  versionTimeoutMs?: number
 }
 
 /** Media operations with the ffmpeg of the canvas component, which has to be looked at first. */
-export function createFfmpegExecutor({ canvas, env, outputsFolder }: FfmpegExecutorOptions) {
+export function createFfmpegExecutor(options: FfmpegExecutorOptions) {
+  const { canvas, env, outputsFolder, versionTimeoutMs = VERSION_TIMEOUT_MS } = options
   let verifiedFfmpeg = ''
 
   /** A studio that runs from its sources borrows the program of the system, which `npm start` has noted. */
@@ -107,8 +109,8 @@ export function createFfmpegExecutor({ canvas, env, outputsFolder }: FfmpegExecu
     const program = await realpath(canvas.ffmpeg)
     if (!(await stat(program)).isFile() || !(await isOwnProgram(program))) return ''
     const { stdout } = await runAsyncPlanAProcess(program, ['-version'], {
-      signal: AbortSignal.timeout(VERSION_TIMEOUT_MS),
-      timeout: VERSION_TIMEOUT_MS,
+      signal: AbortSignal.timeout(versionTimeoutMs),
+      timeout: versionTimeoutMs,
       maxBuffer: VERSION_BYTES,
     })
     if (!/^ffmpeg version\s/im.test(stdout)) return ''

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { mkdir, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { IMAGE_FILE } from '@main/image-inventory/references'
 import type { JimengLocalSidecarManager } from '@main/jimeng/types'
 import { relativeManagedPath } from '@main/support/managed-path'
 import type { JimengLocalTask } from '@shared/jimeng/tasks'
@@ -12,7 +13,6 @@ import { isClosingAbort, type PlanAExecutorContext, type PlanAExecutorResult } f
 const QUERY_MS = 750
 const DEFAULT_CHAPTER = 'plan-a'
 
-const IMAGE_FILE = /\.(?:png|jpe?g|webp|gif|avif)$/i
 const VIDEO_FILE = /\.(?:mp4|mov|webm)$/i
 const AUDIO_FILE = /\.(?:mp3|wav|ogg|flac|m4a)$/i
 

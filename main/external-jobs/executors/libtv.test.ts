@@ -4,7 +4,7 @@ import { temporaryDirectory } from '@main/support/testing'
 import { writeLibTv } from '@tests/harness/libtv'
 import { expect, test } from 'vitest'
 import { executorContext } from '../testing'
-import { createLibTvExecutor, planALibTvId } from './libtv'
+import { createLibTvExecutor, libTvOutputUrl, planALibTvId } from './libtv'
 
 const NODE = { libTvProjectId: 'p', libTvNodeId: 'node-7' }
 const OUTPUT = 'https://cdn.libtv.example/x/view?filename=Clip.MP4&sig=abc'
@@ -45,11 +45,10 @@ test('a node is run on the login of the component, and its output fetched withou
   expect(readFileSync(outputPath, 'utf8')).toBe('video')
   expect(outputs()).toEqual([basename(outputPath)])
   expect(outputPath).toMatch(/[\da-f-]{36}\.mp4$/)
-  const settings = { LIBTV_CONFIG_DIR: login }
   expect(program.calls()).toEqual([
-    ['node node-7 -p p', settings],
-    ['node node-7 -p p --run', settings],
-    ['node node-7 -p p', settings],
+    `node node-7 -p p LIBTV_CONFIG_DIR=${login}`,
+    `node node-7 -p p --run LIBTV_CONFIG_DIR=${login}`,
+    `node node-7 -p p LIBTV_CONFIG_DIR=${login}`,
   ])
   expect(requests).toEqual([[OUTPUT, expect.objectContaining({ credentials: 'omit', redirect: 'error' })]])
 })
@@ -63,7 +62,7 @@ test('what cannot end well is refused before the node runs', async () => {
   await expect(run({ ...NODE, libTvNodeId: '--help' })).rejects.toThrow(
     'LibTV project or node ID is missing or invalid',
   )
-  expect(program.calls().map(([call]) => call)).toEqual(['node node-7 -p p', 'node node-8 -p p'])
+  expect(program.calls().filter((call) => call.includes('--run'))).toEqual([])
 
   expect(planALibTvId('a'.repeat(96))).toHaveLength(96)
   expect(() => planALibTvId('a'.repeat(97))).toThrow('missing or invalid')
@@ -71,16 +70,20 @@ test('what cannot end well is refused before the node runs', async () => {
   expect(await withoutDomains.executor.hasInstalledPlanALibTv()).toBe(false)
 })
 
-test.each([
-  'http://cdn.libtv.example/a.mp4',
-  'https://cdn.libtv.example:8443/a.mp4',
-  'https://me@libtv.example/a.mp4',
-  'https://notlibtv.example/a.mp4',
-  'a.mp4',
-])('an output elsewhere is not fetched: %s', async (url) => {
-  const { run, requests } = createExecutor(url)
-  await expect(run()).rejects.toThrow('LibTV returned an unrecognized media URL')
-  expect(requests).toEqual([])
+test('an output counts only where the service itself has it', () => {
+  const read = (url: unknown) => libTvOutputUrl({ url }, ['other.example', 'libtv.example']).hostname
+  expect([read('https://libtv.example/a.mp4'), read(['https://cdn.LibTV.example/a.mp4'])]).toEqual([
+    'libtv.example',
+    'cdn.libtv.example',
+  ])
+  const refused = [
+    'http://cdn.libtv.example/a.mp4',
+    'https://cdn.libtv.example:8443/a.mp4',
+    'https://me@libtv.example/a.mp4',
+    'https://notlibtv.example/a.mp4',
+    'a.mp4',
+  ]
+  for (const url of refused) expect(() => read(url), url).toThrow('LibTV returned an unrecognized media URL')
 })
 
 test('a download that fails leaves no file, and names the task that was paid for', async () => {

@@ -2,7 +2,7 @@ import { realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import type { VqCanvasPaths } from '@main/canvas/component/layout'
-import { asList, asRecord, asText, errorMessage, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, errorMessage, type UnknownRecord } from '@shared/values'
 import { planALocalPaths } from '../inputs'
 import type { PlanAExecutorContext, PlanAExecutorResult } from '../types'
 import { downloadPlanALocalOutput } from './output-file'
@@ -16,6 +16,18 @@ export function planALibTvId(value: unknown): string {
   const id = asText(value)
   if (!LIBTV_ID.test(id)) throw new Error('LibTV project or node ID is missing or invalid')
   return id
+}
+
+/** The address of a node's output, provided that it lies at the service. */
+export function libTvOutputUrl(data: unknown, domains: string[]): URL {
+  const { url } = asRecord(data)
+  const text = asText(Array.isArray(url) ? url[0] : url)
+  const address = URL.canParse(text) ? new URL(text) : undefined
+  const isOfService = domains.some((domain) => `.${address?.hostname}`.endsWith(`.${domain}`))
+  if (address?.protocol === 'https:' && isOfService && !address.username && !address.password && !address.port) {
+    return address
+  }
+  throw new Error('LibTV returned an unrecognized media URL')
 }
 
 export interface LibTvExecutorOptions {
@@ -55,17 +67,6 @@ export function createLibTvExecutor(options: LibTvExecutorOptions) {
     return { ...Object.fromEntries(others), ...(hasLogin && { LIBTV_CONFIG_DIR: login }) }
   }
 
-  function outputAddress(node: UnknownRecord): URL {
-    const { url } = asRecord(node.data)
-    const text = asText(Array.isArray(url) ? asList(url)[0] : url)
-    const address = URL.canParse(text) ? new URL(text) : undefined
-    const isOfService = domains.some((domain) => `.${address?.hostname}`.endsWith(`.${domain}`))
-    if (address?.protocol === 'https:' && isOfService && !address.username && !address.password && !address.port) {
-      return address
-    }
-    throw new Error('LibTV returned an unrecognized media URL')
-  }
-
   return {
     /** Without a domain a run would be paid for and its output refused. */
     async hasInstalledPlanALibTv(): Promise<boolean> {
@@ -92,7 +93,8 @@ export function createLibTvExecutor(options: LibTvExecutorOptions) {
         throw new Error('LibTV references must be connected in the selected LibTV node')
       }
       await runAsyncPlanAProcess(program, [...node, '--run'], runOptions)
-      const address = outputAddress(await readNode('LibTV could not verify the generated output node'))
+      const { data } = await readNode('LibTV could not verify the generated output node')
+      const address = libTvOutputUrl(data, domains)
       const upstreamTaskId = `${projectId}:${nodeId}`
       try {
         return { ...(await downloadPlanALocalOutput(address, { ...options, signal })), upstreamTaskId }

@@ -1,10 +1,10 @@
 import { join } from 'node:path'
 import type { JimengTaskEvent } from '@main/jimeng/protocol'
-import { delay } from '@shared/async/waits'
 import { JIMENG_VIDEO_MAX_WAIT_MS, type JimengTaskOutput } from '@shared/jimeng/tasks'
 import { errorMessage } from '@shared/values'
 import { type downloadJimengVideoOutput, type downloadOutput, JimengVideoDownloadError } from './download'
 import type { generateImagesWithRetry } from './images'
+import { pause } from './pause'
 import type { pollVideoResult } from './polling'
 import type { ImageOptions, JimengSidecarTask, VideoOptions } from './task'
 import type { generateVideoWithRetry } from './videos'
@@ -106,7 +106,7 @@ export function createTaskRunners(services: RunnerServices) {
         log(`视频接收暂时失败 [${submitId}]: ${reasonOf(task, error)}`)
       }
       tell(task, { status: 'downloading', upstreamHistoryId, error: INTERRUPTED })
-      await delay(Math.min(RETRY_PAUSE_MS, timeLeft()), signal)
+      await pause(Math.min(RETRY_PAUSE_MS, timeLeft()), signal)
       const freshUrl = await refreshUrl(upstreamHistoryId, url)
       if (!task.cancelRequested) await receive(freshUrl)
     }
