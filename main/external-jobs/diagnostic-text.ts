@@ -26,8 +26,8 @@ const RULES = [
 ]
 
 /**
- * What external jobs say of themselves travels to a page of the web and into their journal. The services behind them sign
- * their requests, so signatures count as secrets here, which `sanitizeLog` leaves in a log.
+ * What external jobs say of themselves goes to a page of the web and into their journal. Unlike in a log, every
+ * signature of a request counts as a secret there.
  */
 export function sanitizePlanADiagnosticText(value: unknown, maxLength = MAX_DIAGNOSTIC_TEXT): string {
   const text = value instanceof Error ? value.message : String(value ?? '')

@@ -38,8 +38,8 @@ const SOUND_TYPES: [string, string][] = [
 ]
 
 /**
- * The ffprobe of the canvas component. An installed studio takes none but the one that was released with it; one that runs
- * from its sources takes what `npm start` has put there.
+ * The ffprobe of the canvas component. An installed studio takes none but the one that was released with it; one that
+ * runs from its sources takes what `npm start` has put there.
  */
 export async function resolveBundledFfprobePath(env = process.env, machine = thisMachine()): Promise<string> {
   const root = resolveVqCanvasRoot(env, machine)

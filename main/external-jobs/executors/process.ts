@@ -15,8 +15,8 @@ export interface ProcessOptions {
 }
 
 /**
- * Runs a program once, without a shell, and settles only when it has ended: its files can then be removed. The error of a
- * failed run carries what diagnostics keep of it.
+ * Runs a program once, without a shell, and settles only when it has ended: its files can then be removed. The error of
+ * a failed run carries what diagnostics keep of it.
  */
 export async function runAsyncPlanAProcess(
   program: string,

@@ -1,4 +1,6 @@
-import { expect, it } from 'vitest'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, it, vi } from 'vitest'
 import { ensureCredit, getTokenLiveStatusResult } from './account'
 import { checkJimengResult, GENERATE_PATH, isJimengSignatureTimeoutMessage, jimengRequest } from './requests'
 import { serveJimeng } from './testing'
@@ -75,6 +77,17 @@ it('repeats a submission that the service refused for its time, and no other', a
   ]
   await expect(jimengRequest('POST', GENERATE_PATH, service.sessionId, { data: {} })).rejects.toThrow('network timeout')
   expect(service.submissions).toHaveLength(2)
+})
+
+it('repeats a submission that never left', async () => {
+  const closed = createServer()
+  await new Promise<void>((resolve) => closed.listen(0, '127.0.0.1', resolve))
+  const { port } = closed.address() as AddressInfo
+  await new Promise((resolve) => closed.close(resolve))
+  const reallyFetch = fetch
+  vi.spyOn(globalThis, 'fetch').mockImplementationOnce((_url, init) => reallyFetch(`http://127.0.0.1:${port}`, init))
+  await jimengRequest('POST', GENERATE_PATH, service.sessionId, { data: {} })
+  expect(service.submissions).toHaveLength(1)
 })
 
 it('knows whether the session is live', async () => {

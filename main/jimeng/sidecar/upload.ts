@@ -12,7 +12,6 @@ import {
   recordList,
   scalarText,
 } from '@shared/values'
-
 import { readUploadCredentials, signAwsRequest, type UploadCredentials } from './aws-signature'
 import { JimengError } from './error'
 import { type MaterialLimit, readJimengMediaSource } from './material'
