@@ -57,6 +57,7 @@ export async function runExternalJobs(options: ExternalJobsOptions): Promise<Run
   const access = webOriginOptions(webOrigin)
   const retry = createOutboxRetry(() => bridge)
   const bridge: PlanASidecarBridge = createPlanASidecarBridge({
+    env: options.env,
     baseUrl: webOrigin,
     allowLoopbackHttp: access.allowLoopbackHttp,
     outboxPath: join(userDataDir, outboxFileName(webOrigin)),
