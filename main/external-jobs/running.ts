@@ -14,7 +14,7 @@ import { createServiceFetch } from './service-fetch'
 import { JOBS_PATH } from './service-requests'
 import type { PlanASidecarBridge } from './types'
 
-export interface ExternalJobsOptions extends Pick<Host, 'userDataDir' | 'env' | 'desktop' | 'channels'> {
+export interface ExternalJobsOptions extends Pick<Host, 'userDataDir' | 'dataDir' | 'env' | 'desktop' | 'channels'> {
   webOrigin: string
   canvas: VqCanvasPaths
   getSidecarManager(): JimengLocalSidecarManager
@@ -41,8 +41,8 @@ function capabilitiesOf(bridge: PlanASidecarBridge): VqDesktopCapabilities {
 }
 
 export async function runExternalJobs(options: ExternalJobsOptions): Promise<RunningExternalJobs> {
-  const { webOrigin, userDataDir, desktop, channels } = options
-  const folder = join(userDataDir, 'plan-a-sidecar')
+  const { webOrigin, userDataDir, dataDir, desktop, channels } = options
+  const folder = join(dataDir, 'plan-a-sidecar')
   const outputsFolder = join(folder, 'outputs')
   const executors = await findPlanAExecutors({ ...options, outputsFolder })
 
