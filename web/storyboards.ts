@@ -1,4 +1,5 @@
 import type { PlatformApi } from '@shared/channels'
+import { createExternalJobMembers } from './canvas/external-jobs'
 import { createCanvasMembers } from './canvas/members'
 import type { WebContext } from './core/context'
 import type { MembersOf } from './members'
@@ -9,4 +10,5 @@ export const createStoryboardMembers = (
 ): MembersOf<'storyboards'> & Pick<PlatformApi, 'onVqCanvasEvent'> => ({
   ...createStoryboardTaskMembers(context),
   ...createCanvasMembers(context),
+  ...createExternalJobMembers(context),
 })

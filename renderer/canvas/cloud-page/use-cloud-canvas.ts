@@ -43,5 +43,5 @@ export function useCloudCanvas() {
     ...(canvas.value?.storyboards.flatMap((storyboard) => storyboard.shots) ?? []),
     ...(canvas.value?.nodes ?? []),
   ])
-  return { canvas, shots, error, isSignedOut, read }
+  return { scope, canvas, shots, error, isSignedOut, read }
 }
