@@ -2,7 +2,6 @@ import type { GroupedApi } from '@shared/channels'
 import type {
   PlanABridgeEvent,
   PlanAExecutionMode,
-  PlanAExecutors,
   PlanAExternalJobRequest,
   PlanAOutboxResult,
   PlanAOutboxRetryFailure,
@@ -61,6 +60,3 @@ export interface VqDesktopBridge {
   onExternalJobEvent(listener: (event: PlanABridgeEvent) => void): () => void
   readonly jimengLocal: GroupedApi['jimengLocal']
 }
-
-/** What `getCapabilities` of the host answers. */
-export type VqDesktopCapabilityAnswer = PlanAExecutors
