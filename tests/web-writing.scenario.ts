@@ -132,6 +132,29 @@ test('what is typed outlives its tab, hides no newer text, and needs no draft to
   expect(here.errors).toEqual([])
 })
 
+test('any number of tabs work side by side, and go on hearing of changes when one of them is killed', async () => {
+  const { openBrowser } = await openWebOnCloudProcess()
+  const { openTab, errors } = await openBrowser()
+  const first = await openTab()
+  await createBlankProject(first, '长夜')
+  await button(first, '继续创作').click()
+  await first.locator(manuscript).waitFor()
+  const address = new URL(first.url()).pathname
+  const others: Page[] = []
+  // A browser opens six connections to an address.
+  for (let count = 0; count < 8; count++) others.push(await openTab(address))
+  const last = others.pop()!
+  const expectEverywhere = (text: string) => Promise.all(others.map((page) => expectText(page, text)))
+
+  await typeAtEnd(last, '一')
+  await expectEverywhere('一')
+  // The first tab has started what all of them listen to.
+  await first.goto('chrome://crash').catch(() => {})
+  await typeAtEnd(last, '二')
+  await expectEverywhere('一二')
+  expect(errors).toEqual([])
+})
+
 test('two tabs never undo each other, also when the host of their account ends in between', async () => {
   const { cloud, openBrowser } = await openWebOnCloudProcess()
   const { openTab } = await openBrowser()
