@@ -1,7 +1,8 @@
 import { createReadStream } from 'node:fs'
 import { readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writePrivateFile } from '@main/support/atomic-file'
+import { buffer } from 'node:stream/consumers'
+import { writeFileAtomic } from '@main/support/atomic-file'
 import { unlessMissing } from '@main/support/missing'
 
 export interface StoredFile {
@@ -23,9 +24,9 @@ export function createFileStore(dataDir: string | undefined, folder: string) {
   }
 
   return {
-    async write(name: string, bytes: Buffer): Promise<void> {
-      if (dataDir) await writePrivateFile(pathOf(name), bytes)
-      else inMemory.set(name, bytes)
+    async write(name: string, content: Buffer | AsyncIterable<Uint8Array>): Promise<void> {
+      if (dataDir) await writeFileAtomic(pathOf(name), content, 0o600)
+      else inMemory.set(name, Buffer.isBuffer(content) ? content : await buffer(content))
     },
     read: async (name: string): Promise<Buffer | undefined> =>
       dataDir ? unlessMissing(readFile(pathOf(name))) : inMemory.get(name),

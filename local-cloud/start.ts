@@ -193,6 +193,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     videoTasks: canvas.videoTasks.switches,
     /** The models that make media for the canvas; a test may change its members. */
     mediaCatalog: canvas.catalog,
+    /** Jobs of the browser edition that run on the authors' machines. Nothing without a data directory. */
+    externalJobs: web?.externalJobs,
     /** What the machines are told that this cloud can do; a test may make it an older one. */
     syncContract: sync.contract,
     /** A switch for tests: the file with this hash is lost, though the works still name it. */

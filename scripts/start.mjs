@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { ensureBrowser, ensureChineseFont } from './browser.mjs'
-import { canvasComponentSettings } from './canvas-component.mjs'
+import { canvasComponentSettings, lendMediaTools } from './canvas-component.mjs'
 import { ensureBuild } from './ensure-build.mjs'
 import { ensureFfmpeg } from './ffmpeg.mjs'
 import { ensurePackages, npmRegistry } from './packages.mjs'
@@ -33,6 +33,7 @@ await runScript(async () => {
   await ensureChineseFont()
   await ensureFfmpeg()
   await ensureBuild()
+  lendMediaTools()
   Object.assign(env, canvasComponentSettings(env))
   if (platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
     console.log('没有找到显示器（未设置 DISPLAY），将以无界面方式运行；按 Ctrl+C 退出。')

@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { startHiddenBrowser } from '@desktop/chromium/hidden-browser'
 import { type ChromiumServices, createChromiumServices } from '@desktop/chromium/services'
 import { createMemoryCredentials } from '@desktop/memory/memory-desktop'
 import type { SiteCookie, SiteWindow, SiteWindowEvents } from '@desktop/types'
@@ -78,6 +79,58 @@ test('a page is rendered as its scripts build it, and nothing of the visit is ke
   const stopped = services.renderHtml(`${origin}/hang`, { ...options, signal: stop.signal })
   stop.abort(new Error('不用了'))
   await expect(stopped).rejects.toThrow('不用了')
+})
+
+test('a hidden page has its own cookies, looks as it is told, and asks for no picture', async () => {
+  const { origin, requests } = await openSite({
+    '/': `<img src="/picture.png"><iframe id="other"></iframe><script>
+      other.src = 'http://localhost:' + location.port + '/frame'
+      setTimeout(() => (window.ready = true), 150)</script>`,
+    '/frame': '<img src="/framed.png"><script src="/script.js"></script>',
+  })
+  const browser = await startHiddenBrowser({
+    executable: await ensureBrowser(),
+    startLimitMs: 45_000,
+    blockedResources: ['Image', 'Font', 'Media'],
+  })
+  onTestFinished(browser.stop)
+  const cookie: SiteCookie = {
+    name: 'sid',
+    value: 'secret',
+    domain: '.127.0.0.1',
+    path: '/',
+    secure: false,
+    httpOnly: false,
+    hostOnly: true,
+    sameSite: 'unspecified',
+  }
+  const options = { viewport: { width: 1920, height: 1080 }, userAgent: 'Reader/3', locale: 'zh-CN' }
+  const page = await browser.openPage({ ...options, cookies: [cookie] })
+  await page.load(`${origin}/`, 30_000)
+  expect(await page.waitUntil('() => window.ready', 30_000)).toBe(true)
+  expect(await page.waitUntil('() => window.never', 1)).toBe(false)
+  const look = '(last) => [navigator.userAgent, navigator.language, innerWidth, innerHeight, document.cookie, last]'
+  expect(await page.callFunction(look, { a: 1 })).toEqual([
+    'Reader/3',
+    'zh-CN',
+    1920,
+    1080,
+    'sid=secret; kept=1',
+    { a: 1 },
+  ])
+  await expect.poll(() => requests.map(({ url }) => url)).toContain('/script.js')
+  expect(requests.filter(({ url }) => url?.endsWith('.png'))).toEqual([])
+  await expect(page.load(`${origin}/hang`, 200)).rejects.toThrow('页面加载超时')
+
+  const other = await browser.openPage(options)
+  await other.load(`${origin}/`, 30_000)
+  expect(requests.findLast(({ url }) => url === '/')?.headers.cookie).toBeUndefined()
+  const unanswered = other.callFunction('() => new Promise(() => {})')
+  await other.close()
+  await expect(unanswered).rejects.toThrow()
+  expect([page.isClosed(), other.isClosed()]).toEqual([false, true])
+  await browser.stop()
+  expect(page.isClosed()).toBe(true)
 })
 
 test('a window stays on its site, and its page has no way out and no bridge', async () => {
@@ -220,4 +273,54 @@ test('only the main frame of the bridged origin reaches the host', async () => {
   await eventOf(window, 'loaded')
   expect(closes).toHaveLength(1)
   expect(await window.callFunction('() => [typeof host, typeof __desktopSend]')).toEqual(['undefined', 'undefined'])
+})
+
+test('a page opens the windows that it may, and holds their handles; everything else goes to the host', async () => {
+  const greet = `<script>new BroadcastChannel('c').onmessage = ({ data }) => (globalThis.heard = data)</script>`
+  const { origin, otherOrigin } = await openSite({
+    '/': '<a href="/next" target="_blank">next</a>',
+    '/canvas/': greet,
+    '/next': '',
+  })
+  const partition = (await startServices()).partition('web')
+  const opened: SiteWindow[] = []
+  const window = await partition.openWindow({
+    address: `${origin}/`,
+    mayNavigate: (address) => address.origin === origin,
+    bridge: {
+      origin,
+      script: 'globalThis.host = desktopHost',
+      answer: (channel, _payload, sender) => [channel, sender.address()],
+    },
+    popups: { paths: ['/canvas/'], onOpened: (popup) => opened.push(popup) },
+  })
+  await eventOf(window, 'loaded')
+  const refused: string[] = []
+  window.on('navigation-refused', (address) => refused.push(address))
+  const run = (source: string) => window.callFunction(`() => { ${source} }`)
+  await run(
+    `open('${otherOrigin}/canvas/'); open('http://me@' + location.host + '/canvas/'); document.links[0].click()`,
+  )
+  expect(refused).toEqual([`${otherOrigin}/canvas/`, `${origin.replace('//', '//me@')}/canvas/`, `${origin}/next`])
+
+  await run(`globalThis.tab = open('', '_blank'); tab.opener = null; tab.location.replace('/canvas/?of=1')`)
+  await expect.poll(() => opened[0]?.address()).toBe(`${origin}/canvas/?of=1`)
+  await run(`globalThis.named = open('/canvas/?of=2', 'canvas')`)
+  await expect.poll(() => opened[1]?.address()).toBe(`${origin}/canvas/?of=2`)
+  for (const popup of opened) {
+    await expect.poll(() => popup.callFunction('() => host.invoke("ask")')).toEqual(['ask', popup.address()])
+  }
+  await run(`new BroadcastChannel('c').postMessage(7)`)
+  await expect.poll(() => opened[0]?.callFunction('() => globalThis.heard')).toBe(7)
+  expect(await window.callFunction('() => named.heard')).toBe(7)
+
+  // What turns out to be elsewhere goes to the host too, and leaves no empty window.
+  await run(`const tab = open(''); tab.location.href = '${otherOrigin}/next'`)
+  await expect.poll(() => opened[2]?.isClosed()).toBe(true)
+
+  await window.destroy()
+  expect(partition.isOpen()).toBe(true)
+  expect(await opened[1]?.callFunction('() => location.search')).toBe('?of=2')
+  for (const popup of opened) await popup.destroy()
+  expect(partition.isOpen()).toBe(false)
 })

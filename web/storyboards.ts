@@ -1,4 +1,5 @@
 import type { PlatformApi } from '@shared/channels'
+import { createExternalJobMembers } from './canvas/external-jobs'
 import { createCanvasMembers } from './canvas/members'
 import type { WebContext } from './core/context'
 import type { MembersOf } from './members'
@@ -11,6 +12,7 @@ export function createStoryboardMembers(
   return {
     ...createStoryboardTaskMembers(context),
     ...createCanvasMembers(context),
+    ...createExternalJobMembers(context),
     async importCanvasStoryboard(storyboard) {
       const { projectId } = storyboard
       const answer = await request('/api/vq-web/canvas/storyboard-import', 'POST', storyboard, projectId)

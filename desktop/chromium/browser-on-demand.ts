@@ -21,7 +21,7 @@ interface Run<Running> {
 }
 
 /** A browser that starts for its first user and ends `lingerMs` after its last. After a crash the next user gets another. */
-export function createBrowserOnDemand<Running extends { browser: Browser }>(
+export function createBrowserOnDemand<Running extends { browser: Pick<Browser, 'exited' | 'stop'> }>(
   start: () => Promise<Running>,
   lingerMs = 0,
 ): BrowserOnDemand<Running> {

@@ -17,6 +17,7 @@ export interface BrowserOptions {
   extraArgs?: string[]
   /** Cookies without an expiry stay when the last window closes, and also when the browser ends. */
   keepsPassingCookies?: boolean
+  startLimitMs?: number
 }
 
 export interface Browser {
@@ -105,7 +106,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   // The pipe can break while the process lives on, and a child of the browser can hold it open afterwards.
   void exited.then(() => child.stdio[4]?.destroy())
   void connection.closed.then(() => endProcess(3000))
-  await checkVersion(connection).catch(async (error) => {
+  await checkVersion(connection, options.startLimitMs).catch(async (error) => {
     await endProcess(0)
     throw error
   })
@@ -141,9 +142,9 @@ async function prepareProfile({ profileDir, keepsPassingCookies }: BrowserOption
   }
 }
 
-async function checkVersion(connection: Connection) {
+async function checkVersion(connection: Connection, limitMs = START_LIMIT_MS) {
   const asked = connection.send('Browser.getVersion').catch(() => undefined)
-  const version = (await endsWithin(START_LIMIT_MS, asked)) ? await asked : undefined
+  const version = (await endsWithin(limitMs, asked)) ? await asked : undefined
   if (!version) throw new Error('浏览器没有启动：它可能无法连接显示器，或被系统策略禁止远程调试')
   if (Number(/\/(\d+)/.exec(version.product)?.[1]) < OLDEST_VERSION) {
     throw new Error(`浏览器版本过旧（${version.product}），需要 ${OLDEST_VERSION} 或更新的版本`)

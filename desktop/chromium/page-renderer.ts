@@ -1,10 +1,8 @@
-import { rm } from 'node:fs/promises'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { DesktopServices, RenderOptions } from '../types'
-import { type BrowserOptions, startBrowser } from './browser'
+import type { BrowserOptions } from './browser'
 import { createBrowserOnDemand } from './browser-on-demand'
-import { ignoreGone } from './patience'
-import type { Connection } from './protocol'
+import { type HiddenBrowser, startHiddenBrowser } from './hidden-browser'
 
 const IDLE_MS = 30_000
 const PAGE_SIZE = { width: 1280, height: 900 }
@@ -16,21 +14,11 @@ export interface PageRenderer {
 
 /** Outside pages in a browser that has no window and keeps nothing. */
 export function createPageRenderer(options: BrowserOptions): PageRenderer {
-  const wipe = () => rm(options.profileDir, { recursive: true, force: true, maxRetries: 5 })
-  const onDemand = createBrowserOnDemand(async () => {
-    await wipe()
-    const browser = await startBrowser({ ...options, headless: true })
-    void browser.exited.then(wipe).catch(() => {})
-    const { connection } = browser
-    connection.on('Target.targetCreated', ({ targetInfo: { targetId, type, openerId } }) => {
-      if (type === 'page' && openerId) connection.send('Target.closeTarget', { targetId }).catch(ignoreGone)
-    })
-    await connection.send('Target.setDiscoverTargets', { discover: true })
-    return { browser }
-  }, IDLE_MS)
+  const onDemand = createBrowserOnDemand(async () => ({ browser: await startHiddenBrowser(options) }), IDLE_MS)
 
   return {
-    async renderHtml(address, { timeoutMs, signal, ...visit }) {
+    async renderHtml(address, visit) {
+      const { timeoutMs, signal } = visit
       signal?.throwIfAborted()
       if (!/^https?:\/\//i.test(address)) throw new Error('只能读取 http 或 https 页面')
       let stopWaiting = () => {}
@@ -46,7 +34,7 @@ export function createPageRenderer(options: BrowserOptions): PageRenderer {
       const visitPage = async () => {
         const { running, release } = await onDemand.use()
         try {
-          return await visitInContext(running.browser.connection, address, visit, interrupted)
+          return await render(running.browser, address, visit, interrupted)
         } finally {
           void release()
         }
@@ -57,49 +45,21 @@ export function createPageRenderer(options: BrowserOptions): PageRenderer {
   }
 }
 
-async function visitInContext(
-  connection: Connection,
+async function render(
+  browser: HiddenBrowser,
   address: string,
-  visit: Pick<RenderOptions, 'userAgent' | 'settleMs'>,
+  { userAgent, settleMs, timeoutMs }: RenderOptions,
   interrupted: Promise<never>,
 ): Promise<string> {
-  const { browserContextId } = await connection.send('Target.createBrowserContext', { disposeOnDetach: true })
-  try {
-    return await Promise.race([render(connection, browserContextId, address, visit), interrupted])
-  } finally {
-    await connection.send('Target.disposeBrowserContext', { browserContextId }).catch(ignoreGone)
+  const page = await browser.openPage({ viewport: PAGE_SIZE, userAgent })
+  const visit = async () => {
+    await page.load(address, timeoutMs, 'loaded')
+    await delay(settleMs)
+    return String(await page.callFunction('() => document.documentElement.outerHTML'))
   }
-}
-
-async function render(
-  connection: Connection,
-  browserContextId: string,
-  address: string,
-  { userAgent, settleMs }: Pick<RenderOptions, 'userAgent' | 'settleMs'>,
-): Promise<string> {
-  // Whatever is not granted is refused.
-  await connection.send('Browser.grantPermissions', { permissions: [], browserContextId })
-  await connection.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId })
-  const { targetId } = await connection.send('Target.createTarget', {
-    url: 'about:blank',
-    browserContextId,
-    ...PAGE_SIZE,
-  })
-  const { sessionId } = await connection.send('Target.attachToTarget', { targetId, flatten: true })
-  const page = connection.session(sessionId)
-  await page.send('Page.enable')
-  await page.send('Emulation.setDeviceMetricsOverride', { ...PAGE_SIZE, deviceScaleFactor: 1, mobile: false })
-  if (userAgent) await page.send('Emulation.setUserAgentOverride', { userAgent })
-  // A box of the page's would hold up its scripts for ever.
-  page.on('Page.javascriptDialogOpening', () => {
-    page.send('Page.handleJavaScriptDialog', { accept: true }).catch(ignoreGone)
-  })
-
-  const loaded = new Promise<void>((resolve) => page.on('Page.loadEventFired', () => resolve()))
-  const { errorText } = await page.send('Page.navigate', { url: address })
-  if (errorText) throw new Error(`页面没有载入（${errorText.replace('net::', '')}）`)
-  await loaded
-  await delay(settleMs)
-  const expression = 'document.documentElement.outerHTML'
-  return (await page.send('Runtime.evaluate', { expression, returnByValue: true })).result.value
+  try {
+    return await Promise.race([visit(), interrupted])
+  } finally {
+    await page.close()
+  }
 }

@@ -1,4 +1,6 @@
 import type { SiteWindow, SiteWindowOptions, ThemeSource } from '../types'
+import { mayPopUp } from '../wire'
+import { callPageFunction } from './call-page-function'
 import { ChromiumWindow, type WindowSurroundings } from './chromium-window'
 import { ignoreGone } from './patience'
 import type { Session } from './protocol'
@@ -18,12 +20,13 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
     readonly site: SiteWindowOptions,
     readonly userAgent: string | undefined,
     around: Omit<WindowSurroundings, 'origin' | 'answer'>,
+    readonly isPopup = false,
   ) {
-    const { place, hidden, background, chords, bridge } = site
+    const { place, hidden, background, chords, bridge, popups } = site
     super(
       id,
       session,
-      { place, hidden, background, chords, bridgeScript: bridge?.script },
+      { place, hidden, background, chords, bridgeScript: bridge?.script, popupPaths: popups?.paths },
       {
         ...around,
         origin: bridge?.origin,
@@ -46,6 +49,17 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
     return this.#address
   }
 
+  /** A popup begins with a page that may open in one. From then on it stays on its site like any other window. */
+  mayShow(address: URL): boolean {
+    const { bridge, popups, mayNavigate } = this.site
+    if (!this.isBlankPopup()) return mayNavigate(address)
+    return mayPopUp(address, { origin: bridge?.origin ?? '', popupPaths: popups?.paths })
+  }
+
+  isBlankPopup(): boolean {
+    return this.isPopup && (!this.#address || this.#address === 'about:blank')
+  }
+
   navigate(url: string) {
     this.isLeaving = true
     this.session.send('Page.navigate', { url }).catch(ignoreGone)
@@ -62,21 +76,8 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
     this.#titleScript = script.identifier
   }
 
-  async callFunction(source: string, ...args: unknown[]): Promise<unknown> {
-    // As text, since an object literal would take a "__proto__" key for the prototype.
-    const expression = `(async (args) => {
-      try { return JSON.stringify({ value: await (${source})(...JSON.parse(args)) }) }
-      catch (error) { return JSON.stringify({ error: String(error?.message ?? error) }) }
-    })(${JSON.stringify(JSON.stringify(args))})`
-    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-    })
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    const answer: { value?: unknown; error?: string } = JSON.parse(result.value)
-    if (answer.error !== undefined) throw new Error(answer.error)
-    return answer.value
+  callFunction(source: string, ...args: unknown[]) {
+    return callPageFunction(this.session, source, args)
   }
 
   protected override async setUp(theme: ThemeSource) {
@@ -85,7 +86,7 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
       super.setUp(theme),
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       userAgent && session.send('Emulation.setUserAgentOverride', { userAgent }),
-      this.setTitle(this.site.title),
+      this.site.title !== undefined && this.setTitle(this.site.title),
     ])
   }
 

@@ -1,27 +1,18 @@
-import { readByteRange } from '@shared/media/byte-range'
 import { CANVAS_MEDIA_PATH, type CanvasMedia } from '../canvas/media'
 import { Refusal, readBody } from '../http'
 import type { Exchange, Route } from '../route'
+import { sendStoredFile } from '../stored-file'
 
 const MAX_VIDEO_BYTES = 100_000_000
 
 /** The signature in the address is the right. */
 export function canvasMediaRoutes({ files, addresses }: CanvasMedia): Route[] {
-  async function send({ request, params, answer }: Exchange): Promise<void> {
+  async function send(exchange: Exchange): Promise<void> {
+    const { request, params } = exchange
     const type = addresses.check('GET', request.path, request.query)
     const file = await files.open(params.name!)
     if (!file) throw new Refusal(404, '云端资源不存在')
-    const { size } = file
-    const range = readByteRange(request.headers.range, size)
-    if (range === false) return answer.stream(416, type, [], { 'content-range': `bytes */${size}` })
-    const { start, end } = range ?? { start: 0, end: size - 1 }
-    const headers = {
-      'accept-ranges': 'bytes',
-      'content-length': end - start + 1,
-      ...(range && { 'content-range': `bytes ${start}-${end}/${size}` }),
-    }
-    const content = request.method === 'HEAD' ? [] : file.read(start, end + 1)
-    await answer.stream(range ? 206 : 200, type, content, headers)
+    await sendStoredFile(exchange, file, type)
   }
 
   async function receive({ request, params, body, answer }: Exchange): Promise<void> {

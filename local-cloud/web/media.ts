@@ -12,6 +12,7 @@ import { asRecord, asText, trimmedList } from '@shared/values'
 import { Refusal } from '../http'
 import { relayAs, type WebBackend, type WebFamily, type WebHandler, type WebRequest, type WebRoute } from './backend'
 import { saveAsDownload } from './downloads'
+import type { UploadedMedia } from './uploaded-media'
 
 const NOT_FOUND = '图片不存在'
 const DATA_URL = /^data:(image\/[\w.+-]+);base64,/
@@ -100,6 +101,12 @@ export const PICTURE_TASKS: Record<string, WebHandler> = {
   'analyze-visual-style-references': ({ relay, fields }) => relay('analyzeVisualStyleReferences', fields),
 }
 
+const takeCover: WebHandler = async ({ files: [file], answer, call }) => {
+  const { answer: cover } = await call('pickCoverImage', undefined)
+  // Where the upload lay for a moment is nothing to the page.
+  await answer.json(cover.success ? { ...cover, filePath: file?.name } : cover)
+}
+
 const pictureRoutes: WebRoute[] = [
   {
     method: 'GET',
@@ -132,15 +139,6 @@ const pictureRoutes: WebRoute[] = [
     },
   },
   { method: 'POST', path: '/media/light', handle: ({ relay, fields }) => relay('renderAnnotatedAssetImage', fields) },
-  {
-    method: 'POST',
-    path: '/assets/upload',
-    async handle({ files: [file], answer, call }) {
-      const { answer: cover } = await call('pickCoverImage', undefined)
-      // Where the upload lay for a moment is nothing to the page.
-      await answer.json(cover.success ? { ...cover, filePath: file?.name } : cover)
-    },
-  },
   { method: 'POST', path: `${IMAGE_GATEWAY_PATH}/generate`, handle: generate },
   { method: 'POST', path: `${IMAGE_GATEWAY_PATH}/edit`, handle: redraw('editGraphAssetImage') },
   { method: 'POST', path: `${IMAGE_GATEWAY_PATH}/upscale`, handle: redraw('upscaleSceneAssetImage') },
@@ -168,9 +166,16 @@ const voiceRoutes: WebRoute[] = [
   },
 ]
 
-export function mediaFamily(backend: WebBackend): WebFamily {
+export function mediaFamily(backend: WebBackend, uploads: UploadedMedia): WebFamily {
+  const takeUpload: WebRoute = {
+    method: 'POST',
+    path: '/assets/upload',
+    // A cover comes without its project.
+    handle: (request) => (request.fields.projectId === undefined ? takeCover : uploads.receive)(request),
+  }
   return {
-    routes: [...pictureRoutes, ...voiceRoutes],
+    // An uploaded file has an address like that of a picture.
+    routes: [uploads.route, takeUpload, ...pictureRoutes, ...voiceRoutes],
     actions: {
       '/assets': {
         syncGeneratedAssetImage: tellStored('images', 'addedImages'),

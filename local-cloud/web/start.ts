@@ -13,6 +13,7 @@ import { aiFamily } from './ai'
 import { archivesFamily } from './archives'
 import { relayAs, toWebRequest, type WebBackend, type WebFamily, type WebHandler, type WebRoute } from './backend'
 import { createDownloads } from './downloads'
+import { createExternalJobs } from './external-jobs'
 import { extractionFamily } from './extraction'
 import { receiveForm } from './form'
 import { assertCsrfToken, assertOwnOrigin, assertProtocol, isWebPath, type RequestHead } from './gate'
@@ -24,6 +25,7 @@ import { servicesFamily } from './services'
 import { createWebSessions } from './sessions'
 import { shellFamily } from './shell'
 import { storyboardsFamily } from './storyboards'
+import { createUploadedMedia } from './uploaded-media'
 import { writingFamily } from './writing'
 
 const API = '/api/vq-web'
@@ -61,16 +63,19 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
   const sessions = createWebSessions(db)
   const downloads = createDownloads()
   const backend: WebBackend = { dataDir, db, hosts, projectEnds: [], offerDownload: downloads.offer }
+  const uploads = createUploadedMedia(backend)
+  const externalJobs = createExternalJobs(backend, uploads)
   const families = [
     writingFamily(backend),
     aiFamily(backend),
-    mediaFamily(backend),
+    mediaFamily(backend, uploads),
     knowledgeFamily(backend),
     archivesFamily(backend),
     extractionFamily(backend),
     storyboardsFamily(backend),
     servicesFamily(),
     shellFamily(),
+    externalJobs.family,
   ]
 
   const inBackend = ({ path, handle, ...route }: WebRoute): Route => ({
@@ -128,6 +133,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
       if (account) assertCsrfToken(head)
       return account
     },
+    externalJobs: externalJobs.switches,
     stop: hosts.stop,
   }
 }

@@ -22,17 +22,27 @@ export function contentTypeOf(response: Response): string {
   return (response.headers.get('content-type') ?? '').split(';')[0]!.trim().toLowerCase()
 }
 
-/** Gives up as soon as the body has grown too large, whatever length the answer declared. */
-export async function readLimitedBody(response: Response, limit: SizeLimit = {}): Promise<Buffer> {
-  const { maxBytes = MAX_DOWNLOAD_BYTES, tooLargeMessage = '下载的文件过大' } = limit
-  const chunks: Uint8Array[] = []
+type Chunks = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
+
+/** The chunks as they come, until there are too many, whatever length was declared. */
+export async function* limitBytes(chunks: Chunks, maxBytes: number, tooLargeError: () => Error) {
   let size = 0
-  for await (const chunk of response.body ?? []) {
+  for await (const chunk of chunks) {
     size += chunk.length
-    if (size > maxBytes) throw new Error(tooLargeMessage)
-    chunks.push(chunk)
+    if (size > maxBytes) throw tooLargeError()
+    yield chunk
   }
-  return Buffer.concat(chunks)
+}
+
+export async function readLimited(chunks: Chunks, maxBytes: number, tooLargeError: () => Error): Promise<Buffer> {
+  const read: Uint8Array[] = []
+  for await (const chunk of limitBytes(chunks, maxBytes, tooLargeError)) read.push(chunk)
+  return Buffer.concat(read)
+}
+
+export function readLimitedBody(response: Response, limit: SizeLimit = {}): Promise<Buffer> {
+  const { maxBytes = MAX_DOWNLOAD_BYTES, tooLargeMessage = '下载的文件过大' } = limit
+  return readLimited(response.body ?? [], maxBytes, () => new Error(tooLargeMessage))
 }
 
 /** A plain GET that follows redirects and carries nothing of the account. */

@@ -1,3 +1,5 @@
+import { pickFiles } from '@renderer/design/pick-files'
+
 export const imageFilesOf = (files: Iterable<File>) => [...files].filter(({ type }) => type.startsWith('image/'))
 
 export function readImageFileAsDataUrl(file: Blob, failure = '图片读取失败'): Promise<string> {
@@ -18,11 +20,4 @@ export async function readShownImageAsDataUrl(source: string): Promise<string | 
   return answer?.ok ? readImageFileAsDataUrl(await answer.blob()) : undefined
 }
 
-/** Opens the file chooser. A closed one answers no files. */
-export function pickImageFiles({ multiple = true } = {}): Promise<File[]> {
-  return new Promise((resolve) => {
-    const input = Object.assign(document.createElement('input'), { type: 'file', accept: 'image/*', multiple })
-    for (const ending of ['change', 'cancel']) input.addEventListener(ending, () => resolve([...(input.files ?? [])]))
-    input.click()
-  })
-}
+export const pickImageFiles = ({ multiple = true } = {}) => pickFiles({ accept: 'image/*', multiple })

@@ -8,6 +8,7 @@ import type { EpisodeCloudImageChange } from '../images/types'
 import type { ChapterMutation } from '../mutations/types'
 import type { StoryboardMutation, StoryboardOverview, StoryboardTask } from '../storyboard-tasks/types'
 import type { ArchiveMigrationSpace, ArchiveMigrationTask, LegacyImportState } from '../web-edition/archive-migration'
+import type { ExternalJobClaim, ExternalJobNode, ExternalJobState, JobMedium } from '../web-edition/external-jobs'
 import type { Envelope } from './define'
 
 /** Of a service whose tasks outlive the page that has started them. */
@@ -88,6 +89,12 @@ export interface WebEditionApi extends ArchiveMigrationApi {
   readCloudCanvas(
     scope: CanvasChapterScope,
   ): Promise<{ success: true; result: CloudCanvas } | { success: false; error: string }>
+  /** For jobs of the canvas page on the author's own machine. All three throw a sentence for the author. */
+  uploadJobMedium(projectId: string, file: File): Promise<JobMedium>
+  /** A node's open job is claimed anew, and whoever had it before stops. */
+  claimExternalJob(node: ExternalJobNode): Promise<ExternalJobClaim>
+  /** Null when the node never had one. */
+  readExternalJob(projectId: string, nodeId: string): Promise<ExternalJobState | null>
   listStoryboards(projectId: string, chapterId: string): Promise<TaskAnswer<StoryboardOverview>>
   getStoryboard(projectId: string, chapterId: string, taskId: string): Promise<TaskAnswer<StoryboardTask>>
   mutateStoryboard(mutation: StoryboardMutation): Promise<TaskAnswer<StoryboardTask>>

@@ -11,6 +11,7 @@ import { measureEpisodes } from './episodes'
 import { measureFeishu } from './feishu'
 import { measureFusion } from './fusion'
 import { measureIpReports } from './ip-reports'
+import { measureJobOutputs } from './job-outputs'
 import { measureLongText } from './long-text'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
@@ -48,6 +49,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   'canvas-assets': measureCanvasAssets,
   videos: measureVideos,
   'canvas-videos': measureCanvasVideos,
+  'job-outputs': measureJobOutputs,
   decomposition: measureDecomposition,
   'long-text': measureLongText,
   'ip-reports': measureIpReports,

@@ -29,7 +29,7 @@ const hasOwnFeed = (policy: UnknownRecord) => policy.owner === owner && policy.f
 const isFreeOfUpstream = (policy: UnknownRecord) =>
   policy.upstreamAutoUpdate === false && policy.upstreamSignatureRequired === false
 
-function buildManifestFault(manifest: UnknownRecord): string | undefined {
+export function buildManifestFault(manifest: UnknownRecord): string | undefined {
   const target = asRecord(manifest.target)
   const identity = asRecord(manifest.productIdentity)
   const policy = asRecord(manifest.updatePolicy)
@@ -44,7 +44,7 @@ function buildManifestFault(manifest: UnknownRecord): string | undefined {
   return checks.find(([holds]) => !holds)?.[1]
 }
 
-function isOwnFullRelease(manifest: UnknownRecord): boolean {
+export function isOwnFullRelease(manifest: UnknownRecord): boolean {
   const policy = asRecord(manifest.updatePolicy)
   return (
     manifest.format === 'vq-canvas-authorized-component-manifest' &&

@@ -48,7 +48,7 @@ export function isCanvasDevelopmentMode({ packaged, development = true } = thisM
   return development && !packaged
 }
 
-function resolveVqCanvasRoot(env: NodeJS.ProcessEnv, machine = thisMachine()): string {
+export function resolveVqCanvasRoot(env: NodeJS.ProcessEnv, machine = thisMachine()): string {
   const named = env.TIDEWREN_CANVAS_COMPONENT_DIR?.trim()
   if (named) return resolve(named)
   if (machine.packaged) return resourcePath(COMPONENT)

@@ -1,7 +1,47 @@
-import { notBuilt } from './not-built'
+import { randomUUID } from 'node:crypto'
+import { mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { syncDirectory, writeFileAtomic } from '@main/support/atomic-file'
+import { contentTypeOf, limitBytes } from '@main/support/download'
+import { assertVideoContainer, assertVideoStream } from '@main/support/video-checks'
+import { errorMessage } from '@shared/values'
+import { log } from './host'
+import { pause } from './pause'
+
+const MAX_OUTPUT_BYTES = 500 * 1024 * 1024
+const ATTEMPTS = 3
+const TIMEOUT_MS = 120_000
+const HEAD_BYTES = 512
+
+const HEADERS = { 'User-Agent': 'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36' }
+const RETRYABLE_STATUSES = [403, 404, 408, 425, 429]
+
+const declaredLength = ({ headers }: Response) => Number(headers.get('content-length') ?? 0)
+
+/** What the check says against the answer, whose body then is not read. */
+async function refuse(response: Response, error: Error | undefined): Promise<void> {
+  if (!error) return
+  await response.body?.cancel()
+  throw error
+}
+
+function imageFault(response: Response): Error | undefined {
+  if (!response.ok) return new Error(`下载失败: HTTP ${response.status}`)
+  if (declaredLength(response) > MAX_OUTPUT_BYTES) return new Error('输出文件超过 500MB')
+  // Some servers send their error pages as if all were well.
+  return /^text\/|json/.test(contentTypeOf(response)) ? new Error('下载失败: 返回内容不是图片') : undefined
+}
 
 /** Fetches a finished image and answers its path. */
-export const downloadOutput: (url: string, outputDir: string, filename: string) => Promise<string> = notBuilt
+export async function downloadOutput(url: string, outputDir: string, filename: string): Promise<string> {
+  const response = await fetch(url, { headers: HEADERS })
+  await refuse(response, imageFault(response))
+  const path = join(outputDir, filename)
+  const tooLargeError = () => new Error('输出文件超过 500MB')
+  await writeFileAtomic(path, limitBytes(response.body ?? [], MAX_OUTPUT_BYTES, tooLargeError))
+  log(`下载完成: ${path} (${(await stat(path)).size} bytes)`)
+  return path
+}
 
 export class JimengVideoDownloadError extends Error {
   override readonly name = 'JimengVideoDownloadError'
@@ -25,9 +65,92 @@ export interface VideoDownloadOptions {
   retryDelayMs?: number
 }
 
+const tooLargeVideo = () => new JimengVideoDownloadError('输出视频超过 500MB', false)
+
+function transferFailed(error: unknown): never {
+  if (error instanceof JimengVideoDownloadError) throw error
+  throw new JimengVideoDownloadError(`视频下载失败: ${errorMessage(error)}`, true, { cause: error })
+}
+
+function videoFault(response: Response): Error | undefined {
+  const { ok, status } = response
+  const isRetryable = status >= 500 || RETRYABLE_STATUSES.includes(status)
+  if (!ok) return new JimengVideoDownloadError(`视频下载失败: HTTP ${status}`, isRetryable)
+  return declaredLength(response) > MAX_OUTPUT_BYTES ? tooLargeVideo() : undefined
+}
+
+/** Only what goes wrong with the transfer is reported as such, and not what becomes of the chunks. */
+async function* receive(response: Response) {
+  let size = 0
+  try {
+    for await (const chunk of limitBytes(response.body ?? [], MAX_OUTPUT_BYTES, tooLargeVideo)) {
+      size += chunk.length
+      yield chunk
+    }
+  } catch (error) {
+    transferFailed(error)
+  }
+  const isPlain = (response.headers.get('content-encoding') ?? 'identity') === 'identity'
+  const declared = declaredLength(response)
+  if (isPlain && declared && declared !== size) {
+    throw new JimengVideoDownloadError('视频下载失败: 文件传输不完整', true)
+  }
+}
+
+async function saveVideo(response: Response, path: string): Promise<void> {
+  const file = await open(path, 'wx+')
+  try {
+    await writeFile(file, receive(response))
+    await file.sync()
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0)
+    assertVideoContainer(buffer.subarray(0, bytesRead), contentTypeOf(response))
+  } finally {
+    await file.close()
+  }
+}
+
 /** Fetches a finished video, checks it and answers the path of its `result.mp4`. */
-export const downloadJimengVideoOutput: (
+export async function downloadJimengVideoOutput(
   url: string,
   outputDir: string,
-  options?: VideoDownloadOptions,
-) => Promise<string> = notBuilt
+  {
+    signal: callerSignal,
+    timeoutMs = TIMEOUT_MS,
+    fetch: fetchImpl = fetch,
+    validateStream = assertVideoStream,
+    retryDelayMs = 1000,
+  }: VideoDownloadOptions = {},
+): Promise<string> {
+  const path = join(outputDir, 'result.mp4')
+  await mkdir(outputDir, { recursive: true })
+
+  async function attempt(): Promise<void> {
+    const temporary = join(outputDir, `result.${randomUUID()}.part.mp4`)
+    const timeLimit = AbortSignal.timeout(timeoutMs)
+    const signal = callerSignal ? AbortSignal.any([callerSignal, timeLimit]) : timeLimit
+    try {
+      const response = await fetchImpl(url, { headers: HEADERS, signal }).catch(transferFailed)
+      await refuse(response, videoFault(response))
+      await saveVideo(response, temporary)
+      await validateStream(temporary)
+      callerSignal?.throwIfAborted()
+      await rename(temporary, path)
+      await syncDirectory(outputDir)
+    } finally {
+      await rm(temporary, { force: true }).catch(() => {})
+    }
+  }
+
+  for (let count = 1; ; count++) {
+    callerSignal?.throwIfAborted()
+    try {
+      await attempt()
+      return path
+    } catch (error) {
+      callerSignal?.throwIfAborted()
+      const isRetryable = error instanceof JimengVideoDownloadError && error.retryable
+      if (!isRetryable || count === ATTEMPTS) throw error
+    }
+    await pause(retryDelayMs * 2 ** (count - 1), callerSignal)
+  }
+}

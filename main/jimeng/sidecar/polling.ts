@@ -1,6 +1,85 @@
-import { notBuilt } from './not-built'
+import { JIMENG_VIDEO_MAX_WAIT_MS } from '@shared/jimeng/tasks'
+import { finiteNumber } from '@shared/values'
+import { JimengError } from './error'
+import { inspectVideoHistoryResponse, WAITING_STATUS } from './history'
+import { pause } from './pause'
+import { jimengRequest } from './requests'
 import type { GenerationCallbacks } from './task'
 
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+const FIRST_WAIT_MS = 5 * SECOND
+
+type ShouldCancel = GenerationCallbacks['shouldCancel']
+
+export function throwIfCancelled(shouldCancel: ShouldCancel): void {
+  if (shouldCancel?.()) throw new JimengError('VIDEO_GENERATION_CANCELLED', '视频生成已取消')
+}
+
+/** Looks every second whether the wait is still wanted. */
+export async function cancellableDelay(ms: number, shouldCancel?: ShouldCancel): Promise<void> {
+  for (let left = ms; left > 0; left -= SECOND) {
+    throwIfCancelled(shouldCancel)
+    await pause(Math.min(SECOND, left))
+  }
+}
+
+export function getVideoPollIntervalMs(elapsedMs: number, errorCount: number): number {
+  const usual = elapsedMs < 2 * MINUTE ? 5 * SECOND : elapsedMs < 30 * MINUTE ? 15 * SECOND : MINUTE
+  return Math.min(usual * 2 ** errorCount, 2 * MINUTE)
+}
+
+/** The service has two ways to ask. Should one not find the record, the other may. */
+function askForRecord(historyId: string, sessionId: string, queryCount: number): Promise<unknown> {
+  const isOther = queryCount > 10 && queryCount % 2 === 0
+  return isOther
+    ? jimengRequest('POST', '/mweb/v1/get_history_records', sessionId, { data: { history_record_ids: [historyId] } })
+    : jimengRequest('POST', '/mweb/v1/get_history_by_ids', sessionId, { data: { history_ids: [historyId] } })
+}
+
+/** Nothing when the connection fails. What the service itself refuses ends the poll. */
+async function inspectRecord(historyId: string, sessionId: string, queryCount: number) {
+  try {
+    return inspectVideoHistoryResponse(await askForRecord(historyId, sessionId, queryCount), historyId)
+  } catch (error) {
+    if (error instanceof JimengError) throw error
+    return undefined
+  }
+}
+
 /** Waits until the record of a video is finished, and answers the address of its file. */
-export const pollVideoResult: (historyId: string, sessionId: string, options?: GenerationCallbacks) => Promise<string> =
-  notBuilt
+export async function pollVideoResult(
+  historyId: string,
+  sessionId: string,
+  { deadlineAtMs, shouldCancel, onStatus }: GenerationCallbacks = {},
+): Promise<string> {
+  const startedAt = Date.now()
+  const deadline = finiteNumber(deadlineAtMs) ?? startedAt + JIMENG_VIDEO_MAX_WAIT_MS
+  const wait = (ms: number) => cancellableDelay(Math.min(ms, deadline - Date.now()), shouldCancel)
+  const failed = (message: string) => new JimengError('VIDEO_GENERATION_FAILED', message)
+  let lastStatus = WAITING_STATUS
+  let errorCount = 0
+
+  await wait(FIRST_WAIT_MS)
+  for (let queryCount = 0; ; ) {
+    throwIfCancelled(shouldCancel)
+    const record = await inspectRecord(historyId, sessionId, queryCount)
+    const isKnown = record !== undefined && record.state !== 'missing'
+    if (isKnown) {
+      const { state, status, failCode, url } = record
+      if (state === 'failed') throw failed(`视频生成失败: ${failCode || '未知原因'}`)
+      if (url) return url
+      if (state === 'completed' && Date.now() < deadline) {
+        const detail = failCode ? `status: ${status}, failCode: ${failCode}` : `status: ${status}`
+        throw failed(`视频生成结束但未返回可用URL (${detail})`)
+      }
+      lastStatus = status
+    }
+    errorCount = isKnown ? 0 : errorCount + 1
+    onStatus?.(lastStatus, ++queryCount)
+    if (Date.now() >= deadline) {
+      throw new JimengError('VIDEO_GENERATION_TIMEOUT', '视频排队或生成超过 12 小时，已停止自动查询')
+    }
+    await wait(getVideoPollIntervalMs(Date.now() - startedAt, errorCount))
+  }
+}

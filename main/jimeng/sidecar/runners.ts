@@ -1,13 +1,13 @@
 import { join } from 'node:path'
 import type { JimengTaskEvent } from '@main/jimeng/protocol'
-import { delay } from '@shared/async/waits'
 import { JIMENG_VIDEO_MAX_WAIT_MS, type JimengTaskOutput } from '@shared/jimeng/tasks'
 import { errorMessage } from '@shared/values'
 import { type downloadJimengVideoOutput, type downloadOutput, JimengVideoDownloadError } from './download'
-import type { generateImagesWithRetry, ImageOptions } from './images'
+import type { generateImagesWithRetry } from './images'
+import { pause } from './pause'
 import type { pollVideoResult } from './polling'
-import type { JimengSidecarTask } from './task'
-import type { generateVideoWithRetry, VideoOptions } from './videos'
+import type { ImageOptions, JimengSidecarTask, VideoOptions } from './task'
+import type { generateVideoWithRetry } from './videos'
 
 const ATTEMPT_TIMEOUT_MS = 120_000
 const RETRY_PAUSE_MS = 30_000
@@ -106,7 +106,7 @@ export function createTaskRunners(services: RunnerServices) {
         log(`视频接收暂时失败 [${submitId}]: ${reasonOf(task, error)}`)
       }
       tell(task, { status: 'downloading', upstreamHistoryId, error: INTERRUPTED })
-      await delay(Math.min(RETRY_PAUSE_MS, timeLeft()), signal)
+      await pause(Math.min(RETRY_PAUSE_MS, timeLeft()), signal)
       const freshUrl = await refreshUrl(upstreamHistoryId, url)
       if (!task.cancelRequested) await receive(freshUrl)
     }
@@ -125,7 +125,10 @@ export function createTaskRunners(services: RunnerServices) {
       run(task, '图片生成失败', async () => {
         tell(task, { status: 'generating' })
         const { model, prompt, sessionId } = task
-        const { urls } = await generateImages(model, prompt, options, sessionId, logStatus('图片轮询', task))
+        const { urls } = await generateImages(model, prompt, options, sessionId, {
+          shouldCancel: () => task.cancelRequested,
+          onStatus: logStatus('图片轮询', task),
+        })
         if (!task.cancelRequested) await handleImageCompletion(task, urls)
       }),
 

@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs'
 import { secureServiceUrl } from '@shared/cloud/service-url'
 import { asRecord, finiteNumber, isRecord, parseJson, trimmedText } from '@shared/values'
+import { IMAGE_ASPECT_RATIOS, type ImageAspectRatio } from './aspect-ratio'
 import { JimengError } from './error'
 
 export interface PixelSize {
@@ -9,8 +10,7 @@ export interface PixelSize {
   height: number
 }
 
-/** By ratio, such as "16:9". */
-type ByRatio<Value> = Record<string, Value>
+type ByRatio<Value> = Record<ImageAspectRatio, Value>
 
 const text = (value: unknown) => trimmedText(value) || undefined
 const number = finiteNumber
@@ -22,11 +22,14 @@ function numberList(value: unknown): number[] | undefined {
   return numbers.length === value.length ? numbers : undefined
 }
 
+/** A value for every ratio, or none at all. */
 function byRatio<Value>(read: (value: unknown) => Value | undefined) {
   return (value: unknown): ByRatio<Value> | undefined => {
-    const entries = Object.entries(asRecord(value)).map(([ratio, entry]) => [ratio, read(entry)] as const)
-    const known = entries.filter((entry): entry is readonly [string, Value] => entry[1] !== undefined)
-    return known.length && known.length === entries.length ? Object.fromEntries(known) : undefined
+    const values = asRecord(value)
+    const entries = IMAGE_ASPECT_RATIOS.map((ratio) => [ratio, read(values[ratio])] as const)
+    return entries.some(([, entry]) => entry === undefined)
+      ? undefined
+      : (Object.fromEntries(entries) as ByRatio<Value>)
   }
 }
 

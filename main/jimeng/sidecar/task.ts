@@ -1,4 +1,4 @@
-import type { JimengTaskType } from '@shared/jimeng/tasks'
+import type { JimengImageRequest, JimengTaskType, JimengVideoRequest } from '@shared/jimeng/tasks'
 
 /** A task as the sidecar has it. Its runner and the requests of the host share it. */
 export interface JimengSidecarTask {
@@ -19,6 +19,10 @@ export interface JimengSidecarTask {
   /** Aborting it ends the reception of a video. */
   downloadController?: AbortController
 }
+
+type OptionsOf<Request> = Omit<Request, 'model' | 'prompt' | 'idempotencyKey' | 'outputDir'>
+export type ImageOptions = OptionsOf<JimengImageRequest>
+export type VideoOptions = OptionsOf<JimengVideoRequest>
 
 /** What a generation tells and asks while it runs. */
 export interface GenerationCallbacks {

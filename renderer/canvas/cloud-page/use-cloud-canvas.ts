@@ -41,5 +41,5 @@ export function useCloudCanvas() {
     ...(canvas.value?.storyboards.flatMap((storyboard) => storyboard.shots) ?? []),
     ...(canvas.value?.nodes ?? []),
   ])
-  return { canvas, shots, error, read }
+  return { scope, canvas, shots, error, read }
 }

@@ -1,0 +1,217 @@
+import { randomUUID } from 'node:crypto'
+import { logError } from '@main/support/log-error'
+import type {
+  PlanABridgeEvent,
+  PlanAExternalJobRequest,
+  PlanAInputMetadata,
+  PlanAOutboxResult,
+  PlanAPhase,
+} from '@shared/external-jobs/types'
+import { asList, asRecord, asText, nowIso } from '@shared/values'
+import { diagnostic } from './diagnostic'
+import { apiError, cancelledError, PlanASidecarError } from './errors'
+import { modeOf } from './job-request'
+import type { OutboxJournal } from './journal'
+import { type LeaseWatch, watchLease } from './lease'
+import type { Outbox } from './outbox'
+import type { PlanAOutboxEntry } from './outbox-entry'
+import { extractResult, JOBS_PATH, type ServiceRequests } from './service-requests'
+import { PlanAAbort, type PlanAExecutor, type PlanAExecutorResult, type PreparePlanAInputs } from './types'
+import type { VerifiedOutput } from './verify-output'
+
+export interface JobsOptions {
+  journal: OutboxJournal
+  outbox: Outbox
+  service: ServiceRequests
+  prepareInputs: PreparePlanAInputs
+  verifyOutput(path: string): Promise<VerifiedOutput>
+  discardOutput(path: string): Promise<void>
+  emit(event: PlanABridgeEvent): void
+  lifecycle: AbortSignal
+}
+
+export interface PlanAJobState {
+  readonly request: PlanAExternalJobRequest
+  readonly executionAbortController: AbortController
+  inputs: PlanAInputMetadata[]
+  currentPhase: PlanAPhase
+  lease?: LeaseWatch
+  isCancelled: boolean
+  /** The backend has the output. */
+  isCommitted: boolean
+  /** The lease was lost, for this reason. */
+  failure?: PlanASidecarError
+}
+
+export const idsOf = ({ projectId, nodeId, job: { jobId, fencingToken } }: PlanAExternalJobRequest) => ({
+  projectId,
+  nodeId,
+  jobId,
+  fencingToken,
+})
+
+function newEntry(
+  { request, inputs }: PlanAJobState,
+  { outputPath, upstreamTaskId }: PlanAExecutorResult,
+  { size: byteSize, sha256, mimeType }: VerifiedOutput,
+): PlanAOutboxEntry {
+  const createdAt = nowIso()
+  return {
+    ...idsOf(request),
+    entryId: randomUUID(),
+    operationId: request.operationId,
+    executionMode: modeOf(request),
+    state: 'pending_upload',
+    ...{ outputPath, mimeType, byteSize, sha256, upstreamTaskId, inputs },
+    processOutcome: {},
+    createdAt,
+    updatedAt: createdAt,
+  }
+}
+
+/** The jobs that run now, each from its inputs to the commit of its output. */
+export function createJobs(options: JobsOptions) {
+  const { journal, outbox, service, prepareInputs, verifyOutput, discardOutput, emit, lifecycle } = options
+  const active = new Map<string, PlanAJobState>()
+  const runs = new Set<Promise<unknown>>()
+
+  async function loseLease(job: PlanAJobState, state: 'lease_expired' | 'lease_superseded', failure: unknown) {
+    const { request, inputs, executionAbortController } = job
+    const ids = idsOf(request)
+    job.failure = apiError(failure)
+    executionAbortController.abort(new PlanAAbort('lease-lost', job.failure.message))
+    const found = diagnostic({
+      executionMode: modeOf(request),
+      phase: 'local_exec',
+      failureClassification:
+        state === 'lease_superseded' ? 'confirmed_lease_superseded' : 'confirmed_pre_submit_failure',
+      ids,
+      detail: failure,
+      inputs,
+      terminalState: state,
+    })
+    await journal.recordDiagnostic(found)
+    emit({ type: 'external-job', jobId: ids.jobId, state, diagnostic: found })
+  }
+
+  function holdLease(job: PlanAJobState): LeaseWatch {
+    const { request } = job
+    const ids = idsOf(request)
+    return watchLease({
+      leaseUntil: request.job.leaseUntil,
+      async sendRequest(signal) {
+        const reply = await service.postJson(JOBS_PATH, { action: 'heartbeat', ...ids }, { scope: request, signal })
+        return extractResult(reply.data)
+      },
+      onRenewed: (leaseUntil, heartbeatSeq) => emit({ type: 'heartbeat', jobId: ids.jobId, leaseUntil, heartbeatSeq }),
+      onLost: (state, failure) => void loseLease(job, state, failure),
+    })
+  }
+
+  async function runExecutor(job: PlanAJobState, executor: PlanAExecutor): Promise<PlanAExecutorResult> {
+    const { request, executionAbortController } = job
+    const { signal } = executionAbortController
+    const { inputs, inputPayload, cleanup } = await prepareInputs(request.inputPayload, signal, request)
+    try {
+      job.inputs = inputs
+      signal.throwIfAborted()
+      job.currentPhase = 'local_exec'
+      return await executor({ request, job: request.job, operationId: request.operationId, inputPayload, signal })
+    } finally {
+      await cleanup?.().catch((error) => logError('[plan-a] 任务输入清理失败：', error))
+    }
+  }
+
+  /** Makes the output, looks at it and takes it into the outbox. One that is no good, or no longer wanted, goes. */
+  async function produce(job: PlanAJobState, executor: PlanAExecutor): Promise<PlanAOutboxEntry> {
+    const output = await runExecutor(job, executor)
+    let entry: PlanAOutboxEntry
+    try {
+      if (job.failure) throw job.failure
+      const verified = await verifyOutput(output.outputPath)
+      // From here on a cancel finds the entry. It is taken in also while the studio closes: it may have been paid for.
+      if (job.isCancelled) throw cancelledError()
+      entry = newEntry(job, output, verified)
+      outbox.addEntry(entry)
+    } catch (error) {
+      await discardOutput(output.outputPath)
+      throw error
+    }
+    job.currentPhase = 'outbox_persist'
+    await journal.persistJournal()
+    return entry
+  }
+
+  async function failureOf(job: PlanAJobState, error: unknown): Promise<unknown> {
+    const { request, inputs, currentPhase, failure, isCancelled } = job
+    const isTold = error instanceof PlanASidecarError && error.diagnostic
+    if (isTold) return error
+    if (failure) return failure
+    if (isCancelled) return cancelledError()
+    if (lifecycle.aborted) return apiError(error, { dispatched: false })
+    const ids = idsOf(request)
+    const details = asRecord(error)
+    const found = diagnostic({
+      executionMode: modeOf(request),
+      phase: currentPhase,
+      failureClassification: 'confirmed_pre_submit_failure',
+      ids: { ...ids, operationId: request.operationId, upstreamTaskId: asText(details.upstreamTaskId) || undefined },
+      detail: error,
+      inputs: Array.isArray(details.inputs) ? asList(details.inputs) : inputs,
+      processOutcome: error,
+    })
+    await journal.recordDiagnostic(found)
+    emit({ type: 'external-job', jobId: ids.jobId, state: 'failed', diagnostic: found })
+    return apiError(error, { dispatched: false, diagnostic: found })
+  }
+
+  async function run(request: PlanAExternalJobRequest, executor: PlanAExecutor): Promise<PlanAOutboxResult> {
+    const { jobId } = request.job
+    if (active.has(jobId)) throw apiError('External job is already running', { dispatched: false })
+    const release = journal.reserveOutboxEntry()
+    const job: PlanAJobState = {
+      request,
+      executionAbortController: new AbortController(),
+      inputs: [],
+      currentPhase: 'claim',
+      isCancelled: false,
+      isCommitted: false,
+    }
+    active.set(jobId, job)
+    job.lease = holdLease(job)
+    try {
+      const entry = await produce(job, executor)
+      release()
+      return await outbox.processOutbox(entry, request)
+    } catch (error) {
+      throw await failureOf(job, error)
+    } finally {
+      job.lease.stopHeartbeat()
+      active.delete(jobId)
+      release()
+    }
+  }
+
+  return {
+    find: (jobId: string): PlanAJobState | undefined => active.get(jobId),
+    run(request: PlanAExternalJobRequest, executor: PlanAExecutor): Promise<PlanAOutboxResult> {
+      const running = run(request, executor).finally(() => runs.delete(running))
+      runs.add(running)
+      return running
+    },
+    cancel(job: PlanAJobState): void {
+      job.isCancelled = true
+      job.lease?.stopHeartbeat()
+      job.executionAbortController.abort(new PlanAAbort('cancelled', 'External job was cancelled'))
+    },
+    /** For a closing studio. Resolves when every job has let go of its files. */
+    async stop(reason: PlanAAbort): Promise<void> {
+      const leases = [...active.values()].map(({ lease, executionAbortController }) => {
+        lease?.stopHeartbeat()
+        executionAbortController.abort(reason)
+        return lease?.settled()
+      })
+      await Promise.allSettled([...runs, ...leases])
+    },
+  }
+}

@@ -1,0 +1,80 @@
+import type {
+  PlanABridgeEvent,
+  PlanAExecutionMode,
+  PlanAExecutors,
+  PlanAExternalJobRequest,
+  PlanAInputMetadata,
+  PlanAJob,
+  PlanAOutboxResult,
+  PlanAOutboxRetryFailure,
+  PlanAPublicOutboxEntry,
+} from '@shared/external-jobs/types'
+import type { UnknownRecord } from '@shared/values'
+
+export interface PlanAExecutorContext {
+  request: PlanAExternalJobRequest
+  job: PlanAJob
+  operationId: string
+  /** The very object that the preparation of the inputs answered: `planALocalPaths` knows its files. */
+  inputPayload: UnknownRecord
+  /** Its reason is a `PlanAAbort`, which says whether the studio only closes. */
+  signal: AbortSignal
+}
+
+export interface PlanAExecutorResult {
+  /** One local file, which stays where it is: it may be uploaded only after the next start. */
+  outputPath: string
+  /** What the executor takes it for. The bridge looks for itself. */
+  mimeType?: string
+  upstreamTaskId?: string
+}
+
+/** Rejects with any error, which may carry `upstreamTaskId` and the fields of a process that has failed. */
+export type PlanAExecutor = (context: PlanAExecutorContext) => Promise<PlanAExecutorResult>
+
+export type PlanAExecutorTable = Partial<Record<PlanAExecutionMode, PlanAExecutor>>
+
+/** Why a job's signal aborts. */
+export type PlanAAbortKind = 'cancelled' | 'lease-lost' | 'closing'
+
+export class PlanAAbort extends Error {
+  override readonly name = 'AbortError'
+
+  constructor(
+    /** With "closing" what was paid for goes on outside and is picked up after the next start. */
+    readonly kind: PlanAAbortKind,
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+export function isClosingAbort(signal: AbortSignal): boolean {
+  return signal.reason instanceof PlanAAbort && signal.reason.kind === 'closing'
+}
+
+export interface PlanAPreparedInputs {
+  inputs: PlanAInputMetadata[]
+  inputPayload: UnknownRecord
+  /** Deletes the files. */
+  cleanup?(): Promise<void>
+}
+
+/** Rejects with an error whose `inputs` tells which input failed. */
+export type PreparePlanAInputs = (
+  inputPayload: UnknownRecord,
+  signal: AbortSignal,
+  request: Pick<PlanAExternalJobRequest, 'projectId'>,
+) => Promise<PlanAPreparedInputs>
+
+export interface PlanASidecarBridge {
+  /** Takes what a page sent. Rejects with a `PlanASidecarError`. */
+  executeExternalJob(request: unknown): Promise<PlanAOutboxResult>
+  cancelExternalJob(jobId: unknown): Promise<unknown>
+  listUploadOutbox(): Promise<PlanAPublicOutboxEntry[]>
+  retryUploadOutbox(entryId?: unknown): Promise<(PlanAOutboxResult | PlanAOutboxRetryFailure)[]>
+  getCapabilities(): PlanAExecutors
+  onExternalJobEvent(listener: (event: PlanABridgeEvent) => void): () => void
+  /** Stops all work and resolves when the journal is on disk. Outputs that wait go on after the next start. */
+  dispose(): Promise<void>
+}
