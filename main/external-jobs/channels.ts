@@ -2,8 +2,6 @@ import { VQ_DESKTOP_BRIDGE_IPC } from '@shared/external-jobs/desktop-bridge'
 import { isAllowedWebAddress, type WebOriginOptions } from '@shared/external-jobs/web-origin'
 import type { PlanASidecarBridge } from './types'
 
-export const UNTRUSTED_SENDER = 'Untrusted Plan A IPC sender'
-
 /** A page that shows in a window. `SiteWindow` is one. */
 export interface PlanAPage {
   isClosed(): boolean
@@ -40,7 +38,7 @@ export function registerPlanASidecarIpcHandlers(bridge: PlanASidecarBridge, opti
 
   function handle(channel: string, answer: (payload: unknown) => unknown): () => void {
     return channels.handle(channel, (payload, sender) => {
-      if (!isAllowedPlanASender(sender, options)) throw new Error(UNTRUSTED_SENDER)
+      if (!isAllowedPlanASender(sender, options)) throw new Error('Untrusted Plan A IPC sender')
       authorized.add(sender.page)
       return answer(payload)
     })
