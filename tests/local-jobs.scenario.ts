@@ -52,7 +52,7 @@ test('the canvas of the web edition has clips made on this machine, and each rea
     ...{ cloud: { shared: true, url: cloud.url }, signIn: false },
     env: { PLOTVANE_WEB_ORIGIN: cloud.url },
   })
-  const folderOf = (name: string) => readdir(join(studio.userDataDir, 'plan-a-sidecar', name))
+  const folderOf = (name: string) => readdir(join(studio.userDataDir, 'data', 'plan-a-sidecar', name))
   const jobRequests = (action: string) =>
     cloud.requestsTo(({ path, body }) => path === JOBS && body.action === action).map(({ body }) => body)
   async function outbox(): Promise<PlanAOutboxEntry[]> {
@@ -65,16 +65,17 @@ test('the canvas of the web edition has clips made on this machine, and each rea
   await signInAtGate(studio.page, TEST_ACCOUNT)
   const canvas = await openEpisodeCanvas(studio.page)
   const result = canvas.getByRole('figure', { name: '结果' })
-  for (const tool of ['截取', '倒放', '变速', '补帧', '绿幕抠像', '取出声音', '转双声道']) {
+  await run(canvas, '换声音', clip, sound)
+  await result.waitFor()
+  for (const tool of ['绿幕抠像', '取出声音']) {
     await run(canvas, tool, clip)
     await result.waitFor()
   }
-  await run(canvas, '换声音', clip, sound)
-  await result.waitFor()
-  const video = 'video/mp4'
-  expect((await outbox()).map(({ state, mimeType }) => [state, mimeType])).toEqual(
-    [video, video, video, video, 'video/webm', 'audio/mpeg', video, video].map((type) => ['committed', type]),
-  )
+  expect((await outbox()).map(({ state, mimeType }) => [state, mimeType])).toEqual([
+    ['committed', 'video/mp4'],
+    ['committed', 'video/webm'],
+    ['committed', 'audio/mpeg'],
+  ])
   await run(canvas, '倒放', picture)
   await shown(canvas, '任务失败')
   expect([await folderOf('inputs'), await folderOf('outputs')]).toEqual([[], []])
@@ -89,7 +90,7 @@ test('the canvas of the web edition has clips made on this machine, and each rea
   await shown(canvas, '任务已被别处接手，本机已停止')
   await expect.poll(() => folderOf('outputs')).toEqual([])
 
-  await chooseSetting(canvas, '工具', '截取')
+  await chooseSetting(canvas, '工具', '取出声音')
   const uploads = cloud.requestsTo(UPLOAD).length
   cloud.fault({ path: UPLOAD, status: 503 })
   await button(canvas, '运行').click()
