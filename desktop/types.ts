@@ -26,10 +26,17 @@ export interface DesktopServices {
 export interface Desktop extends DesktopServices, Subscribable<DesktopEvents> {
   /** The open windows, oldest first. */
   windows(): AppWindow[]
-  /** The window that had the focus last, else the oldest. */
+  /** The window that had the focus last, else the oldest; nothing only when none is open. */
   activeWindow(): AppWindow | undefined
   /** Resolves when the page is ready to show. */
   openWindow(options: WindowOptions): Promise<AppWindow>
+  /**
+   * A main window on an outside site. Like those that its pages open, it counts for `activeWindow`, for dialogs and for
+   * 'window-all-closed'. None of them is in `windows()`, so nothing that is meant for the application's own page gets there.
+   */
+  openWebWindow(partition: string, options: WebWindowOptions): Promise<SiteWindow>
+  /** Those of `openWebWindow` and of their pages, oldest first. */
+  webWindows(): SiteWindow[]
   /** Answers a request channel. Only the main frame of the application's own page is ever heard. */
   handle(channel: string, handler: RequestHandler): void
   /** What pages see as `prefers-color-scheme`, and what the layer's own boxes look like. */
@@ -164,12 +171,29 @@ export interface SiteCookie {
 
 export interface SiteWindowOptions extends Pick<WindowOptions, 'place' | 'hidden' | 'background' | 'chords'> {
   address: string
-  /** Stays, whatever title the page sets. */
-  title: string
-  /** Whether the window may show an address. Asked for every navigation and redirect; popups are always refused. */
+  /** Stays, whatever title the page sets. Without one the page's own shows. */
+  title?: string
+  /** Whether the window may show an address. Asked for every navigation and redirect. */
   mayNavigate(address: URL): boolean
   /** Without one the page has no way to the host. */
   bridge?: SiteBridge
+  /** What its pages may open in further windows. Without it every popup is refused. */
+  popups?: SitePopups
+}
+
+/** Windows in the same browser process and with the same options. The opener's page holds their handles. */
+export interface SitePopups {
+  /** Of the bridged origin. */
+  paths: string[]
+  /** Told before the page runs. */
+  onOpened(window: SiteWindow): void
+}
+
+export interface WebWindowOptions extends Omit<SiteWindowOptions, 'popups'> {
+  bridge: SiteBridge
+  popupPaths: string[]
+  /** Told of this window, and of each that a page opens. */
+  onOpened(window: SiteWindow): void
 }
 
 /** The way to the host for the main frame of one origin. */

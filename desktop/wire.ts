@@ -11,6 +11,17 @@ export interface PageSettings {
   chords: string[]
   title?: string
   icon?: string
+  /** The pages of the origin that may open in further windows. The engine refuses all others when it is absent. */
+  popupPaths?: string[]
+}
+
+/** Whether a page may open a further window on the address. A blank one waits for its address. */
+export function mayPopUp(
+  { href, origin, pathname, username }: URL,
+  settings: Pick<PageSettings, 'origin' | 'popupPaths'>,
+) {
+  if (href === 'about:blank') return true
+  return origin === settings.origin && !username && settings.popupPaths?.includes(pathname) === true
 }
 
 export type PageMessage =

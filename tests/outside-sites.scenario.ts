@@ -274,3 +274,53 @@ test('only the main frame of the bridged origin reaches the host', async () => {
   expect(closes).toHaveLength(1)
   expect(await window.callFunction('() => [typeof host, typeof __desktopSend]')).toEqual(['undefined', 'undefined'])
 })
+
+test('a page opens the windows that it may, and holds their handles; everything else goes to the host', async () => {
+  const greet = `<script>new BroadcastChannel('c').onmessage = ({ data }) => (globalThis.heard = data)</script>`
+  const { origin, otherOrigin } = await openSite({
+    '/': '<a href="/next" target="_blank">next</a>',
+    '/canvas/': greet,
+    '/next': '',
+  })
+  const partition = (await startServices()).partition('web')
+  const opened: SiteWindow[] = []
+  const window = await partition.openWindow({
+    address: `${origin}/`,
+    mayNavigate: (address) => address.origin === origin,
+    bridge: {
+      origin,
+      script: 'globalThis.host = desktopHost',
+      answer: (channel, _payload, sender) => [channel, sender.address()],
+    },
+    popups: { paths: ['/canvas/'], onOpened: (popup) => opened.push(popup) },
+  })
+  await eventOf(window, 'loaded')
+  const refused: string[] = []
+  window.on('navigation-refused', (address) => refused.push(address))
+  const run = (source: string) => window.callFunction(`() => { ${source} }`)
+  await run(
+    `open('${otherOrigin}/canvas/'); open('http://me@' + location.host + '/canvas/'); document.links[0].click()`,
+  )
+  expect(refused).toEqual([`${otherOrigin}/canvas/`, `${origin.replace('//', '//me@')}/canvas/`, `${origin}/next`])
+
+  await run(`globalThis.tab = open('', '_blank'); tab.opener = null; tab.location.replace('/canvas/?of=1')`)
+  await expect.poll(() => opened[0]?.address()).toBe(`${origin}/canvas/?of=1`)
+  await run(`globalThis.named = open('/canvas/?of=2', 'canvas')`)
+  await expect.poll(() => opened[1]?.address()).toBe(`${origin}/canvas/?of=2`)
+  for (const popup of opened) {
+    await expect.poll(() => popup.callFunction('() => host.invoke("ask")')).toEqual(['ask', popup.address()])
+  }
+  await run(`new BroadcastChannel('c').postMessage(7)`)
+  await expect.poll(() => opened[0]?.callFunction('() => globalThis.heard')).toBe(7)
+  expect(await window.callFunction('() => named.heard')).toBe(7)
+
+  // What turns out to be elsewhere goes to the host too, and leaves no empty window.
+  await run(`const tab = open(''); tab.location.href = '${otherOrigin}/next'`)
+  await expect.poll(() => opened[2]?.isClosed()).toBe(true)
+
+  await window.destroy()
+  expect(partition.isOpen()).toBe(true)
+  expect(await opened[1]?.callFunction('() => location.search')).toBe('?of=2')
+  for (const popup of opened) await popup.destroy()
+  expect(partition.isOpen()).toBe(false)
+})

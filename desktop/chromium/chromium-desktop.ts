@@ -1,7 +1,15 @@
 import { createEmitter } from '../emitter'
 import { PAGE_ORIGIN } from '../origin'
 import { createSystemShell } from '../system/shell'
-import type { Desktop, DesktopEvents, PageServer, RequestHandler, ThemeSource, WindowOptions } from '../types'
+import type {
+  Desktop,
+  DesktopEvents,
+  PageServer,
+  RequestHandler,
+  SiteWindow,
+  ThemeSource,
+  WindowOptions,
+} from '../types'
 import { type BrowserOptions, startBrowser } from './browser'
 import { ChromiumWindow, type WindowSurroundings } from './chromium-window'
 import { BOX_PAGE, BOX_PAGE_PATH, createDialogs } from './dialogs'
@@ -9,6 +17,7 @@ import { interceptRequests } from './interception'
 import { parcelFolderOf } from './parcels'
 import { ignoreGone } from './patience'
 import { type ChromiumServicesOptions, createChromiumServices } from './services'
+import { ChromiumSiteWindow } from './site-window'
 import { startWindowOpener } from './window-opener'
 
 export interface ChromiumDesktopOptions extends BrowserOptions, ChromiumServicesOptions {
@@ -25,6 +34,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   const events = createEmitter<DesktopEvents>()
   const handlers = new Map<string, RequestHandler>()
   const windows = new Set<ChromiumWindow>()
+  const webWindows = new Set<ChromiumSiteWindow>()
   let theme: ThemeSource = 'system'
   let stopping = false
 
@@ -57,20 +67,33 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   // Judged when the pipe closes: by the time the process has ended, its closed windows may have led to a `stop`.
   void connection.closed.then(async () => stopping || events.emit('browser-exited', await browser.exited))
 
-  function adopt(window: ChromiumWindow) {
-    windows.add(window)
+  function adoptInto<Window extends ChromiumWindow>(group: Set<Window>, window: Window) {
+    group.add(window)
     window.on('closed', () => {
-      windows.delete(window)
-      if (!windows.size && !stopping) events.emit('window-all-closed', undefined)
+      group.delete(window)
+      if (!windows.size && !webWindows.size && !stopping) events.emit('window-all-closed', undefined)
     })
   }
-  const activeWindow = () => [...windows].sort((a, b) => b.focusedAt - a.focusedAt)[0]
+  const adopt = (window: ChromiumWindow) => adoptInto(windows, window)
+  const activeWindow = () => [...windows, ...webWindows].sort((a, b) => b.focusedAt - a.focusedAt)[0]
 
   return {
     on: events.on,
     windows: () => [...windows],
     activeWindow,
     openWindow: (windowOptions) => opener.open(windowOptions, theme, adopt),
+    async openWebWindow(partition, { popupPaths, onOpened: tell, ...site }) {
+      const onOpened = (window: SiteWindow) => {
+        if (window instanceof ChromiumSiteWindow) adoptInto(webWindows, window)
+        tell(window)
+      }
+      const window = await services
+        .partition(partition)
+        .openWindow({ ...site, popups: { paths: popupPaths, onOpened } })
+      onOpened(window)
+      return window
+    },
+    webWindows: () => [...webWindows],
     handle: (channel, handler) => void handlers.set(channel, handler),
     setTheme(source) {
       if (source === theme) return

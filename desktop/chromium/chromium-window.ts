@@ -13,7 +13,9 @@ const WORK_AREA =
   '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })'
 
 /** Without a `path` the window may show every page of the origin. */
-export type ChromiumWindowOptions = Omit<WindowOptions, 'path'> & Partial<Pick<WindowOptions, 'path'>>
+export type ChromiumWindowOptions = Omit<WindowOptions, 'path'> &
+  Partial<Pick<WindowOptions, 'path'>> &
+  Pick<PageSettings, 'popupPaths'>
 
 export interface WindowSurroundings {
   connection: Connection
@@ -49,7 +51,7 @@ export class ChromiumWindow implements AppWindow {
     this.on('crashed', () => (this.#state = 'crashed'))
     this.on('closed', () => (this.#state = 'closed'))
     this.#closed = new Promise((resolve) => this.on('closed', resolve))
-    session.on('Page.windowOpen', ({ url }) => this.emit('navigation-refused', url))
+    if (!options.popupPaths) session.on('Page.windowOpen', ({ url }) => this.emit('navigation-refused', url))
     this.#holdCloseBack()
   }
 
@@ -141,8 +143,8 @@ export class ChromiumWindow implements AppWindow {
   }
 
   async #bridge(origin: string) {
-    const { path, chords = [], title, icon, bridgeScript = '' } = this.options
-    const settings: PageSettings = { origin, path, chords, title, icon }
+    const { path, chords = [], title, icon, popupPaths, bridgeScript = '' } = this.options
+    const settings: PageSettings = { origin, path, chords, title, icon, popupPaths }
     const source = `(() => {\n${this.around.pageScript}
 const desktopHost = desktopPage.preload(${JSON.stringify(settings)})
 if (desktopHost) {\n${bridgeScript}\n}\n})()`

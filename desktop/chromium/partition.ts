@@ -1,7 +1,7 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isSentTo } from '../cookies'
-import type { Partition, SiteWindowOptions, ThemeSource } from '../types'
+import type { Partition, SitePopups, SiteWindowOptions, ThemeSource } from '../types'
 import { type BrowserOptions, startBrowser } from './browser'
 import { createBrowserOnDemand } from './browser-on-demand'
 import { parcelFolderOf } from './parcels'
@@ -29,13 +29,14 @@ export function createPartition(
   let headerRules: readonly HeaderRule[] = []
   let userAgent: string | undefined
   let openWindows = 0
+  let popupArgs: string[] = []
   const shownWindows = new Set<ChromiumSiteWindow>()
   let applyHeaderRules: () => Promise<void> = async () => {}
 
   const onDemand = createBrowserOnDemand(async () => {
     const browser = await startBrowser({
       ...options,
-      extraArgs: [`--disk-cache-dir=${cacheDir}`, ...extraArgs],
+      extraArgs: [`--disk-cache-dir=${cacheDir}`, ...popupArgs, ...extraArgs],
       keepsPassingCookies: true,
     })
     try {
@@ -45,6 +46,12 @@ export function createPartition(
       const opener = await startWindowOpener(browser, {
         addressOf: ({ address }: SiteWindowOptions) => address,
         createWindow: (id, session, site) => new ChromiumSiteWindow(id, session, site, userAgent, around),
+        createPopup(id, session, { site }) {
+          if (!site.popups) return undefined
+          const window = new ChromiumSiteWindow(id, session, site, userAgent, around, true)
+          showPopup(window, site.popups).catch(ignoreGone)
+          return window
+        },
       })
       applyHeaderRules = watchSiteRequests({
         connection,
@@ -68,6 +75,26 @@ export function createPartition(
     }
   }
 
+  function follow(window: ChromiumSiteWindow, closed: () => void) {
+    shownWindows.add(window)
+    window.on('closed', () => {
+      shownWindows.delete(window)
+      closed()
+    })
+  }
+
+  async function showPopup(window: ChromiumSiteWindow, { onOpened }: SitePopups) {
+    openWindows++
+    // It may outlive the window that has opened it.
+    const use = onDemand.use()
+    follow(window, () => {
+      openWindows--
+      void use.then(({ release }) => release())
+    })
+    onOpened(window)
+    await window.load(theme)
+  }
+
   function setHeaderRules(rules: readonly HeaderRule[]) {
     headerRules = rules
     applyHeaderRules().catch(ignoreGone)
@@ -78,6 +105,8 @@ export function createPartition(
     isOpen: () => openWindows > 0,
     async openWindow(site) {
       openWindows++
+      // Which of them open is judged here, and not by how long ago the author has clicked.
+      if (site.popups) popupArgs = ['--disable-popup-blocking']
       const closed = () => {
         openWindows--
         void use?.release()
@@ -88,11 +117,7 @@ export function createPartition(
         use = await onDemand.use()
         return await use.running.opener.open(site, theme, (window) => {
           created = window
-          shownWindows.add(window)
-          window.on('closed', () => {
-            shownWindows.delete(window)
-            closed()
-          })
+          follow(window, closed)
         })
       } catch (error) {
         if (created) void created.destroy()

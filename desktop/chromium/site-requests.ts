@@ -48,7 +48,9 @@ export function watchSiteRequests({ connection, headerRules, windowOfFrame }: Si
     const { requestId, request, resourceType, frameId, responseErrorReason, responseStatusCode } = event
     const window = resourceType === 'Document' ? windowOfFrame(frameId) : undefined
     if (responseErrorReason || responseStatusCode) {
-      if (!window || !responseStatusCode) return connection.send('Fetch.continueResponse', { requestId })
+      // Where popups may open, they are judged by their first request.
+      if (!window || window.site.popups || !responseStatusCode)
+        return connection.send('Fetch.continueResponse', { requestId })
       const policy = { name: 'content-security-policy', value: NO_POPUPS }
       return connection.send('Fetch.continueResponse', {
         requestId,
@@ -56,8 +58,9 @@ export function watchSiteRequests({ connection, headerRules, windowOfFrame }: Si
         responseHeaders: [...(event.responseHeaders ?? []), policy],
       })
     }
-    if (window && !window.site.mayNavigate(new URL(request.url))) {
+    if (window && !window.mayShow(new URL(request.url))) {
       window.emit('navigation-refused', request.url)
+      if (window.isBlankPopup()) void window.destroy()
       // "Aborted" leaves the page as it is; any other reason would show an error page.
       return connection.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     }

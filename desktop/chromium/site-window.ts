@@ -1,4 +1,5 @@
 import type { SiteWindow, SiteWindowOptions, ThemeSource } from '../types'
+import { mayPopUp } from '../wire'
 import { callPageFunction } from './call-page-function'
 import { ChromiumWindow, type WindowSurroundings } from './chromium-window'
 import { ignoreGone } from './patience'
@@ -19,12 +20,13 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
     readonly site: SiteWindowOptions,
     readonly userAgent: string | undefined,
     around: Omit<WindowSurroundings, 'origin' | 'answer'>,
+    readonly isPopup = false,
   ) {
-    const { place, hidden, background, chords, bridge } = site
+    const { place, hidden, background, chords, bridge, popups } = site
     super(
       id,
       session,
-      { place, hidden, background, chords, bridgeScript: bridge?.script },
+      { place, hidden, background, chords, bridgeScript: bridge?.script, popupPaths: popups?.paths },
       {
         ...around,
         origin: bridge?.origin,
@@ -45,6 +47,17 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
 
   address() {
     return this.#address
+  }
+
+  /** A popup begins with a page that may open in one. From then on it stays on its site like any other window. */
+  mayShow(address: URL): boolean {
+    const { bridge, popups, mayNavigate } = this.site
+    if (!this.isBlankPopup()) return mayNavigate(address)
+    return mayPopUp(address, { origin: bridge?.origin ?? '', popupPaths: popups?.paths })
+  }
+
+  isBlankPopup(): boolean {
+    return this.isPopup && (!this.#address || this.#address === 'about:blank')
   }
 
   navigate(url: string) {
@@ -73,7 +86,7 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
       super.setUp(theme),
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       userAgent && session.send('Emulation.setUserAgentOverride', { userAgent }),
-      this.setTitle(this.site.title),
+      this.site.title !== undefined && this.setTitle(this.site.title),
     ])
   }
 

@@ -10,6 +10,8 @@ const OPEN_LIMIT_MS = 60_000
 interface WindowMaker<Options, Window> {
   addressOf(options: Options): string
   createWindow(id: string, session: Session, options: Options): Window
+  /** A window that the page of another has opened, and that loads when it is told to. Without one it is closed. */
+  createPopup?(id: string, session: Session, opener: Window): Window | undefined
 }
 
 export interface WindowOpener<Options, Window> {
@@ -19,10 +21,13 @@ export interface WindowOpener<Options, Window> {
   open(options: Options, theme: ThemeSource, onCreated?: (window: Window) => void): Promise<Window>
 }
 
-/** Takes every new page of the browser in hand: the one that was asked for becomes a window, any other is closed. */
+/**
+ * Takes every new page of the browser in hand: the one that was asked for becomes a window, and so does a popup that may
+ * open. Any other is closed.
+ */
 export async function startWindowOpener<Options, Window extends ChromiumWindow>(
   browser: Browser,
-  { addressOf, createWindow }: WindowMaker<Options, Window>,
+  { addressOf, createWindow, createPopup }: WindowMaker<Options, Window>,
 ): Promise<WindowOpener<Options, Window>> {
   const { connection } = browser
   const windows = new Map<string, Window>()
@@ -38,6 +43,9 @@ export async function startWindowOpener<Options, Window extends ChromiumWindow>(
   connection.on('Target.attachedToTarget', (page) => {
     const { targetId, openerId, url } = page.targetInfo
     if (expecting && !openerId) return expecting(page)
+    const opener = windows.get(openerId ?? '')
+    const popup = opener && createPopup?.(targetId, connection.session(page.sessionId), opener)
+    if (popup) return void windows.set(targetId, popup)
     // It must run before it can close, or its opener hangs.
     connection.session(page.sessionId).send('Runtime.runIfWaitingForDebugger').catch(ignoreGone)
     if (!url.startsWith('devtools:')) connection.send('Target.closeTarget', { targetId }).catch(ignoreGone)

@@ -10,9 +10,10 @@ import type {
   Dialogs,
   RequestHandler,
   ThemeSource,
+  WebWindowOptions,
   WindowOptions,
 } from '../types'
-import { createMemoryPartition, type MemoryPartition } from './memory-partition'
+import { createMemoryPartition, type MemoryPartition, type MemorySiteWindow } from './memory-partition'
 import { createMemoryUpdater, type MemoryUpdater } from './memory-updater'
 import { createMemoryWindow, type MemoryWindow } from './memory-window'
 
@@ -27,6 +28,8 @@ export interface MemoryDialogs extends Dialogs {
 export interface MemoryDesktop extends Desktop {
   windows(): MemoryWindow[]
   openWindow(options: WindowOptions): Promise<MemoryWindow>
+  openWebWindow(partition: string, options: WebWindowOptions): Promise<MemorySiteWindow>
+  webWindows(): MemorySiteWindow[]
   readonly dialogs: MemoryDialogs
   readonly updater: MemoryUpdater
   partition(name: string): MemoryPartition
@@ -47,9 +50,20 @@ export function createMemoryDesktop(): MemoryDesktop {
   const { on, emit } = createEmitter<DesktopEvents>()
   const handlers = new Map<string, RequestHandler>()
   const windows = new Set<MemoryWindow>()
+  const webWindows = new Set<MemorySiteWindow>()
   const partitions = new Map<string, MemoryPartition>()
   const state: MemoryDesktop['state'] = { theme: 'system', opened: [], revealed: [], pages: new Map() }
   let opened = 0
+
+  function partition(name: string): MemoryPartition {
+    const folder = partitionFolderName(name)
+    const known = partitions.get(folder) ?? createMemoryPartition(folder)
+    partitions.set(folder, known)
+    return known
+  }
+  function noteClosed() {
+    if (!windows.size && !webWindows.size) emit('window-all-closed', undefined)
+  }
 
   return {
     on,
@@ -63,7 +77,7 @@ export function createMemoryDesktop(): MemoryDesktop {
     credentials: createMemoryCredentials(),
     updater: createMemoryUpdater(),
     windows: () => [...windows],
-    activeWindow: () => [...windows][0],
+    activeWindow: () => [...windows, ...webWindows][0],
     async openWindow(options) {
       const answer = (channel: string, payload: unknown) => {
         const handler = handlers.get(channel)
@@ -72,18 +86,24 @@ export function createMemoryDesktop(): MemoryDesktop {
       }
       const onClosed = () => {
         windows.delete(window)
-        if (!windows.size) emit('window-all-closed', undefined)
+        noteClosed()
       }
       const window: MemoryWindow = { ...createMemoryWindow(`window-${++opened}`, answer, onClosed), options }
       windows.add(window)
       return window
     },
-    partition(name) {
-      const folder = partitionFolderName(name)
-      const partition = partitions.get(folder) ?? createMemoryPartition(folder)
-      partitions.set(folder, partition)
-      return partition
+    async openWebWindow(name, { popupPaths, onOpened, ...site }) {
+      const window = await partition(name).openWindow({ ...site, popups: { paths: popupPaths, onOpened } })
+      webWindows.add(window)
+      window.on('closed', () => {
+        webWindows.delete(window)
+        noteClosed()
+      })
+      onOpened(window)
+      return window
     },
+    webWindows: () => [...webWindows],
+    partition,
     async renderHtml(address) {
       const html = state.pages.get(address)
       if (html === undefined) throw new Error('ERR_NAME_NOT_RESOLVED')

@@ -40,7 +40,7 @@ export function createMemoryPartition(name: string): MemoryPartition {
     async openWindow(options) {
       const page: MemorySiteWindow['page'] = {
         address: options.address,
-        title: options.title,
+        title: options.title ?? '',
         answerCall: () => undefined,
       }
       const answer = (channel: string, payload: unknown) => {

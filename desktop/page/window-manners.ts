@@ -1,10 +1,12 @@
-import type { PageMessage, PageSettings } from '../wire'
+import { mayPopUp, type PageMessage, type PageSettings } from '../wire'
 
 const RESIZE_SETTLE_MS = 120
 
 /** Makes a browser page behave like an application's window. */
 export function behaveAsWindow(settings: PageSettings, tell: (message: PageMessage) => void): void {
-  stayOnPage(settings, (address) => tell({ kind: 'navigation', address }))
+  const refuse = (address: string) => tell({ kind: 'navigation', address })
+  stayOnPage(settings, refuse)
+  if (settings.popupPaths) keepPopups(settings, refuse)
   addEventListener('DOMContentLoaded', () => applyTitleAndIcon(settings))
   addEventListener('focus', () => tell({ kind: 'state', state: 'focused' }))
   addEventListener('blur', () => tell({ kind: 'state', state: 'blurred' }))
@@ -61,4 +63,32 @@ function stayOnPage({ origin, path }: PageSettings, onRefused: (address: string)
 function applyTitleAndIcon({ title, icon }: PageSettings) {
   if (title) document.title = title
   if (icon) document.head.append(Object.assign(document.createElement('link'), { rel: 'icon', href: icon }))
+}
+
+/** A window of its own, without tabs and address bar, for what may open; the rest never opens at all. */
+function keepPopups(settings: PageSettings, onRefused: (address: string) => void) {
+  const open = window.open.bind(window)
+  window.open = (address = '', target = '_blank') => {
+    if (/^_(self|top|parent)$/i.test(target)) return open(address, target)
+    const url = new URL(address || 'about:blank', document.baseURI)
+    if (!mayPopUp(url, settings)) {
+      onRefused(url.href)
+      return null
+    }
+    // Opened at its address, it would keep the globals of the blank page before, in which no script is run anew.
+    const opened = open('', target, 'popup')
+    if (address) opened?.location.replace(url)
+    return opened
+  }
+
+  // The browser would open a tab.
+  const onClick = (event: MouseEvent) => {
+    const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement)
+    const isForNewTab = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
+    if (!link?.href || event.defaultPrevented || event.button > 1 || !(isForNewTab || link.target === '_blank')) return
+    event.preventDefault()
+    window.open(link.href)
+  }
+  addEventListener('click', onClick)
+  addEventListener('auxclick', onClick)
 }

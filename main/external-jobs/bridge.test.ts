@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
 import { abortable, deferred } from '@shared/async/waits'
 import type { PlanABridgeEvent, PlanAExternalJobRequest } from '@shared/external-jobs/types'
+import { waitFor } from '@tests/waits'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createPlanASidecarBridge } from './bridge'
 import type { PlanAExecutor, PlanAExecutorTable, PreparePlanAInputs } from './types'
@@ -69,6 +70,7 @@ function startStudio(folder = temporaryDirectory()) {
         ? abortable(Promise.resolve(answer()), signal ?? undefined)
         : Response.json({ result: { mediaId: 'm1', cancelled: true } })
     },
+    env: {},
     ffprobe: async () => PNG,
     files: {
       sha256: async (path) => createHash('sha256').update(readFileSync(path)).digest('hex'),
@@ -179,7 +181,7 @@ it('cancels until the commit is on its way', async () => {
   })
   await expect(bridge.executeExternalJob(request('job-3'))).rejects.toThrow('External job was cancelled')
   expect(existsSync(outputPath)).toBe(false)
-  await vi.waitFor(() => expect(outcomes()).toEqual(['committed', 'cancelled', 'cancelled']))
+  await waitFor(() => expect(outcomes()).toEqual(['committed', 'cancelled', 'cancelled']))
   expect(await bridge.retryUploadOutbox()).toEqual([])
 })
 
@@ -233,7 +235,7 @@ it('refuses what it cannot run before anything starts', async () => {
   const held = deferred<never>()
   executor.mockReturnValue(held.promise)
   const running = Array.from({ length: 100 }, (_, index) => execute(request(`job-${index}`)).catch(() => {}))
-  await vi.waitFor(() => expect(executor).toHaveBeenCalledTimes(100))
+  await waitFor(() => expect(executor).toHaveBeenCalledTimes(100))
   await expect(execute(request('job-5'))).rejects.toThrow('External job is already running')
   await expect(execute(request('one-more'))).rejects.toMatchObject({ code: 'OUTBOX_FULL' })
   expect(executor).toHaveBeenCalledTimes(100)

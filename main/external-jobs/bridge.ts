@@ -36,7 +36,9 @@ export interface PlanASidecarBridgeOptions {
   fetchImpl: ServiceFetch
   /** Asked for every request: `origin` and `x-vq-csrf-token`. */
   headers(): Promise<Record<string, string>>
-  /** Looks at an output in place of the component's ffprobe. */
+  /** Names the canvas component, whose ffprobe looks at the outputs. */
+  env: NodeJS.ProcessEnv
+  /** Looks at an output in place of that. */
   ffprobe?(path: string): Promise<UnknownRecord>
   /** In place of the worker threads. */
   files?: {
@@ -47,7 +49,7 @@ export interface PlanASidecarBridgeOptions {
 
 /** Runs the jobs that the web edition has leased to this machine, and keeps each output until the backend has it. */
 export function createPlanASidecarBridge(options: PlanASidecarBridgeOptions): PlanASidecarBridge {
-  const { executors, onEvent, outputsFolder, ffprobe } = options
+  const { executors, onEvent, outputsFolder, env } = options
   const { sha256, writeJournal } = options.files ?? { sha256: streamingSha256, writeJournal: writeJournalInWorker }
   const baseUrl = normalizeServiceBaseUrl(options.baseUrl, options.allowLoopbackHttp)
   const listeners = new Set<(event: PlanABridgeEvent) => void>()
@@ -85,7 +87,10 @@ export function createPlanASidecarBridge(options: PlanASidecarBridgeOptions): Pl
       if (job) job.isCommitted = true
     },
   })
-  const checks = { maxOutputBytes: MAX_PLAN_A_LOCAL_OUTPUT_BYTES, ffprobe: ffprobe ?? probeMediaWithFfprobe, sha256 }
+  const ffprobe =
+    options.ffprobe ??
+    (async (path) => probeMediaWithFfprobe(path, { ffprobePath: await resolveBundledFfprobePath(env) }))
+  const checks = { maxOutputBytes: MAX_PLAN_A_LOCAL_OUTPUT_BYTES, ffprobe, sha256 }
   const jobs = createJobs({
     ...{ journal, outbox, service, emit, lifecycle, discardOutput },
     prepareInputs: options.prepareInputs,
@@ -132,8 +137,8 @@ export function createPlanASidecarBridge(options: PlanASidecarBridgeOptions): Pl
       if (!executor) throw apiError(`No local executor for ${mode}`, { dispatched: false })
       await journal.initialize()
       // Without it the output could not be looked at, after it was paid for.
-      if (!ffprobe) {
-        await resolveBundledFfprobePath().catch((error) => {
+      if (!options.ffprobe) {
+        await resolveBundledFfprobePath(env).catch((error) => {
           throw apiError(error, { dispatched: false })
         })
       }

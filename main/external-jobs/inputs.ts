@@ -5,9 +5,13 @@ import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { contentTypeOf } from '@main/support/download'
 import { bareMimeType } from '@main/support/media-types'
+import {
+  MAX_PLAN_A_INPUT_COUNT,
+  MAX_PLAN_A_INPUT_FILE_BYTES,
+  MAX_PLAN_A_INPUT_TOTAL_BYTES,
+} from '@shared/external-jobs/input-limits'
 import type { PlanAExternalJobRequest, PlanAInputMetadata } from '@shared/external-jobs/types'
 import { asText, errorMessage, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
-import { MAX_PLAN_A_INPUT_COUNT, MAX_PLAN_A_INPUT_FILE_BYTES, MAX_PLAN_A_INPUT_TOTAL_BYTES } from './limits'
 import type { ServiceFetch } from './service-fetch'
 import type { PlanAExecutorContext, PlanAPreparedInputs, PreparePlanAInputs } from './types'
 

@@ -9,7 +9,6 @@ import type {
 } from '@shared/external-jobs/types'
 import { asList, asRecord, asText, nowIso } from '@shared/values'
 import { diagnostic } from './diagnostic'
-import { normalizeProcessOutcome } from './diagnostic-text'
 import { apiError, cancelledError, PlanASidecarError } from './errors'
 import { modeOf } from './job-request'
 import type { OutboxJournal } from './journal'
@@ -51,7 +50,24 @@ export const idsOf = ({ projectId, nodeId, job: { jobId, fencingToken } }: PlanA
   fencingToken,
 })
 
-export type Jobs = ReturnType<typeof createJobs>
+function newEntry(
+  { request, inputs }: PlanAJobState,
+  { outputPath, upstreamTaskId }: PlanAExecutorResult,
+  { size: byteSize, sha256, mimeType }: VerifiedOutput,
+): PlanAOutboxEntry {
+  const createdAt = nowIso()
+  return {
+    ...idsOf(request),
+    entryId: randomUUID(),
+    operationId: request.operationId,
+    executionMode: modeOf(request),
+    state: 'pending_upload',
+    ...{ outputPath, mimeType, byteSize, sha256, upstreamTaskId, inputs },
+    processOutcome: {},
+    createdAt,
+    updatedAt: createdAt,
+  }
+}
 
 /** The jobs that run now, each from its inputs to the commit of its output. */
 export function createJobs(options: JobsOptions) {
@@ -106,43 +122,23 @@ export function createJobs(options: JobsOptions) {
     }
   }
 
-  /** Makes the output and looks at it. One that is no good, or no longer wanted, does not stay. */
-  async function produce(job: PlanAJobState, executor: PlanAExecutor): Promise<PlanAExecutorResult & VerifiedOutput> {
+  /** Makes the output, looks at it and takes it into the outbox. One that is no good, or no longer wanted, goes. */
+  async function produce(job: PlanAJobState, executor: PlanAExecutor): Promise<PlanAOutboxEntry> {
     const output = await runExecutor(job, executor)
+    let entry: PlanAOutboxEntry
     try {
       if (job.failure) throw job.failure
       const verified = await verifyOutput(output.outputPath)
+      // From here on a cancel finds the entry. It is taken in also while the studio closes: it may have been paid for.
       if (job.isCancelled) throw cancelledError()
-      return { ...output, ...verified }
+      entry = newEntry(job, output, verified)
+      outbox.addEntry(entry)
     } catch (error) {
       await discardOutput(output.outputPath)
       throw error
     }
-  }
-
-  /** It may have been paid for, so it stays also when the studio closes meanwhile. */
-  async function keepOutput(
-    { request, inputs }: PlanAJobState,
-    { outputPath, mimeType, size: byteSize, sha256, upstreamTaskId }: PlanAExecutorResult & VerifiedOutput,
-  ): Promise<PlanAOutboxEntry> {
-    const createdAt = nowIso()
-    const entry: PlanAOutboxEntry = {
-      ...idsOf(request),
-      entryId: randomUUID(),
-      operationId: request.operationId,
-      outputPath,
-      mimeType,
-      byteSize,
-      sha256,
-      executionMode: modeOf(request),
-      state: 'pending_upload',
-      upstreamTaskId,
-      inputs,
-      processOutcome: normalizeProcessOutcome(undefined),
-      createdAt,
-      updatedAt: createdAt,
-    }
-    await outbox.addEntry(entry)
+    job.currentPhase = 'outbox_persist'
+    await journal.persistJournal()
     return entry
   }
 
@@ -184,9 +180,7 @@ export function createJobs(options: JobsOptions) {
     active.set(jobId, job)
     job.lease = holdLease(job)
     try {
-      const output = await produce(job, executor)
-      job.currentPhase = 'outbox_persist'
-      const entry = await keepOutput(job, output)
+      const entry = await produce(job, executor)
       release()
       return await outbox.processOutbox(entry, request)
     } catch (error) {

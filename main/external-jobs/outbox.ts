@@ -242,11 +242,10 @@ export function createOutbox(options: OutboxOptions) {
     assertOpen,
     processOutbox,
     isCommitting: (jobId: string) => committing.has(jobId),
-    /** Takes the output of a finished executor in. It is on disk when this resolves. */
-    async addEntry(entry: PlanAOutboxEntry): Promise<void> {
+    /** Takes the output of a finished executor in. The caller writes the journal. */
+    addEntry(entry: PlanAOutboxEntry): void {
       journal.add(entry)
       tellOfEntry(entry)
-      await journal.persistJournal()
     },
     /** Answers the first output of the job that still waits. Not for a job whose commit is on its way. */
     async cancelEntriesOf(jobId: string): Promise<PlanAOutboxEntry | undefined> {

@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { findFfmpegTools } from '@main/support/ffmpeg'
 import { setPlanALocalPaths } from './inputs'
 import type { PlanAExecutorContext } from './types'
 
@@ -22,6 +24,19 @@ export function makeMedia(folder: string, ...names: string[]): string[] {
   })
   execFileSync('ffmpeg', ['-v', 'error', ...SOURCES, ...outputs])
   return paths
+}
+
+/** Makes a canvas component as `npm start` leaves it: it borrows the tools of the system. */
+export async function makeBorrowingComponent(root: string) {
+  const system = await findFfmpegTools(process.env)
+  const ffmpeg = join(root, 'bin', 'ffmpeg')
+  mkdirSync(join(root, 'bin'), { recursive: true })
+  symlinkSync(system.ffmpeg, ffmpeg)
+  symlinkSync(system.ffprobe, join(root, 'bin', 'ffprobe'))
+  const note = (program: string) =>
+    writeFileSync(join(root, 'dev-manifest.json'), JSON.stringify({ mode: 'macos-development-only', ffmpeg: program }))
+  note(system.ffmpeg)
+  return { ffmpeg, note }
 }
 
 /** What the bridge hands to an executor, with these files as the inputs of the job. */

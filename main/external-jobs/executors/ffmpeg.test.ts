@@ -1,26 +1,17 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { findFfmpegTools } from '@main/support/ffmpeg'
 import { temporaryDirectory } from '@main/support/testing'
 import { asRecord, recordList } from '@shared/values'
 import { waitUntil } from '@tests/waits'
 import { expect, test } from 'vitest'
 import { probeMediaWithFfprobe } from '../media-probe'
-import { executorContext, makeMedia } from '../testing'
+import { executorContext, makeBorrowingComponent, makeMedia } from '../testing'
 import { createFfmpegExecutor, ffmpegOperationArguments } from './ffmpeg'
 import { runAsyncPlanAProcess } from './process'
 
-/** A component as `npm start` leaves it: it borrows the tools of the system. */
 async function borrowingComponent() {
   const root = temporaryDirectory()
-  const system = await findFfmpegTools(process.env)
-  mkdirSync(join(root, 'bin'))
-  const ffmpeg = join(root, 'bin', 'ffmpeg')
-  symlinkSync(system.ffmpeg, ffmpeg)
-  symlinkSync(system.ffprobe, join(root, 'bin', 'ffprobe'))
-  const note = (program: string) =>
-    writeFileSync(join(root, 'dev-manifest.json'), JSON.stringify({ mode: 'macos-development-only', ffmpeg: program }))
-  note(system.ffmpeg)
+  const { ffmpeg, note } = await makeBorrowingComponent(root)
   const outputsFolder = join(root, 'outputs')
   const env = { TIDEWREN_CANVAS_COMPONENT_DIR: root }
   const createExecutor = (program: string) =>

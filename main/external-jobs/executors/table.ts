@@ -2,11 +2,13 @@ import { join } from 'node:path'
 import type { VqCanvasPaths } from '@main/canvas/component/layout'
 import type { PlanAExecutorTable } from '../types'
 import { createComfyUiExecutor } from './comfyui'
-import { createFfmpegExecutor } from './ffmpeg'
+import { createFfmpegExecutor, type FfmpegExecutorOptions } from './ffmpeg'
 import { createJimengExecutor, type JimengExecutorOptions } from './jimeng'
 import { createLibTvExecutor } from './libtv'
 
-export interface ExecutorTableOptions extends Pick<JimengExecutorOptions, 'getSidecarManager'> {
+export interface ExecutorTableOptions
+  extends Pick<JimengExecutorOptions, 'getSidecarManager'>,
+    Pick<FfmpegExecutorOptions, 'versionTimeoutMs'> {
   canvas: VqCanvasPaths
   env: NodeJS.ProcessEnv
   /** For the files that executors make or fetch. */

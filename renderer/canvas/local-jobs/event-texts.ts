@@ -13,8 +13,8 @@ const SKIPPED: JobNote = { text: '上传记录里有几条已损坏，已跳过'
 
 export const OUTBOX_STATES: Readonly<Record<PlanAOutboxState, string>> = {
   pending_upload: '等待上传',
-  uploaded_pending_commit: '已上传，等待提交',
-  committed: '已提交',
+  uploaded_pending_commit: '已上传，等待云端确认',
+  committed: '已交到云端',
   superseded_media_preserved: '任务已被别处接手，文件留在云端',
   failed_permanent: '云端不接受',
 }
@@ -27,7 +27,7 @@ function failure({ phase, sanitizedDetail: detail }: PlanADiagnostic): JobNote {
 }
 
 const ENDINGS: Partial<Record<JobEvent['state'], string>> = {
-  committed: '已提交',
+  committed: '结果已交到云端',
   cancelled: '已取消',
   cancel_rejected: '本机已停止，云端没有接受取消',
   lease_expired: '与云端失去联系太久，任务已停止',
@@ -43,7 +43,7 @@ export function noteOf(event: PlanABridgeEvent): JobNote | undefined {
   if (event.type === 'outbox') {
     const { state } = event.entry
     if (state === 'pending_upload') return { text: '结果已生成，正在上传' }
-    return state === 'uploaded_pending_commit' ? { text: '已上传，正在提交' } : undefined
+    return state === 'uploaded_pending_commit' ? { text: '已上传，正在等云端确认' } : undefined
   }
   const text = ENDINGS[event.state]
   if (event.state === 'failed_permanent')

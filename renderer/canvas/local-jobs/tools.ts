@@ -1,3 +1,4 @@
+import { MAX_PLAN_A_INPUT_COUNT } from '@shared/external-jobs/input-limits'
 import type { PlanAExecutionMode } from '@shared/external-jobs/types'
 import type { UnknownRecord } from '@shared/values'
 
@@ -94,7 +95,7 @@ export const JOB_TOOLS: readonly JobTool[] = [
   {
     ...{ id: 'workflow', mode: 'comfyui_local', label: '运行工作流' },
     hint: '图片按顺序放进工作流的 {VQ_MEDIA_1}、{VQ_MEDIA_2}……数量要与工作流一致。',
-    ...{ fields: [], files: [], moreFiles: 16, accept: 'image/*' },
+    ...{ fields: [], files: [], moreFiles: MAX_PLAN_A_INPUT_COUNT, accept: 'image/*' },
   },
 ]
 

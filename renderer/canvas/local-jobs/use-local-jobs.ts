@@ -2,6 +2,7 @@ import { platformApi } from '@renderer/platform/api'
 import { detectPlatformCapabilities } from '@renderer/platform/capabilities'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import { CAPABILITY_OF_MODE, type VqDesktopBridge } from '@shared/external-jobs/desktop-bridge'
+import { MAX_PLAN_A_INPUT_FILE_BYTES } from '@shared/external-jobs/input-limits'
 import type { PlanABridgeEvent, PlanAExecutionMode } from '@shared/external-jobs/types'
 import { asRecord, asText, errorMessage } from '@shared/values'
 import type { JobMedium } from '@shared/web-edition/external-jobs'
@@ -45,6 +46,8 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
   const medium = shallowRef<JobMedium>()
   const notes = shallowRef<TimedNote[]>([])
   const uploading = ref('')
+  /** The job that notes and result are of. Its output can arrive long after it has run. */
+  let shownJobId = ''
 
   const tool = computed(() => tools.find(({ id }) => id === kept.value.toolId) ?? tools[0])
   const form = computed(() => tool.value && kept.value.forms[tool.value.id])
@@ -71,46 +74,44 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
 
   /** Once the end of a job is known, the same form is a new one. */
   function end(made?: JobMedium): void {
+    if (made) medium.value = made
     if (!running.value) return
     running.value = undefined
-    medium.value = made
     changeForm({})
   }
 
   function hear(event: PlanABridgeEvent): void {
-    const { jobId = '', isCancelling } = running.value ?? {}
-    if (event.type !== 'diagnostic') {
-      if (!jobId || jobId !== (event.type === 'outbox' ? event.entry.jobId : event.jobId)) return
-      // It fails because it was cancelled, which is told as well.
-      if (isCancelling && event.type === 'external-job' && event.state === 'failed') return
-    }
+    const jobId = event.type === 'outbox' ? event.entry.jobId : event.type !== 'diagnostic' && event.jobId
+    if (jobId !== false && jobId !== shownJobId) return
     const told = noteOf(event)
     if (told) note(told)
     if (endsJob(event)) end(mediumOf(event.result))
   }
 
-  async function execute({ id, mode }: JobTool, payload: ReturnType<typeof payloadOf>, nodeId: string) {
-    const node = { projectId, nodeId, executionMode: mode }
-    const { operationId, ...claim } = await platformApi.claimExternalJob!({ ...node, toolKind: id })
-    running.value = { since: Date.now(), jobId: claim.jobId }
-    return desktop.executeExternalJob({
-      ...{ ...node, chapterId, toolId: id, operationId, inputPayload: payload },
-      job: { ...claim, executionMode: mode, toolKind: id },
-    })
-  }
-
   async function run(): Promise<void> {
     if (!tool.value || !form.value || running.value || uploading.value || obstacle.value) return
-    running.value = { jobId: '', since: Date.now() }
+    const { id, mode } = tool.value
+    const inputPayload = payloadOf(tool.value, form.value)
+    const node = { projectId, nodeId: form.value.nodeId, executionMode: mode }
+    let jobId = ''
+    running.value = { jobId, since: Date.now() }
     medium.value = undefined
     notes.value = []
     // The name of its node must outlive the page.
-    keep({ toolId: tool.value.id })
+    keep({ toolId: id })
     try {
-      end(mediumOf(await execute(tool.value, payloadOf(tool.value, form.value), form.value.nodeId)))
+      const { operationId, ...claim } = await platformApi.claimExternalJob!({ ...node, toolKind: id })
+      jobId = claim.jobId
+      shownJobId = jobId
+      running.value = { jobId, since: Date.now() }
+      const outcome = await desktop.executeExternalJob({
+        ...{ ...node, chapterId, toolId: id, operationId, inputPayload },
+        job: { ...claim, executionMode: mode, toolKind: id },
+      })
+      if (running.value?.jobId === jobId) end(mediumOf(outcome))
     } catch (error) {
       // Of an end that was told, all has been said. One that was not may be that of the studio, after which it goes on.
-      if (!running.value || running.value.isCancelling) return
+      if (running.value?.jobId !== jobId || running.value.isCancelling) return
       noteFailure('任务没有完成', error)
       running.value = undefined
     }
@@ -122,7 +123,7 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
     try {
       const { cancelled, state } = asRecord(await desktop.cancelExternalJob(running.value.jobId))
       if (cancelled !== false) return end()
-      note({ text: state ? '结果正在提交，已不能取消' : '这台电脑没有在运行这个任务' })
+      note({ text: state ? '结果正在交给云端，已不能取消' : '这台电脑没有在运行这个任务' })
       if (running.value) running.value = { ...running.value, isCancelling: false }
     } catch (error) {
       noteFailure('本机已停止，云端没有收到取消', error)
@@ -134,6 +135,7 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
     for (const file of files) {
       uploading.value = file.name
       try {
+        if (file.size > MAX_PLAN_A_INPUT_FILE_BYTES) throw new Error('文件不能超过 500 MB')
         const uploaded = await platformApi.uploadJobMedium!(projectId, file)
         changeForm({ files: [...(form.value?.files ?? []), { ...uploaded, name: file.name }] })
       } catch (error) {
@@ -150,7 +152,8 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
     const { nodeId = '' } = form.value ?? {}
     const job = await platformApi.readExternalJob!(projectId, nodeId).catch(() => null)
     if (!job || nodeId !== form.value?.nodeId || (running.value && running.value.jobId !== job.jobId)) return
-    running.value ??= { jobId: job.jobId, since: Date.now() }
+    shownJobId = job.jobId
+    running.value ??= { jobId: shownJobId, since: Date.now() }
     if (job.state !== 'open') return end(job.medium)
     const left = Date.parse(job.leaseUntil) - Date.now()
     if (left > 0) {

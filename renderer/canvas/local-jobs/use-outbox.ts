@@ -1,10 +1,10 @@
 import type { VqDesktopBridge } from '@shared/external-jobs/desktop-bridge'
-import type { PlanAPublicOutboxEntry } from '@shared/external-jobs/types'
+import { isActiveOutboxEntry, type PlanAPublicOutboxEntry } from '@shared/external-jobs/types'
 import { errorMessage } from '@shared/values'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 
-/** What this machine has made and the backend does not have yet, or will never take. The newest first. */
-export function useOutbox(desktop: VqDesktopBridge) {
+/** What this machine has made for a project, and whatever the backend does not have yet. The newest first. */
+export function useOutbox(projectId: string, desktop: VqDesktopBridge) {
   const entries = shallowRef<PlanAPublicOutboxEntry[]>([])
   const failure = ref('')
   const retrying = ref('')
@@ -12,7 +12,9 @@ export function useOutbox(desktop: VqDesktopBridge) {
   async function read(): Promise<void> {
     try {
       const all = await desktop.listUploadOutbox()
-      entries.value = all.filter(({ state, cancelled }) => state !== 'committed' && !cancelled).reverse()
+      entries.value = all
+        .filter((entry) => !entry.cancelled && (entry.projectId === projectId || isActiveOutboxEntry(entry)))
+        .reverse()
       failure.value = ''
     } catch (error) {
       failure.value = errorMessage(error)

@@ -1,0 +1,5 @@
+const MIB = 1024 * 1024
+
+export const MAX_PLAN_A_INPUT_COUNT = 16
+export const MAX_PLAN_A_INPUT_FILE_BYTES = 500 * MIB
+export const MAX_PLAN_A_INPUT_TOTAL_BYTES = 1024 * MIB
