@@ -47,7 +47,6 @@ import { startJimeng } from './jimeng/start'
 import { startLongText } from './long-text-decomposition/start'
 import { startMarket } from './market/start'
 import { registerTrendsChannel } from './market/trends/channels'
-import { getJimengLocalGatewayHandler } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { registerDeconstructionCloudChannels } from './reference-library/cloud/channels'
 import { startReferenceLibrary } from './reference-library/start'
@@ -279,7 +278,6 @@ export function wireServices(host: Host): WiredServices {
         })
       },
       persistManagedSeedanceOutput: createManagedSeedanceOutputPersister({ downloadDependencies: canvasMedia }),
-      getJimengLocalGatewayHandler,
       getJimengLocalSidecarManager: jimeng.getSidecarManager,
       services: {
         cloudFetch: cloud.duskmereCloudFetch,
