@@ -24,6 +24,10 @@ export const VQ_DESKTOP_BRIDGE_IPC = Object.freeze({
   }),
 })
 
+/** What the window tells its bridge script: the origin on loopback that may be trusted, and what the desktop can do. */
+export const LOOPBACK_ARGUMENT = '--vq-plan-a-loopback='
+export const CAPABILITIES_ARGUMENT = '--vq-plan-a-capabilities='
+
 export const CAPABILITY_KEYS = [
   'jimengLocal',
   'libtvCli',
