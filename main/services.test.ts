@@ -27,8 +27,7 @@ it('answers every channel of the table, each under a name of its own', () => {
     pageRoutes: createPageRoutes(),
     recordAppCrashEvent: () => {},
   }
-  wireServices(host)
-  createWindowManager({ ...host, bridgeScript: '' })
+  createWindowManager({ ...host, ...wireServices(host), bridgeScript: '' })
 
   const handled = handle.mock.calls.map(([name]) => name)
   const names = Object.values({ ...REQUEST_CHANNELS, ...HOST_EVENTS }).map(({ name }) => name)

@@ -331,7 +331,6 @@ const storyboards = {
   clearVqCanvasJimeng: 'absent',
   showVqCanvasItemInFolder: 'absent',
   onVqCanvasEvent: 'event',
-  importCanvasStoryboard: 'own',
   makeEpisodeStoryboard: 'absent',
   listStoryboards: 'own',
   getStoryboard: 'own',

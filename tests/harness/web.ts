@@ -1,7 +1,7 @@
 // The studio in browsers, as plain tabs of the installed Chromium.
 import { readdirSync } from 'node:fs'
-import { webAddress } from '@local-cloud/web/sessions'
 import { builtPath } from '@main/support/installation'
+import { webAddress } from '@main/support/local-cloud-key'
 import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
