@@ -22,6 +22,7 @@ const PAGES: Partial<Record<AppView, Component>> = {
 
 /** The member without which a page has nothing to show. */
 const NEEDS: Partial<Record<AppView, Parameters<typeof isOffered>[0]>> = {
+  'deconstruction-adaptation': 'longTextDecomposition',
   'fanqie-trends': 'fetchFanqieTrends',
   'video-analysis': 'listVideoAnalysisJobs',
 }
