@@ -118,6 +118,17 @@ test('what is typed outlives its tab, hides no newer text, and needs no draft to
   await reopen()
   await expectText(page, '又一处')
   await expect.poll(() => draftsIn(page)).toBe(0)
+
+  await cutSaves(page, { arrive: false })
+  await page.evaluate(`${APP_STORE}.createChapter()`)
+  await expectText(page, '')
+  await typeAtEnd(page, '没有存上的一章')
+  await expect.poll(() => draftsIn(page)).toBe(1)
+  await page.close()
+  await reopen()
+  await page.getByText('找回的正文').first().click()
+  await expectText(page, '没有存上的一章')
+  await expect.poll(() => draftsIn(page)).toBe(0)
   await page.close()
 
   await here.context.addInitScript(() => {
@@ -130,6 +141,30 @@ test('what is typed outlives its tab, hides no newer text, and needs no draft to
   await untilSaved(page)
   expect(await storedText()).toBe('<p>又一处五</p>')
   expect(here.errors).toEqual([])
+})
+
+test('any number of tabs work side by side, and hear of each other again when what listens for them has died', async () => {
+  const { openBrowser } = await openWebOnCloudProcess()
+  const { context, openTab, errors } = await openBrowser()
+  const writing = await openTab()
+  await createBlankProject(writing, '长夜')
+  await button(writing, '继续创作').click()
+  await writing.locator(manuscript).waitFor()
+  const others: Page[] = []
+  // A browser opens six connections to an address.
+  while (others.length < 7) others.push(await openTab(new URL(writing.url()).pathname))
+  const expectEverywhere = (text: string) => Promise.all(others.map((page) => expectText(page, text)))
+
+  await typeAtEnd(writing, '一')
+  await expectEverywhere('一')
+  // It can end with the tab that has started it.
+  const debugging = await context.browser()!.newBrowserCDPSession()
+  const { targetInfos } = await debugging.send('Target.getTargets')
+  const [listener] = targetInfos.filter(({ type }) => type === 'shared_worker')
+  await debugging.send('Target.closeTarget', { targetId: listener!.targetId })
+  await typeAtEnd(writing, '二')
+  await expectEverywhere('一二')
+  expect(errors).toEqual([])
 })
 
 test('two tabs never undo each other, also when the host of their account ends in between', async () => {
