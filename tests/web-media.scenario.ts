@@ -39,6 +39,8 @@ test('pictures and voices that are made in a browser are there after a reload', 
   await showTab(page, '外型')
   await field(page, '基础外型描述').fill(APPEARANCE)
   await button(page.getByRole('dialog'), '启用云端作图专线').click()
+  // The browser asks again by itself. The picture is still drawn once.
+  cloud.fault({ path: `${IMAGE_GATEWAY_PATH}/generate`, close: 'before-answer' })
   await button(page, '生成基础候选').click()
   await shown(page, '首次出场三视图候选已生成；选定封面后请显式确认为基础形象')
   const tiles = imageTiles(page, CHARACTER)

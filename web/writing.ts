@@ -1,6 +1,8 @@
 import { chapterFieldsOf } from '@shared/mutations/apply'
 import type { ChapterMutation, WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { asRecord, asText, finiteNumber, isRecord } from '@shared/values'
+import { readExplicitCloudDeletes } from '@shared/workspace/envelope'
+import type { WorkspacePayload } from '@shared/workspace/types'
 import { createChapterMembers } from './chapters'
 import type { WebContext } from './core/context'
 import type { DraftIdentity } from './core/identity'
@@ -9,7 +11,7 @@ import { createLocalDrafts, hasText, isRevision } from './drafts/local-drafts'
 import { createDraftRestoring } from './drafts/restoring'
 import { createWorkspaceLoading, WORKSPACE } from './loading'
 import type { MembersOf } from './members'
-import { createRealtimeMembers } from './realtime'
+import { createRealtimeMembers } from './realtime/members'
 
 function isReceipt(value: unknown): value is WorkspaceMutationReceipt {
   if (!isRecord(value) || !isRevision(value.durableSequence)) return false
@@ -49,6 +51,18 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
     }
   }
 
+  /** What the author has deleted must not come back out of this browser. */
+  async function dropDraftsOfDeleted(payload: WorkspacePayload): Promise<void> {
+    const identity = context.identity()
+    if (!identity) return
+    for (const { projectId, entityType, entityId: chapterId } of readExplicitCloudDeletes(payload)) {
+      if (entityType !== 'chapter') continue
+      await drafts.store
+        .discardDraft(drafts.scopeOf(identity, projectId, chapterId))
+        .catch((error) => console.error('[web] the draft of a deleted chapter cannot be dropped:', error))
+    }
+  }
+
   async function sendBatch(mutations: WorkspaceMutation[]) {
     const fence = captureFence()
     const identity = context.identity()
@@ -82,6 +96,7 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
       const body = dataOf(answer.data)
       if (!isRecord(body) || body.success !== true) return failed('Invalid workspace save response')
       const { skipped, cloudSyncGeneration, teamPublished, warning } = body
+      if (skipped !== true) await dropDraftsOfDeleted(payload)
       // The page goes on from what the backend has now, and saves its changes again.
       if (skipped === true && load === loading.currentLoad()) await loading.loadAnew()
       return {

@@ -11,6 +11,9 @@ import { waitForInterface } from './interface'
 import { TEST_ACCOUNT } from './studio'
 import { openTeamWithCloudProcess } from './team'
 
+/** Generous, since a sign-in starts a host. */
+const PATIENCE_MS = 90_000
+
 const ARGS = ['--disable-dev-shm-usage', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])]
 
 // tsx wraps named functions in a helper, which a function handed to the page would miss there.
@@ -51,6 +54,7 @@ export async function openWeb<Team extends { cloud: { url: string } }>(team: Tea
   /** Without an account it stays at the gate. */
   async function openBrowser(account: typeof TEST_ACCOUNT | null = TEST_ACCOUNT): Promise<WebBrowser> {
     const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, locale: 'zh-CN' })
+    context.setDefaultTimeout(PATIENCE_MS)
     await context.addInitScript(TSX_HELPER)
     const errors: string[] = []
     context.on('weberror', (error) => void errors.push(error.error().stack ?? error.error().message))
