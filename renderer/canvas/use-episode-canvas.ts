@@ -1,5 +1,5 @@
 import { saveFirst } from '@renderer/archives/save-first'
-import { getPlatformBridgeOrNull, platformApi } from '@renderer/platform/api'
+import { getPlatformBridgeOrNull, hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { detectPlatformCapabilities } from '@renderer/platform/capabilities'
 import { useAppStore } from '@renderer/store'
 import { resolveScriptSplitPublicationState } from '@renderer/storyboard/publication-state'
@@ -64,8 +64,7 @@ export function useEpisodeCanvas() {
     try {
       await prepare(episode)
       await openInWindow(episode)
-      const isOnDesktop = detectPlatformCapabilities().isDesktopShell
-      message.success(isOnDesktop ? '砚舟画布 已打开；画布项目和工作流由本机保存' : '云画布已打开')
+      message.success(hasDesktopBridge() ? '砚舟画布 已打开；画布项目和工作流由本机保存' : '云画布已打开')
     } catch (error) {
       const detail = errorMessage(error, '本集制作画布启动失败')
       message.error(`${detail}；请检查画布运行状态后重试`, UNTIL_CLOSED)
