@@ -37,13 +37,16 @@ export class MediaLibrary {
   async locate(address: string): Promise<MediumSource | undefined> {
     if (address.startsWith(ASSETS)) return this.#locateAsset(decodeURIComponent(address.slice(ASSETS.length)))
     const path = safeCanvasPath(address) ?? ''
-    const { libraryDir, outputsDir } = this.#places
+    const { libraryDir, outputsDir, projectId } = this.#places
+    const ofProject = `${OUTPUT}${projectId}/`
     const places = path.startsWith(LIBRARY)
       ? [fileWithin(join(libraryDir, 'media'), path.slice(LIBRARY.length))]
-      : // After a crash the host may put a video into the folder of the chapter that is open by then.
-        (path.startsWith(OUTPUT) ? await readdir(outputsDir).catch(() => []) : []).map((chapter) =>
-          fileWithin(join(outputsDir, chapter), path.slice(OUTPUT.length)),
-        )
+      : path.startsWith(ofProject)
+        ? [fileWithin(outputsDir, path.slice(ofProject.length))]
+        : // After a crash the host may put a video into the folder of the chapter that is open by then.
+          (path.startsWith(OUTPUT) ? await readdir(outputsDir).catch(() => []) : []).map((chapter) =>
+            fileWithin(join(outputsDir, chapter), path.slice(OUTPUT.length)),
+          )
     const file = (await Promise.all(places)).find(Boolean)
     return file ? { file } : undefined
   }
