@@ -2,10 +2,10 @@ import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openChapter } from './harness/chapter-studio'
-import { button, createBlankProject, shown } from './harness/home'
+import { button, createBlankProject } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { aDrama } from './harness/review'
-import { shareWork, TEAM_MEMBERS } from './harness/team'
+import { publishEpisodes, shareWork, TEAM_MEMBERS } from './harness/team'
 import { callWeb, openWebOnCloudProcess } from './harness/web'
 import { card, choosePanel, openPanel } from './harness/workbench'
 
@@ -227,21 +227,15 @@ test('a studio and a browser work on one drama of their team', async () => {
   await rename(tab, '林霜')
   await card(studio.page, '林霜').waitFor()
 
-  async function publish(page: Page): Promise<void> {
-    await button(page, '更新全部团队版').click()
-    await button(page, '确认更新团队版').click()
-    await shown(page, '团队版已更新，并与云端核对一致')
-    await button(page, '完成').click()
-  }
   await openChapter(studio, 'c1')
   await tab.goto(new URL('/projects/p1/chapters/c1', tab.url()).href)
   await typeAtEnd(tab, '起')
   await untilSaved(tab)
-  await publish(tab)
+  await publishEpisodes(tab)
   await expectText(studio.page, '雾起')
   await typeAtEnd(studio.page, '时')
   await untilSaved(studio.page)
-  await publish(studio.page)
+  await publishEpisodes(studio.page)
   await expectText(tab, '雾起时')
   expect([...errors, ...studio.pageErrors]).toEqual([])
 })

@@ -235,6 +235,7 @@ const extraction = {
 const services = {
   getWorkspaceCloudSyncOverview: '/workspace',
   getWorkspaceCloudSyncLogs: 'own',
+  listWaitingDocuments: '/workspace',
   getWorkspaceCloudConflicts: 'own',
   scheduleWorkspaceCloudSync: '/workspace',
   runWorkspaceCloudAutoSync: '/workspace',

@@ -1,3 +1,6 @@
+/** The error of a task that was started without a stored SessionID. */
+export const NO_SESSION = 'JIMENG_LOCAL_NO_SESSION'
+
 /** What the host says of the author's own Jimeng session. The SessionID itself never leaves it. */
 export interface JimengCredentialStatus {
   /** A SessionID is stored. */

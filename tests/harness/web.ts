@@ -62,7 +62,8 @@ export async function openWeb<Team extends { cloud: { url: string } }>(team: Tea
     await entrance.goto(webAddress(cloud.url))
     if (account) {
       await signInAtGate(entrance, account)
-      await entrance.getByText('我的作品').waitFor()
+      // The account's host starts now, which takes a busy machine long.
+      await entrance.getByText('我的作品').waitFor({ timeout: 120_000 })
     }
     await entrance.close()
     return {

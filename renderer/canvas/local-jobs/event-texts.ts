@@ -1,4 +1,5 @@
 import type { PlanABridgeEvent, PlanADiagnostic, PlanAOutboxState } from '@shared/external-jobs/types'
+import { NO_SESSION } from '@shared/jimeng/status'
 
 /** What the author reads of a job's way. */
 export interface JobNote {
@@ -19,9 +20,13 @@ export const OUTBOX_STATES: Readonly<Record<PlanAOutboxState, string>> = {
   failed_permanent: '云端不接受',
 }
 
+// The canvas with these settings belongs to the studio's own interface.
+const WHERE_SESSION = '它保存在桌面版画布的“设置”里：不设 PLOTVANE_WEB_ORIGIN 启动，再打开画布。'
+
 type JobEvent = Extract<PlanABridgeEvent, { type: 'external-job' }>
 
 function failure({ phase, sanitizedDetail: detail }: PlanADiagnostic): JobNote {
+  if (detail === NO_SESSION) return { text: '还没有即梦 SessionID', detail: WHERE_SESSION, isFailure: true }
   const hasOutput = phase === 'upload' || phase === 'commit' || phase === 'outbox_persist'
   return { text: hasOutput ? '结果没有交到云端，稍后会自动重试' : '任务失败', detail, isFailure: true }
 }
