@@ -362,7 +362,7 @@ export function createHouseOverrides(theme = 'ocean', dark = false, darkStyle = 
       iconColorSuccess: '#a9c794',
       iconColorWarning: '#e6c583',
       iconColorError: '#f0a9a6',
-      iconColorLoading: '#93c5ea',
+      iconColorLoading: p.text.dark,
       closeIconColor: '#c9c4bc',
       boxShadow: s.shadowMd,
     },
