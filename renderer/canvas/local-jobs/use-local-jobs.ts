@@ -95,6 +95,7 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
     const node = { projectId, nodeId: form.value.nodeId, executionMode: mode }
     let jobId = ''
     running.value = { jobId, since: Date.now() }
+    shownJobId = jobId
     medium.value = undefined
     notes.value = []
     // The name of its node must outlive the page.
