@@ -49,7 +49,7 @@ export interface SidebarEntry {
 }
 
 // A panel is one entry here, and a chunk of its own. Within a group the sidebar keeps this order.
-const PANELS: Partial<Record<SidebarId, Panel>> = {
+const PANELS: Record<SidebarId, Panel> = {
   overview: {
     group: '写作',
     label: '作品概览',
@@ -172,22 +172,16 @@ export function sidebarGroups(words: UnitWords, hasFusionBoard = false): { name:
     name,
     entries: ids.flatMap((id) => {
       const panel = PANELS[id]
-      if (panel?.group !== name) return []
+      if (panel.group !== name) return []
       return { id, label: say(panel.label), description: say(panel.description), icon: panel.icon }
     }),
   })).filter(({ entries }) => entries.length > 0)
 }
 
-export function panelOf(id: ActivePanel): Panel | undefined {
-  return PANELS[id]
-}
+export const panelOf = (id: ActivePanel): Panel => PANELS[id]
 
 /** The library of reference works is a page of its own, to which the opening material leads. */
 export type OpenablePanel = SidebarId | 'deconstruction'
-
-export function canOpenPanel(id: OpenablePanel): boolean {
-  return id === 'deconstruction' || id in PANELS
-}
 
 export function openPanel(store: AppStore, id: OpenablePanel): void {
   if (id === 'chapters') store.openChapterStudio()
