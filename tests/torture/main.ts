@@ -45,7 +45,16 @@ async function playAndReport(studio: Studio, name: string): Promise<void> {
 /** Every lane has a library of its own, which lives through all of its rounds. */
 async function run(seed: string, rounds: number, lanes: number): Promise<void> {
   console.log(`Seed ${seed}: ${rounds} rounds in ${lanes} lanes`)
-  const workspace = createLargeWorkspace({ books: 3, chaptersPerBook: 8, castPerBook: 3, aiRunsPerBook: 2 })
+  const library = createLargeWorkspace({ books: 3, chaptersPerBook: 8, castPerBook: 3, aiRunsPerBook: 2 })
+  const [first, ...others] = library.projects
+  const drama = { ...first!, title: '短剧雾港', projectKind: 'short-drama' as const }
+  // An outlined episode that is deleted comes back, as an empty one.
+  const episodes = { ...library.workspaces[drama.id]!, outlineItems: [] }
+  const workspace = {
+    ...library,
+    projects: [drama, ...others],
+    workspaces: { ...library.workspaces, [drama.id]: episodes },
+  }
   const playLane = (_: unknown, lane: number) =>
     withStudio({ workspace }, async (studio) => {
       for (let round = lane + 1; round <= rounds && failures() === 0; round += lanes) {
