@@ -41,7 +41,7 @@ function readAssets(studio: Studio, kind: AssetKind): Facts {
     for (const image of JSON.parse(images) as string[]) {
       const file = storedFile(studio.userDataDir, image)
       if (existsSync(file)) facts.set(picturePlace(place, readFileSync(file)), PRESENT)
-      else facts.set(placeOf(place, image), 'listed, but there is no such file')
+      else facts.set(placeOf(place, `picture ${image}`), 'listed, but there is no such file')
     }
   }
   return facts
