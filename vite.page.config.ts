@@ -5,6 +5,7 @@ const ENTRIES: Record<string, string> = {
   desktop: 'desktop/page/index.ts',
   bridge: 'bridge/main.ts',
   'tidewren-canvas': 'bridge/tidewren-canvas/main.ts',
+  'vq-desktop-bridge': 'bridge/vq-desktop-bridge/main.ts',
 }
 
 // The scripts that the host injects into its windows, each in one file and built by `--mode` and its name.

@@ -5,11 +5,11 @@ import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { createSystemShell } from '@desktop/system/shell'
 import { chooseUserDataPlace } from '@main/app/user-data'
+import { webAddress } from '@main/support/local-cloud-key'
 import { errorMessage, finiteNumber } from '@shared/values'
 import { AlreadyRunningError } from './listen'
 import { mediaUpstreamFromEnvironment } from './media-model'
 import { startLocalCloud } from './start'
-import { webAddress } from './web/sessions'
 import { upstreamFromEnvironment } from './writing/upstream'
 
 const { values } = parseArgs({

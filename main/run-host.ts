@@ -12,6 +12,7 @@ import { quitOnSignals, surviveStrayErrors } from './app/process-guards'
 import { startDesktop } from './app/start-desktop'
 import { writeStartupLog } from './app/startup-log'
 import { chooseUserDataPlace } from './app/user-data'
+import { readWebOrigin } from './app/web-origin'
 import { createWindowPair } from './app/window-pair'
 import { createHostChannels } from './channels/host-channels'
 import { APP_VERSION, builtPath, PRODUCT_NAME } from './support/installation'
@@ -44,6 +45,7 @@ async function assembleApplication(): Promise<Application> {
     userDataDir,
     dataDir,
     env,
+    webOrigin: readWebOrigin(env),
     desktop,
     windows: createWindowPair(desktop, platform),
     channels,
@@ -51,11 +53,12 @@ async function assembleApplication(): Promise<Application> {
     pageRoutes,
     recordAppCrashEvent,
   }
-  wireServices(host)
+  const { getWebCapabilities } = wireServices(host)
 
   const windows = createWindowManager({
     ...host,
     lifecycle,
+    getWebCapabilities,
     bridgeScript: freezesRecords ? `globalThis.${FREEZE_RECORDS_SWITCH} = true;${bridgeScript}` : bridgeScript,
     withDevTools: Boolean(env.PLOTVANE_UI_DEV_URL),
   })

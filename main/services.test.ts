@@ -10,7 +10,7 @@ import { wireServices } from './services'
 import { temporaryDirectory } from './support/testing'
 import { createWindowManager } from './windows/window-manager'
 
-it('answers every channel of the table, each under a name of its own', () => {
+it('answers every channel of the table, each under a name of its own', async () => {
   const userDataDir = temporaryDirectory()
   const desktop = createMemoryDesktop()
   const handle = vi.spyOn(desktop, 'handle')
@@ -27,11 +27,14 @@ it('answers every channel of the table, each under a name of its own', () => {
     pageRoutes: createPageRoutes(),
     recordAppCrashEvent: () => {},
   }
-  wireServices(host)
-  createWindowManager({ ...host, bridgeScript: '' })
+  createWindowManager({ ...host, ...wireServices(host), bridgeScript: '' })
 
   const handled = handle.mock.calls.map(([name]) => name)
   const names = Object.values({ ...REQUEST_CHANNELS, ...HOST_EVENTS }).map(({ name }) => name)
   expect(Object.values(REQUEST_CHANNELS).filter(({ name }) => !handled.includes(name))).toEqual([])
   expect(names).toEqual([...new Set(names)])
+
+  const window = await desktop.openWindow({ path: '/' })
+  const asked = window.invoke('plotvane:vq-plan-a-external-job-execute', {})
+  await expect(asked).rejects.toThrow('Untrusted Plan A IPC sender')
 })

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { VqDesktopCapabilities } from '@shared/external-jobs/desktop-bridge'
 import { startAdaptation } from './adaptation/start'
 import { createKnowledge } from './ai/knowledge/service'
 import { createAiLog } from './ai/model/ai-log'
@@ -36,6 +37,7 @@ import { startCloudSync } from './cloud-sync/start'
 import { startCodingAgent } from './coding-agent/start'
 import { startDecomposition } from './decomposition/start'
 import { registerDiagnosticsChannels } from './diagnostics/channels'
+import { startExternalJobs } from './external-jobs/start'
 import { startExtraction } from './extraction/start'
 import { startFeishu } from './feishu/start'
 import { registerHumanizeChannel } from './humanize/cloud'
@@ -45,7 +47,6 @@ import { startJimeng } from './jimeng/start'
 import { startLongText } from './long-text-decomposition/start'
 import { startMarket } from './market/start'
 import { registerTrendsChannel } from './market/trends/channels'
-import { getJimengLocalGatewayHandler } from './not-yet'
 import { createProjectFiles } from './projects/service'
 import { registerDeconstructionCloudChannels } from './reference-library/cloud/channels'
 import { startReferenceLibrary } from './reference-library/start'
@@ -68,13 +69,18 @@ import { appendAiRun } from './workspace/ai-runs'
 import { readProjectTitle } from './workspace/project-title'
 import { createWorkspaceStore } from './workspace/store'
 
+export interface WiredServices {
+  /** For the window on the web origin. */
+  getWebCapabilities(): VqDesktopCapabilities | undefined
+}
+
 /**
  * The one place where the host's subjects are made and joined, each after those that it uses.
  * Nothing here waits: what takes time goes into `lifecycle.add(name, { prepare, start, finish, abort, save, stop })`.
  * A part in the load, the save or a project's deletion goes into `workspace.steps.add(name, { … })`.
  * Bytes for pages go through `pageRoutes.add(prefix, route)`.
  */
-export function wireServices(host: Host): void {
+export function wireServices(host: Host): WiredServices {
   registerShellChannels(host)
 
   const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })
@@ -254,6 +260,8 @@ export function wireServices(host: Host): void {
   host.lifecycle.add('decomposition', startDecomposition({ channels: host.channels, workspace, cloud, log: aiLog }))
   const jimeng = startJimeng({ ...host, credentials: host.desktop.credentials, workspace })
   host.lifecycle.add('jimeng-local', jimeng.steps)
+  const externalJobs = startExternalJobs({ ...host, canvas: canvasPaths, getSidecarManager: jimeng.getSidecarManager })
+  host.lifecycle.add('plan-a', externalJobs.steps)
   host.lifecycle.add(
     'tidewren-canvas',
     startCanvas({
@@ -270,7 +278,6 @@ export function wireServices(host: Host): void {
         })
       },
       persistManagedSeedanceOutput: createManagedSeedanceOutputPersister({ downloadDependencies: canvasMedia }),
-      getJimengLocalGatewayHandler,
       getJimengLocalSidecarManager: jimeng.getSidecarManager,
       services: {
         cloudFetch: cloud.duskmereCloudFetch,
@@ -294,4 +301,5 @@ export function wireServices(host: Host): void {
       },
     }),
   )
+  return { getWebCapabilities: externalJobs.getCapabilities }
 }

@@ -29,7 +29,7 @@ const PARTS = [
     name: 'page',
     config: 'vite.page.config.ts',
     sources: ['desktop', 'bridge'],
-    modes: ['desktop', 'bridge', 'tidewren-canvas'],
+    modes: ['desktop', 'bridge', 'tidewren-canvas', 'vq-desktop-bridge'],
   },
   {
     name: 'canvas',

@@ -43,9 +43,11 @@ await runScript(async () => {
   const { runHost } = await import(new URL('../dist/host/run-host.js', import.meta.url))
   // Not earlier: the cloud of a studio that is still quitting would be taken for ours, and end with that studio.
   await runHost(async (userDataDir) => {
-    if (env.PLOTVANE_CLOUD_URL?.trim()) return
-    env.PLOTVANE_CLOUD_URL = await startLocalCloud(userDataDir)
-    env.PLOTVANE_CLOUD_IS_OWN = '1'
+    if (!env.PLOTVANE_CLOUD_URL?.trim()) {
+      env.PLOTVANE_CLOUD_URL = await startLocalCloud(userDataDir)
+      env.PLOTVANE_CLOUD_IS_OWN = '1'
+    }
+    if (env.PLOTVANE_WEB_ORIGIN?.trim() === 'local') env.PLOTVANE_WEB_ORIGIN = env.PLOTVANE_CLOUD_URL.trim()
   })
   // The host asks for it when it fetches the coding agent. npm takes a moment to answer, so nothing waits for it.
   env.PLOTVANE_NPM_REGISTRY ||= await npmRegistry()

@@ -125,9 +125,9 @@ test('a hidden page has its own cookies, looks as it is told, and asks for no pi
   const other = await browser.openPage(options)
   await other.load(`${origin}/`, 30_000)
   expect(requests.findLast(({ url }) => url === '/')?.headers.cookie).toBeUndefined()
-  const unanswered = other.callFunction('() => new Promise(() => {})')
+  const failure = expect(other.callFunction('() => new Promise(() => {})')).rejects.toThrow()
   await other.close()
-  await expect(unanswered).rejects.toThrow()
+  await failure
   expect([page.isClosed(), other.isClosed()]).toEqual([false, true])
   await browser.stop()
   expect(page.isClosed()).toBe(true)

@@ -4,7 +4,7 @@ import type { Studio } from './harness'
 import { expectText, openChapter, readyToWrite, storedBody, typeAtEnd, untilSaved } from './harness/chapter-studio'
 import { button, shown } from './harness/home'
 import { aDrama, startReview } from './harness/review'
-import { openTeam, shareWork } from './harness/team'
+import { openTeam, publishEpisodes, shareWork } from './harness/team'
 
 const workspace = () =>
   aPayload(
@@ -25,13 +25,6 @@ async function write(studio: Studio, text: string): Promise<void> {
 
 const syncNow = (studio: Studio) => studio.call('runWorkspaceCloudAutoSync', { reason: 'user-retry', projectId: 'p1' })
 
-async function publish({ page }: Studio): Promise<void> {
-  await button(page, '更新全部团队版').click()
-  await button(page, '确认更新团队版').click()
-  await shown(page, '团队版已更新，并与云端核对一致')
-  await button(page, '完成').click()
-}
-
 async function resolveConflict({ page }: Studio, choice: string, outcome: string): Promise<void> {
   await button(page, '正文有版本冲突，点此处理').click()
   await button(page, choice).click()
@@ -51,7 +44,7 @@ it('a team publishes its episodes, and settles what two have written', async () 
   // Both write the first episode, and A publishes.
   await write(b, '，乙')
   await write(a, '，甲')
-  await publish(a)
+  await publishEpisodes(a.page)
   await syncNow(b)
   await expectText(b, '雾，乙')
   await startReview(b, '剧本医生')
@@ -65,7 +58,7 @@ it('a team publishes its episodes, and settles what two have written', async () 
   // The other way round.
   await write(a, '。')
   await write(b, '！')
-  await publish(a)
+  await publishEpisodes(a.page)
   await syncNow(b)
   await resolveConflict(b, '以本机正文为准', '已将本机正文更新为团队正式版')
   await syncNow(a)

@@ -39,6 +39,8 @@ test('pictures and voices that are made in a browser are there after a reload', 
   await showTab(page, '外型')
   await field(page, '基础外型描述').fill(APPEARANCE)
   await button(page.getByRole('dialog'), '启用云端作图专线').click()
+  // The browser asks again by itself. The picture is still drawn once.
+  cloud.fault({ path: `${IMAGE_GATEWAY_PATH}/generate`, close: 'before-answer' })
   await button(page, '生成基础候选').click()
   await shown(page, '首次出场三视图候选已生成；选定封面后请显式确认为基础形象')
   const tiles = imageTiles(page, CHARACTER)
@@ -206,8 +208,8 @@ test('an episode in a browser shows the pictures of its drama, and refers to tho
   expect(errors).toEqual([])
 })
 
-test('covers are drawn and chosen in a browser', async () => {
-  const { openBrowser } = await openWeb(await openTeam())
+test('covers are drawn and chosen in a browser, and one is collected whose page has gone', async () => {
+  const { cloud, openBrowser } = await openWeb(await openTeam())
   const { openTab, errors } = await openBrowser()
   const page = await openTab()
   await button(page, '封面工作台').click()
@@ -215,9 +217,12 @@ test('covers are drawn and chosen in a browser', async () => {
   await field(page, '题材').fill('悬疑')
   await field(page, '目标平台').fill('番茄小说')
   await field(page, '书名').fill('潮下盐')
+  const finish = cloud.images.hold()
   await button(page, 'AI 生成封面').click()
-  await shown(page, 'AI 封面已生成。')
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('潮下盐')
   await page.reload()
+  finish()
+  await shown(page, '《潮下盐》的封面已补领，可在封面工作台查看。')
   await page.getByRole('img', { name: '封面预览' }).waitFor()
   const saved = page.waitForEvent('download')
   await button(page, '保存封面').click()

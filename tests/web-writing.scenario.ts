@@ -2,10 +2,10 @@ import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openChapter } from './harness/chapter-studio'
-import { button, createBlankProject, shown } from './harness/home'
+import { button, createBlankProject } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { aDrama } from './harness/review'
-import { shareWork, TEAM_MEMBERS } from './harness/team'
+import { publishEpisodes, shareWork, TEAM_MEMBERS } from './harness/team'
 import { callWeb, openWebOnCloudProcess } from './harness/web'
 import { card, choosePanel, openPanel } from './harness/workbench'
 
@@ -118,6 +118,17 @@ test('what is typed outlives its tab, hides no newer text, and needs no draft to
   await reopen()
   await expectText(page, '又一处')
   await expect.poll(() => draftsIn(page)).toBe(0)
+
+  await cutSaves(page, { arrive: false })
+  await page.evaluate(`${APP_STORE}.createChapter()`)
+  await expectText(page, '')
+  await typeAtEnd(page, '没有存上的一章')
+  await expect.poll(() => draftsIn(page)).toBe(1)
+  await page.close()
+  await reopen()
+  await page.getByText('找回的正文').first().click()
+  await expectText(page, '没有存上的一章')
+  await expect.poll(() => draftsIn(page)).toBe(0)
   await page.close()
 
   await here.context.addInitScript(() => {
@@ -130,6 +141,30 @@ test('what is typed outlives its tab, hides no newer text, and needs no draft to
   await untilSaved(page)
   expect(await storedText()).toBe('<p>又一处五</p>')
   expect(here.errors).toEqual([])
+})
+
+test('any number of tabs work side by side, and hear of each other again when what listens for them has died', async () => {
+  const { openBrowser } = await openWebOnCloudProcess()
+  const { context, openTab, errors } = await openBrowser()
+  const writing = await openTab()
+  await createBlankProject(writing, '长夜')
+  await button(writing, '继续创作').click()
+  await writing.locator(manuscript).waitFor()
+  const others: Page[] = []
+  // A browser opens six connections to an address.
+  while (others.length < 7) others.push(await openTab(new URL(writing.url()).pathname))
+  const expectEverywhere = (text: string) => Promise.all(others.map((page) => expectText(page, text)))
+
+  await typeAtEnd(writing, '一')
+  await expectEverywhere('一')
+  // It can end with the tab that has started it.
+  const debugging = await context.browser()!.newBrowserCDPSession()
+  const { targetInfos } = await debugging.send('Target.getTargets')
+  const [listener] = targetInfos.filter(({ type }) => type === 'shared_worker')
+  await debugging.send('Target.closeTarget', { targetId: listener!.targetId })
+  await typeAtEnd(writing, '二')
+  await expectEverywhere('一二')
+  expect(errors).toEqual([])
 })
 
 test('two tabs never undo each other, also when the host of their account ends in between', async () => {
@@ -192,21 +227,15 @@ test('a studio and a browser work on one drama of their team', async () => {
   await rename(tab, '林霜')
   await card(studio.page, '林霜').waitFor()
 
-  async function publish(page: Page): Promise<void> {
-    await button(page, '更新全部团队版').click()
-    await button(page, '确认更新团队版').click()
-    await shown(page, '团队版已更新，并与云端核对一致')
-    await button(page, '完成').click()
-  }
   await openChapter(studio, 'c1')
   await tab.goto(new URL('/projects/p1/chapters/c1', tab.url()).href)
   await typeAtEnd(tab, '起')
   await untilSaved(tab)
-  await publish(tab)
+  await publishEpisodes(tab)
   await expectText(studio.page, '雾起')
   await typeAtEnd(studio.page, '时')
   await untilSaved(studio.page)
-  await publish(studio.page)
+  await publishEpisodes(studio.page)
   await expectText(tab, '雾起时')
   expect([...errors, ...studio.pageErrors]).toEqual([])
 })

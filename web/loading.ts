@@ -8,6 +8,9 @@ import type { createDraftRestoring } from './drafts/restoring'
 
 export const WORKSPACE = '/api/vq-web/workspace'
 
+/** Another page may save at every pause between two words. This one reads its works again once that is over. */
+const REFRESH_DELAY_MS = 3000
+
 type Loaded = AnswerOf<'loadWorkspace'>
 
 /** A signed-out answer can also come with a good status. */
@@ -33,6 +36,8 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
   let waiting: Promise<void> | undefined
   /** How many of the host's changes the page holds. */
   let heldChanges = 0
+  let isBehind = false
+  let refreshTimer: ReturnType<typeof setTimeout> | undefined
 
   const stale = () => ({ ...staleResult(), payload: null })
 
@@ -116,8 +121,18 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
     return waiting
   }
 
+  /** Nobody sees a hidden page. It reads its works again when it comes up. */
+  function refresh(): void {
+    if (!isBehind || document.hidden || !currentLoad) return
+    isBehind = false
+    clearTimeout(refreshTimer)
+    void loadAnew().catch(() => {})
+  }
+  document.addEventListener('visibilitychange', refresh)
+
   context.onSessionReset(() => {
     currentLoad = ''
+    isBehind = false
     heldChanges = 0
   })
 
@@ -129,6 +144,11 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
     /** What the page was told of while it did not listen, it reads anew. */
     catchUp(count: unknown): void {
       if (currentLoad && (finiteNumber(count) ?? 0) > heldChanges) void loadAnew().catch(() => {})
+    },
+    fallBehind(): void {
+      isBehind = true
+      clearTimeout(refreshTimer)
+      refreshTimer = setTimeout(refresh, REFRESH_DELAY_MS)
     },
     /** '' before the first load. */
     currentLoad: () => currentLoad,

@@ -1,7 +1,10 @@
 import { chapterFieldsOf } from '@shared/mutations/apply'
 import type { ChapterMutation, WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { asRecord, asText, finiteNumber, isRecord } from '@shared/values'
+import { readExplicitCloudDeletes } from '@shared/workspace/envelope'
+import type { WorkspacePayload } from '@shared/workspace/types'
 import { createChapterMembers } from './chapters'
+import { answerTo } from './core/actions'
 import type { WebContext } from './core/context'
 import type { DraftIdentity } from './core/identity'
 import { createChapterReads } from './drafts/chapter-reads'
@@ -9,7 +12,7 @@ import { createLocalDrafts, hasText, isRevision } from './drafts/local-drafts'
 import { createDraftRestoring } from './drafts/restoring'
 import { createWorkspaceLoading, WORKSPACE } from './loading'
 import type { MembersOf } from './members'
-import { createRealtimeMembers } from './realtime'
+import { createRealtimeMembers } from './realtime/members'
 
 function isReceipt(value: unknown): value is WorkspaceMutationReceipt {
   if (!isRecord(value) || !isRevision(value.durableSequence)) return false
@@ -49,6 +52,18 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
     }
   }
 
+  /** What the author has deleted must not come back out of this browser. */
+  async function dropDraftsOfDeleted(payload: WorkspacePayload): Promise<void> {
+    const identity = context.identity()
+    if (!identity) return
+    for (const { projectId, entityType, entityId: chapterId } of readExplicitCloudDeletes(payload)) {
+      if (entityType !== 'chapter') continue
+      await drafts.store
+        .discardDraft(drafts.scopeOf(identity, projectId, chapterId))
+        .catch((error) => console.error('[web] the draft of a deleted chapter cannot be dropped:', error))
+    }
+  }
+
   async function sendBatch(mutations: WorkspaceMutation[]) {
     const fence = captureFence()
     const identity = context.identity()
@@ -82,6 +97,7 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
       const body = dataOf(answer.data)
       if (!isRecord(body) || body.success !== true) return failed('Invalid workspace save response')
       const { skipped, cloudSyncGeneration, teamPublished, warning } = body
+      if (skipped !== true) await dropDraftsOfDeleted(payload)
       // The page goes on from what the backend has now, and saves its changes again.
       if (skipped === true && load === loading.currentLoad()) await loading.loadAnew()
       return {
@@ -91,6 +107,17 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
         ...(typeof teamPublished === 'boolean' && { teamPublished }),
         ...(typeof warning === 'string' && { warning }),
       }
+    },
+
+    async deleteLocalProject({ projectId }) {
+      const identity = context.identity()
+      const answer = await request(WORKSPACE, 'POST', { action: 'deleteLocalProject', projectId }, projectId)
+      const deleted = answerTo<'deleteLocalProject'>(context, answer)
+      if (deleted.success && identity)
+        await drafts.store
+          .discardProjectDrafts({ ...identity, projectId })
+          .catch((error) => console.error('[web] the drafts of a deleted work cannot be dropped:', error))
+      return deleted
     },
 
     mutateWorkspaceBatch({ mutations }) {

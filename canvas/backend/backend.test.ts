@@ -203,6 +203,86 @@ test('a video outlives the backend: it is found again, plays from the cloud, and
   expect(submission?.body).toMatchObject({ requestId: search?.url.searchParams.get('requestId') })
 })
 
+const JIMENG = '/api/v2/jimeng-local'
+const jimengModel = (type: 'image' | 'video', more: object) => ({
+  id: `jimeng-local/${type}`,
+  type,
+  name: 'X',
+  ...more,
+})
+const ACCOUNT = {
+  ...CATALOG,
+  [`${JIMENG}/status`]: () => ({ json: { success: true, result: { valid: true } } }),
+  [`${JIMENG}/models`]: () => ({
+    json: {
+      success: true,
+      models: [
+        jimengModel('image', { resolutions: ['4k', '2k'], defaultResolution: '2k' }),
+        jimengModel('video', {
+          resolutions: ['720p'],
+          defaultResolution: '720p',
+          maxDuration: 10,
+          maxReferenceDuration: 15,
+        }),
+      ],
+    },
+  }),
+}
+
+test('a card on the author’s own account is ordered once, and its task is found after a restart', async () => {
+  const served = 'output/project-1/chapter-1/task/videos/result.mp4'
+  const host = await startTestHost({
+    ...ACCOUNT,
+    [`${JIMENG}/multimodal2video`]: () => 'cut',
+    [`${JIMENG}/query_result`]: inTurn(
+      { json: { success: true, status: 'pending' } },
+      'cut',
+      { json: { success: true, status: 'pending' } },
+      { json: { success: true, status: 'success', outputs: [{ localPath: served, mimeType: 'video/mp4' }] } },
+    ),
+  })
+  const first = await host.start()
+  const references = [{ kind: 'image' as const, url: '/api/vq/assets/asset-1', label: '林舟' }]
+  const { id } = await first.generate({ kind: 'video', model: 'jimeng-local/video', duration: 13, references })
+  await vi.waitFor(() => expect(submissions(host.requests, `${JIMENG}/query_result`).length).toBeGreaterThan(0))
+  await first.stop()
+
+  const second = await host.start()
+  await vi.waitFor(async () => expect(await second.outputOf(id)).toMatchObject({ results: [{ url: `/${served}` }] }))
+  const [order, ...others] = submissions(host.requests, `${JIMENG}/multimodal2video`)
+  expect(others).toEqual([])
+  expect(order?.body).toMatchObject({ images: ['/api/vq/assets/asset-1'], duration: 13, resolution: '720p' })
+  const [question] = submissions(host.requests, `${JIMENG}/query_result`)
+  expect(order?.body).toMatchObject({ requestId: question?.url.searchParams.get('requestId') })
+
+  const file = join(host.settings.outputsDir, served.slice('output/project-1/'.length))
+  await mkdir(join(file, '..'), { recursive: true })
+  await writeFile(file, 'video')
+  expect(await (await second.request(`/${served}`)).text()).toBe('video')
+})
+
+test('a picture that the host could not fetch is copied, and what never arrived is no running task', async () => {
+  const host = await startTestHost({
+    ...ACCOUNT,
+    [`${JIMENG}/text2image`]: inTurn({ json: { success: true } }, 'cut'),
+    [`${JIMENG}/query_result`]: inTurn(
+      { json: { success: true, status: 'success', outputs: [{ url: 'https://service/1.png' }] } },
+      { status: 404, json: { success: false, error: '没有这个即梦任务' } },
+    ),
+    '/api/v2/vq/media-proxy': () => ({ bytes: PNG, type: 'image/png' }),
+  })
+  const { generate, outputOf, request } = await host.start()
+  const order = { kind: 'image', model: 'jimeng-local/image' } as const
+  const { id } = await generate(order)
+  await vi.waitFor(async () => expect((await outputOf(id)).results).toHaveLength(1))
+  const [{ url } = { url: '' }] = (await outputOf(id)).results
+  expect(Buffer.from(await (await request(url)).arrayBuffer())).toEqual(PNG)
+
+  const { id: lost } = await generate(order)
+  await vi.waitFor(async () => expect(await outputOf(lost)).toMatchObject({ failure: expect.any(String) }))
+  expect(submissions(host.requests, `${JIMENG}/text2image`)).toHaveLength(2)
+})
+
 test('a generation ends in words for the author, and the card can be sent again', async () => {
   const refusal = {
     success: false,

@@ -1,4 +1,5 @@
 import type { ProjectedCatalog, ProjectedMode, ProjectedModel } from '@shared/canvas/catalog/projected'
+import { isJimengLocalModelId } from '@shared/cloud/supported-lines'
 import { clamp } from '@shared/values'
 import type { CanvasCard, CardReference } from './card'
 import type { CardKind } from './kinds'
@@ -12,7 +13,17 @@ export interface CardChoices {
   ratio: string
   resolution: string
   duration?: number
+  /** What the duration can be; absent when there is no choice. */
+  durations?: Durations
   params: CanvasCard['params']
+}
+
+/** In seconds. */
+interface Durations {
+  min?: number
+  max?: number
+  step?: number
+  default?: number
 }
 
 const MODES = { image: 'imageModes', video: 'videoModes', audio: 'audioModes' } as const
@@ -36,17 +47,24 @@ function fits({ value, allowedInputs = {} }: ProjectedMode, references: readonly
   return (['image', 'video', 'audio'] as const).every((kind) => countOf(references, kind) <= (allowedInputs[kind] ?? 0))
 }
 
+/** Never one of the author's own account: a card uses that only when the author says so. */
 export function defaultModel(kind: CardKind, catalog?: ProjectedCatalog): ProjectedModel | undefined {
-  const models = catalog?.modelsByType[kind] ?? []
+  const models = (catalog?.modelsByType[kind] ?? []).filter(({ value }) => !isJimengLocalModelId(value))
   return models.find((model) => model[kind]?.isDefault) ?? models[0]
 }
 
-/** A segment of a storyboard can be longer than any model's video. */
-function durationWith({ duration }: CanvasCard, model?: ProjectedModel): number | undefined {
-  const { fixedDuration, durationRange = {} } = model ?? {}
-  const { min = 0, max = Number.POSITIVE_INFINITY } = durationRange
-  const wanted = duration ?? durationRange.default ?? durationRange.min
-  return fixedDuration ?? (wanted && clamp(Math.round(wanted), min, max))
+/** A mode can have durations of its own. */
+function durationsOf(model: ProjectedModel | undefined, mode: ProjectedMode | undefined): Durations | undefined {
+  if (mode?.max === undefined) return model?.durationRange
+  const { min = 1, max, step = 1, default: byDefault = min } = mode
+  return { min: Number(min), max: Number(max), step: Number(step), default: Number(byDefault) }
+}
+
+/** A segment of a storyboard can be longer than any model's video. Between two steps it gets the longer one. */
+function durationWith({ duration }: CanvasCard, durations: Durations = {}): number | undefined {
+  const { min = 0, max = Number.POSITIVE_INFINITY, step = 1 } = durations
+  const wanted = duration ?? durations.default ?? durations.min
+  return wanted && clamp(min + Math.ceil((Math.round(wanted) - min) / step) * step, min, max)
 }
 
 export function chooseFor(card: CanvasCard, catalog?: ProjectedCatalog): CardChoices {
@@ -54,17 +72,24 @@ export function chooseFor(card: CanvasCard, catalog?: ProjectedCatalog): CardCho
     ? catalog?.modelsByType[card.kind].find(({ value }) => value === card.model)
     : defaultModel(card.kind, catalog)
   const modes = modesOf(card.kind, model)
-  const mode = modes.find((candidate) => fits(candidate, card.references)) ?? modes[0]
+  const fitting = modes.find((candidate) => fits(candidate, card.references)) ?? modes[0]
+  const mode = card.mode || String(fitting?.value ?? '')
+  const durations = durationsOf(
+    model,
+    modes.find(({ value }) => value === mode),
+  )
+  const isFixed = model?.fixedDuration !== undefined || durations?.min === durations?.max
   const defaults = paramsOf(model).flatMap(({ key, default: value }) =>
     key === undefined || value === undefined ? [] : [[String(key), value]],
   )
   return {
     model,
     modelValue: card.model || (model?.value ?? ''),
-    mode: card.mode || String(mode?.value ?? ''),
+    mode,
     ratio: card.ratio || (model?.aspectRatios?.[0] ?? ''),
     resolution: card.resolution || (model?.defaultResolution ?? model?.resolutions?.[0] ?? ''),
-    duration: durationWith(card, model),
+    duration: model?.fixedDuration ?? durationWith(card, durations),
+    durations: isFixed ? undefined : durations,
     params: { ...Object.fromEntries(defaults), ...card.params },
   }
 }

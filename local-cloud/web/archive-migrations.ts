@@ -156,7 +156,8 @@ export function archiveMigrations({ db, dataDir, hosts, projectEnds }: WebBacken
     chosenFiles: string[] = [],
   ): Promise<AnswerOf<M>> {
     const host = await hosts.of(account)
-    return JSON.parse((await host.call({ pageId, member, request, chosenFiles })).json)
+    const { json } = await host.call({ pageId, member, request, chosenFiles })
+    return JSON.parse(json.toString())
   }
 
   const listSpace: WebHandler = async ({ account, answer }) => {

@@ -73,6 +73,15 @@ export const relayQuery =
   ({ relay, request: { query } }) =>
     relay(member, Object.fromEntries(query))
 
+/** When the browser sends the request for one of these again, its work has been given up, and has to be done anew. */
+const ENDED_WITH_CONNECTION: readonly RequestMember[] = [
+  'generateAi',
+  'askWritingModel',
+  'startAiStream',
+  'startAiAgentStream',
+  'spiralBootstrap',
+]
+
 export function toWebRequest(
   { hosts }: Pick<WebBackend, 'hosts'>,
   exchange: Exchange,
@@ -81,11 +90,15 @@ export function toWebRequest(
 ): WebRequest {
   const { request, answer } = exchange
   const pageId = trimmedText(request.headers['x-vq-page-id']) || asText(request.query.get('pageId'))
+  const requestId = request.method === 'GET' ? '' : trimmedText(request.headers['x-vq-request-id'])
   const files = form?.files ?? []
   const { payload } = form?.fields ?? {}
+  let calls = 0
   async function ask(member: RequestMember, request: unknown, loadId?: string) {
     const host = await hosts.of(account)
-    const reply = await host.call({ pageId, member, request, loadId, chosenFiles: files.map(({ path }) => path) })
+    const call = { pageId, member, request, loadId, chosenFiles: files.map(({ path }) => path) }
+    const isRepeatable = !requestId || ENDED_WITH_CONNECTION.includes(member)
+    const reply = await (isRepeatable ? host.call(call) : host.callOnce(`${requestId} ${++calls} ${member}`, call))
     if (reply.workspaceChanges !== undefined) answer.headers[WORKSPACE_CHANGES] = reply.workspaceChanges
     return reply
   }
@@ -97,7 +110,7 @@ export function toWebRequest(
     fields: form ? { ...form.fields, ...(payload !== undefined && { payload: parseJson(payload) }) } : request.body,
     async call(member, request) {
       const { json, ...rest } = await ask(member, request)
-      return { answer: JSON.parse(json), ...rest }
+      return { answer: JSON.parse(json.toString()), ...rest }
     },
     async relay(member, request, { loadId } = {}) {
       const { json } = await ask(member, request, loadId)

@@ -8,6 +8,8 @@ type Reply = Exclude<FromWebHost, { type: 'event' }>
 
 export interface WebHost {
   call(call: PageCall): Promise<PageAnswer>
+  /** Answers a call that comes again, under the same key, with what the first one has brought. */
+  callOnce(key: string, call: PageCall): Promise<PageAnswer>
   closePage(pageId: string): void
 }
 
@@ -22,6 +24,8 @@ interface HostProcess extends WebHost {
 }
 
 const STOP_LIMIT_MS = 20_000
+/** A browser repeats a request as soon as its connection breaks. */
+const ANSWER_KEPT_MS = 30_000
 const INTERRUPTED = '网页版的后台进程已中断，请重试。'
 
 interface WebHostOptions {
@@ -77,9 +81,21 @@ export function createWebHosts({ directory, cloudUrl, signIn }: WebHostOptions) 
       return message.answer
     }
 
+    const answered = new Map<string, Promise<PageAnswer>>()
+    function callOnce(key: string, request: PageCall): Promise<PageAnswer> {
+      const known = answered.get(key)
+      if (known) return known
+      const answer = call(request)
+      answered.set(key, answer)
+      const forget = () => void setTimeout(() => answered.delete(key), ANSWER_KEPT_MS).unref()
+      answer.then(forget, forget)
+      return answer
+    }
+
     return {
       child,
       call,
+      callOnce,
       closePage: (pageId) => child.send({ type: 'close-page', pageId }),
     }
   }

@@ -1,11 +1,12 @@
 import { createPageRoutes, folderRoute } from '@main/app/page-routes'
 import { CHARACTER_TEMPLATES_FOLDER } from '@main/assets/worker/client'
+import { ACCESS_KEY } from '@main/support/local-cloud-key'
 import { serveInterface } from '@main/windows/interface-files'
 import { CHARACTER_TEMPLATES_ROUTE } from '@shared/characters/templates'
 import { asText } from '@shared/values'
 import { Refusal } from '../http'
 import type { Route } from '../route'
-import { ACCESS_KEY, accessCookie, isAccessKey } from './sessions'
+import { accessCookie, isAccessKey } from './sessions'
 
 /** The built interface. Every address that is no file is one of its pages. */
 export function interfaceRoute(): Route {

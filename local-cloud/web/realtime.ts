@@ -1,16 +1,22 @@
 import { randomUUID } from 'node:crypto'
 import type { PageEvent } from '@main/web-host/messages'
 import type { EventMember } from '@shared/channels'
-import { asText } from '@shared/values'
-import { streamEventOf, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
+import { SAVED_ELSEWHERE, streamEventOf, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import { createEventStreams } from '../event-streams'
-import type { WebBackend, WebRoute } from './backend'
+import { Refusal } from '../http'
+import type { Account } from '../state'
+import type { WebBackend, WebRequest, WebRoute } from './backend'
 
 /** The events of an AI stream go with the answer to its start; the host's extractions are those of co-reading. */
 const NOT_FOR_PAGES: readonly EventMember[] = ['onAiStreamEvent', 'onAssetExtractionProgress']
 
-const isFor = (pageId: string, { member, pageId: only, exceptPageId }: PageEvent) =>
-  !NOT_FOR_PAGES.includes(member) && (only === undefined || only === pageId) && exceptPageId !== pageId
+/** One browser, whose tabs share a stream. */
+interface Listener {
+  stream: string
+  account: Account
+  pageIds: string[]
+  projectIds: string[]
+}
 
 function frameOf({ member, json, workspaceChanges }: PageEvent): string {
   const name = streamEventOf(member)
@@ -18,41 +24,89 @@ function frameOf({ member, json, workspaceChanges }: PageEvent): string {
   return name ? `event: ${name}\ndata: {${data}}\n\n` : `data: {"type":"${member}",${data}}\n\n`
 }
 
-/** What the host tells its windows, for one page in a browser. */
-export function realtimeRoute({ hosts }: WebBackend): WebRoute {
+/** What the host tells its windows, for the pages of browsers. */
+export function createRealtime({ hosts }: Pick<WebBackend, 'hosts'>) {
   const streams = createEventStreams()
-  /** How many pages follow a project: the host follows its team for as long as one does. */
-  const followers = new Map<string, number>()
+  const listeners = new Set<Listener>()
+  const followed = new Map<string, () => void>()
+  // A tab that listens on after a restart must not take a new event for one that it knows.
+  let serial = Date.now()
 
-  return {
+  const listenersOf = ({ id }: Account) => [...listeners].filter(({ account }) => account.id === id)
+  const isFollowed = (account: Account, projectId: string) =>
+    listenersOf(account).some(({ projectIds }) => projectIds.includes(projectId))
+
+  /** The id of an event has its number, and names the pages that it is for. */
+  function tell(account: Account, frame: string, isFor: (pageId: string) => boolean): void {
+    serial++
+    for (const { stream, pageIds } of listenersOf(account)) {
+      const receivers = pageIds.filter(isFor)
+      if (receivers.length > 0) streams.send(stream, `id: ${[serial, ...receivers].join(' ')}\n${frame}`)
+    }
+  }
+
+  function follow(account: Account): void {
+    if (followed.has(account.id)) return
+    const unfollow = hosts.follow(account, {
+      onEvent(event) {
+        const { member, pageId: only, exceptPageId } = event
+        if (NOT_FOR_PAGES.includes(member)) return
+        tell(account, frameOf(event), (id) => (only === undefined || only === id) && exceptPageId !== id)
+      },
+      onEnd() {
+        for (const { stream } of listenersOf(account)) streams.end(stream)
+      },
+    })
+    followed.set(account.id, unfollow)
+  }
+
+  function leave(listener: Listener, { call }: WebRequest): void {
+    const { account, projectIds } = listener
+    listeners.delete(listener)
+    // The host follows a project's team for as long as one page does.
+    for (const projectId of projectIds) {
+      if (!isFollowed(account, projectId)) void call('stopWorkspaceCloudRealtime', { projectId }).catch(() => {})
+    }
+    if (listenersOf(account).length > 0) return
+    followed.get(account.id)?.()
+    followed.delete(account.id)
+  }
+
+  const route: WebRoute = {
     method: 'GET',
     path: '/workspace/realtime',
-    async handle({ account, pageId, request, answer, call }) {
-      const projectId = asText(request.query.get('projectId'))
-      const followed = JSON.stringify([account.id, projectId])
-      const count = (change: number) => followers.set(followed, (followers.get(followed) ?? 0) + change).get(followed)
+    async handle(request) {
+      const { account, answer, call } = request
+      const { query } = request.request
+      // Another tab may have signed in as someone else, of which these pages have not heard yet.
+      if (query.getAll('userId').some((id) => id && id !== account.id)) throw new Refusal(403, '登录账号已更换')
       const stream = randomUUID()
-      const unsubscribe = hosts.follow(account, {
-        onEvent: (event) => isFor(pageId, event) && streams.send(stream, frameOf(event)),
-        onEnd: () => streams.end(stream),
-      })
-      count(1)
+      const pageIds = query.getAll('pageId').map((id) => id.replace(/[^\w-]/g, ''))
+      const projectIds = [...new Set(query.getAll('projectId'))]
+      const listener: Listener = { stream, account, pageIds, projectIds }
+      listeners.add(listener)
+      follow(account)
       try {
         const serving = streams.serve(stream, answer, [': open\n\n'])
-        // Its answer says what the page should have heard of before.
-        call('startWorkspaceCloudRealtime', { projectId }).then(
-          ({ workspaceChanges }) =>
-            streams.send(stream, `event: ${WORKSPACE_CHANGES}\ndata: {"workspaceChanges":${workspaceChanges}}\n\n`),
+        // The answers say what the pages should have heard of before.
+        Promise.all(projectIds.map((projectId) => call('startWorkspaceCloudRealtime', { projectId }))).then(
+          (answers) => {
+            const workspaceChanges = Math.max(0, ...answers.map(({ workspaceChanges = 0 }) => workspaceChanges))
+            streams.send(stream, `event: ${WORKSPACE_CHANGES}\ndata: ${JSON.stringify({ workspaceChanges })}\n\n`)
+          },
           () => streams.end(stream),
         )
         await serving
       } finally {
-        unsubscribe()
-        if (!count(-1)) {
-          followers.delete(followed)
-          void call('stopWorkspaceCloudRealtime', { projectId }).catch(() => {})
-        }
+        leave(listener, request)
       }
     },
+  }
+
+  return {
+    route,
+    /** The others still show what was there before. */
+    noteSaved: ({ account, pageId }: WebRequest): void =>
+      tell(account, `event: ${SAVED_ELSEWHERE}\ndata: {}\n\n`, (id) => id !== pageId),
   }
 }

@@ -1,11 +1,9 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { IncomingHttpHeaders } from 'node:http'
-import { isLocalProof, proveLocally } from '@main/support/local-cloud-key'
+import { isLocalProof } from '@main/support/local-cloud-key'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { CSRF_COOKIE, cookiesOf } from './gate'
 
-/** The name of the key in the address. */
-export const ACCESS_KEY = 'key'
 const YEAR_SECONDS = 365 * 24 * 3600
 
 const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
@@ -17,10 +15,6 @@ const keyCookie = (port: number) => `vq_web_key_${port}`
 function cookie(name: string, value: string, { hidden = true, seconds = YEAR_SECONDS } = {}): string {
   return `${name}=${value}; Path=/; Max-Age=${seconds}; SameSite=Strict${hidden ? '; HttpOnly' : ''}`
 }
-
-/** The address that a start prints. Whoever reads it may make accounts. */
-export const webAddress = (cloudUrl: string) =>
-  `${cloudUrl}/?${ACCESS_KEY}=${proveLocally('web', Number(new URL(cloudUrl).port))}`
 
 export const accessCookie = (port: number, key: string) => cookie(keyCookie(port), key)
 

@@ -5,7 +5,7 @@ import { asRecord, asText, finiteNumber, recordList, trimmedText } from '@shared
 import { relayQuery, type WebBackend, type WebFamily, type WebHandler, type WebRoute } from './backend'
 import { type ChapterTexts, createChapterTexts } from './chapter-texts'
 import { createEpisodeImages } from './episode-images'
-import { realtimeRoute } from './realtime'
+import { createRealtime } from './realtime'
 
 const loadWorkspace: WebHandler = ({ relay, request: { query } }) =>
   relay(
@@ -39,7 +39,7 @@ const mutateWorkspaceBatch =
     await answer.json({ ...saved, publishedRevisions: Object.fromEntries(revisions) })
   }
 
-function chapterRoutes(texts: ChapterTexts): WebRoute[] {
+function chapterRoutes(texts: ChapterTexts, saving: (save: WebHandler) => WebHandler): WebRoute[] {
   const projectOf = ({ request }: Parameters<WebHandler>[0]) => asText(request.query.get('projectId'))
 
   const readChapter: WebHandler = async (request) => {
@@ -55,11 +55,14 @@ function chapterRoutes(texts: ChapterTexts): WebRoute[] {
     const { id = '' } = params
     if (query.get('kind') === 'version') return relay('readChapterVersionFromDb', { projectId, versionId: id })
     const { answer: read } = await call('readChapterFromDb', { projectId, chapterId: id })
-    if (!read.success) return answer.json(read)
-    const publishedRevision = texts.note(account, projectId, id, read.result.content)
+    // Of a chapter that has been deleted the texts are still known.
+    const publishedRevision = read.success
+      ? texts.note(account, projectId, id, read.result.content)
+      : texts.revisionOf(account, projectId, id)
     const draftHash = asText(query.get('draftHash'))
     const wasDraftPublished = texts.hasSince(account, projectId, id, draftHash, Number(query.get('draftRevision')))
-    await answer.json({ success: true, result: { ...read.result, publishedRevision, wasDraftPublished } })
+    const revisions = { publishedRevision, wasDraftPublished }
+    await answer.json(read.success ? { ...read, result: { ...read.result, ...revisions } } : { ...read, ...revisions })
   }
 
   const commitEdit: WebHandler = async ({ account, params: { id = '' }, fields, answer, call }) => {
@@ -95,7 +98,7 @@ function chapterRoutes(texts: ChapterTexts): WebRoute[] {
     post('/chapters/publish', 'publishCanonicalChapters'),
     post('/chapters/:id/publish', 'syncCanonicalChapterNow'),
     { method: 'GET', path: '/chapters/:id', handle: readChapter },
-    { method: 'PUT', path: '/chapters/:id', handle: commitEdit },
+    { method: 'PUT', path: '/chapters/:id', handle: saving(commitEdit) },
   ]
 }
 
@@ -103,6 +106,13 @@ export function writingFamily(backend: WebBackend): WebFamily {
   const texts = createChapterTexts(backend.db)
   backend.projectEnds.push(texts.forgetProject)
   const episodeImages = createEpisodeImages(texts)
+  const realtime = createRealtime(backend)
+  const saving =
+    (save: WebHandler): WebHandler =>
+    async (request) => {
+      await save(request)
+      realtime.noteSaved(request)
+    }
   const saveMutations = mutateWorkspaceBatch(texts)
   const reads = new Map<string, WebHandler>([
     [
@@ -124,28 +134,29 @@ export function writingFamily(backend: WebBackend): WebFamily {
         path: '/workspace',
         handle: (request) => (reads.get(asText(request.request.query.get('action'))) ?? loadWorkspace)(request),
       },
-      realtimeRoute(backend),
-      ...chapterRoutes(texts),
+      realtime.route,
+      ...chapterRoutes(texts, saving),
     ],
     actions: {
       '/workspace': {
-        saveWorkspace: ({ relay, fields }) =>
+        saveWorkspace: saving(({ relay, fields }) =>
           relay('saveWorkspace', fields.payload, { loadId: trimmedText(fields.loadId) }),
-        mutateWorkspaceBatch(request) {
+        ),
+        mutateWorkspaceBatch: saving((request) => {
           const change = recordList(request.fields.mutations).find(
             ({ payload }) => 'cloudImageChange' in asRecord(payload),
           )
           return change
             ? episodeImages.change(request, change as unknown as ChapterAssetAssociationMutation)
             : saveMutations(request)
-        },
+        }),
         pushPatches: ({ relay, fields: { projectId } }) => relay('pushWorkspaceCloudPatches', { projectId }),
-        async deleteLocalProject({ account, fields, call, answer }) {
+        deleteLocalProject: saving(async ({ account, fields, call, answer }) => {
           const projectId = asText(fields.projectId)
           const { answer: deleted } = await call('deleteLocalProject', { projectId })
           if (deleted.success) for (const forget of backend.projectEnds) forget(account, projectId)
           await answer.json(deleted)
-        },
+        }),
       },
     },
   }

@@ -18,7 +18,11 @@ afterEach(() => void vi.useRealTimers())
 const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 const STEPS = ['prepare', 'start', 'finish', 'abort', 'save', 'stop'] as const
 
-async function startApplication(overrides: LifecycleSteps = {}, platform: NodeJS.Platform = 'linux') {
+async function startApplication(
+  overrides: LifecycleSteps = {},
+  platform: NodeJS.Platform = 'linux',
+  webOrigin?: string,
+) {
   const desktop = createMemoryDesktop()
   const channels = createHostChannels(desktop)
   const lifecycle = createLifecycle()
@@ -32,7 +36,13 @@ async function startApplication(overrides: LifecycleSteps = {}, platform: NodeJS
   registerShellChannels({ desktop, channels, recordAppCrashEvent })
   const pair = createWindowPair(desktop, platform)
   const parts = { desktop, channels, windows: pair, lifecycle, recordAppCrashEvent }
-  const windows = createWindowManager({ ...parts, bridgeScript: '' })
+  const windows = createWindowManager({
+    ...parts,
+    env: {},
+    webOrigin,
+    getWebCapabilities: () => undefined,
+    bridgeScript: '',
+  })
   const exit = () => calls.push('exit')
   const application = createApplication({ desktop, lifecycle, windows, recordAppCrashEvent, platform, exit })
   await application.start()
@@ -98,6 +108,25 @@ describe('closing', () => {
     await settle(APP_QUIT_CLEANUP_TIMEOUT_MS)
     expect(calls).toEqual(['finish', 'abort', 'save', 'stop', 'exit'])
   })
+})
+
+it('shows the web edition when told so, in a window that counts and hears nothing of the workspace', async () => {
+  const { application, desktop, calls } = await startApplication({}, 'linux', 'https://web.example')
+  const [window] = desktop.webWindows()
+  expect([desktop.windows(), desktop.activeWindow(), window?.address()]).toEqual([[], window, 'https://web.example/'])
+  await application.wake()
+  expect(window?.state.focusCount).toBe(1)
+  window?.emit('crashed', { reason: 'oom' })
+  window?.emit('navigation-refused', 'https://elsewhere.example/')
+  await settle()
+  expect([desktop.dialogs.shown.length, desktop.state.opened]).toEqual([1, ['https://elsewhere.example/']])
+
+  const ask = (channel: string, request?: unknown) => window!.invoke(channel, request)
+  await expect(ask('plotvane:open-external-url', 'https://a.example')).rejects.toThrow('No handler')
+  await expect(ask('plotvane:workspace-bootstrap-v2')).rejects.toThrow('No handler')
+  window?.requestClose()
+  await settle()
+  expect(calls).toEqual(['finish', 'save', 'stop', 'exit'])
 })
 
 describe('the main window', () => {

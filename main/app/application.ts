@@ -50,7 +50,7 @@ export function createApplication(parts: ApplicationParts): Application {
   async function runQuit() {
     if (!(await cleanUp())) {
       quitting = undefined
-      if (desktop.windows().length) return
+      if (desktop.activeWindow()) return
       // There is no window to go back to.
       quitting = Promise.resolve()
       await lifecycle.abortAndSave()

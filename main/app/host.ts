@@ -11,6 +11,8 @@ export interface Host {
   /** `<userDataDir>/data`: the databases and the projects' files. */
   dataDir: string
   env: NodeJS.ProcessEnv
+  /** When the main window shows the web edition: its origin, which is that of its backend too. */
+  webOrigin?: string
   desktop: Desktop
   windows: WindowPair
   channels: HostChannels

@@ -3,7 +3,7 @@ import type { Host } from '@main/app/host'
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { builtPath } from '@main/support/installation'
 import type { WorkspaceStore } from '@main/workspace/store'
-import { type CanvasChannelOptions, registerVqCanvasChannels } from './channels'
+import { registerVqCanvasChannels } from './channels'
 import type { CanvasRequestOptions } from './requests'
 import type { CanvasAssets } from './session/assets'
 import type { CanvasSessionOptions } from './session/session'
@@ -12,8 +12,7 @@ import type { VqCanvasWindowHost } from './window/host'
 
 export interface CanvasOptions
   extends Pick<Host, 'desktop' | 'windows' | 'channels' | 'recordAppCrashEvent'>,
-    Omit<CanvasSessionOptions, 'onEvent' | 'assets'>,
-    Pick<CanvasChannelOptions, 'getJimengLocalSidecarManager'> {
+    Omit<CanvasSessionOptions, 'onEvent' | 'assets'> {
   workspace: CanvasRequestOptions['workspace'] & Pick<WorkspaceStore, 'steps'>
   account: CanvasAccount
   loadAssets(): Promise<CanvasAssets>

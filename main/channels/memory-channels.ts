@@ -1,6 +1,6 @@
 import type { AnswerOf, EventMember, EventOf, RequestMember, RequestOf } from '@shared/channels'
-import { createCanvasAnswers } from './canvas-answers'
 import { answerRequest } from './envelope'
+import { createGuestAnswers } from './guest-answers'
 import type { HostChannels } from './types'
 
 export interface SentEvent {
@@ -26,7 +26,7 @@ const throughJson = <T>(value: T): T => JSON.parse(JSON.stringify({ value })).va
 /** Channels without windows. Whoever names no `onSent` finds the events in `sent`, as the tests of a subject do. */
 export function createMemoryChannels(onSent?: (event: SentEvent) => void): MemoryChannels {
   const handlers = new Map<RequestMember, (request: unknown, windowId: string) => Promise<unknown>>()
-  const canvas = createCanvasAnswers()
+  const guests = createGuestAnswers()
   const sent: SentEvent[] = []
   const note = onSent ?? ((event) => void sent.push({ ...event, payload: throughJson(event.payload) }))
 
@@ -39,10 +39,12 @@ export function createMemoryChannels(onSent?: (event: SentEvent) => void): Memor
   return {
     sent,
     handle(member, handler) {
-      canvas.admit(member, handler)
+      guests.admit(member, handler)
       handlers.set(member, (request, windowId) => answerRequest(member, handler, request, { windowId }))
     },
-    answerCanvas: canvas.answerCanvas,
+    answerCanvas: guests.answerCanvas,
+    answerWebPage: guests.answerWebPage,
+    handleBare: guests.handleBare,
     broadcast: (member, payload, options) => note({ member, payload, ...options }),
     send: (windowId, member, payload) => note({ member, payload, windowId }),
     answer,

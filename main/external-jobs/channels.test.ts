@@ -1,7 +1,8 @@
+import type { BareHandler } from '@main/channels/types'
 import { VQ_DESKTOP_BRIDGE_IPC } from '@shared/external-jobs/desktop-bridge'
 import type { PlanABridgeEvent } from '@shared/external-jobs/types'
 import { expect, it, vi } from 'vitest'
-import { isAllowedPlanASender, type PlanASender, registerPlanASidecarIpcHandlers } from './channels'
+import { isAllowedPlanASender, registerPlanASidecarIpcHandlers } from './channels'
 import type { PlanASidecarBridge } from './types'
 
 const WEB = 'https://web.example'
@@ -26,7 +27,7 @@ it.each([
 })
 
 it('answers and tells the pages of the web origin alone', async () => {
-  const handlers = new Map<string, (payload: unknown, sender: PlanASender) => unknown>()
+  const handlers = new Map<string, BareHandler>()
   const listeners = new Set<(event: PlanABridgeEvent) => void>()
   const bridge = {
     getCapabilities: () => ({ ffmpeg_local: true }),
@@ -44,7 +45,7 @@ it('answers and tells the pages of the web origin alone', async () => {
     allowLoopbackHttp: false,
     pages: () => [web, own],
     channels: {
-      handle(channel, handler) {
+      handleBare(channel, handler) {
         handlers.set(channel, handler)
         return () => handlers.delete(channel)
       },

@@ -1,44 +1,36 @@
+import type { BareSender, HostChannels, RequestingPage } from '@main/channels/types'
 import { VQ_DESKTOP_BRIDGE_IPC } from '@shared/external-jobs/desktop-bridge'
 import { isAllowedWebAddress, type WebOriginOptions } from '@shared/external-jobs/web-origin'
 import type { PlanASidecarBridge } from './types'
 
-/** A page that shows in a window. `SiteWindow` is one. */
-export interface PlanAPage {
-  isClosed(): boolean
-  /** Of the main frame, now. */
-  address(): string
-  send(channel: string, payload?: unknown): void
-}
-
-export interface PlanASender {
-  page: PlanAPage
-  /** The frame that sent the request; none when it is gone. */
-  frame?: { isMainFrame: boolean; address: string }
-}
-
-/** Whatever the handler answers or throws reaches the page as it is. Every page of the application is heard. */
-export interface BareRequestChannels {
-  handle(channel: string, handler: (payload: unknown, sender: PlanASender) => unknown): () => void
-}
-
-export function isAllowedPlanASender({ frame }: Pick<PlanASender, 'frame'>, options: WebOriginOptions): boolean {
+export function isAllowedPlanASender({ frame }: Pick<BareSender, 'frame'>, options: WebOriginOptions): boolean {
   return frame?.isMainFrame === true && isAllowedWebAddress(frame.address, options)
 }
 
 export interface PlanAChannelOptions extends WebOriginOptions {
-  channels: BareRequestChannels
+  channels: Pick<HostChannels, 'handleBare'>
   /** Pages that should hear the events of jobs, besides those that have asked for something. */
-  pages(): PlanAPage[]
+  pages(): RequestingPage[]
+}
+
+function refuse(): never {
+  throw new Error('Untrusted Plan A IPC sender')
+}
+
+/** While this machine serves no web origin. */
+export function refusePlanAPages(channels: Pick<HostChannels, 'handleBare'>): void {
+  const { jimengLocal: _, externalJobEvent: __, ...requests } = VQ_DESKTOP_BRIDGE_IPC
+  for (const channel of Object.values(requests)) channels.handleBare(channel, refuse)
 }
 
 /** Answers the function that takes the channels away again. */
 export function registerPlanASidecarIpcHandlers(bridge: PlanASidecarBridge, options: PlanAChannelOptions): () => void {
   const { channels, pages } = options
-  const authorized = new Set<PlanAPage>()
+  const authorized = new Set<RequestingPage>()
 
   function handle(channel: string, answer: (payload: unknown) => unknown): () => void {
-    return channels.handle(channel, (payload, sender) => {
-      if (!isAllowedPlanASender(sender, options)) throw new Error('Untrusted Plan A IPC sender')
+    return channels.handleBare(channel, (payload, sender) => {
+      if (!isAllowedPlanASender(sender, options)) refuse()
       authorized.add(sender.page)
       return answer(payload)
     })

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { delay } from '@shared/async/waits'
+import { NO_SESSION } from '@shared/jimeng/status'
 import {
   isFinishedStatus,
   JIMENG_VIDEO_MAX_WAIT_MS,
@@ -10,7 +11,7 @@ import {
 import { clamp, errorMessage } from '@shared/values'
 import type { JimengTaskEvent, SessionCheck, TaskRequest } from './protocol'
 import type { JimengSessionStore, ValidationOptions } from './session-store'
-import { createSidecarClient, NO_SESSION, type SidecarClientOptions } from './sidecar-client'
+import { createSidecarClient, type SidecarClientOptions } from './sidecar-client'
 import { changeTask, type StatusChange, type StatusSource } from './task-status'
 import { createTaskStore } from './task-store'
 import type { JimengLocalSidecarManager, TaskEventHandler } from './types'

@@ -1,13 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { startUtilityProcess, type UtilityProcess } from '@main/support/utility-process'
 import { type Deferred, deferred, delay, withTimeLimit } from '@shared/async/waits'
+import { NO_SESSION } from '@shared/jimeng/status'
 import type { AnswerOf, FromSidecar, JimengTaskEvent, SidecarOrder, SidecarRequest, ToSidecar } from './protocol'
 
 const REQUEST_TIMEOUT_MS = 120_000
 const START_CHECK_MS = 500
 const SHUTDOWN_TIMEOUT_MS = 5000
-
-export const NO_SESSION = 'JIMENG_LOCAL_NO_SESSION'
 
 export type SidecarProcess = UtilityProcess<ToSidecar, FromSidecar>
 

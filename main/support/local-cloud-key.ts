@@ -34,6 +34,13 @@ export function proveLocally(...statement: Statement): string {
   return createHmac('sha256', readOrMakeKey()).update(JSON.stringify(statement)).digest('hex')
 }
 
+/** The name of the key in the address of the browser edition. */
+export const ACCESS_KEY = 'key'
+
+/** Where the browser edition of a cloud on this machine begins. Whoever reads the address may make accounts. */
+export const webAddress = (cloudUrl: string) =>
+  `${cloudUrl}/?${ACCESS_KEY}=${proveLocally('web', Number(new URL(cloudUrl).port))}`
+
 export function isLocalProof(proof: unknown, ...statement: Statement): boolean {
   const [given, expected] = [Buffer.from(String(proof)), Buffer.from(proveLocally(...statement))]
   return given.length === expected.length && timingSafeEqual(given, expected)

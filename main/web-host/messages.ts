@@ -12,8 +12,8 @@ export interface PageCall {
 }
 
 export interface PageAnswer {
-  /** The envelope as JSON text: it goes on to the browser as it is. */
-  json: string
+  /** The envelope in JSON, as it goes on to the browser. A library takes half the time as bytes that it takes as text. */
+  json: Buffer
   /** What the channel wrote where a save dialog would have asked, in a folder that belongs to the caller. */
   savedFiles: string[]
   /** How many times the host has told the pages of changed works. A load says so of itself, in its answer. */

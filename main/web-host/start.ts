@@ -20,6 +20,8 @@ import { adoptWebSignIn } from './sign-in'
 
 type Settings = Extract<ToWebHost, { type: 'start' }>
 
+const toJson = (value: unknown) => Buffer.from(JSON.stringify(value))
+
 export type RunningWebHost = Awaited<ReturnType<typeof startWebHost>>
 
 /** The host of one account, for pages in browsers. It has no window and no browser of its own. */
@@ -74,13 +76,13 @@ export async function startWebHost(
       if (member === 'loadWorkspace' && loadId) page.loadId = loadId
       if (member === 'saveWorkspace' && (!loadId || loadId !== page.loadId)) {
         // Without its base nothing tells what it has changed from what others have written meanwhile.
-        return { json: JSON.stringify({ success: true, skipped: true, cloudSyncGeneration: 0 }), savedFiles: [] }
+        return { json: toJson({ success: true, skipped: true, cloudSyncGeneration: 0 }), savedFiles: [] }
       }
       const heldChanges = workspaceChanges
       const { result, savedFiles } = await answering(chosenFiles, () => channels.answer(member, request, page.windowId))
       if (member === 'loadWorkspace')
-        return { json: JSON.stringify({ ...asRecord(result), workspaceChanges: heldChanges }), savedFiles }
-      return { json: JSON.stringify(result), savedFiles, workspaceChanges }
+        return { json: toJson({ ...asRecord(result), workspaceChanges: heldChanges }), savedFiles }
+      return { json: toJson(result), savedFiles, workspaceChanges }
     },
     closePage: pages.close,
     async stop(): Promise<void> {

@@ -8,6 +8,7 @@ import { createCrashWatch } from './crash-watch'
 import { ICON_PATH } from './interface-files'
 import { createPageFlush } from './page-flush'
 import { placeMainWindow } from './placement'
+import type { WebMainWindowOptions } from './web-main-window'
 
 export interface WindowManager {
   /** Opens the main window, or brings the open one forward. */
@@ -16,14 +17,16 @@ export interface WindowManager {
   flushAllPages(): Promise<boolean>
 }
 
-interface WindowManagerOptions extends Pick<Host, 'desktop' | 'channels' | 'windows' | 'recordAppCrashEvent'> {
+interface WindowManagerOptions
+  extends Pick<Host, 'desktop' | 'channels' | 'windows' | 'recordAppCrashEvent' | 'env' | 'webOrigin'> {
   lifecycle: Pick<LifecycleRunner, 'flush'>
+  getWebCapabilities: WebMainWindowOptions['getCapabilities']
   bridgeScript: string
   withDevTools?: boolean
 }
 
 export function createWindowManager(options: WindowManagerOptions): WindowManager {
-  const { desktop, channels, windows, lifecycle, recordAppCrashEvent, bridgeScript, withDevTools } = options
+  const { desktop, channels, windows, lifecycle, recordAppCrashEvent, bridgeScript, webOrigin, withDevTools } = options
   const flushPage = createPageFlush(channels, desktop.dialogs, lifecycle.flush)
   const watchForCrashes = createCrashWatch(desktop.dialogs, recordAppCrashEvent)
   let mainWindow: AppWindow | undefined
@@ -38,7 +41,19 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     if ((await windows.closeSecondaryWindow()) && (await flushPage(window))) await window.destroy()
   }
 
-  async function open(): Promise<AppWindow> {
+  function follow(window: AppWindow) {
+    watchForCrashes(window)
+    windows.bindWindowToggleShortcut(window)
+    window.on('navigation-refused', openOutside)
+  }
+
+  /** It keeps what it has not saved by itself, so nothing holds its closing back. */
+  async function openOnWeb(origin: string): Promise<AppWindow> {
+    const { openWebMainWindow } = await import('./web-main-window')
+    return openWebMainWindow({ ...options, origin, getCapabilities: options.getWebCapabilities, onOpened: follow })
+  }
+
+  async function openInterface(): Promise<AppWindow> {
     const window = await desktop.openWindow({
       path: '/',
       title: `${PRODUCT_NAME} v${APP_VERSION}`,
@@ -48,13 +63,15 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
       chords: windows.toggleChords,
       bridgeScript,
     })
-    mainWindow = window
-    watchForCrashes(window)
-    windows.bindWindowToggleShortcut(window)
-    window.on('navigation-refused', openOutside)
+    follow(window)
     window.on('close-requested', () => void closeWhenSaved(window))
     if (withDevTools) await window.openDevTools().catch((error) => logError('[renderer] no developer tools:', error))
     return window
+  }
+
+  async function open(): Promise<AppWindow> {
+    mainWindow = await (webOrigin ? openOnWeb(webOrigin) : openInterface())
+    return mainWindow
   }
 
   return {

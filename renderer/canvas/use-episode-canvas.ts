@@ -1,5 +1,5 @@
 import { saveFirst } from '@renderer/archives/save-first'
-import { getPlatformBridgeOrNull, platformApi } from '@renderer/platform/api'
+import { getPlatformBridgeOrNull, hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { detectPlatformCapabilities } from '@renderer/platform/capabilities'
 import { useAppStore } from '@renderer/store'
 import { resolveScriptSplitPublicationState } from '@renderer/storyboard/publication-state'
@@ -12,7 +12,6 @@ import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { ref } from 'vue'
-import { openWebCanvas, reserveWebCanvasTab, sendToWebCanvas } from './cloud-canvas'
 
 const UNTIL_CLOSED = { duration: 0, closable: true }
 
@@ -39,10 +38,6 @@ export function useEpisodeCanvas() {
   const episodeCanvasOpening = ref(false)
   const episodeCanvasInjecting = ref(false)
 
-  /** In a browser without a canvas of the platform, the cloud's own page takes its place. */
-  const isInCloud = (operation: 'openVqCanvas' | 'injectVqCanvasStoryboard') =>
-    !detectPlatformCapabilities().isDesktopShell && !getPlatformBridgeOrNull()?.[operation]
-
   function selectedEpisode(): CanvasChapterScope | undefined {
     const { currentProject, selectedChapter } = store
     if (currentProject?.projectKind !== 'short-drama' || !selectedChapter) return undefined
@@ -65,17 +60,12 @@ export function useEpisodeCanvas() {
     const episode = selectedEpisode()
     if (!episode || episodeCanvasOpening.value) return
     episodeCanvasOpening.value = true
-    const inCloud = isInCloud('openVqCanvas')
-    const tab = inCloud ? reserveWebCanvasTab() : null
     const waiting = message.loading('正在打开本集画布…', { duration: 0 })
     try {
       await prepare(episode)
-      if (inCloud) openWebCanvas(tab, episode)
-      else await openInWindow(episode)
-      const isOnDesktop = detectPlatformCapabilities().isDesktopShell
-      message.success(isOnDesktop ? '砚舟画布 已打开；画布项目和工作流由本机保存' : '云画布已打开')
+      await openInWindow(episode)
+      message.success(hasDesktopBridge() ? '砚舟画布 已打开；画布项目和工作流由本机保存' : '云画布已打开')
     } catch (error) {
-      tab?.close()
       const detail = errorMessage(error, '本集制作画布启动失败')
       message.error(`${detail}；请检查画布运行状态后重试`, UNTIL_CLOSED)
     } finally {
@@ -96,17 +86,11 @@ export function useEpisodeCanvas() {
   async function inject(request: CanvasStoryboardRequest): Promise<void> {
     episodeCanvasInjecting.value = true
     episodeCanvasOpening.value = true
-    const inCloud = isInCloud('injectVqCanvasStoryboard')
-    const tab = inCloud ? reserveWebCanvasTab() : null
     const waiting = message.loading('正在把分镜放上画布…', { duration: 0 })
     try {
       await prepare(request)
-      if (inCloud) {
-        await sendToWebCanvas(tab, request)
-        message.success('云画布已打开，分镜已发送')
-      } else await injectInWindow(request)
+      await injectInWindow(request)
     } catch (error) {
-      tab?.close()
       message.error(errorMessage(error, '注入画布失败'), UNTIL_CLOSED)
     } finally {
       waiting.destroy()

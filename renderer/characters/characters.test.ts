@@ -65,6 +65,7 @@ test.each([
 test.each([
   ['旁白\n @林晚：“过江吗？”她问', '林晚', '过江吗？'],
   ['林晚 :\n林晚 : 走吧', '林晚', '走吧。'],
+  ['林晚（攥紧信封）：过江', '林晚', '过江。'],
   ['林晚晴：不是她', '林晚', undefined],
   ['林晚：不是她\n林(.)：是我', '林(.)', '是我。'],
 ])('the first spoken line in %j', (text, name, line) => expect(findSpokenLine(text, name)).toBe(line))

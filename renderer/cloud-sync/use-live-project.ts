@@ -2,6 +2,7 @@ import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findSyncOverview } from '@renderer/store/cloud-projects'
 import { sharedCloudSession } from '@renderer/store/cloud-session'
+import { LIBRARY_PROJECT_ID } from '@shared/projects/id'
 import { computed, onScopeDispose, watch } from 'vue'
 
 /** The open work follows its team live: what teammates change in it arrives at once. */
@@ -9,8 +10,9 @@ export function useLiveProject(): void {
   const store = useAppStore()
 
   const liveProjectId = computed(() => {
-    // In a browser every event of the host comes over the open work's stream, a team's or not.
-    if (!hasDesktopBridge()) return sharedCloudSession.value ? store.selectedProjectId : ''
+    // In a browser every event of the host comes over the open work's stream, a team's or not. What is ordered without
+    // a work, such as a cover, belongs to the library.
+    if (!hasDesktopBridge()) return sharedCloudSession.value ? store.selectedProjectId || LIBRARY_PROJECT_ID : ''
     const entry = findSyncOverview(store.selectedProjectId)
     if (!entry?.cloudProjectId || entry.ownerType !== 'team') return ''
     const isOurs = entry.ownerId === sharedCloudSession.value?.activeTeamId

@@ -5,6 +5,7 @@ import { trimmedText } from '@shared/values'
 import { formatWorkKind } from './labels'
 
 const NO_FINGERPRINT = '缺风格指纹'
+export const OTHER_FORM = '形态不同'
 
 export interface MainStyleChoice {
   work: ReferenceWork
@@ -26,7 +27,7 @@ export function mainStyleChoices(
     return {
       work,
       kind: workKind && formatWorkKind(workKind),
-      obstacle: isAllowed ? '' : fitsProject ? NO_FINGERPRINT : '形态不同',
+      obstacle: isAllowed ? '' : fitsProject ? NO_FINGERPRINT : OTHER_FORM,
     }
   })
   return choices.sort((a, b) => Number(!!a.obstacle) - Number(!!b.obstacle))

@@ -1,3 +1,4 @@
+import { accountResets } from '@renderer/store/account-resets'
 import { shallowRef } from 'vue'
 
 // What the library page shows. An import that ends while the page is closed selects its work for the next visit.
@@ -11,3 +12,5 @@ export function selectReferenceAsset(assetId: string, documentType = ''): void {
   selectedDocumentId.value = ''
   selectedDocumentType.value = documentType
 }
+
+accountResets.add(() => selectReferenceAsset(''))

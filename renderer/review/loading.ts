@@ -24,6 +24,8 @@ export function createLoading({ store, state, sessions, reports }: ReviewParts) 
     // Cards that met an editor still waiting for its text would all become stale.
     await store.ensureChapterBodyLoaded(chapterId, projectId)
     await nextTick()
+    // The host looks for the episode's row, which one that was just added does not have yet.
+    if (store.hasUnsavedWork) await store.persistWorkspace()
     await sessions.open(episode, isNewest)
     const latest = isNewest() ? await readLatestReport(projectId) : null
     if (!isNewest()) return

@@ -14,6 +14,7 @@ import { createChapterEditing } from './chapters/editing'
 import { createChapterList } from './chapters/list'
 import { createParallelDocuments } from './chapters/parallel-documents'
 import { createChapterVersions } from './chapters/versions'
+import { createWaitingDocuments } from './chapters/waiting-documents'
 import { createStoreCore } from './core'
 import { joinMembers } from './core/join-members'
 import { createDeconstructionSync } from './deconstruction-sync'
@@ -89,6 +90,7 @@ export const useAppStore = defineStore('app', () => {
     createChapterList(core, navigation),
     createChapterVersions(core, bodies, editing, navigation),
     createParallelDocuments(core),
+    createWaitingDocuments(core),
     createAssetAssociations(core, editing),
     createChapterConflictGuard(core),
     createModuleImport(core),

@@ -1,7 +1,11 @@
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import type { WaitingDocument } from '@shared/cloud-sync/document-status'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 
-/** Where a split document stands on its way to the team; nothing for one that is finished. */
-export function resolveScriptSplitPublicationState({ content }: Pick<ChapterParallelDocument, 'content'>) {
-  return isIncompleteScriptSplitDocument(content) ? 'local-checkpoint' : undefined
+/** Where a split document stands on its way to the cloud, if it `waits` there. An unfinished one is not sent. */
+export function resolveScriptSplitPublicationState(
+  { content }: Pick<ChapterParallelDocument, 'content'>,
+  waits?: WaitingDocument['state'],
+) {
+  return isIncompleteScriptSplitDocument(content) ? 'local-checkpoint' : waits
 }

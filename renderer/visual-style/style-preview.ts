@@ -1,4 +1,4 @@
-import { detectPlatformCapabilities } from '@renderer/platform/capabilities'
+import { hasDesktopBridge } from '@renderer/platform/api'
 import { type CanvasImageStyle, findCanvasImageStyle } from '@shared/visual-style/canvas-styles'
 
 /** Where the picture of a style is shown from. The desktop has these pictures with the canvas. */
@@ -6,7 +6,7 @@ export function stylePreviewAddress({ id, preview }: CanvasImageStyle): string {
   // A stored selection may name a picture that this version no longer carries.
   const path = findCanvasImageStyle(id)?.preview ?? preview.trim()
   if (path.startsWith('/creative-presets/')) {
-    return detectPlatformCapabilities().isDesktopShell ? `vq-canvas-preview://local${path}` : path
+    return hasDesktopBridge() ? `vq-canvas-preview://local${path}` : path
   }
   return path.startsWith('/') ? `.${path}` : path
 }

@@ -35,10 +35,6 @@ const ANY_HANDOFF = `${CANVAS_CHANNEL_NAME}:storyboard:`
 export const storyboardHandoffPrefix = (projectId: string, chapterId: string) =>
   `${ANY_HANDOFF}${encodeURIComponent(projectId)}:${encodeURIComponent(chapterId)}:`
 
-/** Pages without a secure origin have no UUIDs. */
-export const makeOperationId = () =>
-  globalThis.crypto?.randomUUID?.() ?? `canvas-${Date.now()}-${Math.random().toString(36).slice(2)}`
-
 const keysOf = (storage: HandoffStorage) =>
   Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '')
 
@@ -54,22 +50,20 @@ function dropExpiredHandoffs(storage: HandoffStorage, now: number): void {
   }
 }
 
-/** Leaves the storyboard in the page's storage for ten minutes, and answers what to announce. */
-export function queueCanvasStoryboardImport<Message extends CanvasStoryboardMessage>(
+/** Leaves the storyboard in the page's storage for ten minutes. */
+export function queueCanvasStoryboardImport(
   storage: HandoffStorage,
-  message: Message,
-  handoffId: string = makeOperationId(),
-): Message & { handoffId: string } {
+  message: CanvasStoryboardMessage,
+  handoffId: string,
+): void {
   if (message.text.length > MAX_STORYBOARD_TEXT) {
     const error = new Error('分镜导入超出大小限制（500,000 字符）')
     throw Object.assign(error, { code: 'STORYBOARD_TOO_LARGE' })
   }
   const now = Date.now()
   dropExpiredHandoffs(storage, now)
-  const queued = { ...message, handoffId }
-  const record: CanvasStoryboardHandoff = { ...queued, expiresAt: now + STORYBOARD_HANDOFF_TTL }
+  const record: CanvasStoryboardHandoff = { ...message, handoffId, expiresAt: now + STORYBOARD_HANDOFF_TTL }
   storage.setItem(storyboardHandoffPrefix(message.projectId, message.chapterId) + handoffId, JSON.stringify(record))
-  return queued
 }
 
 /** What was left for the canvas of an episode, the newest first. Whatever the backend has by now is cleared away. */

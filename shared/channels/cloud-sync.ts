@@ -6,6 +6,7 @@ import type {
 } from '../cloud/project-sync'
 import type { CanonicalChapterSyncStatus, ListedCanonicalChapterSyncStatus } from '../cloud-sync/chapter-status'
 import type { CloudWorkspaceConflict } from '../cloud-sync/conflicts'
+import type { WaitingDocument } from '../cloud-sync/document-status'
 import type { WorkspaceCloudSyncLogEntry } from '../cloud-sync/log'
 import type {
   CloudImportOutcome,
@@ -32,6 +33,10 @@ export const cloudSyncRequests = {
   getWorkspaceCloudSyncLogs: request<{ projectId: string; limit?: number }, { result: WorkspaceCloudSyncLogEntry[] }>(
     'plotvane:workspace-cloud-sync-logs',
     '读取同步日志失败',
+  ),
+  listWaitingDocuments: request<{ projectId: string }, { result: WaitingDocument[] }>(
+    'plotvane:workspace-cloud-sync-waiting-documents',
+    '读取同步状态失败',
   ),
   /** The open ones, oldest first. */
   getWorkspaceCloudConflicts: request<{ projectId: string }, { result: CloudWorkspaceConflict[] }>(

@@ -1,5 +1,8 @@
-/** Who may call a channel: the main frame of the studio's own interface page alone, or that of the canvas window too. */
-export type SenderGroup = 'own-page' | 'own-page-or-canvas'
+/**
+ * Who may call a channel: the main frame of the studio's own interface page alone, or also that of the canvas window or
+ * of a window on the web origin.
+ */
+export type SenderGroup = 'own-page' | 'own-page-or-canvas' | 'own-page-or-web-origin'
 
 export type ChannelName = `plotvane:${string}`
 

@@ -37,7 +37,7 @@ import { visualStyleRequests } from './visual-style'
 import { voicesRequests } from './voices'
 import { workspaceEvents, workspaceRequests } from './workspace'
 
-export type { Envelope, Failure } from './define'
+export type { Envelope, Failure, SenderGroup } from './define'
 
 export const REQUEST_CHANNELS = {
   ...accountRequests,

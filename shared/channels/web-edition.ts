@@ -1,6 +1,5 @@
 import type { ScreenplayArtifact } from '@shared/ai/screenplay-artifacts'
 import type { CloudCanvas } from '@shared/canvas/cloud-canvas'
-import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import type { PublicSession } from '../cloud/types'
 import type { CoReadingMutation, CoReadingOverview, CoReadingTask } from '../co-reading/types'
@@ -81,14 +80,10 @@ export interface WebEditionApi extends ArchiveMigrationApi {
   changeEpisodeCloudImage(projectId: string, chapterId: string, change: EpisodeCloudImageChange): Promise<unknown>
   /** Null when the project has no such artifact. */
   getScreenplayArtifact(projectId: string, artifactId: string): Promise<Envelope<{ result: ScreenplayArtifact | null }>>
-  /** Stores a storyboard for the canvas page. `status` is 0 when the backend did not answer. */
-  importCanvasStoryboard(
-    request: CanvasStoryboardRequest,
-  ): Promise<{ success: boolean; status: number; error?: string }>
   /** For the canvas page itself. */
   readCloudCanvas(
     scope: CanvasChapterScope,
-  ): Promise<{ success: true; result: CloudCanvas } | { success: false; error: string }>
+  ): Promise<{ success: true; result: CloudCanvas } | { success: false; error: string; isSignedOut?: boolean }>
   /** For jobs of the canvas page on the author's own machine. All three throw a sentence for the author. */
   uploadJobMedium(projectId: string, file: File): Promise<JobMedium>
   /** A node's open job is claimed anew, and whoever had it before stops. */

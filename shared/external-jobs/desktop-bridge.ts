@@ -2,7 +2,6 @@ import type { GroupedApi } from '@shared/channels'
 import type {
   PlanABridgeEvent,
   PlanAExecutionMode,
-  PlanAExecutors,
   PlanAExternalJobRequest,
   PlanAOutboxResult,
   PlanAOutboxRetryFailure,
@@ -24,6 +23,10 @@ export const VQ_DESKTOP_BRIDGE_IPC = Object.freeze({
     clear: 'plotvane:jimeng-local-clear',
   }),
 })
+
+/** What the window tells its bridge script: the origin on loopback that may be trusted, and what the desktop can do. */
+export const LOOPBACK_ARGUMENT = '--vq-plan-a-loopback='
+export const CAPABILITIES_ARGUMENT = '--vq-plan-a-capabilities='
 
 export const CAPABILITY_KEYS = [
   'jimengLocal',
@@ -57,6 +60,3 @@ export interface VqDesktopBridge {
   onExternalJobEvent(listener: (event: PlanABridgeEvent) => void): () => void
   readonly jimengLocal: GroupedApi['jimengLocal']
 }
-
-/** What `getCapabilities` of the host answers. */
-export type VqDesktopCapabilityAnswer = PlanAExecutors

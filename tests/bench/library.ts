@@ -14,6 +14,8 @@ export function openStore(dataDirectory: string) {
     broadcast() {},
     send() {},
     answerCanvas: async () => undefined,
+    answerWebPage: async () => undefined,
+    handleBare: () => () => {},
   }
   const store = createWorkspaceStore({ dataDirectory, channels, setDarkMode() {} })
   async function ask(member: string, request?: unknown): Promise<string> {

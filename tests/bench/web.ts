@@ -3,12 +3,17 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startLocalCloud } from '@local-cloud/start'
-import { webAddress } from '@local-cloud/web/sessions'
-import { createLibrary, openStore, writeLibrary } from './library'
+import { webAddress } from '@main/support/local-cloud-key'
+import { chromium } from 'playwright-core'
+import { ensureBrowser } from '../../scripts/browser.mjs'
+import { signInAtGate } from '../harness/home'
+import { openStore, writeLibrary } from './library'
 import type { Figure } from './table'
 import { sideBySide, timed } from './timing'
+import { libraryWithLongBook, measureTyping, openLongBook } from './writing'
 
 const ROUNDS = 11
+const AUTHOR = { username: '作者', password: 'bench-password' }
 
 /** A browser as far as the backend can tell: it keeps its cookies, and names its page. */
 function createVisitor(cloudUrl: string) {
@@ -34,19 +39,44 @@ function createVisitor(cloudUrl: string) {
   }
 }
 
-async function measureLoad(): Promise<Figure> {
+/** In a plain tab, with the whole library behind the chapter. */
+async function measureTab(cloudUrl: string): Promise<Figure[]> {
+  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  const browser = await chromium.launch({ executablePath: await ensureBrowser(), args })
+  try {
+    const page = await browser.newPage({ viewport: { width: 1440, height: 900 }, locale: 'zh-CN' })
+    // tsx wraps named functions in a helper, which a function handed to the page would miss there.
+    await page.addInitScript('globalThis.__name = (value) => value')
+    await page.goto(webAddress(cloudUrl))
+    await signInAtGate(page, AUTHOR)
+    await page.getByText('我的作品').waitFor()
+    await openLongBook(page)
+    let largest = 0
+    page.on('request', (request) => {
+      largest = Math.max(largest, request.postDataBuffer()?.length ?? 0)
+    })
+    const typing = await measureTyping(page)
+    return [
+      ...typing.map((figure) => ({ ...figure, name: figure.name.replace(/^(?=Typing)/, 'In a browser: ') })),
+      // The chapter itself has about 90.
+      { name: '  largest request meanwhile', value: largest / 1024, unit: 'KB', atMost: 200 },
+    ]
+  } finally {
+    await browser.close()
+  }
+}
+
+export async function measureWeb(): Promise<Figure[]> {
   const root = await mkdtemp(join(tmpdir(), 'plotvane-bench-'))
   const own = join(root, 'own')
-  await writeLibrary(own, createLibrary())
+  await writeLibrary(own, libraryWithLongBook())
   const cloudDir = join(root, 'cloud')
   const signIn = async () => {
     const cloud = await startLocalCloud({ dataDir: cloudDir, record: false })
     const visit = createVisitor(cloud.url)
     await visit(webAddress(cloud.url))
     await visit('/api/vq-web/auth/session')
-    const { result } = JSON.parse(
-      await visit('/api/vq-web/auth/login', { username: '作者', password: 'bench-password' }),
-    )
+    const { result } = JSON.parse(await visit('/api/vq-web/auth/login', AUTHOR))
     return { cloud, visit, accountId: String(result.session.user.id) }
   }
   // The account's folder has its name only once the account is there.
@@ -68,11 +98,12 @@ async function measureLoad(): Promise<Figure> {
       reference: () => timed(() => ask('loadWorkspace')),
       measured: () => timed(load),
     })
-    return { name: 'Browser loads 50 books of 200 chapters', ...times, against: "the host's own load", atMost: 2 }
+    return [
+      { name: 'Browser loads 50 books of 200 chapters', ...times, against: "the host's own load", atMost: 2 },
+      ...(await measureTab(cloud.url)),
+    ]
   } finally {
     await Promise.all([cloud.stop(), store.close()])
     await rm(root, { recursive: true })
   }
 }
-
-export const measureWeb = async (): Promise<Figure[]> => [await measureLoad()]

@@ -21,7 +21,7 @@ const GLANCE_MS = 300
 const LONG_CHAPTER = 2
 
 /** The first book has 500 chapters, each beginning with its number. */
-function libraryWithLongBook() {
+export function libraryWithLongBook() {
   const book = createLargeWorkspace({ books: 1, chaptersPerBook: 500 }).workspaces['book-0']!
   const chapters = book.chapters.map((chapter, index) => ({
     ...chapter,
@@ -68,7 +68,7 @@ function frameFigures(name: string, frames: Frame[]): Figure[] {
   ]
 }
 
-async function openLongBook(page: Page): Promise<number> {
+export async function openLongBook(page: Page): Promise<number> {
   await page.evaluate(`${APP_STORE}.openProject('book-0')`)
   await delay(3 * GLANCE_MS)
   return timeUntilShown(page, 0, `${APP_STORE}.openChapterStudio()`)
@@ -129,7 +129,7 @@ export async function typeBurst(page: Page, field: string, burst: number): Promi
 /** Most frames are idle: those that show a key are the longest, one for each. */
 export const usualKey = (frames: Frame[]) => median(workTimes(frames).slice(0, BURSTS * KEYS_PER_BURST))
 
-async function measureTyping(page: Page): Promise<Figure[]> {
+export async function measureTyping(page: Page): Promise<Figure[]> {
   await clickChapter(page, LONG_CHAPTER)
   const frames = { studio: [] as Frame[], bare: [] as Frame[] }
   for (let burst = 0; burst < BURSTS; burst++) {

@@ -2,15 +2,18 @@
 import { expect } from 'vitest'
 import type { Studio } from './studio'
 
-export const manuscript = ({ page }: Studio) => page.getByRole('textbox', { name: '正文', exact: true })
-export const chapterRow = ({ page }: Studio, title: string) => page.getByRole('treeitem', { name: title, exact: true })
+/** A studio, or its page in a browser. */
+type Shown = Pick<Studio, 'page'>
+
+export const manuscript = ({ page }: Shown) => page.getByRole('textbox', { name: '正文', exact: true })
+export const chapterRow = ({ page }: Shown, title: string) => page.getByRole('treeitem', { name: title, exact: true })
 
 export function storedBody(studio: Studio, chapterId: string): string | undefined {
   return studio.query<{ content: string }>('SELECT content FROM chapters WHERE id = ?', chapterId)[0]?.content
 }
 
 /** Resolves when the open text is shown and takes the keyboard. */
-export async function readyToWrite(studio: Studio): Promise<void> {
+export async function readyToWrite(studio: Shown): Promise<void> {
   await studio.page.locator('.manuscript[contenteditable="true"]:focus').waitFor()
 }
 
@@ -21,21 +24,21 @@ export async function openChapter(studio: Studio, chapterId: string, projectId =
   await readyToWrite(studio)
 }
 
-export async function clickChapter(studio: Studio, title: string): Promise<void> {
+export async function clickChapter(studio: Shown, title: string): Promise<void> {
   await chapterRow(studio, title).click()
   await readyToWrite(studio)
 }
 
-export async function typeAtEnd({ page }: Studio, text: string): Promise<void> {
+export async function typeAtEnd({ page }: Shown, text: string): Promise<void> {
   await page.keyboard.press('Control+End')
   await page.keyboard.type(text)
 }
 
-export async function expectText(studio: Studio, text: string): Promise<void> {
+export async function expectText(studio: Shown, text: string): Promise<void> {
   await expect.poll(() => manuscript(studio).textContent()).toBe(text)
 }
 
 /** Resolves when the status line says that the host has confirmed everything. */
-export async function untilSaved({ page }: Studio): Promise<void> {
+export async function untilSaved({ page }: Shown): Promise<void> {
   await page.locator('footer').getByText('已保存').waitFor()
 }

@@ -103,6 +103,8 @@ export async function startJimengService() {
     refusals: [] as { ret: string; errmsg: string }[],
     /** Answers to requests with this path break off. What was asked is done all the same. */
     cutPath: undefined as string | undefined,
+    /** Hangs up when a connection is used again, as happens to one that has been idle for too long. */
+    hangsUpOnReuse: false,
     /** What the upload services answer in place of a place for the bytes. */
     uploadFault: undefined as object | undefined,
     /** New records are in the making until `release`. */
@@ -128,6 +130,8 @@ export async function startJimengService() {
       rmSync(folder, { recursive: true, force: true })
     },
   }
+
+  const usedConnections = new WeakSet<object>()
 
   const finalStatus = ({ failCode }: { failCode?: string }) => (failCode ? 30 : 50)
   const now = () => Math.floor((Date.now() + service.clockOffsetMs) / 1000)
@@ -254,6 +258,9 @@ export async function startJimengService() {
   const listener =
     (answer: (request: Incoming) => Answer): RequestListener =>
     async (request, response) => {
+      const isReused = usedConnections.has(request.socket)
+      usedConnections.add(request.socket)
+      if (isReused && service.hangsUpOnReuse) return request.socket.destroy()
       const chunks: Buffer[] = []
       for await (const chunk of request) chunks.push(chunk)
       const { method = '', headers } = request

@@ -164,10 +164,15 @@ export class Studio {
       const log = await readFile(join(this.folder, 'plotvane-startup.log'), 'utf8').catch(() => '')
       throw new Error(`${error.message}\n${log.slice(-2000)}`, { cause: error })
     })
-    this.#driver = await attachDriver(join(this.userDataDir, 'browser-profile'))
+    // With a web origin the main window shows the web edition, from a browser of its own.
+    const { PLOTVANE_WEB_ORIGIN: webOrigin } = this.env
+    this.#driver = webOrigin
+      ? await attachDriver(join(this.userDataDir, 'Partitions', 'web-origin'), webOrigin)
+      : await attachDriver(join(this.userDataDir, 'browser-profile'))
     this.page.on('pageerror', (error) => this.pageErrors.push(error.stack ?? error.message))
     this.page.on('console', (line) => line.type() === 'error' && this.pageErrors.push(line.text()))
-    await waitForInterface(this.page)
+    // The web edition may ask who is there first.
+    if (!webOrigin) await waitForInterface(this.page)
   }
 
   /** One more process on the same data folder. */

@@ -8,8 +8,10 @@ import { createInterface } from 'node:readline'
 import { type LocalCloud, type LocalCloudOptions, startLocalCloud } from '@local-cloud/start'
 import { builtPath } from '@main/support/installation'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
+import type { Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
 import { ensureBuild } from '../../scripts/ensure-build.mjs'
+import { button, shown } from './home'
 import { openStudio, type Studio } from './index'
 import type { SharedCloud, StudioOptions } from './studio'
 
@@ -94,6 +96,14 @@ export async function openTeamWithCloudProcess(): Promise<{ cloud: CloudProcess;
   })
   await cloud.start()
   return { cloud, addStudio: studiosOf(cloud) }
+}
+
+/** From the chapter studio of a work that the team shares. */
+export async function publishEpisodes(page: Page): Promise<void> {
+  await button(page, '更新全部团队版').click()
+  await button(page, '确认更新团队版').click()
+  await shown(page, '团队版已更新，并与云端核对一致')
+  await button(page, '完成').click()
 }
 
 /** The first studio puts its work `p1` into the cloud, and the others open it. */

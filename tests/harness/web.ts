@@ -1,7 +1,7 @@
 // The studio in browsers, as plain tabs of the installed Chromium.
 import { readdirSync } from 'node:fs'
-import { webAddress } from '@local-cloud/web/sessions'
 import { builtPath } from '@main/support/installation'
+import { webAddress } from '@main/support/local-cloud-key'
 import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
@@ -10,6 +10,9 @@ import { signInAtGate } from './home'
 import { waitForInterface } from './interface'
 import { TEST_ACCOUNT } from './studio'
 import { openTeamWithCloudProcess } from './team'
+
+/** Generous, since a sign-in starts a host. */
+const PATIENCE_MS = 90_000
 
 const ARGS = ['--disable-dev-shm-usage', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])]
 
@@ -51,6 +54,7 @@ export async function openWeb<Team extends { cloud: { url: string } }>(team: Tea
   /** Without an account it stays at the gate. */
   async function openBrowser(account: typeof TEST_ACCOUNT | null = TEST_ACCOUNT): Promise<WebBrowser> {
     const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, locale: 'zh-CN' })
+    context.setDefaultTimeout(PATIENCE_MS)
     await context.addInitScript(TSX_HELPER)
     const errors: string[] = []
     context.on('weberror', (error) => void errors.push(error.error().stack ?? error.error().message))
@@ -58,7 +62,8 @@ export async function openWeb<Team extends { cloud: { url: string } }>(team: Tea
     await entrance.goto(webAddress(cloud.url))
     if (account) {
       await signInAtGate(entrance, account)
-      await entrance.getByText('我的作品').waitFor()
+      // The account's host starts now, which takes a busy machine long.
+      await entrance.getByText('我的作品').waitFor({ timeout: 120_000 })
     }
     await entrance.close()
     return {

@@ -5,6 +5,7 @@ import type { WebContext } from '../core/context'
 import type { Fence } from '../core/session-scope'
 import type { MembersOf } from '../members'
 import { sessionChangedError } from '../transport/http-error'
+import { overConnection } from '../transport/lost-connection'
 import { type GatewayMode, gatewayBody } from './gateway-body'
 import { tellRun } from './run-reports'
 import { readStreamEvent } from './stream-events'
@@ -126,7 +127,7 @@ export function createAiStreams(context: WebContext) {
     const decoder = new TextDecoder()
     const parser = createParser({ onEvent: (frame) => receiveFrame(stream, frame) })
     while (reader && !stream.hasEnded) {
-      const { done, value } = await reader.read()
+      const { done, value } = await overConnection(reader.read())
       if (!(await settleFence(stream.fence))) return
       if (done) break
       parser.feed(decoder.decode(value, { stream: true }))

@@ -212,7 +212,8 @@ export function createCanvasMembers(context: WebContext): CanvasMembers {
       (await inject(storyboard)) as Awaited<ReturnType<CanvasMembers['injectVqCanvasStoryboard']>>,
     async readCloudCanvas(scope) {
       const answer = await request(`${PATH}?${queryString({ ...scope })}`, 'GET', undefined, scope.projectId)
-      return answer.ok ? context.ok(dataOf(answer.data) as CloudCanvas) : failure(answer)
+      if (answer.ok) return context.ok(dataOf(answer.data) as CloudCanvas)
+      return { ...failure(answer), isSignedOut: answer.error.unauthorized }
     },
     onVqCanvasEvent(listener) {
       channel.open()

@@ -17,6 +17,7 @@ export async function openExternalUrl(value: unknown, detectBlockedPopup = false
   }
   // With "noopener" the browser would answer nothing, whether it opens a window or not.
   const opened = window.open(address, '_blank')
-  if (!opened) throw new Error('浏览器拦截了授权窗口，请允许当前站点弹出窗口后重试。')
-  opened.opener = null
+  if (opened) opened.opener = null
+  // The desktop's window hands the address to the system's browser, and has no handle of that.
+  else if (!('vqDesktopBridge' in window)) throw new Error('浏览器拦截了授权窗口，请允许当前站点弹出窗口后重试。')
 }

@@ -2,6 +2,7 @@ import { asRecord, isRecord, parseJson } from '@shared/values'
 import { setWebCsrfToken } from '../transport/csrf'
 import { pageFetch, vqWebFetchJson, type WebFetch } from '../transport/fetch-json'
 import { failedResult, refusalText, sessionChangedError, VqWebHttpError, type WebResult } from '../transport/http-error'
+import { overConnection } from '../transport/lost-connection'
 import { makeRawFetch, type RawRequest } from '../transport/raw-fetch'
 import { announceWebSessionChange } from '../transport/session-check'
 import { dataOf, refusingRecord, sessionOf } from './results'
@@ -13,7 +14,8 @@ const CSRF_HEADER = 'x-vq-csrf-token'
 /** One per loaded page: the backend tells by it which state of the works a save was built on. */
 export const PAGE_ID = crypto.randomUUID()
 
-const pageHeaders = { 'x-vq-page-id': PAGE_ID }
+/** Each request has an id: browsers send one again whose connection breaks, and the backend must not act twice. */
+const pageHeaders = () => ({ 'x-vq-page-id': PAGE_ID, 'x-vq-request-id': crypto.randomUUID() })
 
 /** Both tokens of an answer, and the answer without them. */
 async function takeTokens(path: string, response: Response) {
@@ -70,7 +72,7 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
     const result = await vqWebFetchJson(path, {
       method,
       body,
-      headers: pageHeaders,
+      headers: pageHeaders(),
       fetchImpl:
         client &&
         (async (address, init) => {
@@ -135,7 +137,7 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
   /** For uploads and streams. Read the answer with `readRawJson`, or as a stream. */
   async function rawRequest(path: string, options: RawRequest = {}, fence: Fence = captureFence()): Promise<Response> {
     if (!isFenceValid(fence)) throw sessionChangedError()
-    const response = await rawFetch(path, { ...options, headers: { ...options.headers, ...pageHeaders } })
+    const response = await rawFetch(path, { ...options, headers: { ...options.headers, ...pageHeaders() } })
     const isValid = await settleFence(fence)
     if (!isValid || options.signal?.aborted) {
       await response.body?.cancel().catch(() => {})
@@ -159,7 +161,7 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
     const { ok: isSuccess, status } = response
     let text = ''
     try {
-      text = await response.text()
+      text = await overConnection(response.text())
     } catch (error) {
       if ((await settleFence(fence)) && isSuccess) throw error
     }

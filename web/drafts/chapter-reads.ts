@@ -1,7 +1,7 @@
 import { asRecord, isRecord } from '@shared/values'
 import type { WebContext } from '../core/context'
 import type { Fence } from '../core/session-scope'
-import { publishedChapter } from './local-drafts'
+import { isRevision, publishedChapter } from './local-drafts'
 import type { ChapterDraftRecord } from './records'
 
 export const chapterPath = (chapterId: string, rest = '') =>
@@ -17,12 +17,14 @@ export const createChapterReads =
       draftRevision: draft?.basePublishedRevision,
     })
     const answer = await request(chapterPath(chapterId, `?${query}`), 'GET', undefined, projectId, fence)
-    const data = answer.ok ? dataOf(answer.data) : undefined
+    const data = dataOf(answer.data)
     const { publishedRevision, publishedContent, wasDraftPublished, ...record } = asRecord(data)
     return {
       answer,
-      record: isRecord(data) ? record : undefined,
-      published: publishedChapter(data),
+      record: answer.ok && isRecord(data) ? record : undefined,
+      published: answer.ok ? publishedChapter(data) : undefined,
+      /** Of a chapter that the backend does not have: the last revision of its text. */
+      lastRevision: !answer.ok && isRevision(publishedRevision) ? publishedRevision : undefined,
       /** The draft was saved, and the text has been rewritten since. */
       wasDraftPublished: wasDraftPublished === true,
     }

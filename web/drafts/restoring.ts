@@ -1,7 +1,8 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { createChapterVersion } from '@shared/chapters/normalize'
+import { createChapterVersion, normalizeChapterDraft } from '@shared/chapters/normalize'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { type ChapterMutation, WORKSPACE_MUTATION_SCHEMA_VERSION } from '@shared/mutations/types'
+import type { ProjectKind } from '@shared/projects/types'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { nowIso } from '@shared/values'
 import { readChapterWordCounts, readColdChapterKeys } from '@shared/workspace/envelope'
@@ -19,14 +20,19 @@ interface ShownDraft {
   published: PublishedChapter
   /** The published text is not the one that the draft was written on from. */
   hasDiverged: boolean
+  /** The backend does not have the chapter: it was made while nothing could be saved, or deleted elsewhere. */
+  lacksChapter?: boolean
 }
 
-/** Stores the versions of these projects, and answers whether they are stored. */
-type KeepVersions = (workspaces: Record<string, Pick<ProjectWorkspace, 'chapterVersions'>>) => Promise<boolean>
+/** Stores the chapters or versions of these projects, and answers whether they are stored. */
+type KeepRecords = (workspaces: Record<string, Partial<ProjectWorkspace>>) => Promise<boolean>
 
 /** Says once for each published text which one a version keeps. */
 const keptTitle = (title: string, { publishedRevision }: PublishedChapter) =>
   `${title}（另一处的正文 · 修订 ${publishedRevision}）`
+
+/** Of a chapter whose own title never reached the backend. */
+const FOUND_TITLE = '找回的正文'
 
 /** Anything that is no fingerprint. */
 const UNKNOWN_TEXT = 'unknown'
@@ -60,15 +66,22 @@ export function createDraftRestoring(context: WebContext, drafts: LocalDrafts, r
 
   async function showDraft(
     identity: DraftIdentity,
-    chapter: ChapterRecord,
+    chapter: ChapterRecord | undefined,
     draft: ChapterDraftRecord,
     fence: Fence,
   ): Promise<ShownDraft | undefined> {
     const { projectId, chapterId } = draft
-    const { published, wasDraftPublished } = await readChapter(projectId, chapterId, draft, fence)
+    const read = await readChapter(projectId, chapterId, draft, fence)
+    const { published, lastRevision, wasDraftPublished } = read
+    if (!isFenceValid(fence)) return undefined
+    const isUnchanged = !chapter && draft.draftHash === draft.basePublishedHash
+    if (wasDraftPublished || isUnchanged) return void (await drafts.store.acceptPublishedAndDiscardDraft(draft))
+    if (!chapter && lastRevision !== undefined) {
+      const nothing = { publishedContent: '', publishedRevision: lastRevision }
+      return { draft, published: nothing, hasDiverged: false, lacksChapter: true }
+    }
     // A chapter that cannot be read now is read again when it is opened, and gets its draft then.
-    if (!published || !isFenceValid(fence)) return undefined
-    if (wasDraftPublished) return void (await drafts.store.acceptPublishedAndDiscardDraft(draft))
+    if (!chapter || !published) return undefined
     const shown = await drafts.overlayChapter(identity, projectId, chapterId, chapter, published, draft)
     return shown.unsaved && { draft, published, hasDiverged: shown.unsaved.hasRemoteDivergence }
   }
@@ -80,10 +93,24 @@ export function createDraftRestoring(context: WebContext, drafts: LocalDrafts, r
     })
     const byId = new Map(found.length ? chapters.map((chapter) => [chapter.id, chapter]) : [])
     const shown = found.map(async (draft) => {
-      const chapter = byId.get(draft.chapterId)
-      return chapter && showDraft(identity, chapter, draft, fence)
+      return showDraft(identity, byId.get(draft.chapterId), draft, fence)
     })
     return (await Promise.all(shown)).filter((entry) => entry !== undefined)
+  }
+
+  /** The workspace with a chapter for every draft that has none. Its text follows as that of any other draft. */
+  function withLostChapters(
+    workspace: ProjectWorkspace,
+    kind: ProjectKind | undefined,
+    shown: ShownDraft[],
+  ): ProjectWorkspace {
+    const { chapters } = workspace
+    const lost = shown.flatMap(({ draft: { chapterId: id }, lacksChapter }) =>
+      lacksChapter
+        ? [normalizeChapterDraft({ id, volumeId: chapters.at(-1)?.volumeId, title: FOUND_TITLE }, kind)]
+        : [],
+    )
+    return lost.length > 0 ? { ...workspace, chapters: [...chapters, ...lost] } : workspace
   }
 
   /** The workspace with a version of every text that a diverged draft takes the place of. */
@@ -107,7 +134,7 @@ export function createDraftRestoring(context: WebContext, drafts: LocalDrafts, r
     identity: DraftIdentity,
     payload: WorkspacePayload,
     fence: Fence,
-    keepVersions: KeepVersions,
+    keepRecords: KeepRecords,
   ): Promise<{ payload: WorkspacePayload; batches: ChapterMutation[][] }> {
     const entries = Object.entries(payload.workspaces).filter(([, { chapters }]) => Array.isArray(chapters))
     const found = await Promise.all(
@@ -120,15 +147,22 @@ export function createDraftRestoring(context: WebContext, drafts: LocalDrafts, r
     const restored = found.filter(({ shown }) => shown.length > 0)
     if (restored.length === 0 || !isFenceValid(fence)) return { payload, batches: [] }
 
-    const withVersions = restored.map((entry) => ({ ...entry, kept: withKeptTexts(entry.workspace, entry.shown) }))
-    const changed = withVersions.filter(({ workspace, kept }) => kept !== workspace)
-    const versions = changed.map(({ projectId, kept }) => [projectId, { chapterVersions: kept.chapterVersions }])
-    const areKept = versions.length === 0 || (await keepVersions(Object.fromEntries(versions)))
+    const kinds = new Map(payload.projects.map(({ id, projectKind }) => [id, projectKind]))
+    const withRecords = restored.map((entry) => {
+      const { projectId, workspace, shown } = entry
+      return { ...entry, kept: withKeptTexts(withLostChapters(workspace, kinds.get(projectId), shown), shown) }
+    })
+    const changed = withRecords.filter(({ workspace, kept }) => kept !== workspace)
+    const records = changed.map(({ projectId, kept: { chapters, chapterVersions } }) => [
+      projectId,
+      { chapters, chapterVersions },
+    ])
+    const areKept = records.length === 0 || (await keepRecords(Object.fromEntries(records)))
 
     const workspaces = { ...payload.workspaces }
     const cold = readColdChapterKeys(payload)
     const wordCounts = readChapterWordCounts(payload)
-    for (const { projectId, kept, shown } of withVersions) {
+    for (const { projectId, kept, shown } of withRecords) {
       const texts = new Map(shown.map(({ draft }) => [draft.chapterId, draft.content]))
       const chapters = kept.chapters.map((chapter) => ({
         ...chapter,

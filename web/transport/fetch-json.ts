@@ -2,6 +2,7 @@ import { asRecord, errorMessage, parseJson } from '@shared/values'
 import { buildVqBillingProjectHeaders, resolveBillingProject } from './billing'
 import { getWebCsrfToken, setWebCsrfToken } from './csrf'
 import { failedResult, refusalText, sessionChangedError, VqWebHttpError, type WebResult } from './http-error'
+import { overConnection } from './lost-connection'
 import { validateApiPath } from './paths'
 import { waitForWebSessionCheck } from './session-check'
 
@@ -78,13 +79,15 @@ export async function vqWebFetchJson(path: string, options: WebFetchOptions = {}
 
   let response: Response
   try {
-    response = await fetchImpl(path, {
-      method,
-      headers: sent,
-      credentials: 'include',
-      redirect: 'error',
-      ...(body !== undefined && { body: JSON.stringify(body) }),
-    })
+    response = await overConnection(
+      fetchImpl(path, {
+        method,
+        headers: sent,
+        credentials: 'include',
+        redirect: 'error',
+        ...(body !== undefined && { body: JSON.stringify(body) }),
+      }),
+    )
   } catch (cause) {
     return failedResult(new VqWebHttpError(errorMessage(cause, 'Web request failed'), { details: cause }))
   }

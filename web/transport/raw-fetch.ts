@@ -1,4 +1,5 @@
 import { assertSessionKept, FETCH_MISSING, pageFetch, requestHeaders, type WebFetch } from './fetch-json'
+import { overConnection } from './lost-connection'
 import { validateApiPath } from './paths'
 
 export interface RawRequest {
@@ -19,13 +20,15 @@ export function makeRawFetch(fetchImpl: WebFetch | undefined = pageFetch()) {
     validateApiPath(path)
     if (!fetchImpl) throw new Error(FETCH_MISSING)
     await assertSessionKept(path)
-    return fetchImpl(path, {
-      method,
-      headers: { ...headers, ...requestHeaders(method, { projectId }) },
-      credentials: 'include',
-      redirect: 'error',
-      body,
-      signal,
-    })
+    return overConnection(
+      fetchImpl(path, {
+        method,
+        headers: { ...headers, ...requestHeaders(method, { projectId }) },
+        credentials: 'include',
+        redirect: 'error',
+        body,
+        signal,
+      }),
+    )
   }
 }

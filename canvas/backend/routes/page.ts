@@ -6,6 +6,7 @@ import { boardContentSchema } from '../../board/card'
 import type { BoardState } from '../../board/outputs'
 import type { Backend } from '../backend'
 import { type Exchange, HttpError, readJson, writeJson } from '../http/exchange'
+import { readCatalog } from '../models'
 import { chat } from './chat'
 import type { Route } from './route'
 
@@ -55,6 +56,14 @@ async function receiveAgain(backend: Backend, exchange: Exchange): Promise<void>
   writeJson(exchange, {})
 }
 
+/** Only a task of the author's own account can be called back. */
+async function cancel(backend: Backend, exchange: Exchange): Promise<void> {
+  assertEditable(backend)
+  const { chapterId, cardId } = asRecord(await readJson(exchange))
+  await backend.generations.cancel({ chapterId: asText(chapterId), cardId: asText(cardId) })
+  writeJson(exchange, {})
+}
+
 async function fileOf({ media }: Backend, address: unknown): Promise<string> {
   const source = await media.locate(asText(address))
   if (!source || 'dataUrl' in source) throw new HttpError(404, '文件还没有保存到本机')
@@ -91,12 +100,12 @@ export const pageRoutes: readonly Route[] = [
   {
     methods: ['GET'],
     path: '/api/vq/model-catalog',
-    handle: async ({ gateway }, exchange) =>
-      writeJson(exchange, await gateway.getJson('/api/v2/vq/model-catalog', exchange.hungUp)),
+    handle: async ({ gateway }, exchange) => writeJson(exchange, await readCatalog(gateway, exchange.hungUp)),
   },
   { methods: ['POST'], path: '/api/vq/prompt', handle: improvePrompt },
   { methods: ['POST'], path: '/api/vq/chat', handle: chat },
   { methods: ['POST'], path: '/api/vq/receive', handle: receiveAgain },
+  { methods: ['POST'], path: '/api/vq/cancel', handle: cancel },
   { methods: ['POST'], path: '/api/vq/download', handle: download },
   {
     methods: ['GET'],

@@ -7,6 +7,7 @@ import type { BoardStore } from '../library/boards'
 import type { CanvasSession } from '../session'
 import { generateAudio } from './audio'
 import { generateImage } from './image'
+import { generateOnJimeng, runsOnJimeng } from './jimeng'
 import { failureOf, type GenerationResults, type GenerationServices, type GenerationTask } from './task'
 import { awaitArrival, generateVideo } from './video'
 
@@ -76,6 +77,14 @@ export class Generations {
     this.#inBackground(this.#receive(place, url, true))
   }
 
+  /** The run then ends as a failed one. */
+  async cancel({ chapterId, cardId }: CardPlace): Promise<void> {
+    const { boards, services } = this.#options
+    const run = boards.read(chapterId).outputs[cardId]?.run
+    if (!run || !runsOnJimeng(run)) throw new Error('这次生成已经结束，或不能取消')
+    await services.gateway.postJson('/api/v2/jimeng-local/cancel', { requestId: run.requestId })
+  }
+
   /** What fails here could not even be written to the board. It stays under way until the next start. */
   #inBackground(work: Promise<void>): void {
     work.catch((error) => this.#options.diagnostics.record('保存生成状态', error))
@@ -96,7 +105,8 @@ export class Generations {
       },
     }
     try {
-      const { results, settle } = await GENERATORS[run.kind](task)
+      const generate = runsOnJimeng(run) ? generateOnJimeng : GENERATORS[run.kind]
+      const { results, settle } = await generate(task)
       this.#change(place, (output) => ({ results: [...results, ...output.results] }))
       for (const { url, arrival } of results) if (arrival) this.#inBackground(this.#receive(place, url, false))
       await settle?.().catch((error) => diagnostics.record('报告图片已保存', error))

@@ -10,8 +10,8 @@ const ASSETS = '/api/vq/assets/'
 export const gatewaySource = (url: string) =>
   url.startsWith(ASSETS) ? MANAGED_ASSET_SCHEME + decodeURIComponent(url.slice(ASSETS.length)) : url
 
-const sourcesOf = ({ references }: CanvasCard, kind: CardKind) =>
-  references.filter((reference) => reference.kind === kind).map(({ url }) => gatewaySource(url))
+const sourcesOf = ({ references }: CanvasCard, kind: CardKind, sourceOf = gatewaySource) =>
+  references.filter((reference) => reference.kind === kind).map(({ url }) => sourceOf(url))
 
 export function imageRequest(card: CanvasCard, choices: CardChoices, clientTaskId: string, projectId: string) {
   const { modelValue: model, mode, ratio, resolution, params } = choices
@@ -41,17 +41,18 @@ export function videoRequest(
   choices: CardChoices,
   requestId: string,
   assets: readonly CanvasAssetReference[],
+  sourceOf = gatewaySource,
 ) {
   const { modelValue: model, mode, ratio, resolution, duration, params } = choices
   const taskType = TASK_TYPES[mode] ?? 'video-tools'
-  const images = sourcesOf(card, 'image')
-  const videos = sourcesOf(card, 'video')
+  const images = sourcesOf(card, 'image', sourceOf)
+  const videos = sourcesOf(card, 'video', sourceOf)
   const bindings = voicesOf(card, choices, assets).map(({ imageUrl, audioUrl, ...character }) => ({
     ...character,
-    imageUrl: gatewaySource(imageUrl),
-    audioUrl: gatewaySource(audioUrl),
+    imageUrl: sourceOf(imageUrl),
+    audioUrl: sourceOf(audioUrl),
   }))
-  const audios = new Set([...sourcesOf(card, 'audio'), ...bindings.map(({ audioUrl }) => audioUrl)])
+  const audios = new Set([...sourcesOf(card, 'audio', sourceOf), ...bindings.map(({ audioUrl }) => audioUrl)])
   const body = {
     ...params,
     requestId,
@@ -66,10 +67,30 @@ export function videoRequest(
     ...(taskType !== 'image2video' && taskType !== 'frames2video' && { images }),
     videos,
     audios: [...audios],
-    assetRefs: card.references.map(({ kind, url, label }) => ({ type: kind, url: gatewaySource(url), label })),
+    assetRefs: card.references.map(({ kind, url, label }) => ({ type: kind, url: sourceOf(url), label })),
     characterVoiceBindings: bindings,
   }
   return { path: `/api/v2/dreamina/${taskType}`, body }
+}
+
+/** The author's own account reads all media where the canvas serves them, the project's assets too. */
+export function jimengRequest(
+  card: CanvasCard,
+  choices: CardChoices,
+  requestId: string,
+  assets: readonly CanvasAssetReference[],
+) {
+  const asServed = (url: string) => url
+  if (card.kind === 'video') {
+    const { path, body } = videoRequest(card, choices, requestId, assets, asServed)
+    return { path: path.replace('dreamina', 'jimeng-local'), body }
+  }
+  const { modelValue: model, ratio, resolution } = choices
+  const images = sourcesOf(card, 'image', asServed)
+  return {
+    path: `/api/v2/jimeng-local/${images.length ? 'image2image' : 'text2image'}`,
+    body: { requestId, model, prompt: card.prompt, ratio, resolution, images },
+  }
 }
 
 const AUDIO_SETTINGS = ['format', 'sample_rate', 'speech_rate', 'loudness_rate', 'pitch_rate']

@@ -1,11 +1,12 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
-import type { ProjectedCatalog } from '@shared/canvas/catalog/projected'
+import { isJimengLocalModelId } from '@shared/cloud/supported-lines'
 import { asText, errorMessage } from '@shared/values'
 import type { CanvasCard } from '../../board/card'
 import { type CardChoices, chooseFor } from '../../board/choices'
 import type { CardResult, CardRun } from '../../board/outputs'
 import { type GatewayClient, GatewayError } from '../gateway'
 import type { MediaLibrary } from '../library/media'
+import { readCatalog } from '../models'
 
 export interface GenerationServices {
   gateway: GatewayClient
@@ -37,9 +38,11 @@ export const SEARCHES = 3
 
 /** What the settings of a card come to with the models of this moment. */
 export async function prepare({ gateway, update }: GenerationTask, card: CanvasCard): Promise<CardChoices> {
-  const catalog: unknown = await gateway.getJson('/api/v2/vq/model-catalog')
-  const choices = chooseFor(card, catalog as ProjectedCatalog)
+  const choices = chooseFor(card, await readCatalog(gateway))
   if (!choices.modelValue) throw new Error('当前账号没有可用的模型。')
+  if (!choices.model && isJimengLocalModelId(choices.modelValue)) {
+    throw new Error('即梦本地还没有通过验证，请在设置的“本地服务”里检测 SessionID。')
+  }
   update({ model: choices.modelValue })
   return choices
 }

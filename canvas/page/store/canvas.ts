@@ -77,6 +77,9 @@ export function createCanvas() {
   const receiveAgain = (cardId: string, url: string) =>
     act(cardId, () => askBackend('/api/vq/receive', { body: { chapterId: store.chapterId.value, cardId, url } }))
 
+  const cancel = (cardId: string) =>
+    act(cardId, () => askBackend('/api/vq/cancel', { body: { chapterId: store.chapterId.value, cardId } }))
+
   const download = ({ id, title }: CanvasCard, url: string) =>
     act(id, () => askBackend('/api/vq/download', { body: { url, name: title } }))
 
@@ -100,6 +103,7 @@ export function createCanvas() {
     improvePrompt,
     toggleReference,
     receiveAgain,
+    cancel,
     download,
     showInFolder,
   }

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { JimengLocalSidecarManager } from '@main/jimeng/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { APP_VERSION } from '@main/support/installation'
 import { MANAGED_ASSET_SCHEME } from '@shared/canvas/asset-reference'
@@ -6,8 +7,9 @@ import { type CanvasChapterScope, stableVqCanvasUserId } from '@shared/canvas/sc
 import type { VqCanvasEvent } from '@shared/canvas/session'
 import { asRecord, recordList } from '@shared/values'
 import type { VqCanvasPaths } from '../component/layout'
-import type { CanvasGatewayOptions, CanvasGatewayServices, JimengLocalHandler } from '../gateway/options'
+import type { CanvasGatewayOptions, CanvasGatewayServices } from '../gateway/options'
 import { VqCanvasCloudGateway } from '../gateway/server'
+import { createJimengLocalGatewayHandler } from '../jimeng-local/handler'
 import { migrateLegacyProjectLibrariesInWorker } from '../migration/run'
 import type { VqCanvasHost } from '../process/host'
 import type { CanvasBackendStart } from '../process/options'
@@ -25,7 +27,7 @@ export interface CanvasSessionOptions {
   services: CanvasGatewayServices
   assets: CanvasAssets
   persistManagedSeedanceOutput: CanvasGatewayOptions['persistManagedSeedanceOutput']
-  getJimengLocalGatewayHandler(): JimengLocalHandler | undefined
+  getJimengLocalSidecarManager(): JimengLocalSidecarManager
   onEvent(event: VqCanvasEvent): void
 }
 
@@ -74,7 +76,12 @@ export function createCanvasSession(options: CanvasSessionOptions & Surroundings
       getManagedAssets: assets.getManagedAssets,
       resolveLocalAssetSource: assets.resolveLocalAssetSource,
       resolveExistingReference,
-      handleJimengLocal: options.getJimengLocalGatewayHandler(),
+      handleJimengLocal: createJimengLocalGatewayHandler({
+        getSidecarManager: options.getJimengLocalSidecarManager,
+        getTaskContext: () => active,
+        getOutputDir: () => outputPlace().outputRoot,
+        getRequestOrigins: () => getBackend().getRequestOriginsForHost(),
+      }),
       listUnifiedCanvasSkills,
       resolveNativeCanvasSkill: (skillRef, message) =>
         requestNativeSkill(getBackend(), gateway?.getConnection(), { skillRef, message, profile: 'canvas-plan' }),

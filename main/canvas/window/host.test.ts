@@ -62,7 +62,9 @@ function openHost() {
       ensureDesktopTaskNotifications: async () => {},
     },
     persistManagedSeedanceOutput: async () => Promise.reject(new Error('no video')),
-    getJimengLocalGatewayHandler: () => undefined,
+    getJimengLocalSidecarManager() {
+      throw new Error('no Jimeng account')
+    },
     onEvent() {},
     loadBridgeScript: async () => '',
   })

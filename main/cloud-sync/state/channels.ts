@@ -2,6 +2,7 @@ import { trimmedText } from '@shared/values'
 import type { CloudSyncContext } from '../context'
 import { readWorkspaceCloudProjectBinding } from './binding'
 import { readOpenCloudWorkspaceConflicts, resolveNonActionableWorkspaceCloudConflicts } from './conflicts'
+import { readWaitingDocuments } from './documents'
 import { readWorkspaceCloudSyncLogs } from './logs'
 import { readWorkspaceCloudSyncOverview } from './overview'
 
@@ -18,6 +19,12 @@ export function registerSyncStateChannels({ channels, workspace }: CloudSyncCont
     if (!projectId) return NO_PROJECT
     const limit = Number(request.limit)
     return { success: true, result: readWorkspaceCloudSyncLogs(await workspace.ensureWorkspaceDb(), projectId, limit) }
+  })
+
+  channels.handle('listWaitingDocuments', async (request) => {
+    const projectId = trimmedText(request.projectId)
+    if (!projectId) return NO_PROJECT
+    return { success: true, result: readWaitingDocuments(await workspace.ensureWorkspaceDb(), projectId) }
   })
 
   channels.handle('getWorkspaceCloudConflicts', async (request) => {

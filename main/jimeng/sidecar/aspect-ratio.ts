@@ -1,9 +1,7 @@
+import { JIMENG_IMAGE_RATIOS, JIMENG_VIDEO_RATIOS } from '@shared/jimeng/models'
 import { choice, isOneOf } from '@shared/values'
 
-export const IMAGE_ASPECT_RATIOS = ['21:9', '16:9', '3:2', '4:3', '1:1', '3:4', '2:3', '9:16'] as const
-export type ImageAspectRatio = (typeof IMAGE_ASPECT_RATIOS)[number]
-
-const VIDEO_ASPECT_RATIOS = ['21:9', '16:9', '4:3', '1:1', '3:4', '9:16'] as const
+export type ImageAspectRatio = (typeof JIMENG_IMAGE_RATIOS)[number]
 
 const SHAPES = [
   [/横屏|横版|宽屏/, '16:9'],
@@ -20,14 +18,14 @@ function ratioInPrompt(prompt: string, ratios: readonly ImageAspectRatio[]): Ima
 
 /** The prompt decides only where the author left the picture square. */
 export function imageAspectRatio(ratio: string | undefined, prompt: string): ImageAspectRatio {
-  const chosen = choice(ratio, IMAGE_ASPECT_RATIOS, '1:1')
-  return (chosen === '1:1' && ratioInPrompt(prompt, IMAGE_ASPECT_RATIOS)) || chosen
+  const chosen = choice(ratio, JIMENG_IMAGE_RATIOS, '1:1')
+  return (chosen === '1:1' && ratioInPrompt(prompt, JIMENG_IMAGE_RATIOS)) || chosen
 }
 
 /** The prompt decides only where the ratio is none that the service knows. */
 export function videoAspectRatio(ratio: string | undefined, prompt: string): string {
   const chosen = ratio || '16:9'
-  return isOneOf(chosen, VIDEO_ASPECT_RATIOS) ? chosen : (ratioInPrompt(prompt, VIDEO_ASPECT_RATIOS) ?? '16:9')
+  return isOneOf(chosen, JIMENG_VIDEO_RATIOS) ? chosen : (ratioInPrompt(prompt, JIMENG_VIDEO_RATIOS) ?? '16:9')
 }
 
-export const referenceVideoAspectRatio = (ratio: string | undefined) => choice(ratio, VIDEO_ASPECT_RATIOS, '16:9')
+export const referenceVideoAspectRatio = (ratio: string | undefined) => choice(ratio, JIMENG_VIDEO_RATIOS, '16:9')

@@ -316,10 +316,18 @@ export function resolveVideoModelConfig(model: string): JimengVideoModelConfig {
 export const longestDuration = ({ maxDurationSeconds, supportsLongDuration }: JimengVideoModelConfig) =>
   maxDurationSeconds ?? (supportsLongDuration ? 10 : 5)
 
+/** In seconds, for a video with reference media. */
+export const longestReferenceDuration = ({ maxDurationSeconds = 15 }: JimengVideoModelConfig) => maxDurationSeconds
+
 export function listJimengModels(): JimengLocalModel[] {
   return [...STATIC_IMAGE_MODELS, ...STATIC_VIDEO_MODELS].map((config) => {
-    const { id, type, name, description, supportedResolutions: resolutions } = config
-    const model = { id, type, name, description, resolutions }
-    return config.type === 'video' ? { ...model, maxDuration: longestDuration(config) } : model
+    const { id, type, name, description, supportedResolutions: resolutions, defaultResolution } = config
+    const model = { id, type, name, description, resolutions, defaultResolution }
+    if (config.type === 'image') return model
+    return {
+      ...model,
+      maxDuration: longestDuration(config),
+      maxReferenceDuration: longestReferenceDuration(config),
+    }
   })
 }

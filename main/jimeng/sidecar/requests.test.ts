@@ -90,6 +90,13 @@ it('repeats a submission that never left', async () => {
   expect(service.submissions).toHaveLength(1)
 })
 
+it('trusts no connection that has been idle with a submission', async () => {
+  service.hangsUpOnReuse = true
+  await ensureCredit(service.sessionId)
+  await jimengRequest('POST', GENERATE_PATH, service.sessionId, { data: {} })
+  expect(service.submissions).toHaveLength(1)
+})
+
 it('knows whether the session is live', async () => {
   expect(await getTokenLiveStatusResult(service.sessionId)).toEqual({ valid: true, retryable: false })
   expect(await getTokenLiveStatusResult('old')).toEqual({

@@ -1,8 +1,9 @@
 // What only the service knows. The studio has none of these values: the author's own file gives them.
 import { readFileSync } from 'node:fs'
 import { secureServiceUrl } from '@shared/cloud/service-url'
+import { JIMENG_IMAGE_RATIOS } from '@shared/jimeng/models'
 import { asRecord, finiteNumber, isRecord, parseJson, trimmedText } from '@shared/values'
-import { IMAGE_ASPECT_RATIOS, type ImageAspectRatio } from './aspect-ratio'
+import type { ImageAspectRatio } from './aspect-ratio'
 import { JimengError } from './error'
 
 export interface PixelSize {
@@ -26,7 +27,7 @@ function numberList(value: unknown): number[] | undefined {
 function byRatio<Value>(read: (value: unknown) => Value | undefined) {
   return (value: unknown): ByRatio<Value> | undefined => {
     const values = asRecord(value)
-    const entries = IMAGE_ASPECT_RATIOS.map((ratio) => [ratio, read(values[ratio])] as const)
+    const entries = JIMENG_IMAGE_RATIOS.map((ratio) => [ratio, read(values[ratio])] as const)
     return entries.some(([, entry]) => entry === undefined)
       ? undefined
       : (Object.fromEntries(entries) as ByRatio<Value>)

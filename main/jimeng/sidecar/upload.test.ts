@@ -28,6 +28,7 @@ function fileOf(size: number): string {
 }
 
 it('stores a picture from data, from the canvas and from a file', async () => {
+  service.hangsUpOnReuse = true
   const sources = [`data:image/png;base64,${Buffer.from('data').toString('base64')}`, canvasUrl('/face.png'), fileOf(3)]
   const stored: (string | undefined)[] = []
   for (const source of sources) {

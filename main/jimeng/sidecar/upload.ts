@@ -17,6 +17,7 @@ import { JimengError } from './error'
 import { type MaterialLimit, readJimengMediaSource } from './material'
 import { jimengRequest } from './requests'
 import { jimengSettings } from './settings'
+import { OWN_CONNECTION } from './web-client'
 
 export interface UploadedImage {
   image_uri: string
@@ -73,9 +74,12 @@ const firstOf = (list: unknown) => recordList(list)[0] ?? {}
 const randomText = (length: number) =>
   Array.from({ length }, () => Math.floor(Math.random() * 36).toString(36)).join('')
 
-async function call(url: URL, init: RequestInit): Promise<Answer> {
+async function call(
+  url: URL,
+  { headers, ...init }: RequestInit & { headers: Record<string, string> },
+): Promise<Answer> {
   try {
-    const response = await fetch(url, init)
+    const response = await fetch(url, { ...init, headers: { ...headers, ...OWN_CONNECTION } })
     return { ok: response.ok, status: response.status, body: asRecord(parseJson(await response.text())) }
   } catch (error) {
     throw new JimengError('UPLOAD_FAILED', `上传素材时连接中断 (${errorMessage(error)})`, { cause: error })

@@ -1,7 +1,7 @@
 // What a video model offers, and what is asked of it.
 import { clamp } from '@shared/values'
 import { JimengError } from './error'
-import { type JimengVideoModelConfig, longestDuration } from './model-tables'
+import { type JimengVideoModelConfig, longestDuration, longestReferenceDuration } from './model-tables'
 
 export interface VideoTerms {
   modelReqKey: string
@@ -58,5 +58,5 @@ export function videoDuration(config: JimengVideoModelConfig, requested: number 
 }
 
 /** In seconds, for a video with reference media. */
-export const referenceVideoDuration = ({ maxDurationSeconds = 15 }: JimengVideoModelConfig, requested?: number) =>
-  clamp(Math.round(requested || 5), 4, maxDurationSeconds)
+export const referenceVideoDuration = (config: JimengVideoModelConfig, requested?: number) =>
+  clamp(Math.round(requested || 5), 4, longestReferenceDuration(config))

@@ -71,6 +71,12 @@ export function generateSign(uri: string, time: number): string {
   return createHash('md5').update(fields.join('|')).digest('hex')
 }
 
+/**
+ * The server may be closing a connection that has been idle, just as the next request goes out on it. Nobody could say
+ * then whether a submission arrived, so each request gets a connection of its own.
+ */
+export const OWN_CONNECTION = { Connection: 'close' }
+
 export function buildJimengRequestHeaders(
   uri: string,
   sessionId: string,
@@ -84,5 +90,6 @@ export function buildJimengRequestHeaders(
     'Device-Time': String(time),
     Sign: generateSign(uri, time),
     'Sign-Ver': '1',
+    ...OWN_CONNECTION,
   }
 }

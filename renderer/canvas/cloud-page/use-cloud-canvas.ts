@@ -10,15 +10,17 @@ export function useCloudCanvas() {
   const scope = { projectId: query.get('projectId') ?? '', chapterId: query.get('chapterId') ?? '' }
   const canvas = shallowRef<CloudCanvas>()
   const error = ref('')
+  const isSignedOut = ref(false)
   let lastRead = 0
 
   async function read(): Promise<void> {
     const asked = ++lastRead
     const answer = await platformApi
       .readCloudCanvas?.(scope)
-      .catch((failure) => ({ success: false as const, error: errorMessage(failure) }))
+      .catch((failure) => ({ success: false as const, error: errorMessage(failure), isSignedOut: false }))
     if (asked !== lastRead) return
     error.value = answer?.success ? '' : answer?.error || '画布读取失败'
+    isSignedOut.value = !answer?.success && !!answer?.isSignedOut
     if (!answer?.success) return
     const { storyboards, ...rest } = answer.result
     const stored = storyboards.map(({ documentId }) => documentId)
@@ -41,5 +43,5 @@ export function useCloudCanvas() {
     ...(canvas.value?.storyboards.flatMap((storyboard) => storyboard.shots) ?? []),
     ...(canvas.value?.nodes ?? []),
   ])
-  return { scope, canvas, shots, error, read }
+  return { scope, canvas, shots, error, isSignedOut, read }
 }

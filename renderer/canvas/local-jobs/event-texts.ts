@@ -1,9 +1,9 @@
 import type { PlanABridgeEvent, PlanADiagnostic, PlanAOutboxState } from '@shared/external-jobs/types'
+import { explainFailure } from './failure-texts'
 
 /** What the author reads of a job's way. */
 export interface JobNote {
   text: string
-  /** In the words of the program that failed. */
   detail?: string
   isFailure?: boolean
 }
@@ -21,9 +21,13 @@ export const OUTBOX_STATES: Readonly<Record<PlanAOutboxState, string>> = {
 
 type JobEvent = Extract<PlanABridgeEvent, { type: 'external-job' }>
 
-function failure({ phase, sanitizedDetail: detail }: PlanADiagnostic): JobNote {
+function failure({ phase, sanitizedDetail }: PlanADiagnostic): JobNote {
   const hasOutput = phase === 'upload' || phase === 'commit' || phase === 'outbox_persist'
-  return { text: hasOutput ? '结果没有交到云端，稍后会自动重试' : '任务失败', detail, isFailure: true }
+  return {
+    text: hasOutput ? '结果没有交到云端，稍后会自动重试' : '任务失败',
+    detail: explainFailure(sanitizedDetail),
+    isFailure: true,
+  }
 }
 
 const ENDINGS: Partial<Record<JobEvent['state'], string>> = {
@@ -47,7 +51,7 @@ export function noteOf(event: PlanABridgeEvent): JobNote | undefined {
   }
   const text = ENDINGS[event.state]
   if (event.state === 'failed_permanent')
-    return { text: '云端不接受这个结果', detail: event.diagnostic.sanitizedDetail, isFailure: true }
+    return { text: '云端不接受这个结果', detail: explainFailure(event.diagnostic.sanitizedDetail), isFailure: true }
   return text === undefined ? failure(event.diagnostic) : { text }
 }
 

@@ -1,5 +1,5 @@
 import { enabledProjectSkills } from '@renderer/ai/context/project-skills'
-import { mainStyleRefusal } from '@renderer/reference-library/main-style-choices'
+import { mainStyleRefusal, OTHER_FORM } from '@renderer/reference-library/main-style-choices'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { parseChapterWordTarget, resolveFallbackChapterWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -41,8 +41,15 @@ function defaultTarget(project: ProjectRecord, chapter: DraftedChapter): number 
   return parseChapterWordTarget(chapter.wordTarget || resolveFallbackChapterWordTarget(project.projectKind))
 }
 
-export function createDraftForm(project: ProjectRecord, chapter: DraftedChapter): DraftForm {
-  const [primaryStyleId = null, ...beatPoolIds] = project.selectedReferenceWorkIds
+export function createDraftForm(
+  project: ProjectRecord,
+  chapter: DraftedChapter,
+  mainStyleObstacleOf: (workId: string) => string = () => '',
+): DraftForm {
+  const works = project.selectedReferenceWorkIds
+  // The first work of an adapted drama is its novel, which can lend a script no style.
+  const isOfOtherForm = works[0] !== undefined && mainStyleObstacleOf(works[0]) === OTHER_FORM
+  const [primaryStyleId = null, ...beatPoolIds] = isOfOtherForm ? [] : works
   const episode = extractNumberedUnit(chapter.title, '集') ?? 1
   return {
     targetWordCount: defaultTarget(project, chapter),

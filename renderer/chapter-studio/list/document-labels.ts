@@ -1,6 +1,7 @@
 import { resolveScriptSplitPublicationState } from '@renderer/storyboard/publication-state'
 import type { ScriptSplitRun } from '@renderer/storyboard/split-runs'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import type { WaitingDocument } from '@shared/cloud-sync/document-status'
 import { resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
 import { FINE_STORYBOARD_SKILL_ID, isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 
@@ -34,8 +35,14 @@ export interface DocumentTag {
   text: string
   hint?: string
   /** It asks for something, so it is never cut. */
-  isWarning?: boolean
+  tone?: 'warning' | 'error'
 }
+
+const PUBLICATION_TAGS = {
+  'publish-failed': { text: '待发布', tone: 'error' },
+  publishing: { text: '发布中', tone: 'warning' },
+  'local-checkpoint': { text: '本机检查点', tone: 'warning' },
+} as const
 
 function durationTag(document: ChapterParallelDocument): DocumentTag | undefined {
   const duration = resolveAutomaticStoryboardDuration(document)
@@ -43,11 +50,14 @@ function durationTag(document: ChapterParallelDocument): DocumentTag | undefined
   return isAutomaticStoryboardSkillId(document.skillId) ? { text: '旧版', hint: UNKNOWN_DURATION_HINT } : undefined
 }
 
-/** The length of its segments, the model that wrote it, and whether it is finished. */
-export function parallelDocumentTags(document: ChapterParallelDocument): DocumentTag[] {
+/** The length of its segments, the model that wrote it, and whether it is finished and in the cloud. */
+export function parallelDocumentTags(
+  document: ChapterParallelDocument,
+  waits?: WaitingDocument['state'],
+): DocumentTag[] {
   const model = modelLabel(document.modelKey)
   const origin = [durationTag(document) ?? [], model ? { text: model } : []].flat()
-  if (resolveScriptSplitPublicationState(document) !== 'local-checkpoint') return origin
+  const state = resolveScriptSplitPublicationState(document, waits)
   // A narrow list has no room for more.
-  return [{ text: '本机检查点', hint: origin.map(({ text }) => text).join(' · '), isWarning: true }]
+  return state ? [{ ...PUBLICATION_TAGS[state], hint: origin.map(({ text }) => text).join(' · ') }] : origin
 }

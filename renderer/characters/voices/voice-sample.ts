@@ -8,7 +8,7 @@ import { characterAgeProfileLabel } from '../labels'
 
 export const DEFAULT_SAMPLE_LINE = '你好，我已经准备好了。'
 const SEARCHED_CHAPTERS = 3
-const AFTER_NAME = /^\s*[：:]\s*[“‘"']?([^”’"']*)/
+const AFTER_NAME = /^\s*(?:（[^）]*）|\([^)]*\))?\s*[：:]\s*[“‘"']?([^”’"']*)/
 
 export function normalizeVoiceSample(text: string): string {
   const words = [...text.trim().replace(/^[，。！？!?；;：:、\s]+/, '')]
@@ -27,7 +27,7 @@ export function introductionLine(name: string): string {
   return name.trim() ? normalizeVoiceSample(`我是${name.trim()}，接下来由我来完成。`) : DEFAULT_SAMPLE_LINE
 }
 
-/** The first thing that the character says in a line written as `名字：台词`. */
+/** The first thing that the character says in a line written as `名字：台词` or `名字（神态）：台词`. */
 export function findSpokenLine(text: string, name: string): string | undefined {
   for (const line of text.split('\n')) {
     const spoken = line.trimStart().replace(/^@/, '')

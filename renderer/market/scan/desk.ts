@@ -1,6 +1,7 @@
 // What the author does with the market, per project. Runs go on while the panel is closed, so no component owns this.
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { accountResets } from '@renderer/store/account-resets'
 import type { AiSettingsInput } from '@shared/ai/types'
 import type { Envelope } from '@shared/channels'
 import { MARKET_BOOK_LIMIT, MARKET_CHAPTER_LIMIT } from '@shared/market/limits'
@@ -44,6 +45,8 @@ interface AnalysisOrder {
 
 const desks = reactive(new Map<string, MarketDesk>())
 let isListening = false
+
+accountResets.add(() => desks.clear())
 
 function follow(progress: MarketPipelineProgress): void {
   const desk = marketDesk(progress.projectId)

@@ -1,11 +1,12 @@
-import { getPlatformBridgeOrNull, platformApi } from '@renderer/platform/api'
+import { platformApi } from '@renderer/platform/api'
 import { ASSET_KINDS, mainImagesOf } from '@shared/assets/kinds'
 import type { WorkspaceImagePublicationStatus } from '@shared/cloud-sync/image-publication'
 import { isCloudAssetMediaReference } from '@shared/images/references'
 import type { AssetEntityType, ImageEntityType } from '@shared/images/types'
 import { errorMessage, trimmedList } from '@shared/values'
-import { onScopeDispose, shallowRef, watch } from 'vue'
+import { shallowRef } from 'vue'
 import type { StoreCore } from '../core'
+import { followProjectSync } from '../project-sync'
 import type { ImageOwner } from './image-lists'
 
 export type ImagePublication = ReturnType<typeof createImagePublication>
@@ -44,11 +45,7 @@ export function createImagePublication({ state, workspaces, resets }: StoreCore)
   /** A status that cannot be read is as good as the last one. */
   const tryRefresh = (projectId?: string) => refreshWorkspaceImagePublicationStatuses(projectId).catch(() => {})
 
-  watch(state.selectedProjectId, (projectId) => void tryRefresh(projectId), { immediate: true })
-  const unsubscribe = getPlatformBridgeOrNull()?.onWorkspaceCloudSyncStatus?.(({ projectId, phase }) => {
-    if (projectId === state.selectedProjectId.value && phase !== 'import-progress') void tryRefresh(projectId)
-  })
-  if (unsubscribe) onScopeDispose(unsubscribe)
+  followProjectSync({ state }, tryRefresh)
 
   async function publish({ projectId, entityType, entityId }: ImageOwner) {
     try {

@@ -8,6 +8,7 @@ import { asList, asRecord, isRecord, trimmedList, trimmedText, type UnknownRecor
 import { answerFailure, writeJson } from '../answers'
 import { type GatewayContext, type GatewayExchange, type GatewayRoute, PASS } from '../exchange'
 import { cloudFailure, finishedVideoUrls, videoTaskPath, videoTaskStatusOf } from './cloud-task'
+import { failureReasons } from './failure-reasons'
 import { managedSeedancePlaybackPath } from './output-paths'
 import { persistManagedSeedanceOutputInBackground } from './outputs'
 import {
@@ -44,19 +45,10 @@ function describeOutput(
   }
 }
 
-/** The canvas has more than one name for it. */
-const reasonFields = (text: string) => ({
-  fail_reason: text,
-  failReason: text,
-  failureReason: text,
-  error: text,
-  message: text,
-})
-
 /** Of a workflow the cloud tells no more than a sentence. */
 function describeWorkflowFailure({ errorMessage }: UnknownRecord) {
   const text = trimmedText(errorMessage) || 'AutoDL ComfyUI 任务失败'
-  return { ...reasonFields(text), code: 'CANVAS_AUTODL_COMFYUI_FAILED', retryable: false }
+  return { ...failureReasons(text), code: 'CANVAS_AUTODL_COMFYUI_FAILED', retryable: false }
 }
 
 function describeFailure(task: UnknownRecord) {
@@ -77,7 +69,7 @@ function describeFailure(task: UnknownRecord) {
     { fallbackCode: 'CANVAS_MANAGED_SEEDANCE_FAILED', fallbackMessage: '任务失败。' },
   )
   return {
-    ...reasonFields(failure.message),
+    ...failureReasons(failure.message),
     code: failure.code,
     errorCode: failure.code,
     httpStatus: failure.status,

@@ -1,11 +1,13 @@
 import { notifyWebAssetInvalidation } from '@renderer/platform/web-assets'
 import { asRecord, isOneOf, isRecord, parseJson, trimmedText } from '@shared/values'
-import { listenerOf, STREAM_EVENT_NAMES, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
-import type { WebContext } from './core/context'
-import { PAGE_ID } from './core/requests'
-import type { Fence } from './core/session-scope'
-import type { MembersOf } from './members'
+import { listenerOf, SAVED_ELSEWHERE, STREAM_EVENT_NAMES, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
+import type { WebContext } from '../core/context'
+import { PAGE_ID } from '../core/requests'
+import type { Fence } from '../core/session-scope'
+import type { MembersOf } from '../members'
+import { type EventStream, openEventStream } from './shared-stream'
 
+const REALTIME = '/api/vq-web/workspace/realtime'
 const FIRST_RETRY_MS = 500
 const MAX_RETRIES = 3
 const OPEN = 1
@@ -36,15 +38,14 @@ interface WorksListener {
   noteChanges(count: unknown): void
   /** There have been this many changes, and the page may have missed some. */
   catchUp(count: unknown): void
+  /** Another page has saved. */
+  fallBehind(): void
 }
 
 /** What the host would tell a window comes over one event stream, that of the open project. */
 export function createRealtimeMembers(context: WebContext, works: WorksListener): RealtimeMembers {
   const { captureFence, isFenceValid, notify, required, staleResult, onSessionReset } = context
-  const openStream =
-    context.createEventSource ??
-    (typeof EventSource === 'undefined' ? undefined : (address: string) => new EventSource(address))
-  let stream: { source: EventSource; fence: Fence; listening: AbortController } | undefined
+  let stream: { source: EventStream; fence: Fence; listening: AbortController } | undefined
   let streamProject = ''
   let retries = 0
   let retryTimer: ReturnType<typeof setTimeout> | undefined
@@ -71,10 +72,17 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
     )
   }
 
-  function open(projectId: string, fence: Fence): void {
-    if (!openStream) return
-    const query = new URLSearchParams({ projectId, pageId: PAGE_ID })
-    const source = openStream(`/api/vq-web/workspace/realtime?${query}`)
+  /** Nothing when the browser has no event streams. */
+  function streamOf(projectId: string): EventStream | undefined {
+    const userId = context.identity()?.userId ?? ''
+    const page = String(new URLSearchParams({ projectId, pageId: PAGE_ID, userId }))
+    if (context.createEventSource) return context.createEventSource(`${REALTIME}?${page}`)
+    return openEventStream(context.getSessionScopeKey(), REALTIME, page)
+  }
+
+  function open(projectId: string, fence: Fence): boolean {
+    const source = streamOf(projectId)
+    if (!source) return false
     const listening = new AbortController()
     const own = { source, fence, listening }
     stream = own
@@ -93,6 +101,7 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
       invalidate()
     })
     listen(WORKSPACE_CHANGES, (event) => works.catchUp(asRecord(readFrame(event)?.whole).workspaceChanges))
+    listen(SAVED_ELSEWHERE, works.fallBehind)
     listen('vq-assets-invalidated', (event) => {
       if (asRecord(readFrame(event)?.whole).projectId === projectId) invalidate()
     })
@@ -120,6 +129,7 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
         retryLater(projectId, fence)
       }
     })
+    return true
   }
 
   onSessionReset(stop)
@@ -134,14 +144,12 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
       if (!isFenceValid(fence)) return staleResult()
       const projectId = trimmedText(asRecord(request).projectId)
       if (!projectId) return required('projectId')
-      if (!openStream) return { success: true, skipped: true }
       retries = 0
       clearTimeout(retryTimer)
       const isKept = stream && streamProject === projectId && stream.source.readyState !== CLOSED
       if (isKept) return { success: true }
       detach()
-      open(projectId, fence)
-      return { success: true }
+      return open(projectId, fence) ? { success: true } : { success: true, skipped: true }
     },
     async stopWorkspaceCloudRealtime(request) {
       if (context.isChanging()) return staleResult()

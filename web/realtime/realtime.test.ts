@@ -1,6 +1,6 @@
 import { subscribeWebAssetInvalidations } from '@renderer/platform/web-assets'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createWebPlatformAdapter } from './adapter'
+import { createWebPlatformAdapter } from '../adapter'
 
 class FakeStream extends EventTarget {
   readyState = 1

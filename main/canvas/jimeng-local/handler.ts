@@ -1,0 +1,180 @@
+import { randomUUID } from 'node:crypto'
+import type { ServerResponse } from 'node:http'
+import { join } from 'node:path'
+import { createJimengAccountRequests } from '@main/jimeng/account-requests'
+import type { JimengLocalSidecarManager } from '@main/jimeng/types'
+import { normalizeCanvasCharacterVoiceBindings, normalizeCanvasMediaRefs } from '@shared/canvas/media-references'
+import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
+import type { JimengLocalTask, JimengLocalTaskParams, JimengTaskStatus } from '@shared/jimeng/tasks'
+import { sanitizeLog } from '@shared/logging/redact'
+import { asRecord, asText, errorMessage, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
+import type { UnreadRequest } from '../gateway/body'
+import { parseAllowedCanvasOrigin } from '../gateway/canvas-origin'
+import type { JimengLocalHandler } from '../gateway/options'
+import { failureReasons } from '../gateway/video/failure-reasons'
+import { managedSeedanceMediaSources } from '../gateway/video/media-sources'
+import {
+  normalizeCanvasTaskOutputs,
+  readBody,
+  resolveCanvasImageModel,
+  resolveCanvasImageReferences,
+  resolveCanvasVideoDuration,
+  resolveCanvasVideoModel,
+  resolveTaskIdentity,
+} from './task-mapping'
+
+/** Of every other task the canvas waits for the end. */
+const STATES: Partial<Record<JimengTaskStatus, string>> = {
+  succeeded: 'success',
+  failed: 'failed',
+  cancelled: 'failed',
+}
+
+export interface JimengGatewayOptions {
+  getSidecarManager(): JimengLocalSidecarManager
+  /** The chapter that the canvas has open; empty ids without one. */
+  getTaskContext(): CanvasChapterScope
+  /** The folder of that chapter's results. */
+  getOutputDir(): string
+  /** Where the running backend serves its media. No other address gets its token. */
+  getRequestOrigins(): readonly string[]
+}
+
+class Refusal extends Error {
+  constructor(
+    readonly status: number,
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+const unknownTask = () => new Refusal(404, '没有这个即梦任务')
+
+/** In its own words: what the gateway advises on other failures is about the cloud. */
+function write(response: ServerResponse, status: number, payload: object): void {
+  response.writeHead(status, { 'cache-control': 'no-store', 'content-type': 'application/json; charset=utf-8' })
+  response.end(JSON.stringify(payload))
+}
+
+function failureOf(error: unknown): Refusal {
+  if (error instanceof Refusal) return error
+  const message = sanitizeLog(errorMessage(error))
+  if (message === 'BODY_TOO_LARGE') return new Refusal(413, message)
+  return new Refusal(message.startsWith('JIMENG_LOCAL_UNSUPPORTED_VIDEO_MODEL:') ? 400 : 500, message)
+}
+
+/** The canvas has three names for it. */
+function stateFields({ status }: JimengLocalTask) {
+  const state = STATES[status] ?? 'pending'
+  return { status: state, gen_status: state, genStatus: state }
+}
+
+function describeTask(task: JimengLocalTask) {
+  const { submitId, status, params, error = '' } = task
+  const outputs = status === 'succeeded' ? task.outputs : undefined
+  const failure = { failed: error || '即梦任务失败', cancelled: '任务已取消' }
+  return {
+    success: true,
+    submitId,
+    ...stateFields(task),
+    outputs: normalizeCanvasTaskOutputs(outputs ?? [], params.canvasOutputRoot, params),
+    ...((status === 'failed' || status === 'cancelled') && failureReasons(failure[status])),
+  }
+}
+
+/** Answers what the canvas asks of the author's own Jimeng account. */
+export function createJimengLocalGatewayHandler(options: JimengGatewayOptions): JimengLocalHandler {
+  const { getSidecarManager, getTaskContext, getOutputDir, getRequestOrigins } = options
+  const account = createJimengAccountRequests(getSidecarManager)
+
+  function findTask({ submitId, requestId }: UnknownRecord): JimengLocalTask {
+    const manager = getSidecarManager()
+    const [submitted, requested] = [trimmedText(submitId), trimmedText(requestId)]
+    const task = submitted ? manager.queryTask(submitted) : requested && manager.queryTaskByRequestId(requested)
+    if (!task) throw unknownTask()
+    return task
+  }
+
+  function mediaOf(body: UnknownRecord, taskType: string, origin: string): Partial<JimengLocalTaskParams> {
+    if (taskType.endsWith('2image')) return { referenceImagePaths: resolveCanvasImageReferences(body, origin) }
+    const sources = managedSeedanceMediaSources(body, taskType)
+    const images = normalizeCanvasMediaRefs(sources.images, origin)
+    const [firstFramePath, lastFramePath] = images
+    if (taskType === 'image2video') return { firstFramePath }
+    if (taskType === 'frames2video') return { firstFramePath, lastFramePath }
+    const videos = normalizeCanvasMediaRefs(sources.videos, origin)
+    const audios = normalizeCanvasMediaRefs(sources.audios, origin)
+    const media = { images, audios }
+    const characterVoiceBindings = normalizeCanvasCharacterVoiceBindings(body.characterVoiceBindings, origin, media)
+    return { images, videos, audios, characterVoiceBindings }
+  }
+
+  /** A path would name any file of this machine, and every address on it is sent the canvas's token. */
+  function assertOnlyCanvasMedia(media: Partial<JimengLocalTaskParams>, origin: string): void {
+    const { firstFramePath, lastFramePath, referenceImagePaths = [], images = [], videos = [], audios = [] } = media
+    for (const source of [firstFramePath, lastFramePath, ...referenceImagePaths, ...images, ...videos, ...audios]) {
+      const url = source && URL.canParse(source) ? new URL(source) : undefined
+      const isAllowed = !source || url?.protocol === 'https:' || (origin && url?.origin === origin)
+      if (!isAllowed) throw new Refusal(400, '参考素材的地址未通过安全校验，无法读取')
+    }
+  }
+
+  function submit(taskType: string, body: UnknownRecord, { headers }: UnreadRequest) {
+    const origin = parseAllowedCanvasOrigin(asText(headers['x-vq-canvas-origin']), getRequestOrigins())
+    const media = mediaOf(body, taskType, origin)
+    assertOnlyCanvasMedia(media, origin)
+    const { projectId, chapterId } = getTaskContext()
+    const canvasOutputRoot = getOutputDir()
+    const common = {
+      ...resolveTaskIdentity(body),
+      ...(projectId && { projectId }),
+      ...(chapterId && { chapterId }),
+      prompt: asText(body.prompt),
+      ratio: trimmedText(body.ratio) || trimmedText(body.aspectRatio) || undefined,
+      resolution: trimmedText(body.resolution) || undefined,
+      localMediaAccessToken: trimmedText(headers['x-vq-canvas-source-token']) || undefined,
+      idempotencyKey: trimmedText(body.requestId) || randomUUID(),
+      canvasOutputRoot,
+      // Every task writes files of the same names.
+      outputDir: join(canvasOutputRoot, randomUUID()),
+      ...media,
+    }
+    if (taskType.endsWith('2image')) {
+      const negativePrompt = trimmedText(body.negativePrompt) || undefined
+      return getSidecarManager().submitImage({ ...common, negativePrompt, model: resolveCanvasImageModel(body) })
+    }
+    const [model, duration] = [resolveCanvasVideoModel(body), resolveCanvasVideoDuration(body)]
+    return getSidecarManager().submitVideo({ ...common, model, duration })
+  }
+
+  function cancel(body: UnknownRecord) {
+    const { submitId } = findTask(body)
+    if (!getSidecarManager().cancelTask(submitId)) throw new Refusal(409, '任务已经结束，不能取消')
+    return { success: true, submitId }
+  }
+
+  async function answerTo(action: string, url: URL, request: UnreadRequest): Promise<object> {
+    if (action === 'status') return account.getStatus()
+    if (action === 'models') return { success: true, models: await getSidecarManager().listModels() }
+    if (action === 'query_result') return describeTask(findTask(Object.fromEntries(url.searchParams)))
+    if (action === 'credentials/validate') return account.validate()
+    if (action === 'credentials/clear') return account.clear()
+    if (action === 'video-tools') throw new Refusal(400, '即梦本地不能处理已有的视频')
+    const body = asRecord(parseJson((await readBody(request)).toString()))
+    if (action === 'credentials') return account.saveAndValidate(body)
+    if (action === 'cancel' || action === 'video_queue/cancel') return cancel(body)
+    const task = submit(action, body, request)
+    return { success: true, submitId: task.submitId, ...stateFields(task) }
+  }
+
+  return async (url, _method, request, response) => {
+    try {
+      const [, action = ''] = /^\/api\/v2\/(?:jimeng-local|dreamina)\/(.+)$/.exec(url.pathname) ?? []
+      write(response, 200, await answerTo(action, url, request))
+    } catch (error) {
+      const { status, message } = failureOf(error)
+      write(response, status, { success: false, error: message })
+    }
+  }
+}

@@ -1,0 +1,197 @@
+// One story on its way through the whole studio, by an author's clicks: from a novel in the library to an episode with a
+// video, and on to a team that goes on writing it.
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import type { Studio } from './harness'
+import { answerQuestion, openRecord } from './harness/assets'
+import { canvasPage } from './harness/canvas'
+import { clickChapter, manuscript, readyToWrite, typeAtEnd, untilSaved } from './harness/chapter-studio'
+import { button, createBlankProject, field, shown } from './harness/home'
+import { closeTask, taskPanel } from './harness/long-text-pages'
+import { openTeam, publishEpisodes, TEAM_MEMBERS } from './harness/team'
+import { openWeb } from './harness/web'
+import { card, choosePanel, save } from './harness/workbench'
+
+const NOVEL = Array.from({ length: 8 }, (_, at) => `第${at + 1}章 夜航\n沈舟第${at + 1}次上了灯船。\n`).join('')
+const DRAMA = '灯船｜80集改编'
+const EPISODE = '第2集：新分集'
+
+const work = (page: Page) => page.getByRole('article', { name: DRAMA })
+const episode = (page: Page, number: number) => page.getByRole('article', { name: `第${number}集`, exact: true })
+
+async function chooseInMenu(page: Page, entry: string): Promise<void> {
+  await work(page).getByRole('button', { name: '项目菜单' }).click()
+  await page.locator('.n-dropdown-menu').getByText(entry, { exact: true }).click()
+}
+
+async function importNovel(studio: Studio): Promise<void> {
+  const { page } = studio
+  const file = join(studio.filesDir, '灯船.txt')
+  await writeFile(file, NOVEL)
+  await button(page, '拆书知识库').click()
+  await button(page, '批量导入').first().click()
+  await studio.chooseFiles([file], () => button(page, '选择文件').click())
+  await button(page, '开始导入').click()
+  await button(page, '完成').click()
+}
+
+/** Its jobs need a project, which a new author does not have yet. */
+async function adaptNovel(page: Page): Promise<void> {
+  const press = async (name: string) => {
+    await button(page, name).click()
+    await taskPanel(page).waitFor()
+    await closeTask(page)
+  }
+  const openStep = (name: string) =>
+    page.getByRole('navigation', { name: '改编步骤' }).getByRole('button', { name }).click()
+  await button(page, '改编拆书').click()
+  await createBlankProject(page, '长夜')
+  await button(page, '返回我的作品').click()
+  await button(page, '拆书知识库').click()
+  await button(page, '改编拆书').click()
+  await field(page, '主角名字').fill('沈舟')
+  await press('开始改编拆书')
+  await press('确认阶段，拆出剧情卡')
+  await button(page, '确认剧情卡').click()
+  await openStep('角色与关系')
+  await button(page, '确认角色与关系').click()
+  await openStep('进入融合开书')
+  await button(page, '进入融合开书').last().click()
+  await shown(page, '已创建 80 集融合开书项目。')
+}
+
+async function writeFirstEpisode(page: Page): Promise<void> {
+  const plotCard = page.getByRole('region', { name: '待选区' }).getByText('示例剧情卡1', { exact: true }).first()
+  await plotCard.dragTo(episode(page, 1))
+  await button(page, '生成本组集纲').first().click()
+  await button(page, '生成集纲').last().click()
+  await shown(page, '第1-10集集纲已生成。')
+  await button(episode(page, 1), '同步集纲').click()
+  await button(episode(page, 1), '生成正文').click()
+  await button(episode(page, 1), '写入正文').click()
+  await shown(page, '第1集剧本已确认并写入正式正文。')
+  await button(page, '工作台').click()
+}
+
+async function draftAndReview(studio: Studio): Promise<void> {
+  const { page } = studio
+  await button(page, '继续创作').click()
+  await readyToWrite(studio)
+  await page.getByRole('treeitem', { name: '新增分集' }).first().click()
+  await button(page, '生成剧本').click()
+  await button(page, '开始生成').click()
+  await button(page, '回到正文').click()
+  await page.getByRole('tab', { name: '审阅' }).click()
+  await button(page, '配置审阅').click()
+  await button(page, '开始审阅').click()
+  await button(page, '采纳').first().click()
+  await manuscript(studio).getByText('（示例改写）').first().waitFor()
+}
+
+/** Leaves the panel open that lists the asset. */
+async function extract(page: Page, name: string): Promise<void> {
+  await page.getByRole('tab', { name: '资产' }).click()
+  const missing = page.getByRole('tabpanel', { name: '资产' }).getByRole('listitem').filter({ hasText: name })
+  await button(missing.first(), '定向补漏').click()
+  await button(page, '定位正文').click()
+  await button(page, '开始提取').click()
+  await taskPanel(page).getByText('· 已入库').waitFor()
+  await closeTask(page)
+  await card(page, name).waitFor()
+}
+
+async function givePictureAndVoice(page: Page, name: string): Promise<void> {
+  await button(page, '启用云端作图专线').click()
+  await openRecord(page, name)
+  await button(page, '生成基础候选').click()
+  await button(page, '确定当前封面为基础形象').click()
+  await page.getByRole('tab', { name: '声音', exact: true }).click()
+  await button(page, '生成角色声音').click()
+  await shown(page, '角色声音已生成并保存')
+  await save(page)
+}
+
+async function makeVideo(studio: Studio): Promise<void> {
+  const { page } = studio
+  await button(page, '拆分剧本').click()
+  await page.getByRole('dialog').getByLabel('片段数量').fill('2')
+  await button(page, '开始拆分').click()
+  await page.getByText(/^软校验完成/).waitFor()
+  await button(page, '本集制作').click()
+  await shown(page, '砚舟画布 已打开；画布项目和工作流由本机保存')
+  await button(page, '注入画布').click()
+  await page.getByText('已注入并保存 2 个视频节点，带入').waitFor()
+  const canvas = await canvasPage(studio)
+  await canvas.getByText(/^视频 1 · /).click()
+  await canvas.getByRole('button', { name: '生成', exact: true }).click()
+  await canvas.getByRole('button', { name: '在文件夹中显示' }).waitFor()
+}
+
+/** The work leaves the studio in an archive, and comes back out of it. */
+async function moveThroughArchive(studio: Studio): Promise<void> {
+  const { page } = studio
+  const archive = join(studio.filesDir, '灯船.pvan')
+  await choosePanel(page, '项目设置')
+  await button(page, '导出项目归档').click()
+  await studio.choosePath(archive)
+  await shown(page, '项目归档包已导出')
+  await button(page, '返回我的作品').click()
+  await chooseInMenu(page, '删除项目')
+  await answerQuestion(page, '确认删除')
+  await work(page).waitFor({ state: 'detached' })
+  await studio.chooseFiles([archive], () => button(page, '导入').click())
+  await button(page, '开始导入').click()
+  await shown(page, '项目归档包已导入')
+  await button(page, '返回我的作品').click()
+}
+
+/** On another machine, or in a browser. */
+async function goOnWriting(place: Pick<Studio, 'page'>, text: string): Promise<void> {
+  const { page } = place
+  await button(page, '打开').click()
+  await choosePanel(page, '角色图鉴')
+  await card(page, '林晚').getByText('有声音').waitFor()
+  const picture = card(page, '林晚').locator('img')
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0)
+  await choosePanel(page, '分集正文')
+  await page.getByRole('treeitem', { name: '自动分镜' }).waitFor()
+  await clickChapter(place, EPISODE)
+  await typeAtEnd(place, text)
+  await untilSaved(place)
+  await publishEpisodes(page)
+}
+
+test('a novel becomes an episode with a video, and a team goes on with it', async () => {
+  const { addStudio, openBrowser } = await openWeb(await openTeam())
+  const author = await addStudio()
+  const { page } = author
+  await importNovel(author)
+  await adaptNovel(page)
+  await writeFirstEpisode(page)
+
+  await draftAndReview(author)
+  for (const name of ['渡口', '林晚']) {
+    await extract(page, name)
+    if (name === '林晚') await givePictureAndVoice(page, name)
+    await choosePanel(page, '分集正文')
+  }
+  await makeVideo(author)
+
+  await button(page, '返回工作台').click()
+  await moveThroughArchive(author)
+  await chooseInMenu(page, '加入团队云')
+  await button(page, '加入并开始同步').click()
+  await work(page).getByText('团队云正常').waitFor()
+
+  const second = await addStudio()
+  await goOnWriting(second, '灯灭')
+  const { openTab, errors } = await openBrowser(TEAM_MEMBERS[2])
+  await goOnWriting({ page: await openTab() }, '幕落')
+  await work(page).getByText(DRAMA).first().click()
+  await choosePanel(page, '分集正文')
+  await clickChapter(author, EPISODE)
+  await manuscript(author).getByText('灯灭幕落').waitFor()
+  expect([...author.pageErrors, ...second.pageErrors, ...errors]).toEqual([])
+})

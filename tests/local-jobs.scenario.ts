@@ -1,0 +1,132 @@
+import { execFileSync } from 'node:child_process'
+import { readdir, readFile } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import type { PlanAOutboxEntry } from '@main/external-jobs/outbox-entry'
+import { makeMedia } from '@main/external-jobs/testing'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { chooseFiles } from './harness/driver'
+import { button, chooseSetting, shown, signInAtGate } from './harness/home'
+import { openStudio } from './harness/index'
+import { startJimengService } from './harness/jimeng-service'
+import { TEST_ACCOUNT } from './harness/studio'
+import { openTeam } from './harness/team'
+
+const JOBS = '/api/vq-web/canvas/external-jobs'
+const UPLOAD = '/api/vq-web/assets/upload'
+
+async function createEpisode(page: Page): Promise<void> {
+  await button(page, '新建作品').click()
+  await page.getByRole('textbox', { name: '作品名称' }).fill('渡口')
+  await page.getByRole('radio', { name: '微短剧剧本' }).check()
+  for (let step = 1; step < 4; step++) await button(page, '下一步').click()
+  await page.getByRole('radio', { name: '空白项目' }).check()
+  await button(page, '创建项目').click()
+}
+
+async function openCanvas(page: Page): Promise<Page> {
+  await button(page, '继续创作').click()
+  const opened = page.context().waitForEvent('page')
+  await button(page, '本集制作').click()
+  return opened
+}
+
+/** Takes the place of the files that the tool was given before. */
+async function run(canvas: Page, tool: string, ...paths: string[]): Promise<void> {
+  await chooseSetting(canvas, '工具', tool)
+  const given = canvas.getByRole('button', { name: /^移除/ })
+  while (await given.count()) await given.first().click()
+  for (const path of paths) {
+    await chooseFiles(canvas, [path], () => canvas.getByRole('button', { name: /^选择/ }).click())
+    await button(canvas, `移除${basename(path)}`).waitFor()
+  }
+  await button(canvas, '运行').click()
+}
+
+/** Large enough to keep ffmpeg at work until it is stopped. */
+function makeLongClip(path: string): string {
+  const source = ['-f', 'lavfi', '-i', 'testsrc=size=1280x720:rate=10:duration=60']
+  execFileSync('ffmpeg', ['-v', 'error', ...source, '-c:v', 'libx264', '-preset', 'ultrafast', path])
+  return path
+}
+
+test('the canvas of the web edition has clips made on this machine, and each reaches the cloud once', async () => {
+  const { cloud } = await openTeam()
+  const jimeng = await startJimengService()
+  onTestFinished(jimeng.close)
+  const studio = await openStudio({
+    ...{ cloud: { shared: true, url: cloud.url }, signIn: false },
+    env: { PLOTVANE_WEB_ORIGIN: cloud.url, ...jimeng.env },
+  })
+  const folderOf = (name: string) => readdir(join(studio.userDataDir, 'data', 'plan-a-sidecar', name))
+  const jobRequests = (action: string) =>
+    cloud.requestsTo(({ path, body }) => path === JOBS && body.action === action).map(({ body }) => body)
+  async function outbox(): Promise<PlanAOutboxEntry[]> {
+    const file = `desktop_upload_outbox.loopback-${new URL(cloud.url).port}.json`
+    return JSON.parse(await readFile(join(studio.userDataDir, file), 'utf8')).entries
+  }
+  const [clip = '', sound = '', picture = ''] = makeMedia(studio.filesDir, 'clip.mp4', 'sound.mp3', 'picture.png')
+  const longClip = makeLongClip(join(studio.filesDir, 'long.mp4'))
+
+  await signInAtGate(studio.page, TEST_ACCOUNT)
+  await createEpisode(studio.page)
+  const canvas = await openCanvas(studio.page)
+  const result = canvas.getByRole('figure', { name: '结果' })
+  await run(canvas, '换声音', clip, sound)
+  await result.waitFor()
+  for (const tool of ['绿幕抠像', '取出声音']) {
+    await run(canvas, tool, clip)
+    await result.waitFor()
+  }
+  expect((await outbox()).map(({ state, mimeType }) => [state, mimeType])).toEqual([
+    ['committed', 'video/mp4'],
+    ['committed', 'video/webm'],
+    ['committed', 'audio/mpeg'],
+  ])
+  await run(canvas, '倒放', picture)
+  await shown(canvas, '任务失败')
+  expect([await folderOf('inputs'), await folderOf('outputs')]).toEqual([[], []])
+
+  // Another machine takes the job, of which this one learns when it wants to renew its lease.
+  cloud.externalJobs!.leaseMs = 3000
+  await run(canvas, '补帧', longClip)
+  await expect.poll(() => folderOf('outputs')).toHaveLength(1)
+  cloud.externalJobs!.supersede()
+  await canvas.getByText(/已停止$/).waitFor()
+  await expect.poll(() => folderOf('outputs')).toEqual([])
+
+  // Long enough for a busy machine, and over soon after the next start.
+  cloud.externalJobs!.leaseMs = 15_000
+  // The studio is closed while one output waits and a video is still in the making, which has been paid for.
+  const uploadFault = cloud.fault({ path: UPLOAD, status: 503, times: Infinity })
+  const commits = jobRequests('commit').length
+  await chooseSetting(canvas, '工具', '取出声音')
+  await button(canvas, '运行').click()
+  await shown(canvas, '结果没有交到云端，稍后会自动重试')
+  await canvas.getByRole('tab', { name: '即梦' }).click()
+  await canvas.getByRole('textbox', { name: 'SessionID' }).fill(jimeng.sessionId)
+  await button(canvas, '保存并检测').click()
+  await shown(canvas, '已验证')
+  await chooseSetting(canvas, '工具', '视频')
+  await canvas.getByRole('textbox', { name: '提示词' }).fill('一只船离岸')
+  jimeng.holdsRecords = true
+  await button(canvas, '运行').click()
+  await expect
+    .poll(() => jimeng.requests.filter((request) => request.includes('get_history')).length)
+    .toBeGreaterThan(0)
+  await studio.quit()
+  uploadFault.release()
+  jimeng.release()
+  await studio.start()
+  await expect.poll(async () => (await outbox()).at(-1)?.state).toBe('committed')
+  expect(jobRequests('commit').slice(commits)).toMatchObject([{ operationId: (await outbox()).at(-1)?.operationId }])
+
+  await studio.page.getByText('渡口').first().click()
+  const reopened = await openCanvas(studio.page)
+  await button(reopened, '运行').click()
+  await reopened.getByRole('figure', { name: '结果' }).waitFor()
+  expect([jimeng.submissions.length, jimeng.cancelled, (await outbox()).at(-1)?.upstreamTaskId]).toEqual([
+    ...[1, []],
+    jimeng.submissions[0]?.historyId,
+  ])
+})
