@@ -25,11 +25,13 @@ async function openCanvas(studio: Studio): Promise<Page> {
   return canvasPage(studio)
 }
 
-/** The child of the host that works for the account. */
-function sidecarOf({ hostPid }: Studio): number {
-  const { stdout } = spawnSync('pgrep', ['-P', String(hostPid), '-f', '即梦本地'], { encoding: 'utf8' })
-  return Number(stdout)
+/** The processes that this one has started. */
+function childrenOf(pid: number | undefined, ...pattern: string[]): number[] {
+  const { stdout } = spawnSync('pgrep', ['-P', String(pid), '-f', ...pattern], { encoding: 'utf8' })
+  return stdout.split('\n').filter(Boolean).map(Number)
 }
+const sidecarOf = ({ hostPid }: Studio) => childrenOf(hostPid, '即梦本地')[0]
+const isAlive = (pid: number) => existsSync(`/proc/${pid}`)
 
 /** Of the videos that the host could fetch after a crash. */
 function storedRecords({ userDataDir }: Studio): string[] {
@@ -109,13 +111,15 @@ test('a card makes a picture and a video on the own account, and kills cost neit
   const text = (words: string) => ({ meta_type: 'text', text: words })
   const metaList = [text('林舟：'), medium('image', 0), text('，林舟的音色：'), medium('audio', 1), text('在跑步')]
   expect(JSON.stringify(order?.draft)).toContain(JSON.stringify(metaList))
-  const killed = sidecarOf(studio)
+
+  const killed = sidecarOf(studio)!
+  const ended = [killed, ...childrenOf(killed, 'chrom')]
+  expect(ended).toHaveLength(2)
   process.kill(killed, 'SIGKILL')
-  await expect.poll(() => sidecarOf(studio)).toBeGreaterThan(0)
-  const second = sidecarOf(studio)
-  expect(second).not.toBe(killed)
+  await expect.poll(() => ![undefined, killed].includes(sidecarOf(studio))).toBe(true)
+  ended.push(sidecarOf(studio)!)
   await studio.killHost()
-  await expect.poll(() => existsSync(`/proc/${second}`)).toBe(false)
+  await expect.poll(() => ended.filter(isAlive)).toEqual([])
   await studio.start()
   service.release()
   const later = await openCanvas(studio)
@@ -135,8 +139,14 @@ test('a card makes a picture and a video on the own account, and kills cost neit
   service.holdsRecords = true
   await later.getByRole('button', { name: '生成', exact: true }).click()
   await expect.poll(() => service.submissions.length).toBe(4)
+  const deleteProject = () => studio.call('deleteLocalProject', { projectId: 'p1' })
+  const refusal = { success: false, error: '该项目仍有即梦任务运行，请完成或取消任务后重试删除' }
+  expect(await deleteProject()).toMatchObject(refusal)
   await later.getByRole('button', { name: '取消', exact: true }).click()
   await shown(later, '任务已取消')
   await expect.poll(() => service.cancelled).toEqual([service.submissions[3]?.historyId])
   expect(filesWith(studio, service.sessionId)).toEqual([])
+  expect(await deleteProject()).toMatchObject({ success: true })
+  expect(storedRecords(studio)).toEqual([])
+  expect(existsSync(join(studio.userDataDir, 'data/tidewren-canvas/outputs/p1'))).toBe(false)
 })

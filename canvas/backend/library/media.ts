@@ -36,19 +36,23 @@ export class MediaLibrary {
   /** Nothing when the address stands for no medium on this machine. */
   async locate(address: string): Promise<MediumSource | undefined> {
     if (address.startsWith(ASSETS)) return this.#locateAsset(decodeURIComponent(address.slice(ASSETS.length)))
-    const path = safeCanvasPath(address) ?? ''
-    const { libraryDir, outputsDir, projectId } = this.#places
-    const ofProject = `${OUTPUT}${projectId}/`
-    const places = path.startsWith(LIBRARY)
-      ? [fileWithin(join(libraryDir, 'media'), path.slice(LIBRARY.length))]
-      : path.startsWith(ofProject)
-        ? [fileWithin(outputsDir, path.slice(ofProject.length))]
-        : // After a crash the host may put a video into the folder of the chapter that is open by then.
-          (path.startsWith(OUTPUT) ? await readdir(outputsDir).catch(() => []) : []).map((chapter) =>
-            fileWithin(join(outputsDir, chapter), path.slice(OUTPUT.length)),
-          )
-    const file = (await Promise.all(places)).find(Boolean)
+    const places = await this.#placesOf(safeCanvasPath(address) ?? '')
+    const files = await Promise.all(places.map(([folder, path]) => fileWithin(folder, path)))
+    const file = files.find(Boolean)
     return file ? { file } : undefined
+  }
+
+  /** The folders in which it can lie, each with the path from there. */
+  async #placesOf(path: string): Promise<[folder: string, path: string][]> {
+    const { libraryDir, outputsDir, projectId } = this.#places
+    if (path.startsWith(LIBRARY)) return [[join(libraryDir, 'media'), path.slice(LIBRARY.length)]]
+    if (!path.startsWith(OUTPUT)) return []
+    const output = path.slice(OUTPUT.length)
+    // What comes from the author's own Jimeng account names its chapter.
+    if (output.startsWith(`${projectId}/`)) return [[outputsDir, output.slice(projectId.length + 1)]]
+    // After a crash the host may put a video into the folder of the chapter that is open by then.
+    const chapters = await readdir(outputsDir).catch(() => [])
+    return chapters.map((chapter) => [join(outputsDir, chapter), output])
   }
 
   async #locateAsset(assetId: string): Promise<MediumSource | undefined> {
