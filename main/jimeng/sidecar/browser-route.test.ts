@@ -29,7 +29,7 @@ it('sends requests from one page of the service, in their order, until the sessi
 
 it('asks again after a lost answer, but never for what may be charged', async () => {
   service.cutPath = GENERATE_PATH
-  await expect(post(GENERATE_PATH)).rejects.toThrow()
+  await expect(post(GENERATE_PATH)).rejects.toThrow('没有自动重新提交')
   expect(service.submissions).toHaveLength(1)
   service.cutPath = CANCEL_PATH
   await expect(post(CANCEL_PATH, { history_id: 'h' })).rejects.toThrow()
