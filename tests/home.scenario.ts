@@ -122,6 +122,7 @@ test('the team, the settings and the information of a work are changed and survi
   await field(page, '温度').fill('1.2')
   await field(page, 'Top P').fill('0.9')
   await button(page, '启用云端作图专线').click()
+  await button(page, '松青').click()
   await page.getByRole('switch', { name: '深色模式' }).click()
   await chooseSetting(page, '自动保存', '10 分钟')
   await chooseSetting(page, 'AI 任务时限', '300 秒')
@@ -154,6 +155,7 @@ test('the team, the settings and the information of a work are changed and survi
   await expect.poll(width).toBe(zoomedWidth)
   await expect.poll(() => isDark(studio.page)).toBe(true)
   const stored = await storedWorkspace(studio)
+  expect(stored.theme).toBe('forest')
   expect(normalizeAppSettings(stored.appSettings)).toMatchObject({
     aiProfiles: [{ name: '云端线路' }, { name: '快写' }],
     model: WRITING_LINES.deepSeek,

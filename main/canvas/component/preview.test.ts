@@ -18,9 +18,11 @@ it('serves the pictures of the presets, and no other file', async () => {
   const ask = async (path: string, method = 'GET') => {
     const url = new URL(`vq-canvas-preview://${path}`)
     const { status = 200, headers } = await serveCanvasPreview({ url, method, headers: {} }, frontend)
-    return headers ? [status, headers['content-type'], headers['cache-control']] : status
+    return headers
+      ? [status, headers['content-type'], headers['cache-control'], headers['x-content-type-options']]
+      : status
   }
-  expect(await ask('local/creative-presets/夜.png')).toEqual([200, 'image/png', 'public, max-age=3600'])
+  expect(await ask('local/creative-presets/夜.png')).toEqual([200, 'image/png', 'public, max-age=3600', 'nosniff'])
   expect(await ask('local/creative-presets/夜.png', 'POST')).toBe(405)
   expect(await ask('local/creative-presets/gone.webp')).toBe(404)
   const refused = [

@@ -7,6 +7,8 @@ const PREVIEW_ADDRESS = /^vq-canvas-preview:\/\/local\/creative-presets\/([^/?#]
 /** Seen after decoding, or an escape could still lead out of the folder. */
 const PREVIEW_NAME = /^(?!\.)[^/\\\0:]+\.(?:png|jpe?g|webp)$/i
 
+const HEADERS = { 'cache-control': 'public, max-age=3600', 'x-content-type-options': 'nosniff' }
+
 /** The file that an address names; nothing for an address that names none. */
 export function resolveCanvasPreview(address: string, frontend: string): string | undefined {
   const [, name = ''] = PREVIEW_ADDRESS.exec(address) ?? []
@@ -21,6 +23,6 @@ export function resolveCanvasPreview(address: string, frontend: string): string 
 export async function serveCanvasPreview(request: PageRequest, frontend: string): Promise<PageResponse> {
   const file = resolveCanvasPreview(request.url.href, frontend)
   if (!file) return { status: 400 }
-  const answer = await serveFile(request, file, { 'cache-control': 'public, max-age=3600' })
+  const answer = await serveFile(request, file, HEADERS)
   return answer ?? { status: 404 }
 }

@@ -1,6 +1,6 @@
 import type { GlobalThemeOverrides } from 'naive-ui'
 import { alpha, mix } from './colours'
-import { getDarkModePreset, getThemePreset, lightPreset, signals } from './presets'
+import { getDarkModePreset, getSignals, getThemePreset, lightPreset } from './presets'
 
 /**
  * The house style on top of the user's choice: density, quiet borders, readable accents, flat docked surfaces.
@@ -9,7 +9,7 @@ import { getDarkModePreset, getThemePreset, lightPreset, signals } from './prese
 export function createHouseOverrides(theme = 'ocean', dark = false, darkStyle = 'nord'): GlobalThemeOverrides {
   const p = getThemePreset(theme)
   const s = dark ? getDarkModePreset(darkStyle) : lightPreset
-  const c = dark ? signals.dark : signals.light
+  const c = getSignals(theme, dark)
   const soft = dark ? mix(p.primary, s.primarySoftBase, 0.18) : p.softBackground
   const control = `1px solid ${c.control}`
   const ring = `0 0 0 2px ${alpha(c.accent, 0.32)}`
@@ -362,7 +362,7 @@ export function createHouseOverrides(theme = 'ocean', dark = false, darkStyle = 
       iconColorSuccess: '#a9c794',
       iconColorWarning: '#e6c583',
       iconColorError: '#f0a9a6',
-      iconColorLoading: '#93c5ea',
+      iconColorLoading: p.text.dark,
       closeIconColor: '#c9c4bc',
       boxShadow: s.shadowMd,
     },

@@ -1,10 +1,12 @@
-/** The four colours a user's theme choice brings; they are the same in light and dark. */
+/** The accent that the user chose. Its fills are the same in light and dark, its text is not. */
 export interface ThemePreset {
   label: string
   primary: string
   primaryHover: string
   primaryPressed: string
   softBackground: string
+  /** Reads at 4.5:1 on every surface of its mode. */
+  text: { light: string; dark: string }
 }
 
 /** The colours of one look of the window: everything except the accent. */
@@ -40,6 +42,23 @@ export const themePresets: Record<string, ThemePreset> = {
     primaryHover: '#2377c1',
     primaryPressed: '#10538f',
     softBackground: '#dbe8f4',
+    text: { light: '#125a9a', dark: '#92c5f0' },
+  },
+  forest: {
+    label: '松青',
+    primary: '#1f7363',
+    primaryHover: '#29826f',
+    primaryPressed: '#175a4d',
+    softBackground: '#d9ebe6',
+    text: { light: '#19614f', dark: '#8fd0bd' },
+  },
+  plum: {
+    label: '黛紫',
+    primary: '#7a4a9c',
+    primaryHover: '#8a5aad',
+    primaryPressed: '#643b81',
+    softBackground: '#ece2f2',
+    text: { light: '#6c3f8c', dark: '#d0b0e6' },
   },
 }
 
@@ -86,10 +105,9 @@ export const darkPresets: Record<string, DarkModePreset> = {
   },
 }
 
-/** Colours with a meaning of their own. `text` reads at 4.5:1 on every surface of its mode. */
-export const signals = {
+/** Colours with a meaning of their own. They read at 4.5:1 on every surface of their mode. */
+const signals = {
   light: {
-    accent: '#125a9a',
     pencil: '#4c6175',
     success: '#2f6b3f',
     warning: '#855608',
@@ -97,7 +115,6 @@ export const signals = {
     control: '#b9b3a8',
   },
   dark: {
-    accent: '#92c5f0',
     pencil: '#b4c6d8',
     success: '#a9c794',
     warning: '#e6c583',
@@ -108,3 +125,8 @@ export const signals = {
 
 export const getThemePreset = (name: string): ThemePreset => themePresets[name] ?? themePresets.ocean!
 export const getDarkModePreset = (name: string): DarkModePreset => darkPresets[name] ?? darkPresets.nord!
+
+export function getSignals(theme: string, dark: boolean) {
+  const mode = dark ? 'dark' : 'light'
+  return { ...signals[mode], accent: getThemePreset(theme).text[mode] }
+}

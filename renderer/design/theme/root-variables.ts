@@ -1,11 +1,11 @@
 import { mix } from './colours'
-import { getDarkModePreset, getThemePreset, lightPreset, signals } from './presets'
+import { getDarkModePreset, getSignals, getThemePreset, lightPreset } from './presets'
 
 /** Every `--vane-*` colour variable for the chosen theme and mode, as the root element carries them. */
 export function createRootVariables(theme = 'ocean', dark = false, darkStyle = 'nord'): Record<string, string> {
   const p = getThemePreset(theme)
   const s = dark ? getDarkModePreset(darkStyle) : lightPreset
-  const c = dark ? signals.dark : signals.light
+  const c = getSignals(theme, dark)
   const glass = (onDark: number) => (dark ? `rgba(255, 255, 255, ${onDark / 100})` : `rgba(0, 0, 0, ${onDark / 200})`)
   const soft = dark ? mix(p.primary, s.primarySoftBase, 0.18) : p.softBackground
   return {
