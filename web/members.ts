@@ -45,7 +45,7 @@ const writing = {
   saveWorkspace: 'own',
   saveAppSettings: '/workspace',
   publishWorkspaceSync: 'own',
-  deleteLocalProject: '/workspace',
+  deleteLocalProject: 'own',
   readChapterFromDb: 'own',
   readChapterVersionFromDb: 'own',
   readChapterAssetAssociations: 'absent',

@@ -4,6 +4,7 @@ import { asRecord, asText, finiteNumber, isRecord } from '@shared/values'
 import { readExplicitCloudDeletes } from '@shared/workspace/envelope'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { createChapterMembers } from './chapters'
+import { answerTo } from './core/actions'
 import type { WebContext } from './core/context'
 import type { DraftIdentity } from './core/identity'
 import { createChapterReads } from './drafts/chapter-reads'
@@ -106,6 +107,17 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
         ...(typeof teamPublished === 'boolean' && { teamPublished }),
         ...(typeof warning === 'string' && { warning }),
       }
+    },
+
+    async deleteLocalProject({ projectId }) {
+      const identity = context.identity()
+      const answer = await request(WORKSPACE, 'POST', { action: 'deleteLocalProject', projectId }, projectId)
+      const deleted = answerTo<'deleteLocalProject'>(context, answer)
+      if (deleted.success && identity)
+        await drafts.store
+          .discardProjectDrafts({ ...identity, projectId })
+          .catch((error) => console.error('[web] the drafts of a deleted work cannot be dropped:', error))
+      return deleted
     },
 
     mutateWorkspaceBatch({ mutations }) {

@@ -4,7 +4,7 @@ import { type Component, defineAsyncComponent } from 'vue'
 import UnavailablePage from './UnavailablePage.vue'
 
 // Each page is a chunk of its own, loaded when it is first shown.
-const PAGES: Partial<Record<AppView, Component>> = {
+const PAGES: Record<Exclude<AppView, 'skills'>, Component> = {
   'bgm-guide': defineAsyncComponent(() => import('../bgm-guide/BgmGuidePage.vue')),
   'chapter-studio': defineAsyncComponent(() => import('../chapter-studio/ChapterStudioPage.vue')),
   'cover-workbench': defineAsyncComponent(() => import('../cover-workbench/CoverWorkbenchPage.vue')),
@@ -36,6 +36,5 @@ export function isPageOffered(view: AppView): boolean {
 }
 
 export function pageOf(view: AppView): Component {
-  if (!isPageOffered(view)) return UnavailablePage
-  return PAGES[view === 'skills' ? 'workbench' : view] ?? UnavailablePage
+  return isPageOffered(view) ? PAGES[view === 'skills' ? 'workbench' : view] : UnavailablePage
 }

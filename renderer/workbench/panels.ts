@@ -5,6 +5,7 @@ import {
   FileText,
   Gauge,
   Globe,
+  LayoutGrid,
   Lightbulb,
   ListTree,
   MapPin,
@@ -37,15 +38,18 @@ interface Panel {
   showsFocus?: boolean
 }
 
+/** The fusion board stands in the sidebar of a project that has one. */
+type SidebarId = ActivePanel | 'fusion'
+
 export interface SidebarEntry {
-  id: ActivePanel
+  id: SidebarId
   label: string
   description: string
   icon: Component
 }
 
 // A panel is one entry here, and a chunk of its own. Within a group the sidebar keeps this order.
-const PANELS: Partial<Record<ActivePanel, Panel>> = {
+const PANELS: Record<SidebarId, Panel> = {
   overview: {
     group: '写作',
     label: '作品概览',
@@ -53,13 +57,6 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     icon: Gauge,
     component: defineAsyncComponent(() => import('./overview/OverviewPanel.vue')),
     filters: true,
-  },
-  'global-assistant': {
-    group: '助手与工具',
-    label: '全局助手',
-    description: '录入、修正与审计',
-    icon: MessageSquareText,
-    component: defineAsyncComponent(() => import('@renderer/assistant/global/GlobalAssistantPage.vue')),
   },
   chapters: { group: '写作', label: ({ unit }) => `${unit}正文`, description: '进入写作', icon: PenLine },
   outline: {
@@ -70,8 +67,9 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     component: defineAsyncComponent(() => import('./outline/OutlinePanel.vue')),
     showsFocus: true,
   },
+  fusion: { group: '写作', label: '融合画布', description: ({ unit }) => `剧情块排成${unit}`, icon: LayoutGrid },
   workflow: {
-    group: '写作',
+    group: '故事资料',
     label: '开书资料',
     description: '流程文件与续建',
     icon: FileText,
@@ -101,14 +99,6 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     component: defineAsyncComponent(() => import('./threads/PlotThreadsPanel.vue')),
     filters: true,
   },
-  inspiration: {
-    group: '故事资料',
-    label: '灵感',
-    description: '随手记下的素材',
-    icon: Lightbulb,
-    component: defineAsyncComponent(() => import('./inspiration/InspirationPanel.vue')),
-    filters: true,
-  },
   'project-knowledge': {
     group: '故事资料',
     label: '故事状态',
@@ -117,12 +107,12 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     component: defineAsyncComponent(() => import('../story-state/ProjectKnowledgePanel.vue')),
     showsFocus: true,
   },
-  market: {
+  inspiration: {
     group: '故事资料',
-    label: '市场扫榜',
-    description: '榜单与开篇拆解',
-    icon: ChartNoAxesColumn,
-    component: defineAsyncComponent(() => import('../market/scan/MarketPanel.vue')),
+    label: '灵感',
+    description: '随手记下的素材',
+    icon: Lightbulb,
+    component: defineAsyncComponent(() => import('./inspiration/InspirationPanel.vue')),
     filters: true,
   },
   characters: {
@@ -149,6 +139,21 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
     component: defineAsyncComponent(() => import('../props/PropGraphPanel.vue')),
     showsFocus: true,
   },
+  'global-assistant': {
+    group: '助手与工具',
+    label: '全局助手',
+    description: '录入、修正与审计',
+    icon: MessageSquareText,
+    component: defineAsyncComponent(() => import('@renderer/assistant/global/GlobalAssistantPage.vue')),
+  },
+  market: {
+    group: '助手与工具',
+    label: '市场扫榜',
+    description: '榜单与开篇拆解',
+    icon: ChartNoAxesColumn,
+    component: defineAsyncComponent(() => import('../market/scan/MarketPanel.vue')),
+    filters: true,
+  },
   settings: {
     group: '设置',
     label: '项目设置',
@@ -158,32 +163,29 @@ const PANELS: Partial<Record<ActivePanel, Panel>> = {
   },
 }
 
-export function sidebarGroups(words: UnitWords): { name: string; entries: SidebarEntry[] }[] {
+export function sidebarGroups(words: UnitWords, hasFusionBoard = false): { name: string; entries: SidebarEntry[] }[] {
   const say = (text: Words) => (typeof text === 'string' ? text : text(words))
-  const ids = Object.keys(PANELS).filter((id) => id === 'chapters' || isWorkbenchPanel(id))
+  const ids = Object.keys(PANELS)
+    .filter((id) => id === 'chapters' || id === 'fusion' || isWorkbenchPanel(id))
+    .filter((id) => id !== 'fusion' || hasFusionBoard)
   return SIDEBAR_GROUPS.map((name) => ({
     name,
     entries: ids.flatMap((id) => {
       const panel = PANELS[id]
-      if (panel?.group !== name) return []
+      if (panel.group !== name) return []
       return { id, label: say(panel.label), description: say(panel.description), icon: panel.icon }
     }),
   })).filter(({ entries }) => entries.length > 0)
 }
 
-export function panelOf(id: ActivePanel): Panel | undefined {
-  return PANELS[id]
-}
+export const panelOf = (id: ActivePanel): Panel => PANELS[id]
 
 /** The library of reference works is a page of its own, to which the opening material leads. */
-export type OpenablePanel = ActivePanel | 'deconstruction'
-
-export function canOpenPanel(id: OpenablePanel): boolean {
-  return id === 'deconstruction' || id in PANELS
-}
+export type OpenablePanel = SidebarId | 'deconstruction'
 
 export function openPanel(store: AppStore, id: OpenablePanel): void {
   if (id === 'chapters') store.openChapterStudio()
+  else if (id === 'fusion') store.openFusionStudio()
   else if (id === 'deconstruction') store.showView('deconstruction-library')
   else store.setPanel(id)
 }

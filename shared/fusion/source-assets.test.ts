@@ -46,6 +46,7 @@ test.each([
     'ready',
     '1 个十集块可用，另有 1 个块缺集或范围无效未启用',
   ],
+  ['a block without end', {}, [...singles(9), node(1, 1e12)], 'incomplete', '十章块的范围信息不完整'],
   ['everything', {}, [...singles(20), node(1, 10), node(11, 20)], 'ready', '2 个十章块 · 20 个单章块'],
   [
     'nodes of another unit',

@@ -27,6 +27,8 @@ interface UnitRange {
 }
 
 const SHOWN_MISSING = 8
+/** Packages of others carry their own ranges, and every unit of a block is looked up. */
+const MAX_UNITS = 10_000
 
 export function inferWorkUnitLabel({ metadata }: ReferenceWork): FusionUnit {
   const hasEpisodes =
@@ -50,7 +52,7 @@ export function resolveFusionSourceRange({ metadata }: KnowledgeDocument): UnitR
   return { start, end: chapterEnd > 0 ? chapterEnd : start }
 }
 
-const isValidRange = ({ start, end }: UnitRange) => start > 0 && end >= start
+const isValidRange = ({ start, end }: UnitRange) => start > 0 && end >= start && end - start < MAX_UNITS
 const startOf = (document: KnowledgeDocument) => resolveFusionSourceRange(document).start
 const timestampOf = ({ updatedAt, createdAt }: KnowledgeDocument) => Date.parse(updatedAt || createdAt) || 0
 

@@ -1,5 +1,6 @@
 import 'fake-indexeddb/auto'
 import { afterEach, describe, expect, test, vi } from 'vitest'
+import { createWebPlatformAdapter } from '../adapter'
 import { ChapterDraftStore, EmptyChapterDraftError } from './chapter-draft-store'
 import { draftDigest } from './records'
 
@@ -70,4 +71,23 @@ test('drafts outlive their page, and a closed store takes no more', async () => 
   await store.close()
   await expect(store.getDraft(scope)).rejects.toThrow('Chapter draft store is closed.')
   expect(await openStore('shared').getDraft(scope)).toMatchObject({ content: '一' })
+})
+
+test('the drafts of a work go with it, once the backend has deleted it', async () => {
+  const answers = [{ success: false, error: '该项目正在同步，请稍后重试删除' }, { success: true }]
+  const { getDuskmereSession, deleteLocalProject } = createWebPlatformAdapter({
+    fetchImpl: async (_, { method }) =>
+      Response.json(
+        method === 'POST' ? answers.shift() : { success: true, result: { session: { user: { id: 'u' } } } },
+      ),
+  })
+  await getDuskmereSession?.()
+  const own = { ...scope, tenantKey: 'personal:u' }
+  const store = new ChapterDraftStore()
+  for (const projectId of ['p', 'q']) await store.saveDraft({ ...startedFrom('', 0), ...own, projectId, content: '一' })
+  const hasDraft = async (projectId: string) => (await store.getDraft({ ...own, projectId })) !== undefined
+
+  expect([(await deleteLocalProject?.({ projectId: 'p' }))?.success, await hasDraft('p')]).toEqual([false, true])
+  expect([(await deleteLocalProject?.({ projectId: 'p' }))?.success, await hasDraft('p')]).toEqual([true, false])
+  expect(await hasDraft('q')).toBe(true)
 })
