@@ -11,6 +11,7 @@ import { writingStylePresets } from '@shared/projects/writing-styles'
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
+import { expectNotice, exportArchive, openSettings, pickArchive, saveAs, startImport } from './harness/archives'
 import { expectText, openChapter, storedBody, typeAtEnd } from './harness/chapter-studio'
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
@@ -34,33 +35,6 @@ const fileAt = (studio: Studio, path: string) => readFileSync(join(dataOf(studio
 const openBook = (chapters?: number) =>
   openStudio({ workspace: aFullBook(chapters), prepare: (root) => writeFiles(join(root, 'data'), BOOK_FILES) })
 
-async function openSettings({ page }: Studio, projectId = 'p1'): Promise<void> {
-  await page.evaluate(`${APP_STORE}.openProject('${projectId}')`)
-  await page.getByRole('navigation', { name: '项目面板' }).getByRole('button', { name: '项目设置' }).click()
-}
-
-/** Waits for a notice that was not there before `action`. */
-async function expectNotice({ page }: Studio, text: string, action: () => Promise<unknown>): Promise<void> {
-  await page.evaluate(`document.querySelectorAll('.n-message').forEach((notice) => notice.classList.add('seen'))`)
-  await action()
-  await page.locator('.n-message:not(.seen)').filter({ hasText: text }).waitFor()
-}
-
-async function saveAs(studio: Studio, buttonName: string, file: string): Promise<void> {
-  await button(studio.page, buttonName).click()
-  await studio.choosePath(file)
-}
-
-async function pickArchive(studio: Studio, file: string): Promise<void> {
-  await studio.page.evaluate(`${APP_STORE}.showView('projects')`)
-  await studio.chooseFiles([file], () => button(studio.page, '导入').click())
-}
-
-async function startImport(studio: Studio): Promise<void> {
-  await expectNotice(studio, '项目归档包已导入', () => button(studio.page, '开始导入').click())
-  await studio.page.getByRole('main', { name: '作品概览' }).waitFor()
-}
-
 const pickJson = (studio: Studio, file: string) =>
   studio.chooseFiles([file], () => button(studio.page, '导入 JSON').click())
 
@@ -71,7 +45,7 @@ test('a project travels to another machine, and parts of it come back over the o
   await openChapter(studio, 'c12')
   await typeAtEnd(studio, '最后一句。')
   await openSettings(studio)
-  await expectNotice(studio, '项目归档包已导出', () => saveAs(studio, '导出项目归档', file))
+  await exportArchive(studio, file)
   if (existsSync('/usr/bin/unzip')) execFileSync('/usr/bin/unzip', ['-tq', file])
   if (existsSync('/proc'))
     await expectNotice(studio, '文件无法写入', () => saveAs(studio, '导出项目归档', '/proc/book.pvan'))
@@ -139,7 +113,7 @@ test('a large archive neither undoes what is saved meanwhile nor leaves anything
   writeFiles(dataOf(studio), Object.fromEntries(takes))
   const filePath = join(studio.filesDir, 'book.pvan')
   await openSettings(studio)
-  await expectNotice(studio, '项目归档包已导出', () => saveAs(studio, '导出项目归档', filePath))
+  await exportArchive(studio, filePath)
   const older = readFileSync(filePath)
 
   async function untilUnpacking() {

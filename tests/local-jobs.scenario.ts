@@ -104,7 +104,9 @@ test('the canvas of the web edition has clips made on this machine, and each rea
   await button(canvas, '运行').click()
   await shown(canvas, '结果没有交到云端，稍后会自动重试')
   await canvas.getByRole('tab', { name: '即梦' }).click()
-  await canvas.evaluate(`vqDesktopBridge.jimengLocal.saveAndValidate('${jimeng.sessionId}')`)
+  await canvas.getByRole('textbox', { name: 'SessionID' }).fill(jimeng.sessionId)
+  await button(canvas, '保存并检测').click()
+  await shown(canvas, '已验证')
   await chooseSetting(canvas, '工具', '视频')
   await canvas.getByRole('textbox', { name: '提示词' }).fill('一只船离岸')
   jimeng.holdsRecords = true

@@ -1,4 +1,4 @@
-import type { JimengCredentialStatus } from '@shared/jimeng/status'
+import { type JimengCredentialStatus, jimengSessionState } from '@shared/jimeng/status'
 import { errorMessage } from '@shared/values'
 import type { AnswerTo, AskHost } from './ask-host'
 import { make, makeButton, setText } from './dom'
@@ -6,15 +6,8 @@ import { notifyModelSourcesChanged } from './settings-look'
 
 const FAILED = '即梦本地操作失败'
 export const JIMENG_CARD = '[data-vq-jimeng-local-settings]'
-
-const STATES = {
-  valid: { badge: '已验证', tone: 'success', message: 'SessionID 已验证，可以在画布模型中选择即梦本地。' },
-  configured: { badge: '待验证', tone: 'warning', message: 'SessionID 已保存但尚未通过验证，请重新检测。' },
-  none: { badge: '未配置', tone: 'neutral', message: '请填写 SessionID 后保存并检测。' },
-}
-
-const stateOf = (status?: JimengCredentialStatus) =>
-  STATES[status?.valid ? 'valid' : status?.configured ? 'configured' : 'none']
+/** What the card says when a model has sent the author here. */
+export const SETUP_PROMPT = '[data-vq-jimeng-setup-prompt]'
 
 type JimengMember =
   'getVqCanvasJimengStatus' | 'saveAndValidateVqCanvasJimeng' | 'validateVqCanvasJimeng' | 'clearVqCanvasJimeng'
@@ -38,11 +31,12 @@ function buildCard(ask: AskHost): HTMLElement {
   const buttons = [save, validate, clear]
 
   function show(status?: JimengCredentialStatus, fault = ''): void {
-    const state = stateOf(status)
+    const state = jimengSessionState(status)
     setText(badge, state.badge)
     badge.dataset.tone = state.tone
     setText(message, fault || status?.error || state.message)
     validate.hidden = clear.hidden = !status?.configured
+    if (status?.valid) document.querySelector(SETUP_PROMPT)?.remove()
   }
 
   async function run(asked: Promise<AnswerTo<JimengMember>>): Promise<void> {
@@ -58,8 +52,12 @@ function buildCard(ask: AskHost): HTMLElement {
     for (const button of buttons) button.disabled = false
   }
 
-  const runAndTell = (asked: Promise<AnswerTo<JimengMember>>) => void run(asked).then(notifyModelSourcesChanged)
+  function runAndTell(asked: Promise<AnswerTo<JimengMember>>): void {
+    setText(message, '请稍候，正在联系即梦本地服务…')
+    void run(asked).then(notifyModelSourcesChanged)
+  }
 
+  field.addEventListener('keydown', ({ key }) => key === 'Enter' && save.click())
   save.addEventListener('click', () => {
     const sessionId = field.value.trim()
     if (sessionId) runAndTell(ask('saveAndValidateVqCanvasJimeng', { sessionId }))

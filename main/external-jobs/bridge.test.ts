@@ -42,6 +42,7 @@ function heldAnswer() {
 /** A studio with a backend that answers as told, and otherwise well. */
 function startStudio(folder = temporaryDirectory()) {
   const outputsFolder = join(folder, 'outputs')
+  const paidOutputsFolder = join(folder, 'paid')
   const outboxPath = join(folder, 'outbox.json')
   mkdirSync(outputsFolder, { recursive: true })
   const answers: Partial<Record<string, Answer[]>> = {}
@@ -57,7 +58,7 @@ function startStudio(folder = temporaryDirectory()) {
   const bridge = createPlanASidecarBridge({
     baseUrl: BASE,
     allowLoopbackHttp: true,
-    ...{ outboxPath, outputsFolder, executors, prepareInputs },
+    ...{ outboxPath, outputsFolder, paidOutputsFolder, executors, prepareInputs },
     onEvent: (event) => events.push(event),
     headers: async () => ({ origin: BASE }),
     async fetchImpl(_, { body, signal } = {}) {

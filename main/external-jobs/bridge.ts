@@ -30,6 +30,8 @@ export interface PlanASidecarBridgeOptions {
   outboxPath: string
   /** Where executors put their outputs. Those in it are deleted when the backend has them; others stay. */
   outputsFolder: string
+  /** Where those lie that were paid for. A job that runs again finds them there, until the backend has committed them. */
+  paidOutputsFolder: string
   prepareInputs: PreparePlanAInputs
   executors: PlanAExecutorTable
   onEvent?(event: PlanABridgeEvent): void
@@ -61,10 +63,11 @@ export function createPlanASidecarBridge(options: PlanASidecarBridgeOptions): Pl
     for (const listener of listeners) listener(event)
   }
 
-  async function discardOutput(path: string): Promise<void> {
-    if (!relativeManagedPath(outputsFolder, path)) return
+  async function discardFrom(folder: string, path: string): Promise<void> {
+    if (!relativeManagedPath(folder, path)) return
     await rm(path, { force: true }).catch((error) => logError('[plan-a] 任务输出清理失败：', error))
   }
+  const discardOutput = (path: string) => discardFrom(outputsFolder, path)
 
   const journal = createOutboxJournal({
     outboxPath: options.outboxPath,
@@ -86,6 +89,7 @@ export function createPlanASidecarBridge(options: PlanASidecarBridgeOptions): Pl
       const job = jobs.find(jobId)
       if (job) job.isCommitted = true
     },
+    discardPaidOutput: (path) => discardFrom(options.paidOutputsFolder, path),
   })
   const ffprobe =
     options.ffprobe ??

@@ -99,6 +99,7 @@ export function createJobs(options: JobsOptions) {
     const ids = idsOf(request)
     return watchLease({
       leaseUntil: request.job.leaseUntil,
+      now: service.now,
       async sendRequest(signal) {
         const reply = await service.postJson(JOBS_PATH, { action: 'heartbeat', ...ids }, { scope: request, signal })
         return extractResult(reply.data)

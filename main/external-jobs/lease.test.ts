@@ -9,12 +9,12 @@ const at = (ms: number) => new Date(START + ms).toISOString()
 beforeEach(() => void vi.useFakeTimers({ now: START }))
 afterEach(() => void vi.useRealTimers())
 
-function watch(leaseMs: number, sendRequest: () => Promise<unknown>) {
+function watch(leaseMs: number, sendRequest: () => Promise<unknown>, now = () => Date.now()) {
   const onRenewed = vi.fn()
   const onLost = vi.fn()
   const request = vi.fn(sendRequest)
   return {
-    lease: watchLease({ leaseUntil: at(leaseMs), sendRequest: request, onRenewed, onLost }),
+    lease: watchLease({ leaseUntil: at(leaseMs), now, sendRequest: request, onRenewed, onLost }),
     request,
     onRenewed,
     onLost,
@@ -54,6 +54,19 @@ it('takes more time from every answer, also from a late one, but never less', as
     new Error('The external job lease expired before renewal'),
   )
   expect(vi.getTimerCount()).toBe(0)
+})
+
+it('goes by the clock of the backend as soon as it is known', async () => {
+  // This machine is ten minutes ahead.
+  let lead = 600_000
+  const renew = async () => {
+    lead = 0
+    return { leaseUntil: new Date(Date.now() + 60_000).toISOString() }
+  }
+  const { request, onLost } = watch(60_000, renew, () => Date.now() + lead)
+  await vi.advanceTimersByTimeAsync(100_000)
+  expect(onLost).not.toHaveBeenCalled()
+  expect(request.mock.calls.length).toBeLessThan(9)
 })
 
 it('gives up at once when somebody else holds the job, and says nothing after it was stopped', async () => {

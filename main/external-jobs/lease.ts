@@ -10,6 +10,8 @@ const LONGEST_TIMER_MS = 2_147_000_000
 
 export interface LeaseOptions {
   leaseUntil: string
+  /** The time at the backend, as far as it is known. */
+  now(): number
   /** Asks the backend for more time and answers its result. */
   sendRequest(signal: AbortSignal): Promise<unknown>
   onRenewed(leaseUntil: string, heartbeatSeq: number): void
@@ -24,7 +26,7 @@ export interface LeaseWatch {
 }
 
 /** Keeps the lease of a job for as long as the job runs. */
-export function watchLease({ leaseUntil, sendRequest, onRenewed, onLost }: LeaseOptions): LeaseWatch {
+export function watchLease({ leaseUntil, now, sendRequest, onRenewed, onLost }: LeaseOptions): LeaseWatch {
   let leaseUntilMs = Date.parse(leaseUntil)
   let heartbeatSeq = 0
   let timer: NodeJS.Timeout | undefined
@@ -47,7 +49,7 @@ export function watchLease({ leaseUntil, sendRequest, onRenewed, onLost }: Lease
 
   function scheduleHeartbeat(): void {
     clearTimeout(timer)
-    const untilRenewal = leaseUntilMs - Date.now() - RENEWAL_MARGIN_MS
+    const untilRenewal = leaseUntilMs - now() - RENEWAL_MARGIN_MS
     const wait = Math.max(SHORTEST_GAP_MS, Math.min(HEARTBEAT_INTERVAL_MS, untilRenewal))
     timer = setTimeout(() => {
       const task = sendHeartbeat().finally(() => heartbeatTasks.delete(task))
@@ -59,9 +61,9 @@ export function watchLease({ leaseUntil, sendRequest, onRenewed, onLost }: Lease
 
   function scheduleLeaseExpiry(): void {
     clearTimeout(leaseTimer)
-    const left = Math.max(0, leaseUntilMs - Date.now())
+    const left = Math.max(0, leaseUntilMs - now())
     leaseTimer = setTimeout(
-      () => (Date.now() < leaseUntilMs ? scheduleLeaseExpiry() : expire()),
+      () => (now() < leaseUntilMs ? scheduleLeaseExpiry() : expire()),
       Math.min(left, LONGEST_TIMER_MS),
     ).unref()
   }
@@ -70,19 +72,23 @@ export function watchLease({ leaseUntil, sendRequest, onRenewed, onLost }: Lease
     const sequence = ++heartbeatSeq
     try {
       const renewed = asText(asRecord(await sendRequest(watch.signal)).leaseUntil)
-      if (watch.signal.aborted || !(Date.parse(renewed) > leaseUntilMs)) return
-      leaseUntilMs = Date.parse(renewed)
+      if (watch.signal.aborted) return
+      const isRenewed = Date.parse(renewed) > leaseUntilMs
+      if (isRenewed) leaseUntilMs = Date.parse(renewed)
+      // Every answer tells the time as well.
       scheduleLeaseExpiry()
+      if (!isRenewed) return
       scheduleHeartbeat()
       onRenewed(renewed, sequence)
     } catch (error) {
       if (watch.signal.aborted) return
       if (isLeaseSupersededError(error)) lose('lease_superseded', error)
-      else if (Date.now() >= leaseUntilMs) expire()
+      else if (now() >= leaseUntilMs) expire()
     }
   }
 
-  scheduleLeaseExpiry()
   scheduleHeartbeat()
+  // The page has only just claimed the job: a lease that seems over tells of a clock that is off, until an answer comes.
+  if (leaseUntilMs > now()) scheduleLeaseExpiry()
   return { stopHeartbeat, settled: () => Promise.all(heartbeatTasks) }
 }

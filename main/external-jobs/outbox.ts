@@ -36,6 +36,8 @@ export interface OutboxOptions {
   onCommitted(jobId: string): void
   /** The backend keeps a copy of the file. */
   discardOutput(outputPath: string): Promise<void>
+  /** The job is done with it for good. */
+  discardPaidOutput(outputPath: string): Promise<void>
 }
 
 interface FailureVerdict {
@@ -84,7 +86,7 @@ function judge(
 
 /** Brings outputs to the backend and commits them to their jobs. */
 export function createOutbox(options: OutboxOptions) {
-  const { journal, service, upload, emit, lifecycle, onCommitted, discardOutput } = options
+  const { journal, service, upload, emit, lifecycle, onCommitted, discardOutput, discardPaidOutput } = options
   const flights = new Map<string, Flight>()
   /** The jobs whose commit is on its way. */
   const committing = new Set<string>()
@@ -152,6 +154,7 @@ export function createOutbox(options: OutboxOptions) {
     tellOfEntry(committed)
     emit({ type: 'external-job', jobId, state: 'committed', result, diagnostic: found })
     await discardOutput(outputPath)
+    await discardPaidOutput(outputPath)
     return result
   }
 

@@ -3,11 +3,14 @@ import type { Host } from '@main/app/host'
 import { WEB_ORIGIN_PARTITION, webOriginOptions } from '@main/app/web-origin'
 import type { VqCanvasPaths } from '@main/canvas/component/layout'
 import type { JimengLocalSidecarManager } from '@main/jimeng/types'
+import { logError } from '@main/support/log-error'
 import { CAPABILITY_OF_MODE, type VqDesktopCapabilities } from '@shared/external-jobs/desktop-bridge'
 import { EXECUTION_MODES } from '@shared/external-jobs/types'
 import { createPlanASidecarBridge } from './bridge'
 import { registerPlanASidecarIpcHandlers } from './channels'
+import { JIMENG_JOBS_FOLDER } from './executors/jimeng'
 import { findPlanAExecutors } from './executors/table'
+import { deleteForgottenOutputs, OUTBOX_FILE_PREFIX } from './forgotten-outputs'
 import { createInputPreparation } from './inputs'
 import { createOutboxRetry } from './outbox-retry'
 import { createServiceFetch } from './service-fetch'
@@ -30,7 +33,7 @@ export interface RunningExternalJobs {
 /** Each service on loopback has a journal of its own: its outputs are for no other. */
 function outboxFileName(webOrigin: string): string {
   const { protocol, port } = new URL(webOrigin)
-  return protocol === 'http:' ? `desktop_upload_outbox.loopback-${port}.json` : 'desktop_upload_outbox.json'
+  return `${OUTBOX_FILE_PREFIX}${protocol === 'http:' ? `.loopback-${port}` : ''}.json`
 }
 
 /** What pages read of the desktop. Updates and storage are not theirs to manage. */
@@ -44,6 +47,9 @@ export async function runExternalJobs(options: ExternalJobsOptions): Promise<Run
   const { webOrigin, userDataDir, dataDir, desktop, channels } = options
   const folder = join(dataDir, 'plan-a-sidecar')
   const outputsFolder = join(folder, 'outputs')
+  await deleteForgottenOutputs(userDataDir, outputsFolder).catch((error) =>
+    logError('[plan-a] 任务输出清理失败：', error),
+  )
   const executors = await findPlanAExecutors({ ...options, outputsFolder })
 
   const session = desktop.partition(WEB_ORIGIN_PARTITION)
@@ -62,6 +68,7 @@ export async function runExternalJobs(options: ExternalJobsOptions): Promise<Run
     allowLoopbackHttp: access.allowLoopbackHttp,
     outboxPath: join(userDataDir, outboxFileName(webOrigin)),
     outputsFolder,
+    paidOutputsFolder: join(options.canvas.data, 'outputs', JIMENG_JOBS_FOLDER),
     prepareInputs: createInputPreparation({
       serviceOrigin: webOrigin,
       fetchService: fetchPlanAService,

@@ -59,6 +59,8 @@ it('carries a real output over the backend’s own requests, in spite of a resta
     const chunks: Buffer[] = []
     for await (const chunk of request) chunks.push(chunk)
     const text = Buffer.concat(chunks).toString('latin1')
+    // On a busy machine the job takes longer than the first heartbeat.
+    if (text.includes('"heartbeat"')) return response.end('{}')
     requests.push(`${method} ${url}`)
     if (headers.cookie !== 'vq_session=s') response.writeHead(401).end()
     else if (method === 'GET') response.writeHead(200, { 'content-type': 'video/mp4' }).end(readFileSync(clip!))
@@ -74,7 +76,7 @@ it('carries a real output over the backend’s own requests, in spite of a resta
   const fetchService = createServiceFetch(baseUrl, session)
   const startBridge = () =>
     createPlanASidecarBridge({
-      ...{ baseUrl, allowLoopbackHttp: true, outputsFolder, env },
+      ...{ baseUrl, allowLoopbackHttp: true, outputsFolder, paidOutputsFolder: outputsFolder, env },
       outboxPath: join(folder, 'outbox.json'),
       prepareInputs: createInputPreparation({ serviceOrigin: baseUrl, fetchService, inputsFolder }),
       executors: { ffmpeg_local: executor.runPlanAFFmpeg },

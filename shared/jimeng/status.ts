@@ -17,3 +17,13 @@ export interface JimengCredentialStatus {
 export interface JimengLocalStatus extends JimengCredentialStatus {
   sidecarRunning: boolean
 }
+
+const SESSION_STATES = {
+  valid: { badge: '已验证', tone: 'success', message: 'SessionID 已验证，可以在画布模型中选择即梦本地。' },
+  configured: { badge: '待验证', tone: 'warning', message: 'SessionID 已保存但尚未通过验证，请重新检测。' },
+  none: { badge: '未配置', tone: 'neutral', message: '请填写 SessionID 后保存并检测。' },
+} as const
+
+/** What settings say of it. */
+export const jimengSessionState = (status?: Pick<JimengCredentialStatus, 'configured' | 'valid'>) =>
+  SESSION_STATES[status?.valid ? 'valid' : status?.configured ? 'configured' : 'none']

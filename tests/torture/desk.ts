@@ -1,6 +1,8 @@
 // The author's hands: what all steps share.
+import type { Reply } from '@local-cloud/writing/replies'
 import { APP_STORE } from '../harness/interface'
 import type { Studio } from '../harness/studio'
+import { PRESENT, versionPlace } from './inspection'
 import { type Ledger, placeOf } from './ledger'
 import type { Random } from './random'
 
@@ -24,15 +26,37 @@ export function inStore<T>({ studio }: Desk, book: string, statements: string): 
   })(${APP_STORE})`)
 }
 
+const answers = new WeakMap<Studio, Map<string, Reply[]>>()
+
+/**
+ * The model's next answers to tasks of this type. What a kill has left in the cloud's queue answers a later step, so each
+ * looks up what is wanted by then.
+ */
+export function answerWith({ studio }: Desk, taskType: string, ...replies: Reply[]): void {
+  const wanted = answers.get(studio) ?? new Map<string, Reply[]>()
+  answers.set(studio, wanted.set(taskType, [...replies]))
+  studio.cloud.queueReply(taskType, ...replies.map(() => () => wanted.get(taskType)?.shift() ?? {}))
+}
+
+/** Told by its name, since a review is offered in dramas only. */
+export const isDrama = ({ book }: Pick<OpenChapter, 'book'>) => book.startsWith('短剧')
+
 export const anyBook = ({ ledger, random }: Desk) => random.pick(ledger.namesIn())
 
-/** Resolves when the chapter takes the keyboard, and makes sure that it shows all that was written into it. */
-export async function untilShown({ studio: { page }, ledger }: Desk, { title, place }: OpenChapter): Promise<void> {
-  await page.getByRole('treeitem', { name: title, exact: true, selected: true }).waitFor()
+/** Resolves when the text takes the keyboard, and makes sure that it shows all that was written into it. */
+export async function untilTextShown({ studio: { page }, ledger }: Desk, place: string): Promise<void> {
   const manuscript = page.locator('.manuscript[contenteditable="true"]')
   await manuscript.focus()
   const shown = (await manuscript.locator('p').allTextContents()).join('\n').trim()
   if (shown !== ledger.valueAt(place)) throw new Error(`${place} shows ${JSON.stringify(shown.slice(-40))}`)
+}
+
+export async function untilShown(desk: Desk, { title, place }: OpenChapter): Promise<void> {
+  const { page } = desk.studio
+  // A chapter with a storyboard has its text in a row below its own.
+  const text = page.locator(`[role="treeitem"][aria-label="${title}"] + .main-document[aria-selected="true"]`)
+  await page.getByRole('treeitem', { name: title, exact: true, selected: true }).or(text).waitFor()
+  await untilTextShown(desk, place)
 }
 
 export async function openAnyChapter(desk: Desk, book = anyBook(desk)): Promise<OpenChapter> {
@@ -63,8 +87,28 @@ export async function typeInto({ studio: { page }, ledger, random }: Desk, { pla
   }
 }
 
+/** Types until the chapter ends in words that stand nowhere else in it, and answers them. */
+export async function typeLastWords(desk: Desk, chapter: OpenChapter): Promise<string> {
+  for (;;) {
+    await typeInto(desk, chapter)
+    const text = desk.ledger.valueAt(chapter.place) ?? ''
+    const words = text.slice(text.lastIndexOf('\n') + 1).slice(-6)
+    if (words.length === 6 && text.indexOf(words) === text.lastIndexOf(words)) return words
+  }
+}
+
+/** Whatever overwrites a text as a whole must first keep it as a version. */
+export function beginReplacement({ ledger }: Pick<Desk, 'ledger'>, place: string, text: string): void {
+  const version = versionPlace(place, ledger.valueAt(place) ?? '')
+  ledger.begin([version, PRESENT])
+  ledger.begin([place, text])
+  // Where an earlier draft left the same text, finding it does not show that this one was written.
+  if (ledger.acknowledgedAt(place) === text) return
+  ledger.require(`${place}: replaced without a version`, (found) => found.get(place) !== text || found.has(version))
+}
+
 /** The status line is the program's word that nothing is unsaved. */
-async function untilAcknowledged({ studio: { page }, ledger }: Desk): Promise<void> {
+export async function untilAcknowledged({ studio: { page }, ledger }: Desk): Promise<void> {
   // Watched in the page, so that a kill can follow the word at once.
   await page.evaluate(async () => {
     const deadline = performance.now() + 30_000

@@ -13,7 +13,8 @@ const show = (value: string | undefined) =>
 
 export type Ledger = ReturnType<typeof createLedger>
 
-export function createLedger(stored: Facts) {
+/** What `comesByItself` may be found before the program has said a word of it. */
+export function createLedger(stored: Facts, comesByItself: (place: string) => boolean = () => false) {
   const latest: Facts = new Map(stored)
   let acknowledged: Facts = new Map(stored)
   /** Each was begun since the last acknowledgement, and may or may not have been stored. */
@@ -24,12 +25,29 @@ export function createLedger(stored: Facts) {
 
   const placesIn = (place: string) => [...latest.keys()].filter((key) => key.startsWith(place + SEPARATOR))
 
-  /** To be called before the program hears of the edit. Its places come or go together. */
-  function begin(...changes: Change[]): void {
-    open.push(changes)
+  function apply(facts: Facts, changes: Change[]): void {
     for (const [place, value] of changes) {
-      if (value === undefined) latest.delete(place)
-      else latest.set(place, value)
+      if (value === undefined) facts.delete(place)
+      else facts.set(place, value)
+    }
+  }
+
+  const tellAll = () => {
+    for (const listener of listeners) listener()
+  }
+
+  /**
+   * To be called before the program hears of the edit. Its places come or go together. The answer is for a program that
+   * says that this one edit is saved, and nothing of others.
+   */
+  function begin(...changes: Change[]): () => void {
+    open.push(changes)
+    apply(latest, changes)
+    return () => {
+      apply(acknowledged, changes)
+      open = open.filter((edit) => edit !== changes)
+      acknowledgedEdits++
+      tellAll()
     }
   }
 
@@ -37,6 +55,7 @@ export function createLedger(stored: Facts) {
     const begun = open.flat()
     return [...new Set([...acknowledged.keys(), ...found.keys()])].flatMap((place) => {
       const value = found.get(place)
+      if (!acknowledged.has(place) && comesByItself(place)) return []
       if (value === acknowledged.get(place) || begun.some(([at, later]) => at === place && later === value)) return []
       return [`${place}: acknowledged ${show(acknowledged.get(place))}, found ${show(value)}`]
     })
@@ -62,6 +81,9 @@ export function createLedger(stored: Facts) {
       return paths.flatMap((path) => (path.length === names.length + 1 ? path.slice(-1) : [])).sort()
     },
     beginRemoval: (place: string) => begin(...[place, ...placesIn(place)].map((key): Change => [key, undefined])),
+    /** What is below a place, to be begun below another one. */
+    contentOf: (place: string): Change[] =>
+      placesIn(place).map((key) => [key.slice(place.length + SEPARATOR.length), latest.get(key)]),
     /** Something that must be true of whatever is stored, until the next acknowledgement. */
     require: (broken: string, holds: (found: Facts) => boolean) => void rules.push({ broken, holds }),
     /** The program has said that all so far is saved. */
@@ -70,7 +92,7 @@ export function createLedger(stored: Facts) {
       acknowledgedEdits += open.length
       open = []
       rules = []
-      for (const listener of listeners) listener()
+      tellAll()
     },
     onAcknowledged: (listener: () => void) => void listeners.push(listener),
     counts: () => ({ acknowledged: acknowledgedEdits, open: open.length }),

@@ -1,10 +1,12 @@
 // `npm run torture [-- --seed S --rounds N --lanes N]`: rounds of work in the real program, each ended by a hard kill.
-// `npm run torture -- --replay FOLDER` plays a failed round again, from the database with which it began.
+// `npm run torture -- --replay FOLDER` plays a failed round again, from the database with which it began. Pictures are
+// never replaced, so those that are there at the end serve as well.
 import { randomInt } from 'node:crypto'
-import { copyFile, mkdtemp, readFile, writeFile } from 'node:fs/promises'
+import { copyFile, cp, mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
+import { ASSETS_DIR_NAME } from '@main/asset-files/paths'
 import { openDatabase } from '@main/support/sqlite'
 import { getWorkspaceDbPath } from '@main/workspace/paths'
 import { createLargeWorkspace } from '@shared/testing/large-workspace'
@@ -22,6 +24,7 @@ function count(option: 'rounds' | 'lanes', otherwise: number): number {
 
 const reports: RoundReport[] = []
 const failures = () => reports.filter(({ faults }) => faults.length > 0).length
+const assetsIn = (userDataDir: string) => join(userDataDir, 'data', ASSETS_DIR_NAME)
 const databaseIn = (userDataDir: string) => getWorkspaceDbPath(join(userDataDir, 'data'))
 
 async function playAndReport(studio: Studio, name: string): Promise<void> {
@@ -36,7 +39,9 @@ async function playAndReport(studio: Studio, name: string): Promise<void> {
   if (report.faults.length === 0) return
 
   const folder = await mkdtemp(join(tmpdir(), 'plotvane-torture-'))
+  await mkdir(assetsIn(studio.userDataDir), { recursive: true })
   await copyFile(before, join(folder, 'before.db'))
+  await cp(assetsIn(studio.userDataDir), join(folder, 'assets'), { recursive: true })
   await writeFile(join(folder, 'round.json'), JSON.stringify({ name, ...report, hostOutput: studio.output }, null, 2))
   console.log([`Round ${name} FAILED: ${report.story.join(', ')}`, ...report.faults.slice(0, 10)].join('\n  '))
   console.log(`Replay: npm run torture -- --replay ${folder}`)
@@ -45,7 +50,16 @@ async function playAndReport(studio: Studio, name: string): Promise<void> {
 /** Every lane has a library of its own, which lives through all of its rounds. */
 async function run(seed: string, rounds: number, lanes: number): Promise<void> {
   console.log(`Seed ${seed}: ${rounds} rounds in ${lanes} lanes`)
-  const workspace = createLargeWorkspace({ books: 3, chaptersPerBook: 8, castPerBook: 3, aiRunsPerBook: 2 })
+  const library = createLargeWorkspace({ books: 3, chaptersPerBook: 8, castPerBook: 3, aiRunsPerBook: 2 })
+  const [first, ...others] = library.projects
+  const drama = { ...first!, title: '短剧雾港', projectKind: 'short-drama' as const }
+  // An outlined episode that is deleted comes back, as an empty one.
+  const episodes = { ...library.workspaces[drama.id]!, outlineItems: [] }
+  const workspace = {
+    ...library,
+    projects: [drama, ...others],
+    workspaces: { ...library.workspaces, [drama.id]: episodes },
+  }
   const playLane = (_: unknown, lane: number) =>
     withStudio({ workspace }, async (studio) => {
       for (let round = lane + 1; round <= rounds && failures() === 0; round += lanes) {
@@ -59,8 +73,10 @@ async function run(seed: string, rounds: number, lanes: number): Promise<void> {
 async function replay(folder: string, tries: number): Promise<void> {
   const { name } = JSON.parse(await readFile(join(folder, 'round.json'), 'utf8'))
   console.log(`Replaying round ${name}, up to ${tries} times`)
-  const prepare: StudioOptions['prepare'] = (userDataDir) =>
-    copyFile(join(folder, 'before.db'), databaseIn(userDataDir))
+  const prepare: StudioOptions['prepare'] = async (userDataDir) => {
+    await copyFile(join(folder, 'before.db'), databaseIn(userDataDir))
+    await cp(join(folder, 'assets'), assetsIn(userDataDir), { recursive: true })
+  }
   while (reports.length < tries && failures() === 0)
     await withStudio({ prepare }, (studio) => playAndReport(studio, name))
 }

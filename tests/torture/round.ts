@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { deferred, delay } from '@shared/async/waits'
 import { errorMessage } from '@shared/values'
 import type { Studio } from '../harness/studio'
+import { isExtracted } from './ai-steps'
 import type { Desk } from './desk'
 import { faultsInPage, readFacts, unsoundness } from './inspection'
 import { createLedger } from './ledger'
@@ -45,7 +46,11 @@ async function untilMoment(moment: (typeof MOMENTS)[number], desk: Desk, random:
 
 /** Some steps, a kill in the midst of those that follow, a new start, and a look at what is left. */
 export async function playRound(studio: Studio, name: string): Promise<RoundReport> {
-  const desk: Desk = { studio, ledger: createLedger(readFacts(studio)), random: createRandom(`${name}/steps`) }
+  const desk: Desk = {
+    studio,
+    ledger: createLedger(readFacts(studio), isExtracted),
+    random: createRandom(`${name}/steps`),
+  }
   const fate = createRandom(`${name}/kill`)
   const [victim, moment, calmSteps] = [fate.pick(['host', 'browser']), fate.pick(MOMENTS), fate.between(0, 3)]
   const story: string[] = []

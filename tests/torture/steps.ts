@@ -3,8 +3,21 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { button } from '../harness/home'
-import { anyBook, type Desk, inStore, openAnyChapter, saveSomehow, typeInto, untilShown } from './desk'
-import { PRESENT, versionPlace } from './inspection'
+import { acceptAssistantEdit, acceptReviewCard, extractAssets, hasUnreadBook } from './ai-steps'
+import {
+  anyBook,
+  beginReplacement,
+  type Desk,
+  inStore,
+  isDrama,
+  openAnyChapter,
+  saveSomehow,
+  typeInto,
+  untilShown,
+  untilTextShown,
+} from './desk'
+import { addPicture, hasCast, importArchive } from './file-steps'
+import { PRESENT, storyboardPlace } from './inspection'
 import { type Change, placeOf } from './ledger'
 
 export interface Step {
@@ -25,8 +38,10 @@ async function type(desk: Desk): Promise<void> {
   await saveSomehow(desk)
 }
 
+const novels = ({ ledger }: Desk) => ledger.namesIn().filter((book) => !isDrama({ book }))
+
 async function addChapter(desk: Desk): Promise<void> {
-  const { book } = await openAnyChapter(desk)
+  const { book } = await openAnyChapter(desk, desk.random.pick(novels(desk)))
   const title = `新章${desk.random.text(4)}`
   const chapter = { book, title, place: placeOf(book, title) }
   desk.ledger.begin([chapter.place, ''])
@@ -46,19 +61,29 @@ async function deleteChapter(desk: Desk): Promise<void> {
   await saveSomehow(desk)
 }
 
-/** Whatever overwrites a text as a whole must first keep it as a version. */
-function beginReplacement({ ledger }: Desk, place: string, text: string): void {
-  const version = versionPlace(place, ledger.valueAt(place) ?? '')
-  ledger.begin([version, PRESENT])
-  ledger.begin([place, text])
-  // Where an earlier draft left the same text, finding it does not show that this one was written.
-  if (ledger.acknowledgedAt(place) === text) return
-  ledger.require(`${place}: replaced without a version`, (found) => found.get(place) !== text || found.has(version))
+/** A storyboard that was made for the chapter, and is then worked on by hand. */
+async function typeInStoryboard(desk: Desk): Promise<void> {
+  const chapter = await openAnyChapter(desk)
+  const place = storyboardPlace(chapter.place)
+  const isNew = desk.ledger.valueAt(place) === undefined
+  if (isNew) desk.ledger.begin([place, ''])
+  await inStore(
+    desk,
+    chapter.book,
+    `const chapterId = store.selectedChapterId
+    const held = store.chapterParallelDocuments.find((document) => document.chapterId === chapterId)
+    const made = { chapterId, title: '分镜稿', skillId: 'shot-list', skillName: '分镜稿' }
+    store.selectChapterDocument(chapterId, (held ?? store.upsertChapterParallelDocument(bookId, made)).id)`,
+  )
+  await desk.studio.page.getByRole('treeitem', { name: '分镜稿', selected: true }).waitFor()
+  await untilTextShown(desk, place)
+  await typeInto(desk, { ...chapter, place })
+  await saveSomehow(desk)
 }
 
 async function draft(desk: Desk): Promise<void> {
-  const { studio, ledger } = desk
-  const chapter = await openAnyChapter(desk)
+  const { studio, ledger, random } = desk
+  const chapter = await openAnyChapter(desk, random.pick(novels(desk)))
   await typeInto(desk, chapter)
   await button(studio.page, '生成初稿').click()
   studio.cloud.queueReply('chapter-first-draft', DRAFT)
@@ -70,23 +95,23 @@ async function draft(desk: Desk): Promise<void> {
   await studio.page.getByRole('dialog').waitFor({ state: 'hidden' })
 }
 
-function newChapters({ random }: Desk, firstNumber: number) {
+function newChapters({ random }: Desk, book: string, firstNumber = 1) {
   return Array.from({ length: random.between(2, 6) }, (_, index) => ({
-    title: `第${firstNumber + index}章：${random.text(4)}`,
+    title: `第${firstNumber + index}${isDrama({ book }) ? '集' : '章'}：${random.text(4)}`,
     text: `${random.text(49)}。`.repeat(random.between(1, 100)),
   }))
 }
 
 const numberOf = (title: string) => Number(/^第(\d+)章/.exec(title)?.[1] ?? 0)
-const shortBooks = ({ ledger }: Desk) => ledger.namesIn().filter((book) => ledger.namesIn(book).length < MOST_CHAPTERS)
+const shortNovels = (desk: Desk) => novels(desk).filter((book) => desk.ledger.namesIn(book).length < MOST_CHAPTERS)
 
 /** A text file through the dialog. When the open chapter came by an import, the file overwrites it as well. */
 async function importManuscript(desk: Desk): Promise<void> {
   const { studio, ledger, random } = desk
   const { page } = studio
-  const open = await openAnyChapter(desk, random.pick(shortBooks(desk)))
+  const open = await openAnyChapter(desk, random.pick(shortNovels(desk)))
   await typeInto(desk, open)
-  const added = newChapters(desk, Math.max(...ledger.namesIn(open.book).map(numberOf)) + 1)
+  const added = newChapters(desk, open.book, Math.max(...ledger.namesIn(open.book).map(numberOf)) + 1)
   const replaced = /^第\d+章：.{4}$/.test(open.title) ? [{ title: open.title, text: `${random.text(80)}。` }] : []
   const path = join(studio.filesDir, '书稿.txt')
   await writeFile(path, [...replaced, ...added].map(({ title, text }) => `${title}\n${text}\n`).join('\n'))
@@ -103,13 +128,15 @@ async function importManuscript(desk: Desk): Promise<void> {
 
 async function importBook(desk: Desk): Promise<void> {
   const { ledger, random } = desk
-  const book = `导入${random.text(4)}`
-  const chapters = newChapters(desk, 1)
+  const book = `${random.pick(['小说', '短剧'])}${random.text(4)}`
+  const chapters = newChapters(desk, book)
   ledger.begin([book, PRESENT], ...chapters.map(({ title, text }): Change => [placeOf(book, title), text]))
   const file = {
-    project: { title: book },
+    project: { title: book, projectKind: isDrama({ book }) ? 'short-drama' : 'novel' },
     chapters: chapters.map(({ title, text }) => ({ title, content: serializePlainTextToHtml(text) })),
   }
+  await inStore(desk, book, "store.showView('projects')")
+  await button(desk.studio.page, '新建作品').waitFor()
   await inStore(desk, book, `store.importProjectData(${JSON.stringify(file)})`)
   await openAnyChapter(desk, book)
   await saveSomehow(desk)
@@ -123,19 +150,31 @@ async function deleteBook(desk: Desk): Promise<void> {
   desk.ledger.acknowledge()
 }
 
+const hasNovel = (desk: Desk) => novels(desk).length > 0
 const books = ({ ledger }: Desk) => ledger.namesIn().length
 
 export const STEPS: Step[] = [
   { name: 'type', weight: 5, run: type },
-  { name: 'add a chapter', weight: 2, run: addChapter },
+  { name: 'type in a storyboard', weight: 3, run: typeInStoryboard },
+  { name: 'accept an edit of the assistant', weight: 2, run: acceptAssistantEdit },
+  {
+    name: 'accept a review card',
+    weight: 3,
+    run: acceptReviewCard,
+    isPossible: ({ ledger }) => ledger.namesIn().some((book) => isDrama({ book })),
+  },
+  { name: 'add a picture', weight: 3, run: addPicture, isPossible: hasCast },
+  { name: 'extract the assets', weight: 2, run: extractAssets, isPossible: hasUnreadBook },
+  { name: 'import an archive', weight: 2, run: importArchive, isPossible: (desk) => books(desk) < MOST_BOOKS },
+  { name: 'add a chapter', weight: 2, run: addChapter, isPossible: hasNovel },
   {
     name: 'delete a chapter',
     weight: 2,
     run: deleteChapter,
     isPossible: (desk) => booksWithSpareChapter(desk).length > 0,
   },
-  { name: 'draft', weight: 2, run: draft },
-  { name: 'import a manuscript', weight: 2, run: importManuscript, isPossible: (desk) => shortBooks(desk).length > 0 },
+  { name: 'draft', weight: 2, run: draft, isPossible: hasNovel },
+  { name: 'import a manuscript', weight: 2, run: importManuscript, isPossible: (desk) => shortNovels(desk).length > 0 },
   { name: 'import a book', weight: 2, run: importBook, isPossible: (desk) => books(desk) < MOST_BOOKS },
   { name: 'delete a book', weight: 2, run: deleteBook, isPossible: (desk) => books(desk) > 2 },
 ]

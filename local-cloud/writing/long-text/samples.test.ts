@@ -36,14 +36,16 @@ const confirmed = {
   stages: [{ id: 'stage-7' }],
   cards: [{}],
   referenceWorkId: 'work-1',
+  sourceTitle: '渡口',
 }
 
 function integrate(topic: IntegrationTopic, spoil = (reply: string) => reply, focus: object = {}) {
   const context = { ...confirmed, ...focus }
   const { prompt, ...shown } = buildIntegrationPrompt({ topic, cards, registry, context, model: MODEL, fits })
   expect(fits(prompt)).toBe(true)
+  expect(JSON.parse(prompt.user)).toMatchObject({ title: '渡口' })
   getIntegrationWireSchema(topic).parse(JSON.parse(answerTo(prompt)))
-  return materializeIntegrationResult(spoil(answerTo(prompt)), { topic, registry, context, title: '渡口', ...shown })
+  return materializeIntegrationResult(spoil(answerTo(prompt)), { topic, registry, context, ...shown })
 }
 
 const evidence = [{ chapterTitle: '第1章', snippet: '林晚上了船。\n' }]

@@ -12,6 +12,8 @@ import { isClosingAbort, type PlanAExecutorContext, type PlanAExecutorResult } f
 
 const QUERY_MS = 750
 const DEFAULT_CHAPTER = 'plan-a'
+/** Among the outputs of the canvas. */
+export const JIMENG_JOBS_FOLDER = 'plan-a'
 
 const VIDEO_FILE = /\.(?:mp4|mov|webm)$/i
 const AUDIO_FILE = /\.(?:mp3|wav|ogg|flac|m4a)$/i
@@ -95,7 +97,7 @@ export function createJimengExecutor(options: JimengExecutorOptions) {
       // The same operation of a job finds its task again, and is not paid for twice.
       const identity = [request.projectId, request.nodeId, job.jobId, operationId]
       const idempotencyKey = createHash('sha256').update(JSON.stringify(identity)).digest('hex')
-      const outputDir = join(canvasOutputRoot, 'plan-a', idempotencyKey)
+      const outputDir = join(canvasOutputRoot, JIMENG_JOBS_FOLDER, idempotencyKey)
       await mkdir(outputDir, { recursive: true })
 
       const { submitId } = submit(context, idempotencyKey, outputDir)

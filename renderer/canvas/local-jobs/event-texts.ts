@@ -1,10 +1,9 @@
 import type { PlanABridgeEvent, PlanADiagnostic, PlanAOutboxState } from '@shared/external-jobs/types'
-import { NO_SESSION } from '@shared/jimeng/status'
+import { explainFailure } from './failure-texts'
 
 /** What the author reads of a job's way. */
 export interface JobNote {
   text: string
-  /** In the words of the program that failed. */
   detail?: string
   isFailure?: boolean
 }
@@ -20,15 +19,15 @@ export const OUTBOX_STATES: Readonly<Record<PlanAOutboxState, string>> = {
   failed_permanent: '云端不接受',
 }
 
-// The canvas with these settings belongs to the studio's own interface.
-const WHERE_SESSION = '它保存在桌面版画布的“设置”里：不设 PLOTVANE_WEB_ORIGIN 启动，再打开画布。'
-
 type JobEvent = Extract<PlanABridgeEvent, { type: 'external-job' }>
 
-function failure({ phase, sanitizedDetail: detail }: PlanADiagnostic): JobNote {
-  if (detail === NO_SESSION) return { text: '还没有即梦 SessionID', detail: WHERE_SESSION, isFailure: true }
+function failure({ phase, sanitizedDetail }: PlanADiagnostic): JobNote {
   const hasOutput = phase === 'upload' || phase === 'commit' || phase === 'outbox_persist'
-  return { text: hasOutput ? '结果没有交到云端，稍后会自动重试' : '任务失败', detail, isFailure: true }
+  return {
+    text: hasOutput ? '结果没有交到云端，稍后会自动重试' : '任务失败',
+    detail: explainFailure(sanitizedDetail),
+    isFailure: true,
+  }
 }
 
 const ENDINGS: Partial<Record<JobEvent['state'], string>> = {
@@ -52,7 +51,7 @@ export function noteOf(event: PlanABridgeEvent): JobNote | undefined {
   }
   const text = ENDINGS[event.state]
   if (event.state === 'failed_permanent')
-    return { text: '云端不接受这个结果', detail: event.diagnostic.sanitizedDetail, isFailure: true }
+    return { text: '云端不接受这个结果', detail: explainFailure(event.diagnostic.sanitizedDetail), isFailure: true }
   return text === undefined ? failure(event.diagnostic) : { text }
 }
 

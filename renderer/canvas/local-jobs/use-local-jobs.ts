@@ -8,6 +8,7 @@ import { asRecord, asText, errorMessage } from '@shared/values'
 import type { JobMedium } from '@shared/web-edition/external-jobs'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { endsJob, type JobNote, noteOf } from './event-texts'
+import { explainFailure } from './failure-texts'
 import { type JobForm, keepForms, lacking, newNodeId, payloadOf, readForms } from './form'
 import { type FieldValue, JOB_TOOLS, type JobTool } from './tools'
 
@@ -70,7 +71,8 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
     notes.value = [{ ...added, at: new Date() }, ...earlier].slice(0, KEPT_NOTES)
   }
 
-  const noteFailure = (text: string, error: unknown) => note({ text, detail: errorMessage(error), isFailure: true })
+  const noteFailure = (text: string, error: unknown) =>
+    note({ text, detail: explainFailure(errorMessage(error)), isFailure: true })
 
   /** Once the end of a job is known, the same form is a new one. */
   function end(made?: JobMedium): void {
@@ -88,6 +90,18 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
     if (endsJob(event)) end(mediumOf(event.result))
   }
 
+  /** The course of another job is none of its own. */
+  function showJob(jobId: string): void {
+    shownJobId = jobId
+    medium.value = undefined
+    notes.value = []
+  }
+
+  function chooseTool(toolId: string): void {
+    if (toolId !== tool.value?.id) showJob('')
+    keep({ toolId })
+  }
+
   async function run(): Promise<void> {
     if (!tool.value || !form.value || running.value || uploading.value || obstacle.value) return
     const { id, mode } = tool.value
@@ -95,9 +109,7 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
     const node = { projectId, nodeId: form.value.nodeId, executionMode: mode }
     let jobId = ''
     running.value = { jobId, since: Date.now() }
-    shownJobId = jobId
-    medium.value = undefined
-    notes.value = []
+    showJob(jobId)
     // The name of its node must outlive the page.
     keep({ toolId: id })
     try {
@@ -174,8 +186,8 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
 
   return {
     ...{ tools, tool, form, obstacle, running, medium, notes, uploading },
-    chooseTool: (toolId: string) => keep({ toolId }),
-    chooseMode: (mode: PlanAExecutionMode) => keep({ toolId: tools.find((one) => one.mode === mode)?.id ?? '' }),
+    chooseTool,
+    chooseMode: (mode: PlanAExecutionMode) => chooseTool(tools.find((one) => one.mode === mode)?.id ?? ''),
     setValue: (name: string, value: FieldValue) => changeForm({ values: { ...form.value?.values, [name]: value } }),
     removeFile: (at: number) => changeForm({ files: form.value?.files.toSpliced(at, 1) }),
     ...{ addFiles, run, cancel },

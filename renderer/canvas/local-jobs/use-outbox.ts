@@ -2,6 +2,7 @@ import type { VqDesktopBridge } from '@shared/external-jobs/desktop-bridge'
 import { isActiveOutboxEntry, type PlanAPublicOutboxEntry } from '@shared/external-jobs/types'
 import { errorMessage } from '@shared/values'
 import { onScopeDispose, ref, shallowRef } from 'vue'
+import { explainFailure } from './failure-texts'
 
 /** What this machine has made for a project, and whatever the backend does not have yet. The newest first. */
 export function useOutbox(projectId: string, desktop: VqDesktopBridge) {
@@ -17,19 +18,16 @@ export function useOutbox(projectId: string, desktop: VqDesktopBridge) {
         .reverse()
       failure.value = ''
     } catch (error) {
-      failure.value = errorMessage(error)
+      failure.value = explainFailure(errorMessage(error))
     }
   }
 
   async function retry(entryId: string): Promise<void> {
     retrying.value = entryId
-    const failed = await desktop.retryUploadOutbox(entryId).then(
-      () => '',
-      (error) => errorMessage(error),
-    )
+    // What goes wrong stands in the entry.
+    await desktop.retryUploadOutbox(entryId).catch(() => {})
     retrying.value = ''
     await read()
-    if (failed) failure.value = failed
   }
 
   const stopHearing = desktop.onExternalJobEvent(({ type }) => {

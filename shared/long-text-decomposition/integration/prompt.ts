@@ -1,7 +1,9 @@
 // A topic is integrated in one request: all summaries, and as many observations with their quotes as fit.
+
 import { targetEpisodeCountOf } from '../../adaptation/result-compilers'
-import { asRecord, asText, pickFields, recordList, type UnknownRecord } from '../../values'
+import { asRecord, pickFields, recordList, type UnknownRecord } from '../../values'
 import { assetsPerReply } from '../assets/plan'
+import { bookTitleOf } from '../book-title'
 import type { ModelPrompt } from '../content-errors'
 import { largestFitting } from '../lists'
 import { buildLongTextPromptMethodology, joinSections, type MethodSkill } from '../methodology'
@@ -85,7 +87,7 @@ export function buildIntegrationPrompt(request: IntegrationRequest): Integration
   const system = joinSections(integrationSystem(topic), buildLongTextPromptMethodology(topic, context, skills))
   const opening = {
     topic,
-    title: asText(context.projectTitle),
+    title: bookTitleOf(context),
     ...confirmations(topic, context),
     chapters: pickFields(allCards, 'chapterId', 'chapterNumber', 'chapterTitle', 'summary'),
     cast: isAssetTopic(topic) ? [] : mainCast(allCards),

@@ -1,7 +1,9 @@
 // From the reply to a topic's prompt to the result that is stored.
+
 import { compileCardResult, compileCharacterResult, compileStageResult } from '../../adaptation/result-compilers'
 import { asText, type UnknownRecord } from '../../values'
 import type { AssetReviewData } from '../assets/types'
+import { bookTitleOf } from '../book-title'
 import { ContentValidationError } from '../content-errors'
 import { distinct } from '../lists'
 import { normalizeIntegrationEnvelope, parseLongTextModelJson } from '../model-json'
@@ -31,8 +33,6 @@ export interface IntegrationGrounds {
   /** Those that came with the prompt. */
   cards: readonly ReadingCard[]
   requireEntityCoverage: boolean
-  /** Of the reference work. */
-  title?: string
 }
 
 export function toReferenceDocuments(
@@ -84,10 +84,10 @@ function checkedResult(reply: unknown, grounds: IntegrationGrounds): Integration
 }
 
 export function materializeIntegrationResult(reply: unknown, grounds: IntegrationGrounds): StoredIntegration {
-  const { topic, cards, registry, context, title = asText(context.projectTitle) } = grounds
+  const { topic, cards, registry, context } = grounds
   const result = checkedResult(reply, grounds)
   if (isAssetTopic(topic)) return { ...result, ...toAssetReviewData(result, topic, registry) }
   if (topic !== 'reference') return { ...result, analysis: toAdaptationAnalysis(result, context) }
   const referenceId = asText(context.referenceWorkId)
-  return { ...result, documents: toReferenceDocuments(result, cards, { title, referenceId }) }
+  return { ...result, documents: toReferenceDocuments(result, cards, { title: bookTitleOf(context), referenceId }) }
 }

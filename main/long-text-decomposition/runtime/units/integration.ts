@@ -62,8 +62,7 @@ async function integrateTopic(attempt: Attempt, topic: IntegrationTopic, results
     skills: await attempt.context.loadSkills({ job, topic, context }),
     fits: (candidate) => attempt.fits(candidate, schema),
   })
-  const toResult = (answer: unknown) =>
-    materializeIntegrationResult(answer, { topic, registry, context, title: job.title, ...shown })
+  const toResult = (answer: unknown) => materializeIntegrationResult(answer, { topic, registry, context, ...shown })
   return attempt.askAndSave({ prompt, schema, toResult })
 }
 

@@ -1,3 +1,4 @@
+import { bookTitleOf } from '@shared/long-text-decomposition/book-title'
 import {
   buildAssetReadingBatchPrompt,
   compactAssetReadingBatchSchema,
@@ -26,7 +27,7 @@ async function readingTask({ job, context }: Attempt, chunks: LongTextChunk[]): 
   }
   const scope = readingScopeOf(job)
   const skills = await context.loadSkills({ job, topic: 'reading', context: configuration })
-  const options = { title, context: configuration, skills }
+  const options = { title: bookTitleOf(configuration) || title, context: configuration, skills }
   if (method.startsWith('asset-reading-')) {
     return {
       prompt: buildAssetReadingBatchPrompt(chunks, options),
