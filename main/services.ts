@@ -258,7 +258,12 @@ export function wireServices(host: Host): WiredServices {
   })
   startAdaptation({ ...host, ensureWorkspaceDb: workspace.ensureWorkspaceDb, deconstructionCloud })
   host.lifecycle.add('decomposition', startDecomposition({ channels: host.channels, workspace, cloud, log: aiLog }))
-  const jimeng = startJimeng({ ...host, credentials: host.desktop.credentials, workspace })
+  const jimeng = startJimeng({
+    ...host,
+    credentials: host.desktop.credentials,
+    workspace,
+    ffprobePath: canvasPaths.ffprobe,
+  })
   host.lifecycle.add('jimeng-local', jimeng.steps)
   const externalJobs = startExternalJobs({ ...host, canvas: canvasPaths, getSidecarManager: jimeng.getSidecarManager })
   host.lifecycle.add('plan-a', externalJobs.steps)

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import {
   chapterRow,
+  chooseFromMore,
   clickChapter,
   expectText,
   manuscript,
@@ -97,7 +98,7 @@ test('adding, describing, moving and deleting chapters and their documents', asy
   await page.getByRole('treeitem', { name: '新增章节' }).click()
   await readyToWrite(studio)
   await typeAtEnd(studio, '新的开头')
-  await press(studio, '章节信息')
+  await chooseFromMore(studio, '章节信息')
   await page.getByRole('dialog').getByLabel('章节标题').fill('四')
   await page.getByLabel('预估字数').fill('4,500字')
   await press(studio, '保存修改')

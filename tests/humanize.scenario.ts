@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { manuscript, openChapter, storedBody } from './harness/chapter-studio'
+import { chooseFromMore, manuscript, openChapter, storedBody } from './harness/chapter-studio'
 import { button, field, shown } from './harness/home'
 
 const PATH = '/api/desktop/humanize'
@@ -51,7 +51,7 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await page.keyboard.press('Escape')
 
   const file = join(studio.filesDir, 'book.txt')
-  await button(page, '全本导出').click()
+  await chooseFromMore(studio, '全本导出')
   await page.getByText('导出去 AI 版').click()
   await studio.choosePath(file)
   await page.getByText('全本去AI版已导出').waitFor()

@@ -6,7 +6,15 @@ import { aChapter, aPayload } from '@shared/testing/builders'
 import { formatChineseNumber } from '@shared/text/unit-numbers'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { chapterRow, expectText, openChapter, readyToWrite, storedBody, typeAtEnd } from './harness/chapter-studio'
+import {
+  chapterRow,
+  chooseFromMore,
+  expectText,
+  openChapter,
+  readyToWrite,
+  storedBody,
+  typeAtEnd,
+} from './harness/chapter-studio'
 import { button, createBlankProject } from './harness/home'
 
 type StoredChapter = { title: string; content: string }
@@ -81,7 +89,7 @@ test('manuscripts arrive as chapters in order, and the exported book comes back 
   ]
   expect(storedChapters(studio)).toEqual(book)
 
-  await button(page, '全本导出').click()
+  await chooseFromMore(studio, '全本导出')
   await importFile(studio, (await exportBook(studio, '导出原版')).path)
   expect(storedChapters(studio)).toEqual([...book, ...book])
   expect(studio.pageErrors).toEqual([])
@@ -106,7 +114,7 @@ test('exports hold the chapters that were never opened and the words just typed'
   const { page } = studio
   await openChapter(studio, 'c1')
   await typeAtEnd(studio, '刚写')
-  await button(page, '全本导出').click()
+  await chooseFromMore(studio, '全本导出')
   const { proposal, text } = await exportBook(studio, '导出去 AI 版')
   expect(proposal).toBe('我的-书-全本-去AI版.txt')
   expect(text.match(/^第\d+章：夜航$/gm)).toHaveLength(10)

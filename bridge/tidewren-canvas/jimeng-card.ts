@@ -6,6 +6,8 @@ import { notifyModelSourcesChanged } from './settings-look'
 
 const FAILED = '即梦本地操作失败'
 export const JIMENG_CARD = '[data-vq-jimeng-local-settings]'
+/** What the card says when a model has sent the author here. */
+export const SETUP_PROMPT = '[data-vq-jimeng-setup-prompt]'
 
 type JimengMember =
   'getVqCanvasJimengStatus' | 'saveAndValidateVqCanvasJimeng' | 'validateVqCanvasJimeng' | 'clearVqCanvasJimeng'
@@ -34,6 +36,7 @@ function buildCard(ask: AskHost): HTMLElement {
     badge.dataset.tone = state.tone
     setText(message, fault || status?.error || state.message)
     validate.hidden = clear.hidden = !status?.configured
+    if (status?.valid) document.querySelector(SETUP_PROMPT)?.remove()
   }
 
   async function run(asked: Promise<AnswerTo<JimengMember>>): Promise<void> {
@@ -49,8 +52,12 @@ function buildCard(ask: AskHost): HTMLElement {
     for (const button of buttons) button.disabled = false
   }
 
-  const runAndTell = (asked: Promise<AnswerTo<JimengMember>>) => void run(asked).then(notifyModelSourcesChanged)
+  function runAndTell(asked: Promise<AnswerTo<JimengMember>>): void {
+    setText(message, '请稍候，正在联系即梦本地服务…')
+    void run(asked).then(notifyModelSourcesChanged)
+  }
 
+  field.addEventListener('keydown', ({ key }) => key === 'Enter' && save.click())
   save.addEventListener('click', () => {
     const sessionId = field.value.trim()
     if (sessionId) runAndTell(ask('saveAndValidateVqCanvasJimeng', { sessionId }))

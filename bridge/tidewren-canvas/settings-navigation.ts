@@ -1,6 +1,6 @@
 import type { AskHost } from './ask-host'
 import { make, whenParsed } from './dom'
-import { installJimengSettingsCard, JIMENG_CARD } from './jimeng-card'
+import { installJimengSettingsCard, JIMENG_CARD, SETUP_PROMPT } from './jimeng-card'
 import { installLibTvSettingsGuide, LIBTV_REFRESH, LIBTV_VENDOR } from './libtv-guide'
 
 const PATIENCE_MS = 10_000
@@ -37,7 +37,7 @@ function prepare(provider: Provider, target: HTMLElement): void {
   if (provider === 'libtv') {
     const toggle = card?.querySelector<HTMLElement>('[data-wrentide-vendor-toggle]')
     if (toggle?.getAttribute('aria-expanded') !== 'true') toggle?.click()
-  } else if (!card?.querySelector('[data-vq-jimeng-setup-prompt]')) {
+  } else if (!card?.querySelector(SETUP_PROMPT)) {
     card?.prepend(make('p', { role: 'status', 'data-vq-jimeng-setup-prompt': '' }, PROMPT))
   }
 }

@@ -261,13 +261,14 @@ test('a card on the author’s own account is ordered once, and its task is foun
   expect(await (await second.request(`/${served}`)).text()).toBe('video')
 })
 
-test('a picture that the host could not fetch is copied, and what never arrived is no running task', async () => {
+test('a picture that the host could not fetch is copied, and what never arrived or was cancelled is no running task', async () => {
   const host = await startTestHost({
     ...ACCOUNT,
-    [`${JIMENG}/text2image`]: inTurn({ json: { success: true } }, 'cut'),
+    [`${JIMENG}/text2image`]: inTurn({ json: { success: true } }, 'cut', { json: { success: true } }),
     [`${JIMENG}/query_result`]: inTurn(
       { json: { success: true, status: 'success', outputs: [{ url: 'https://service/1.png' }] } },
       { status: 404, json: { success: false, error: '没有这个即梦任务' } },
+      { json: { success: true, status: 'failed', canceled: true, message: '任务已取消' } },
     ),
     '/api/v2/vq/media-proxy': () => ({ bytes: PNG, type: 'image/png' }),
   })
@@ -281,6 +282,10 @@ test('a picture that the host could not fetch is copied, and what never arrived 
   const { id: lost } = await generate(order)
   await vi.waitFor(async () => expect(await outputOf(lost)).toMatchObject({ failure: expect.any(String) }))
   expect(submissions(host.requests, `${JIMENG}/text2image`)).toHaveLength(2)
+
+  const { id: canceled } = await generate(order)
+  const ended = { failure: '任务已取消', isCanceled: true }
+  await vi.waitFor(async () => expect(await outputOf(canceled)).toMatchObject(ended))
 })
 
 test('a generation ends in words for the author, and the card can be sent again', async () => {

@@ -36,6 +36,8 @@ export interface CardOutput {
   run?: CardRun
   /** Why the last generation came to nothing. */
   failure?: string
+  /** The author has ended it, so nothing went wrong. */
+  isCanceled?: boolean
 }
 
 export type BoardOutputs = Record<string, CardOutput>

@@ -1,7 +1,7 @@
 // Outside pages in a browser of their own, without a window: also for a child process, which needs nothing else of the
 // desktop layer. The browser ends when its owner does, whichever way that happens.
 import { randomUUID } from 'node:crypto'
-import { rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, type BrowserOptions, startBrowser } from './browser'
@@ -21,9 +21,29 @@ export interface HiddenBrowser extends Pick<Browser, 'exited' | 'stop'> {
   openPage(options: HiddenPageOptions): Promise<HiddenPage>
 }
 
+const FOLDER = /^hidden-pages-(\d+)-/
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return !(error instanceof Error && 'code' in error && error.code === 'ESRCH')
+  }
+}
+
+/** An owner that was killed could not remove its profile. */
+async function removeLeftFolders(): Promise<void> {
+  for (const name of await readdir(tmpdir())) {
+    const [, owner] = FOLDER.exec(name) ?? []
+    if (owner && !isRunning(Number(owner))) await rm(join(tmpdir(), name), { recursive: true, force: true })
+  }
+}
+
 /** `profileDir`, a temporary folder when absent, is emptied before and removed after. Nothing of a page gets there. */
 export async function startHiddenBrowser(options: HiddenBrowserOptions): Promise<HiddenBrowser> {
-  const { blockedResources = [], profileDir = join(tmpdir(), `hidden-pages-${randomUUID()}`), ...others } = options
+  const ownFolder = join(tmpdir(), `hidden-pages-${process.pid}-${randomUUID()}`)
+  const { blockedResources = [], profileDir = ownFolder, ...others } = options
+  void removeLeftFolders().catch(() => {})
   const wipe = () => rm(profileDir, { recursive: true, force: true, maxRetries: 5 })
   await wipe()
   const browser = await startBrowser({ ...others, profileDir, headless: true }).catch(async (error) => {

@@ -16,10 +16,11 @@ export interface JimengOptions {
   credentials: CredentialCipher
   channels: HostChannels
   workspace: Pick<WorkspaceStore, 'steps'>
+  ffprobePath?: string
 }
 
 /** The manager is made at its first use, or at the start when an earlier run has left tasks. */
-export function startJimeng({ userDataDir, credentials, channels, workspace }: JimengOptions) {
+export function startJimeng({ userDataDir, credentials, channels, workspace, ffprobePath }: JimengOptions) {
   const taskDatabasePath = jimengTaskDatabasePath(userDataDir)
   let manager: JimengLocalSidecarManager | undefined
 
@@ -27,6 +28,7 @@ export function startJimeng({ userDataDir, credentials, channels, workspace }: J
     (manager ??= createJimengManager({
       session: createJimengSessionStore(userDataDir, credentials),
       taskDatabasePath,
+      ffprobePath,
     }))
 
   async function resume(): Promise<void> {

@@ -42,3 +42,9 @@ export async function expectText(studio: Shown, text: string): Promise<void> {
 export async function untilSaved({ page }: Shown): Promise<void> {
   await page.locator('footer').getByText('已保存').waitFor()
 }
+
+/** 章节信息, 全本导出 and whatever else is needed once in a while. */
+export async function chooseFromMore({ page }: Shown, entry: string): Promise<void> {
+  await page.getByRole('button', { name: '更多', exact: true }).click()
+  await page.locator('.n-dropdown-option').getByText(entry, { exact: true }).click()
+}

@@ -8,7 +8,7 @@ import type { CanvasSession } from '../session'
 import { generateAudio } from './audio'
 import { generateImage } from './image'
 import { generateOnJimeng, runsOnJimeng } from './jimeng'
-import { failureOf, type GenerationResults, type GenerationServices, type GenerationTask } from './task'
+import { CanceledError, failureOf, type GenerationResults, type GenerationServices, type GenerationTask } from './task'
 import { awaitArrival, generateVideo } from './video'
 
 const GENERATORS: Record<CardKind, (task: GenerationTask) => Promise<GenerationResults>> = {
@@ -111,8 +111,9 @@ export class Generations {
       for (const { url, arrival } of results) if (arrival) this.#inBackground(this.#receive(place, url, false))
       await settle?.().catch((error) => diagnostics.record('报告图片已保存', error))
     } catch (error) {
-      diagnostics.record('生成', error)
-      this.#change(place, ({ results }) => ({ results, failure: failureOf(error) }))
+      const isCanceled = error instanceof CanceledError
+      if (!isCanceled) diagnostics.record('生成', error)
+      this.#change(place, ({ results }) => ({ results, failure: failureOf(error), isCanceled }))
     }
   }
 

@@ -1,9 +1,12 @@
+import { machineCode } from '@shared/canvas/errors/codes'
+import { wordingOf } from '@shared/canvas/errors/wordings'
 import { isJimengLocalModelId } from '@shared/cloud/supported-lines'
 import { asText, nowIso, recordList, type UnknownRecord } from '@shared/values'
 import type { CardResult, CardRun } from '../../board/outputs'
 import { GatewayError, libraryImageName } from '../gateway'
 import { jimengRequest } from './requests'
 import {
+  CanceledError,
   failureOf,
   type GenerationResults,
   type GenerationTask,
@@ -62,7 +65,10 @@ export async function generateOnJimeng(task: GenerationTask): Promise<Generation
       if (!isPassing(error)) throw error
       update({ message: failureOf(error) })
     }
-    if (answer.status === 'failed') throw new Error(asText(answer.message))
+    if (answer.status === 'failed') {
+      const message = asText(answer.message)
+      throw answer.canceled ? new CanceledError(message) : new Error(wordingOf(machineCode(message)) ?? message)
+    }
     if (answer.status && task.run.message) update({ message: undefined })
     await pause(attempt)
   }

@@ -36,6 +36,9 @@ export const NEVER_ARRIVED = '云端没有这次生成的记录，可以重新�
 /** How often the cloud may say that it knows nothing of a request that was cut off on its way. */
 export const SEARCHES = 3
 
+/** The author has called the generation back. */
+export class CanceledError extends Error {}
+
 /** What the settings of a card come to with the models of this moment. */
 export async function prepare({ gateway, update }: GenerationTask, card: CanvasCard): Promise<CardChoices> {
   const choices = chooseFor(card, await readCatalog(gateway))

@@ -123,7 +123,7 @@ test('a video takes its frames or its references, tells why it failed, and can b
   sidecar.tell(asRecord(submitted()[0]).submitId as string, { status: 'failed', error })
   expect(await get('query_result?requestId=frames')).toMatchObject({ status: 'failed', outputs: [], message: error })
   expect(await post('dreamina/video_queue/cancel', { requestId: 'omni' })).toMatchObject({ success: true })
-  expect(await get('query_result?requestId=omni')).toMatchObject({ status: 'failed', error: '任务已取消' })
+  expect(await get('query_result?requestId=omni')).toMatchObject({ canceled: true, error: '任务已取消' })
 })
 
 test('nothing is submitted for what the account cannot do or the canvas may not name', async () => {

@@ -80,6 +80,7 @@ function describeTask(task: JimengLocalTask) {
     ...stateFields(task),
     outputs: normalizeCanvasTaskOutputs(outputs ?? [], params.canvasOutputRoot, params),
     ...((status === 'failed' || status === 'cancelled') && failureReasons(failure[status])),
+    canceled: status === 'cancelled',
   }
 }
 

@@ -1,3 +1,6 @@
+import { existsSync, mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
 import { closeBrowserRoute, jimengBrowserFetch } from './browser-route'
 import { requestUpstreamVideoCancellation } from './cancellation'
@@ -15,11 +18,14 @@ const post = (path: string, body: object = {}, sessionId = service.sessionId) =>
 const requests = () => service.requests.splice(0).filter((request) => !request.endsWith('favicon.ico'))
 
 it('sends requests from one page of the service, in their order, until the session changes', async () => {
+  // No process has this number.
+  const leftByKilledOwner = mkdtempSync(join(tmpdir(), 'hidden-pages-99999999-'))
   const answers = await Promise.all([post(GENERATE_PATH), post(CANCEL_PATH, { history_id: 'h' })])
   expect(answers).toEqual([{ ret: '0', data: { aigc_data: { history_record_id: '7000000' } } }, { ret: 0 }])
   expect(service.submissions).toMatchObject([
     { isFromPage: true, query: { webId: expect.stringMatching(/^7\d{18}$/) } },
   ])
+  await expect.poll(() => existsSync(leftByKilledOwner)).toBe(false)
   expect(requests()).toEqual(['GET /', `POST ${GENERATE_PATH}`, `POST ${CANCEL_PATH}`])
 
   expect(await post(CANCEL_PATH, {}, 'another')).toMatchObject({ errmsg: 'login required' })
@@ -29,7 +35,7 @@ it('sends requests from one page of the service, in their order, until the sessi
 
 it('asks again after a lost answer, but never for what may be charged', async () => {
   service.cutPath = GENERATE_PATH
-  await expect(post(GENERATE_PATH)).rejects.toThrow()
+  await expect(post(GENERATE_PATH)).rejects.toThrow('没有自动重新提交')
   expect(service.submissions).toHaveLength(1)
   service.cutPath = CANCEL_PATH
   await expect(post(CANCEL_PATH, { history_id: 'h' })).rejects.toThrow()

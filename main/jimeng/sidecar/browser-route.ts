@@ -6,7 +6,7 @@ import { fingerprintSessionId } from '@main/jimeng/fingerprint'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { withTimeLimit } from '@shared/async/waits'
 import { asRecord, errorMessage, parseJson } from '@shared/values'
-import { isCharged } from './requests'
+import { fateUnknown, isCharged } from './requests'
 import { jimengSettings } from './settings'
 import { generateUserId, generateWebId, USER_AGENT } from './web-client'
 
@@ -120,19 +120,20 @@ async function ensurePage(sessionId: string): Promise<PageSession> {
 
 async function postFromPage(sessionId: string, url: string, body: string): Promise<unknown> {
   const generation = browserGeneration
-  for (let mayRepeat = true; ; mayRepeat = false) {
+  for (let attempt = 1, isOrdered = false; ; attempt++) {
     try {
       const { page, webId } = await ensurePage(sessionId)
       const address = new URL(url)
       address.searchParams.set('webId', webId)
       // From here on the service may have it.
-      if (isCharged(url)) mayRepeat = false
+      isOrdered = isCharged(url)
       const late = () => new Error('即梦网页 2 分钟没有回应')
       return await withTimeLimit(page.callFunction(POST_IN_PAGE, address.href, body), REQUEST_LIMIT_MS, late)
     } catch (error) {
       if (generation !== browserGeneration) throw error
       await closeSession()
-      if (!mayRepeat) throw error
+      if (isOrdered) throw fateUnknown(error)
+      if (attempt === 2) throw error
     }
   }
 }

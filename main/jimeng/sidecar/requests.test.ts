@@ -62,11 +62,11 @@ it('goes by the clock of the service', async () => {
 })
 
 it.each([
-  ['submission', GENERATE_PATH, 1],
-  ['question', '/mweb/v1/get_history_by_ids', 4],
-])('repeats a %s whose answer was cut only where that costs nothing', async (_what, path, times) => {
+  ['submission', GENERATE_PATH, 1, /连接中断.*没有自动重新提交$/],
+  ['question', '/mweb/v1/get_history_by_ids', 4, /连接中断[^；]*$/],
+])('repeats a %s whose answer was cut only where that costs nothing', async (_what, path, times, reason) => {
   service.cutPath = path
-  await expect(jimengRequest('post', path, service.sessionId, { data: {} })).rejects.toThrow('连接中断')
+  await expect(jimengRequest('post', path, service.sessionId, { data: {} })).rejects.toThrow(reason)
   expect(service.requests).toEqual(Array(times).fill(`POST ${path}`))
 })
 

@@ -67,6 +67,13 @@ function neverLeft(error: unknown): boolean {
   })
 }
 
+/** The service may have taken the order, and the author should know before ordering again. */
+export const fateUnknown = (error: unknown) =>
+  new Error(`${errorMessage(error)}；提交状态未知，为避免重复扣点，没有自动重新提交`, { cause: error })
+
+const isFateUnknown = (error: unknown, uri: string) =>
+  isCharged(uri) && !(error instanceof JimengError) && !neverLeft(error)
+
 function mayRepeat(error: unknown, uri: string): boolean {
   if (isCharged(uri)) return neverLeft(error) || asRecord(error).code === SIGNATURE_TIMEOUT
   const message = errorMessage(error)
@@ -102,7 +109,7 @@ export async function jimengRequest(
     try {
       return await attempt()
     } catch (error) {
-      if (count === ATTEMPTS || !mayRepeat(error, uri)) throw error
+      if (count === ATTEMPTS || !mayRepeat(error, uri)) throw isFateUnknown(error, uri) ? fateUnknown(error) : error
       if (isJimengSignatureTimeoutMessage(errorMessage(error))) await synchronizeServerClock()
     }
     await pause(count * 1000)

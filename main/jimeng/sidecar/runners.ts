@@ -38,10 +38,14 @@ export function createTaskRunners(services: RunnerServices) {
   const reasonOf = (task: JimengSidecarTask, error: unknown) =>
     services.safeText(errorMessage(error, String(error)), task.sessionId)
 
-  const logStatus =
-    (heading: string, { submitId }: JimengSidecarTask) =>
-    (status: number, count: number) =>
-      log(`${heading} [${submitId}]: status=${status} count=${count}`)
+  /** A video can be asked for hundreds of times, so only changes are told. */
+  function logStatus(heading: string, { submitId }: JimengSidecarTask) {
+    let last: number | undefined
+    return (status: number, count: number) => {
+      if (status !== last) log(`${heading} [${submitId}]: status=${status} count=${count}`)
+      last = status
+    }
+  }
 
   /** After a cancellation nobody waits for the outcome. */
   async function run(task: JimengSidecarTask, failure: string, work: () => Promise<void>, resumedId?: string) {

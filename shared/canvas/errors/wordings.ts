@@ -17,6 +17,8 @@ const WORDINGS: readonly (readonly [code: RegExp, text: string])[] = [
   [/^CANVAS_GATEWAY_(?:FORBIDDEN|LOOPBACK_REQUIRED)$/, '画布与本机云端网关的连接未获授权。'],
   [/^CANVAS_GATEWAY_ROUTE_DENIED$/, '画布请求了本机云端网关没有开放的功能。'],
   [/^JIMENG_LOCAL_NOT_AVAILABLE$/, '即梦本地服务未初始化。'],
+  [/^JIMENG_LOCAL_NO_SESSION$/, '本机没有即梦 SessionID，请在设置的“本地服务”里保存并检测。'],
+  [/^SIDECAR_SHUTDOWN$/, '即梦本地服务在提交途中停止；为避免重复扣点，没有自动重新提交。'],
   [/^CANVAS_BODY_NOT_(?:REPLAYABLE|JSON)$/, '请求内容过大或无法识别。'],
   [/MODEL_(?:\w+_)?UNAVAILABLE$/, '所选模型不可用。'],
 
