@@ -3,6 +3,7 @@ import type { AssetExtractionPass, AssetExtractionStepContext } from '@shared/ai
 import { buildPropIdentityCatalog } from '@shared/props/merge'
 import type { ExtractedProp, PropIdentityEntry } from '@shared/props/types'
 import { sceneArtGenerationContext } from '@shared/scenes/art-context'
+import { SCENE_GRAPH_AUTO_SKILL_ID } from '@shared/scenes/auto-description'
 import { normalizeSceneAssetState, normalizeSceneFamilies } from '@shared/scenes/normalize'
 import { asList } from '@shared/values'
 import { underHeading } from '../headings'
@@ -129,7 +130,7 @@ export function visualStep(run: AssetExtractionRun, visual: AssetExtractionVisua
     sceneBaseVisualDescription:
       foundBase?.visualDescription || art.sceneBaseVisualDescription || (storedBase?.visualDescription ?? ''),
     sceneGraphAutoMode: true,
-    forcedSkillIds: ['scene-graph-auto-description'],
+    forcedSkillIds: [SCENE_GRAPH_AUTO_SKILL_ID],
     sceneName: scene.name,
     sceneType: scene.type,
     sceneDescription: scene.description,
