@@ -26,8 +26,6 @@ export interface IpWorkerClientOptions {
   limitMs?(command: IpWorkerCommand): number
 }
 
-export type IpWorkerClient = ReturnType<typeof createIpWorkerClient>
-
 /** Starts the monitor's worker at the first request, and again after it has ended. */
 export function createIpWorkerClient(options: IpWorkerClientOptions) {
   const { onProgress, readPage, exitMessage, onExit, limitMs } = options

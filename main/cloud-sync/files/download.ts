@@ -58,8 +58,6 @@ export interface FreshFile {
   downloaded: boolean
 }
 
-export type AssetDownloads = ReturnType<typeof createAssetDownloads>
-
 export function createAssetDownloads(
   { cloud, workspace }: Pick<CloudSyncContext, 'cloud' | 'workspace'>,
   uploads: Pick<AssetUploads, 'uploadWorkspaceCloudAssetCandidate'>,
