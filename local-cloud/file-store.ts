@@ -11,8 +11,6 @@ export interface StoredFile {
   read(start: number, end: number): Iterable<Uint8Array> | AsyncIterable<Uint8Array>
 }
 
-export type FileStore = ReturnType<typeof createFileStore>
-
 /** Files in one folder of the cloud's directory, or in memory without a directory. The cloud itself names them. */
 export function createFileStore(dataDir: string | undefined, folder: string) {
   const inMemory = new Map<string, Buffer>()

@@ -31,7 +31,8 @@ test('a block of ten is laid on episodes, taken back, and is there after a resta
   await episode(page, 80).getByText('第010章').waitFor({ state: 'hidden' })
   await button(page, '重做').click()
   await episode(page, 80).getByText('第010章').waitFor()
-  await block.dragTo(page.getByRole('region', { name: '待选区' }))
+  await block.press('Control+c')
+  await page.getByRole('region', { name: '待选区' }).locator('[tabindex]').press('Control+v')
   await button(page, '移出待选区').waitFor()
 
   await studio.restart()

@@ -25,8 +25,6 @@ interface LoadingOptions {
   sendDrafts(mutations: ChapterMutation[]): void
 }
 
-export type WorkspaceLoading = ReturnType<typeof createWorkspaceLoading>
-
 /** Brings the works into the page, and again whenever it may have missed something. */
 export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sendDrafts }: LoadingOptions) {
   const { request, dataOf, failure, failed, staleResult, queryString, captureFence, isFenceValid, notify } = context

@@ -51,8 +51,6 @@ interface WebEditionOptions {
   cloudUrl(): string
 }
 
-export type WebEdition = ReturnType<typeof createWebEdition>
-
 /** The backend of the studio in a browser. It has no feature of its own: the host of each account answers. */
 export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEditionOptions) {
   const hosts = createWebHosts({

@@ -24,8 +24,6 @@ export interface AssetServiceOptions
   cloudImages: CloudImages
 }
 
-export type AssetService = ReturnType<typeof createAssetService>
-
 /** Registers the channels of a project's pictures, and answers what other subjects may use of them. */
 export function createAssetService(options: AssetServiceOptions) {
   const { channels, desktop, workspace, cloud, cloudImages, team } = options

@@ -9,8 +9,6 @@ import { errorMessage } from '@shared/values'
 
 export const CLOUD_WORKSPACE_CONTRACT_CACHE_MS = 5 * 60_000
 
-export type WorkspaceSyncContract = ReturnType<typeof createWorkspaceSyncContract>
-
 /** What the cloud can do, and the guards that run before the first byte is written to it. `read` asks the cloud. */
 export function createWorkspaceSyncContract(read: () => Promise<WorkspaceCloudSyncContract>) {
   let cached: { expiresAt: number; payload: WorkspaceCloudSyncContract } | undefined

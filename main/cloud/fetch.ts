@@ -38,6 +38,8 @@ export interface CloudFetchOptions extends LongTransportOptions {
 /** Answers for every status; the caller checks it. */
 export type CloudFetch = (path: string, init?: CloudRequestInit, options?: CloudFetchOptions) => Promise<Response>
 
+const DOT_SEGMENT = /\/(?:\.|%2e){1,2}(?:[/?#]|$)/i
+
 interface Dependencies {
   store: SessionStore
   refresher: SessionRefresher
@@ -132,6 +134,8 @@ export function createCloudFetch(dependencies: Dependencies): CloudFetch {
   return async (path, init = {}, options = {}) => {
     // Appended to the base address, anything else could name another host.
     if (!path.startsWith('/')) throw new Error(`云端请求路径必须以 / 开头：${path}`)
+    // An id that is ".." would lead the request to another operation.
+    if (DOT_SEGMENT.test(path)) throw new Error('云端请求路径无效')
     const formProjectId = init.body instanceof FormData ? asText(init.body.get('projectId')) : ''
     const projectId = options.billingProjectId || currentBillingProject() || formProjectId
     const billingHeaders = path.startsWith('/api/desktop/')

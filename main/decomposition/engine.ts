@@ -9,8 +9,6 @@ const MAX_PACKAGE_UNITS = 5
 const DONE = { ran: false, done: true } as const
 const STANDING = { ran: false, advanced: false } as const
 
-export type DecompositionEngine = ReturnType<typeof createEngine>
-
 export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitIds: string[]) => RunningPackage) {
   const packages = new Map<string, RunningPackage>()
   const steps = new Map<string, Promise<DecompositionStepResult>>()

@@ -26,8 +26,6 @@ export interface IpWorkerClientOptions {
   limitMs?(command: IpWorkerCommand): number
 }
 
-export type IpWorkerClient = ReturnType<typeof createIpWorkerClient>
-
 /** Starts the monitor's worker at the first request, and again after it has ended. */
 export function createIpWorkerClient(options: IpWorkerClientOptions) {
   const { onProgress, readPage, exitMessage, onExit, limitMs } = options
@@ -83,11 +81,12 @@ export function createIpWorkerClient(options: IpWorkerClientOptions) {
       worker ??= connect()
       const asked = worker
       const id = ++lastId
+      // It throws for what cannot be sent, and then nobody waits for an answer.
+      asked.postMessage({ id, command, payload } satisfies IpCommandMessage)
       const answer = deferred<never>()
       pending.set(id, answer)
       const limit = limitMs?.(command)
       const timer = limit && setTimeout(() => void asked.terminate(), limit)
-      asked.postMessage({ id, command, payload } satisfies IpCommandMessage)
       return answer.promise.finally(() => clearTimeout(timer))
     },
     /** Ends the worker at once, for good. */

@@ -78,8 +78,6 @@ function jobsQuery(filter: UnknownRecord): string {
   return query.size > 0 ? `?${query}` : ''
 }
 
-export type VideoAnalysisClient = ReturnType<typeof createVideoAnalysisClient>
-
 /** The cloud's service for the videos of episodes. It keeps the archives and jobs; this only carries them. */
 export function createVideoAnalysisClient(cloud: VideoAnalysisCloud, limits?: UploadLimits) {
   async function get(path: string, errorHead: string) {

@@ -47,7 +47,11 @@ function receive(core: WorkspaceCore, page: PageState, received: AbridgedPayload
   if (!isRecord(received)) return received
   const generation = readCloudSyncGeneration(received) ?? core.generation
   noteGenerationReached(page, generation)
-  if (!isStale(core, received)) return (page.lastPassed = restore(received, page.lastPassed))
+  if (!isStale(core, received)) {
+    const payload = restore(received, page.lastPassed)
+    if (isPublishable(payload)) page.lastPassed = payload
+    return payload
+  }
 
   // It is answered as skipped, and kept in case the page does not live to send it again.
   const earlier = page.earlier?.get(generation)
@@ -147,8 +151,9 @@ function registerChapterChannels(core: WorkspaceCore, { channels, env = process.
 
 function readSettingsRequest(request: unknown): AppSettingsRecord {
   const { theme, selectedProjectId, appSettings } = asRecord(request)
+  if (typeof theme !== 'string' || !isRecord(appSettings)) throw new Error('设置数据不完整，没有保存')
   return {
-    theme: asText(theme, DEFAULT_THEME),
+    theme: theme || DEFAULT_THEME,
     selectedProjectId: asText(selectedProjectId),
     appSettings: normalizeStoredAppSettings(appSettings),
   }
@@ -167,6 +172,8 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
     const page = core.pageOf(windowId)
     const serial = ++lastSerial
     const payload = receive(core, page, received, serial)
+    // What a broken payload lacks would be filled in with defaults, over what the author has.
+    if (!isStale(core, payload) && !isPublishable(payload)) throw new Error('工作区数据不完整，没有保存')
     const { saved, cloudSyncGeneration } = await core
       .inTurn((db) => {
         if (isStale(core, payload)) return { cloudSyncGeneration: core.generation }

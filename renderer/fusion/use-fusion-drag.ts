@@ -12,28 +12,35 @@ import {
 import { type FusionSourceAsset, resolveFusionSourceRange, sourceSnapshot } from '@shared/fusion/source-assets'
 import type { FusionSourceSnapshot } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
-import { reactive, shallowRef } from 'vue'
+import { onScopeDispose, reactive, shallowRef } from 'vue'
 import { useFusionBoard } from './use-fusion-board'
 
 export type DragMessages = Record<'info' | 'warning', (text: string) => unknown>
 export type FusionDragging = ReturnType<typeof useFusionDrag>
 
-/** `usableAssets` answers the selected works whose blocks of ten have all their single nodes. */
+/**
+ * Blocks are dragged with the mouse, or taken up with Ctrl C and laid down with Ctrl V on the place that has the keyboard.
+ * `usableAssets` answers the selected works whose blocks of ten have all their single nodes.
+ */
 export function useFusionDrag(usableAssets: () => readonly FusionSourceAsset[], messages: DragMessages) {
   const studio = useFusionBoard()
   const dragged = shallowRef<FusionDrag>()
   /** The place under the pointer: "staging", the id of a group, or the number of an episode. */
   const target = shallowRef<string | number>()
 
-  function start(drag: FusionDrag, { dataTransfer }: DragEvent): void {
+  function start(drag: FusionDrag, event?: DragEvent): void {
     dragged.value = drag
-    dataTransfer?.setData('text/plain', 'block' in drag ? drag.block.label : drag.blockId)
+    event?.dataTransfer?.setData('text/plain', 'block' in drag ? drag.block.label : drag.blockId)
   }
 
   function clear(): void {
     dragged.value = undefined
     target.value = undefined
   }
+
+  const giveUp = ({ key }: KeyboardEvent) => key === 'Escape' && clear()
+  addEventListener('keydown', giveUp)
+  onScopeDispose(() => removeEventListener('keydown', giveUp))
 
   /** Only what is dragged here may drop here. */
   function hover(place: string | number, event: DragEvent): void {
@@ -46,14 +53,14 @@ export function useFusionDrag(usableAssets: () => readonly FusionSourceAsset[], 
     if (target.value === place) target.value = undefined
   }
 
-  function take(event: DragEvent): FusionDrag | undefined {
+  function take(event: Event): FusionDrag | undefined {
     event.preventDefault()
     const drag = dragged.value
     clear()
     return drag
   }
 
-  function dropOnStaging(event: DragEvent): void {
+  function dropOnStaging(event: Event): void {
     const drag = take(event)
     const block = drag && studio.board && draggedBlock(studio.board, drag)
     if (!block) return
@@ -61,7 +68,7 @@ export function useFusionDrag(usableAssets: () => readonly FusionSourceAsset[], 
     else studio.updateState((board) => addStagedSource(board, block))
   }
 
-  function dropOnGroupHead(groupId: string, event: DragEvent): void {
+  function dropOnGroupHead(groupId: string, event: Event): void {
     const drag = take(event)
     if (drag) studio.updateState((board) => dropOnGroup(board, groupId, drag))
   }
@@ -83,7 +90,7 @@ export function useFusionDrag(usableAssets: () => readonly FusionSourceAsset[], 
     studio.updateState((board) => placeTenBlock(board, block, blocks, targetStart))
   }
 
-  function dropOnEpisode(episodeNumber: number, event: DragEvent): void {
+  function dropOnEpisode(episodeNumber: number, event: Event): void {
     const drag = take(event)
     if (!drag) return
     if (!('block' in drag)) {

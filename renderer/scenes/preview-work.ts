@@ -9,8 +9,6 @@ import {
 } from '@shared/scenes/edit-prompts'
 import { proxyRefs, ref, watch } from 'vue'
 
-export type ScenePreviewWork = ReturnType<typeof useScenePreviewWork>
-
 const saved = (success: string) => ({ success, successElsewhere: `${success}到原场景` })
 
 export function useScenePreviewWork({ preview, kit }: AssetImageList) {

@@ -1,6 +1,6 @@
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { normalizeSummaryForProject, resolveFallbackChapterSummary } from '@shared/outline/placeholders'
-import { normalizeOutlineWordTarget, wordTargetRangeStart } from '@shared/outline/word-targets'
+import { normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
 import { asRecord, asText, idText, nowIso, scalarText, storedId, withUnknownMembers } from '@shared/values'
 import type { ChapterRecord, ChapterVersionRecord } from './types'
@@ -45,17 +45,6 @@ export function fitToProjectKind<T extends { summary: string; wordTarget: string
 
 export function normalizeChapterDraft(chapter: unknown, kind: ProjectKind = 'novel'): ChapterRecord {
   return fitToProjectKind(readChapter(chapter), kind)
-}
-
-/** Older chapters got 4000, the middle of their item's range; they take its lower end, as new ones do. */
-export function normalizeChapterDraftWithOutline(
-  chapter: unknown,
-  outlineWordTargets: ReadonlyMap<string, string>,
-  kind: ProjectKind = 'novel',
-): ChapterRecord {
-  const draft = normalizeChapterDraft(chapter, kind)
-  if (draft.wordTarget !== '4000') return draft
-  return { ...draft, wordTarget: wordTargetRangeStart(outlineWordTargets.get(draft.outlineItemId)) ?? draft.wordTarget }
 }
 
 export function normalizeChapterVersion(version: unknown, kind: ProjectKind = 'novel'): ChapterVersionRecord {

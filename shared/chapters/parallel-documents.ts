@@ -1,5 +1,5 @@
 import { SKILL_SCOPES } from '@shared/projects/types'
-import { STORYBOARD_DURATIONS } from '@shared/storyboard/catalog'
+import { isStoryboardDuration } from '@shared/storyboard/catalog'
 import { parseStoryboardOptionsSnapshot } from '@shared/storyboard/options'
 import { normalizeStoryboardSegmentPlans } from '@shared/storyboard/segment-plans'
 import { normalizeStoryboardSoftCheckReport } from '@shared/storyboard/soft-check-report'
@@ -72,7 +72,7 @@ export function normalizeChapterParallelDocument(value: unknown): ChapterParalle
     content: asText(stored.content),
     skillId,
     skillName,
-    storyboardDuration: choice(duration, STORYBOARD_DURATIONS, undefined),
+    storyboardDuration: isStoryboardDuration(duration) ? duration : undefined,
     skillVersion: scalarText(stored.skillVersion) || undefined,
     ...context,
     skillScope: choice(stored.skillScope, SKILL_SCOPES, 'builtin'),

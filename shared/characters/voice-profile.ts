@@ -50,7 +50,8 @@ function saysAnything(traits: VoiceTraits): boolean {
   return traits.speechHabits.length > 0 || TEXT_FIELDS.some((field) => traits[field])
 }
 
-function describeTraits(traits: VoiceTraits): string {
+/** The single fields as one sentence, whatever the profile's own description says. */
+export function formatLegacyCharacterVoiceProfile(traits: VoiceTraits): string {
   const phrases = SOUND_PHRASES.filter(([field]) => traits[field]).map(([field, lead]) => lead + traits[field])
   if (traits.speechHabits.length) phrases.push(`说话习惯为${traits.speechHabits.join('、')}`)
   return phrases.join('，')
@@ -65,17 +66,12 @@ export function normalizeCharacterVoiceProfile(value: unknown): CharacterVoicePr
   const grounds: CharacterProfileGrounds = saysAnything(traits)
     ? readProfileGrounds(asRecord(value))
     : { basis: 'unspecified', evidence: [], confidence: 0 }
-  traits.description ||= trimmedText(describeTraits(traits), MAX_DESCRIPTION_LENGTH)
+  traits.description ||= trimmedText(formatLegacyCharacterVoiceProfile(traits), MAX_DESCRIPTION_LENGTH)
   return Object.assign(traits, grounds)
 }
 
 export function hasMeaningfulCharacterVoiceProfile(value: unknown): boolean {
   return saysAnything(readTraits(value))
-}
-
-/** The single fields as one sentence, whatever the profile's own description says. */
-export function formatLegacyCharacterVoiceProfile(value: unknown): string {
-  return describeTraits(readTraits(value))
 }
 
 export function formatCharacterVoiceProfile(value: unknown): string {

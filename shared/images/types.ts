@@ -43,13 +43,16 @@ export interface EpisodeImageOverride {
 }
 
 /** Stored, hashed and compared as JSON text: the order of the fields matters, and so does an absent `imageOverrides`. */
-export interface ChapterAssetAssociationOverrides {
-  includedCharacterIds: string[]
-  excludedCharacterIds: string[]
-  includedSceneLocationIds: string[]
-  excludedSceneLocationIds: string[]
-  includedPropItemIds: string[]
-  excludedPropItemIds: string[]
+export const CHAPTER_ASSET_ID_KEYS = [
+  'includedCharacterIds',
+  'excludedCharacterIds',
+  'includedSceneLocationIds',
+  'excludedSceneLocationIds',
+  'includedPropItemIds',
+  'excludedPropItemIds',
+] as const
+
+export interface ChapterAssetAssociationOverrides extends Record<(typeof CHAPTER_ASSET_ID_KEYS)[number], string[]> {
   temporaryImages: EpisodeTemporaryImage[]
   cloudAssetRefs: ChapterCloudAssetRef[]
   imageOverrides?: EpisodeImageOverride[]

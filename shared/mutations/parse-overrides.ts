@@ -2,6 +2,7 @@ import { MAX_ASSOCIATION_ENTRIES, MAX_LABEL_LENGTH, MAX_PATH_LENGTH, SHA256 } fr
 import { normalizeEpisodeImageOverrides } from '@shared/images/image-overrides'
 import {
   ASSET_ENTITY_TYPES,
+  CHAPTER_ASSET_ID_KEYS,
   type ChapterAssetAssociationOverrides,
   type ChapterCloudAssetRef,
   CLOUD_ASSET_STATES,
@@ -18,14 +19,6 @@ import {
   safeIdentifier,
 } from './checks'
 
-const CHAPTER_ASSET_ID_KEYS = [
-  'includedCharacterIds',
-  'excludedCharacterIds',
-  'includedSceneLocationIds',
-  'excludedSceneLocationIds',
-  'includedPropItemIds',
-  'excludedPropItemIds',
-] as const
 const CHAPTER_ASSET_OVERRIDE_KEYS = [...CHAPTER_ASSET_ID_KEYS, 'temporaryImages', 'cloudAssetRefs', 'imageOverrides']
 const TEMPORARY_IMAGE_KEYS = ['id', 'name', 'path', 'createdAt']
 const CLOUD_REF_KEYS = [

@@ -9,7 +9,7 @@ export const DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET = '60集'
 const PLAIN_TARGET = /^\d{3,6}$/
 
 /** The lower end of a target such as 3000-5000字; nothing when it is no range. */
-export function wordTargetRangeStart(target: unknown): string | undefined {
+function wordTargetRangeStart(target: unknown): string | undefined {
   return /(\d{3,6})\D+\d{3,6}/.exec(scalarText(target))?.[1]
 }
 

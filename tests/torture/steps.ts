@@ -135,8 +135,9 @@ async function importBook(desk: Desk): Promise<void> {
     project: { title: book, projectKind: isDrama({ book }) ? 'short-drama' : 'novel' },
     chapters: chapters.map(({ title, text }) => ({ title, content: serializePlainTextToHtml(text) })),
   }
-  await inStore(desk, book, "store.showView('projects')")
-  await button(desk.studio.page, '新建作品').waitFor()
+  // An asset panel that is left open would ask the host for the jobs of a book that it has not got yet, and log that.
+  await inStore(desk, anyBook(desk), 'store.openProject(bookId)')
+  await desk.studio.page.getByRole('main', { name: '作品概览' }).waitFor()
   await inStore(desk, book, `store.importProjectData(${JSON.stringify(file)})`)
   await openAnyChapter(desk, book)
   await saveSomehow(desk)

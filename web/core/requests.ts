@@ -36,8 +36,6 @@ async function takeTokens(path: string, response: Response) {
   return { headerToken, bodyToken, response: new Response(text, { status, statusText, headers }) }
 }
 
-export type WebRequests = ReturnType<typeof createWebRequests>
-
 /** The adapter's requests: each under a fence, so that no answer, token or refusal outlives its account. */
 export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
   const { captureFence, isFenceValid } = scope

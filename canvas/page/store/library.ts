@@ -4,8 +4,6 @@ import { errorMessage } from '@shared/values'
 import { ref, shallowRef } from 'vue'
 import { askBackend } from '../backend'
 
-export type ProjectLibrary = ReturnType<typeof createProjectLibrary>
-
 /** What cards work with: the project's assets, and the models of the account. */
 export function createProjectLibrary() {
   const assets = shallowRef<CanvasAssetReference[]>([])

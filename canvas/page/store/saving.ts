@@ -11,8 +11,6 @@ interface Edit {
   keep?: boolean
 }
 
-export type BoardSaver = ReturnType<typeof createBoardSaver>
-
 /** Saves the newest content of each board shortly after an edit, and again until it is on the disk. */
 export function createBoardSaver() {
   const state = ref<'saved' | 'unsaved' | 'failed'>('saved')

@@ -52,9 +52,10 @@ export function registerPromptChannel({ channels, model, relay, work, withBillin
     }
   }
 
-  channels.handle('askWritingModel', (payload) =>
-    withBillingProject(asText(payload?.projectId), () =>
+  channels.handle('askWritingModel', (payload) => {
+    if (!asText(asRecord(payload?.prompt).user).trim()) throw new Error('缺少提示词。')
+    return withBillingProject(asText(payload.projectId), () =>
       work.run((signal) => ask(payload, signal), asText(payload.clientTaskId)),
-    ),
-  )
+    )
+  })
 }

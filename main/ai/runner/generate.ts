@@ -31,8 +31,6 @@ interface GeneratedTask extends Pick<PreparedTask, 'settings' | 'prompt' | 'maxT
   input?: PromptInput
 }
 
-export type TaskGenerator = ReturnType<typeof createTaskGenerator>
-
 /** The model calls of one run: each is logged, and what it spent is counted even when it fails. */
 export function createTaskGenerator(model: ModelPort, run: TaskRun, prepared: GeneratedTask) {
   const { handler, settings, input } = prepared

@@ -1,5 +1,6 @@
 // The chapter assistant's conversations. Those of the global assistant travel with the workspace.
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { readProjectTitle } from '@main/workspace/project-title'
 import { statement } from '@main/workspace/rows/statements'
 import type { AssistantSessionRecord, AssistantSessionRow } from '@shared/assistant/chapter-sessions'
 import { asList, asRecord, asText, isRecord, nowIso, parseJson, type UnknownRecord } from '@shared/values'
@@ -34,7 +35,12 @@ export function loadSession(db: SqliteDatabase, id: string): AssistantSessionRec
 }
 
 export function saveSession(db: SqliteDatabase, session: UnknownRecord): void {
-  const { id, projectId, title, messages, scope, model } = session
+  const { messages, scope, model } = session
+  const id = asText(session.id)
+  const projectId = asText(session.projectId)
+  if (!id) throw new Error('缺少会话 ID')
+  // An answer may arrive after the project was deleted, which nothing of it outlives.
+  if (readProjectTitle(db, projectId) === undefined) throw new Error('当前项目不存在')
   const document = JSON.stringify({
     messages,
     scope,
@@ -51,7 +57,7 @@ export function saveSession(db: SqliteDatabase, session: UnknownRecord): void {
     VALUES (?, ?, ?, ?, ?, ?)
     ON CONFLICT (id) DO UPDATE
     SET title = excluded.title, messages_json = excluded.messages_json, updated_at = excluded.updated_at`,
-  ).run(id, projectId, title, document, now, now)
+  ).run(id, projectId, asText(session.title), document, now, now)
 }
 
 export function deleteSession(db: SqliteDatabase, id: string): void {

@@ -8,8 +8,6 @@ import { createAssetUploads } from './upload'
 
 const MAX_PARALLEL_DOWNLOADS = 4
 
-export type CloudFiles = ReturnType<typeof startCloudFiles>
-
 /** The ways of a project's files to the cloud and back. */
 export function startCloudFiles(context: Pick<CloudSyncContext, 'client' | 'cloud' | 'workspace'>) {
   const { workspace } = context

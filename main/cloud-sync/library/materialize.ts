@@ -51,8 +51,6 @@ export function cloudMediaExtension(mime: string): string {
   return type.includes('gif') ? '.gif' : '.bin'
 }
 
-export type Materializer = ReturnType<typeof createMediaMaterializer>
-
 export function createMediaMaterializer({ workspace, cloud }: Pick<CloudSyncContext, 'workspace' | 'cloud'>) {
   const fileOf = (localPath: string) => dataFilePathFromRelative(workspace.dataDirectory, localPath)
 

@@ -1,5 +1,6 @@
 // What the channels of team production have in common.
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { readProjectTitle } from '@main/workspace/project-title'
 import type { TeamProductionEvent } from '@shared/channels/team-production'
 import { requiresExplicitCanonicalChapterSync, type WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { TeamProductionActor } from '@shared/cloud-sync/production'
@@ -38,6 +39,7 @@ export function createProductionDesk(context: CloudSyncContext): ProductionDesk 
     currentActor: () => currentTeamProductionActor(cloud),
     async openProject(localProjectId) {
       const db = await workspace.ensureWorkspaceDb()
+      if (readProjectTitle(db, localProjectId) === undefined) throw new Error('团队制作作品不存在')
       const binding = readWorkspaceCloudProjectBinding(db, localProjectId)
       return { db, binding: binding && requiresExplicitCanonicalChapterSync(binding) ? binding : undefined }
     },

@@ -47,8 +47,6 @@ export interface AutoSyncParts {
 /** The reason of the one further run that a conflict leads to. */
 const AFTER_CONFLICT = 'after-conflict'
 
-export type AutoSync = ReturnType<typeof createAutoSync>
-
 /** Keeps bound projects in step with the cloud: reads its changes, then sends those made here. */
 export function createAutoSync(context: CloudSyncContext, { push, retries, stopRealtime }: AutoSyncParts) {
   const { channels, cloud, guards, workspace, schedule } = context

@@ -5,7 +5,7 @@ import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
 import type { NamedAsset, TitledAsset } from '@shared/episodes/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { normalizeAssetImageValues, slashedPath } from '@shared/images/references'
-import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
+import { CHAPTER_ASSET_ID_KEYS, type ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { isRecord, parseJson } from '@shared/values'
 import { assertProjectAssetPath } from './image-file'
@@ -29,15 +29,6 @@ const FORMAL_IMAGES: Record<FormalKind, string> = {
   prop: 'SELECT name, prop_images_json AS images FROM prop_items WHERE project_id = ? AND id = ?',
 }
 
-const ID_LISTS = [
-  'includedCharacterIds',
-  'excludedCharacterIds',
-  'includedSceneLocationIds',
-  'excludedSceneLocationIds',
-  'includedPropItemIds',
-  'excludedPropItemIds',
-] as const
-
 const isListOf = (value: unknown, accepts: (entry: unknown) => boolean) =>
   value === undefined || (Array.isArray(value) && value.every(accepts))
 const isText = (value: unknown) => typeof value === 'string'
@@ -48,7 +39,7 @@ export function parseImageAssociationOverrides(json = ''): ChapterAssetAssociati
   const stored = parseJson(json)
   const isSound =
     isRecord(stored) &&
-    ID_LISTS.every((name) => isListOf(stored[name], isText)) &&
+    CHAPTER_ASSET_ID_KEYS.every((name) => isListOf(stored[name], isText)) &&
     isListOf(stored.temporaryImages, isRecord)
   if (!isSound) throw new Error(DAMAGED_OVERRIDES)
   return normalizeChapterAssetAssociationOverrides(stored)

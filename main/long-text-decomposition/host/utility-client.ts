@@ -58,8 +58,6 @@ function connect({ readSetup, emit, ...relayOptions }: UtilityOptions) {
   return { call, ready, end, isAlive: () => !hasEnded }
 }
 
-export type UtilityClient = ReturnType<typeof createUtilityClient>
-
 /** Starts the process at the first call, and again after it has ended. At most one runs. */
 export function createUtilityClient(options: UtilityOptions) {
   let current: ReturnType<typeof connect> | undefined

@@ -17,8 +17,6 @@ type Book = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes
 /** Plain texts by chapter id. Most bodies are not in memory, so `content` is never read here. */
 export type ReadTexts = (chapterIds: string[]) => Promise<Map<string, string>>
 
-export type Neighbourhood = Awaited<ReturnType<typeof readNeighbourhood>>
-
 function lastLine(text: string): string {
   return text.slice(text.lastIndexOf('\n') + 1).slice(-ENDING_LINE_LENGTH)
 }

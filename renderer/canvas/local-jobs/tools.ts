@@ -105,5 +105,3 @@ export const EXECUTOR_LABELS: Readonly<Record<PlanAExecutionMode, string>> = {
   libtv_cli: 'LibTV',
   comfyui_local: 'ComfyUI',
 }
-
-export const toolsOf = (mode: PlanAExecutionMode) => JOB_TOOLS.filter((tool) => tool.mode === mode)

@@ -24,13 +24,10 @@ export function useOutbox(projectId: string, desktop: VqDesktopBridge) {
 
   async function retry(entryId: string): Promise<void> {
     retrying.value = entryId
-    const failed = await desktop.retryUploadOutbox(entryId).then(
-      () => '',
-      (error) => explainFailure(errorMessage(error)),
-    )
+    // What goes wrong stands in the entry.
+    await desktop.retryUploadOutbox(entryId).catch(() => {})
     retrying.value = ''
     await read()
-    if (failed) failure.value = failed
   }
 
   const stopHearing = desktop.onExternalJobEvent(({ type }) => {

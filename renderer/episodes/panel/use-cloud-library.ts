@@ -6,8 +6,6 @@ import type { EpisodeAssets } from './use-episode-assets'
 
 export const MAX_EPISODE_CLOUD_IMAGES = 100
 
-export type CloudLibrary = ReturnType<typeof useCloudLibrary>
-
 /** In a browser: which pictures of the team's library the episode takes as references. */
 export function useCloudLibrary(assets: EpisodeAssets) {
   const { store, message } = assets

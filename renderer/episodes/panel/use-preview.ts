@@ -6,8 +6,6 @@ import { computed, proxyRefs, ref } from 'vue'
 import type { EpisodeAssetCard } from './cards'
 import type { EpisodeAssets } from './use-episode-assets'
 
-export type EpisodePreview = ReturnType<typeof useEpisodePreview>
-
 const TEMPORARY_FAILED = '标注临时素材保存失败'
 const ALTERNATE_FAILED = '备用图保存失败'
 

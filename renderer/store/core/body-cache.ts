@@ -27,8 +27,6 @@ export interface BodyCacheDeps {
   flushEditor(): void
 }
 
-export type BodyCache = ReturnType<typeof createBodyCache>
-
 /** Brings chapter bodies into memory when they are needed, and lets go of those that are safely stored. */
 export function createBodyCache(deps: BodyCacheDeps) {
   const { state, ledger, workspaces, revision } = deps

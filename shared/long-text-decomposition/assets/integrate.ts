@@ -1,6 +1,6 @@
 // The final result of an asset topic: records made from the cards, overwritten with what the model wrote about each.
 import { CHARACTER_IMPORTANCES } from '../../characters/types'
-import { normalizeCharacterVoiceProfile } from '../../characters/voice-profile'
+import { createEmptyCharacterVoiceProfile } from '../../characters/voice-profile'
 import type { AssetExtractionPayload, ExtractedCharacter, ExtractedScene } from '../../extraction/candidates'
 import type { AssetExtractionType } from '../../extraction/types'
 import type { ExtractedProp } from '../../props/types'
@@ -100,7 +100,7 @@ function describedCharacter(record: ExtractedCharacter, { row, observations }: A
       : record.ageProfile,
     voiceProfile: voice
       ? {
-          ...normalizeCharacterVoiceProfile(undefined),
+          ...createEmptyCharacterVoiceProfile(),
           description: voice.text,
           sampleText: '',
           basis: 'inferred',

@@ -51,8 +51,6 @@ function describeFailure(error: unknown): RelayFailureFields {
   })
 }
 
-export type ModelRelay = ReturnType<typeof createModelRelay>
-
 /** The host's half, one for each utility process. It never repeats a request, and holds one piece of a body at most. */
 export function createModelRelay({ gateway, authorize, isAccepting = () => true, send }: ModelRelayOptions) {
   const open = new Map<string, OpenRequest>()

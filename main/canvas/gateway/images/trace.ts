@@ -45,8 +45,6 @@ function redacted(record: UnknownRecord): UnknownRecord {
   return Object.fromEntries(entries)
 }
 
-export type ImageGenerationTrace = ReturnType<typeof createImageGenerationTrace>
-
 /** Tells the recorder how far one generation has come, and how long each stage took. */
 export function createImageGenerationTrace(recorder: (record: UnknownRecord) => void, context: UnknownRecord = {}) {
   let imageStage: GenerationStage | 'bridge-request' = 'bridge-request'

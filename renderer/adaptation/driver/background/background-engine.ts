@@ -22,8 +22,6 @@ import { type BackgroundStep, jobRequestOf } from './job-request'
 import { withFailedTake, withRunningJob, withStoppedJob } from './job-states'
 import { takeJobResult } from './take-result'
 
-export type BackgroundEngine = ReturnType<typeof createBackgroundEngine>
-
 const SOURCE_CHANGED = '原文已变化，旧改编成果已保留，请基于新原文新建一轮。'
 const RESULTS_PER_PAGE = 200
 
