@@ -1,5 +1,4 @@
 import type { WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
-import { resolveNovelLengthLabel, resolveProjectKindLabel } from '@shared/projects/options'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { DropdownOption } from 'naive-ui'
 import { type Component, h } from 'vue'
@@ -31,8 +30,4 @@ export function projectMenuOptionsFor(sync: WorkspaceCloudSyncProject | undefine
     { key: 'divider', type: 'divider' },
     { key: 'delete', label: () => h('span', { style: { color: 'var(--vane-danger)' } }, '删除项目') },
   ]
-}
-
-export function formLabelOf({ projectKind, novelLength }: ProjectRecord): string {
-  return projectKind === 'short-drama' ? resolveProjectKindLabel(projectKind) : resolveNovelLengthLabel(novelLength)
 }

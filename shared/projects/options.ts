@@ -1,4 +1,4 @@
-import type { DramaMode, NovelLength, ProjectKind } from './types'
+import type { DramaMode, NovelLength, ProjectKind, ProjectRecord } from './types'
 
 export type GenreGroupKey = 'common' | 'female' | 'male' | 'custom'
 
@@ -91,6 +91,11 @@ export function resolveProjectKindLabel(kind: unknown): string {
 
 export function resolveNovelLengthLabel(length: unknown): string {
   return length === 'short' ? '短篇' : '长篇'
+}
+
+/** Of a drama the kind, of a novel the length. */
+export function formLabelOf({ projectKind, novelLength }: Pick<ProjectRecord, 'projectKind' | 'novelLength'>): string {
+  return projectKind === 'short-drama' ? resolveProjectKindLabel(projectKind) : resolveNovelLengthLabel(novelLength)
 }
 
 export function normalizeProjectKind(value: unknown): ProjectKind {

@@ -1,8 +1,9 @@
 import { asRecord, isRecord } from '@shared/values'
 import type { WebContext } from '../core/context'
 import type { Fence } from '../core/session-scope'
-import { isRevision, publishedChapter } from './local-drafts'
+import { publishedChapter } from './local-drafts'
 import type { ChapterDraftRecord } from './records'
+import { isRevision } from './records'
 
 export const chapterPath = (chapterId: string, rest = '') =>
   `/api/vq-web/chapters/${encodeURIComponent(chapterId)}${rest}`

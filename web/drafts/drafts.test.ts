@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { createWebPlatformAdapter } from '../adapter'
 import { ChapterDraftStore, EmptyChapterDraftError } from './chapter-draft-store'
+import { createPartingDrafts } from './parting-drafts'
 import { draftDigest } from './records'
 
 const scope = { tenantKey: 'team:a', projectId: 'p', chapterId: 'c', userId: 'u' }
@@ -63,6 +64,21 @@ describe.each(['a database', 'memory'])('in %s', (place) => {
     const left = await Promise.all(others.map((other) => store.getDraft({ ...scope, ...other })))
     expect(left.map((draft) => draft !== undefined)).toEqual([false, true, true, false])
   })
+})
+
+test('a text that is still being written when its page ends is there on the next one', async () => {
+  const slow = openStore()
+  vi.spyOn(slow, 'updateDraft').mockReturnValue(new Promise(() => {}))
+  const updateDraft = createPartingDrafts(slow)
+  void updateDraft({ ...startedFrom('旧', 2), content: '新' })
+  void updateDraft({ ...startedFrom('旧', 2), content: '新的一句' })
+  dispatchEvent(new Event('pagehide'))
+
+  const store = openStore()
+  createPartingDrafts(store)
+  const kept = { content: '新的一句', basePublishedRevision: 2, basePublishedHash: draftDigest('旧') }
+  expect(await store.getDraft(scope)).toMatchObject(kept)
+  await vi.waitFor(() => expect(localStorage).toHaveLength(0))
 })
 
 test('drafts outlive their page, and a closed store takes no more', async () => {

@@ -6,11 +6,10 @@ import { asRecord } from '@shared/values'
 import type { WebContext } from '../core/context'
 import type { DraftIdentity } from '../core/identity'
 import { ChapterDraftStore, type DraftReconciliation } from './chapter-draft-store'
-import type { ChapterDraftRecord, DraftScope, PublishedChapter } from './records'
+import { createPartingDrafts } from './parting-drafts'
+import { type ChapterDraftRecord, type DraftScope, isRevision, type PublishedChapter } from './records'
 
 type DraftWrite = Promise<ChapterDraftRecord>
-
-export const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0
 
 /** Nothing for a record that does not say which revision it is. */
 export function publishedChapter(record: unknown): PublishedChapter | undefined {
@@ -30,6 +29,7 @@ export type LocalDrafts = ReturnType<typeof createLocalDrafts>
 export function createLocalDrafts(context: WebContext) {
   const { identity: activeIdentity, isChanging, onSessionReset } = context
   const store = new ChapterDraftStore()
+  const updateDraft = createPartingDrafts(store)
   /** The last text of each chapter that the backend is known to hold. */
   const published = new Map<string, PublishedChapter>()
   /**
@@ -70,7 +70,7 @@ export function createLocalDrafts(context: WebContext) {
     // An emptied editor leaves markup behind. Storage refuses it, so it must not hide the stored text either.
     if (!identity || !projectId || !chapterId || !hasText(content)) return undefined
     const known = published.get(chapterKey(projectId, chapterId))
-    return store.updateDraft({
+    return updateDraft({
       ...scopeOf(identity, projectId, chapterId),
       content,
       basePublishedRevision: known?.publishedRevision ?? (isRevision(baseRevision) ? baseRevision : 0),

@@ -25,6 +25,8 @@ export interface PublishedChapter {
   publishedRevision: number
 }
 
+export const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0
+
 /** Lower-case hexadecimal. */
 export const draftDigest = sha256Hex
 

@@ -26,6 +26,7 @@ export interface QuickEntry {
 export function buildCounters(project: ProjectRecord, workspace: ProjectWorkspace): Counter[] {
   const organizations = workspace.organizations.length
   const relationships = workspace.characterRelationships.length
+  const words = unitWordsOf(project.projectKind)
   return [
     { label: '累计字数', value: project.wordCount.trim() || '待统计', hint: '正文总量', panel: 'chapters' },
     { label: '角色数量', value: `${workspace.characters.length} 名`, hint: '已建角色', panel: 'characters' },
@@ -36,10 +37,10 @@ export function buildCounters(project: ProjectRecord, workspace: ProjectWorkspac
       panel: 'relations',
     },
     { label: '灵感卡片', value: `${workspace.inspirationEntries.length} 张`, hint: '可扩写素材', panel: 'inspiration' },
-    { label: '大纲节点', value: `${workspace.outlineItems.length} 条`, hint: '剧情推进', panel: 'outline' },
+    { label: words.outlineItem, value: `${workspace.outlineItems.length} 条`, hint: '剧情推进', panel: 'outline' },
     {
       label: project.projectKind === 'short-drama' ? '分集剧本' : '章节草稿',
-      value: `${workspace.chapters.length} ${unitWordsOf(project.projectKind).counter}`,
+      value: `${workspace.chapters.length} ${words.counter}`,
       hint: '创作进度',
       panel: 'chapters',
     },
