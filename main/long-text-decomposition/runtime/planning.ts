@@ -68,12 +68,20 @@ function planTansyRegistryStep(job: Job, results: Results, hasParts: boolean): L
     : planTansyRegistry(base, cards, model, results, fits)
 }
 
+const TOPIC_NAMES: Partial<Record<LongTextUnitSpec['kind'], string>> = {
+  characters: '角色',
+  scenes: '场景',
+  props: '道具',
+  adaptation: '改编',
+  integration: '拆书',
+}
+
 function planIntegration(job: Job, results: Results): LongTextUnitSpec[] {
   const { goals, configuration } = job
   const topicUnit = (topic: string, kind: LongTextUnitSpec['kind']): LongTextUnitSpec => ({
     id: `integration:${topic}`,
     kind,
-    title: `专题整合：${topic}`,
+    title: `专题整合：${TOPIC_NAMES[kind]}`,
     modelRole: 'integration',
     dependsOn: [REGISTRY_UNIT_ID],
     resultIds: results.map(({ id }) => id),
