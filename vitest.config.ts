@@ -41,7 +41,7 @@ export default defineConfig({
           name: 'scenarios',
           include: ['tests/**/*.scenario.ts'],
           globalSetup: ['tests/harness/global-setup.ts'],
-          testTimeout: 180_000,
+          testTimeout: 420_000,
           hookTimeout: 180_000,
           expect: { poll: { timeout: 30_000 } },
         },

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { acquireInstanceLock } from '@desktop/system/single-instance'
+import { sanitizeLog } from '@shared/logging/redact'
 import { errorMessage, FREEZE_RECORDS_SWITCH, freezeRecordsFromNowOn } from '@shared/values'
 import { type Application, createApplication } from './app/application'
 import { createAppCrashEventLogger, type RecordCrashEvent } from './app/crash-log'
@@ -93,7 +94,7 @@ async function start(prepare?: Preparation) {
 export function runHost(prepare?: Preparation): Promise<void> {
   return start(prepare).catch((error: unknown) => {
     writeStartupLog(appDataDir, 'start failed', error)
-    console.error(`${PRODUCT_NAME}启动失败：${errorMessage(error)}`)
+    console.error(`${PRODUCT_NAME}启动失败：${sanitizeLog(errorMessage(error))}`)
     process.exit(1)
   })
 }

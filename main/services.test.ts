@@ -15,7 +15,8 @@ import { temporaryDirectory } from './support/testing'
 import { adoptWebSignIn } from './web-host/sign-in'
 import { createWindowManager } from './windows/window-manager'
 
-const CLOUD = 'https://cloud.test'
+// Nobody listens there.
+const CLOUD = 'http://127.0.0.1:1'
 const OUTSIDE = '../../../../elsewhere'
 
 function startServices(userDataDir = temporaryDirectory()) {

@@ -1,5 +1,6 @@
 // The process in which the local cloud runs the studio's host for one account that works in browsers.
 import { connectToHost } from '@main/support/utility-process'
+import { sanitizeLog } from '@shared/logging/redact'
 import { errorMessage } from '@shared/values'
 import { wireServices } from './services'
 import type { FromWebHost, ToWebHost } from './web-host/messages'
@@ -25,7 +26,7 @@ cloud?.onMessage(async (message) => {
   if (message.type === 'start') {
     host = startWebHost(message, wireServices, (event) => cloud.send({ type: 'event', event }))
     host.catch((error: unknown) => {
-      console.error(`[web-host] 启动失败：${errorMessage(error)}`)
+      console.error(`[web-host] 启动失败：${sanitizeLog(errorMessage(error))}`)
       process.exit(1)
     })
   } else if (message.type === 'close-page') {

@@ -12,9 +12,9 @@ const FLOORS = [
   ['windows', 'projects', 'images', 'skills', 'story-state', 'transfer', 'diagnostics'],
   ['ai', 'storage'],
   ['coding-agent', 'assets', 'assistant', 'humanize', 'review', 'extraction', 'video-analysis', 'market', 'ip-monitor'],
-  ['characters', 'scenes', 'props', 'voices', 'visual-style', 'decomposition', 'reference-library', 'storyboard'],
-  ['archives', 'feishu', 'episodes', 'long-text-decomposition', 'cloud-sync', 'jimeng'],
-  ['adaptation', 'fusion', 'canvas'],
+  ['characters', 'voices', 'visual-style', 'decomposition', 'reference-library', 'storyboard'],
+  ['archives', 'feishu', 'long-text-decomposition', 'cloud-sync', 'jimeng'],
+  ['adaptation', 'canvas'],
   ['external-jobs'],
   ['web-host'],
 ]

@@ -9,6 +9,7 @@ import { answerQuestion, openRecord } from './harness/assets'
 import { canvasPage } from './harness/canvas'
 import { clickChapter, manuscript, readyToWrite, typeAtEnd, untilSaved } from './harness/chapter-studio'
 import { button, createBlankProject, field, shown } from './harness/home'
+import { findLoggedSecrets } from './harness/logs'
 import { closeTask, taskPanel } from './harness/long-text-pages'
 import { openTeam, publishEpisodes, TEAM_MEMBERS } from './harness/team'
 import { openWeb } from './harness/web'
@@ -164,7 +165,8 @@ async function goOnWriting(place: Pick<Studio, 'page'>, text: string): Promise<v
 }
 
 test('a novel becomes an episode with a video, and a team goes on with it', async () => {
-  const { addStudio, openBrowser } = await openWeb(await openTeam())
+  const { cloud, dataDir, addStudio } = await openTeam()
+  const { openBrowser } = await openWeb({ cloud })
   const author = await addStudio()
   const { page } = author
   await importNovel(author)
@@ -194,4 +196,5 @@ test('a novel becomes an episode with a video, and a team goes on with it', asyn
   await clickChapter(author, EPISODE)
   await manuscript(author).getByText('灯灭幕落').waitFor()
   expect([...author.pageErrors, ...second.pageErrors, ...errors]).toEqual([])
+  expect(await findLoggedSecrets(cloud, [author, second], dataDir)).toEqual([])
 })

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { appendFileSync, existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { WRITING_LINES } from '@local-cloud/routes/models'
 import { writeFakeCodex } from '@main/coding-agent/testing'
@@ -8,6 +8,7 @@ import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { writePicture } from './harness/assets'
 import { waitUntilGone } from './harness/host-process'
+import { findLoggedSecrets } from './harness/logs'
 import { waitUntil } from './waits'
 
 const SPLIT = 'short-drama-script-split'
@@ -113,5 +114,7 @@ test('two chosen pictures reach a chat line as parts and a Responses line throug
   const logs = join(studio.userDataDir, 'logs')
   const written = readdirSync(logs).map((name) => readFileSync(join(logs, name), 'utf8'))
   expect(written.join() + studio.output).toContain('codex-runtime-failed')
-  expect(written.join() + studio.output).not.toContain(token)
+  expect(await findLoggedSecrets(studio.cloud, [studio])).toEqual([])
+  appendFileSync(join(logs, 'ai-prompts.log'), `的 ${token} 了\n`)
+  expect(await findLoggedSecrets(studio.cloud, [studio])).toEqual([expect.stringContaining(token)])
 })

@@ -3,9 +3,10 @@ import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { writeFileAtomic, writeFileAtomicSync } from '@main/support/atomic-file'
+import { logWarning } from '@main/support/log-error'
 import { assetMimeFromBytes } from '@main/support/media-types'
 import { isCloudAssetMediaReference, isImageDataUrl } from '@shared/images/references'
-import { errorMessage, trimmedText } from '@shared/values'
+import { trimmedText } from '@shared/values'
 import { type BringFile, bringFile } from './cloud-files'
 import { bufferFromDataUrl, imageExtensionFromDataUrl } from './data-urls'
 import {
@@ -91,7 +92,7 @@ export function createAssetFiles(
       try {
         return storeInlineImage(image, place)
       } catch (error) {
-        console.warn(`[assets] ${place.fileName} stays inline:`, errorMessage(error))
+        logWarning(`[assets] ${place.fileName} stays inline:`, error)
         return image
       }
     },

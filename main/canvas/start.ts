@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import type { Host } from '@main/app/host'
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { builtPath } from '@main/support/installation'
+import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { registerVqCanvasChannels } from './channels'
 import type { CanvasRequestOptions } from './requests'
@@ -13,7 +14,7 @@ import type { VqCanvasWindowHost } from './window/host'
 export interface CanvasOptions
   extends Pick<Host, 'desktop' | 'windows' | 'channels' | 'recordAppCrashEvent'>,
     Omit<CanvasSessionOptions, 'onEvent' | 'assets'> {
-  workspace: CanvasRequestOptions['workspace'] & Pick<WorkspaceStore, 'steps'>
+  workspace: CanvasRequestOptions['workspace'] & Pick<WorkspaceStore, 'steps' | 'getWorkspaceDbIfInitialized'>
   account: CanvasAccount
   loadAssets(): Promise<CanvasAssets>
 }
@@ -32,6 +33,10 @@ export function startCanvas(options: CanvasOptions): LifecycleSteps {
     canvas = new VqCanvasWindowHost({
       ...options,
       assets,
+      readTheme() {
+        const db = workspace.getWorkspaceDbIfInitialized()
+        return db ? readAppSettingsRow(db).theme : ''
+      },
       loadBridgeScript: () => readFile(builtPath('page', 'tidewren-canvas.js'), 'utf8'),
       onEvent: (event) => channels.broadcast('onVqCanvasEvent', event),
     })

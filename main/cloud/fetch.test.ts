@@ -64,7 +64,7 @@ test.each<[string, CloudRequestInit, Array<string | undefined>]>([
   }
 })
 
-test('nothing is sent under a changed team, and a spent stream is not sent again', async () => {
+test('nothing is sent under a changed team or to a path that leads up, and a spent stream is not sent again', async () => {
   const { cloud, client, session } = await startSignedIn()
   await client.setDuskmereActiveScope({ activeOrganizationId: 'org-local', activeTeamId: 'team-drama' })
   await expect(
@@ -73,6 +73,9 @@ test('nothing is sent under a changed team, and a spent stream is not sent again
     code: 'CLOUD_SCOPE_CHANGED',
     requestNotSent: true,
   })
+  for (const id of ['..', '%2E%2e']) {
+    await expect(client.duskmereCloudFetch(`${PROJECT}/${id}?all=1`), id).rejects.toThrow('云端请求路径无效')
+  }
   cloud.fault({ status: 401 })
   const refused = await client.duskmereCloudFetch('/upload', {
     method: 'POST',

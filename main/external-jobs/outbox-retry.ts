@@ -1,6 +1,5 @@
+import { logWarning } from '@main/support/log-error'
 import { isActiveOutboxEntry, type PlanABridgeEvent } from '@shared/external-jobs/types'
-import { sanitizeLog } from '@shared/logging/redact'
-import { errorMessage } from '@shared/values'
 import type { PlanASidecarBridge } from './types'
 
 const FIRST_DELAY_MS = 15_000
@@ -36,7 +35,7 @@ export function createOutboxRetry(getBridge: () => RetriedBridge | undefined) {
       await bridge.retryUploadOutbox()
       return await isPending()
     } catch (error) {
-      console.warn('[plan-a] Outbox recovery attempt failed:', sanitizeLog(errorMessage(error)))
+      logWarning('[plan-a] Outbox recovery attempt failed:', error)
       return true
     }
   }

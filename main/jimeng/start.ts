@@ -3,9 +3,8 @@ import type { CredentialCipher } from '@desktop/types'
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import type { HostChannels } from '@main/channels/types'
 import { jimengTaskDatabasePath } from '@main/projects/jimeng-tasks'
+import { logWarning } from '@main/support/log-error'
 import type { WorkspaceStore } from '@main/workspace/store'
-import { sanitizeLog } from '@shared/logging/redact'
-import { errorMessage } from '@shared/values'
 import { registerJimengLocalChannels } from './channels'
 import { createJimengManager } from './manager'
 import { createJimengSessionStore } from './session-store'
@@ -35,7 +34,7 @@ export function startJimeng({ userDataDir, credentials, channels, workspace, ffp
     if (!existsSync(taskDatabasePath)) return
     await getSidecarManager()
       .resumePersistedTasks()
-      .catch((error) => console.warn('[jimeng-local] 恢复后台任务失败:', sanitizeLog(errorMessage(error))))
+      .catch((error) => logWarning('[jimeng-local] 恢复后台任务失败:', error))
   }
 
   registerJimengLocalChannels({ channels, getSidecarManager })

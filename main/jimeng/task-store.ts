@@ -1,9 +1,8 @@
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { logWarning } from '@main/support/log-error'
 import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
 import { JIMENG_VIDEO_MAX_WAIT_MS, type JimengLocalTask } from '@shared/jimeng/tasks'
-import { sanitizeLog } from '@shared/logging/redact'
-import { errorMessage } from '@shared/values'
 import { changeTask } from './task-status'
 import * as table from './task-table'
 
@@ -11,8 +10,7 @@ import * as table from './task-table'
 const INTERRUPTED = /视频下载失败|fetch failed|\b(?:ECONNRESET|ETIMEDOUT|EPIPE)\b|terminated|aborted|timed?\s*out/i
 const NOT_RESUMABLE = '应用退出前尚未取得可恢复的即梦记录 ID；为避免重复扣点，没有自动重新提交'
 
-const warn = (heading: string, error: unknown) =>
-  console.warn(`[jimeng-local] ${heading}:`, sanitizeLog(errorMessage(error)))
+const warn = (heading: string, error: unknown) => logWarning(`[jimeng-local] ${heading}:`, error)
 
 function openTaskDatabase(path: string): SqliteDatabase | undefined {
   try {

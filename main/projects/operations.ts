@@ -1,3 +1,4 @@
+import { logWarning } from '@main/support/log-error'
 import {
   emptyWriteAheadLog,
   inTransaction,
@@ -7,7 +8,6 @@ import {
 } from '@main/support/sqlite'
 import { getWorkspaceDbPath } from '@main/workspace/paths'
 import { assertDeletedLocalProject, NOT_DELETED } from '@main/workspace/tombstones'
-import { errorMessage } from '@shared/values'
 import { hasManagedDatabase, readManagedDatabase } from './cleanup-paths'
 import { copyProjectLocalAssets } from './copy-assets'
 import { type AssetDeletion, deleteProjectLocalAssets, preflightProjectLocalAssets } from './delete-assets'
@@ -45,7 +45,7 @@ async function purge(root: string, file: string, work: (db: SqliteDatabase) => v
     db.pragma('secure_delete = ON')
     await runWithSqliteBusyRetry(() => inTransaction(db, () => work(db)))
     // The log still holds what was deleted. The deletion stands, whatever becomes of that.
-    await emptyWriteAheadLog(db).catch((error) => console.warn('[project-cleanup] log kept', errorMessage(error)))
+    await emptyWriteAheadLog(db).catch((error) => logWarning('[project-cleanup] log kept', error))
   } finally {
     db.close()
   }

@@ -2,12 +2,13 @@ import { readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
+import { logWarning } from '@main/support/log-error'
 import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
 import { getWorkspaceDbPath } from '@main/workspace/paths'
 import { assertDeletedLocalProject } from '@main/workspace/tombstones'
 import { stableVqCanvasLegacySessionPartition, stableVqCanvasSessionPartition } from '@shared/canvas/scope-storage'
 import { isProjectId } from '@shared/projects/id'
-import { asRecord, errorMessage, parseJson } from '@shared/values'
+import { asRecord, parseJson } from '@shared/values'
 import {
   assertDatabaseCompanions,
   listIfPresent,
@@ -101,7 +102,7 @@ export async function cleanupPendingProjectSessions(dataDir: string): Promise<{ 
     try {
       if (await removeSessions(db, dataDir, projectId)) counts.cleaned++
     } catch (error) {
-      console.warn('[project-cleanup] session cleanup deferred', projectId, errorMessage(error))
+      logWarning(`[project-cleanup] session cleanup of ${projectId} deferred:`, error)
       counts.pending++
     }
   }

@@ -1,10 +1,12 @@
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
 import { type CloudProjectPreview, filterProjectsForActiveTeam } from '@shared/cloud/project-sync'
 import type { PublicSession } from '@shared/cloud/types'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { loadWorkspaceCloudProjectPreviews, sharedCloudProjectPreviews } from './cloud-projects'
 import { loadSharedCloudSession, setSharedCloudSession, sharedCloudSession } from './cloud-session'
+import { switchActiveTeam } from './cloud-team'
 
 const inTeam = (activeTeamId: string): PublicSession => ({
   cloudBaseUrl: '',
@@ -61,4 +63,14 @@ it("hides only what is synced with another team's copy", () => {
   const projects = ['foreign', 'own', 'local', 'personal', 'unbound'].map((id) => ({ id }))
   expect(filterProjectsForActiveTeam(projects, bindings, 'mine')).toEqual(projects.slice(1))
   expect(filterProjectsForActiveTeam(projects, bindings, ' ')).toEqual(projects)
+})
+
+it('sends what the open work could not send under the old team', async () => {
+  const schedule = vi.fn<PlatformApi['scheduleWorkspaceCloudSync']>(async () => ({ success: true }))
+  const { store } = await startStore(libraryOf(1), {
+    setDuskmereScope: async () => ({ success: true, result: inTeam('other') }),
+    scheduleWorkspaceCloudSync: schedule,
+  })
+  await switchActiveTeam(store, 'organization::other')
+  expect(schedule).toHaveBeenCalledExactlyOnceWith({ reason: 'team-switched', projectId: 'p1', immediate: true })
 })

@@ -34,5 +34,8 @@ export async function switchActiveTeam(store: AppStore, choice: string): Promise
   if (!answer.success) throw new Error(answer.error)
   setSharedCloudSession(answer.result)
   await Promise.all([refreshCloudSyncOverview(), loadWorkspaceCloudProjectPreviews({ force: true, silent: true })])
+  // What the open work could not send under the old team would otherwise wait for the next edit.
+  const projectId = store.selectedProjectId
+  if (projectId) void platformApi.scheduleWorkspaceCloudSync({ reason: 'team-switched', projectId, immediate: true })
   if (store.persistenceError) await store.persistWorkspace()
 }

@@ -33,7 +33,9 @@ function studiosOf(cloud: SharedCloud): AddStudio {
 }
 
 /** A cloud in this process, with its faults and records, and studios that share it. It goes when the test ends. */
-export async function openTeam(options?: LocalCloudOptions): Promise<{ cloud: LocalCloud; addStudio: AddStudio }> {
+export async function openTeam(
+  options?: LocalCloudOptions,
+): Promise<{ cloud: LocalCloud; dataDir: string; addStudio: AddStudio }> {
   const dataDir = await mkdtemp(join(tmpdir(), 'plotvane-cloud-'))
   const cloud = await startLocalCloud({ dataDir, ...options })
   // What is registered first goes last.
@@ -41,7 +43,7 @@ export async function openTeam(options?: LocalCloudOptions): Promise<{ cloud: Lo
     await cloud.stop()
     await rm(dataDir, { recursive: true, force: true })
   })
-  return { cloud, addStudio: studiosOf({ shared: true, url: cloud.url }) }
+  return { cloud, dataDir, addStudio: studiosOf({ shared: true, url: cloud.url }) }
 }
 
 /** Ends the hosts of those who work in browsers, as a crash would. `pid` is the process of the cloud. */

@@ -3,8 +3,10 @@ import type { Host } from '@main/app/host'
 import { type CanvasBalanceState, emptyCanvasBalance } from '@shared/canvas/balance'
 import type { CanvasMode } from '@shared/canvas/requests'
 import { CANVAS_BALANCE_EVENT } from '@shared/channels/canvas'
+import { accentVariables } from './accent'
 import { DesktopBalanceObserver } from './balance-observer'
 import { createDiagnosticsWindow } from './diagnostics-window'
+import { SHOW_ACCENT } from './page-calls'
 import { placeCanvasWindow } from './placement'
 import { isTrustedUrl } from './trusted-url'
 
@@ -31,6 +33,8 @@ export interface CanvasWindowOptions extends Pick<Host, 'desktop' | 'windows' | 
   mode: CanvasMode
   bridgeScript: string
   account: CanvasAccount
+  /** The accent that the author has chosen. */
+  readTheme(): string
   /** The author wants to close the window, which stays until `destroy`. */
   onCloseRequested(): void
   /** The author gives up a page that has crashed. */
@@ -186,8 +190,14 @@ export class CanvasWindow {
         change()
         this.#updateObserver()
       })
-    follow('loaded', () => (this.#isLoaded = true))
-    follow('focused', () => (this.#isFocused = true))
+    follow('loaded', () => {
+      this.#isLoaded = true
+      this.#showAccent()
+    })
+    follow('focused', () => {
+      this.#isFocused = true
+      this.#showAccent()
+    })
     follow('blurred', () => (this.#isFocused = false))
     follow('minimized', () => (this.#isShown = false))
     follow('restored', () => (this.#isShown = true))
@@ -213,6 +223,11 @@ export class CanvasWindow {
       window.on('load-failed', ({ code }) => reject(new Error(`画布页面没有载入（${code}）`)))
       window.on('closed', () => reject(new Error('画布窗口已关闭')))
     })
+  }
+
+  /** It is chosen in the main window, from which the author comes back here. */
+  #showAccent(): void {
+    if (this.isLoaded()) this.call(SHOW_ACCENT, accentVariables(this.#options.readTheme())).catch(() => {})
   }
 
   #followAccount(): void {

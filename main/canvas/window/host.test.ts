@@ -66,6 +66,7 @@ function openHost() {
       throw new Error('no Jimeng account')
     },
     onEvent() {},
+    readTheme: () => 'forest',
     loadBridgeScript: async () => '',
   })
   onTestFinished(() => host.forceClose())

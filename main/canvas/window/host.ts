@@ -19,7 +19,7 @@ import { VqCanvasHost } from '../process/host'
 import { canvasBackendOptions } from '../session/backend-options'
 import { canvasDownloadSaveDialogOptions } from '../session/download-dialog'
 import { type CanvasSession, type CanvasSessionOptions, createCanvasSession } from '../session/session'
-import { type CanvasAccount, CanvasWindow } from './canvas-window'
+import { type CanvasAccount, CanvasWindow, type CanvasWindowOptions } from './canvas-window'
 import { INJECT_STORYBOARD, IS_READY_FOR_STORYBOARD, SAVE_IN_PAGE } from './page-calls'
 
 const SAVE_TIMEOUT_MS = 10_000
@@ -29,7 +29,8 @@ const FORCE_CLOSE = 1
 
 export interface CanvasWindowHostOptions
   extends CanvasSessionOptions,
-    Pick<Host, 'desktop' | 'windows' | 'channels' | 'recordAppCrashEvent'> {
+    Pick<Host, 'desktop' | 'windows' | 'channels' | 'recordAppCrashEvent'>,
+    Pick<CanvasWindowOptions, 'readTheme'> {
   account: CanvasAccount
   loadBridgeScript(): Promise<string>
 }

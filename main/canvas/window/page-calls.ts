@@ -9,3 +9,7 @@ export const SAVE_IN_PAGE = `(options) => {
 export const IS_READY_FOR_STORYBOARD = `() => window.__VQ_STORYBOARD_VIDEO_IMPORT__?.ready() ?? false`
 
 export const INJECT_STORYBOARD = `(payload) => window.__VQ_STORYBOARD_VIDEO_IMPORT__.inject(payload)`
+
+export const SHOW_ACCENT = `(variables) => {
+  for (const [name, value] of Object.entries(variables)) document.documentElement.style.setProperty(name, value)
+}`

@@ -1,5 +1,6 @@
+import { logWarning } from '@main/support/log-error'
 import type { WorkspaceStore } from '@main/workspace/store'
-import { errorMessage, nowIso, uniqueBy } from '@shared/values'
+import { nowIso, uniqueBy } from '@shared/values'
 import { createPagePatch } from '../pull/page-patch'
 import {
   type DeletedImageReference,
@@ -35,7 +36,7 @@ export function startImageReconciliation({
       const heading = '[workspace-image-authority] legacy tombstone'
       await reconcile(references).then(
         () => console.info(`${heading}s reconciled`, references.length),
-        (error) => console.warn(`${heading} reconciliation failed`, references.length, errorMessage(error)),
+        (error) => logWarning(`${heading} reconciliation of ${references.length} failed:`, error),
       )
     },
   })

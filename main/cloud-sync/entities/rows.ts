@@ -1,5 +1,6 @@
 // Writes records of the cloud into the tables of the workspace, one at a time, inside the transaction of a pull. Nothing
 // here reaches the rows of another project, whatever ids the cloud names.
+import { logWarning } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { CHAPTER_ASSOCIATIONS } from '@main/workspace/chapters'
 import { clearPendingAsset } from '@main/workspace/handoff/pending'
@@ -14,7 +15,7 @@ import { changeTime, type WorkspaceEntityChange } from '@shared/cloud-sync/entit
 import { STORY_STATE_TYPES } from '@shared/cloud-sync/entity-types'
 import { mergeAssetExtractionStatePayload } from '@shared/extraction/state'
 import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
-import { asText, errorMessage, isRecord, parseJson, type UnknownRecord } from '@shared/values'
+import { asText, isRecord, parseJson, type UnknownRecord } from '@shared/values'
 import { deleteCloudAssetRecordByEntityId, parseAssetEntity, upsertCloudAssetRecord } from '../files/records'
 import { applyStoryStateEntity, deleteStoryStateEntity } from './story-state'
 import { encodePayload, isRowEntityType, type RowEntityType, WORKSPACE_ENTITY_SQLITE_TABLE } from './tables'
@@ -72,7 +73,7 @@ function writeAsset({ db, ...change }: Incoming): boolean {
     return !!record
   } catch (error) {
     // One path that leads elsewhere must not keep a project from ever being pulled.
-    console.warn(`[workspace-sync] file of ${change.entityId} is refused:`, errorMessage(error))
+    logWarning(`[workspace-sync] file of ${change.entityId} is refused:`, error)
     return false
   }
 }

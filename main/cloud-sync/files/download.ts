@@ -6,6 +6,7 @@ import { WORKSPACE_SYNC_PATH } from '@main/cloud/transport/routing'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { contentTypeOf, readLimitedBody } from '@main/support/download'
 import type { DigestOfFile } from '@main/support/file-digests'
+import { logWarning } from '@main/support/log-error'
 import { unlessMissing } from '@main/support/missing'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
@@ -199,7 +200,7 @@ export function createAssetDownloads(
     if (record && !(await isOutdated(db, filePath, record))) return { filePath, downloaded: false }
     if (!record && !(await unlessMissing(stat(filePath)))) {
       record = await resolveCloudWorkspaceAssetByLocalPath(db, localPath).catch((error) => {
-        console.warn('[workspace-image-authority] cloud path resolution failed', localPath, errorMessage(error))
+        logWarning(`[workspace-image-authority] cloud path resolution of ${localPath} failed:`, error)
         return undefined
       })
     }

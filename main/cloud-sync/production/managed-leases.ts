@@ -1,5 +1,6 @@
 // Keeps the leases alive that this device has from a team's cloud. All of this is forgotten at a restart; opening the
 // board takes it up again.
+import { logWarning } from '@main/support/log-error'
 import type { TeamProductionLease } from '@shared/cloud-sync/production'
 import { errorMessage } from '@shared/values'
 import type { TeamProductionClient } from './client'
@@ -80,7 +81,7 @@ export function createManagedLeases({ production, cacheLease, emitLeaseChanged }
   const release = ({ cloudProjectId, lease }: ManagedTeamProductionLease) =>
     production
       .releaseCloudTeamProductionLease({ cloudProjectId, lease })
-      .catch((error) => console.warn('[team-production] lease release failed:', errorMessage(error)))
+      .catch((error) => logWarning('[team-production] lease release failed:', error))
 
   /** The cloud no longer renews the lease: it has lapsed, or somebody has ended it. */
   async function recoverManagedLease(entry: ManagedTeamProductionLease): Promise<void> {
@@ -142,7 +143,7 @@ export function createManagedLeases({ production, cacheLease, emitLeaseChanged }
         else void recoverManagedLease(entry)
       }
     } catch (error) {
-      console.warn('[team-production] batch lease heartbeat failed:', errorMessage(error))
+      logWarning('[team-production] batch lease heartbeat failed:', error)
       for (const { entry } of stillSent()) noteFailedRenewal(entry)
     } finally {
       renewingManagedLeaseProjects.delete(cloudProjectId)

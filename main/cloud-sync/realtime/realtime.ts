@@ -1,9 +1,10 @@
 // While a team's project is open, a stream of the cloud announces what teammates change. An announcement leads to a pull.
 import { readServerEvents } from '@main/cloud/tasks/event-stream'
+import { logWarning } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import { TEAM_PRODUCTION_EVENT_TYPES, type WorkspaceRealtimeEvent } from '@shared/cloud-sync/wire'
-import { asRecord, errorMessage, isOneOf, recordList, trimmedText } from '@shared/values'
+import { asRecord, isOneOf, recordList, trimmedText } from '@shared/values'
 import { isCloudWorkspaceProjectArchivedError, isWorkspaceCloudAuthRecoveryError } from '../answers'
 import type { EntityTarget } from '../client'
 import type { CloudSyncContext } from '../context'
@@ -92,7 +93,7 @@ export function createWorkspaceRealtime({ channels, workspace, client, cloud, pu
     } catch (error) {
       subscription.cursor = cursor
       forgetWorkspaceRealtimeEvent(subscription, event)
-      console.warn('[workspace-realtime] event handling failed:', errorMessage(error))
+      logWarning('[workspace-realtime] event handling failed:', error)
       throw error
     }
   }
@@ -115,7 +116,7 @@ export function createWorkspaceRealtime({ channels, workspace, client, cloud, pu
         if (data) await receive(subscription, data)
       }
     } catch (error) {
-      if (isCurrent()) console.warn('[workspace-realtime] stream disconnected:', errorMessage(error))
+      if (isCurrent()) logWarning('[workspace-realtime] stream disconnected:', error)
     }
     // One that has been replaced leaves the newer stream alone.
     if (isCurrent()) markWorkspaceRealtimeDisconnected(subscription)
@@ -127,7 +128,7 @@ export function createWorkspaceRealtime({ channels, workspace, client, cloud, pu
       const db = await workspace.ensureWorkspaceDb()
       return uniqueTargets([...changed, ...changedGraphAssetTargets(db, projectId, changed)])
     } catch (error) {
-      console.warn('[workspace-realtime] asset 父级反查失败:', errorMessage(error))
+      logWarning('[workspace-realtime] asset 父级反查失败:', error)
       return changed
     }
   }
@@ -220,7 +221,7 @@ export function createWorkspaceRealtime({ channels, workspace, client, cloud, pu
 
   async function handleFailedPull(subscription: Subscription, error: unknown): Promise<void> {
     const { localProjectId } = subscription
-    console.warn('[workspace-realtime] patch pull failed:', errorMessage(error))
+    logWarning('[workspace-realtime] patch pull failed:', error)
     const db = await workspace.ensureWorkspaceDb().catch(() => undefined)
     const binding = db && readWorkspaceCloudProjectBinding(db, localProjectId)
     if (binding?.lastPulledCursor) subscription.cursor = binding.lastPulledCursor

@@ -1,3 +1,4 @@
+import { logWarning } from '@main/support/log-error'
 import type { TrendsFetchResult } from '@shared/channels/trends'
 import { leavesTrendsRepository } from '@shared/market/trends-path'
 import { errorMessage } from '@shared/values'
@@ -32,7 +33,7 @@ export function createTrendsReader(source: TrendsSource, cacheDir: string) {
     if (!force && cached && Date.now() - cached.fetchedAt < ttlMs) return answerFrom(cached)
     try {
       const record = { fetchedAt: Date.now(), ...(await fetchJsonFromMirrors(path, options)) }
-      await writeCache(path, record).catch((error) => console.warn('[trends] not cached:', errorMessage(error)))
+      await writeCache(path, record).catch((error) => logWarning('[trends] not cached:', error))
       return { success: true, fromCache: false, ...record }
     } catch (error) {
       if (cached && allowStaleFallback) return answerFrom(cached)

@@ -1,5 +1,6 @@
+import { getThemePreset } from '@shared/design/theme-presets'
 import type { GlobalThemeOverrides } from 'naive-ui'
-import { getDarkModePreset, getThemePreset } from './presets'
+import { getDarkModePreset } from './presets'
 
 const FONT_UI = '-apple-system, BlinkMacSystemFont, PingFang SC, Helvetica Neue, Microsoft YaHei, sans-serif'
 

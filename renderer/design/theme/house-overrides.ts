@@ -1,6 +1,7 @@
+import { getThemePreset } from '@shared/design/theme-presets'
 import type { GlobalThemeOverrides } from 'naive-ui'
 import { alpha, mix } from './colours'
-import { getDarkModePreset, getSignals, getThemePreset, lightPreset } from './presets'
+import { getDarkModePreset, getSignals, lightPreset } from './presets'
 
 /**
  * The house style on top of the user's choice: density, quiet borders, readable accents, flat docked surfaces.

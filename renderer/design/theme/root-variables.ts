@@ -1,5 +1,6 @@
+import { getThemePreset } from '@shared/design/theme-presets'
 import { mix } from './colours'
-import { getDarkModePreset, getSignals, getThemePreset, lightPreset } from './presets'
+import { getDarkModePreset, getSignals, lightPreset } from './presets'
 
 /** Every `--vane-*` colour variable for the chosen theme and mode, as the root element carries them. */
 export function createRootVariables(theme = 'ocean', dark = false, darkStyle = 'nord'): Record<string, string> {
