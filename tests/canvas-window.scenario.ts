@@ -68,6 +68,7 @@ test('one canvas serves the episodes of a drama, another drama gets its own, and
   await canvas.getByText('重逢').waitFor()
   await page.evaluate(`${APP_STORE}.updateAppSetting('darkMode', true)`)
   await expect.poll(() => canvas.evaluate('document.documentElement.className')).toBe('dark-mode')
+  await page.evaluate(`${APP_STORE}.setTheme('forest')`)
 
   await goTo(studio, 'c2')
   await press(studio, '注入画布')
@@ -76,6 +77,9 @@ test('one canvas serves the episodes of a drama, another drama gets its own, and
   await press(studio, '注入画布')
   await shown(page, '已注入并保存 3 个视频节点')
   expect(await cards(canvas).count()).toBe(3)
+  await expect
+    .poll(() => canvas.evaluate(`document.documentElement.style.getPropertyValue('--vane-primary')`))
+    .toBe('#1f7363')
   await cards(canvas).first().click()
   await canvas.getByRole('button', { name: '优化提示词' }).click()
   await canvas.getByRole('button', { name: '换回原文' }).waitFor()

@@ -113,6 +113,7 @@ export class CanvasWindow {
   }
 
   async focus(): Promise<void> {
+    this.#showAccent()
     await this.#window?.focus()
   }
 
