@@ -11,7 +11,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { resolveVqCanvasPaths } from '../component/layout'
 import type { CanvasGatewayServices } from '../gateway/options'
 import { VqCanvasWindowHost } from './host'
-import { IS_READY_FOR_STORYBOARD, SAVE_IN_PAGE } from './page-calls'
+import { IS_READY_FOR_STORYBOARD, SAVE_IN_PAGE, SHOW_ACCENT } from './page-calls'
 
 /** A backend that agrees to everything, unless the folder has a file that says otherwise. */
 const LAUNCHER = `
@@ -146,6 +146,7 @@ test('a window that is lost takes its own backend along, not that of a canvas op
   window.emit('loaded', undefined)
   const calls: unknown[][] = []
   window.page.answerCall = (source, args) => {
+    if (source === SHOW_ACCENT) return undefined
     calls.push(args)
     return source === IS_READY_FOR_STORYBOARD ? calls.length > 1 : { count: 1, assetCount: 0, warnings: [] }
   }
