@@ -61,6 +61,7 @@ async function assembleApplication(): Promise<Application> {
     lifecycle,
     getWebCapabilities,
     bridgeScript: freezesRecords ? `globalThis.${FREEZE_RECORDS_SWITCH} = true;${bridgeScript}` : bridgeScript,
+    loadWebBridgeScript: () => readFile(builtPath('page', 'vq-desktop-bridge.js'), 'utf8'),
     withDevTools: Boolean(env.PLOTVANE_UI_DEV_URL),
   })
   const exit = (code: number) => crashLog.flush().then(() => process.exit(code))

@@ -36,7 +36,7 @@ function startServices(userDataDir = temporaryDirectory()) {
     pageRoutes: createPageRoutes(),
     recordAppCrashEvent: () => {},
   }
-  createWindowManager({ ...host, ...wireServices(host), bridgeScript: '' })
+  createWindowManager({ ...host, ...wireServices(host), bridgeScript: '', loadWebBridgeScript: async () => '' })
   const handlers = new Map<RequestMember, ChannelHandler<RequestMember>>()
   for (const [member, handler] of handle.mock.calls) handlers.set(member, handler as ChannelHandler<RequestMember>)
   return { desktop, channels, handlers }

@@ -42,6 +42,7 @@ async function startApplication(
     webOrigin,
     getWebCapabilities: () => undefined,
     bridgeScript: '',
+    loadWebBridgeScript: async () => '',
   })
   const exit = () => calls.push('exit')
   const application = createApplication({ desktop, lifecycle, windows, recordAppCrashEvent, platform, exit })

@@ -1,8 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import type { SiteWindow } from '@desktop/types'
 import type { Host } from '@main/app/host'
 import { WEB_ORIGIN_PARTITION, webOriginOptions } from '@main/app/web-origin'
-import { builtPath } from '@main/support/installation'
 import { webAddress } from '@main/support/local-cloud-key'
 import { logError } from '@main/support/log-error'
 import {
@@ -19,6 +17,8 @@ const CANVAS_PATHS = ['', '/vq-web'].flatMap((base) =>
 
 export interface WebMainWindowOptions extends Pick<Host, 'desktop' | 'channels' | 'windows' | 'env'> {
   origin: string
+  /** The script that gives its pages their bridge. */
+  loadBridgeScript(): Promise<string>
   /** Read anew for every window. */
   getCapabilities(): VqDesktopCapabilities | undefined
   /** Told of the window, and of each that its pages open. */
@@ -40,8 +40,8 @@ function bridgeArguments(origin: string, capabilities?: VqDesktopCapabilities): 
 
 /** The main window on the web edition. Its pages stay on their origin and see of the host what their bridge offers. */
 export async function openWebMainWindow(options: WebMainWindowOptions): Promise<SiteWindow> {
-  const { desktop, channels, windows, env, origin, getCapabilities, onOpened } = options
-  const bridge = await readFile(builtPath('page', 'vq-desktop-bridge.js'), 'utf8')
+  const { desktop, channels, windows, env, origin, loadBridgeScript, getCapabilities, onOpened } = options
+  const bridge = await loadBridgeScript()
   const { allowedOrigins } = webOriginOptions(origin)
   const settings = { argv: bridgeArguments(origin, getCapabilities()), allowedOrigins }
   return desktop.openWebWindow(WEB_ORIGIN_PARTITION, {

@@ -22,6 +22,8 @@ interface WindowManagerOptions
   lifecycle: Pick<LifecycleRunner, 'flush'>
   getWebCapabilities: WebMainWindowOptions['getCapabilities']
   bridgeScript: string
+  /** For the pages of a web origin. */
+  loadWebBridgeScript: WebMainWindowOptions['loadBridgeScript']
   withDevTools?: boolean
 }
 
@@ -49,8 +51,9 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
 
   /** It keeps what it has not saved by itself, so nothing holds its closing back. */
   async function openOnWeb(origin: string): Promise<AppWindow> {
+    const { getWebCapabilities: getCapabilities, loadWebBridgeScript: loadBridgeScript } = options
     const { openWebMainWindow } = await import('./web-main-window')
-    return openWebMainWindow({ ...options, origin, getCapabilities: options.getWebCapabilities, onOpened: follow })
+    return openWebMainWindow({ ...options, origin, getCapabilities, loadBridgeScript, onOpened: follow })
   }
 
   async function openInterface(): Promise<AppWindow> {
