@@ -73,9 +73,9 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
     if (!loaded.success || !identity || !isRecord(loaded.payload.workspaces)) return loaded
     const { cloudSyncGeneration, patchSerial } = loaded
     const { payload, batches } = await restoreDrafts(identity, loaded.payload, fence, async (workspaces) => {
-      const { __coldChapterIds } = loaded.payload
+      const { __coldChapterIds, projects } = loaded.payload
       const envelope = { __cloudSyncGeneration: cloudSyncGeneration, __patchSerial: patchSerial, __coldChapterIds }
-      const answer = await saveWorkspace({ ...envelope, workspaces }, loadId)
+      const answer = await saveWorkspace({ ...envelope, projects, workspaces }, loadId)
       return answer.ok && asRecord(dataOf(answer.data)).skipped !== true
     })
     // Once the page has taken them over.
