@@ -5,22 +5,12 @@ import { join } from 'node:path'
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
 import { VIDEO_TASKS_PATH } from '@main/cloud/tasks/status-reads'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
-import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { storedFile, writePicture } from './harness/assets'
-import { canvasPage } from './harness/canvas'
-import { button, shown } from './harness/home'
+import { openCanvas } from './harness/canvas'
 
 const FACE = 'assets/projects/p1/characters/lin/face.png'
-
-async function openCanvas(studio: Studio): Promise<Page> {
-  const { page } = studio
-  await page.evaluate(`location.hash = '#/projects/p1/chapters/c1'`)
-  await button(page, '本集制作').press('Enter')
-  await shown(page, '砚舟画布 已打开；画布项目和工作流由本机保存')
-  return canvasPage(studio)
-}
 
 function filesOf({ userDataDir }: Studio, pattern: RegExp): string[] {
   const files = readdirSync(userDataDir, { recursive: true, encoding: 'utf8' })

@@ -9,21 +9,13 @@ import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { SILENT_MP3, storedFile, writePicture } from './harness/assets'
-import { canvasPage } from './harness/canvas'
-import { button, shown } from './harness/home'
+import { openCanvas } from './harness/canvas'
+import { shown } from './harness/home'
 import { startJimengService } from './harness/jimeng-service'
 
 const FACE = 'assets/projects/p1/characters/lin/face.png'
 const OTHER_FACE = 'assets/projects/p1/characters/xu/face.png'
 const VOICE = 'assets/projects/p1/characters/lin/voices/v1.mp3'
-
-async function openCanvas(studio: Studio): Promise<Page> {
-  const { page } = studio
-  await page.evaluate(`location.hash = '#/projects/p1/chapters/c1'`)
-  await button(page, '本集制作').press('Enter')
-  await shown(page, '砚舟画布 已打开；画布项目和工作流由本机保存')
-  return canvasPage(studio)
-}
 
 /** The processes that this one has started. */
 function childrenOf(pid: number | undefined, ...pattern: string[]): number[] {

@@ -6,7 +6,7 @@ import { makeMedia } from '@main/external-jobs/testing'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { chooseFiles } from './harness/driver'
-import { button, chooseSetting, shown, signInAtGate } from './harness/home'
+import { button, chooseSetting, createBlankDrama, shown, signInAtGate } from './harness/home'
 import { openStudio } from './harness/index'
 import { startJimengService } from './harness/jimeng-service'
 import { TEST_ACCOUNT } from './harness/studio'
@@ -14,15 +14,6 @@ import { openTeam } from './harness/team'
 
 const JOBS = '/api/vq-web/canvas/external-jobs'
 const UPLOAD = '/api/vq-web/assets/upload'
-
-async function createEpisode(page: Page): Promise<void> {
-  await button(page, '新建作品').click()
-  await page.getByRole('textbox', { name: '作品名称' }).fill('渡口')
-  await page.getByRole('radio', { name: '微短剧剧本' }).check()
-  for (let step = 1; step < 4; step++) await button(page, '下一步').click()
-  await page.getByRole('radio', { name: '空白项目' }).check()
-  await button(page, '创建项目').click()
-}
 
 async function openCanvas(page: Page): Promise<Page> {
   await button(page, '继续创作').click()
@@ -69,7 +60,7 @@ test('the canvas of the web edition has clips made on this machine, and each rea
   const longClip = makeLongClip(join(studio.filesDir, 'long.mp4'))
 
   await signInAtGate(studio.page, TEST_ACCOUNT)
-  await createEpisode(studio.page)
+  await createBlankDrama(studio.page, '渡口')
   const canvas = await openCanvas(studio.page)
   const result = canvas.getByRole('figure', { name: '结果' })
   await run(canvas, '换声音', clip, sound)

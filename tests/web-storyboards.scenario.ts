@@ -2,7 +2,7 @@ import { type ServerReply, startModelServer } from '@local-cloud/writing/testing
 import { deferred } from '@shared/async/waits'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
-import { button, shown } from './harness/home'
+import { button, createBlankDrama, shown } from './harness/home'
 import { openWebOnCloudProcess } from './harness/web'
 
 const SCRIPT = ['1-1 夜 外 渡口', '△ 林晚踏上跳板。', '周屿：还过江？', '林晚：过。', '△ 对岸亮起一盏灯。']
@@ -13,12 +13,7 @@ const tasks = (page: Page) => page.getByRole('list', { name: '分镜任务' }).g
 const openTasks = (page: Page) => page.getByRole('tab', { name: '云端分镜' }).click()
 
 async function writeEpisode(page: Page): Promise<void> {
-  await button(page, '新建作品').click()
-  await page.getByRole('textbox', { name: '作品名称' }).fill('渡口')
-  await page.getByRole('radio', { name: '微短剧剧本' }).check()
-  for (let step = 1; step < 4; step++) await button(page, '下一步').click()
-  await page.getByRole('radio', { name: '空白项目' }).check()
-  await button(page, '创建项目').click()
+  await createBlankDrama(page, '渡口')
   await button(page, '继续创作').click()
   await page.locator(manuscript).click()
   for (const line of SCRIPT) {

@@ -4,6 +4,7 @@ import { stableVqCanvasSessionPartition } from '@shared/canvas/scope-storage'
 import type { VqCanvasSession } from '@shared/canvas/session'
 import type { Page } from 'playwright-core'
 import { attachDriver } from './driver'
+import { button, shown } from './home'
 import type { Studio } from './studio'
 
 /** The page of the open canvas. Its window lives in a browser process of the project. */
@@ -14,6 +15,15 @@ export async function canvasPage(studio: Studio): Promise<Page> {
   const partition = stableVqCanvasSessionPartition(session.scope).replace('persist:', '')
   const { page } = await attachDriver(join(studio.userDataDir, 'Partitions', partition), `${session.baseUrl}/`)
   return page
+}
+
+/** Opens the canvas of the first episode, and answers its page. */
+export async function openCanvas(studio: Studio): Promise<Page> {
+  const { page } = studio
+  await page.evaluate(`location.hash = '#/projects/p1/chapters/c1'`)
+  await button(page, '本集制作').press('Enter')
+  await shown(page, '砚舟画布 已打开；画布项目和工作流由本机保存')
+  return canvasPage(studio)
 }
 
 /** The process behind the canvas, which is none of ours. */

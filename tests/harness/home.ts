@@ -29,6 +29,15 @@ export async function createBlankProject(page: Page, title: string, premise = ''
   await button(page, '创建项目').click()
 }
 
+export async function createBlankDrama(page: Page, title: string): Promise<void> {
+  await button(page, '新建作品').click()
+  await page.getByRole('textbox', { name: '作品名称' }).fill(title)
+  await page.getByRole('radio', { name: '微短剧剧本' }).check()
+  for (let step = 1; step < 4; step++) await button(page, '下一步').click()
+  await page.getByRole('radio', { name: '空白项目' }).check()
+  await button(page, '创建项目').click()
+}
+
 /** Picks an option in the drop-down of a named setting. */
 export async function chooseSetting(page: Page, setting: string, option: string): Promise<void> {
   await page.getByRole('group', { name: setting, exact: true }).locator('.n-select').click()

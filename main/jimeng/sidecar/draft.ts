@@ -5,6 +5,20 @@ import { asRecord, scalarText } from '@shared/values'
 /** What nearly every object of a draft begins with. */
 export const part = () => ({ type: '', id: randomUUID() })
 
+/** An uploaded picture. Its size is what the service's own page sends, not that of the file. */
+export const uploadedImage = (uri: string, side: number) => ({
+  type: 'image',
+  id: randomUUID(),
+  source_from: 'upload',
+  platform_type: 1,
+  name: '',
+  image_uri: uri,
+  width: side,
+  height: side,
+  format: '',
+  uri,
+})
+
 /** Videos alone give the time as a number. */
 export const metadata = (createdAtMs: string | number) => ({
   ...part(),

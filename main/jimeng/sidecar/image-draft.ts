@@ -1,6 +1,6 @@
 import { randomInt, randomUUID } from 'node:crypto'
 import type { ImageAspectRatio } from './aspect-ratio'
-import { draftContent, metadata, part } from './draft'
+import { draftContent, metadata, part, uploadedImage } from './draft'
 import type { JimengImageModelConfig } from './model-tables'
 import { jimengSettings } from './settings'
 
@@ -91,20 +91,7 @@ function blendAbility(order: ImageOrder) {
       ...part(),
       name: 'byte_edit',
       image_uri_list: [uri],
-      image_list: [
-        {
-          type: 'image',
-          id: randomUUID(),
-          source_from: 'upload',
-          platform_type: 1,
-          name: '',
-          image_uri: uri,
-          width: 0,
-          height: 0,
-          format: '',
-          uri,
-        },
-      ],
+      image_list: [uploadedImage(uri, 0)],
       strength: STRENGTH,
     })),
     history_option: part(),

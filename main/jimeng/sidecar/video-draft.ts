@@ -1,6 +1,6 @@
 import { randomInt, randomUUID } from 'node:crypto'
 import type { CanvasCharacterVoiceBinding } from '@shared/canvas/media-references'
-import { draftContent, metadata, part } from './draft'
+import { draftContent, metadata, part, uploadedImage } from './draft'
 import { buildMetaListFromPrompt, type OmniReferenceMaterial } from './meta-list'
 import { jimengSettings } from './settings'
 import type { VideoTerms } from './video-terms'
@@ -63,19 +63,7 @@ const newMetrics = () =>
     originSubmitId: randomUUID(),
   })
 
-const frameImage = (uri: string | undefined) =>
-  uri && {
-    type: 'image',
-    id: randomUUID(),
-    source_from: 'upload',
-    platform_type: 1,
-    name: '',
-    image_uri: uri,
-    width: 1024,
-    height: 1024,
-    format: '',
-    uri,
-  }
+const frameImage = (uri: string | undefined) => uri && uploadedImage(uri, 1024)
 
 /** `frames` are the uploaded first and last picture, as far as they are given. */
 export function videoRequestBody(order: VideoOrder, [firstFrame, endFrame]: readonly string[]) {
