@@ -18,7 +18,8 @@ const ENGLISH_EPISODE = /Episode\s+([0-9０-９]+)(?![\w０-９])/i
 const unitPatterns = new Map<string, RegExp>()
 
 function unitPattern(unit: UnitCharacter): RegExp {
-  const pattern = unitPatterns.get(unit) ?? new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}${unit}`)
+  const pattern =
+    unitPatterns.get(unit) ?? new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}${unit}`)
   unitPatterns.set(unit, pattern)
   return pattern
 }
