@@ -23,7 +23,12 @@ it.each([
   ['阶段二', 'b'],
   ['', 'a'],
 ])('files a card of "%s" under stage %s', (stageId, expected) => {
-  const stages = [{ id: 'a', title: '' }, { id: 'b', title: '复仇', index: 2 }, { id: 'stage-10' }, { id: 'c', title: '复仇之后' }]
+  const stages = [
+    { id: 'a', title: '' },
+    { id: 'b', title: '复仇', index: 2 },
+    { id: 'stage-10' },
+    { id: 'c', title: '复仇之后' },
+  ]
   expect(compileCardResult({ cards: [{ stageId }] }, { stages }).cards[0]?.id).toBe(`${expected}-card-1`)
 })
 

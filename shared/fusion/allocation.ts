@@ -55,7 +55,10 @@ function placeBeats(beats: number, all: Episodes, here: Episodes, position: numb
   const own = spread.filter(({ episode }) => episode >= here.first && episode <= here.last)
   if (own.length > 0) return own
   // A single beat, or one that goes on through all these episodes.
-  const beat = Math.max(0, spread.findLastIndex(({ episode }) => episode < here.first))
+  const beat = Math.max(
+    0,
+    spread.findLastIndex(({ episode }) => episode < here.first),
+  )
   const place = Math.floor(((position + 0.5) * lengthOf(here)) / count)
   return [{ beat, episode: here.first + Math.min(lengthOf(here) - 1, place) }]
 }
