@@ -152,7 +152,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
 
   async function importProject(projectId: string, ownerType: CloudOwnerType): Promise<Answer> {
     await client.assertCloudWorkspaceSyncContractCompatible()
-    await backUpBeforeCloudSync(context.backups)
+    await backUpBeforeCloudSync(context)
     const progress = progressOf(projectId)
     progress.report('preparing')
 
