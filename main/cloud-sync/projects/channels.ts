@@ -91,9 +91,7 @@ export function registerCloudProjectChannels(
     const cloudProjectId = cloudProjectOf(request)
     const db = await workspace.ensureWorkspaceDb()
     const { localProjectId } = findBoundProject(db, cloudProjectId)
-    return lock(localProjectId, async () =>
-      withOverview(db, await pull(cloudProjectId, { sinceRevision, cursor })),
-    )
+    return lock(localProjectId, async () => withOverview(db, await pull(cloudProjectId, { sinceRevision, cursor })))
   })
 
   channels.handle('pushWorkspaceCloudPatches', async (request) => {
