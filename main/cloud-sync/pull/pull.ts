@@ -143,8 +143,8 @@ function takeIn(
         appliedEntities: [...written, ...merge.standing],
         preserveDirtyEntityKeys: merge.preserveLocalDirtyEntityKeys,
         keepLocalDirtyEntityKeys: merge.keepLocalDirtyEntityKeys,
-        // An answer that was overtaken must not make the project read the same again.
-        advanceProjectRevision: targetedEntities.length === 0 && revision >= binding.cloudRevision,
+        // An answer that was overtaken must not make the project read the same again, nor one that leaves it out skip any.
+        advanceProjectRevision: !!project && targetedEntities.length === 0 && revision >= binding.cloudRevision,
       }),
   )
   applyRemoteWorkspaceImageDeletionDeltas(db, localProjectId, changes.imageDeletions)

@@ -99,6 +99,17 @@ it('what was edited without a connection goes by itself when it is back', async 
   })
 })
 
+it('a work that could not be read without a connection is read after the next start', async () => {
+  const { cloud, a, b } = await openDrama('personal')
+  await rename(b, '林夜')
+  await retrySync(b)
+  const fault = cloud.fault({ path: API, close: 'at-once', times: Number.POSITIVE_INFINITY })
+  expect(await retrySync(a)).toMatchObject({ state: { status: 'error', pendingAutomaticEntities: 0 } })
+  fault.release()
+  await a.channels.invoke('runWorkspaceCloudAutoSync', { reason: 'startup-pending' })
+  expect(await nameAt(a)).toBe('林夜')
+})
+
 it.each<[CloudOwnerType, 'chapters' | 'characters', object | undefined]>([
   ['personal', 'chapters', { reason: 'workspace-mutation', projectId: 'p1' }],
   ['team', 'chapters', undefined],
