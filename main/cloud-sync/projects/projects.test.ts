@@ -101,6 +101,23 @@ it('a text that the cloud refuses leaves its conflict open', async () => {
   expect(await retrySync(b)).toMatchObject({ state: { status: 'conflict' } })
 })
 
+it('what is kept on this machine does not become the team’s', async () => {
+  const { b, conflictId, cloud } = await openContested()
+  await b.channels.invoke('pauseWorkspaceCloudSync', { projectId: 'p1' })
+  const sent = cloud.requests.length
+  const paused = { success: false, error: '该项目已暂停团队同步，请先恢复团队同步' }
+  const one = { conflictId, resolution: 'local' } as const
+  expect(await b.channels.invoke('resolveWorkspaceCloudConflict', one)).toMatchObject(paused)
+  const version = { projectId: 'p1', historyId: '1' }
+  expect(await b.channels.invoke('restoreWorkspaceCloudProjectHistory', version)).toMatchObject(paused)
+  const all = { projectId: 'p1', resolution: 'local' } as const
+  expect(await b.channels.invoke('resolveWorkspaceCloudProjectConflicts', all)).toMatchObject({
+    success: true,
+    result: { resolved: 1, localPush: { error: paused.error } },
+  })
+  expect(cloud.requests.slice(sent).filter(({ method }) => method !== 'GET')).toEqual([])
+})
+
 it('a project goes into the recycle bin and comes back', async () => {
   const { a, b, cloudProjectId } = await openOnTwoMachines('team', drama())
   const request = { ownerType: 'team', includeArchived: true } as const
