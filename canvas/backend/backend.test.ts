@@ -25,7 +25,14 @@ const CATALOG = {
             ],
           },
         ],
-        audio: [{ value: 'tts', label: '语音', audioModes: [{ value: 'tts', allowedInputs: { audio: 3 } }] }],
+        audio: [
+          {
+            value: 'tts',
+            label: '语音',
+            audio: { maxPromptChars: 10 },
+            audioModes: [{ value: 'tts', allowedInputs: { audio: 3 } }],
+          },
+        ],
       },
     },
   }),
@@ -324,8 +331,8 @@ test('a generation ends in words for the author, and the card can be sent again'
   }
 })
 
-test('speech is written beside the images', async () => {
-  const { settings, start } = await startTestHost({
+test('speech is written beside the images, and a text that is too long for the model is not sent', async () => {
+  const { settings, requests, start } = await startTestHost({
     ...CATALOG,
     '/api/v2/proxy/audio': () => ({
       json: { audio: Buffer.from('speech').toString('base64'), mimeType: 'audio/mpeg' },
@@ -337,6 +344,23 @@ test('speech is written beside the images', async () => {
   const [{ url } = { url: '' }] = (await outputOf(id)).results
   expect(url).toMatch(/^\/library\/media\/project-1\/audio\/.*\.mp3$/)
   expect(await readFile(join(settings.libraryDir, url.slice('/library/'.length)), 'utf8')).toBe('speech')
+
+  const { id: long } = await generate({ kind: 'audio', prompt: '夜'.repeat(11) })
+  const failure = expect.stringContaining('这段文字有 11 字，所选模型一次最多念 10 字')
+  await vi.waitFor(async () => expect(await outputOf(long)).toMatchObject({ failure }))
+  expect(submissions(requests, '/api/v2/proxy/audio')).toHaveLength(1)
+})
+
+test('the assistant reads the text of the episode, and not the marks of the editor', async () => {
+  const { requests, start } = await startTestHost({
+    '/api/v2/vq/agent/llm': () => ({ bytes: Buffer.from('data: [DONE]\n\n'), type: 'text/event-stream' }),
+  })
+  const text = '<p>林舟推门。</p><p>“谁？”</p>'
+  const { request } = await start({ scriptSnapshot: { text, sha256: createHash('sha256').update(text).digest('hex') } })
+  const body = JSON.stringify({ model: 'writer', messages: [{ role: 'user', content: '这一集讲什么？' }] })
+  expect(await (await request('/api/vq/chat', { method: 'POST', body })).text()).toContain('[DONE]')
+  const [asked] = submissions(requests, '/api/v2/vq/agent/llm')
+  expect(JSON.stringify(asked?.body)).toMatch(/林舟推门。(?:\\n)+“谁？”/)
 })
 
 test('a damaged board comes back as it was when it was last opened, and a damaged database is put aside', async () => {

@@ -1,4 +1,5 @@
 import { pipeline } from 'node:stream/promises'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asRecord } from '@shared/values'
 import { z } from 'zod'
 import { boardContentSchema } from '../../board/card'
@@ -18,7 +19,7 @@ function systemPrompt({ boards, session }: Backend): string {
   if (!opened) throw new HttpError(409, '画布还没有打开剧集')
   const { cards } = boards.read(opened.scope.chapterId).content
   const listed = cards.map(({ kind, title, prompt }) => `【${CARD_KIND_NAMES[kind]}｜${title || '未命名'}】\n${prompt}`)
-  const script = opened.scriptSnapshot?.text.slice(0, MAX_SCRIPT_LENGTH)
+  const script = getPlainTextFromEditorContent(opened.scriptSnapshot?.text).slice(0, MAX_SCRIPT_LENGTH)
   return [
     '你是砚舟画布的创作助手，熟悉短剧的分镜、画面提示词和配音，陪作者把一集剧本做成图片、视频和语音。',
     '回答用中文，先给结论，能直接用的内容写完整，不说客套话。',

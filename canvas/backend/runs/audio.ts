@@ -1,5 +1,6 @@
 import { asText, nowIso } from '@shared/values'
-import type { CardReference } from '../../board/card'
+import type { CanvasCard, CardReference } from '../../board/card'
+import type { CardChoices } from '../../board/choices'
 import { audioRequest } from './requests'
 import { type GenerationResults, type GenerationTask, mimeTypeFrom, prepare } from './task'
 
@@ -16,11 +17,19 @@ async function inline({ media }: GenerationTask, { kind, url }: CardReference): 
   return kind === 'image' ? { image_data: dataUrl } : { audio_data: dataUrl }
 }
 
+/** A longer text would reach no model of the cloud. */
+function checkLength({ prompt }: CanvasCard, { model }: CardChoices): void {
+  const limit = model?.audio?.maxPromptChars ?? Number.POSITIVE_INFINITY
+  const { length } = [...prompt.trim()]
+  if (length > limit) throw new Error(`这段文字有 ${length} 字，所选模型一次最多念 ${limit} 字。请分成几张卡片生成。`)
+}
+
 /** The cloud keeps no speech, so what a crash cuts off is lost. */
 export async function generateAudio(task: GenerationTask): Promise<GenerationResults> {
   const { gateway, media, card, run, update } = task
   if (!card) throw new Error('画布关闭时这段音频还没有收到，云端不保存音频。请重新生成。')
   const choices = await prepare(task, card)
+  checkLength(card, choices)
   const references = await Promise.all(card.references.map((reference) => inline(task, reference)))
   update({ state: 'generating' })
   const answer = await gateway.postJson('/api/v2/proxy/audio', audioRequest(card, choices, references))

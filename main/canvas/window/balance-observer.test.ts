@@ -77,4 +77,9 @@ it('forgets the balance of another account at once, and what is still being read
   old.resolve(account(10))
   await pass(750)
   expect(states.flatMap(({ snapshot }) => snapshot?.balance ?? [])).toEqual([3])
+
+  // The window may still be seen beside the one where the author signs in.
+  observer.setActive(false)
+  observer.reset()
+  expect(states.at(-1)).toEqual({ loading: false, stale: true })
 })

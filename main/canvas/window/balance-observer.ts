@@ -73,7 +73,8 @@ export class DesktopBalanceObserver {
     this.#nextReadAt = 0
     // It may wait for long after failures of the other account.
     this.#cancelScheduled()
-    this.#publish()
+    // Also while nobody looks: the amounts of the other account must go from the screen.
+    if (!this.#isStopped) this.#options.publish(this.getState())
     this.invalidate()
   }
 
