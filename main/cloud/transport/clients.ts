@@ -19,7 +19,9 @@ export function createConnectionPool(options: Agent.Options): ConnectionPool {
   let agent: Promise<Agent> | undefined
   // The package takes a tenth of a second to load, which the first window need not wait for.
   const open = () =>
-    import('undici').then((undici) => new undici.Agent({ connectTimeout: 20_000, keepAliveTimeout: 30_000, ...options }))
+    import('undici').then(
+      (undici) => new undici.Agent({ connectTimeout: 20_000, keepAliveTimeout: 30_000, ...options }),
+    )
   return {
     fetch: async (url, init) => fetchWith(await (agent ??= open()))(url, init),
     close: async () => (await agent)?.destroy(),
