@@ -123,12 +123,12 @@ it('a file that the cloud has lost is sent to it again for whoever needs its add
   expect(await read(path('face'))).toMatchObject({ sha256: sha256(picture('正面')) })
 })
 
-it('what a hard end left of a first upload goes after the next start', async () => {
-  const { cloud, a, b, imported } = await openOnTwo('team', { path: '/media/', close: 'at-once', times: Infinity })
+it('what a first upload could not send goes by itself', async () => {
+  const { b, imported } = await openOnTwo('team', { path: '/media/', close: 'at-once', times: Infinity })
   expect(imported).toMatchObject({ success: false })
-  cloud.requests.length = 0
-  a.schedule({ reason: 'startup-pending', immediate: true })
-  await expect.poll(() => b.store.assets.readAssetAsDataUrl(path('face')).catch(() => '')).toBe(dataUrl('正面'))
+  await expect
+    .poll(() => b.store.assets.readAssetAsDataUrl(path('face')).catch(() => ''), { timeout: 30_000, interval: 200 })
+    .toBe(dataUrl('正面'))
 })
 
 it('a picture that a teammate deleted leaves every list, also one that still names it', async () => {

@@ -137,6 +137,20 @@ it('nothing goes or comes while a project is paused, and all of it afterwards', 
   expect(await nameAt(b)).toBe('林夜')
 })
 
+it('an edit that follows a pause stays here, though a run was under way', async () => {
+  const { cloud, a, cloudProjectId, operations } = await openDrama('personal')
+  const changes = `${API}projects/${cloudProjectId}/changes`
+  const before = cloud.requestsTo(changes).length
+  const reading = cloud.fault({ path: changes, stall: 'headers' })
+  const run = retrySync(a)
+  await cloud.waitForRequest(changes, before + 1)
+  await a.channels.invoke('pauseWorkspaceCloudSync', { projectId: 'p1' })
+  await rename(a, '林夜')
+  reading.release()
+  expect(await run).toMatchObject({ pushed: 0, state: { status: 'local' } })
+  expect(operations()).toEqual([])
+})
+
 it('what the user pushes does not wait for files that are gone', async () => {
   const gone = 'assets/projects/p1/characters/hero/gone.png'
   const { a, b } = await openDrama('personal', { characterImages: [gone] })
