@@ -2,13 +2,13 @@
 import { sanitizeLog } from '@shared/logging/redact'
 import {
   asRecord,
-  asText,
   cutText,
   errorCode,
   errorMessage,
   finiteNumber,
   isRecord,
   parseJson,
+  scalarText,
   type UnknownRecord,
 } from '@shared/values'
 
@@ -37,9 +37,10 @@ export class CloudWorkspaceHttpError extends Error {
 }
 
 const isWebPage = (response: Response, text: string) =>
-  (response.headers.get('content-type') ?? '').includes('text/html') || /^(?:<!DOCTYPE html|<html)/.test(text.trim())
+  (response.headers.get('content-type') ?? '').includes('text/html') || /^(?:<!DOCTYPE html|<html)/i.test(text.trim())
 
-const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value).trim())
+/** The first that says anything. */
+const firstText = (...values: unknown[]) => values.map((value) => scalarText(value)).find(Boolean) ?? ''
 
 /** `emptyText` stands for an answer without a body. */
 export async function readCloudErrorDetails(
@@ -60,8 +61,8 @@ export async function readCloudErrorDetails(
   if (parsed === undefined) return { message: cutText(text.trim(), 500, '...'), code: '' }
   const body = asRecord(parsed)
   const error = asRecord(body.error)
-  const code = asRecord(error.details).code ?? asRecord(body.details).code ?? body.code ?? error.code
-  return { message: textOf(body.message ?? error.message) || asText(body.error) || text, code: textOf(code) }
+  const codes = [asRecord(error.details).code, asRecord(body.details).code, body.code, error.code]
+  return { message: firstText(body.message, error.message, body.error, text), code: firstText(...codes) }
 }
 
 async function failedAnswer(response: Response, failureText: string): Promise<CloudWorkspaceHttpError> {

@@ -16,7 +16,7 @@ function clientThat(answer: (path: string) => Response | object) {
 
 const json = (body: unknown, status = 400) => Response.json(body, { status })
 const page = (status: number, statusText = '') =>
-  new Response('<!DOCTYPE html><title>x</title>', { status, statusText })
+  new Response('<!doctype html><title>x</title>', { status, statusText })
 
 it.each<[string, Response, { message: string; code: string }]>([
   ['nothing', new Response('', { status: 500, statusText: 'Oops' }), { message: '500 Oops', code: '' }],
@@ -29,6 +29,11 @@ it.each<[string, Response, { message: string; code: string }]>([
   [
     'a nested error',
     json({ code: 'OUTER', error: { message: '作品已锁定', details: { code: ' LOCKED ' } } }),
+    { message: '作品已锁定', code: 'LOCKED' },
+  ],
+  [
+    'words in the inner error only',
+    json({ message: '', code: '', error: { message: '作品已锁定', code: 'LOCKED' } }),
     { message: '作品已锁定', code: 'LOCKED' },
   ],
   ['an error without words', json({ error: { code: 'X' } }), { message: '{"error":{"code":"X"}}', code: 'X' }],
@@ -95,15 +100,20 @@ it('takes nothing but a JSON object for a receipt, and sends no patch that must 
 })
 
 it('reads changes page by page, and stops at a cloud that turns in circles', async () => {
+  const pageAt = (revision: number, entities: object[]) => ({
+    projects: [{ cloudProjectId: 'c', revision }],
+    entities: entities.map((entity) => ({ projectId: 'p', entityType: 'character', deleted: false, ...entity })),
+  })
   const pages = [
-    { projects: [{ cloudProjectId: 'c', revision: 3 }], entities: [{ entityId: 'a' }], nextRevision: 3, hasMore: true },
-    { projects: [{ cloudProjectId: 'c', revision: 5 }], entities: [{ entityId: 'b' }], nextCursor: '5' },
+    { ...pageAt(3, [{ entityId: 'a' }, { entityId: 'gone' }]), nextRevision: 3, hasMore: true },
+    // A teammate has deleted it between the two answers.
+    { ...pageAt(5, [{ entityId: 'b' }, { entityId: 'gone', deleted: true }]), nextCursor: '5' },
   ]
   const { client, paths } = clientThat(() => pages.shift() ?? { nextRevision: 5, nextCursor: '5', hasMore: true })
   const request = { cloudProjectId: 'c', sinceRevision: 1 }
   expect(await fetchAllCloudWorkspaceProjectChanges(client, request)).toMatchObject({
     projects: [{ revision: 5 }],
-    entities: [{ entityId: 'a' }, { entityId: 'b' }],
+    entities: [{ entityId: 'a' }, { entityId: 'gone', deleted: true }, { entityId: 'b' }],
     nextRevision: 5,
     cursor: '5',
   })

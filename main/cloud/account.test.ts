@@ -45,6 +45,10 @@ test('the account channels sign in, change the team and sign out, one change at 
     },
   })
   expect(cloud.requests.at(-1)?.headers['x-team-id']).toBe('team-drama')
+  cloud.models.image = [{ value: 'own::line', label: '不带路由的线路' }]
+  expect(await invoke('fetchDuskmereModels', undefined)).toMatchObject({
+    result: { imageModels: [{ value: 'own::line' }, { value: 'tansy-image-v2' }] },
+  })
   expect(await invoke('setDuskmereScope', {})).toMatchObject({ result: { activeTeamId: 'team-novel' } })
 
   cloud.fault({ close: 'at-once' })

@@ -10,7 +10,7 @@ import type { CloudFetch } from './fetch'
 const WRITING_MODELS_CACHE_MS = 10_000
 
 /** The image line that the studio can ask for whether or not the account lists it. */
-const MANAGED_IMAGE_MODEL: CloudModelEntry = { value: DUSKMERE_FALLBACK_IMAGE_MODEL, label: '云端图片线路', image: {} }
+const MANAGED_IMAGE_MODEL: CloudModelEntry = { value: DUSKMERE_FALLBACK_IMAGE_MODEL, label: '云端图片线路' }
 
 interface Dependencies {
   cloudFetch: CloudFetch
@@ -27,7 +27,10 @@ function readEntries(list: unknown): CloudModelEntry[] {
 }
 
 function withManagedImageModel(entries: CloudModelEntry[]): CloudModelEntry[] {
-  return entries.some(({ value }) => value === MANAGED_IMAGE_MODEL.value) ? entries : [...entries, MANAGED_IMAGE_MODEL]
+  if (entries.some(({ value }) => value === MANAGED_IMAGE_MODEL.value)) return entries
+  // Beside lines without routing, one that has it would be taken for the only image line.
+  const isRouted = entries.some(({ image }) => image)
+  return [...entries, { ...MANAGED_IMAGE_MODEL, ...(isRouted && { image: {} }) }]
 }
 
 const scopeKeyOf = (session: PublicSession) =>

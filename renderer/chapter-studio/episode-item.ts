@@ -10,14 +10,14 @@ export function itemBehindEpisode(store: AppStore, chapterId: string): OutlineIt
   return first?.id === chapterId ? item : undefined
 }
 
-/** Hands an edit on to the item, which would else undo it: the target, and the title of an episode without text. */
-export function carryEditToItem(store: AppStore, chapterId: string): void {
-  const item = itemBehindEpisode(store, chapterId)
+/** Hands an edit on to the item, which would else undo it: the target, the group, and the title of an episode without text. */
+export function carryEditToItem(store: AppStore, chapterId: string, item = itemBehindEpisode(store, chapterId)): void {
   const episode = store.chapters.find(({ id }) => id === chapterId)
   if (!item || !episode) return
-  const { wordTarget } = episode
+  const { wordTarget, volumeId } = episode
   const title = store.getChapterWordCount(chapterId) > 0 ? item.title : episode.title
-  if (title !== item.title || wordTarget !== item.wordTarget) store.updateOutlineItem(item.id, { title, wordTarget })
+  const isCarried = title === item.title && wordTarget === item.wordTarget && volumeId === item.volumeId
+  if (!isCarried) store.updateOutlineItem(item.id, { title, wordTarget, volumeId })
 }
 
 /** What the question before a deletion adds, since every item of a short drama gets its episode again. */

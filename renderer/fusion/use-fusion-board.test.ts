@@ -42,6 +42,29 @@ test('undoing a drop keeps the outline and the formal links that came after it',
   expect([blocks(), studio.canRedo]).toEqual(['ac', false])
 })
 
+test('an outline that comes back by undo or redo is applied only if it is the one in the project', async () => {
+  const { studio } = await openBoard()
+  const write = (generatedAt: string, appliedAt: string) =>
+    studio.updateState((board) =>
+      changeEpisode(board, 1, (slot) => {
+        const status = appliedAt ? 'confirmed' : 'candidate'
+        return { ...slot, appliedAt, draft: { ...draft, generatedAt, status } }
+      }),
+    )
+  const shown = () => [studio.board?.episodes[0]?.appliedAt, studio.board?.episodes[0]?.draft?.status]
+  write('1', 'then')
+  write('2', '')
+  studio.undo()
+  expect(shown()).toEqual(['then', 'confirmed'])
+  studio.redo()
+  expect(shown()).toEqual(['', 'candidate'])
+  write('2', 'now')
+  studio.undo()
+  expect(shown()).toEqual(['now', 'candidate'])
+  studio.undo()
+  expect(shown()).toEqual(['', 'candidate'])
+})
+
 test('the steps belong to one project, and a late result goes to its own', async () => {
   const { store, studio, create, drop } = await openBoard()
   const projectId = store.selectedProjectId

@@ -1,7 +1,7 @@
 // Held once for the interface: results of a generation also reach the steps back when the page was left meanwhile.
 import { useAppStore } from '@renderer/store'
 import type { BoardChange } from '@shared/fusion/board'
-import type { FusionWorkspaceState } from '@shared/fusion/types'
+import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { defineStore } from 'pinia'
 import { computed, shallowRef, watch } from 'vue'
 
@@ -15,15 +15,21 @@ export interface BoardUpdate {
 }
 
 /** What exists in the project itself cannot be undone on the board. */
-function withFormalLinks(board: FusionWorkspaceState, present: FusionWorkspaceState): FusionWorkspaceState {
-  const links = new Map(present.episodes.map((episode) => [episode.episodeNumber, episode]))
-  return {
-    ...board,
-    episodes: board.episodes.map((episode) => {
-      const { outlineItemId, chapterId, appliedAt } = links.get(episode.episodeNumber) ?? episode
-      return { ...episode, outlineItemId, chapterId, appliedAt }
-    }),
-  }
+function withFormalLinks(episode: FusionEpisodeSlot, present: FusionEpisodeSlot): FusionEpisodeSlot {
+  const { outlineItemId, chapterId, appliedAt } = present
+  const linked = { ...episode, outlineItemId, chapterId }
+  if (episode.draft?.generatedAt === present.draft?.generatedAt) return { ...linked, appliedAt }
+  // Another outline comes back. It is the project's only if none has been applied since.
+  if (!appliedAt) return linked
+  return { ...linked, appliedAt: '', draft: episode.draft && { ...episode.draft, status: 'candidate' } }
+}
+
+function restored(board: FusionWorkspaceState, present: FusionWorkspaceState): FusionWorkspaceState {
+  const slots = new Map(present.episodes.map((slot) => [slot.episodeNumber, slot]))
+  const episodes = board.episodes.map((episode) =>
+    withFormalLinks(episode, slots.get(episode.episodeNumber) ?? episode),
+  )
+  return { ...board, episodes }
 }
 
 export const useFusionBoard = defineStore('fusion-board', () => {
@@ -63,7 +69,7 @@ export const useFusionBoard = defineStore('fusion-board', () => {
     if (!board.value || !earlier) return
     past.value = past.value.slice(0, -1)
     future.value = [...future.value, board.value]
-    store.updateFusionWorkspace(withFormalLinks(earlier, board.value))
+    store.updateFusionWorkspace(restored(earlier, board.value))
   }
 
   function redo(): void {
@@ -71,7 +77,7 @@ export const useFusionBoard = defineStore('fusion-board', () => {
     if (!board.value || !later) return
     future.value = future.value.slice(0, -1)
     past.value = [...past.value, board.value]
-    store.updateFusionWorkspace(withFormalLinks(later, board.value))
+    store.updateFusionWorkspace(restored(later, board.value))
   }
 
   return {

@@ -120,8 +120,10 @@ it('loads a project that it does not hold once, however many patches arrive, and
   store.createCharacter({ name: '周砚' })
   await pass(1200)
   host.storage.payload = library
+  store.cloudSyncGeneration = 7
   rename(3, '三')
   await pass(0)
+  expect(store.cloudSyncGeneration).toBe(7)
   expect(host.api.loadWorkspace).toHaveBeenLastCalledWith({ partial: true, projectId: 'p2' })
   expect(store.projectWorkspaces.p2?.characters[0]?.name).toBe('三')
   release()

@@ -83,7 +83,9 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread) {
       const isOwn = (key: string) => splitChapterKey(key).projectId === projectId
       const counts = Object.entries(readChapterWordCounts(answer.payload)).filter(([key]) => isOwn(key))
       ledger.takeStored([...readColdChapterKeys(answer.payload)].filter(isOwn), counts)
-      state.cloudSyncGeneration.value = finiteNumber(answer.cloudSyncGeneration) ?? state.cloudSyncGeneration.value
+      // A newer snapshot may have overtaken this answer, and saves of an older generation are skipped.
+      const generation = finiteNumber(answer.cloudSyncGeneration) ?? 0
+      state.cloudSyncGeneration.value = Math.max(state.cloudSyncGeneration.value, generation)
       hasArrived = true
     } catch (error) {
       console.error('[workspace] hydrate missing patch project failed:', error)

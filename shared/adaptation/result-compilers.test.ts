@@ -19,10 +19,16 @@ it('spreads the episodes over stages that name none', () => {
 it.each([
   ['stage-10', 'stage-10'],
   ['复仇之路', 'b'],
+  ['复仇之后', 'c'],
   ['阶段二', 'b'],
   ['', 'a'],
 ])('files a card of "%s" under stage %s', (stageId, expected) => {
-  const stages = [{ id: 'a', title: '' }, { id: 'b', title: '复仇', index: 2 }, { id: 'stage-10' }]
+  const stages = [
+    { id: 'a', title: '' },
+    { id: 'b', title: '复仇', index: 2 },
+    { id: 'stage-10' },
+    { id: 'c', title: '复仇之后' },
+  ]
   expect(compileCardResult({ cards: [{ stageId }] }, { stages }).cards[0]?.id).toBe(`${expected}-card-1`)
 })
 

@@ -50,13 +50,15 @@ export function compileStageResult(result: UnknownRecord, context: UnknownRecord
 
 function stageOfCard(card: UnknownRecord, position: number, stages: UnknownRecord[]): UnknownRecord | undefined {
   const key = stageKey(card.stageId)
-  function isNamed(stage: UnknownRecord): boolean {
+  const isNamed = (stage: UnknownRecord) => [stage.id, stage.title].some((name) => stageKey(name) === key)
+  function isAlike(stage: UnknownRecord): boolean {
     const title = stageKey(stage.title)
-    return stageKey(stage.id) === key || (title !== '' && (key.includes(title) || title.includes(key)))
+    return title !== '' && (key.includes(title) || title.includes(key))
   }
   const number = parseUnitNumberToken(/(?:阶段|stage)([0-9一二三四五])/.exec(key)?.[1] ?? '')
   return (
     stages.find((stage) => key && isNamed(stage)) ??
+    stages.find((stage) => key && isAlike(stage)) ??
     stages.find((stage) => number && finiteNumber(stage.index) === number) ??
     stages[position % stages.length]
   )

@@ -1,10 +1,15 @@
-import { extractEnglishEpisodeNumber, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import {
+  extractEnglishEpisodeNumber,
+  NO_OTHER_WORD,
+  parseUnitNumberToken,
+  UNIT_NUMBER_TOKEN_PATTERN,
+} from '@shared/text/unit-numbers'
 import { trimmedText } from '@shared/values'
 
-const UNIT = `第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*[章节集]`
+const UNIT = `第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}[章节集]`
 const ANY_UNIT = new RegExp(UNIT)
 const LEADING_UNIT = new RegExp(`^${UNIT}[：:]?`)
-const NUMBERED_TITLE = new RegExp(`^${UNIT}\\s*[：:\\-—]?\\s*(.*)$`)
+const NUMBERED_TITLE = new RegExp(`^${UNIT}\\s*(?:——|[：:\\-—])?\\s*(.*)$`)
 const ENGLISH_TITLE = /^Episode\s+[0-9０-９]+\s*[:\-— ]?\s*(.*)$/i
 const CANONICAL_TITLE = /^第[1-9]\d{0,8}集：\S.*$/
 const PROLOGUE_TITLE = /^第\s*[0０零〇]+\s*集/

@@ -25,6 +25,11 @@ export const normalizeCloudWorkspaceOwnerType = (value: unknown): CloudOwnerType
 export const normalizeCloudWorkspaceSyncMode = (value: unknown): CloudSyncMode =>
   value === 'local-only' ? 'local-only' : 'active'
 
+/** Whatever sends to the cloud or takes from it asks first, and again after a wait: the user may have paused meanwhile. */
+export function assertSyncActive(binding: Pick<WorkspaceCloudProjectBinding, 'syncMode'> | null): void {
+  if (binding?.syncMode === 'local-only') throw new Error(SYNC_PAUSED)
+}
+
 /** The chapters of a project in a team's cloud reach it only when somebody publishes them. */
 export function requiresExplicitCanonicalChapterSync(
   binding: { ownerType?: unknown; cloudProjectId?: unknown } | null | undefined,

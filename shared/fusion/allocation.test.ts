@@ -20,6 +20,19 @@ test.each([
   expect(plan.status).toBe('confirmed')
 })
 
+test('a card that reaches into the next group goes on there', () => {
+  const card = aBlock('卡', { content: beats(4), startUnit: 8, endUnit: 14 })
+  const played = [1, 11].map((startEpisode) =>
+    buildFusionGroupAllocationPlan({ startEpisode, endEpisode: startEpisode + 9, macroSources: [card] })
+      .allocations.filter(({ sourceIds }) => sourceIds.length > 0)
+      .map(({ episodeNumber, requiredBeats }) => `${episodeNumber} ${requiredBeats}`),
+  )
+  expect(played).toEqual([
+    ['8 节拍1', '10 节拍2'],
+    ['12 节拍3', '14 节拍4'],
+  ])
+})
+
 test('a source outside the group is told, and an episode names all that it plays', () => {
   const chapters = { sourceChapterStart: 3, sourceChapterEnd: 5 }
   const plan = buildFusionGroupAllocationPlan(

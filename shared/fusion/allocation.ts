@@ -35,11 +35,32 @@ export function allocationFingerprint({ startEpisode, endEpisode, macroSources }
   return `allocation-${fnv1aHex(JSON.stringify({ startEpisode, endEpisode, sources }))}`
 }
 
-/** Where the beats of the source at `position` of `count` go, as indexes into `places` episodes. */
-function beatPlaces(beats: number, places: number, position: number, count: number): number[] {
-  const placed = Math.min(places, beats)
-  if (placed === 1) return [Math.min(places - 1, Math.floor(((position + 0.5) * places) / count))]
-  return Array.from({ length: placed }, (_, beat) => Math.round((beat * (places - 1)) / (placed - 1)))
+interface Episodes {
+  first: number
+  last: number
+}
+
+const lengthOf = ({ first, last }: Episodes) => last - first + 1
+
+/**
+ * The beats of the source at `position` of `count` that are played `here`, which is a part of the episodes `all` that it
+ * covers: one that reaches into the next group goes on there, and does not begin again.
+ */
+function placeBeats(beats: number, all: Episodes, here: Episodes, position: number, count: number) {
+  const placed = Math.min(lengthOf(all), beats)
+  const spread = Array.from({ length: placed > 1 ? placed : 0 }, (_, beat) => ({
+    beat,
+    episode: all.first + Math.round((beat * (lengthOf(all) - 1)) / (placed - 1)),
+  }))
+  const own = spread.filter(({ episode }) => episode >= here.first && episode <= here.last)
+  if (own.length > 0) return own
+  // A single beat, or one that goes on through all these episodes.
+  const beat = Math.max(
+    0,
+    spread.findLastIndex(({ episode }) => episode < here.first),
+  )
+  const place = Math.floor(((position + 0.5) * lengthOf(here)) / count)
+  return [{ beat, episode: here.first + Math.min(lengthOf(here) - 1, place) }]
 }
 
 export function buildFusionGroupAllocationPlan(group: AllocatedGroup): FusionAllocationPlan {
@@ -53,19 +74,19 @@ export function buildFusionGroupAllocationPlan(group: AllocatedGroup): FusionAll
   const unplaced: FusionSourceSnapshot[] = []
 
   macroSources.forEach((source, position) => {
-    const first = Math.max(startEpisode, source.startUnit || startEpisode)
-    const places = Math.min(endEpisode, source.endUnit || endEpisode) - first + 1
-    if (places <= 0) {
+    const all = { first: source.startUnit || startEpisode, last: source.endUnit || endEpisode }
+    const here = { first: Math.max(startEpisode, all.first), last: Math.min(endEpisode, all.last) }
+    if (lengthOf(here) <= 0) {
       coverageWarnings.push(`素材“${source.label}”的目标范围与本十集组不相交。`)
       unplaced.push(source)
       return
     }
     const beats = storyBeats(source)
-    beatPlaces(beats.length, places, position, macroSources.length).forEach((place, beat) => {
-      const bucket = buckets[first - startEpisode + place]
+    for (const { beat, episode } of placeBeats(beats.length, all, here, position, macroSources.length)) {
+      const bucket = buckets[episode - startEpisode]
       bucket?.sources.add(source)
       bucket?.beats.push(beats[beat] ?? '')
-    })
+    }
   })
   if (unplaced.length > 0) {
     coverageWarnings.push(`${unplaced.length} 张素材卡尚未分配：${unplaced.map(({ label }) => label).join('、')}`)

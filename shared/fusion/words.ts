@@ -1,6 +1,6 @@
 // How the studio speaks of episodes and outlines, and its rules for generated texts.
 import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
-import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { clamp } from '@shared/values'
 import type { FusionWorkspaceState } from './types'
 
@@ -20,7 +20,7 @@ const WORDS: Record<ProjectKind, FusionWords> = {
 
 export const fusionWords = (kind: ProjectKind): FusionWords => WORDS[kind]
 
-const LEADING_UNIT = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*[章节集]\\s*[：:\\-—]?\\s*`)
+const LEADING_UNIT = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*${NO_OTHER_WORD}[章节集]\\s*[：:\\-—]?\\s*`)
 const SCRIPT_LENGTH = { min: 800, max: 1000 }
 
 /** The title of a generated outline, with the number of its episode. */

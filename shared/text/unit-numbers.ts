@@ -1,6 +1,9 @@
 /** Pattern source of the number in 第十二章, 第105集 or 第３节. */
 export const UNIT_NUMBER_TOKEN_PATTERN = '[0-9０-９零〇一二两三四五六七八九十百千万]+'
 
+/** Stands before the unit's character: 第二节课, 第三回合 and 第三集团军 name no unit, but 第3集团圆 does. */
+export const NO_OTHER_WORD = '(?!节课|节车厢|回合|集团(?!圆))'
+
 export type UnitCharacter = '章' | '节' | '集' | '回' | '卷' | '组'
 
 const NUMERALS = '零一二三四五六七八九'
@@ -15,7 +18,8 @@ const ENGLISH_EPISODE = /Episode\s+([0-9０-９]+)(?![\w０-９])/i
 const unitPatterns = new Map<string, RegExp>()
 
 function unitPattern(unit: UnitCharacter): RegExp {
-  const pattern = unitPatterns.get(unit) ?? new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${unit}`)
+  const pattern =
+    unitPatterns.get(unit) ?? new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}${unit}`)
   unitPatterns.set(unit, pattern)
   return pattern
 }

@@ -1,6 +1,6 @@
 // Which lines of a manuscript or an outline open a volume or a unit (a chapter or an episode).
 import type { ProjectKind } from '@shared/projects/types'
-import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 
 export interface UnitHeading {
   title: string
@@ -17,8 +17,7 @@ const CLAUSE_MARK = /[，,。！？!?；;]/
 const DECORATION = /^(?:[\s#*+•-]|\d+[.)]\s)+/
 const LEADING_SEPARATORS = /^[：:、.\-—–\s]+/
 const MARKDOWN_SUBHEADING = /^#{2,6}\s/
-// 第二节课 and 第三回合 open many a paragraph, and no chapter.
-const UNIT_PREFIX = new RegExp(`^第\\s*${NUMBER}\\s*(?!节课|节车厢|回合|集团)[集章回节话]`)
+const UNIT_PREFIX = new RegExp(`^第\\s*${NUMBER}\\s*${NO_OTHER_WORD}[集章回节话]`)
 const ENGLISH_EPISODE = /^Episode\s+(\d+)/i
 const PRELUDE_NAME = /^(?:序章|楔子|前言|引子|序幕|Prologue)(?:$|[：:、.\-—–\s])/i
 const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {

@@ -4,8 +4,8 @@ import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import {
+  assertSyncActive,
   requiresExplicitCanonicalChapterSync,
-  SYNC_PAUSED,
   type WorkspaceCloudProjectBinding,
 } from '@shared/cloud-sync/binding'
 import type { CanonicalChapterSyncStatus } from '@shared/cloud-sync/chapter-status'
@@ -119,7 +119,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     await client.assertCloudWorkspaceSyncContractCompatible()
     const binding = readWorkspaceCloudProjectBinding(db, projectId)
     if (!binding || !requiresExplicitCanonicalChapterSync(binding)) throw new Error(refusal)
-    if (binding.syncMode === 'local-only') throw new Error(SYNC_PAUSED)
+    assertSyncActive(binding)
     return binding
   }
 

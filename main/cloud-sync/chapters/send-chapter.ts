@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { assertSyncActive } from '@shared/cloud-sync/binding'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { inListOrder } from '@shared/cloud-sync/list-order'
@@ -37,6 +38,7 @@ export async function sendCanonicalChapter(
   const record = { entityType: 'chapter', entityId: chapterId }
   const { binding, entity, baseRevision, listOrder } = await workspace.inTurn((db) => {
     const binding = readWorkspaceCloudProjectBinding(db, projectId)
+    assertSyncActive(binding)
     const [entity] = settleDirtyEntities(db, projectId, (row) => entityKey(row) === entityKey(record))
     if (!binding || !entity) throw new Error('无法构造当前章节同步内容')
     const known = readSyncRow(db, projectId, record)?.cloudRevision ?? 0

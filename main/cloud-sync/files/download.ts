@@ -197,7 +197,11 @@ export function createAssetDownloads(
     const filePath = dataFilePathFromRelative(workspace.dataDirectory, localPath)
     const db = await workspace.ensureWorkspaceDb()
     let record = readCloudAssetRecordByPath(db, localPath)
-    if (record && !(await isOutdated(db, filePath, record))) return { filePath, downloaded: false }
+    if (record && !(await isOutdated(db, filePath, record))) {
+      // Somebody has put the file back, from which the cloud can have it again.
+      if (readCloudAssetRecoveryBlock(db, localPath)) clearCloudAssetRecoveryFailure(db, localPath)
+      return { filePath, downloaded: false }
+    }
     if (!record && !(await unlessMissing(stat(filePath)))) {
       record = await resolveCloudWorkspaceAssetByLocalPath(db, localPath).catch((error) => {
         logWarning(`[workspace-image-authority] cloud path resolution of ${localPath} failed:`, error)

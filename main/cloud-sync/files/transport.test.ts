@@ -14,8 +14,6 @@ import { createAssetUploads } from './upload'
 const PNG = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1')
 const picture = (text: string) => Buffer.concat([PNG, Buffer.from(text)])
 const path = (name: string) => `assets/projects/p1/characters/hero/${name}.png`
-const _sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
-
 const sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
 
 type Machine = Awaited<ReturnType<Awaited<ReturnType<typeof startSharedCloud>>['addMachine']>>
@@ -119,14 +117,18 @@ it('a file that the cloud has lost is sent to it again for whoever needs its add
   await cloud.loseFile(sha256(picture('正面')))
   await expect(read(path('face'))).rejects.toThrow('云端资源不存在')
   await expect(read(path('face'))).rejects.toThrow('云端资源缺失且本机恢复失败')
+
+  write(a, path('face'), picture('正面'))
+  await a.store.assets.readAssetAsDataUrl(path('face'))
+  expect(await read(path('face'))).toMatchObject({ sha256: sha256(picture('正面')) })
 })
 
-it('what a hard end left of a first upload goes after the next start', async () => {
-  const { cloud, a, b, imported } = await openOnTwo('team', { path: '/media/', close: 'at-once', times: Infinity })
+it('what a first upload could not send goes by itself', async () => {
+  const { b, imported } = await openOnTwo('team', { path: '/media/', close: 'at-once', times: Infinity })
   expect(imported).toMatchObject({ success: false })
-  cloud.requests.length = 0
-  a.schedule({ reason: 'startup-pending', immediate: true })
-  await expect.poll(() => b.store.assets.readAssetAsDataUrl(path('face')).catch(() => '')).toBe(dataUrl('正面'))
+  await expect
+    .poll(() => b.store.assets.readAssetAsDataUrl(path('face')).catch(() => ''), { timeout: 30_000, interval: 200 })
+    .toBe(dataUrl('正面'))
 })
 
 it('a picture that a teammate deleted leaves every list, also one that still names it', async () => {

@@ -140,7 +140,7 @@ function toStatus(row: Row): WorkspaceImagePublicationStatus {
   }
 }
 
-/** Oldest first. Empty unless the project belongs to a team and is not paused. */
+/** Oldest first. Empty unless the project belongs to a team, and is neither paused nor in the recycle bin. */
 export function readWorkspaceImagePublicationStatuses(
   db: SqliteDatabase,
   projectId: string,
@@ -148,6 +148,7 @@ export function readWorkspaceImagePublicationStatuses(
   const sql = `SELECT publication.* FROM cloud_sync_image_publications AS publication
     JOIN cloud_sync_projects ON local_project_id = project_id
     WHERE project_id = ? AND sync_mode = 'active' AND owner_type = 'team' AND cloud_project_id <> ''
+      AND sync_status <> 'archived'
     ORDER BY publication.updated_at, entity_type, entity_id`
   return statement(db, sql).all(projectId).map(toStatus)
 }

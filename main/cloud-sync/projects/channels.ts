@@ -1,5 +1,5 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
+import { assertSyncActive, type WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import type { CloudPullOutcome } from '@shared/cloud-sync/outcomes'
 import { trimmedText } from '@shared/values'
@@ -18,11 +18,6 @@ function required(value: unknown, complaint: string): string {
   const text = trimmedText(value)
   if (!text) throw new Error(complaint)
   return text
-}
-
-/** What the user keeps on this machine neither goes nor comes until the sync is resumed. */
-function assertNotPaused({ syncMode }: WorkspaceCloudProjectBinding): void {
-  if (syncMode === 'local-only') throw new Error('该项目已暂停团队同步，请先恢复团队同步')
 }
 
 const localProjectOf = ({ projectId }: { projectId?: string }) => required(projectId, '缺少本地项目 ID')
@@ -95,11 +90,8 @@ export function registerCloudProjectChannels(
   channels.handle('pullWorkspaceCloudChanges', async ({ sinceRevision, cursor, ...request }) => {
     const cloudProjectId = cloudProjectOf(request)
     const db = await workspace.ensureWorkspaceDb()
-    const binding = findBoundProject(db, cloudProjectId)
-    assertNotPaused(binding)
-    return lock(binding.localProjectId, async () =>
-      withOverview(db, await pull(cloudProjectId, { sinceRevision, cursor })),
-    )
+    const { localProjectId } = findBoundProject(db, cloudProjectId)
+    return lock(localProjectId, async () => withOverview(db, await pull(cloudProjectId, { sinceRevision, cursor })))
   })
 
   channels.handle('pushWorkspaceCloudPatches', async (request) => {
@@ -107,7 +99,6 @@ export function registerCloudProjectChannels(
     const db = await workspace.ensureWorkspaceDb()
     const binding = readWorkspaceCloudProjectBinding(db, projectId)
     if (!binding) throw new Error('该作品尚未绑定云端，请先上传到云端')
-    assertNotPaused(binding)
     await guards.assertCanUseBoundWorkspaceCloudProject(db, projectId, '推送团队云端变更')
     return lock(projectId, async () => {
       const { cloudProjectId, cloudRevision: revision } = binding
@@ -134,6 +125,7 @@ export function registerCloudProjectChannels(
   channels.handle('restoreWorkspaceCloudProjectHistory', async (request) => {
     const historyId = required(request.historyId, '缺少历史版本 ID')
     const { projectId, cloudProjectId, binding } = await readTarget(request, '恢复团队云历史版本')
+    assertSyncActive(binding)
     const db = await workspace.ensureWorkspaceDb()
     async function restore() {
       const ownerType = binding?.ownerType

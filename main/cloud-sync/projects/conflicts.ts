@@ -147,10 +147,7 @@ export function createConflictResolution(context: CloudSyncContext, push: Projec
   ): Promise<Settled> {
     const projectId = conflicts[0]?.projectId
     if (!projectId) return { resolved: 0 }
-    if (resolution !== 'local') {
-      await workspace.flushWorkspace()
-      await backUpBeforeCloudSync(context.backups)
-    }
+    if (resolution !== 'local') await backUpBeforeCloudSync(context)
     const sides = await tellCloud(db, projectId, conflicts, resolution === 'local' ? 'local' : 'remote')
     if (Array.isArray(sides)) return { newer: sides }
     if (resolution !== 'local') {

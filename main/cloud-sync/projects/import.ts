@@ -128,10 +128,12 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     } catch (error) {
       report('failed', { error: errorMessage(error, '上传资源失败') })
       throw error
+    } finally {
+      // The next run tries again what failed.
+      context.schedule({ reason: 'import-assets-complete', projectId, immediate: true })
     }
     const localFileExists = dataFileExists(workspace.dataDirectory)
     const issues = collectWorkspaceCloudAssetIntegrityIssues(db, projectId, { localFileExists })
-    context.schedule({ reason: 'import-assets-complete', projectId, immediate: true })
     const counts = { completed: Math.max(0, total - issues.length), total, failed: issues.length }
     report(issues.length > 0 ? 'import-pending-assets' : 'completed', counts)
     return issues
@@ -152,7 +154,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
 
   async function importProject(projectId: string, ownerType: CloudOwnerType): Promise<Answer> {
     await client.assertCloudWorkspaceSyncContractCompatible()
-    await backUpBeforeCloudSync(context.backups)
+    await backUpBeforeCloudSync(context)
     const progress = progressOf(projectId)
     progress.report('preparing')
 

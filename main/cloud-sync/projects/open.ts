@@ -64,8 +64,7 @@ async function takeProject(
 /** The project is here under the same id, from before it was in the cloud or from another machine's copy. */
 async function joinProject(context: CloudSyncContext, project: CloudProjectRecord): Promise<OpenedProject> {
   const { cloudProjectId, localProjectId } = project
-  await context.workspace.flushWorkspace()
-  await backUpBeforeCloudSync(context.backups)
+  await backUpBeforeCloudSync(context)
   await context.workspace.inTurn((db) => {
     recordWorkspaceSyncSnapshot(db, localProjectId)
     markProjectImported(db, localProjectId, { ...bindingOf(project), revision: 0, cursor: '' })

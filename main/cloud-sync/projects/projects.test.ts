@@ -29,15 +29,19 @@ async function openContested() {
   return { ...machines, conflictId }
 }
 
-it('the local text of a conflict becomes the team’s', async () => {
+it.each([
+  ['the local text of a conflict', '<p>乙稿</p>'],
+  ['the text from before the conflict, to which an author has gone back,', '<p>夜雨</p>'],
+])('%s becomes the team’s', async (_, text) => {
   const { a, b, conflictId } = await openContested()
+  await write(b, text)
   const request = { conflictId, resolution: 'local' } as const
   expect(await b.channels.invoke('resolveWorkspaceCloudConflict', request)).toMatchObject({
     success: true,
     result: { resolved: true, overview: { projects: [{ status: 'synced' }] } },
   })
   await retrySync(a)
-  expect(await readBook(a)).toEqual({ text: '<p>乙稿</p>', versions: [] })
+  expect(await readBook(a)).toEqual({ text, versions: [] })
   expect(await b.channels.invoke('resolveWorkspaceCloudConflict', request)).toMatchObject({
     result: { resolved: false },
   })
@@ -95,6 +99,23 @@ it('a text that the cloud refuses leaves its conflict open', async () => {
   const answer = await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution: 'local' })
   expect(answer).toMatchObject({ success: false })
   expect(await retrySync(b)).toMatchObject({ state: { status: 'conflict' } })
+})
+
+it('what is kept on this machine does not become the team’s', async () => {
+  const { b, conflictId, cloud } = await openContested()
+  await b.channels.invoke('pauseWorkspaceCloudSync', { projectId: 'p1' })
+  const sent = cloud.requests.length
+  const paused = { success: false, error: '该项目已暂停团队同步，请先恢复团队同步' }
+  const one = { conflictId, resolution: 'local' } as const
+  expect(await b.channels.invoke('resolveWorkspaceCloudConflict', one)).toMatchObject(paused)
+  const version = { projectId: 'p1', historyId: '1' }
+  expect(await b.channels.invoke('restoreWorkspaceCloudProjectHistory', version)).toMatchObject(paused)
+  const all = { projectId: 'p1', resolution: 'local' } as const
+  expect(await b.channels.invoke('resolveWorkspaceCloudProjectConflicts', all)).toMatchObject({
+    success: true,
+    result: { resolved: 1, localPush: { error: paused.error } },
+  })
+  expect(cloud.requests.slice(sent).filter(({ method }) => method !== 'GET')).toEqual([])
 })
 
 it('a project goes into the recycle bin and comes back', async () => {

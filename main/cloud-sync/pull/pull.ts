@@ -1,7 +1,7 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
+import { assertSyncActive, type WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudListOrder, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
@@ -55,13 +55,14 @@ export interface PullResult {
   nextRevision: number
 }
 
-/** The local project that is bound to the cloud project. */
+/** The local project that is bound to the cloud project. Fails while the user keeps it on this machine. */
 export function findBoundProject(db: SqliteDatabase, cloudProjectId: string): WorkspaceCloudProjectBinding {
   const sql = `SELECT local_project_id FROM cloud_sync_projects JOIN projects ON id = local_project_id
     WHERE cloud_project_id = ? AND cloud_project_id <> ''`
   const row = statement(db, sql).get(cloudProjectId)
   const binding = row && readWorkspaceCloudProjectBinding(db, cellText(row.local_project_id))
   if (!binding) throw new Error('该云端作品尚未绑定本机')
+  assertSyncActive(binding)
   return binding
 }
 
@@ -142,8 +143,8 @@ function takeIn(
         appliedEntities: [...written, ...merge.standing],
         preserveDirtyEntityKeys: merge.preserveLocalDirtyEntityKeys,
         keepLocalDirtyEntityKeys: merge.keepLocalDirtyEntityKeys,
-        // An answer that was overtaken must not make the project read the same again.
-        advanceProjectRevision: targetedEntities.length === 0 && revision >= binding.cloudRevision,
+        // An answer that was overtaken must not make the project read the same again, nor one that leaves it out skip any.
+        advanceProjectRevision: !!project && targetedEntities.length === 0 && revision >= binding.cloudRevision,
       }),
   )
   applyRemoteWorkspaceImageDeletionDeltas(db, localProjectId, changes.imageDeletions)

@@ -22,9 +22,13 @@ async function follow() {
   const opened: (string | undefined)[] = []
   let stream: ReadableStreamDefaultController<Uint8Array>
   const client = {
-    async openCloudWorkspaceRealtimeStream({ cursor }: { cursor?: string }) {
+    async openCloudWorkspaceRealtimeStream({ cursor, signal }: { cursor?: string; signal: AbortSignal }) {
       opened.push(cursor)
-      return new Response(new ReadableStream({ start: (controller) => void (stream = controller) }))
+      const start = (controller: typeof stream) => {
+        stream = controller
+        signal.addEventListener('abort', () => controller.error(signal.reason))
+      }
+      return new Response(new ReadableStream({ start }))
     },
   }
   const cloud = { getDuskmerePublicSession: async () => ({ deviceId: 'mine' }) }
@@ -57,6 +61,9 @@ it('reads what was announced, then all that is new, and nothing twice', async ()
   await send({ eventId: 'a', ...changed({ entityType: 'character', entityId: 'hero' }) })
   await send({ eventId: 'own', deviceId: 'mine' })
   expect(pulls()).toEqual([])
+  const many = Array.from({ length: 51 }, (_, index) => ({ entityType: 'character', entityId: `c${index}` }))
+  await send({ eventId: 'many', ...changed(...many) })
+  expect(pulls()).toEqual([[]])
 
   const event = JSON.stringify({ type: 'workspace_patch_available', cloudProjectId: 'cloud-1' })
   sendText(`: alive\n\ndata: ${event}\n\nda`)
@@ -91,6 +98,16 @@ it('opens the stream again after a failed pull, from where the project stands, a
   expect(readWorkspaceCloudProjectBinding(db, 'p1')?.syncStatus).toBe('archived')
   await vi.advanceTimersByTimeAsync(100_000)
   expect([pulls(), opened.length]).toEqual([[], 2])
+})
+
+it('opens a stream again that has fallen silent', async () => {
+  const { sendText, opened } = await follow()
+  await vi.advanceTimersByTimeAsync(100_000)
+  sendText(': alive\n\n')
+  await vi.advanceTimersByTimeAsync(100_000)
+  expect(opened).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(22_000)
+  expect(opened).toHaveLength(2)
 })
 
 it('waits longer after each failure, up to a minute', () => {

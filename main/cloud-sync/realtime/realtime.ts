@@ -26,7 +26,13 @@ import {
 const WORKSPACE_REALTIME_INITIAL_REPLAY_MS = 10 * 60_000
 /** A stream that has lasted this long was no failed attempt. */
 const STEADY_MS = 60_000
+/** A connection can die unnoticed, as when the machine sleeps. */
+const SILENCE_MS = 120_000
 const SLOW_PULL_MS = 2000
+/** They are named in an address, which cannot be long. For more of them everything new is read. */
+const MAX_TARGETED_ENTITIES = 50
+/** One announcement can name every record of a large book. */
+const MAX_ANNOUNCEMENT_LENGTH = 16_000_000
 
 type Deps = Pick<CloudSyncContext, 'channels' | 'workspace' | 'client' | 'cloud'> & {
   pull(cloudProjectId: string, options: PullOptions): Promise<unknown>
@@ -105,18 +111,23 @@ export function createWorkspaceRealtime({ channels, workspace, client, cloud, pu
     const run = new AbortController()
     const isCurrent = () => !subscription.stopped && subscription.abortController === run
     subscription.abortController = run
+    let silence: NodeJS.Timeout | undefined
     try {
       const response = await client.openCloudWorkspaceRealtimeStream({ cloudProjectId, cursor, signal: run.signal })
       if (!response.ok || !response.body) {
         throw new Error(`团队实时同步连接失败：${response.status} ${response.statusText}`)
       }
       if (isCurrent()) markWorkspaceRealtimeHealthy(subscription)
-      for await (const { data } of readServerEvents(response.body, () => {})) {
+      silence = setTimeout(() => run.abort(), SILENCE_MS).unref()
+      const signOfLife = () => silence?.refresh()
+      for await (const { data } of readServerEvents(response.body, signOfLife, MAX_ANNOUNCEMENT_LENGTH)) {
         if (!isCurrent()) break
         if (data) await receive(subscription, data)
       }
     } catch (error) {
       if (isCurrent()) logWarning('[workspace-realtime] stream disconnected:', error)
+    } finally {
+      clearTimeout(silence)
     }
     // One that has been replaced leaves the newer stream alone.
     if (isCurrent()) markWorkspaceRealtimeDisconnected(subscription)
@@ -187,7 +198,8 @@ export function createWorkspaceRealtime({ channels, workspace, client, cloud, pu
       return
     }
     subscription.patchPullRunning = true
-    const targetedEntities = subscription.patchPullFull ? [] : subscription.patchPullTargetedEntities
+    const { patchPullFull, patchPullTargetedEntities: targets } = subscription
+    const targetedEntities = patchPullFull || targets.length > MAX_TARGETED_ENTITIES ? [] : targets
     subscription.patchPullFull = false
     subscription.patchPullTargetedEntities = []
     try {

@@ -1,6 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
-import { SYNC_PAUSED } from '@shared/cloud-sync/binding'
+import { assertSyncActive } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { AUTOMATIC_TEAM_GRAPH_TYPES, entityKey, IMAGE_PARENT_TYPES } from '@shared/cloud-sync/entity-types'
 import type { CloudResetOutcome } from '@shared/cloud-sync/outcomes'
@@ -53,18 +53,18 @@ export async function resetProjectFromCloud(
   realtime: Pick<WorkspaceRealtime, 'holdBackDuring'>,
   projectId: string,
 ): Promise<CloudResetOutcome> {
-  const { workspace, guards, client, backups } = context
+  const { workspace, guards, client } = context
   const db = await workspace.ensureWorkspaceDb()
   if (!statement(db, 'SELECT 1 FROM projects WHERE id = ?').get(projectId)) throw new Error('未找到本地项目工作区')
   const binding = readWorkspaceCloudProjectBinding(db, projectId)
   if (binding?.ownerType !== 'team') throw new Error('该作品尚未绑定团队云')
-  if (binding.syncMode === 'local-only') throw new Error(SYNC_PAUSED)
+  assertSyncActive(binding)
   const { cloudProjectId, ownerType } = binding
 
   async function reset(progress: { isPrepared: boolean }): Promise<CloudResetOutcome> {
     await guards.assertCanUseBoundWorkspaceCloudProject(db, projectId, '从团队云重新校准')
     await client.assertCloudWorkspaceSyncContractCompatible()
-    const backup = await backUpBeforeCloudSync(backups)
+    const backup = await backUpBeforeCloudSync(context)
     const changes = await fetchAllCloudWorkspaceProjectChanges(client, { cloudProjectId, ownerType })
     const project = changes.projects.find((entry) => entry.cloudProjectId === cloudProjectId)
     if (!project || project.deletedAt) throw new Error('未找到可同步的云端作品')

@@ -3,7 +3,7 @@ import { readProjectTitle } from '@main/workspace/project-title'
 import type { PublicSession } from '@shared/cloud/types'
 import { SYNC_PAUSED, type WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudAutoSyncSummary } from '@shared/cloud-sync/outcomes'
-import { errorMessage, trimmedText } from '@shared/values'
+import { errorMessage, isOneOf, trimmedText } from '@shared/values'
 import { isCloudWorkspaceProjectArchivedError, isWorkspaceCloudAuthRecoveryError } from '../answers'
 import type { CloudSyncContext } from '../context'
 import { hasUnfinishedAssetImport } from '../files/import-marks'
@@ -159,9 +159,11 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
     return readWorkspaceCloudSyncOverview(db)
       .projects.filter(({ cloudProjectId }) => cloudProjectId)
       .filter(
-        ({ localProjectId, pendingAutomaticEntities }) =>
+        ({ localProjectId, pendingAutomaticEntities, status }) =>
           reason !== 'startup-pending' ||
           pendingAutomaticEntities > 0 ||
+          // Its last run was cut short, or failed without a connection.
+          isOneOf(status, ['syncing', 'error']) ||
           hasUnfinishedAssetImport(db, localProjectId) ||
           readActiveCloudWorkspaceOutboxOperation(db, localProjectId) !== null,
       )

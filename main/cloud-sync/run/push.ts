@@ -1,4 +1,5 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { assertSyncActive } from '@shared/cloud-sync/binding'
 import { supportsChapterAssetAssociations, WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import type { CloudPushOutcome } from '@shared/cloud-sync/outcomes'
 import type { PatchAnswer, PatchRequest } from '@shared/cloud-sync/wire'
@@ -121,6 +122,7 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
     const { patches, deferred } = await workspace.inTurn((db) => {
       const binding = readWorkspaceCloudProjectBinding(db, projectId)
       if (!binding) throw new Error('该作品尚未绑定云端，请先上传到云端')
+      assertSyncActive(binding)
       return readOutgoingPatches(db, binding, { canSendAssociations, localFileExists, dropsMissingFiles })
     })
     const result: ProjectPushResult = { pushed: 0, conflicts: [] }
@@ -133,6 +135,7 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
   async function tryPush(projectId: string): Promise<CloudPushOutcome> {
     try {
       const db = await workspace.ensureWorkspaceDb()
+      assertSyncActive(readWorkspaceCloudProjectBinding(db, projectId))
       const waiting = readActiveCloudWorkspaceOutboxOperation(db, projectId)
       if (waiting) await sendOperation(waiting)
       // After a conflict the project is read from the beginning; on top of nothing, every edit would be another one.

@@ -99,6 +99,17 @@ it('what was edited without a connection goes by itself when it is back', async 
   })
 })
 
+it('a work that could not be read without a connection is read after the next start', async () => {
+  const { cloud, a, b } = await openDrama('personal')
+  await rename(b, '林夜')
+  await retrySync(b)
+  const fault = cloud.fault({ path: API, close: 'at-once', times: Number.POSITIVE_INFINITY })
+  expect(await retrySync(a)).toMatchObject({ state: { status: 'error', pendingAutomaticEntities: 0 } })
+  fault.release()
+  await a.channels.invoke('runWorkspaceCloudAutoSync', { reason: 'startup-pending' })
+  expect(await nameAt(a)).toBe('林夜')
+})
+
 it.each<[CloudOwnerType, 'chapters' | 'characters', object | undefined]>([
   ['personal', 'chapters', { reason: 'workspace-mutation', projectId: 'p1' }],
   ['team', 'chapters', undefined],
@@ -124,6 +135,20 @@ it('nothing goes or comes while a project is paused, and all of it afterwards', 
   await a.flush('p1')
   await retrySync(b)
   expect(await nameAt(b)).toBe('林夜')
+})
+
+it('an edit that follows a pause stays here, though a run was under way', async () => {
+  const { cloud, a, cloudProjectId, operations } = await openDrama('personal')
+  const changes = `${API}projects/${cloudProjectId}/changes`
+  const before = cloud.requestsTo(changes).length
+  const reading = cloud.fault({ path: changes, stall: 'headers' })
+  const run = retrySync(a)
+  await cloud.waitForRequest(changes, before + 1)
+  await a.channels.invoke('pauseWorkspaceCloudSync', { projectId: 'p1' })
+  await rename(a, '林夜')
+  reading.release()
+  expect(await run).toMatchObject({ pushed: 0, state: { status: 'local' } })
+  expect(operations()).toEqual([])
 })
 
 it('what the user pushes does not wait for files that are gone', async () => {

@@ -117,7 +117,7 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
       if (!isFree()) return
       const led = withLead(run.value, selection)
       run.value = isOtherLead(run.value, selection) ? cloudFieldsRemoved(led) : led
-      await session.persist()
+      await session.persist().catch(session.report)
       await runStep({ task: 'stages' })
     },
     generateToneProfile: () => runStep({ task: 'tone' }),

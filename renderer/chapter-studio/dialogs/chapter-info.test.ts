@@ -43,3 +43,16 @@ it('keeps the edits of an episode although its item is copied onto it', async ()
   store.openChapterStudio('c1')
   expect(store.chapters).toMatchObject([{ title: '第1集：夜城', summary: '新写', wordTarget: '1800' }])
 })
+
+it.each(['', '<p>正文</p>'])('moves an episode with the text %j to another group for good', async (content) => {
+  const workspace = {
+    outlineVolumes: [aVolume(), aVolume({ id: 'v2' })],
+    chapters: [aChapter({ id: 'c1', title: '第1集：雨', outlineItemId: 'o1', content })],
+    outlineItems: [anOutlineItem({ title: '第1集：雨' })],
+  }
+  const { store } = await startStore(aPayload(workspace, { projects: [aProject({ projectKind: 'short-drama' })] }))
+  const form = readChapterInfo(store, store.chapters[0]!)
+  saveChapterInfo(store, 'c1', { ...form, volumeId: 'v2', outlineItemId: '', title: '第1集：夜城' })
+  store.openChapterStudio('c1')
+  expect(store.chapters).toMatchObject([{ id: 'c1', volumeId: 'v2', outlineItemId: 'o1', title: '第1集：夜城' }])
+})

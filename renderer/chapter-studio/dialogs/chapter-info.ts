@@ -10,7 +10,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import { normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
-import { carryEditToItem } from '../episode-item'
+import { carryEditToItem, itemBehindEpisode } from '../episode-item'
 
 export interface ChapterInfoForm
   extends Pick<ChapterRecord, 'volumeId' | 'outlineItemId' | 'title' | 'summary' | 'status' | 'wordTarget'> {
@@ -57,15 +57,20 @@ export function bindOutlineItem(form: ChapterInfoForm, item: OutlineItem | undef
   form.summaryTyped = false
 }
 
-export function saveChapterInfo(
-  store: AppStore,
-  chapterId: string,
-  { summaryTyped, ...fields }: ChapterInfoForm,
-): void {
+/** An item left behind in the old group would take its episode back, or get a blank one. */
+function itemThatMovesAlong(store: AppStore, chapterId: string, form: ChapterInfoForm): OutlineItem | undefined {
+  const item = itemBehindEpisode(store, chapterId)
+  const isLeftBehind = item && !form.outlineItemId && item.volumeId !== form.volumeId
+  return isLeftBehind && otherChaptersBoundTo(store, item, chapterId) === 0 ? item : undefined
+}
+
+export function saveChapterInfo(store: AppStore, chapterId: string, form: ChapterInfoForm): void {
+  const moved = itemThatMovesAlong(store, chapterId, form)
+  const { summaryTyped, ...fields } = { ...form, outlineItemId: moved?.id ?? form.outlineItemId }
   const wordTarget = normalizeOutlineWordTarget(fields.wordTarget, store.currentProject?.projectKind)
-  const item = resolveChapterOutlineItem(fields, store.outlineItems)
+  const item = moved ?? resolveChapterOutlineItem(fields, store.outlineItems)
   store.updateChapter(chapterId, { ...fields, wordTarget })
-  carryEditToItem(store, chapterId)
+  carryEditToItem(store, chapterId, moved)
   if (!item || !summaryTyped || !fields.summary.trim() || otherChaptersBoundTo(store, item, chapterId) > 0) return
   // The item's summary is the one that is shown and that AI tasks read.
   store.updateOutlineItem(item.id, { summary: fields.summary })

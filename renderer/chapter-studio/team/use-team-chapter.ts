@@ -89,6 +89,8 @@ export function useTeamChapter() {
       if (!answer.success) throw new Error(answer.error || '处理正文冲突失败')
       canonicalConflictVisible.value = false
       canonicalConflict.value = undefined
+      // The team's text has changed again since, or another window has settled it.
+      if (!answer.result.resolved) return await openCanonicalChapterConflict(conflict.projectId, conflict.entityId)
       void loadCanonicalChapterSyncStatus(store.selectedProjectId, store.selectedChapterId)
       message.success(RESOLVED[resolution])
     } catch (error) {
