@@ -58,7 +58,7 @@ describe('the identity judge', () => {
       hasAssetGoals: true,
       fits: (prompt) => material(prompt).mentions.length <= 5,
       ask: async (prompt) => ({ decisions: chain(prompt) }),
-      onProgress: async () => {},
+      onProgress: () => {},
       ...given,
     })
 
@@ -69,9 +69,9 @@ describe('the identity judge', () => {
       if (firstAsked.push(material(prompt).mentions[0].id) === 2) throw new Error('断线')
       return { decisions: [{ fromMentionId: '@m99', toMentionId: '@m1' }, ...chain(prompt)] }
     }
-    await expect(
-      judge({ ask, onProgress: async (kept) => (saved = JSON.parse(JSON.stringify(kept))) }),
-    ).rejects.toThrow('断线')
+    await expect(judge({ ask, onProgress: (kept) => (saved = JSON.parse(JSON.stringify(kept))) })).rejects.toThrow(
+      '断线',
+    )
     const judged = await judge({ ask, saved })
     expect(firstAsked).toEqual(['@m1', '@m5', '@m5', '@m9'])
     expect(judged.entities).toHaveLength(1)

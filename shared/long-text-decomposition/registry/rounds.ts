@@ -31,7 +31,7 @@ export interface RegistryJudgement {
   /** One request. Gives the answer as text or parsed. */
   ask(prompt: ModelPrompt): Promise<unknown>
   /** Keeps what was paid for so far. */
-  onProgress(progress: unknown): Promise<unknown>
+  onProgress(progress: unknown): unknown
   /** What an earlier attempt kept. Anything else is ignored. */
   saved?: unknown
 }
