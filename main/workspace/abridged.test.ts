@@ -1,5 +1,6 @@
-import { aChapter, aKnowledgeDocument, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
-import { abridge } from '@shared/workspace/abridged'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { aChapter, aCharacter, aKnowledgeDocument, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
+import { abridge, OUT_OF_STEP } from '@shared/workspace/abridged'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { expect, test } from 'vitest'
 import { openSeededWorkspace } from './testing'
@@ -22,6 +23,11 @@ function retitled(payload: WorkspacePayload, projectId: string, title: string): 
   const workspace = payload.workspaces[projectId]!
   const chapters = workspace.chapters.map((chapter) => ({ ...chapter, title }))
   return { ...payload, workspaces: { ...payload.workspaces, [projectId]: { ...workspace, chapters } } }
+}
+
+function withChapters(payload: WorkspacePayload, projectId: string, chapters: ChapterRecord[]): WorkspacePayload {
+  const workspace = { ...payload.workspaces[projectId]!, chapters }
+  return { ...payload, workspaces: { ...payload.workspaces, [projectId]: workspace } }
 }
 
 const chaptersOf = ({ workspaces }: WorkspacePayload) =>
@@ -50,4 +56,42 @@ test('after the host has replaced the workspace, neither the old one nor a stale
   await save(abridge(retitled(replaced!, 'p3', '丙'), replaced!))
 
   expect(chaptersOf(await stored())).toEqual(['导入<p>p1</p>', '第1章：开篇<p>p2</p>', '丙<p>p3</p>'])
+})
+
+test('of a changed project only the changed records travel, and it is stored in their order', async () => {
+  const chapters = ['a', 'b', 'c'].map((id) => aChapter({ id, title: id, content: `<p>${id}</p>` }))
+  const workspace = aWorkspace({ chapters, characters: [aCharacter({ id: 'r' })] })
+  const { load, save, stored } = await openSeededWorkspace(
+    aPayload({}, { projects: [aProject({ id: 'p1' })], workspaces: { p1: workspace } }),
+  )
+  const loaded = await load()
+  const [a, b, c] = loaded.workspaces.p1!.chapters
+  const added = aChapter({ id: 'd', title: 'd', content: '<p>d</p>' })
+  const changed = withChapters(loaded, 'p1', [c!, added, { ...a!, title: 'A' }])
+  const sent = abridge(changed, loaded)
+  await save({ ...sent, __explicitCloudDeletes: [{ projectId: 'p1', entityType: 'chapter', entityId: b!.id }] })
+
+  expect([Object.keys(sent.workspaces.p1!), sent.workspaces.p1?.chapters.map(({ id }) => id)]).toEqual([
+    ['chapters'],
+    ['d', 'a'],
+  ])
+  const { p1 } = (await stored()).workspaces
+  expect(p1?.chapters.map(({ title, content }) => title + content)).toEqual(['c<p>c</p>', 'd<p>d</p>', 'A<p>a</p>'])
+  expect(p1?.characters).toHaveLength(1)
+})
+
+test('a save that follows one which never arrived is refused, and puts nothing older in its place', async () => {
+  const { load, save, stored, channels } = await openSeededWorkspace(library())
+  const loaded = await load()
+  const lost = { ...retitled(loaded, 'p1', '甲'), __number: 1 }
+  const next = { ...retitled(lost, 'p2', '乙'), __number: 2 }
+
+  expect(await channels.invoke('saveWorkspace', abridge(next, lost))).toMatchObject({
+    success: false,
+    code: OUT_OF_STEP,
+  })
+  expect(chaptersOf(await stored())[1]).toBe('第1章：开篇<p>p2</p>')
+  await save(next)
+  await save(abridge({ ...retitled(next, 'p3', '丙'), __number: 3 }, next))
+  expect(chaptersOf(await stored())).toEqual(['甲<p>p1</p>', '乙<p>p2</p>', '丙<p>p3</p>'])
 })

@@ -65,7 +65,7 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
         chapters.length === given.workspaces?.[projectId]?.chapters?.length &&
         isSameValue(applied.workspaces[projectId], given.workspaces[projectId]),
     )
-    abridging.noteGiven(Object.fromEntries(asGiven))
+    abridging.noteGiven(given.workspaces ?? {}, Object.fromEntries(asGiven))
   }
 
   function cleanupLegacyGeneratedEmptyVolumes(): number {

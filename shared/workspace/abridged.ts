@@ -1,15 +1,35 @@
 // A library is tens of megabytes, and sending it holds a page up for seconds. So a page names what is the same as in
 // the last workspace that passed between it and the host, and the host puts that back before it does anything else.
 import { splitChapterKey } from '@shared/chapters/chapter-key'
-import { asList, asRecord, isRecord } from '@shared/values'
-import type { WorkspacePayload } from './types'
+import { asList, asRecord, isRecord, isSameValue } from '@shared/values'
+import type { ProjectWorkspace, WorkspacePayload } from './types'
 
 const LONG_LISTS = ['knowledgeDocuments', 'referenceWorks', 'coverWorkbenchHistory'] as const
 
+/** The host does not hold what a payload was abridged against. The page then sends everything. */
+export const OUT_OF_STEP = 'WORKSPACE_OUT_OF_STEP'
+
+/**
+ * What the host holds of the members of a project that has changed: all of one, or of a list the places of its records
+ * there. -1 stands for the next record that travels.
+ */
+type HeldMembers = Record<string, true | number[]>
+
 export interface AbridgedPayload extends WorkspacePayload {
-  /** These lists travel empty. These projects travel without workspace, cold chapter keys and word counts. */
-  __unchanged?: { lists: string[]; projectIds: string[] }
+  /** Counts what a page has sent. What the host has given has no number. */
+  __number?: number
+  __unchanged?: {
+    /** The number of the payload that this one is abridged against. */
+    after?: number
+    /** These lists travel empty. */
+    lists: string[]
+    /** These projects travel without workspace, cold chapter keys and word counts. */
+    projectIds: string[]
+    members: Record<string, HeldMembers>
+  }
 }
+
+type Workspaces = WorkspacePayload['workspaces']
 
 /** The members of a payload that hold something of single projects, cut down to some of them. */
 function partOf(payload: Partial<WorkspacePayload>, takes: (projectId: string) => boolean) {
@@ -27,32 +47,89 @@ function partOf(payload: Partial<WorkspacePayload>, takes: (projectId: string) =
   }
 }
 
-/** Nothing is ever changed in place, so the same object is the same content. */
-export function abridge(payload: WorkspacePayload, last: Partial<WorkspacePayload>): AbridgedPayload {
+function placesIn(held: unknown[], list: unknown[]): number[] {
+  const places = new Map(held.map((record, place) => [asRecord(record).id, place]))
+  return list.map((record) => {
+    const place = places.get(asRecord(record).id) ?? -1
+    return isSameValue(held[place], record) ? place : -1
+  })
+}
+
+function abridgeWorkspace(workspace: ProjectWorkspace, held: object = {}) {
+  const before = asRecord(held)
+  const members: HeldMembers = {}
+  const travelling: unknown[][] = []
+  for (const [name, value] of Object.entries(workspace)) {
+    const known = before[name]
+    if (name in before && isSameValue(value, known)) members[name] = true
+    else if (Array.isArray(value) && Array.isArray(known)) {
+      const places = placesIn(known, value)
+      members[name] = places
+      travelling.push([name, value.filter((_, index) => places[index] === -1)])
+    } else travelling.push([name, value])
+  }
+  return { members, travelling: Object.fromEntries(travelling) }
+}
+
+function restoreWorkspace(travelling: object, members: object, held: object): object {
+  const before = asRecord(held)
+  const restored = Object.entries(members).map(([name, places]) => {
+    if (places === true) return [name, before[name]]
+    const [known, arrived] = [asList(before[name]), asList(asRecord(travelling)[name]).values()]
+    return [name, asList(places).map((place) => (place === -1 ? arrived.next().value : known[Number(place)]))]
+  })
+  return { ...travelling, ...Object.fromEntries(restored) }
+}
+
+/**
+ * Nothing is ever changed in place, so the same object is the same content. `held` has the workspaces as the host does:
+ * what it gave may differ from what the page has made of it in `last`.
+ */
+export function abridge(
+  payload: AbridgedPayload,
+  last: Partial<AbridgedPayload>,
+  held: Workspaces = last.workspaces ?? {},
+): AbridgedPayload {
   const lists = LONG_LISTS.filter((name) => payload[name] === last[name])
   const unchanged = new Set(
     Object.keys(payload.workspaces).filter((id) => payload.workspaces[id] === last.workspaces?.[id]),
   )
+  const changed = partOf(payload, (projectId) => !unchanged.has(projectId))
+  const abridged = Object.entries(changed.workspaces).map(
+    ([projectId, workspace]) => [projectId, abridgeWorkspace(workspace, held[projectId])] as const,
+  )
   return {
     ...payload,
     ...Object.fromEntries(lists.map((name) => [name, []])),
-    ...partOf(payload, (projectId) => !unchanged.has(projectId)),
-    __unchanged: { lists, projectIds: [...unchanged] },
+    ...changed,
+    workspaces: Object.fromEntries(abridged.map(([projectId, { travelling }]) => [projectId, travelling])),
+    __unchanged: {
+      after: last.__number,
+      lists,
+      projectIds: [...unchanged],
+      members: Object.fromEntries(abridged.map(([projectId, { members }]) => [projectId, members])),
+    },
   }
 }
 
 /** The payload as its sender holds it. Anything that is not abridged is answered as it came. */
-export function restore(received: AbridgedPayload, last: WorkspacePayload | undefined): WorkspacePayload {
+export function restore(received: AbridgedPayload, last: AbridgedPayload | undefined): AbridgedPayload {
   if (!isRecord(received) || !received.__unchanged) return received
   if (!last) throw new Error('本机工作区尚未加载')
   const { __unchanged, ...payload } = received
-  const { lists, projectIds } = asRecord(__unchanged)
+  const { after, lists, projectIds, members } = asRecord(__unchanged)
+  // Put together from anything else, it would bring back what the author has changed since.
+  if (after !== last.__number) throw Object.assign(new Error('这次保存没有完成，马上会重试'), { code: OUT_OF_STEP })
   const unchanged = new Set(asList(projectIds))
   const kept = partOf(last, (projectId) => unchanged.has(projectId))
+  const changed = Object.entries(asRecord(payload.workspaces)).map(([projectId, workspace]) => [
+    projectId,
+    restoreWorkspace(asRecord(workspace), asRecord(asRecord(members)[projectId]), asRecord(last.workspaces[projectId])),
+  ])
   return {
     ...payload,
     ...Object.fromEntries(LONG_LISTS.filter((name) => asList(lists).includes(name)).map((name) => [name, last[name]])),
-    workspaces: { ...kept.workspaces, ...payload.workspaces },
+    workspaces: { ...kept.workspaces, ...Object.fromEntries(changed) },
     __coldChapterIds: [...kept.__coldChapterIds, ...asList(payload.__coldChapterIds).map(String)],
     __chapterWordCounts: { ...kept.__chapterWordCounts, ...payload.__chapterWordCounts },
   }

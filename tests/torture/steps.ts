@@ -127,6 +127,9 @@ async function importManuscript(desk: Desk): Promise<void> {
 }
 
 async function importBook(desk: Desk): Promise<void> {
+  // An asset panel that is left open would ask the host for the jobs of a book that it has not got yet, and log that.
+  await inStore(desk, anyBook(desk), 'store.openProject(bookId)')
+  await desk.studio.page.getByRole('main', { name: '作品概览' }).waitFor()
   const { ledger, random } = desk
   const book = `${random.pick(['小说', '短剧'])}${random.text(4)}`
   const chapters = newChapters(desk, book)
@@ -135,9 +138,6 @@ async function importBook(desk: Desk): Promise<void> {
     project: { title: book, projectKind: isDrama({ book }) ? 'short-drama' : 'novel' },
     chapters: chapters.map(({ title, text }) => ({ title, content: serializePlainTextToHtml(text) })),
   }
-  // An asset panel that is left open would ask the host for the jobs of a book that it has not got yet, and log that.
-  await inStore(desk, anyBook(desk), 'store.openProject(bookId)')
-  await desk.studio.page.getByRole('main', { name: '作品概览' }).waitFor()
   await inStore(desk, book, `store.importProjectData(${JSON.stringify(file)})`)
   await openAnyChapter(desk, book)
   await saveSomehow(desk)

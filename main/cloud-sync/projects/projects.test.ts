@@ -29,15 +29,19 @@ async function openContested() {
   return { ...machines, conflictId }
 }
 
-it('the local text of a conflict becomes the team’s', async () => {
+it.each([
+  ['the local text of a conflict', '<p>乙稿</p>'],
+  ['the text from before the conflict, to which an author has gone back,', '<p>夜雨</p>'],
+])('%s becomes the team’s', async (_, text) => {
   const { a, b, conflictId } = await openContested()
+  await write(b, text)
   const request = { conflictId, resolution: 'local' } as const
   expect(await b.channels.invoke('resolveWorkspaceCloudConflict', request)).toMatchObject({
     success: true,
     result: { resolved: true, overview: { projects: [{ status: 'synced' }] } },
   })
   await retrySync(a)
-  expect(await readBook(a)).toEqual({ text: '<p>乙稿</p>', versions: [] })
+  expect(await readBook(a)).toEqual({ text, versions: [] })
   expect(await b.channels.invoke('resolveWorkspaceCloudConflict', request)).toMatchObject({
     result: { resolved: false },
   })

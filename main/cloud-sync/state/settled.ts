@@ -134,6 +134,8 @@ function noteRemoteSide(db: SqliteDatabase, revision: number, entity: WorkspaceC
     cloud_revision: revision,
     last_seen_revision: revision,
     last_remote_hash: remotePayloadHash || payloadHash,
+    // The version that was in step with the cloud no longer is: going back to it is an edit, too.
+    semantic_hash: '',
     dirty: 1,
     updated_at: now,
   })

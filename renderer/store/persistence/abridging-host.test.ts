@@ -1,7 +1,8 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { OUT_OF_STEP } from '@shared/workspace/abridged'
 import { expect, test } from 'vitest'
 
-test('only changed projects travel, and all of them again after a request that may not have arrived', async () => {
+test('only what has changed travels, and all of them again after a request that may not have arrived', async () => {
   const { store, host, bridge } = await startStore(libraryOf(2, 2, 2))
   const loaded = { success: true, bootstrapVersion: 2, cloudSyncGeneration: 1, takesAbridged: true } as const
   host.api.loadWorkspace.mockResolvedValue({ ...loaded, payload: host.coldPayload() })
@@ -12,10 +13,16 @@ test('only changed projects travel, and all of them again after a request that m
     await store.persistWorkspace()
     return Object.keys(host.api.saveWorkspace.mock.lastCall?.[0].workspaces ?? {})
   }
+  const chaptersSent = () => host.api.saveWorkspace.mock.lastCall?.[0].workspaces.p1?.chapters?.length
 
-  expect(await projectsSentAfter(store.createChapter)).toEqual(['p1'])
+  // The open chapter has got its text since the load.
+  expect([await projectsSentAfter(store.createChapter), chaptersSent()]).toEqual([['p1'], 2])
+  expect([await projectsSentAfter(store.createChapter), chaptersSent()]).toEqual([['p1'], 1])
   expect(await projectsSentAfter(() => store.updateProject('p2', { title: '改名' }))).toEqual([])
   host.api.saveWorkspace.mockRejectedValueOnce(new Error('断开'))
+  await projectsSentAfter(store.createChapter)
+  expect(await projectsSentAfter(() => {})).toEqual(['p1', 'p2', 'p3'])
+  host.api.saveWorkspace.mockResolvedValueOnce({ success: false, error: '', code: OUT_OF_STEP })
   await projectsSentAfter(store.createChapter)
   expect(await projectsSentAfter(() => {})).toEqual(['p1', 'p2', 'p3'])
 

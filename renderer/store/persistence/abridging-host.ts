@@ -1,21 +1,35 @@
-import { abridge } from '@shared/workspace/abridged'
+import { type AbridgedPayload, abridge, OUT_OF_STEP } from '@shared/workspace/abridged'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import type { PersistenceHost } from './types'
 
-/** The host as saving sees it: it takes whole workspaces, of which only the changed projects travel. */
-export function createAbridgingHost(api: PersistenceHost) {
-  /** What the host holds of this page's state. Nothing while it takes whole workspaces only. */
-  let last: Partial<WorkspacePayload> | undefined
+type Workspaces = WorkspacePayload['workspaces']
 
-  async function send<Answer>(payload: WorkspacePayload, request: (sent: WorkspacePayload) => Promise<Answer>) {
-    if (!last) return request(payload)
-    const sent = abridge(payload, last)
-    last = payload
+/** The host as saving sees it: it takes whole workspaces, of which only what has changed travels. */
+export function createAbridgingHost(api: PersistenceHost) {
+  let takesAbridged = false
+  /** What the host holds of this page's state. Nothing when that is not certain: then everything travels. */
+  let last: Partial<AbridgedPayload> | undefined
+  /** The workspaces of `last` as the host has them. */
+  let held: Workspaces = {}
+  let sentCount = 0
+
+  async function send<Answer extends { success: boolean; code?: string }>(
+    payload: WorkspacePayload,
+    request: (sent: AbridgedPayload) => Promise<Answer>,
+  ): Promise<Answer> {
+    if (!takesAbridged) return request(payload)
+    const numbered = { ...payload, __number: ++sentCount }
+    const sent = last ? abridge(numbered, last, held) : numbered
+    const asBefore = Object.keys(held).filter((id) => held[id] && payload.workspaces[id] === last?.workspaces?.[id])
+    held = { ...payload.workspaces, ...Object.fromEntries(asBefore.map((id) => [id, held[id]!])) }
+    last = numbered
     try {
-      return await request(sent)
+      const answer = await request(sent)
+      if (!answer.success && answer.code === OUT_OF_STEP) last = undefined
+      return answer
     } catch (error) {
       // It may not have arrived.
-      last &&= {}
+      last = undefined
       throw error
     }
   }
@@ -30,8 +44,12 @@ export function createAbridgingHost(api: PersistenceHost) {
 
   return {
     host,
-    allow: (allowed: boolean) => void (last = allowed ? {} : undefined),
-    /** These workspaces are what the host has just given, and what it goes on from. */
-    noteGiven: (workspaces: WorkspacePayload['workspaces']) => void (last &&= { workspaces }),
+    allow: (allowed: boolean) => void (takesAbridged = allowed),
+    /** The host goes on from what it has `given`. In `unchanged` are those workspaces that the page has taken as they are. */
+    noteGiven(given: Workspaces, unchanged: Workspaces): void {
+      if (!takesAbridged) return
+      last = { workspaces: unchanged }
+      held = given
+    },
   }
 }

@@ -1,5 +1,6 @@
 import { resolveShortDramaChapterFallbackTitle } from '@shared/chapters/episode-titles'
 import { insertIntoVolumeSection } from '@shared/outline/items'
+import { nextUnitNumber } from '@shared/outline/next-number'
 import { resolveFallbackChapterSummary, SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY } from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
@@ -7,7 +8,7 @@ import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/o
 import type { ProjectKind } from '@shared/projects/types'
 import { uniqueId } from '@shared/values'
 import type { StoreCore } from '../core'
-import { moveOnto, nextNumberInVolume, removeById, renumbered, resolveVolumeId, updateById } from '../core/lists'
+import { moveOnto, removeById, renumbered, resolveVolumeId, updateById } from '../core/lists'
 
 export type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>>
 export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
@@ -94,8 +95,8 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
     const { outlineVolumes, outlineItems } = workspaces.getProjectWorkspace(projectId)
     const openChapter = workspaces.findChapter(projectId, state.selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, openChapter?.volumeId)
-    const number = nextNumberInVolume(outlineItems, volumeId)
-    const item = buildItem(fields, volumeId, number, workspaces.getProjectKind(projectId))
+    const kind = workspaces.getProjectKind(projectId)
+    const item = buildItem(fields, volumeId, nextUnitNumber(outlineVolumes, volumeId, outlineItems, kind), kind)
     return setItems(projectId, insertIntoVolumeSection(outlineItems, item), [item]) ? item.id : ''
   }
 
