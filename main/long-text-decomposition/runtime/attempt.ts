@@ -56,6 +56,7 @@ export function createAttempt(context: RuntimeContext, claim: LongTextClaim, sig
   const facts: AttemptFacts = { awaitsReply: false, hasSavedSomething: false }
   const usage: RunUsage = {}
   let acceptedRequests = 0
+  let isStaged = false
   let isCommitted = false
 
   type Marks = Pick<LongTextStoreInput<'setAttemptState'>, 'requestSentAt' | 'firstTokenAt'>
@@ -121,6 +122,7 @@ export function createAttempt(context: RuntimeContext, claim: LongTextClaim, sig
   async function save(result: unknown): Promise<void> {
     const data: unknown = JSON.parse(JSON.stringify(result))
     await store('stageResult', { ...fence, data, usage })
+    isStaged = true
     await store('commitResult', fence)
     isCommitted = true
     await reportProgress()
@@ -153,6 +155,8 @@ export function createAttempt(context: RuntimeContext, claim: LongTextClaim, sig
   /** After a pause, a cancel or a block the store has ended the attempt itself. */
   async function fail(error: unknown): Promise<void> {
     if (signal.aborted || isCommitted) return
+    // The result is there, and the next resume commits it.
+    if (isStaged) throw error
     const failure = describeFailure(error, facts, unit.kind === 'coordinator')
     report(await store('failAttempt', { ...fence, ...failure, usage }))
   }

@@ -29,7 +29,9 @@ export async function runCoordinator(attempt: Attempt, runChild: (claim: LongTex
       throw new FinalDispatchError(errorMessage(error))
     })
     if (!claim) return
-    await runChild(claim)
+    await runChild(claim).catch((error) => {
+      throw new FinalDispatchError(errorMessage(error))
+    })
     const child = await store('getUnit', { ...access, unitId: childId })
     if (child.status === 'done' && child.resultId) return
     const message = child.error || '子任务缺少持久化回执'
