@@ -39,7 +39,6 @@ await runScript(async () => {
     console.log('没有找到显示器（未设置 DISPLAY），将以无界面方式运行；按 Ctrl+C 退出。')
     env.PLOTVANE_HEADLESS = '1'
   }
-  process.setSourceMapsEnabled(true)
   const { runHost } = await import(new URL('../dist/host/run-host.js', import.meta.url))
   // Not earlier: the cloud of a studio that is still quitting would be taken for ours, and end with that studio.
   await runHost(async (userDataDir) => {

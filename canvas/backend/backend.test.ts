@@ -331,7 +331,7 @@ test('a generation ends in words for the author, and the card can be sent again'
   }
 })
 
-test('speech is written beside the images, and a text that is too long for the model is not sent', async () => {
+test('speech is written beside the images, and what no model takes is not sent', async () => {
   const { settings, requests, start } = await startTestHost({
     ...CATALOG,
     '/api/v2/proxy/audio': () => ({
@@ -345,9 +345,15 @@ test('speech is written beside the images, and a text that is too long for the m
   expect(url).toMatch(/^\/library\/media\/project-1\/audio\/.*\.mp3$/)
   expect(await readFile(join(settings.libraryDir, url.slice('/library/'.length)), 'utf8')).toBe('speech')
 
-  const { id: long } = await generate({ kind: 'audio', prompt: '夜'.repeat(11) })
-  const failure = expect.stringContaining('这段文字有 11 字，所选模型一次最多念 10 字')
-  await vi.waitFor(async () => expect(await outputOf(long)).toMatchObject({ failure }))
+  const mixed = (['image', 'audio'] as const).map((kind) => ({ kind, url: `/api/vq/assets/${kind}`, label: '林舟' }))
+  for (const [given, reason] of [
+    [{ prompt: '夜'.repeat(11) }, '这段文字有 11 字，所选模型一次最多念 10 字'],
+    [{ references: mixed }, '音频的参考只能是一张图片，或最多三段声音'],
+  ] as const) {
+    const { id: refused } = await generate({ kind: 'audio', ...given })
+    const failure = expect.stringContaining(reason)
+    await vi.waitFor(async () => expect(await outputOf(refused)).toMatchObject({ failure }))
+  }
   expect(submissions(requests, '/api/v2/proxy/audio')).toHaveLength(1)
 })
 

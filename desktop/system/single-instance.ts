@@ -48,6 +48,8 @@ export async function acquireInstanceLock(
       unanswered++
       // Not `rm`, which first looks at the socket: Node 20 then stops resolving links, and loads linked packages empty.
       if (isFile) await unlink(address).catch(() => {})
+      // What the last run has left behind: the place is free now.
+      if (unanswered === 1) continue
     } else if (!isWaiting) {
       isWaiting = true
       hooks.onWaiting()

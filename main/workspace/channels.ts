@@ -7,8 +7,7 @@ import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import { normalizeStoredAppSettings } from '@shared/settings/normalize'
 import { asRecord, asText, errorCode, errorMessage, isRecord, trimmedText } from '@shared/values'
 import { type AbridgedPayload, restore } from '@shared/workspace/abridged'
-import { DEFAULT_THEME, readCloudSyncGeneration, readPatchSerial } from '@shared/workspace/envelope'
-import { withPagePatch } from '@shared/workspace/patch'
+import { DEFAULT_THEME, readCloudSyncGeneration } from '@shared/workspace/envelope'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { readChapterAssociations, readStoredChapter, readStoredChapterVersion } from './chapters'
 import type { WorkspaceCore, WorkspaceStoreOptions } from './core'
@@ -20,6 +19,7 @@ import {
   noteSettingsSaved,
   noteSettingsSent,
   type PageState,
+  withMissingPatches,
 } from './page-state'
 import { baseOf } from './snapshot/base'
 import { readStoredAssets, readWorkspaceSnapshot } from './snapshot/read'
@@ -207,13 +207,12 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
     if (isStale(core, payload) || !isPublishable(payload)) return { success: true, skipped: true }
     assertLoaded(page)
     page.publication = { serial, payload }
-    const current = page.patches?.filter(({ serial }) => serial > readPatchSerial(payload)) ?? []
     return core.database.use((db) => {
       let repaired = false
       const { __explicitCloudDeletes, ...published } = payload
       const shared = protectWorkspaceImagesFromStaleSnapshot(
         // The other windows may be ahead of this one.
-        withoutDeletedLocalProjects(db, current.reduce(withPagePatch, published)),
+        withoutDeletedLocalProjects(db, withMissingPatches(page, published)),
         readStoredAssets(db),
         {
           explicitlyRemovedImagesByEntity: core.steps.readRemovedImages(db, Object.keys(payload.workspaces)),

@@ -2,7 +2,7 @@ import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { chapterFieldsOf, withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
-import { isRecord } from '@shared/values'
+import { asRecord, isRecord, recordList } from '@shared/values'
 import { readPatchSerial } from '@shared/workspace/envelope'
 import { type PagePatch, withPagePatch } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -33,13 +33,42 @@ const isSameList = (a: readonly unknown[], b: readonly unknown[]) =>
 
 const patched = new WeakMap<WorkspacePayload, { patches: NumberedPatch[]; payload: WorkspacePayload }>()
 
+/** A page names a patch as soon as it arrives, but takes it in only when it has loaded the project. */
+function isTakenInto(payload: unknown): (patch: NumberedPatch) => boolean {
+  const serial = readPatchSerial(payload)
+  const held = new Set(recordList(asRecord(payload).projects).map(({ id }) => id))
+  return (patch) => patch.serial <= serial && held.has(patch.projectId)
+}
+
+const chapterKeysOf = ({ workspaces }: WorkspacePayload) =>
+  Object.entries(workspaces).flatMap(([projectId, { chapters = [] }]) =>
+    chapters.map(({ id }) => chapterKey(projectId, id)),
+  )
+
+/** The page's payload with what it has not taken in yet. Of a chapter that comes with it, only storage has the text. */
+export function withMissingPatches({ patches = [] }: PageState, payload: WorkspacePayload): WorkspacePayload {
+  const isTaken = isTakenInto(payload)
+  const missing = patches.filter((patch) => !isTaken(patch))
+  if (missing.length === 0) return payload
+  const current = missing.reduce(withPagePatch, payload)
+  const known = new Set(chapterKeysOf(payload))
+  const arrived = chapterKeysOf(current).filter((key) => !known.has(key))
+  const counts = missing.flatMap(({ projectId, writtenBodies = {} }) =>
+    Object.entries(writtenBodies).map(([id, count]) => [chapterKey(projectId, id), count]),
+  )
+  return {
+    ...current,
+    __coldChapterIds: [...(payload.__coldChapterIds ?? []), ...arrived],
+    __chapterWordCounts: { ...payload.__chapterWordCounts, ...Object.fromEntries(counts) },
+  }
+}
+
 /**
  * The base of a payload that says up to which patch it holds them. Without these, what it has from a teammate would pass
  * for the author's edit, and be written over what the teammate has made of it since.
  */
 export function baseOfPayload({ base, patches = [] }: PageState, received: unknown): WorkspaceBase | undefined {
-  const serial = readPatchSerial(received)
-  const taken = patches.filter((patch) => patch.serial <= serial)
+  const taken = patches.filter(isTakenInto(received))
   if (!base || taken.length === 0) return base
   const known = patched.get(base.payload)
   if (known && isSameList(known.patches, taken)) return { ...base, payload: known.payload }
@@ -48,10 +77,10 @@ export function baseOfPayload({ base, patches = [] }: PageState, received: unkno
   return { ...base, payload }
 }
 
-/** The page goes on from a payload, which holds the patches up to the one that it names. */
+/** The page goes on from this payload. */
 export function dropTakenPatches(page: PageState, received: unknown): void {
-  const serial = readPatchSerial(received)
-  page.patches = page.patches?.filter((patch) => patch.serial > serial)
+  const isTaken = isTakenInto(received)
+  page.patches = page.patches?.filter((patch) => !isTaken(patch))
 }
 
 /** Oldest first. */

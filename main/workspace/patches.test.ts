@@ -1,8 +1,9 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { expect, it } from 'vitest'
-import { aMutation, editChapter, openSeededWorkspace } from './testing'
+import { accepted, aMutation, editChapter, openSeededWorkspace } from './testing'
 
 const openLibrary = () =>
   openSeededWorkspace(
@@ -52,6 +53,39 @@ it('lets no page take a record back that the host has written meanwhile', async 
   hero.name = '林晚'
   await save({ ...page, __patchSerial: second })
   expect(cards(db)).toEqual([{ name: '林晚', role: '反派' }])
+})
+
+it('counts a patch as taken in only once the page holds its project', async () => {
+  const { load, save, store, channels } = await openLibrary()
+  const db = await store.ensureWorkspaceDb()
+  const works = () => db.prepare('SELECT id FROM reference_works').pluck().all()
+  const page = await load()
+  const records = {
+    project: { id: 'p2', title: '新书' },
+    chapter: { id: 'c2', title: '第一章' },
+    reference_work: { id: 'w1', title: '旧书' },
+  }
+  await store.writeRecords((db) => {
+    db.exec("INSERT INTO projects (id, title) VALUES ('p2', '新书')")
+    db.exec("INSERT INTO reference_works (id, title) VALUES ('w1', '旧书')")
+    const changes = Object.entries(records).map(
+      ([entityType, payload]) => ({ op: 'upsert', entityType, entityId: payload.id, payload, updatedAt: '' }) as const,
+    )
+    return { patches: [{ projectId: 'p2', changes, writtenBodies: { c2: 3000 } }] }
+  })
+  page.__patchSerial = channels.events('onWorkspacePatch')[0]?.serial
+
+  page.workspaces.p1!.characters[0]!.role = '反派'
+  await channels.invoke('publishWorkspaceSync', page)
+  const key = chapterKey('p2', 'c2')
+  const published = { __coldChapterIds: expect.arrayContaining([key]), __chapterWordCounts: { [key]: 3000 } }
+  expect(channels.events('onWorkspaceSync')).toMatchObject([{ projects: [{ id: 'p1' }, { id: 'p2' }], ...published }])
+  await save(page)
+  expect(works()).toEqual(['w1'])
+
+  const { payload } = accepted(await channels.invoke('loadWorkspace', { partial: true, projectId: 'p2' }))
+  await save({ ...page, projects: payload.projects, workspaces: { ...page.workspaces, p2: payload.workspaces.p2! } })
+  expect(works()).toEqual([])
 })
 
 it('keeps a text as a version that the author overwrites without having seen it', async () => {

@@ -1,9 +1,10 @@
 import { isOffered } from '@renderer/platform/api'
 import type { AppView } from '@renderer/store/places'
 import { type Component, defineAsyncComponent } from 'vue'
+import ProjectCenter from '../project-center/ProjectCenter.vue'
 import UnavailablePage from './UnavailablePage.vue'
 
-// Each page is a chunk of its own, loaded when it is first shown.
+// Each page is a chunk of its own, loaded when it is first shown; the first page of every start is at hand.
 const PAGES: Record<Exclude<AppView, 'skills'>, Component> = {
   'bgm-guide': defineAsyncComponent(() => import('../bgm-guide/BgmGuidePage.vue')),
   'chapter-studio': defineAsyncComponent(() => import('../chapter-studio/ChapterStudioPage.vue')),
@@ -14,7 +15,7 @@ const PAGES: Record<Exclude<AppView, 'skills'>, Component> = {
   'fusion-setup': defineAsyncComponent(() => import('../fusion/FusionSetupPage.vue')),
   'fusion-studio': defineAsyncComponent(() => import('../fusion/FusionStudioPage.vue')),
   'ip-monitor': defineAsyncComponent(() => import('../ip-monitor/IpMonitorPage.vue')),
-  projects: defineAsyncComponent(() => import('../project-center/ProjectCenter.vue')),
+  projects: ProjectCenter,
   'video-analysis': defineAsyncComponent(() => import('../video-analysis/VideoAnalysisPage.vue')),
   workbench: defineAsyncComponent(() => import('../workbench/WorkbenchPage.vue')),
   wizard: defineAsyncComponent(() => import('../wizard/ProjectWizard.vue')),

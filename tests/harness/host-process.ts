@@ -15,7 +15,7 @@ export interface HostProcess {
 
 /** The host quits when the channel to its parent closes, so none outlives a test run that was cut short. */
 export function spawnHost(script: string, env: NodeJS.ProcessEnv, onOutput: (text: string) => void): HostProcess {
-  const child = spawn(process.execPath, ['--enable-source-maps', script], {
+  const child = spawn(process.execPath, [script], {
     cwd: ROOT,
     env,
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],

@@ -65,7 +65,7 @@ export async function openAnyChapter(desk: Desk, book = anyBook(desk)): Promise<
     desk,
     book,
     `if (store.selectedProjectId !== bookId) store.openProject(bookId)
-    store.openChapterStudio(store.chapters.find(({ title }) => title === ${JSON.stringify(title)}).id)`,
+    store.selectChapter(store.chapters.find(({ title }) => title === ${JSON.stringify(title)}).id)`,
   )
   const chapter = { book, title, place: placeOf(book, title) }
   await untilShown(desk, chapter)

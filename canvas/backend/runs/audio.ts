@@ -4,6 +4,7 @@ import type { CardChoices } from '../../board/choices'
 import { audioRequest } from './requests'
 import { type GenerationResults, type GenerationTask, mimeTypeFrom, prepare } from './task'
 
+const MAX_SOUNDS = 3
 const EXTENSIONS: Record<string, string> = {
   'audio/mpeg': 'mp3',
   'audio/mp3': 'mp3',
@@ -17,11 +18,14 @@ async function inline({ media }: GenerationTask, { kind, url }: CardReference): 
   return kind === 'image' ? { image_data: dataUrl } : { audio_data: dataUrl }
 }
 
-/** A longer text would reach no model of the cloud. */
-function checkLength({ prompt }: CanvasCard, { model }: CardChoices): void {
+/** Anything else would reach no model of the cloud. */
+function assertSpeakable({ prompt, references }: CanvasCard, { model }: CardChoices): void {
   const limit = model?.audio?.maxPromptChars ?? Number.POSITIVE_INFINITY
   const { length } = [...prompt.trim()]
   if (length > limit) throw new Error(`这段文字有 ${length} 字，所选模型一次最多念 ${limit} 字。请分成几张卡片生成。`)
+  const isOneImage = references.length === 1 && references[0]?.kind === 'image'
+  const areSounds = references.length <= MAX_SOUNDS && references.every(({ kind }) => kind === 'audio')
+  if (!isOneImage && !areSounds) throw new Error('音频的参考只能是一张图片，或最多三段声音。请移除多余的参考。')
 }
 
 /** The cloud keeps no speech, so what a crash cuts off is lost. */
@@ -29,7 +33,7 @@ export async function generateAudio(task: GenerationTask): Promise<GenerationRes
   const { gateway, media, card, run, update } = task
   if (!card) throw new Error('画布关闭时这段音频还没有收到，云端不保存音频。请重新生成。')
   const choices = await prepare(task, card)
-  checkLength(card, choices)
+  assertSpeakable(card, choices)
   const references = await Promise.all(card.references.map((reference) => inline(task, reference)))
   update({ state: 'generating' })
   const answer = await gateway.postJson('/api/v2/proxy/audio', audioRequest(card, choices, references))

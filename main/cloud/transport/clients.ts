@@ -1,4 +1,4 @@
-import { Agent } from 'undici'
+import type { Agent } from 'undici'
 import type { Transport } from './request'
 
 // The runtime's fetch takes streamed bodies and this package's agents; its type declarations know neither.
@@ -16,8 +16,16 @@ export interface ConnectionPool {
 
 /** Connections of their own, with limits of their own, opened on first use. */
 export function createConnectionPool(options: Agent.Options): ConnectionPool {
-  const agent = new Agent({ connectTimeout: 20_000, keepAliveTimeout: 30_000, ...options })
-  return { fetch: fetchWith(agent), close: () => agent.destroy() }
+  let agent: Promise<Agent> | undefined
+  // The package takes a tenth of a second to load, which the first window need not wait for.
+  const open = () =>
+    import('undici').then(
+      (undici) => new undici.Agent({ connectTimeout: 20_000, keepAliveTimeout: 30_000, ...options }),
+    )
+  return {
+    fetch: async (url, init) => fetchWith(await (agent ??= open()))(url, init),
+    close: async () => (await agent)?.destroy(),
+  }
 }
 
 const MINUTE = 60_000

@@ -159,6 +159,10 @@ describe('the list', () => {
       wordTarget: '3000',
     })
 
+    store.updateChapter(added, { title: '第21章：回响' })
+    const next = store.createChapter()
+    expect([store.selectedChapter?.title, store.deleteChapter(next)]).toEqual(['第22章：新章节', 1])
+
     store.moveChapter('p1-c1', 'p1-c3')
     expect([store.repositionChapter(added, 'up'), store.repositionChapter('p1-c2', 'first')]).toEqual([true, false])
     expect(ids(store)).toEqual(['p1-c2', 'p1-c3', added, 'p1-c1'])

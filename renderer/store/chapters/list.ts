@@ -5,8 +5,9 @@ import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { type ChapterSource, createChapterDraftFromOutlineItem } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { insertIntoVolumeSection, moveItemWithinVolume, type VolumePlacement } from '@shared/outline/items'
+import { nextUnitNumber } from '@shared/outline/next-number'
 import type { StoreCore } from '../core'
-import { moveOnto, nextNumberInVolume, resolveVolumeId } from '../core/lists'
+import { moveOnto, resolveVolumeId } from '../core/lists'
 import type { Navigation } from '../navigation'
 
 /** Making, ordering and deleting the chapters of the open project. */
@@ -35,7 +36,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     const { chapters, outlineVolumes } = workspace()
     const selected = workspaces.findChapter(selectedProjectId.value, selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, requestedVolumeId ?? selected?.volumeId)
-    const number = nextNumberInVolume(chapters, volumeId)
+    const number = nextUnitNumber(outlineVolumes, volumeId, chapters, projectKind())
     const title =
       projectKind() === 'novel' ? `第${number}章：新章节` : resolveShortDramaChapterFallbackTitle(number, '新分集')
     return addAndOpen({ volumeId, title })

@@ -1,5 +1,4 @@
 // Changes to lists of records. Each answers a new list, since state is never changed in place.
-import type { InVolume } from '@shared/outline/volumes'
 import { asRecord, isSameValue } from '@shared/values'
 
 interface Identified {
@@ -51,8 +50,4 @@ export function renumbered<T extends { sortOrder: number }>(list: readonly T[]):
 /** The first of the wanted ids that names a volume, else the first volume. */
 export function resolveVolumeId(volumes: readonly Identified[], ...wanted: (string | undefined)[]): string {
   return wanted.find((id) => volumes.some((volume) => volume.id === id)) ?? volumes[0]?.id ?? ''
-}
-
-export function nextNumberInVolume(entries: readonly InVolume[], volumeId: string): number {
-  return entries.filter((entry) => entry.volumeId === volumeId).length + 1
 }

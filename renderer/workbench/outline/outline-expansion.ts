@@ -1,15 +1,16 @@
 // New outline items from the AI. An answer goes to the project that asked, whichever is open by then.
+
 import { requestAi } from '@renderer/ai/client'
 import { buildReferenceUsageLabel } from '@renderer/ai/context/references'
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
 import type { OutlineNodeDraft } from '@shared/ai/writing-results'
 import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
+import { resolveNextShortDramaEpisodeNumber } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { buildBatchRequest, buildItemRequest } from './outline-requests'
-import { resolveNextShortDramaEpisodeNumber } from './outline-rules'
 
 const EXPANSION = { kind: 'outline', panel: 'outline', timeoutMs: 300_000 }
 

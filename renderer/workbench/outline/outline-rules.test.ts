@@ -1,6 +1,7 @@
+import { resolveNextShortDramaEpisodeNumber } from '@shared/outline/next-number'
 import { anOutlineItem, aVolume } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
-import { resolveNextShortDramaEpisodeNumber, resolveVolumeUnitRange } from './outline-rules'
+import { resolveVolumeUnitRange } from './outline-rules'
 
 test.for([
   ['第11-20集 反击', [], { start: 11, end: 20 }, 11],

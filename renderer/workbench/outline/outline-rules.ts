@@ -2,23 +2,16 @@ import { extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/chapters
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { buildOutlineCollection } from '@shared/outline/collection'
+import { titledRange, unitNumbers } from '@shared/outline/next-number'
 import { isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import type { UnitWords } from '@shared/projects/unit-words'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
-const TITLED_RANGE = /第\s*(\d+)\s*[-–—至到]\s*(\d+)\s*[集章]/
 const CHAPTER_STATE_WORDS = { draft: '写作中', review: '审阅中', polish: '待润色', final: '已定稿' }
 
 export const itemsOfVolume = (items: readonly OutlineItem[], volumeId: string) =>
   items.filter((item) => item.volumeId === volumeId)
-
-const unitNumbers = (items: readonly OutlineItem[]) => items.flatMap(({ title }) => unitNumberOf(title) ?? [])
-
-function titledRange({ title }: OutlineVolume) {
-  const [, start, end] = TITLED_RANGE.exec(title) ?? []
-  return Number(start) > 0 ? { start: Number(start), end: Number(end) } : undefined
-}
 
 export function resolveVolumeUnitRange(volume: OutlineVolume, items: readonly OutlineItem[]) {
   const titled = titledRange(volume)
@@ -26,12 +19,6 @@ export function resolveVolumeUnitRange(volume: OutlineVolume, items: readonly Ou
   const numbers = unitNumbers(items)
   if (numbers.length === 0) return { start: 1, end: Math.max(1, items.length) }
   return { start: Math.min(...numbers), end: Math.max(...numbers) }
-}
-
-export function resolveNextShortDramaEpisodeNumber(volume: OutlineVolume, allItems: readonly OutlineItem[]): number {
-  const own = unitNumbers(itemsOfVolume(allItems, volume.id))
-  if (own.length > 0) return Math.max(...own) + 1
-  return titledRange(volume)?.start ?? Math.max(allItems.length, ...unitNumbers(allItems)) + 1
 }
 
 export function buildVolumeOutlineCollection(volume: OutlineVolume, allItems: OutlineItem[], words: UnitWords): string {

@@ -1,0 +1,42 @@
+import { extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/chapters/episode-titles'
+import type { ProjectKind } from '@shared/projects/types'
+import type { OutlineVolume } from './types'
+import type { InVolume } from './volumes'
+
+/** An outline item or a chapter. */
+type Unit = InVolume & { title: string }
+type NamedVolume = Pick<OutlineVolume, 'id' | 'title'>
+
+const TITLED_RANGE = /第\s*(\d+)\s*[-–—至到]\s*(\d+)\s*[集章]/
+
+/** The units that a volume's title promises, as in 第11-20集. */
+export function titledRange({ title }: Pick<NamedVolume, 'title'>) {
+  const [, start, end] = TITLED_RANGE.exec(title) ?? []
+  return Number(start) > 0 ? { start: Number(start), end: Number(end) } : undefined
+}
+
+export const unitNumbers = (units: readonly Pick<Unit, 'title'>[]) =>
+  units.flatMap(({ title }) => unitNumberOf(title) ?? [])
+
+export function resolveNextShortDramaEpisodeNumber(volume: NamedVolume, allUnits: readonly Unit[]): number {
+  const own = unitNumbers(allUnits.filter(({ volumeId }) => volumeId === volume.id))
+  if (own.length > 0) return Math.max(...own) + 1
+  return titledRange(volume)?.start ?? Math.max(allUnits.length, ...unitNumbers(allUnits)) + 1
+}
+
+/**
+ * For a new unit at the end of a volume. Its count is not enough: numbers run on from the volume before, and a deleted
+ * unit leaves a gap.
+ */
+export function nextUnitNumber(
+  volumes: readonly NamedVolume[],
+  volumeId: string,
+  allUnits: readonly Unit[],
+  kind: ProjectKind,
+): number {
+  const volume = volumes.find(({ id }) => id === volumeId)
+  if (volume && kind === 'short-drama') return resolveNextShortDramaEpisodeNumber(volume, allUnits)
+  const own = allUnits.filter((unit) => unit.volumeId === volumeId)
+  const numbers = unitNumbers(own)
+  return (numbers.length > 0 ? Math.max(...numbers) : own.length) + 1
+}
