@@ -76,6 +76,11 @@ export function applyWorkspaceCloudSyncStatusEvent(event: CloudSyncStatusEvent):
   }
   const others = sharedSyncingProjectIds.value.filter((id) => id !== event.projectId)
   sharedSyncingProjectIds.value = event.phase === 'started' ? [...others, event.projectId] : others
+  // What a first upload could not send has got there with this run.
+  const { projectId, importStage } = sharedCloudImportProgress.value ?? {}
+  if (event.phase === 'finished' && projectId === event.projectId && importStage === 'failed') {
+    sharedCloudImportProgress.value = null
+  }
 
   const overview = sharedCloudSyncOverview.value
   const row = event.project

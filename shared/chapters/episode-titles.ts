@@ -53,6 +53,12 @@ export function resolveShortDramaChapterFallbackTitle(episodeNumber: number, suf
   return normalizeShortDramaEpisodeTitle('', episodeNumber, suffix)
 }
 
+/** For a title that was just typed. A load would number it by its place in the list, and so might repeat another's number. */
+export function withEpisodeNumber(title: string, episodeNumber: number | undefined): string {
+  if (!episodeNumber || extractShortDramaEpisodeNumber(title) || PROLOGUE_TITLE.test(title)) return title
+  return normalizeShortDramaEpisodeTitle(title, episodeNumber)
+}
+
 /** A title keeps the number it has, or every load would rename episodes; only one without is numbered by position. */
 export function normalizeShortDramaUnitTitle(title: unknown, position: number, fallbackLabel: string): string {
   const text = trimmedText(title)

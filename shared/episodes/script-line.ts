@@ -6,8 +6,9 @@ const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*]\s+|\*\*)/
 const ACTION_MARK = /^[△▲]/
 
 const SCENE_NUMBER = /^\d+\s*[-—.]\s*\d+\s*[.:、]?\s*/
-const SPACED_MARKS = /^((?:[日夜晨昏内外]+\s+)+)(.+)$/
-const ANY_MARKS = /^(?:[日夜晨昏内外]\s*)+(.+)$/
+// Writers and models part them by blanks, or by a slash as in 日/内.
+const SPACED_MARKS = /^((?:[日夜晨昏内外]+[\s/、·,]+)+)(.+)$/
+const ANY_MARKS = /^(?:[日夜晨昏内外][\s/、·,]*)+(.+)$/
 const ENGLISH_HEADING = /^(?:INT\.?\/EXT|INT|EXT)\.?\s+(.+)$/i
 const TRAILING_TIME = /(?:[-—]\s*(?:DAY|NIGHT|日|夜)|\(\s*(?:DAY|NIGHT|日|夜|晨|昏)\s*\))$/i
 

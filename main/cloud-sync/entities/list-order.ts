@@ -54,6 +54,30 @@ export function noteListOrderOfCloud(db: SqliteDatabase, projectId: string, orde
   statement(db, sql).run(JSON.stringify({ ...readListOrderOfCloud(db, projectId), ...order }), projectId)
 }
 
+function arrange(db: SqliteDatabase, projectId: string, table: Table, ids: readonly string[]): void {
+  const place = statement(
+    db,
+    `UPDATE ${table.name} SET sort_order = ? WHERE project_id = ? AND id = ? AND sort_order <> ?`,
+  )
+  for (const [position, id] of ids.entries()) place.run(position, projectId, id, position)
+}
+
+/**
+ * What was deleted here and comes back from the cloud gets its old place there: its order may still name it, and so is no
+ * new one. `before` is what the lists held until then.
+ */
+export function placeReturnedRecords(db: SqliteDatabase, projectId: string, before: CloudListOrder): void {
+  const known = readListOrderOfCloud(db, projectId)
+  for (const [name, table] of Object.entries(LISTS)) {
+    const ids = readIds(db, projectId, table)
+    const [held, named, present] = [before[name], known[name], ids].map((list) => new Set(list))
+    const rest = ids.filter((id) => held!.has(id) || !named!.has(id))
+    if (rest.length === ids.length) continue
+    const ofCloud = [...named!].filter((id) => present!.has(id))
+    arrange(db, projectId, table, inListOrder([...new Set([...ofCloud, ...ids])], rest))
+  }
+}
+
 /**
  * Sorts the lists of a project by an order from the cloud, once the records of the pull are written. One whose order there
  * is not new stays as it was arranged here.
@@ -62,12 +86,7 @@ export function applyListOrderOfCloud(db: SqliteDatabase, projectId: string, ord
   const known = readListOrderOfCloud(db, projectId)
   for (const [name, table] of Object.entries(LISTS)) {
     if (isSameValue(known[name], order[name])) continue
-    const place = statement(
-      db,
-      `UPDATE ${table.name} SET sort_order = ? WHERE project_id = ? AND id = ? AND sort_order <> ?`,
-    )
-    const ids = inListOrder(readIds(db, projectId, table), uniqueTrimmedList(order[name]))
-    for (const [position, id] of ids.entries()) place.run(position, projectId, id, position)
+    arrange(db, projectId, table, inListOrder(readIds(db, projectId, table), uniqueTrimmedList(order[name])))
   }
   noteListOrderOfCloud(db, projectId, order)
 }

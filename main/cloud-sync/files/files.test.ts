@@ -83,3 +83,16 @@ it('holds back the records whose files the cloud lacks, and knows a file by its 
   const files = buildWorkspaceCloudEntities(db, 'p1', { types: ['asset'] })
   expect(files).toMatchObject([{ entityId: 'asset-face', payload: { entityId: 'b', kind: 'character-image' } }])
 })
+
+it('knows the older contents of every path, also where the cloud keeps equal files as one', async () => {
+  const { store } = await openSeededWorkspace(aPayload())
+  const db = await store.ensureWorkspaceDb()
+  const record = (name: string, sha256: string) =>
+    upsertCloudAssetRecord(db, {
+      ...{ id: name, projectId: 'p1', kind: 'scene-image', localPath: `assets/projects/p1/${name}`, entityId: 's' },
+      ...{ assetId: sha256, objectKey: sha256, sha256, size: 1, mime: 'image/png', updatedAt: '' },
+    })
+  for (const [name, content] of ['a1', 'b1', 'a2', 'a1', 'b2']) record(name!, content!)
+  const versions = db.prepare<[], string>('SELECT asset_entity_id || sha256 FROM cloud_sync_asset_versions ORDER BY 1')
+  expect(versions.pluck().all()).toEqual(['a1', 'a2', 'b1', 'b2'])
+})

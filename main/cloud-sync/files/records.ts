@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
-import { deleteRow, insertRow, selectRow, statement, updateRow, upsertRow } from '@main/workspace/rows/statements'
+import { selectRow, statement, updateRow, upsertRow } from '@main/workspace/rows/statements'
 import { assertAllowedCloudAssetLocalPath } from '@shared/cloud-sync/asset-paths'
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import type { AssetContent, WorkspaceAssetCandidate } from '@shared/cloud-sync/wire'
@@ -97,17 +97,13 @@ function versionId({ projectId, localPath, assetId, sha256 }: WorkspaceCloudAsse
   return `version-${digest.slice(0, 40)}`
 }
 
+/** One for each content that a path has had. The same asset can stand under other paths, too. */
 function recordVersion(db: SqliteDatabase, record: WorkspaceCloudAssetRecord, columns: Row, now: string): void {
-  const find = (column: string, value: string) =>
-    statement(
-      db,
-      `SELECT version_id FROM cloud_sync_asset_versions WHERE project_id = ? AND ${column} = ? AND sha256 = ?`,
-    ).get(record.projectId, value, record.sha256)?.version_id
-  const [ofPath, ofAsset] = [find('local_path', record.localPath), find('asset_id', record.assetId)]
-  if (ofPath && ofAsset && ofPath !== ofAsset) deleteRow(db, VERSIONS, { version_id: ofAsset })
-  const known = ofPath ?? ofAsset
-  if (known) updateRow(db, VERSIONS, { version_id: known, ...columns, last_seen_at: now })
-  else insertRow(db, VERSIONS, { version_id: versionId(record), ...columns, first_seen_at: now, last_seen_at: now })
+  const sql = `SELECT version_id FROM cloud_sync_asset_versions
+    WHERE project_id = ? AND local_path = ? AND sha256 = ?`
+  const known = statement(db, sql).get(record.projectId, record.localPath, record.sha256)?.version_id
+  const seen = { ...(!known && { first_seen_at: now }), last_seen_at: now }
+  upsertRow(db, VERSIONS, { version_id: known ?? versionId(record), ...columns, ...seen })
 }
 
 /** Writes the record, its version and its place in the ledger. Belongs into a transaction. */

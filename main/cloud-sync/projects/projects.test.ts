@@ -62,16 +62,16 @@ it.each([
   ['copy', '第1章：开篇（冲突副本）'],
   ['local', '第1章：开篇'],
 ] as const)(
-  'with "%s" a chapter that was deleted elsewhere comes back with all that belongs to it',
+  'with "%s" a chapter that was deleted elsewhere comes back to its place with all that belongs to it',
   async (resolution, title) => {
     const chapterVersions = [{ ...aChapter(), id: 'old', chapterId: 'c1', content: '<p>旧稿</p>', createdAt: nowIso() }]
     const book = {
-      chapters: [aChapter()],
+      chapters: [aChapter(), aChapter({ id: 'c2', title: '第2章' })],
       chapterVersions,
       chapterParallelDocuments: [aParallelDocument({ id: 'split' })],
     }
     const { a, b } = await openOnTwoMachines('personal', aPayload(book))
-    await edit(a, (page) => void page.workspaces.p1!.chapters.pop())
+    await edit(a, (page) => void page.workspaces.p1!.chapters.shift())
     await retrySync(a)
     await write(b, '<p>乙稿</p>')
     expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 1 } })
@@ -81,11 +81,10 @@ it.each([
       .get()!
     const answer = await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution })
     expect(answer).toMatchObject({ success: true, result: { resolved: true } })
-    await retrySync(b)
-    await retrySync(a)
+    for (const machine of [b, a, b]) await retrySync(machine)
     for (const machine of [a, b]) {
       const { chapters, chapterVersions, chapterParallelDocuments } = (await machine.stored()).workspaces.p1!
-      expect(chapters).toMatchObject([{ title, content: '<p>乙稿</p>' }])
+      expect(chapters).toMatchObject([{ title, content: '<p>乙稿</p>' }, { id: 'c2' }])
       const chapterId = chapters[0]!.id
       expect(chapterVersions).toMatchObject([{ id: 'old', chapterId, content: '<p>旧稿</p>' }])
       expect(chapterParallelDocuments).toMatchObject([{ id: 'split', chapterId }])

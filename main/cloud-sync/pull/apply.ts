@@ -7,7 +7,7 @@ import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudListOrder } from '@shared/cloud-sync/wire'
 import type { PagePatch } from '@shared/workspace/patch'
 import { buildWorkspaceCloudEntities } from '../entities/build'
-import { applyListOrderOfCloud } from '../entities/list-order'
+import { applyListOrderOfCloud, placeReturnedRecords, readListOrder } from '../entities/list-order'
 import { cloudEntityToPatch, patchToCloudEntity } from '../entities/model'
 import { deleteWorkspaceEntityRow, upsertWorkspaceEntityRow } from '../entities/rows'
 import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
@@ -77,6 +77,8 @@ export function applyWorkspaceEntityPatches(
     const written: WorkspaceEntityChange[] = []
     const skipped: WorkspaceCloudEntity[] = []
     const writtenBodies: string[] = []
+    const bringsListed = entities.some(({ entityType, deleted }) => !deleted && LISTED_TYPES.includes(entityType))
+    const listed = bringsListed && readListOrder(db, projectId)
     applyWorkspaceEntityChangesInDependencyOrder(
       entities.map((entity) => cloudEntityToPatch(entity)),
       (change) => {
@@ -89,6 +91,7 @@ export function applyWorkspaceEntityPatches(
         }
       },
     )
+    if (listed) placeReturnedRecords(db, projectId, listed)
     if (listOrder) applyListOrderOfCloud(db, projectId, listOrder)
 
     const records = written.filter(({ op }) => op === 'upsert')

@@ -14,7 +14,6 @@ import {
   cloudRetryDelay,
   isPermanentCloudWorkspaceOutboxError,
   readActiveCloudWorkspaceOutboxOperation,
-  retireBlockedCloudWorkspaceOutboxOperations,
 } from '../state/outbox'
 import { readWorkspaceCloudSyncOverview } from '../state/overview'
 import { markProjectCloudArchived, markProjectSyncError, markProjectSyncRecovering } from '../state/project-marks'
@@ -124,7 +123,6 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
     if (pushed.conflicts.length > 0 && reason !== AFTER_CONFLICT) {
       schedule({ reason: AFTER_CONFLICT, projectId, immediate: true })
     }
-    retireBlockedCloudWorkspaceOutboxOperations(db, projectId)
     failures.delete(projectId)
   }
 

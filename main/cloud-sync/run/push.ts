@@ -22,6 +22,7 @@ import {
   markCloudWorkspaceOutboxSucceeded,
   type OutboxInput,
   readActiveCloudWorkspaceOutboxOperation,
+  retireBlockedCloudWorkspaceOutboxOperations,
 } from '../state/outbox'
 import { markProjectPushed } from '../state/settled'
 import { acceptedEntities, reportedConflicts } from './answers'
@@ -123,6 +124,8 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
       const binding = readWorkspaceCloudProjectBinding(db, projectId)
       if (!binding) throw new Error('该作品尚未绑定云端，请先上传到云端')
       assertSyncActive(binding)
+      // What they hold is still marked, and goes out anew.
+      retireBlockedCloudWorkspaceOutboxOperations(db, projectId)
       return readOutgoingPatches(db, binding, { canSendAssociations, localFileExists, dropsMissingFiles })
     })
     const result: ProjectPushResult = { pushed: 0, conflicts: [] }

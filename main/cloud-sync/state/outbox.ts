@@ -132,7 +132,7 @@ export function markCloudWorkspaceOutboxBlocked(db: SqliteDatabase, operationId:
   statement(db, sql).run(error.slice(0, 2000), nowIso(), operationId)
 }
 
-/** After a run without a failure: what was refused has gone out since. The log keeps its error. */
+/** Before all that is marked goes out anew, what was refused included. The log keeps its error. */
 export function retireBlockedCloudWorkspaceOutboxOperations(db: SqliteDatabase, projectId: string): void {
   const sql = "UPDATE cloud_sync_outbox SET status = 'done', updated_at = ? WHERE project_id = ? AND status = 'blocked'"
   if (statement(db, sql).run(nowIso(), projectId).changes === 0) return

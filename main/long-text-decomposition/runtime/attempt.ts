@@ -41,6 +41,9 @@ export const asPersistenceFailure = (error: unknown): never => {
   throw new TansyPersistenceError(error)
 }
 
+/** The store took neither a result nor its failure. The job stops, since what comes next would be paid for in vain. */
+export class UnrecordedError extends Error {}
+
 export type Attempt = ReturnType<typeof createAttempt>
 
 export function createAttempt(context: RuntimeContext, claim: LongTextClaim, signal: AbortSignal) {
@@ -56,6 +59,7 @@ export function createAttempt(context: RuntimeContext, claim: LongTextClaim, sig
   const facts: AttemptFacts = { awaitsReply: false, hasSavedSomething: false }
   const usage: RunUsage = {}
   let acceptedRequests = 0
+  let isStaged = false
   let isCommitted = false
 
   type Marks = Pick<LongTextStoreInput<'setAttemptState'>, 'requestSentAt' | 'firstTokenAt'>
@@ -121,6 +125,7 @@ export function createAttempt(context: RuntimeContext, claim: LongTextClaim, sig
   async function save(result: unknown): Promise<void> {
     const data: unknown = JSON.parse(JSON.stringify(result))
     await store('stageResult', { ...fence, data, usage })
+    isStaged = true
     await store('commitResult', fence)
     isCommitted = true
     await reportProgress()
@@ -153,6 +158,8 @@ export function createAttempt(context: RuntimeContext, claim: LongTextClaim, sig
   /** After a pause, a cancel or a block the store has ended the attempt itself. */
   async function fail(error: unknown): Promise<void> {
     if (signal.aborted || isCommitted) return
+    // A staged result is there, and the next resume commits it.
+    if (isStaged || error instanceof UnrecordedError) throw error
     const failure = describeFailure(error, facts, unit.kind === 'coordinator')
     report(await store('failAttempt', { ...fence, ...failure, usage }))
   }

@@ -19,8 +19,6 @@ export interface AttemptFacts {
   hasSavedSomething: boolean
   /** The last reply, where it is read as a whole. */
   rawText?: string
-  /** Finished work that has no result yet, for the next attempt to go on from. */
-  progress?: unknown
 }
 
 export const failureMessage = (error: unknown): string => errorMessage(error).trim().slice(0, 2000) || '任务执行失败'
@@ -35,12 +33,10 @@ function findingOf(error: unknown): Omit<LongTextDiagnosticInput, 'rawText' | 'd
   return { phase: code === 'INVALID_JSON' ? 'parse' : 'content', code, message: failureMessage(error), details }
 }
 
-function diagnosticOf(error: unknown, { rawText, progress }: AttemptFacts): LongTextDiagnosticInput | undefined {
+function diagnosticOf(error: unknown, { rawText }: AttemptFacts): LongTextDiagnosticInput | undefined {
   const finding = findingOf(error)
   const details = finding?.details?.slice(0, MAX_DETAILS).map((detail) => detail.slice(0, MAX_DETAIL_LENGTH))
-  if (progress === undefined) return finding && { ...finding, details, rawText }
-  const unfinished = { code: 'REGISTRY_ROUNDS_INCOMPLETE', message: failureMessage(error) }
-  return { ...unfinished, ...finding, phase: 'content', details, data: progress }
+  return finding && { ...finding, details, rawText }
 }
 
 export function describeFailure(error: unknown, facts: AttemptFacts, isCoordinator: boolean): LongTextFailure {

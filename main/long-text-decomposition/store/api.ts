@@ -152,6 +152,8 @@ export interface LongTextStoreApi {
     input: LongTextFence & { checkpointId: string; partId: string; data: unknown },
   ): LongTextReadingPart[]
   saveReadingCheckpoint(input: LongTextFence & { checkpointId: string; data: unknown }): LongTextResultRecord
+  /** `getReadingParts` of the unit answers the newest, in every later attempt. */
+  keepProgress(input: LongTextFence & { data: unknown }): null
 
   pause(input: Access): Summary
   finishPause(input: Access): Summary

@@ -253,6 +253,19 @@ it('lets a coordinator go on with its other children while one is of unknown fat
   expect(save(last.fence).kind).toBe('coordinator')
 })
 
+it('commits at a resume what a child had staged when its commit failed, and lets the coordinator end', () => {
+  const { store, access, scoped, coordinate, save } = startAssetJob()
+  const { fence, dispatch } = coordinate()
+  save(dispatch(SECOND))
+  store.stageResult({ ...dispatch(FIRST), data: 1 })
+  store.failAttempt({ ...fence, message: '磁盘已满', retryable: true })
+  store.block({ ...access, error: '失败' })
+  store.resume(scoped)
+  const last = coordinate()
+  expect(last.assigned).toEqual([])
+  expect(save(last.fence).kind).toBe('coordinator')
+})
+
 it("keeps a block's saved chapters and parts when its output runs out, and has it hand in less", () => {
   const { store, access, coordinate } = startAssetJob()
   const { dispatch } = coordinate()

@@ -1,11 +1,12 @@
-// A reading block saves each of its chapters while it runs, a long one in parts, so that none is read twice.
+// What an attempt has paid for is kept while it runs, so that no pause and no failure makes the next one ask again: the
+// chapters of a reading block, a long one in parts, and the progress of a unit that takes many requests.
 import { json, MAX_JSON_BYTES, utf8Bytes } from '@shared/long-text-decomposition/encoding'
 import { isOneOf, nowIso } from '@shared/values'
 import type { LongTextReadingPart, LongTextStoreInput } from './api'
 import { newId, text } from './checks'
 import type { Store } from './context'
 import { resultRecord } from './records'
-import { findResult, saveWithoutRequest } from './results'
+import { findResult, MAX_RESULT_BYTES, saveWithoutRequest } from './results'
 import { fence, findJob, findUnit, specOf } from './rows'
 import type { UnitRow } from './schema'
 
@@ -58,4 +59,13 @@ export function saveReadingCheckpoint(store: Store, input: LongTextStoreInput<'s
   const result = saveWithoutRequest(store, job, chapter, attempt, data)
   store.event(job, 'unit.saved', { resultId: result.id, parentUnitId: block.id }, chapter.id, attempt.id)
   return resultRecord(store, result)
+}
+
+/** The unit's one part, replaced as it grows. */
+export function keepProgress(store: Store, input: LongTextStoreInput<'keepProgress'>) {
+  const data = json(input.data, MAX_RESULT_BYTES)
+  const { job, unit } = fence(store, input)
+  const sql = 'INSERT OR REPLACE INTO ltd_reading_parts VALUES (?, ?, ?, ?, ?)'
+  store.run(sql, job.id, unit.id, 'progress', data, nowIso())
+  return null
 }

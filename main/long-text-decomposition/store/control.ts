@@ -41,6 +41,14 @@ function stop(store: Store, job: JobRow, status: LongTextJobStatus, reason: stri
   }
 }
 
+/** Nobody asks for a staged result again, so whoever takes the job up commits it. */
+function commitStagedResults(store: Store, job: JobRow): void {
+  for (const staged of store.all<ResultRow>('SELECT * FROM ltd_staged WHERE job_id = ? ORDER BY rowid', job.id)) {
+    const unit = findUnit(store, job, staged.unit_id)
+    if (mayCommit(unit, staged)) commitStaged(store, job, unit, staged)
+  }
+}
+
 function requeueStoppedUnits(store: Store, job: JobRow, retryUnknown: boolean): void {
   const stopped = unitsWithStatus(store, job, `IN ('interrupted', 'failed', 'submission_unknown')`)
   for (const unit of stopped.filter(({ kind }) => kind !== 'coordinator')) {
@@ -65,6 +73,7 @@ export function resume(store: Store, input: LongTextStoreInput<'resume'>) {
     store.event(job, 'job.session_rebound')
   }
   const retryUnknown = input.retryUnknown === true
+  commitStagedResults(store, job)
   requeueStoppedUnits(store, job, retryUnknown)
   store.run(`UPDATE ltd_jobs SET status = 'running', error = NULL WHERE id = ?`, job.id)
   store.event(job, 'job.resumed', { retryUnknown })
@@ -114,10 +123,7 @@ export function recover(store: Store, input: LongTextStoreInput<'recover'>) {
   const job = findJob(store, input)
   if (hasEnded(job)) return summary(store, job)
   stop(store, job, 'paused', '进程中断；已持久成果保留')
-  for (const staged of store.all<ResultRow>('SELECT * FROM ltd_staged WHERE job_id = ? ORDER BY rowid', job.id)) {
-    const unit = findUnit(store, job, staged.unit_id)
-    if (mayCommit(unit, staged)) commitStaged(store, job, unit, staged)
-  }
+  commitStagedResults(store, job)
   store.event(job, 'job.recovered')
   return summary(store, job)
 }

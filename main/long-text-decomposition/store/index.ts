@@ -4,7 +4,7 @@ import { inTransaction, openDatabase, type SqliteDatabase } from '../../support/
 import { expandTargetedReading } from './alias-search'
 import type { LongTextStoreApi } from './api'
 import { failAttempt, recordAttemptUsage, setAttemptState } from './attempts'
-import { getReadingParts, saveReadingCheckpoint, stageReadingPart } from './checkpoints'
+import { getReadingParts, keepProgress, saveReadingCheckpoint, stageReadingPart } from './checkpoints'
 import { claim, claimDispatchedUnit, prepareDispatch } from './claims'
 import { createStoreContext, type Store } from './context'
 import * as control from './control'
@@ -80,6 +80,7 @@ export function openLongTextStore(dbPath: string): LongTextDecompositionStore {
     retryCommit: atomic(retryCommit),
     stageReadingPart: atomic(stageReadingPart),
     saveReadingCheckpoint: atomic(saveReadingCheckpoint),
+    keepProgress: atomic(keepProgress),
     resume: atomic(control.resume),
     pause: atomic(control.pause),
     finishPause: atomic(control.finishPause),

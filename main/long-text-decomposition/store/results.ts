@@ -10,7 +10,7 @@ import { childrenOf, fence, findJob, findUnit } from './rows'
 import type { JobRow, ResultRow, UnitRow } from './schema'
 
 /** The registry and a topic's candidates cover the whole book: some 10 to 15 MiB for each thousand chapters. */
-const MAX_RESULT_BYTES = 128 * 1024 * 1024
+export const MAX_RESULT_BYTES = 128 * 1024 * 1024
 
 export function lookUpResult(store: Store, job: JobRow, resultId: string): ResultRow | undefined {
   return store.one('SELECT * FROM ltd_results WHERE id = ? AND job_id = ?', String(resultId), job.id)

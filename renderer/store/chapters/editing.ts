@@ -1,4 +1,5 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ChapterMutationPayload } from '@shared/mutations/types'
@@ -63,9 +64,12 @@ export function createChapterEditing({ state, ledger, revision, workspaces, bodi
     if (!held) return
     const key = chapterKey(projectId, chapterId)
     const given = givenChanges(changes)
+    const kind = workspaces.getProjectKind(projectId)
+    if (given.title && kind === 'short-drama')
+      given.title = withEpisodeNumber(given.title, extractShortDramaEpisodeNumber(held.title))
     // The placeholder of a cold chapter, handed back with its other fields, is no new body.
     if (ledger.cold.has(key) && given.content === held.content) delete given.content
-    const next = normalizeChapterDraft({ ...held, ...given, id: chapterId }, workspaces.getProjectKind(projectId))
+    const next = normalizeChapterDraft({ ...held, ...given, id: chapterId }, kind)
     if (isSameChapter(held, next)) return
 
     ledger.invalidateReads(key)

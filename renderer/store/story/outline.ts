@@ -1,4 +1,4 @@
-import { resolveShortDramaChapterFallbackTitle } from '@shared/chapters/episode-titles'
+import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
 import { insertIntoVolumeSection } from '@shared/outline/items'
 import { nextUnitNumber } from '@shared/outline/next-number'
 import { resolveFallbackChapterSummary, SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY } from '@shared/outline/placeholders'
@@ -13,15 +13,16 @@ import { moveOnto, removeById, renumbered, resolveVolumeId, updateById } from '.
 export type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>>
 export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
 
+const NEW_ITEM_TITLE = '新剧情节点'
 const NEW_ITEM_SUMMARY = '这里是新的剧情大纲节点草稿，可以继续补充剧情推进、角色目标和关键转折。'
 
 function buildItem(fields: OutlineItemFields, volumeId: string, number: number, kind: ProjectKind): OutlineItem {
   const isNovel = kind === 'novel'
-  const title = isNovel ? `第${number}章：新剧情节点` : resolveShortDramaChapterFallbackTitle(number, '新剧情节点')
+  const title = fields.title?.trim()
   return {
     id: uniqueId('outline'),
     volumeId,
-    title: fields.title?.trim() || title,
+    title: isNovel ? title || `第${number}章：${NEW_ITEM_TITLE}` : withEpisodeNumber(title || NEW_ITEM_TITLE, number),
     wordTarget: normalizeOutlineWordTarget(fields.wordTarget, kind),
     conflict: fields.conflict?.trim() || '新的冲突正在酝酿。',
     summary: fields.summary?.trim() || (isNovel ? NEW_ITEM_SUMMARY : resolveFallbackChapterSummary(kind)),
@@ -117,17 +118,16 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
     const items = itemsOf(projectId)
     const held = items.find(({ id }) => id === itemId)
     if (!requireProject(projectId) || !held) return
+    const kind = workspaces.getProjectKind(projectId)
+    const title = fields.title?.trim() || held.title
     const item: OutlineItem = {
       ...held,
       volumeId: fields.volumeId || held.volumeId,
       status: fields.status || held.status,
-      title: fields.title?.trim() || held.title,
+      title: kind === 'novel' ? title : withEpisodeNumber(title, extractShortDramaEpisodeNumber(held.title)),
       conflict: fields.conflict?.trim() || held.conflict,
       summary: fields.summary?.trim() || held.summary,
-      wordTarget: normalizeOutlineWordTarget(
-        fields.wordTarget ?? held.wordTarget,
-        workspaces.getProjectKind(projectId),
-      ),
+      wordTarget: normalizeOutlineWordTarget(fields.wordTarget ?? held.wordTarget, kind),
     }
     const placed =
       item.volumeId === held.volumeId

@@ -28,6 +28,13 @@ it('gives every new item of a short drama its episode', async () => {
   const { store } = await startStore(library)
   const outlineItemId = store.createOutlineItem()
   expect(store.chapters).toMatchObject([{ outlineItemId, title: '第1集：新剧情节点', wordTarget: '1000' }])
+
+  // Numbers are given at once: the next load would count places.
+  store.updateOutlineItem(outlineItemId, { title: '第8集：雨' })
+  store.createOutlineItem({ title: '重逢' })
+  store.updateOutlineItem(outlineItemId, { title: '雪' })
+  store.updateChapter(store.chapters[1]!.id, { title: '决裂' })
+  expect(store.chapters.map(({ title }) => title)).toEqual(['第8集：雪', '第9集：决裂'])
 })
 
 it('tells the cloud of every deletion', async () => {

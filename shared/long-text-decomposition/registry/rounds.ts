@@ -30,8 +30,8 @@ export interface RegistryJudgement {
   fits: PromptFits
   /** One request. Gives the answer as text or parsed. */
   ask(prompt: ModelPrompt): Promise<unknown>
-  /** Gets what an attempt that fails must keep in its diagnostic. */
-  onProgress(progress: unknown): void
+  /** Keeps what was paid for so far. */
+  onProgress(progress: unknown): unknown
   /** What an earlier attempt kept. Anything else is ignored. */
   saved?: unknown
 }
@@ -91,26 +91,26 @@ export async function judgeRegistry(judgement: RegistryJudgement): Promise<Entit
 
   const canSend = (prompt: ModelPrompt) => promptLength(prompt) <= MAX_REGISTRY_PROMPT_CHARACTERS && fits(prompt)
   let { judged, finishedRounds } = restore(judgement, wireIds)
-  function report({ decisions, rejectedDecisions, protocolIssues }: EntityRegistry): void {
-    judgement.onProgress(wireIds.encode({ finishedRounds, decisions, rejectedDecisions, protocolIssues }))
+  async function report({ decisions, rejectedDecisions, protocolIssues }: EntityRegistry): Promise<void> {
+    await judgement.onProgress(wireIds.encode({ finishedRounds, decisions, rejectedDecisions, protocolIssues }))
   }
-  function take(state: RegistryRepairState, answer: unknown): RegistryRepairState {
+  async function take(state: RegistryRepairState, answer: unknown): Promise<RegistryRepairState> {
     const next = applyRegistryRepairResponse(state, wireIds.decode(answer))
     const protocolIssues = [...(state.registry.protocolIssues ?? []), ...next.issues]
-    report(next.registry)
+    await report(next.registry)
     return { ...next, registry: { ...next.registry, protocolIssues } }
   }
 
   async function judgeRound(copy: EntityRegistry): Promise<EntityRegistry> {
     const informed = buildRegistryPrompt(copy, cards, wireIds)
     const prompt = canSend(informed) ? informed : buildRegistryPrompt({ ...copy, decisions: [] }, cards, wireIds)
-    let state = take({ registry: copy, failures: [], issues: [] }, await ask(prompt))
+    let state = await take({ registry: copy, failures: [], issues: [] }, await ask(prompt))
     for (let repairs = 0; repairs < MAX_REPAIRS && state.failures.length; repairs++) {
       const repair = buildRegistryRepairPrompt(state, cards, wireIds)
       if (!canSend(repair)) break
       const answer = await ask(repair)
       try {
-        state = take(state, answer)
+        state = await take(state, answer)
       } catch (error) {
         // An unreadable repair uses up one of the two; it must not cost the round.
         if (!(error instanceof ContentValidationError)) throw error
@@ -120,11 +120,10 @@ export async function judgeRegistry(judgement: RegistryJudgement): Promise<Entit
     return { ...state.registry, rejectedDecisions }
   }
 
-  report(judged)
   for (const ambiguityClusters of rounds.slice(finishedRounds)) {
     judged = await judgeRound({ ...judged, ambiguityClusters })
     finishedRounds++
-    report(judged)
+    await report(judged)
   }
   return { ...judged, ambiguityClusters: registry.ambiguityClusters }
 }

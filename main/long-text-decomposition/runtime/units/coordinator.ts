@@ -2,7 +2,7 @@ import { createGate, type Gate } from '@shared/async/gate'
 import type { LongTextClaim } from '@shared/long-text-decomposition/records'
 import { errorMessage } from '@shared/values'
 import { FinalDispatchError } from '../../agent/request'
-import type { Attempt } from '../attempt'
+import { type Attempt, UnrecordedError } from '../attempt'
 import { NotAcceptedError } from '../patient-fetch'
 
 /** Takes a slot of whichever gate has one first, and answers the function that gives it back. */
@@ -21,20 +21,24 @@ export async function runCoordinator(attempt: Attempt, runChild: (claim: LongTex
   const { store } = context
   // The coordinator sends nothing while its children run, so one of them can use its slot.
   const ownSlot = createGate(1)
-  let interruption: NotAcceptedError | undefined
+  /** No further child can come to anything. */
+  let obstacle: NotAcceptedError | UnrecordedError | undefined
 
   async function claimAndRun(childId: string): Promise<void> {
-    if (interruption) throw new FinalDispatchError(interruption.message)
+    if (obstacle) throw new FinalDispatchError(obstacle.message)
     const claim = await store('claimDispatchedUnit', { ...fence, childId }).catch((error) => {
       throw new FinalDispatchError(errorMessage(error))
     })
     if (!claim) return
-    await runChild(claim)
+    await runChild(claim).catch((error) => {
+      obstacle ??= new UnrecordedError(errorMessage(error))
+      throw new FinalDispatchError(obstacle.message)
+    })
     const child = await store('getUnit', { ...access, unitId: childId })
     if (child.status === 'done' && child.resultId) return
     const message = child.error || '子任务缺少持久化回执'
-    if (child.status === 'interrupted') interruption ??= new NotAcceptedError(message)
-    throw child.status === 'pending' && !interruption ? new Error(message) : new FinalDispatchError(message)
+    if (child.status === 'interrupted') obstacle ??= new NotAcceptedError(message)
+    throw child.status === 'pending' && !obstacle ? new Error(message) : new FinalDispatchError(message)
   }
 
   async function run(childId: string): Promise<void> {
@@ -47,7 +51,7 @@ export async function runCoordinator(attempt: Attempt, runChild: (claim: LongTex
     .coordinate(prompt, { assignments: unit.input?.assignments ?? [], run })
     .catch((error) => {
       // What stopped a child without costing it an attempt costs its coordinator none either.
-      throw interruption ?? error
+      throw obstacle ?? error
     })
   await attempt.save({ type: 'coordinator', completed })
 }

@@ -18,17 +18,12 @@ import { isTansyWorkflow } from '@shared/long-text-decomposition/vocabulary'
 import { isOneOf, trimmedList } from '@shared/values'
 import type { Attempt } from '../attempt'
 import { plainPromptFits } from '../budget'
-import { allPages, REGISTRY_UNIT_ID, readingCards, readingScopeOf, readUnitResults } from '../saved'
-
-async function readSavedRounds({ context: { store }, access, unit }: Attempt): Promise<unknown> {
-  const attempts = await allPages((paging) => store('listAttempts', { ...access, ...paging, unitId: unit.id }))
-  const newest = attempts.findLast(({ hasDiagnostic }) => hasDiagnostic)
-  return newest && (await store('getAttemptDiagnostic', { ...access, attemptId: newest.id }))?.data
-}
+import { REGISTRY_UNIT_ID, readingCards, readingScopeOf, readUnitResults } from '../saved'
 
 async function judgeInRounds(attempt: Attempt, registry: EntityRegistry, cards: ReadingCard[]): Promise<void> {
-  const saved = await readSavedRounds(attempt)
-  attempt.facts.progress = saved
+  const { access, fence, unit } = attempt
+  const { store } = attempt.context
+  const [saved] = await store('getReadingParts', { ...access, checkpointId: unit.id })
   const judged = await judgeRegistry({
     registry,
     cards,
@@ -37,9 +32,7 @@ async function judgeInRounds(attempt: Attempt, registry: EntityRegistry, cards: 
     // Without this attempt's feedback: the rounds must come out the same in every attempt.
     fits: (prompt) => plainPromptFits(attempt.model, prompt, registryDecisionsSchema),
     ask: (prompt) => attempt.ask(prompt, registryDecisionsSchema),
-    onProgress(progress) {
-      attempt.facts.progress = progress
-    },
+    onProgress: (data) => store('keepProgress', { ...fence, data }),
   })
   await attempt.save(judged)
 }
