@@ -60,7 +60,7 @@ export async function generateImage(
   token.throwIfCanceled()
   if (!answer.success || answer.images.length === 0) throw new Error((!answer.success && answer.error) || task.failure)
   const warning = unpublishedWarning(answer, `${kit.label}图片已生成到本机候选`)
-  return { ...answer, ...mergeStoredImages(kit, owner, answer), warning }
+  return { ...answer, ...(await mergeStoredImages(kit, owner, answer)), warning }
 }
 
 /** Has a stored picture of `owner` redrawn, and answers the data URL of the result. */
