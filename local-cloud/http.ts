@@ -85,7 +85,7 @@ export class Answer {
 
   send(status: number, type: string, body: string | Uint8Array, headers: OutgoingHttpHeaders = {}): Promise<void> {
     // Two halves give a stall or a cut "in the body" a place to happen.
-    const bytes = Buffer.from(body)
+    const bytes = typeof body === 'string' ? Buffer.from(body) : body
     const middle = bytes.length >> 1
     return this.stream(status, type, [bytes.subarray(0, middle), bytes.subarray(middle)], headers)
   }

@@ -176,7 +176,16 @@ export function wireServices(host: Host): WiredServices {
   const aiLog = createAiLog(host.userDataDir)
   const longText = startLongText({ ...host, ...skills.cloudSkills, workspace, cloud, log: aiLog, assertProjectInScope })
   host.lifecycle.add('long-text', longText.lifecycle)
-  registerAccountChannels(host.channels, cloud, longText.withScopeTransition, [skills.accountFollower])
+  const getManagedModelCatalog = createManagedModelCatalog({
+    cloud,
+    fetchCanvasRuntimeModels: createCanvasModelReader({
+      cloud,
+      desktopConfigReadToken,
+      workflowOrigins: workflowOriginsFromEnvironment(host.env),
+    }),
+  })
+  const readImageModels = async () => (await getManagedModelCatalog()).image
+  registerAccountChannels(host.channels, cloud, longText.withScopeTransition, readImageModels, [skills.accountFollower])
 
   const model = createModelClient({ cloud, log: aiLog, defaultBaseUrl })
   const knowledge = createKnowledge({ workspace, model, channels: host.channels })
@@ -288,14 +297,7 @@ export function wireServices(host: Host): WiredServices {
         cloudFetch: cloud.duskmereCloudFetch,
         cloudImages,
         cloudTasks,
-        getManagedModelCatalog: createManagedModelCatalog({
-          cloud,
-          fetchCanvasRuntimeModels: createCanvasModelReader({
-            cloud,
-            desktopConfigReadToken,
-            workflowOrigins: workflowOriginsFromEnvironment(host.env),
-          }),
-        }),
+        getManagedModelCatalog,
         desktopConfigReadToken,
         managedReferenceDownload: canvasMedia,
         uploadFetch: cloud.duskmereUploadToSignedUrl,

@@ -32,6 +32,7 @@ const SPEECH = {
 /** The models that make media for the canvas. Their names say who really answers. */
 export function defaultMediaCatalog({ paintedBy, filmedBy, spokenBy }: Makers): UnknownRecord {
   const image = model('image', 'desktop-line:local', 'gpt-image-2.5-flare', `作图（${paintedBy}）`, {
+    topImage: true,
     capabilities: { ratios: [...RATIOS, '1:1', '4:3', '3:4'], resolutions: ['1K', '2K'], maxImages: 4 },
   })
   const video = model('video', 'desktop-local-seedance-api', 'local-video', `视频（${filmedBy}）`, {

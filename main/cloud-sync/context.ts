@@ -27,8 +27,6 @@ export interface CloudSyncContext extends CloudSyncDeps, AssetCatalogNotice {
    * must neither ask for it again nor wait for a flush of the coordinator, whose runs take it.
    */
   withWorkspaceCloudProjectOperationLock<T>(localProjectId: string, operation: () => T | Promise<T>): Promise<T>
-  /** Resolves when no operation holds a lock or waits for one. */
-  operationsSettled(): Promise<void>
   /** Asks for a run of the automatic sync, of one project or of all. */
   schedule(request: SyncRequest): void
   /** Waits for a fresh run of a project, or of all. False when it takes longer than `timeoutMs`. */
@@ -42,15 +40,13 @@ export function createCloudSyncContext(
   const { duskmereCloudFetch } = deps.cloud
   const client = createWorkspaceSyncClient(duskmereCloudFetch)
   const production = createTeamProductionClient({ ...client, cloudFetch: duskmereCloudFetch, env: deps.env })
-  const operations = createKeyedSerialQueue()
   return {
     ...deps,
     ...createAssetCatalogNotice(),
     client,
     production,
     guards: createTeamCloudGuards({ ...production, cloud: deps.cloud }),
-    withWorkspaceCloudProjectOperationLock: operations.run,
-    operationsSettled: operations.settled,
+    withWorkspaceCloudProjectOperationLock: createKeyedSerialQueue().run,
     schedule: coordinator.schedule,
     flush: coordinator.flush,
   }

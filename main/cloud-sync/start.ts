@@ -88,6 +88,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
       save: releaseLeases,
       stop() {
         coordinator.stop()
+        autoSync.stop()
         realtime.stop()
         retries.stop()
       },

@@ -1,7 +1,7 @@
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { createAccountScope } from '@main/long-text-decomposition/host/account-scope'
-import { expect, test } from 'vitest'
-import { registerAccountChannels } from './channels'
+import { expect, test, vi } from 'vitest'
+import { type ReadImageModels, registerAccountChannels } from './channels'
 import { AUTHOR, startCloudAndClient, startSignedIn } from './testing'
 
 const LOGIN = '/api/desktop/auth/login'
@@ -14,7 +14,8 @@ test('the account channels sign in, change the team and sign out, one change at 
   const { cloud, client } = await startCloudAndClient()
   const channels = createMemoryChannels()
   const account = createAccountScope(client, { stop: async () => {}, kill: () => {} })
-  registerAccountChannels(channels, client, account.withScopeTransition)
+  const readImageModels = vi.fn<ReadImageModels>().mockRejectedValue(new Error('没有画布线路'))
+  registerAccountChannels(channels, client, account.withScopeTransition, readImageModels)
   const { invoke } = channels
   expect(await invoke('getDuskmereSession', undefined)).toEqual({ success: true, result: null })
   expect(await invoke('loginDuskmere', { username: '  ', password: 'x' })).toMatchObject({
@@ -40,14 +41,15 @@ test('the account channels sign in, change the team and sign out, one change at 
     result: {
       models: cloud.models.llm,
       preferredModel: cloud.models.llm[0]?.value,
-      imageModels: cloud.models.image,
+      imageModels: [],
       preferredImageModel: 'tansy-image-v2',
     },
   })
   expect(cloud.requests.at(-1)?.headers['x-team-id']).toBe('team-drama')
-  cloud.models.image = [{ value: 'own::line', label: '不带路由的线路' }]
+  const offered = { value: 'line::painter', label: '作图', image: { topImage: true } }
+  readImageModels.mockResolvedValue([{ value: 'line::canvas', label: '仅画布', image: { isDefault: true } }, offered])
   expect(await invoke('fetchDuskmereModels', undefined)).toMatchObject({
-    result: { imageModels: [{ value: 'own::line' }, { value: 'tansy-image-v2' }] },
+    result: { imageModels: [offered], preferredImageModel: 'line::painter' },
   })
   expect(await invoke('setDuskmereScope', {})).toMatchObject({ result: { activeTeamId: 'team-novel' } })
 

@@ -5,17 +5,21 @@ import {
   selectPreferredDuskmereVideoModel,
   selectPreferredDuskmereWritingModel,
 } from '@shared/cloud/model-choice'
-import type { CloudModelCatalog } from '@shared/cloud/types'
+import type { CloudModelCatalog, CloudModelEntry } from '@shared/cloud/types'
 import { asRecord, asText } from '@shared/values'
 import type { CloudClient } from './client'
 
 /** Runs one change of account or team at a time, after the work that belongs to the old one has ended. */
 export type ScopeTransition = <T>(change: () => Promise<T>) => Promise<T>
 
-async function readModelCatalog(cloud: CloudClient): Promise<CloudModelCatalog> {
-  const lists = await cloud.fetchDuskmereUserModels()
+/** The image models of all media lines, among which the cloud marks those that are offered outside the canvas. */
+export type ReadImageModels = () => Promise<CloudModelEntry[]>
+
+async function readModelCatalog(cloud: CloudClient, readImageModels: ReadImageModels): Promise<CloudModelCatalog> {
+  // Without its media lines an account can still write.
+  const [lists, media] = await Promise.all([cloud.fetchDuskmereUserModels(), readImageModels().catch(() => [])])
   const models = routedEntries(lists.llm, 'writing')
-  const imageModels = routedEntries(lists.image, 'image')
+  const imageModels = media.filter(({ image }) => image?.topImage === true)
   const videoModels = routedEntries(lists.video, 'video')
   return {
     models,
@@ -38,6 +42,7 @@ export function registerAccountChannels(
   channels: HostChannels,
   cloud: CloudClient,
   withScopeTransition: ScopeTransition,
+  readImageModels: ReadImageModels,
   followers: AccountFollower[] = [],
 ): void {
   function changeAccount<T>(change: () => Promise<T>, step: keyof AccountFollower): Promise<T> {
@@ -55,7 +60,10 @@ export function registerAccountChannels(
   channels.handle('hasOwnCloud', () => ({ success: true, result: cloud.hasOwnCloud }))
   channels.handle('getDuskmereSession', async () => ({ success: true, result: await cloud.getDuskmerePublicSession() }))
   channels.handle('refreshDuskmereMe', async () => ({ success: true, result: await cloud.fetchDuskmereMe() }))
-  channels.handle('fetchDuskmereModels', async () => ({ success: true, result: await readModelCatalog(cloud) }))
+  channels.handle('fetchDuskmereModels', async () => ({
+    success: true,
+    result: await readModelCatalog(cloud, readImageModels),
+  }))
 
   channels.handle('loginDuskmere', async (request) => {
     const { username, password, cloudBaseUrl } = asRecord(request)

@@ -34,7 +34,7 @@ export async function startTestLongText(cloudOptions?: Parameters<typeof startSi
     getActiveCloudSkillRoots: async () => [],
     assertProjectInScope: async () => {},
   })
-  registerAccountChannels(channels, client, longText.withScopeTransition)
+  registerAccountChannels(channels, client, longText.withScopeTransition, async () => [])
   onTestFinished(longText.lifecycle.stop)
 
   async function ask<const Command extends LongTextCommand>(command: Command): Promise<LongTextAnswer<Command>> {

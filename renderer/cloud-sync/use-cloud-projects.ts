@@ -167,7 +167,7 @@ export function useCloudProjects(openSettings: () => void) {
       const answer = localOnly
         ? await platformApi.pauseWorkspaceCloudSync({ projectId })
         : await platformApi.resumeWorkspaceCloudSync({ projectId })
-      if (!answer.success) throw new Error(answer.error)
+      if (!answer.success) throw new Error(answer.error || (localOnly ? '切换本机工作模式失败' : '恢复团队同步失败'))
       await refreshCloudSyncOverview()
       message.success(localOnly ? '已切换为仅本机工作，团队同步已暂停' : '已恢复团队同步')
     } catch (error) {

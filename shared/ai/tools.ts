@@ -53,6 +53,8 @@ export interface AgentRunParams {
 
 export interface AgentRunResult {
   finalText: string
+  /** What the text holds of steps that went on to call a tool, in order. */
+  asides?: string[]
   usage?: AiRunUsage
   toolCalls: AgentToolCall[]
   iterations: number

@@ -98,7 +98,7 @@ export class ChapterDraftStore {
   ): Promise<DraftReconciliation> {
     const { publishedContent = '', publishedRevision = 0 } = published
     return this.#inTurn(scopeOf(scope), async (shelf) => {
-      const publishedHash = draftDigest(publishedContent)
+      const publishedHash = await draftDigest(publishedContent)
       const draft = await shelf.get(scope)
       const answer = (status: DraftReconciliation['status'], localDraft?: ChapterDraftRecord): DraftReconciliation => ({
         status,
@@ -154,7 +154,7 @@ export class ChapterDraftStore {
       const rebased: ChapterDraftRecord = {
         ...rest,
         basePublishedRevision: publishedRevision,
-        ...hashField(publishedContent === undefined ? kept : draftDigest(publishedContent)),
+        ...hashField(publishedContent === undefined ? kept : await draftDigest(publishedContent)),
         updatedAt: nowIso(),
       }
       await shelf.put(rebased)
@@ -175,11 +175,12 @@ export class ChapterDraftStore {
       if (!content.trim()) throw new EmptyChapterDraftError()
       const previous = keepsBase ? await shelf.get(given) : undefined
       if (previous?.content === content) return previous
-      const givenHash = basePublishedContent === undefined ? given.basePublishedHash : draftDigest(basePublishedContent)
+      const givenHash =
+        basePublishedContent === undefined ? given.basePublishedHash : await draftDigest(basePublishedContent)
       const draft: ChapterDraftRecord = {
         ...scopeOf(given),
         content,
-        draftHash: draftDigest(content),
+        draftHash: await draftDigest(content),
         basePublishedRevision: previous ? previous.basePublishedRevision : given.basePublishedRevision,
         ...hashField(previous ? previous.basePublishedHash : givenHash),
         updatedAt: nowIso(),

@@ -1,9 +1,9 @@
+import { sha256Hex } from '@shared/text/sha256'
 import 'fake-indexeddb/auto'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { createWebPlatformAdapter } from '../adapter'
 import { ChapterDraftStore, EmptyChapterDraftError } from './chapter-draft-store'
 import { createPartingDrafts } from './parting-drafts'
-import { draftDigest } from './records'
 
 const scope = { tenantKey: 'team:a', projectId: 'p', chapterId: 'c', userId: 'u' }
 const base = (publishedContent: string, publishedRevision: number) => ({ publishedContent, publishedRevision })
@@ -45,12 +45,12 @@ describe.each(['a database', 'memory'])('in %s', (place) => {
     await store.updateDraft({ ...startedFrom('旧', 2), content: '一' })
     await store.updateDraft({ ...startedFrom('别', 5), content: '二' })
     await expect(store.updateDraft({ ...startedFrom('别', 5), content: ' \n' })).rejects.toThrow(EmptyChapterDraftError)
-    const edited = { content: '二', basePublishedRevision: 2, basePublishedHash: draftDigest('旧') }
+    const edited = { content: '二', basePublishedRevision: 2, basePublishedHash: sha256Hex('旧') }
     expect(await store.getDraft(scope)).toMatchObject(edited)
     expect(await store.rebaseDraftToPublishedRevision(scope, base('一', 3))).toMatchObject({
       content: '二',
       basePublishedRevision: 3,
-      basePublishedHash: draftDigest('一'),
+      basePublishedHash: sha256Hex('一'),
     })
   })
 
@@ -76,7 +76,7 @@ test('a text that is still being written when its page ends is there on the next
 
   const store = openStore()
   createPartingDrafts(store)
-  const kept = { content: '新的一句', basePublishedRevision: 2, basePublishedHash: draftDigest('旧') }
+  const kept = { content: '新的一句', basePublishedRevision: 2, basePublishedHash: sha256Hex('旧') }
   expect(await store.getDraft(scope)).toMatchObject(kept)
   await vi.waitFor(() => expect(localStorage).toHaveLength(0))
 })

@@ -1,8 +1,9 @@
 // A page that ends cannot wait for the browser's database: what is still on its way there goes into page storage, and the
 // next page brings it on.
+import { sha256Hex } from '@shared/text/sha256'
 import { asText, errorMessage, parseJson, recordList, type UnknownRecord } from '@shared/values'
 import type { ChapterDraftStore, DraftInput } from './chapter-draft-store'
-import { type ChapterDraftRecord, draftDigest, isRevision } from './records'
+import { type ChapterDraftRecord, isRevision } from './records'
 
 const KEY_PREFIX = 'plotvane:parting-drafts:'
 
@@ -20,7 +21,7 @@ function readInput(stored: UnknownRecord): DraftInput {
 }
 
 function withoutBaseText({ basePublishedContent, ...input }: DraftInput): DraftInput {
-  return basePublishedContent === undefined ? input : { ...input, basePublishedHash: draftDigest(basePublishedContent) }
+  return basePublishedContent === undefined ? input : { ...input, basePublishedHash: sha256Hex(basePublishedContent) }
 }
 
 /** Answers a `updateDraft` whose text also outlasts a page that ends before it is written. */

@@ -27,8 +27,13 @@ export interface PublishedChapter {
 
 export const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0
 
-/** Lower-case hexadecimal. */
-export const draftDigest = sha256Hex
+/** Lower-case hexadecimal. The browser works it out beside the page, which would stand still over a long chapter. */
+export async function draftDigest(text: string): Promise<string> {
+  // It refuses to at an address that is not secure.
+  if (!globalThis.isSecureContext) return sha256Hex(text)
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))
+  return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0')).join('')
+}
 
 export const draftKey = ({ tenantKey, projectId, chapterId, userId }: DraftScope) =>
   [tenantKey, projectId, chapterId, userId] as const

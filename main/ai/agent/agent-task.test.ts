@@ -5,6 +5,7 @@ import { FOCUSED_BATCH_RULES_MARKER } from '@shared/storyboard/focused-prompt'
 import { expect, it } from 'vitest'
 import { aTextHandler } from '../runner/test-handlers'
 import { aTaskRequest, type ModelRequest, startTestAi } from '../testing'
+import { withoutAsides } from './agent-task'
 import type { AgentToolGroup, AgentToolScope } from './tool-groups'
 
 function aTool(name: string, action = () => {}): AgentTool {
@@ -65,6 +66,13 @@ it('lays required skills into the prompt while no tool could load them', async (
   const run = await stream('chapter-assistant', required, [])
   expect(run).toMatchObject({ blocks: '[authority] | Agent 行为规则', agent: { disableTools: true } })
   expect(run.skills.assertRequiredSkillsLoaded).not.toHaveBeenCalled()
+})
+
+it('keeps what a model says on its way to a tool out of a draft, but not the draft itself', () => {
+  const opening = '雨下了一夜。'.repeat(40)
+  const asides = ['我先查设定。', opening, '再看一眼大纲。']
+  expect(withoutAsides({ finalText: `${asides.join('')}天亮了。`, asides })).toBe(`${opening}天亮了。`)
+  expect(withoutAsides({ finalText: '雨停了。', asides: ['雨停了。'] })).toBe('雨停了。')
 })
 
 it('only indexes an episode', async () => {

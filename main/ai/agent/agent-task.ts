@@ -110,6 +110,20 @@ function blankDraftError(task: string): Error {
   return new Error(`${failure}：模型没有返回正文，请重试或更换线路。`)
 }
 
+const LONGEST_ASIDE = 200
+
+/** “我先查一下设定。” is no part of a chapter. What is longer may be its beginning, and stays. */
+export function withoutAsides({ finalText, asides = [] }: Pick<AgentRunResult, 'finalText' | 'asides'>): string {
+  let kept = ''
+  let rest = finalText
+  for (const aside of asides) {
+    if (!rest.startsWith(aside)) break
+    if (aside.length > LONGEST_ASIDE) kept += aside
+    rest = rest.slice(aside.length)
+  }
+  return (kept + rest).trim() ? kept + rest : finalText
+}
+
 /** Runs a task as a conversation with tools: streamed to a page, or without `stream` for its saved documents. */
 export async function runAgentTask(
   ports: AgentPorts,
@@ -159,7 +173,8 @@ export async function runAgentTask(
     throw error
   })
 
-  const { finalText, toolCalls } = outcome
+  const { toolCalls } = outcome
+  const finalText = plan.isDraft ? withoutAsides(outcome) : outcome.finalText
   noteSkillUse(ports, run, prepared, plan, toolCalls)
   if (!plan.preloadsSkills) skills.assertRequiredSkillsLoaded(request, toolCalls)
   if (plan.isDraft && !finalText.trim()) throw blankDraftError(request.task)

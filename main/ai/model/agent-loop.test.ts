@@ -62,14 +62,15 @@ describe.each([
     const agent = await startAgent(line, [
       calls(['read_chapter', { a: 1, b: 2 }], ['search_project']),
       calls(['read_chapter', { b: 2, a: 1 }], ['search_project']),
-      calls(['edit_chapter'], ['read_chapter', { a: 1, b: 2 }]),
+      { text: '动手改。', ...calls(['edit_chapter'], ['read_chapter', { a: 1, b: 2 }]) },
       { text: '改好了。', reasoning: '核对一遍' },
     ])
 
     const result = await agent.run({ tools: [read, search, edit] })
 
     expect(result).toMatchObject({
-      finalText: '改好了。',
+      finalText: '动手改。改好了。',
+      asides: ['动手改。'],
       iterations: 4,
       streamCompleted: true,
       usage: { totalTokens: 60 },

@@ -63,7 +63,7 @@ async function runSteps(createModel: CreateModel, params: AgentRunParams): Promi
 
 /** Words that only lead up to a tool call are no answer. */
 function hasAnswered({ lastStep }: Steps): boolean {
-  return lastStep.hasText && !lastStep.calledTools
+  return lastStep.text.trim() !== '' && !lastStep.calledTools
 }
 
 /**
@@ -96,7 +96,16 @@ async function finishAnswer(createModel: CreateModel, params: AgentRunParams, st
   return toResult(steps, reply)
 }
 
-function toResult({ toolCalls, steps }: Steps, reply: StreamedReply): AgentRunResult {
+function toResult({ toolCalls, steps, asides }: Steps, reply: StreamedReply): AgentRunResult {
   const { text, usage, streamCompleted, finishReason, rawFinishReason } = reply
-  return { finalText: text, usage, toolCalls, iterations: steps, streamCompleted, finishReason, rawFinishReason }
+  return {
+    finalText: text,
+    asides,
+    usage,
+    toolCalls,
+    iterations: steps,
+    streamCompleted,
+    finishReason,
+    rawFinishReason,
+  }
 }

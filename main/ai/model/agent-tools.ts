@@ -77,7 +77,9 @@ export interface StepRecord {
   toolCalls: AgentToolCall[]
   /** Calls of tools that were never offered. */
   phantomCalls: Array<{ name: string; input: unknown }>
-  lastStep: { hasText: boolean; calledTools: boolean }
+  lastStep: { text: string; calledTools: boolean }
+  /** The texts of the steps that called tools. */
+  asides: string[]
 }
 
 /** Follows the stream of a run: reports its steps and tool calls, and keeps their record. */
@@ -87,7 +89,8 @@ export function createStepTracker(offered: AgentTool[], handlers: AgentRunParams
     steps: 0,
     toolCalls: [],
     phantomCalls: [],
-    lastStep: { hasText: false, calledTools: false },
+    lastStep: { text: '', calledTools: false },
+    asides: [],
   }
 
   function finishCall(
@@ -113,11 +116,11 @@ export function createStepTracker(offered: AgentTool[], handlers: AgentRunParams
     switch (part.type) {
       case 'start-step':
         state.steps += 1
-        state.lastStep = { hasText: false, calledTools: false }
+        state.lastStep = { text: '', calledTools: false }
         if (state.steps > 1) handlers.onAgentStatus?.('正在根据工具结果继续...', state.steps, maxSteps)
         break
       case 'text-delta':
-        state.lastStep.hasText ||= part.text.trim() !== ''
+        state.lastStep.text += part.text
         break
       case 'tool-call':
         state.lastStep.calledTools = true
@@ -132,6 +135,9 @@ export function createStepTracker(offered: AgentTool[], handlers: AgentRunParams
         break
       case 'tool-error':
         finishCall(part, getErrorMessage(part.error), true)
+        break
+      case 'finish-step':
+        if (state.lastStep.calledTools && state.lastStep.text) state.asides.push(state.lastStep.text)
         break
     }
   }

@@ -15,7 +15,7 @@ import { changeTime, type WorkspaceEntityChange } from '@shared/cloud-sync/entit
 import { STORY_STATE_TYPES } from '@shared/cloud-sync/entity-types'
 import { mergeAssetExtractionStatePayload } from '@shared/extraction/state'
 import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
-import { asText, isRecord, parseJson, type UnknownRecord } from '@shared/values'
+import { asText, isOneOf, isRecord, parseJson, type UnknownRecord } from '@shared/values'
 import { deleteCloudAssetRecordByEntityId, parseAssetEntity, upsertCloudAssetRecord } from '../files/records'
 import { applyStoryStateEntity, deleteStoryStateEntity } from './story-state'
 import { encodePayload, isRowEntityType, type RowEntityType, WORKSPACE_ENTITY_SQLITE_TABLE } from './tables'
@@ -174,4 +174,24 @@ export function deleteWorkspaceEntityRow(db: SqliteDatabase, change: WorkspaceEn
     if (deleteRow(db, target, row)) clearPendingAsset(db, table, row)
   }
   deleteStoryStateEntity(db, change)
+}
+
+const TIES = [
+  ['character_relationship', 'from_character_id, to_character_id'],
+  ['organization_membership', 'character_id, organization_id'],
+] as const
+
+/**
+ * Deletes what this machine still ties to a character or an organisation that is gone, as its author's own deletion would
+ * have. The machine that deleted it did not know of these ties, so unlike the deletion they leave marks to be sent.
+ */
+export function deleteTiesOf(db: SqliteDatabase, deletion: WorkspaceEntityChange): WorkspaceEntityChange[] {
+  const { projectId, entityId } = deletion
+  if (!isOneOf(deletion.entityType, ['character', 'organization'])) return []
+  return TIES.flatMap(([entityType, ends]) => {
+    const { name } = WORKSPACE_ENTITY_SQLITE_TABLE[entityType].table
+    const sql = `DELETE FROM ${name} WHERE project_id = ? AND ? IN (${ends}) RETURNING id`
+    const rows = statement(db, sql).all(projectId, entityId)
+    return rows.map(({ id }) => ({ ...deletion, entityType, entityId: cellText(id) }))
+  })
 }

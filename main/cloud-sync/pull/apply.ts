@@ -9,7 +9,7 @@ import type { PagePatch } from '@shared/workspace/patch'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { applyListOrderOfCloud, placeReturnedRecords, readListOrder } from '../entities/list-order'
 import { cloudEntityToPatch, patchToCloudEntity } from '../entities/model'
-import { deleteWorkspaceEntityRow, upsertWorkspaceEntityRow } from '../entities/rows'
+import { deleteTiesOf, deleteWorkspaceEntityRow, upsertWorkspaceEntityRow } from '../entities/rows'
 import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
 import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/dirty'
 import { recordPatchLog } from '../state/logs'
@@ -91,6 +91,7 @@ export function applyWorkspaceEntityPatches(
         }
       },
     )
+    const ties = written.filter(({ op }) => op === 'delete').flatMap((change) => deleteTiesOf(db, change))
     if (listed) placeReturnedRecords(db, projectId, listed)
     if (listOrder) applyListOrderOfCloud(db, projectId, listOrder)
 
@@ -109,6 +110,10 @@ export function applyWorkspaceEntityPatches(
     }
     recordPatchLog(db, { projectId, cloudProjectId, direction: 'pull', changeCount: applied.length, revision })
     const sortedTypes = listOrder ? LISTED_TYPES : []
-    return { applied, skipped, patch: createPagePatch(db, projectId, written, { writtenBodies, sortedTypes }) }
+    return {
+      applied,
+      skipped,
+      patch: createPagePatch(db, projectId, [...written, ...ties], { writtenBodies, sortedTypes }),
+    }
   })
 }

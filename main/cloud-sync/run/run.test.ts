@@ -100,6 +100,20 @@ it('what was edited without a connection goes by itself when it is back', async 
   })
 })
 
+it('what one machine ties to a character goes with it when another has deleted that', async () => {
+  const { a, b } = await openDrama('personal')
+  await edit(b, ({ workspaces: { p1 } }) => {
+    p1!.characters.push(aCharacter({ id: 'rival', name: '周岚' }))
+    const ends = { fromCharacterId: 'hero', toCharacterId: 'rival' }
+    const tie = { id: 'tie', ...ends, type: '对手', description: '', intensity: 1, createdAt: '', updatedAt: '' }
+    p1!.characterRelationships.push(tie)
+  })
+  await edit(a, ({ workspaces }) => void workspaces.p1!.characters.pop())
+  for (const machine of [a, b, a, b]) await retrySync(machine)
+  for (const machine of [a, b]) expect((await machine.load()).workspaces.p1!.characterRelationships).toEqual([])
+  expect(recordsOf(b)).toEqual(recordsOf(a))
+})
+
 it('a work that could not be read without a connection is read after the next start', async () => {
   const { cloud, a, b } = await openDrama('personal')
   await rename(b, '林夜')

@@ -4,7 +4,16 @@ import { FORM_TAG } from '@shared/characters/form'
 import { normalizeCharacterTags } from '@shared/characters/tags'
 import type { CharacterTag } from '@shared/characters/types'
 import type { AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
-import { asList, asRecord, nowIso, parseJson, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
+import {
+  asList,
+  asRecord,
+  nowIso,
+  parseJson,
+  recordList,
+  type UnknownRecord,
+  uniqueBy,
+  uniqueTrimmedList,
+} from '@shared/values'
 import type { Row } from '../rows/codec'
 import { insertRow, selectRow, statement, updateRow, upsertRow } from '../rows/statements'
 import { linkSceneFamily } from './family-link'
@@ -61,11 +70,27 @@ function unitedTags(stored: unknown, labels: unknown): CharacterTag[] {
   return normalizeCharacterTags(tags.filter(({ label }) => label === form || !FORM_TAG.test(label)))
 }
 
-/** A card without evidence carries an empty first title and empty lists, which say nothing against the stored ones. */
+// A card knows only the chapters of its own job. Where else the asset appears was found by others.
+
+function unitedTitles(stored: unknown, titles: unknown): string[] {
+  return uniqueTrimmedList([...asList(stored), ...asList(titles)])
+}
+
+function unitedEvidence(stored: unknown, found: unknown): UnknownRecord[] {
+  const passageOf = ({ chapterTitle, snippet }: UnknownRecord) => JSON.stringify([chapterTitle, snippet])
+  return uniqueBy([...recordList(stored), ...recordList(found)], passageOf)
+}
+
 function mergedProfile(stored: unknown, profile: unknown, isRepair: boolean): UnknownRecord {
-  const isEmpty = (value: unknown) => value === '' || (Array.isArray(value) && value.length === 0)
-  const given = Object.entries(asRecord(profile)).filter(([, value]) => isRepair || !isEmpty(value))
-  return { ...asRecord(parseJson(stored)), ...Object.fromEntries(given) }
+  const [held, given] = [asRecord(parseJson(stored)), asRecord(profile)]
+  if (isRepair) return { ...held, ...given }
+  return {
+    ...held,
+    ...given,
+    sourceEvidence: unitedEvidence(held.sourceEvidence, given.sourceEvidence),
+    firstSeenTitle: held.firstSeenTitle || given.firstSeenTitle || '',
+    chapterTitles: unitedTitles(held.chapterTitles, given.chapterTitles),
+  }
 }
 
 function characterColumns(card: AssetMutationPayload, current: Row = {}, isRepair = false): Row {
@@ -79,13 +104,13 @@ function characterColumns(card: AssetMutationPayload, current: Row = {}, isRepai
 }
 
 function sceneColumns(card: AssetMutationPayload, current: Row = {}): Row {
-  const evidence = card.evidence.map((entry) => ({ ...entry, snippet: entry.quote }))
+  const found = card.evidence.map((entry) => ({ ...entry, snippet: entry.quote }))
   return {
     type: card.type,
     visual_description: card.visualDescription,
     importance: card.importance,
-    evidence_json: evidence.length > 0 ? JSON.stringify(evidence) : undefined,
-    chapter_titles_json: card.chapterTitles.length > 0 ? JSON.stringify(card.chapterTitles) : undefined,
+    evidence_json: JSON.stringify(unitedEvidence(parseJson(current.evidence_json), found)),
+    chapter_titles_json: JSON.stringify(unitedTitles(parseJson(current.chapter_titles_json), card.chapterTitles)),
     first_seen_title: current.first_seen_title || card.chapterTitles[0],
     updated_at: nowIso(),
     created_at: current.created_at ?? nowIso(),

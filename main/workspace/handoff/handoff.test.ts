@@ -79,6 +79,25 @@ it("adds a card to the author's texts; only a repair by the same job clears", as
   expect((await project()).characters[0]?.appearanceDescription).toBe('')
 })
 
+it('adds the chapters and passages of a card to those already known', async () => {
+  const { write, project } = await openProject()
+  const found = (chapterTitle: string) => ({ chapterId: '', chapterOrder: 0, chapterTitle, quote: '她来了' })
+  const profileOf = (title: string) => ({
+    sourceEvidence: [{ chapterTitle: title, snippet: '她来了' }],
+    firstSeenTitle: title,
+    chapterTitles: [title],
+  })
+  for (const title of ['第1章', '第2章', '第2章']) {
+    write('character', 'hero', { profile: profileOf(title) })
+    write('prop_item', 'letter', { name: '旧信', evidence: [found(title)], chapterTitles: [title] })
+  }
+  const known = { firstSeenTitle: '第1章', chapterTitles: ['第1章', '第2章'] }
+  const passages = [{ chapterTitle: '第1章' }, { chapterTitle: '第2章' }]
+  const { characters, propItems } = await project()
+  expect(characters).toMatchObject([{ ...known, sourceEvidence: passages }])
+  expect(propItems).toMatchObject([{ ...known, evidence: passages }])
+})
+
 it('refuses a card whose target changed or whose name is taken, but not for a new image', async () => {
   const { db, write } = await openProject()
   const expectedSha256 = readAssetSha(db, 'character', 'p1', 'hero')

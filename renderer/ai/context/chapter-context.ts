@@ -78,7 +78,16 @@ export function buildStoryMaterialContext(material: StoryMaterial) {
   return {
     plotThreads: pickFields(openThreads, 'title', 'description', 'status'),
     worldviewEntries: pickFields(material.worldviewEntries, 'title', 'content'),
-    characters: pickFields(material.characters, 'id', 'name', 'role', 'description', 'appearanceDescription'),
+    // Without the voice, the prompt would guess one and say that the author has given none.
+    characters: pickFields(
+      material.characters,
+      'id',
+      'name',
+      'role',
+      'description',
+      'appearanceDescription',
+      'defaultVoiceProfile',
+    ),
     organizations: pickFields(material.organizations, 'id', 'name', 'type', 'description', 'motto'),
     characterRelationships: pickFields(
       material.characterRelationships,

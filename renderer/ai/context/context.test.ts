@@ -52,6 +52,7 @@ test('a draft context carries the named fields only, and of the threads the open
     'role',
     'description',
     'appearanceDescription',
+    'defaultVoiceProfile',
   ])
   expect(context).not.toHaveProperty('chapters')
 })
