@@ -13,18 +13,16 @@ export const unpublishedWarning = ({ teamPublished, warning }: TeamPublication, 
   teamPublished === false ? warning || `${what}，但团队云端发布未完成` : undefined
 
 /** Lays the host's list under the page's newest one. What the author deleted meanwhile stays deleted. */
-export async function mergeStoredImages(
+export function mergeStoredImages(
   { store, label }: AssetKit,
   owner: ImageOwner,
   answer: SavedImages,
   { markUnread = true } = {},
-): Promise<SavedImages> {
+): SavedImages {
   const merged = store.applyGeneratedWorkspaceImageCandidates(owner, answer.images, { markUnread })
   if (!merged) throw new Error(`${label}已不存在，图片未保存`)
   // Until the page has saved its list, it would hold it against every newer snapshot of the host.
   store.schedulePersist('fast', { isWork: false })
-  // The closing message of a batch counts what still waits for the team.
-  await store.refreshWorkspaceImagePublicationStatuses(owner.projectId).catch(() => {})
   return { images: merged.images, addedImages: answer.addedImages.filter((image) => merged.images.includes(image)) }
 }
 
@@ -42,7 +40,7 @@ export async function storeImage(
   // A picture that the author deleted and now adds again may get its old name back.
   store.forgetGeneratedImageRemovals(projectId, answer.addedImages)
   const warning = unpublishedWarning(answer, `${kit.label}图片已保存到本机候选`)
-  return { ...(await mergeStoredImages(kit, owner, answer, { markUnread })), warning }
+  return { ...mergeStoredImages(kit, owner, answer, { markUnread }), warning }
 }
 
 /** Puts the image in front of the entity's list. Answers a warning while the team has not got the new order. */
