@@ -68,17 +68,13 @@ export function createChapterBodies({ state, ledger, workspaces, bodies, persist
 
   /** Takes over what the host wrote into a chapter. Text that is unsaved or typed meanwhile is never replaced. */
   async function reloadChapterFromDb(chapterId: string, projectId = selectedProjectId.value): Promise<void> {
-    const key = chapterKey(projectId, chapterId)
     editorFlushes.call()
-    ledger.invalidateReads(key)
-    const readRevision = ledger.readRevision(key)
-
     await persistence.flushChapterMutations()
     if (persistence.hasPendingChapterMutation(projectId, chapterId) || persistence.isSnapshotOutstanding()) return
-    const row = await bodies.readStoredChapter(projectId, chapterId)
-    editorFlushes.call()
     const held = workspaces.findChapter(projectId, chapterId)
-    if (row && held && readRevision === ledger.readRevision(key)) bodies.putStored(projectId, held, row)
+    // Were the window to end now, the host would take the old text for the author's and write it back.
+    if (held) bodies.outdate(projectId, held)
+    await bodies.ensureLoaded(projectId, chapterId)
   }
 
   return {

@@ -1,4 +1,5 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import { describe, expect, it } from 'vitest'
 import { isReactive } from 'vue'
 import type { AppStore } from '..'
@@ -98,7 +99,12 @@ describe('bodies', () => {
   it('are reloaded from storage, but never over text that is not saved', async () => {
     const { store, host } = await startStore()
     host.chapter('p1', 'p1-c1')!.content = '<p>助手所改</p>'
-    await store.reloadChapterFromDb('p1-c1')
+    const answer = delayNextAnswer(host.api.readChapterFromDb)
+    const reloading = store.reloadChapterFromDb('p1-c1')
+    await settle()
+    expect(store.serializeWorkspaceState().__coldChapterIds).toContain(chapterKey('p1', 'p1-c1'))
+    answer()
+    await reloading
     expect(store.selectedChapter?.content).toBe('<p>助手所改</p>')
 
     host.api.mutateWorkspaceBatch.mockResolvedValue({ success: false })
