@@ -11,6 +11,9 @@ import { computed, ref, shallowRef } from 'vue'
 import { type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
 
 const TASK_KEY = 'chapter-humanize'
+const SOURCE_CHANGED = '原文或选区已变化，请重新选择文本并再次降低 AI 感'
+/** Blanks, and the marks of lists and tables, which only the text of a whole body has. */
+const LAYOUT = /[\s|\\-]+/g
 
 export interface HumanizeReview {
   chapterId: string
@@ -27,11 +30,16 @@ export interface HumanizeReview {
   saved: boolean
 }
 
+/** Nothing when the selection was made in an older text and its place in the present one is not certain. */
 function textsAround({ text, prefixText, suffixText }: ChapterTextSelection, body: string) {
-  if (prefixText !== undefined && suffixText !== undefined) return { prefixText, suffixText }
   const whole = getPlainTextFromEditorContent(body)
+  if (prefixText !== undefined && suffixText !== undefined) {
+    const isCurrent = (prefixText + text + suffixText).replace(LAYOUT, '') === whole.replace(LAYOUT, '')
+    if (isCurrent) return { prefixText, suffixText }
+  }
   const at = whole.indexOf(text)
-  return at < 0 ? undefined : { prefixText: whole.slice(0, at), suffixText: whole.slice(at + text.length) }
+  if (at < 0 || whole.includes(text, at + 1)) return undefined
+  return { prefixText: whole.slice(0, at), suffixText: whole.slice(at + text.length) }
 }
 
 /** Rewrites a selection into the chapter's de-AI version. The chapter's own text is never touched. */
@@ -49,8 +57,9 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     store.flushEditorContent()
     const [chapter, source] = [store.selectedChapter, selection.value]
     if (store.selectedChapterParallelDocument) return refused('拆分稿不能去 AI，请回到正文后重试')
-    const around = chapter && source && textsAround(source, chapter.content)
-    if (!around) return refused('请先选择要处理的正文')
+    if (!chapter || !source) return refused('请先选择要处理的正文')
+    const around = textsAround(source, chapter.content)
+    if (!around) return refused(SOURCE_CHANGED)
     const task = { key: TASK_KEY, kind: 'chapter-assistant', label: '去 AI', panel: 'chapters', timeoutMs: 0 }
     const rewriting = () =>
       rewriteInCloud(source.text, store.currentProject?.projectKind, '雾刃短剧去 AI 接口未返回可用结果')
@@ -82,7 +91,7 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     store.flushEditorContent()
     const matchesSource =
       selection.value?.text === open.originalText && store.selectedChapter?.content === open.chapterContentAtRun
-    if (!open.saved && !matchesSource) return refused('原文或选区已变化，请重新选择文本并再次降低 AI 感')
+    if (!open.saved && !matchesSource) return refused(SOURCE_CHANGED)
 
     isSaving.value = true
     try {

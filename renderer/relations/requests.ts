@@ -18,7 +18,7 @@ function request(store: AppStore, context: RelationContext): AiRequest<'relation
     task: 'relation-enhance',
     context: {
       ...projectBasics(store.currentProject),
-      characters: pickFields(store.characters, 'id', 'name', 'role', 'description'),
+      characters: pickFields(store.characters, 'id', 'name', 'role', 'description', 'defaultVoiceProfile'),
       organizations: store.organizations,
       organizationMemberships: store.organizationMemberships,
       ...context,

@@ -41,6 +41,12 @@ describe('prompts', () => {
       ['相关组织'],
     ],
     [
+      'outline-item',
+      { ...DRAMA, characters: [{ name: '林晚', defaultVoiceProfile: { description: '话少而慢' } }] },
+      ['角色参考：[{"name":"林晚"}]', '声线：话少而慢'],
+      ['未显式填写'],
+    ],
+    [
       'outline-batch',
       { ...OVERSEAS, selectedReferenceWorks: [{ id: 'r' }] },
       ['参考资产输入：[{"id":"r"}]', '信息差', '450 到 700'],

@@ -20,6 +20,9 @@ export const NOVEL_SLASH_COMMAND_ALIASES: ReadonlyMap<string, string> = new Map(
   ['/去ai味', '/降低ai感', '/降ai', '/去味', '/humanize-ai'].map((command) => [command, 'humanize-ai']),
 )
 
+/** In place of a quick action's id: the message quotes a selection, whose words must not be taken for a command. */
+export const SELECTION_ACTION_ID = 'selection'
+
 const REDUCE = '(?:去|降低?|减少|消除)'
 const AI = '(?:ai|人工智能)'
 export const SHORT_DRAMA_HUMANIZE_INTENT_RE = new RegExp(

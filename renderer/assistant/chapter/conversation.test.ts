@@ -1,3 +1,4 @@
+import { SELECTION_ACTION_ID } from '@renderer/ai/context/assistant-vocabulary'
 import { renderReplyWithCode } from '@renderer/markdown/code-blocks'
 import type { AiStreamEventBody } from '@shared/ai/types'
 import { withBrokenOffCalls, withReplyProgress } from '@shared/assistant/reply'
@@ -63,6 +64,11 @@ it.each([
 ] as const)('in a %s, %s (selection: %s) takes its route', (projectKind, prompt, hasSelection, route) => {
   const diversions = { runShortDramaHumanize: async () => ({ ok: true as const }) }
   expect(routeMessage({ prompt, hasSelection }, aProject({ projectKind }), diversions)).toMatchObject(route)
+})
+
+it('takes no words of a quoted script for a command', () => {
+  const quoted = { prompt: '[润色] 林晚：继续往B2走。', templateId: SELECTION_ACTION_ID, hasSelection: true }
+  expect(routeMessage(quoted, aProject({ projectKind: 'short-drama' }), {})).toEqual({ kind: 'model' })
 })
 
 it('lets a project reword a quick action, but not take a script away from the cloud rewrite', () => {

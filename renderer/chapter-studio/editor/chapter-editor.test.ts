@@ -40,6 +40,15 @@ describe('reports', () => {
     expect([reports, html()]).toEqual([[], '<p>初稿</p><p>第二段</p>'])
   })
 
+  it('keeps the cursor and the selected words in place when a text comes from outside', () => {
+    const { editor, selections, show } = openEditor('<p>甲乙</p><p>丙丁</p>')
+    editor.commands.setTextSelection({ from: 5, to: 7 })
+    show(chapterDocument('a', '<p>甲一二乙</p><p>丙丁</p>'))
+    expect([selections.at(-1)?.prefixText, selections.at(-1)?.text]).toEqual(['甲一二乙\n', '丙丁'])
+    show(chapterDocument('a', '<p>甲一二乙</p>'))
+    expect([selections.at(-1), editor.state.selection.from]).toEqual([null, 5])
+  })
+
   it('can undo a rewrite of a text that keeps no versions', () => {
     const { edit, editor, reports, show, html, flushEditorContent } = openEditor('')
     const rewritten = (text: string) => ({ key: 'parallel:s', chapterId: 'a', html: text, readOnly: false }) as const

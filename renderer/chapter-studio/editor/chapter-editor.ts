@@ -1,7 +1,8 @@
 import { Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
-import { EditorState } from '@tiptap/pm/state'
+import { EditorState, TextSelection } from '@tiptap/pm/state'
+import { StepMap } from '@tiptap/pm/transform'
 import { watchComposition } from './composition'
 import { createContentReports } from './content-reports'
 import { type DocumentKey, mainDocumentKey } from './document-key'
@@ -49,14 +50,31 @@ const TEXT_ATTRIBUTES = {
   spellcheck: 'false',
 }
 
-/** Takes over another text as one step of its own, which leaves alone what is the same in both. */
-function rewrite(state: EditorState, doc: Node): EditorState {
-  const start = state.doc.content.findDiffStart(doc.content)
-  const end = state.doc.content.findDiffEnd(doc.content)
-  if (start === null || !end) return state
+/** The one range in which two texts differ, with its size in either of them. */
+function findChange(held: Node, doc: Node) {
+  const start = held.content.findDiffStart(doc.content)
+  const end = held.content.findDiffEnd(doc.content)
+  if (start === null || !end) return undefined
   // What is repeated at the edge of a change is found from both sides.
   const overlap = Math.max(0, start - Math.min(end.a, end.b))
-  return state.apply(closeHistory(state.tr.replace(start, end.a + overlap, doc.slice(start, end.b + overlap))))
+  return { start, heldSize: end.a + overlap - start, size: end.b + overlap - start }
+}
+
+/** Takes over another text as one step of its own, which leaves alone what is the same in both. */
+function rewrite(state: EditorState, doc: Node): EditorState {
+  const change = findChange(state.doc, doc)
+  if (!change) return state
+  const { start, heldSize, size } = change
+  return state.apply(closeHistory(state.tr.replace(start, start + heldSize, doc.slice(start, start + size))))
+}
+
+/** The other text without the old one's history, in which an undo would bring that back. The cursor keeps its place. */
+function replaceText({ doc: held, selection, plugins }: EditorState, doc: Node): EditorState {
+  const change = findChange(held, doc)
+  const map = new StepMap(change ? [change.start, change.heldSize, change.size] : [])
+  const placeOf = (position: number) => doc.resolve(map.map(position, -1))
+  const kept = TextSelection.between(placeOf(selection.anchor), placeOf(selection.head))
+  return EditorState.create({ doc, selection: kept, plugins })
 }
 
 /** Shows one document at a time and reports its edits. Whoever creates it places `editor.view.dom` in the page. */
@@ -147,7 +165,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     const doc = parseHtml(editor.schema, next?.html ?? '')
     const before = next?.key === shown?.key ? editor.state : kept?.state
     // Only chapters keep versions: elsewhere an undo is the way back from what the AI has rewritten.
-    if (before && next?.key.startsWith('parallel:')) return rewrite(before, doc)
+    if (before) return next?.key.startsWith('parallel:') ? rewrite(before, doc) : replaceText(before, doc)
     return EditorState.create({ doc, plugins: editor.state.plugins })
   }
 
@@ -160,8 +178,11 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     hasComposedText = false
     events.onUnreportedChange?.(false)
     const state = stateOf(next)
+    const isSameDocument = next?.key === shown?.key
     shown = next
     editor.view.updateState(state)
+    // The selection that was reported last belongs to the text that is gone.
+    events.onSelectionChange?.(next && isSameDocument ? describeSelection(state, next.chapterId) : null)
     editor.commands.setSearchTerm(term, caseSensitive)
     review.activateReviewFinding()
   }

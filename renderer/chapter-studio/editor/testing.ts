@@ -2,6 +2,7 @@ import { onTestFinished } from 'vitest'
 import { createChapterEditor, type EditorDocument } from './chapter-editor'
 import { mainDocumentKey } from './document-key'
 import { toHtml } from './schema'
+import type { SelectionReport } from './selection'
 
 export function chapterDocument(chapterId: string, html: string, readOnly = false): EditorDocument {
   return { key: mainDocumentKey(chapterId), chapterId, html, readOnly }
@@ -11,9 +12,11 @@ export function chapterDocument(chapterId: string, html: string, readOnly = fals
 export function openEditor(html: string) {
   const reports: [key: string, html: string][] = []
   const consumed: string[] = []
+  const selections: (SelectionReport | null)[] = []
   const opened = createChapterEditor({
     onContentChange: (...report) => reports.push(report),
     onConsumeInsertion: (id) => consumed.push(id),
+    onSelectionChange: (selection) => selections.push(selection),
   })
   const { editor } = opened
   // There is no layout to scroll in.
@@ -24,6 +27,7 @@ export function openEditor(html: string) {
     ...opened,
     reports,
     consumed,
+    selections,
     html: () => toHtml(editor.state.doc),
     edit: (text: string, from: number, to = from) => editor.view.dispatch(editor.state.tr.insertText(text, from, to)),
   }

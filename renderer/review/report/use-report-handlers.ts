@@ -39,6 +39,8 @@ export function useReportHandlers() {
     }
     review.editor?.clearReviewEvidence()
     store.selectChapter(chapterId)
+    // No load of the review does it for an episode that was open already, with a document beside its text.
+    await store.ensureChapterBodyLoaded(chapterId)
     await nextTick()
     await review.whenLoaded()
     return own === visits && store.selectedChapterId === chapterId

@@ -1,5 +1,6 @@
 import { addInspirationCards, buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { useAppStore } from '@renderer/store'
+import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
@@ -30,7 +31,7 @@ export function useInspirationPack() {
     const context = {
       ...material,
       chapterTitle: chapter?.title,
-      chapterSummary: chapter?.summary,
+      chapterSummary: resolveChapterPlot(chapter, []),
       chapterContent: getPlainTextFromEditorContent(chapter?.content),
     }
     await run(

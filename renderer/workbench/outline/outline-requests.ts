@@ -39,7 +39,7 @@ function projectContext(store: AppStore, request: string) {
     writingStylePrompt: style.prompt,
     worldviewTitles: titlesOf(store.worldviewEntries),
     characterNames: store.characters.map(({ name }) => name),
-    characters: pickFields(store.characters, 'id', 'name', 'role', 'description', 'tags'),
+    characters: pickFields(store.characters, 'id', 'name', 'role', 'description', 'tags', 'defaultVoiceProfile'),
     organizations: pickFields(store.organizations, 'id', 'name', 'type', 'description', 'motto'),
     characterRelationships: store.characterRelationships,
     organizationMemberships: store.organizationMemberships,

@@ -14,7 +14,7 @@ import {
   withPreamble,
 } from '@shared/ai/prompt-layout'
 import type { AiTaskContext, PromptPair } from '@shared/ai/types'
-import { asList } from '@shared/values'
+import { asList, recordList } from '@shared/values'
 import { enabledSkillsBlock, resolveWritingStyleInstruction } from '../prompt/references'
 import { buildShortDramaOutlineDialogueContext, SHORT_DRAMA_OUTLINE_PACING_RULES } from './drama-rules'
 import { outlineWordingOf } from './wording'
@@ -50,6 +50,10 @@ function referenceWorksBlock(context: AiTaskContext, spansNodes = false): string
   )
 }
 
+/** How they speak matters only to an episode's key lines, whose rules tell it. */
+const charactersToRefer = ({ characters }: AiTaskContext) =>
+  recordList(characters).map(({ defaultVoiceProfile: _, ...character }) => character)
+
 export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest): PromptPair {
   const { context } = input
   const { isDrama, languageRule } = outlineWordingOf(context)
@@ -62,7 +66,7 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
         field('项目题材', context.projectGenre),
         ...request.facts,
         listField('世界观关键词', context.worldviewTitles),
-        listField('角色参考', context.characters),
+        listField('角色参考', charactersToRefer(context)),
       ),
       isDrama && buildShortDramaOutlineDialogueContext(context),
       referenceWorksBlock(context, request.spansNodes),
