@@ -34,7 +34,7 @@ async function openHandle() {
       host.view = { ...host.view, revision: host.view.revision + 1, reviewPending: false }
     return { success: true, result: host.view }
   }
-  const { bridge } = await startStore(libraryOf(1), { assetExtraction })
+  const { bridge, store } = await startStore(libraryOf(1), { assetExtraction })
   const publish = vi.fn<ExtractionReview['publish']>(async () => {})
   const scope = effectScope()
   onTestFinished(() => scope.stop())
@@ -44,7 +44,7 @@ async function openHandle() {
     bridge.emit('onAssetExtractionProgress', { ...FIRST, ...changes })
     await pass(0)
   }
-  return { host, job, publish, tell }
+  return { host, job, publish, store, tell }
 }
 
 it('publishes each revision of its own run once, and never a storage failure', async () => {
@@ -83,4 +83,21 @@ it('pauses when the draft cannot be saved, and acknowledges only what has been s
   await job.acknowledge('run')
   await job.acknowledge('run')
   expect([job.recoveryError.value, host.sent]).toEqual(['', ['pause', 'acknowledge']])
+})
+
+it('lets the draft of a run that was replaced elsewhere be finished, and then shows the new run', async () => {
+  const { host, job, publish, store } = await openHandle()
+  const replaced = { requestId: 0, projectId: 'p1', runId: 'replaced', projectTitle: '', rawPropCount: 0 }
+  await store.updateFulltextPropExtractionReview({
+    ...replaced,
+    ...{ candidates: [], processedChapters: [], progressDone: 1, progressTotal: 1 },
+  })
+  host.view = { ...FIRST, revision: 4 }
+  await job.refresh()
+  await job.acknowledge('replaced')
+  publish.mockClear()
+  const draft = store.fulltextPropExtractionReview
+  await store.clearFulltextPropExtractionReview(draft?.requestId ?? 0, 'p1')
+  await pass(0)
+  expect([publish.mock.calls.map(([{ revision }]) => revision), host.sent]).toEqual([[4], []])
 })

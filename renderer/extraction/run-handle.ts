@@ -37,6 +37,7 @@ export function useRunExtraction(
   const currentKey = (): AssetExtractionKey => ({ projectId: store.selectedProjectId, assetType })
   const isCurrent = (key: AssetExtractionKey) =>
     !disposed && key.projectId === store.selectedProjectId && key.assetType === assetType
+  const waitingRun = () => store.waitingExtractionReview(assetType)?.runId
 
   async function accept(view: AssetExtractionView): Promise<void> {
     if (!isCurrent(view)) return
@@ -53,7 +54,9 @@ export function useRunExtraction(
     if (!keepsRetryNote) run.value = view
     if (draftError.value || !view.reviewPending || versionOf(view) === published) return
     await publish(view)
-    if (isCurrent(view)) published = versionOf(view)
+    // While another run's draft waits, this one's candidates stay with the run.
+    const draftRun = waitingRun()
+    if (isCurrent(view) && (!draftRun || draftRun === view.id)) published = versionOf(view)
   }
 
   /** What cannot be saved is not worth paying for: the run waits. */
@@ -139,9 +142,13 @@ export function useRunExtraction(
 
   async function acknowledge(runId: string | undefined): Promise<void> {
     if (!runId) return
+    const key = currentKey()
     await queue
+    if (run.value?.id !== runId) await refresh()
+    if (!isCurrent(key)) throw new Error('项目或提取任务已变化，请切回来源项目后重试保存')
     const view = run.value
-    if (view?.id !== runId || !isCurrent(view)) throw new Error('项目或提取任务已变化，请切回来源项目后重试保存')
+    // Another page has started a new run since, so nobody waits for the review of this one.
+    if (view?.id !== runId) return
     // A review that failed only at its last step is completed a second time.
     if (!view.reviewPending) return
     if (draftError.value || published !== versionOf(view)) throw new Error('审核结果尚未保存，请先重试保存')
@@ -158,6 +165,7 @@ export function useRunExtraction(
   const unsubscribe = platformApi.onAssetExtractionProgress(enqueue)
   const backstop = setInterval(() => busy.value && refresh().catch(logFailure), BACKSTOP_POLL_MS)
   watch(() => store.selectedProjectId, followProject, { immediate: true, flush: 'sync' })
+  watch(waitingRun, (runId) => runId || refresh().catch(logFailure))
   onScopeDispose(() => {
     disposed = true
     clearInterval(backstop)

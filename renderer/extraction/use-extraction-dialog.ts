@@ -135,7 +135,8 @@ export function useExtractionDialog(
       reset()
       if (!episode) return
       mode.value = 'gap-fill'
-      search.form.name = episode.name
+      // A named chapter is read even where the text calls the asset otherwise.
+      Object.assign(search.form, { name: episode.name, chapterIds: [episode.chapterId] })
     },
     { immediate: true },
   )
