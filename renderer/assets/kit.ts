@@ -2,6 +2,7 @@ import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useImageLine } from '@renderer/images/image-line'
 import { useAppStore } from '@renderer/store'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { persistResults } from '@renderer/store/persist-results'
 import { type AssetKind, type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
 import { useMessage } from 'naive-ui'
 import { ASSET_WORDING, IMAGE_LINE_OFF } from './wording'
@@ -44,9 +45,7 @@ export function useAssetKit(kind: AssetKind) {
 
   /** The host lists an image only in a row that exists, and a later save drops what the row does not know. */
   async function ensureSaved(): Promise<void> {
-    if (!store.hasUnsavedWork && !store.persistenceError) return
-    const saved = await store.persistWorkspace()
-    if (!saved.success) throw new Error(saved.error)
+    if (store.hasUnsavedWork || store.persistenceError) await persistResults('保存失败，请重试')
   }
 
   /** Warns while the image line is off, so that nothing is created or queued for a request that must fail. */

@@ -18,7 +18,6 @@ import {
   uniqueNames,
 } from './review-candidates'
 import type { CharacterAppearanceEvidence, CharacterRecord, CharacterTag } from './types'
-import { hasMeaningfulCharacterVoiceProfile } from './voice-profile'
 
 const MAX_MERGED_TAGS = 8
 const PLACEHOLDER_MARKS = /新加入项目的角色草稿|待补充|暂无/
@@ -56,6 +55,11 @@ function newFields(candidate: CharacterReviewCandidate): CharacterFields {
   }
 }
 
+/** Every save of the form leaves a line to speak. It is kept, but describes no voice. */
+function foundVoice({ defaultVoiceProfile }: CharacterRecord, { voiceProfile }: CharacterReviewCandidate) {
+  return { ...voiceProfile, sampleText: defaultVoiceProfile.sampleText || voiceProfile.sampleText }
+}
+
 /** Beside description and tags, a candidate only fills what the author left empty. */
 function mergedFields(held: CharacterRecord, candidate: CharacterReviewCandidate): CharacterFields {
   return {
@@ -67,9 +71,7 @@ function mergedFields(held: CharacterRecord, candidate: CharacterReviewCandidate
     chapterTitles: [...held.chapterTitles, ...candidate.chapterTitles],
     sourceEvidence: [...held.sourceEvidence, ...candidate.evidence],
     ...(!hasMeaningfulCharacterAgeProfile(held.ageProfile) && { ageProfile: candidate.ageProfile }),
-    ...(!hasMeaningfulCharacterVoiceProfile(held.defaultVoiceProfile) && {
-      defaultVoiceProfile: candidate.voiceProfile,
-    }),
+    ...(!held.defaultVoiceProfile.description && { defaultVoiceProfile: foundVoice(held, candidate) }),
   }
 }
 

@@ -70,10 +70,6 @@ export function normalizeCharacterVoiceProfile(value: unknown): CharacterVoicePr
   return Object.assign(traits, grounds)
 }
 
-export function hasMeaningfulCharacterVoiceProfile(value: unknown): boolean {
-  return saysAnything(readTraits(value))
-}
-
 export function formatCharacterVoiceProfile(value: unknown): string {
   return normalizeCharacterVoiceProfile(value).description
 }

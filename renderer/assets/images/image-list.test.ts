@@ -4,12 +4,14 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { deferred } from '@shared/async/waits'
 import type { AnswerOf, PlatformApi } from '@shared/channels'
+import type { WorkspaceImagePublicationStatus } from '@shared/cloud-sync/image-publication'
 import { aWorkspace } from '@shared/testing/builders'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createApp, h } from 'vue'
 import { useAssetEditor } from '../editor'
 import { useAssetKit } from '../kit'
+import { useAssetBatch } from '../tasks/batch'
 import { generateImage } from '../tasks/image-requests'
 import { runImageTask } from '../tasks/image-task'
 import { useAssetImageList } from './image-list'
@@ -17,6 +19,15 @@ import { useAssetImageList } from './image-list'
 useFakeClock()
 
 const [A = '', B = '', C = '', D = ''] = [...'abcd'].map((name) => `assets/projects/p1/characters/c/${name}.png`)
+const PENDING = {
+  state: 'pending',
+  issueCode: 'pending',
+  message: '',
+  retryable: true,
+  attemptCount: 1,
+  updatedAt: '',
+  requiresAttention: false,
+} as const
 const REMOVED = { success: true as const, images: [], operationId: 'o', resolutionPending: false }
 
 function useCharacterImages() {
@@ -97,6 +108,24 @@ it('keeps an image deleted that a late answer still lists, and writes the answer
   expect(await generation).toMatchObject({ addedImages: [D] })
   expect(store.getCharacterImagesInProject('p1', 'c')).toEqual([A, C, D])
   expect(store.hasWorkspaceImageUnread('p1', 'character', 'c')).toBe(true)
+})
+
+it('tells after a batch how many pictures wait for the team', async () => {
+  const waiting: WorkspaceImagePublicationStatus[] = []
+  const { kit } = await openEditor({
+    listWorkspaceImagePublicationStatuses: async () => ({ success: true, result: [...waiting] }),
+    async generateCharacterAssetImage() {
+      waiting.push({ ...kit.ownerOf('c'), ...PENDING })
+      return { success: true, images: [A, B, C, D], addedImages: [D], teamPublished: true }
+    },
+  })
+  const plan = { label: '', description: '', nothing: '', success: '完成', entityIds: ['c'] }
+  await useAssetBatch(kit).run({ ...plan, failed: () => ({ warning: '' }) }, ({ step }) => {
+    const entry = { owner: kit.ownerOf('c'), label: '', description: '', failure: '' }
+    return step('林晚', () => runImageTask(kit, entry, (task) => generateImage(kit, task, { prompt: '林晚' })))
+  })
+  await pass(0)
+  expect(pageText()).toContain('角色图片已生成，1 个等待团队同步')
 })
 
 it('speaks of the team after a change of cover only where there is one', async () => {

@@ -60,7 +60,10 @@ export async function generateImage(
   token.throwIfCanceled()
   if (!answer.success || answer.images.length === 0) throw new Error((!answer.success && answer.error) || task.failure)
   const warning = unpublishedWarning(answer, `${kit.label}图片已生成到本机候选`)
-  return { ...answer, ...mergeStoredImages(kit, owner, answer), warning }
+  const merged = mergeStoredImages(kit, owner, answer)
+  // The closing message of a batch counts what still waits for the team.
+  await kit.store.refreshWorkspaceImagePublicationStatuses(owner.projectId).catch(() => {})
+  return { ...answer, ...merged, warning }
 }
 
 /** Has a stored picture of `owner` redrawn, and answers the data URL of the result. */

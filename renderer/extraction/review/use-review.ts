@@ -1,5 +1,6 @@
 // The course of a review, the same for every kind: publish, edit, complete.
 import { useAppStore } from '@renderer/store'
+import { persistResults } from '@renderer/store/persist-results'
 import { type AssetExtractionReview, isEmptyReview } from '@shared/extraction/review/draft'
 import { preserveExtractionEdits, type ReviewRow } from '@shared/extraction/review/rows'
 import type { AssetExtractionType } from '@shared/extraction/types'
@@ -76,8 +77,7 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
   /** In this order, so that no failure loses a candidate: the draft goes last. */
   async function finish({ projectId, runId, requestId, processedChapters }: Draft): Promise<void> {
     store.markAssetExtractionChapters(kind.assetType, processedChapters, projectId)
-    const saved = await store.persistWorkspace()
-    if (!saved.success) throw new Error(saved.error || '图谱保存失败')
+    await persistResults('图谱保存失败')
     await job.acknowledge(runId)
     await kind.clear(requestId, projectId)
   }

@@ -1,6 +1,7 @@
 import { formatCharacterDossier, fullerCharacterDescription } from '@shared/characters/dossier'
 import { mergeExtractedAppearances, mergeExtractedCharacters } from '@shared/characters/review-candidates'
 import { mergeCharacterDescription, writeReviewedCharacters } from '@shared/characters/review-writes'
+import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { normalizePropItems } from '@shared/props/normalize'
 import {
   describePropCandidateDestination,
@@ -119,6 +120,18 @@ describe('characters', () => {
     const draft = { projectId: 'p1', candidates, appearances: [], processedChapters: [] }
     const [written] = writeReviewedCharacters(draft, { characters, chapters: [] }).characters
     expect(written?.tags.map(({ label }) => label).join(' ')).toBe(held + added)
+  })
+
+  it.each([
+    [{ sampleText: '雾要来了。' }, '低沉'],
+    [{ description: '清亮' }, '清亮'],
+  ])('takes in a found voice unless the author has described one (%#)', (held, description) => {
+    const characters = [aCharacter({ defaultVoiceProfile: normalizeCharacterVoiceProfile(held) })]
+    const voiceProfile = normalizeCharacterVoiceProfile({ description: '低沉', sampleText: '谁？' })
+    const candidates = mergeExtractedCharacters([aFoundCharacter('林晚', { voiceProfile })], characters)
+    const draft = { projectId: 'p1', candidates, appearances: [], processedChapters: [] }
+    const [written] = writeReviewedCharacters(draft, { characters, chapters: [] }).characters
+    expect(written?.defaultVoiceProfile).toMatchObject({ ...held, description })
   })
 })
 
