@@ -273,9 +273,10 @@ export function wireServices(host: Host): WiredServices {
     workspace,
     ffprobePath: canvasPaths.ffprobe,
   })
-  host.lifecycle.add('jimeng-local', jimeng.steps)
   const externalJobs = startExternalJobs({ ...host, canvas: canvasPaths, getSidecarManager: jimeng.getSidecarManager })
+  // A job that still ran when the sidecar has ended would count as failed, or start the sidecar again.
   host.lifecycle.add('plan-a', externalJobs.steps)
+  host.lifecycle.add('jimeng-local', jimeng.steps)
   host.lifecycle.add(
     'tidewren-canvas',
     startCanvas({

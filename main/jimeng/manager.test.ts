@@ -140,6 +140,24 @@ it('settles at the start what an earlier run has left', async () => {
   await expect(session.readStoredSessionId()).resolves.toBe('session-2')
 })
 
+it('fetches a paid video once the SessionID can be read again', async () => {
+  const { session, manager, sidecar, reopen } = signedInStudio()
+  const { submitId } = manager.submitVideo(params('video'))
+  await settle(500)
+  sidecar.tell(submitId, { status: 'generating', upstreamHistoryId: 'h1' })
+  manager.stopSync()
+  await session.clearStoredSessionId()
+  const next = reopen()
+  await next.resumePersistedTasks()
+  expect(next.queryTask(submitId)?.status).toBe('generating')
+
+  await session.writeStoredSessionId('session-1')
+  sidecar.answer('validate-session', { valid: true })
+  void next.validate()
+  await settle(500)
+  expect(sidecar.typesReceived()).toEqual(['submit-video', 'validate-session', 'resume-video'])
+})
+
 it('waits for the record of a paid video before it changes the session', async () => {
   const { manager, sidecar } = signedInStudio()
   sidecar.answer('validate-session', { valid: false, error: 'SessionID 已失效' })

@@ -60,6 +60,8 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     readSessionId: session.readStoredSessionId,
     onTaskEvent: handleTaskEvent,
     onStart() {
+      // It never starts without one, which may have been out of reach only for a while.
+      hasSession = true
       clearTimeout(crashReset)
       crashReset = setTimeout(() => (crashCount = 0), CRASH_RESET_MS).unref()
     },
@@ -275,7 +277,6 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     },
     async saveAndValidate(sessionId) {
       await session.writeStoredSessionId(sessionId)
-      hasSession = true
       await stop()
       return recordCheck(sessionId, { preserveValid: false })
     },

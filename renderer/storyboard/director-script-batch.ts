@@ -56,6 +56,8 @@ export async function runDirectorScriptBatch(
     chains: chainsOf(episodes, store.chapters),
     lanes: laneCountOf(concurrency),
     async work({ id: chapterId }, signal) {
+      const { chapters = [] } = store.projectWorkspaces[project.id] ?? {}
+      if (!chapters.some(({ id }) => id === chapterId)) return false
       const { refusal } = await convertToDirectorScript(store, { projectId: project.id, chapterId, ...choices }, signal)
       return !refusal
     },

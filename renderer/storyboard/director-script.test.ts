@@ -130,11 +130,11 @@ const toLines = ({ requests }: { requests: AiTaskPayload[] }) =>
 
 test('a batch converts neighbours one after the other, goes on after a failure, and tells the counts', async () => {
   const drama = await openDrama(['一', '二', '三', '', '五'], [done('新一'), FAILURE, done('新三')])
-  const chapters = ['c3', 'c1', 'c2', 'c1', 'c4'].map((id) => ({ id, title: id }))
+  const chapters = ['c3', 'c1', 'c2', 'c1', 'c4', 'deleted'].map((id) => ({ id, title: id }))
   const summary = await untilDone(runDirectorScriptBatch(drama.store, message, { ...ORDER, chapters }))
   expect(toLines(drama)).toEqual(['c1<', 'c2<新一', 'c3<二'])
-  expect(summary).toMatchObject({ total: 4, success: 2, failed: 1, skipped: 1, errors: [{ chapterId: 'c2' }] })
-  expect(message.warning).toHaveBeenCalledWith('导演剧本转化完成：成功 2 集，失败 1 集，跳过 1 集。')
+  expect(summary).toMatchObject({ total: 5, success: 2, failed: 1, skipped: 2, errors: [{ chapterId: 'c2' }] })
+  expect(message.warning).toHaveBeenCalledWith('导演剧本转化完成：成功 2 集，失败 1 集，跳过 2 集。')
 })
 
 test('episodes apart run side by side; after a cancel none begins and none is written', async () => {

@@ -31,10 +31,11 @@ export const startSummary = (total: number): EpisodeBatchSummary => ({
 
 export const laneCountOf = (requested: number) => clamp(Math.trunc(requested) || 1, 1, MAX_EPISODE_BATCH_CONCURRENCY)
 
-/** The episodes in the order of the book. */
+/** The episodes in the order of the book. One that is gone comes last, so that it parts no neighbours. */
 export function inBookOrder(episodes: readonly BatchEpisode[], book: readonly BatchEpisode[]) {
   const positions = new Map(book.map(({ id }, index) => [id, index]))
-  return episodes.toSorted((a, b) => (positions.get(a.id) ?? 0) - (positions.get(b.id) ?? 0))
+  const positionOf = ({ id }: BatchEpisode) => positions.get(id) ?? book.length
+  return episodes.toSorted((a, b) => positionOf(a) - positionOf(b))
 }
 
 export interface EpisodeBatch {

@@ -1,4 +1,5 @@
-import { scriptSplitDocumentId } from '@shared/storyboard/split-target'
+import { resolveSplitTarget, scriptSplitDocumentId } from '@shared/storyboard/split-target'
+import { aParallelDocument } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { chosenImagePositions } from './chosen-images'
 import { scriptSplitTaskKey } from './split-runs'
@@ -11,6 +12,17 @@ test('keys and ids that stored documents and the dock rely on', () => {
   expect(scriptSplitTaskKey('p1', 'c7', 'fine-storyboard-v1', '45', 'm')).toBe(
     'short-drama-script-split:p1:c7:fine-storyboard-v1',
   )
+})
+
+test('a storyboard that another automatic skill has made is made anew, not joined by a second one', () => {
+  const made = (id: string, skillId: string) =>
+    aParallelDocument({ id, skillId, storyboardDuration: '30', modelKey: 'm' })
+  const skill = { id: 'director-storyboard-short-drama', name: '分镜', version: '', scope: 'cloud' } as const
+  const place = { chapterId: 'c1', skill, modelKey: 'm', duration: '30' } as const
+  const older = made('older', 'storyboard-shots')
+  expect(resolveSplitTarget([older], place).replaced).toBe(older)
+  expect(resolveSplitTarget([older], { ...place, duration: '45' }).replaced).toBeUndefined()
+  expect(resolveSplitTarget([older, made('own', skill.id)], place).documentId).toBe('own')
 })
 
 test('a chosen picture stays chosen when its list changes, and is dropped with it', () => {

@@ -43,7 +43,10 @@ export function describePreviousEpisode(chapter?: ChapterRecord): StoryboardCont
   }
 }
 
-function resolveAssetIds(workspace: ProjectWorkspace, { chapter, text }: EpisodeText): Record<AssetKind, Set<string>> {
+export function resolveEpisodeAssetIds(
+  workspace: ProjectWorkspace,
+  { chapter, text }: EpisodeText,
+): Record<AssetKind, Set<string>> {
   const outlineItem = resolveChapterOutlineItem(chapter, workspace.outlineItems)
   const { characters, scenes, props } = resolveEpisodeAssetAssociations({
     characters: workspace.characters,
@@ -76,7 +79,7 @@ export function buildEpisodeContext(
 ): ScriptSplitTaskContext {
   const { characters, sceneLocations, characterRelationships } = workspace
   const { chapter, text } = episode
-  const assetIds = resolveAssetIds(workspace, episode)
+  const assetIds = resolveEpisodeAssetIds(workspace, episode)
   return {
     ...projectBasics(project),
     projectKind: project.projectKind,

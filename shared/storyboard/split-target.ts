@@ -1,7 +1,7 @@
 // Which document a split writes.
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { SkillDefinition } from '@shared/skills/types'
-import { latestSplitDocument, resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
+import { latestAutomaticStoryboardDocument, latestSplitDocument } from '@shared/storyboard/source-context'
 import { isRecoveryCopy } from '@shared/storyboard/split-notices'
 import type { StoryboardDuration } from '@shared/storyboard/types'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
@@ -38,15 +38,14 @@ export function resolveSplitTarget(
   { chapterId, skill, modelKey, duration, resumed }: SplitPlace,
 ): SplitTarget {
   const newId = scriptSplitDocumentId(chapterId, skill.id, duration ? `${duration}\0${modelKey}` : '')
-  const latest = latestSplitDocument(
-    documents.filter(
-      (document) =>
-        document.chapterId === chapterId &&
-        document.skillId === skill.id &&
-        (!duration || (resolveAutomaticStoryboardDuration(document) === duration && document.modelKey === modelKey)),
-    ),
-  )
-  const replaced = latest ?? documents.find(({ id }) => id === newId)
+  const own = documents.filter((document) => document.chapterId === chapterId && document.skillId === skill.id)
+  const latestOf = (made: readonly ChapterParallelDocument[]) =>
+    duration ? latestAutomaticStoryboardDocument(made, chapterId, duration, modelKey) : latestSplitDocument(made)
+  const replaced =
+    latestOf(own) ??
+    documents.find(({ id }) => id === newId) ??
+    // Another automatic skill has made it: the episode keeps one storyboard, not two.
+    (duration && latestOf(documents))
   const documentId = replaced?.id ?? newId
   const isFinished = replaced && !isIncompleteScriptSplitDocument(replaced.content)
   const ownCheckpoint = resumed && !isRecoveryCopy(resumed.content) ? resumed.id : undefined

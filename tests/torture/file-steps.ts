@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { expectNotice, exportArchive, openSettings, pickArchive, startImport } from '../harness/archives'
 import { openRecord, uploadImages, writePicture } from '../harness/assets'
+import { closeReview, reviewDialog } from '../harness/reviews'
 import { choosePanel, save } from '../harness/workbench'
 import { beginReplacement, type Desk, inStore, isDrama, openAnyChapter, typeInto, untilAcknowledged } from './desk'
 import { assetPlace, PRESENT, picturePlace } from './inspection'
@@ -22,8 +23,12 @@ export async function addPicture(desk: Desk): Promise<void> {
   const colour = `#${random.between(0x100000, 0xffffff).toString(16)}`
   const file = await writePicture(join(studio.filesDir, '画像.png'), colour)
   await inStore(desk, book, 'store.openProject(bookId)')
+  // Candidates that wait to be reviewed show themselves when their panel opens.
+  const review = reviewDialog(page)
+  await page.addLocatorHandler(review, () => closeReview(page, '稍后审核'))
   await choosePanel(page, '角色图鉴')
   await openRecord(page, name)
+  await page.removeLocatorHandler(review)
   const stored = ledger.begin([picturePlace(assetPlace(book, CHARACTER, name), await readFile(file)), PRESENT])
   await expectNotice(studio, '已上传 1 张角色图片', () => uploadImages(studio, [file]))
   stored()

@@ -1,6 +1,7 @@
 // Which assets belong to an episode, and where their images lie. What cannot be read for certain is refused.
 import { projectAssetFolder } from '@main/asset-files/paths'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
 import type { NamedAsset, TitledAsset } from '@shared/episodes/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
@@ -142,8 +143,17 @@ function readAssets(db: SqliteDatabase, projectId: string) {
   return { characters, scenes, props }
 }
 
-type EpisodeRow = TextRow<'chapterTitle' | 'chapterSummary' | 'content'> &
-  Partial<TextRow<'outlineTitle' | 'outlineConflict' | 'outlineSummary' | 'overrides'>>
+type EpisodeRow = TextRow<'volumeId' | 'outlineItemId' | 'title' | 'summary' | 'content'> &
+  Partial<TextRow<'overrides'>>
+type OutlineRow = TextRow<'id' | 'volumeId' | 'title' | 'conflict' | 'summary'>
+
+const readOutline = (db: SqliteDatabase, projectId: string) =>
+  db
+    .prepare<[string], OutlineRow>(
+      `SELECT id, volume_id AS volumeId, title, conflict, summary FROM outline_items WHERE project_id = ?
+      ORDER BY sort_order, rowid`,
+    )
+    .all(projectId)
 
 export function resolveFormalAssetIdsForChapter(
   db: SqliteDatabase,
@@ -152,24 +162,25 @@ export function resolveFormalAssetIdsForChapter(
 ): FormalAssetIds {
   const episode = db
     .prepare<[string, string], EpisodeRow>(
-      `SELECT chapter.title AS chapterTitle, chapter.summary AS chapterSummary, chapter.content,
-        item.title AS outlineTitle, item.conflict AS outlineConflict, item.summary AS outlineSummary,
-        COALESCE(association.overrides_json, chapter.asset_association_overrides_json) AS overrides
+      `SELECT chapter.volume_id AS volumeId, chapter.outline_item_id AS outlineItemId, chapter.title, chapter.summary,
+        chapter.content, COALESCE(association.overrides_json, chapter.asset_association_overrides_json) AS overrides
       FROM chapters AS chapter
-      LEFT JOIN outline_items AS item ON item.project_id = chapter.project_id AND item.id = chapter.outline_item_id
       LEFT JOIN chapter_asset_associations AS association
         ON association.project_id = chapter.project_id AND association.chapter_id = chapter.id
       WHERE chapter.project_id = ? AND chapter.id = ?`,
     )
     .get(projectId, chapterId)
   if (!episode) throw new Error(`所选正式资产无法验证分集归属：当前分集不存在（${chapterId}）`)
+  // As the panel finds it, or the host would refuse assets that the author sees in the episode.
+  const outlineItem = resolveChapterOutlineItem(episode, readOutline(db, projectId))
   const { characters, scenes, props } = resolveEpisodeAssetAssociations({
-    ...episode,
     ...readAssets(db, projectId),
+    chapterTitle: episode.title,
+    chapterSummary: episode.summary,
     chapterPlainText: getPlainTextFromEditorContent(episode.content),
-    outlineTitle: episode.outlineTitle ?? '',
-    outlineConflict: episode.outlineConflict ?? '',
-    outlineSummary: episode.outlineSummary ?? '',
+    outlineTitle: outlineItem?.title,
+    outlineConflict: outlineItem?.conflict,
+    outlineSummary: outlineItem?.summary,
     overrides: parseImageAssociationOverrides(episode.overrides),
   })
   const idsOf = (items: readonly { id: string }[]) => new Set(items.map(({ id }) => id))

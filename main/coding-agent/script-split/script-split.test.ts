@@ -5,7 +5,7 @@ import { normalizeSettings } from '@shared/ai/settings'
 import type { AgentRunParams, AgentRunResult } from '@shared/ai/tools'
 import type { WritingRuntime } from '@shared/cloud/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
-import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
+import { aChapter, aCharacter, anOutlineItem, aPayload } from '@shared/testing/builders'
 import { expect, test, vi } from 'vitest'
 import type { ManagedCodexTask } from '../types'
 import { loadScriptSplitCodexImageAttachments } from './attachments'
@@ -33,7 +33,9 @@ async function openEpisode() {
       character('lin', '林晚', ['1.png', 'gone.png', '3.png']),
       character('zhou', '周叔', ['1.png']),
       character('chen', '陈默', ['linked.png', 'text.png']),
+      character('su', '苏青', ['1.png']),
     ],
+    outlineItems: [anOutlineItem({ summary: '苏青在门外等着。' })],
     chapters: [
       aChapter({
         content: '<p>林晚、周叔和陈默走进前厅。</p>',
@@ -47,7 +49,7 @@ async function openEpisode() {
     mkdirSync(dirname(file), { recursive: true })
     return file
   }
-  const pictures = ['characters/lin/1.png', 'characters/lin/3.png', 'characters/zhou/1.png', 'episodes/c1/own.png']
+  const pictures = ['characters/lin/1.png', 'characters/lin/3.png', 'characters/su/1.png', 'episodes/c1/own.png']
   for (const path of [...pictures, `misc/${BLOCKING_MAP}`]) writeFileSync(place(path), PNG)
   writeFileSync(place('characters/chen/text.png'), 'no picture')
   symlinkSync(place('characters/lin/1.png'), place('characters/chen/linked.png'))
@@ -74,7 +76,8 @@ test('the chosen pictures are loaded in their order; what is gone is skipped wit
     '跳过已失效的图片选择 character:lin（第 2 张）：图片文件不存在',
     '跳过已失效的图片选择 character:lin（第 8 张）：所选图片索引不存在',
   ])
-  expect((await load(['character:lin'])).map(({ name }) => name)).toEqual(['林晚'])
+  // She is in the episode by its outline alone, which is found by its title.
+  expect((await load(['character:lin', 'character:su'])).map(({ name }) => name)).toEqual(['林晚', '苏青'])
 })
 
 test.each([

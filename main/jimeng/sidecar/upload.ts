@@ -34,6 +34,7 @@ export interface UploadedMedium {
 }
 
 const MIB = 1024 * 1024
+const PIECE_BYTES = 64 * 1024
 const IMAGE_DATA = /^data:image\/[\w.+-]+;base64,/i
 const IMAGE_TOKEN_PATH = '/mweb/v1/get_upload_token?aid=513695&da_version=3.2.2&aigc_features=app_lip_sync'
 
@@ -95,11 +96,17 @@ function ask(service: UploadService, method: 'GET' | 'POST', query: Record<strin
   return call(url, { method, body, headers: { ...service.headers, ...contentType, ...signature } })
 }
 
+/** A body in one piece must be through within 5 minutes. In pieces it has as long as it gets on. */
+function inPieces(bytes: Buffer): Blob {
+  const starts = Array.from({ length: Math.ceil(bytes.length / PIECE_BYTES) }, (_, index) => index * PIECE_BYTES)
+  return new Blob(starts.map((start) => bytes.subarray(start, start + PIECE_BYTES)))
+}
+
 function sendBytes({ host, storeUri, authorization }: UploadPlace, bytes: Buffer, headers: Record<string, string>) {
   return call(new URL(`https://${host}/upload/v1/${storeUri}`), {
     method: 'POST',
     headers: { ...headers, Authorization: authorization, 'Content-Type': 'application/octet-stream' },
-    body: bytes,
+    body: inPieces(bytes),
   })
 }
 

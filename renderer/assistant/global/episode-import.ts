@@ -4,7 +4,7 @@ import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal, OutlineCreate } from '@shared/assistant/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { NO_OTHER_WORD, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { cutText, groupBy } from '@shared/values'
 
 type Project = Pick<ProjectRecord, 'projectKind' | 'dramaMode'>
@@ -12,7 +12,7 @@ type Titled = { title: string }
 
 const MAX_TITLE_PART_LENGTH = 28
 const LIST_MARK = String.raw`(?:[-*•]\s*)?(?:[0-9０-９]+[.、]\s*)?`
-const CHINESE = String.raw`第\s*(${UNIT_NUMBER_TOKEN_PATTERN})\s*集`
+const CHINESE = String.raw`第\s*(${UNIT_NUMBER_TOKEN_PATTERN})\s*${NO_OTHER_WORD}集`
 const ENGLISH = String.raw`Episode\s+(\d+)`
 const HEADING = `${LIST_MARK}(?:${CHINESE}|${ENGLISH})`
 const FIRST_HEADING = new RegExp(String.raw`(?:^[^\S\n]*|[：:]\s*)(?=${HEADING})`, 'm')

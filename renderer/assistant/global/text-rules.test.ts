@@ -31,7 +31,7 @@ test.each([
 })
 
 test('a line that names its own episode stays in it', () => {
-  const first = '第12集 重逢\n她认出了他。\n\n第12集结尾：灯灭了。'
+  const first = '第12集 重逢\n她认出了他。\n第7集团军进城。\n\n第12集结尾：灯灭了。'
   const items = pastedEpisodes(`${first}\n第13集 对质`, aProject({ projectKind: 'short-drama' }))
   expect(items).toMatchObject([{ title: '第12集：重逢', summary: first }, { title: '第13集：对质' }])
 })

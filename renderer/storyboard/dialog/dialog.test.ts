@@ -100,6 +100,15 @@ test('a comic medium quickens the cut unless the author has set it', () => {
   expect(choices.setup.value.shotPacing).toBe('classic')
 })
 
+test('the word about the quick cut goes when a genre sets the pacing anew', () => {
+  const choices = startChoices()
+  choices.handleProductionMediumChange('comic-3d')
+  expect(choices.pacingHint.value).not.toBe('')
+  choices.handleGenreChange('mystery')
+  expect(choices.setup.value.shotPacing).not.toBe('fast-cut')
+  expect(choices.pacingHint.value).toBe('')
+})
+
 test('what an older skill cannot render is left out and named', () => {
   const choices = startChoices('1.12.0')
   choices.handleGenreChange('mystery')

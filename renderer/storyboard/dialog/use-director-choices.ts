@@ -65,6 +65,7 @@ export function useDirectorChoices(
     const { modules, skipped } = renderableModules(skill.value, recipe.modules)
     change({ wildCameraLevel, shotPacing, emotionImpactLevel, audioPolicy })
     isPacingChosen = false
+    pacingHint.value = ''
     recipeModules = configure({ genre, modules, legacyModuleAliases: undefined }).modules
     const label = genreLabel(genre)
     recipeStatus.value = `已套用「${label}」推荐配方${skipped ? `。已${skipped}` : `：${recipe.summary}`}`

@@ -1,5 +1,5 @@
 import { useAppStore } from '@renderer/store'
-import { chosenImagesOf } from '@renderer/storyboard/chosen-images'
+import { chosenSplitImages } from '@renderer/storyboard/split/source'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
 import { analyzeShortDramaDialogueText } from '@shared/storyboard/dialogue'
 import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
@@ -32,12 +32,13 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
   })
 
   const images = computed(() => {
-    const chosen = Object.values(chosenImagesOf(store.selectedProjectId, store.selectedChapterId)).flat()
     const { model } = engine
-    if (mode.value === 'director' || !chosen.length || !model.value) return undefined
+    const { selectedProjectId, selectedChapter } = store
+    const chosen = selectedChapter && chosenSplitImages(selectedProjectId, selectedChapter)
+    if (mode.value === 'director' || !chosen || !model.value) return undefined
     const { writing, capabilities } = model.value
     return writing && supportsWritingModelImageInput({ ...writing, capabilities })
-      ? `使用当前集已选的 ${chosen.length} 张资产封面；批量时按集读取。`
+      ? `使用当前集已选的 ${Object.values(chosen.scriptSplitAssetImageIndexes).flat().length} 张资产封面；批量时按集读取。`
       : '当前仅传剧本文本；请确认所选模型支持图片输入。'
   })
 

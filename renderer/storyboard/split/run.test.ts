@@ -200,10 +200,15 @@ test('a split tells of its episode, of the one before, and of the pictures that 
     content: '<p>林晚：你来了。</p>',
     assetAssociationOverrides: normalizeChapterAssetAssociationOverrides({ temporaryImages }),
   })
-  store.createCharacter({ name: '周屿' })
+  store.createCharacter({ name: '周屿', characterImages: ['3.png'] })
   store.createCharacter({ name: '林晚', characterImages: ['1.png', '2.png'] })
-  const [lin] = store.characters
-  setChosenImages('p1', 'p1-c2', { [`character:${lin?.id}`]: ['2.png', 'gone.png'], 'temporary:a': ['a.png'] })
+  const [lin, zhou] = store.characters
+  setChosenImages('p1', 'p1-c2', {
+    [`character:${lin?.id}`]: ['2.png', 'gone.png'],
+    'temporary:a': ['a.png'],
+    // Chosen while he was still in the episode.
+    [`character:${zhou?.id}`]: ['3.png'],
+  })
 
   await drama.split(AUTO, { storyboardAutoSoftCheckEnabled: false, userPrompt: ' 多给反应镜头 ' }, 'p1-c2')
   expect(drama.requests[0]?.context).toMatchObject({
@@ -213,6 +218,7 @@ test('a split tells of its episode, of the one before, and of the pictures that 
     scriptSplitCharacterContext: { characters: [{ name: '林晚' }] },
     scriptSplitEpisodeAssets: [{ kind: 'character', name: '林晚' }],
     scriptSplitProjectNames: { characters: ['林晚', '周屿'], scenes: [] },
+    scriptSplitAssetKeys: [`character:${lin?.id}`, 'temporary:a'],
     scriptSplitAssetImageIndexes: { [`character:${lin?.id}`]: [1], 'temporary:a': [0] },
   })
 })

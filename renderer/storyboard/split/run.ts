@@ -13,7 +13,12 @@ import type { StoryboardOptions } from '@shared/storyboard/types'
 import { errorMessage, trimmedText } from '@shared/values'
 import type { ScriptSplitRunOptions } from '../run-options'
 import { startBackgroundStoryboardCheck } from '../soft-check'
-import { activeScriptSplitRuns, scriptSplitTaskKey, startingScriptSplitRuns } from '../split-runs'
+import {
+  activeScriptSplitRuns,
+  findActiveScriptSplitRun,
+  scriptSplitTaskKey,
+  startingScriptSplitRuns,
+} from '../split-runs'
 import { createDockText } from './dock-text'
 import { createSplitDocuments } from './documents'
 import { runSplitPhases } from './phases'
@@ -34,6 +39,8 @@ interface Split extends SplitRunRequest {
   /** Of an automatic storyboard. */
   options?: StoryboardOptions
 }
+
+const ALREADY_UNDER_WAY = '这份拆分稿正在准备或生成，请等待完成后再启动。'
 
 function resolveOptions(skill: SplitSkill, given: ScriptSplitRunOptions): StoryboardOptions | undefined {
   if (!isAutomaticStoryboardSkillId(skill.id)) return undefined
@@ -66,6 +73,8 @@ async function generate(
     duration: options?.duration,
     resumed,
   })
+  // Two automatic skills share the storyboard of a duration and model.
+  if (findActiveScriptSplitRun(({ documentId }) => documentId === target.documentId)) throw new Error(ALREADY_UNDER_WAY)
   const documents = createSplitDocuments({
     taskKey,
     projectId,
@@ -171,7 +180,7 @@ export async function runScriptSplit(
   try {
     if (options?.duration === '45') assertSkillSupports45Seconds(skill.version)
     if (startingScriptSplitRuns.has(taskKey) || activeScriptSplitRuns.has(taskKey)) {
-      message?.warning('这份拆分稿正在准备或生成，请等待完成后再启动。')
+      message?.warning(ALREADY_UNDER_WAY)
       return null
     }
     startingScriptSplitRuns.add(taskKey)

@@ -3,10 +3,14 @@ import { useAppStore } from '@renderer/store'
 import { ASSET_KIND_LIST, assetImagesOf } from '@shared/assets/kinds'
 import type { ChapterRecord, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
-import { buildEpisodeContext, describePreviousEpisode, type SplitWishes } from '@shared/storyboard/episode-context'
+import {
+  buildEpisodeContext,
+  describePreviousEpisode,
+  resolveEpisodeAssetIds,
+  type SplitWishes,
+} from '@shared/storyboard/episode-context'
 import { collapsedTextFingerprint, hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chosenImagePositions, chosenImagesOf } from '../chosen-images'
 
 export interface SplitSource {
@@ -49,22 +53,32 @@ export async function readPreviousEpisode(
   return describePreviousEpisode(previous && (await store.readChapterWithBody(previous.id, projectId)))
 }
 
-function chosenImages(workspace: ProjectWorkspace, projectId: string, chapter: ChapterRecord) {
+/**
+ * The pictures that go with a split of the episode. One of an asset that has left the episode since it was chosen stays
+ * behind: the host would refuse the whole split for it.
+ */
+export function chosenSplitImages(projectId: string, chapter: ChapterRecord) {
+  const chosen = chosenImagesOf(projectId, chapter.id)
+  if (Object.keys(chosen).length === 0) return undefined
+  const workspace = useAppStore().getProjectWorkspace(projectId)
+  const text = getPlainTextFromEditorContent(chapter.content)
+  const ofEpisode = resolveEpisodeAssetIds(workspace, { chapter, text })
   const lists = new Map<string, readonly string[]>(
     chapter.assetAssociationOverrides.temporaryImages.map(({ id, path }) => [`temporary:${id}`, [path]]),
   )
   for (const { kind, collection } of ASSET_KIND_LIST) {
-    for (const record of workspace[collection]) lists.set(`${kind}:${record.id}`, assetImagesOf(record))
+    for (const record of workspace[collection])
+      if (ofEpisode[kind].has(record.id)) lists.set(`${kind}:${record.id}`, assetImagesOf(record))
   }
-  const chosen = chosenImagesOf(projectId, chapter.id)
   const { assetKeys, imageIndexes } = chosenImagePositions(chosen, (key) => lists.get(key) ?? [])
-  return assetKeys.length > 0 && { scriptSplitAssetKeys: assetKeys, scriptSplitAssetImageIndexes: imageIndexes }
+  if (assetKeys.length === 0) return undefined
+  return { scriptSplitAssetKeys: assetKeys, scriptSplitAssetImageIndexes: imageIndexes }
 }
 
 export function buildSplitContext(project: ProjectRecord, source: SplitSource, wishes: SplitWishes) {
   const workspace = useAppStore().getProjectWorkspace(project.id)
   return {
     ...buildEpisodeContext(project, workspace, source, wishes),
-    ...chosenImages(workspace, project.id, source.chapter),
+    ...chosenSplitImages(project.id, source.chapter),
   }
 }

@@ -21,7 +21,8 @@ export async function saveWholeDocument(
   const { skill, options, documents, message } = run
   if (options && (skill.id === AUTO_STORYBOARD_SKILL_ID || HAS_SEGMENTS.test(output))) {
     const saved = await documents.saveFinished(output, author, checkByRules(run, options, output, author.modelKey))
-    const next = run.autoSoftCheck ? '正在后台轻量软校验' : '规则检查已保存'
+    const isReviewed = saved.storyboardSoftCheck?.status === 'running'
+    const next = isReviewed ? '正在后台轻量软校验' : '规则检查已保存'
     message?.info(`分镜已生成，${next}（可直接查看或编辑）`)
     return saved
   }
