@@ -27,7 +27,7 @@ function reachableIn(element: Element): HTMLElement | undefined {
   const seen = (candidates: Iterable<Element>) =>
     [...candidates].find((one): one is HTMLElement => one instanceof HTMLElement && one.checkVisibility())
   if (element.matches(REACHABLE)) return seen([element])
-  const heading = seen(element.querySelectorAll('h1, h2'))
+  const heading = seen(element.querySelectorAll('h1')) ?? seen(element.querySelectorAll('h2'))
   if (heading) heading.tabIndex = -1
   return heading ?? seen(element.querySelectorAll(REACHABLE))
 }
@@ -58,15 +58,23 @@ function nearestTo({ element, steps }: Place, pages: Element): HTMLElement | und
 export function keepKeyboardFocus(pages: Element): void {
   // The latest first, one for each layer: a dialog leads back to where it was opened.
   let places: Place[] = []
-  document.addEventListener('focusin', ({ target }) => {
-    if (!(target instanceof HTMLElement) || !target.matches(':focus-visible')) {
-      places = []
-      return
-    }
-    const place = placeOf(target)
+  let usesKeyboard = false
+  function remember(element: EventTarget | null) {
+    if (!(element instanceof HTMLElement) || element === document.body || element === places[0]?.element) return
+    const place = placeOf(element)
     places = [place, ...places.filter(({ layer }) => layer !== place.layer && layer.isConnected)]
-  })
-  document.addEventListener('pointerdown', () => (places = []), true)
+  }
+  const onKey = () => {
+    usesKeyboard = true
+    remember(document.activeElement)
+  }
+  const onPointer = () => {
+    usesKeyboard = false
+    places = []
+  }
+  document.addEventListener('keydown', onKey, true)
+  document.addEventListener('pointerdown', onPointer, true)
+  document.addEventListener('focusin', ({ target }) => usesKeyboard && remember(target))
 
   let waiting = 0
   function giveBack() {
