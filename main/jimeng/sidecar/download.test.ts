@@ -1,9 +1,14 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
 import { afterEach, expect, it, vi } from 'vitest'
 import { downloadJimengVideoOutput, downloadOutput } from './download'
 
+vi.mock(import('node:fs/promises'), async (importOriginal) => {
+  const original = await importOriginal()
+  return { ...original, writeFile: vi.fn(original.writeFile) }
+})
 afterEach(() => void vi.restoreAllMocks())
 
 const URL = 'https://results.example/1'
@@ -34,6 +39,13 @@ it('keeps the video that arrives whole at the third attempt', async () => {
   expect(readFileSync(await received)).toEqual(VIDEO)
   expect(readdirSync(outputDir)).toEqual(['result.mp4'])
   expect(validateStream).toHaveBeenCalledWith(expect.stringMatching(/\.part\.mp4$/))
+})
+
+it('fetches the video again when the disk was full', async () => {
+  vi.mocked(writeFile).mockRejectedValueOnce(new Error('ENOSPC: no space left on device, write'))
+  const { received, fetch } = receive([answer(VIDEO), answer(VIDEO)])
+  expect(readFileSync(await received)).toEqual(VIDEO)
+  expect(fetch).toHaveBeenCalledTimes(2)
 })
 
 it.each([

@@ -79,16 +79,11 @@ function videoFault(response: Response): Error | undefined {
   return declaredLength(response) > MAX_OUTPUT_BYTES ? tooLargeVideo() : undefined
 }
 
-/** Only what goes wrong with the transfer is reported as such, and not what becomes of the chunks. */
 async function* receive(response: Response) {
   let size = 0
-  try {
-    for await (const chunk of limitBytes(response.body ?? [], MAX_OUTPUT_BYTES, tooLargeVideo)) {
-      size += chunk.length
-      yield chunk
-    }
-  } catch (error) {
-    transferFailed(error)
+  for await (const chunk of limitBytes(response.body ?? [], MAX_OUTPUT_BYTES, tooLargeVideo)) {
+    size += chunk.length
+    yield chunk
   }
   const isPlain = (response.headers.get('content-encoding') ?? 'identity') === 'identity'
   const declared = declaredLength(response)
@@ -100,7 +95,8 @@ async function* receive(response: Response) {
 async function saveVideo(response: Response, path: string): Promise<void> {
   const file = await open(path, 'wx+')
   try {
-    await writeFile(file, receive(response))
+    // A full disk, too, can have room again before the paid video is given up.
+    await writeFile(file, receive(response)).catch(transferFailed)
     await file.sync()
     const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0)
     assertVideoContainer(buffer.subarray(0, bytesRead), contentTypeOf(response))
