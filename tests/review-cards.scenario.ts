@@ -101,6 +101,17 @@ test('a light review gives cards that change the text only when accepted, and ne
   await shows(page, '无法编译为本地逐集审阅结果')
   expect(reviewRequests(studio)).toHaveLength(sent + 1)
   expect(storedReview(studio, 'c1')).toEqual(asLeft)
+
+  runSql(studio, "UPDATE chapter_review_sessions SET review_json = '{}'")
+  await studio.reload()
+  await openChapter(studio, 'c1')
+  await button(page, '审阅').click()
+  await shown(page, '本地审阅记录已损坏，请重新审阅')
+  cloud.queueReply(LANGUAGE, reviewOf(suggestion('台词太满', '货？你该问问你父亲。', '问你父亲。')))
+  await startReview(studio, '轻量审阅')
+  await card(page, '台词太满').waitFor()
+  await expect.poll(() => statuses(studio)).toMatchObject({ 台词太满: 'pending' })
+  await expect.poll(() => page.getByText('本地审阅记录已损坏').count()).toBe(0)
   expect(studio.pageErrors).toEqual([])
 })
 

@@ -46,11 +46,12 @@ export function createCorpusMembers(context: WebContext): Members {
     const answer = await runLong('', async () =>
       readRawJson(await rawRequest(CORPUS, { method: 'POST', body, projectId }, fence), fence),
     )
-    for (const progress of asList(asRecord(answer).progressEvents)) {
+    const data = dataOf(answer)
+    for (const progress of asList(asRecord(answer).progressEvents ?? asRecord(data).progressEvents)) {
       assertValid(fence)
       notify('onReferenceImportProgress', progress, fence)
     }
-    return dataOf(answer)
+    return data
   }
 
   async function pickAndUpload<M extends RequestMember>(member: M, accept: string, payload: object) {

@@ -36,7 +36,8 @@ export function normalizeGeneratedImageFile(
       await image.raw().toBuffer()
       await copyFile(sourcePath, targetPath)
     } else {
-      await image.keepMetadata().png().toFile(targetPath)
+      // A photograph lies as its tag says. Few services that are sent the PNG would turn it.
+      await image.autoOrient().keepMetadata().png().toFile(targetPath)
     }
     const { size } = await stat(targetPath)
     if (size < 1 || size > maxBytes) throw new Error('GENERATED_IMAGE_TOO_LARGE')

@@ -59,6 +59,14 @@ test.each<[Reply, string]>([
   expect(requests).toHaveLength(1)
 })
 
+test('base64 in lines and in the alphabet of addresses becomes a data URL that can be stored', async () => {
+  const picture = Buffer.concat([PNG, Buffer.alloc(300, 0xfb)])
+  const wrapped = picture.toString('base64url').replace(/.{76}/g, '$&\r\n')
+  const { settings } = await startProvider(() => [200, { data: [{ b64_json: wrapped }] }])
+  const { dataUrl } = await generateImage(settings, '雾港')
+  expect(dataUrl).toBe(`data:image/png;base64,${picture.toString('base64')}`)
+})
+
 test('a key never goes to a plain address of another machine', async () => {
   const settings = { imageModel: 'm', imageBaseUrl: 'http://images.invalid', imageApiKey: 'key' }
   await expect(generateImage(settings, '雾港')).rejects.toThrow('必须使用 https')

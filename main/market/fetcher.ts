@@ -1,4 +1,9 @@
-import type { MarketChapterContent, MarketChapterEntry, MarketNovelCandidate } from '@shared/market/types'
+import {
+  MARKET_PLATFORM_NAMES,
+  type MarketChapterContent,
+  type MarketChapterEntry,
+  type MarketNovelCandidate,
+} from '@shared/market/types'
 import { uniqueBy } from '@shared/values'
 
 /** What the scan asks of either site. Every call reads the site afresh. */
@@ -43,8 +48,13 @@ export async function readRankedBooks(options: RankedBooks): Promise<MarketNovel
   return books
 }
 
+/** The title of a book whose page gave none. */
+export const standInTitle = ({ platform, bookId }: Pick<MarketNovelCandidate, 'platform' | 'bookId'>) =>
+  `${MARKET_PLATFORM_NAMES[platform]}书籍 ${bookId}`
+
 export function emptyCandidate(
-  identity: Pick<MarketNovelCandidate, 'platform' | 'bookId' | 'url' | 'title'>,
+  identity: Pick<MarketNovelCandidate, 'platform' | 'bookId' | 'url'>,
 ): MarketNovelCandidate {
-  return { ...identity, author: '', tags: [], wordCount: 0, coverUrl: '', description: '' }
+  const title = standInTitle(identity)
+  return { ...identity, title, author: '', tags: [], wordCount: 0, coverUrl: '', description: '' }
 }

@@ -81,7 +81,7 @@ async function open(workspace?: ReturnType<typeof openTestWorkspace>) {
   }
 }
 
-test('a scan ranks every book once, passes over a broken page, and tells of a rise', async () => {
+test('a scan ranks every book once, loses nothing to a broken page, and tells of a rise', async () => {
   const { invoke, db, asked, progress } = await open()
   const rankUrl = sites.rankUrl('qidian')
   sites.rank = ['11', '13', '12', '14']
@@ -102,7 +102,7 @@ test('a scan ranks every book once, passes over a broken page, and tells of a ri
   ])
 
   sites.rank = ['12', '11']
-  sites.books['11']!.tags = []
+  sites.faults = { '/11/': 500, '/11': 500 }
   accepted(await invoke('scanMarketRank', { projectId, rankUrl }))
   const changes = 'SELECT rank_change FROM market_rank_items WHERE run_id = 2 ORDER BY rank'
   expect(db.prepare(changes).pluck().all()).toEqual([2, -1])

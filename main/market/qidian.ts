@@ -6,6 +6,7 @@ import {
   NO_CHAPTER_TEXT,
   numberedEntries,
   readRankedBooks,
+  standInTitle,
 } from './fetcher'
 import { compactText, firstText, metaContent, parseWordCount, resolvePageUrl, tagList, textBefore } from './page-text'
 import type { MarketSites } from './sites'
@@ -42,11 +43,7 @@ export function createQidianFetcher(transports: PageTransports, sites: MarketSit
   const { fetchText, fetchRenderedHtml, signal } = transports
   const { qidian, qidianMobile } = sites.origins
 
-  const titleOf = (bookId: string) => `起点书籍 ${bookId}`
-  const placeholder = (url: string): MarketNovelCandidate => {
-    const bookId = bookIdOf(url, BOOK)
-    return emptyCandidate({ platform: 'qidian', bookId, url, title: titleOf(bookId) })
-  }
+  const placeholder = (url: string) => emptyCandidate({ platform: 'qidian', bookId: bookIdOf(url, BOOK), url })
 
   async function fetchMetadata(address: string): Promise<MarketNovelCandidate> {
     const bookId = bookIdOf(address, BOOK)
@@ -71,7 +68,7 @@ export function createQidianFetcher(transports: PageTransports, sites: MarketSit
         firstText(
           firstContent(page, named('h1'), 'h1'),
           textBefore(firstContent(page, named('title'), 'title'), /[_-]|起点/),
-        ) || titleOf(bookId),
+        ) || standInTitle({ platform: 'qidian', bookId }),
       author: compactText(firstContent(page, [withClass('writer'), named('a')], 'a') ?? ''),
       tags: tagList([...labels].map(({ html }) => compactText(html))),
       wordCount: readWordCount(page),

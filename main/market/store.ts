@@ -11,6 +11,7 @@ import type {
   MarketPlatform,
 } from '@shared/market/types'
 import { nowIso } from '@shared/values'
+import { standInTitle } from './fetcher'
 
 export const INTERRUPTED = '任务被中断，请重试'
 
@@ -71,7 +72,7 @@ const UPSERT_NOVEL = `
   VALUES (@projectId, @platform, @bookId, @title, @author, @tags, @wordCount, @coverUrl, @description, @url, 'metadata',
     @now, @now)
   ON CONFLICT (project_id, platform, book_id) DO UPDATE SET
-    title = excluded.title,
+    title = iif(@isNamed, excluded.title, title),
     author = iif(excluded.author = '', author, excluded.author),
     cover_url = iif(excluded.cover_url = '', cover_url, excluded.cover_url),
     description = iif(excluded.description = '', description, excluded.description),
@@ -83,7 +84,7 @@ const UPSERT_NOVEL = `
   RETURNING id`
 
 export function upsertMarketNovel(db: SqliteDatabase, projectId: string, candidate: MarketNovelCandidate): number {
-  const { platform, bookId, author, tags, wordCount, coverUrl, description, url } = candidate
+  const { platform, bookId, title, author, tags, wordCount, coverUrl, description, url } = candidate
   const row = statement(db, UPSERT_NOVEL).get({
     projectId,
     platform,
@@ -92,7 +93,8 @@ export function upsertMarketNovel(db: SqliteDatabase, projectId: string, candida
     coverUrl,
     description,
     url,
-    title: candidate.title || `未知书籍-${bookId}`,
+    title: title || `未知书籍-${bookId}`,
+    isNamed: Number(title !== '' && title !== standInTitle(candidate)),
     tags: JSON.stringify(tags),
     wordCount: Math.round(wordCount),
     now: nowIso(),

@@ -2,6 +2,7 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
 import { isChapterReviewSession } from '@shared/review/guards'
+import { REVIEW_DAMAGED } from '@shared/review/sessions'
 import type { ChapterReviewSession } from '@shared/review/types'
 import { MAX_SHORT_DRAMA_REVIEW_BYTES } from '@shared/review/vocabulary'
 import { asText, parseJson } from '@shared/values'
@@ -21,7 +22,9 @@ export function getLocalChapterReview(db: SqliteDatabase, key: SessionKey): Chap
   ).get(key.projectId, key.chapterId)
   if (!row) return null
   const session = parseJson(row.review_json)
-  if (!isChapterReviewSession(session)) throw new Error('本地审阅记录已损坏，请重新审阅')
+  if (!isChapterReviewSession(session)) {
+    throw Object.assign(new Error('本地审阅记录已损坏，请重新审阅'), { code: REVIEW_DAMAGED })
+  }
   return session
 }
 

@@ -13,6 +13,21 @@ export function formatCloudHistoryTime(value: string | null | undefined): string
 export const cloudWorkKindLabel = ({ projectKind }: Pick<CloudProjectPreview, 'projectKind'>) =>
   projectKind === 'short-drama' ? '微短剧剧本' : '小说项目'
 
+const LOG_STATUS_LABELS: Record<string, string> = {
+  pending: '等待上传',
+  in_flight: '正在上传',
+  retry: '等待重试',
+  blocked: '被拒绝',
+  conflict: '有内容差异',
+  done: '完成',
+  succeeded: '完成',
+  failed: '失败',
+}
+
+export const syncLogStatusLabel = (status: string) => LOG_STATUS_LABELS[status] ?? status
+
+export const syncPhaseLabel = (phase: string) => (phase === 'cloud-authoritative-reset' ? '从团队云重新校准' : phase)
+
 const ENTITY_TYPE_LABELS: Record<string, string> = {
   project: '项目信息',
   worldview_entry: '世界观',

@@ -35,6 +35,9 @@ interface State {
   recovery: string
 }
 
+/** By job, the author's edits of a name list. They outlive the panel, up to the list's next version. */
+const editedRegistries = new Map<string, AssetRegistry>()
+
 export type AssetDecomposition = ReturnType<typeof useAssetDecomposition>
 
 export function useAssetDecomposition(projectId: string) {
@@ -62,7 +65,9 @@ export function useAssetDecomposition(projectId: string) {
 
   async function refresh(jobId: string): Promise<void> {
     const job = await send({ operation: 'get', jobId })
-    const registry = await send({ operation: 'registry', jobId })
+    const saved = await send({ operation: 'registry', jobId })
+    const edited = editedRegistries.get(jobId)
+    const registry = edited?.version === saved.version ? edited : saved
     const cards = await send({ operation: 'cards', jobId })
     const issues = await send({ operation: 'issues', jobId })
     if (state.job?.id === jobId) Object.assign(state, { registry, cards, issues })
@@ -166,9 +171,14 @@ export function useAssetDecomposition(projectId: string) {
           if (status === 'failed') await control(jobId, { action: 'retry-unit', unitId: id })
         }
       }),
+    editRegistry(registry: AssetRegistry): void {
+      state.registry = registry
+      if (state.job) editedRegistries.set(state.job.id, registry)
+    },
     confirmRegistry: () =>
       proceed(async (jobId) => {
         if (state.registry) state.registry = await send({ operation: 'save-registry', jobId, registry: state.registry })
+        editedRegistries.delete(jobId)
         await control(jobId, { action: 'set-auto-continue', autoContinue: true })
         await control(jobId, { action: 'advance' })
       }),

@@ -44,6 +44,7 @@ export function useIpMonitor(message: Pick<MessageApi, 'success' | 'info' | 'war
     const answer = await resultOf(ipMonitor.state())
     if (isGone) return
     state.value = answer
+    if (!form.value) adoptRules(answer.settings)
     progress.value = answer.progress
   }
 
@@ -76,12 +77,9 @@ export function useIpMonitor(message: Pick<MessageApi, 'success' | 'info' | 'war
   async function open(): Promise<void> {
     await loadState().catch(fail)
     if (isGone) return
-    if (state.value) {
-      adoptRules(state.value.settings)
-      const newest = state.value.runs.find(({ status }) => status === 'success')
-      if (newest) show({ month: newest.month })
-      else showNewest()
-    }
+    const newest = state.value?.runs.find(({ status }) => status === 'success')
+    if (newest) show({ month: newest.month })
+    else showNewest()
     await load()
   }
 

@@ -40,7 +40,8 @@ export async function freezeEpisode(
     chapterId: chapter.id,
     title: chapter.title,
     summary: chapter.summary,
-    sourceText: getPlainTextFromEditorContent(body),
+    // Models write a hard space as a plain one, and every quotation must stand in the text to the letter.
+    sourceText: getPlainTextFromEditorContent(body).replaceAll('\u00a0', ' '),
     sourceContentHash: hashNormalizedEditorContent(body),
   }
 }

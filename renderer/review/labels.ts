@@ -131,3 +131,6 @@ export const AUDIT_REASON_LABELS: Record<words.ReviewAuditReason, string> = {
   'empty-final-output': '回答为空，已自动重试',
   'cache-warmup-failed': '缓存预热未完成',
 }
+
+/** Without the number of the rule that it breaks, which stands in the exported report. */
+export const diagnosticTitle = ({ title }: { title: string }) => title.replace(/^R\d{3}[\s：:]*(?=\S)/, '')

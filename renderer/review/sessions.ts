@@ -3,8 +3,9 @@
 import { mainDocumentKey } from '@renderer/chapter-studio/editor/document-key'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { REVIEW_DAMAGED } from '@shared/review/sessions'
 import type { ChapterReviewSession } from '@shared/review/types'
-import { errorMessage, nowIso } from '@shared/values'
+import { errorCode, errorMessage, nowIso } from '@shared/values'
 import { normalizeFindingsForEditor } from './placement'
 import type { ReviewState } from './state'
 import { type EpisodeKey, readSession, saveSession } from './stored'
@@ -15,6 +16,12 @@ export type Sessions = ReturnType<typeof createSessions>
 type SessionEdit = (held: ChapterReviewSession | null) => ChapterReviewSession | null | undefined
 
 const keyOf = ({ projectId, chapterId }: EpisodeKey) => chapterKey(projectId, chapterId)
+
+/** A record that nobody can read must not stand in the way of the review that replaces it. */
+function noneIfDamaged(error: unknown): null {
+  if (errorCode(error) === REVIEW_DAMAGED) return null
+  throw error
+}
 
 export function createSessions(state: ReviewState) {
   const turns = createKeyedSerialQueue()
@@ -32,6 +39,8 @@ export function createSessions(state: ReviewState) {
   function present(given: ChapterReviewSession) {
     const editor = editorOf(given)
     const placed = editor ? normalizeFindingsForEditor(editor, given) : { session: given, changed: false }
+    // The review that could not be read has a successor.
+    if (!state.session.value) state.error.value = ''
     state.session.value = placed.session
     state.editor.value?.setReviewFindings(placed.session.findings)
     return placed
@@ -39,7 +48,7 @@ export function createSessions(state: ReviewState) {
 
   function change(episode: EpisodeKey, edit: SessionEdit): Promise<void> {
     return turns.run(keyOf(episode), async () => {
-      const edited = edit(await current(episode))
+      const edited = edit(await current(episode).catch(noneIfDamaged))
       if (!edited) return
       const stamped = { ...edited, updatedAt: nowIso() }
       await saveSession(isOpen(episode) ? present(stamped).session : stamped)
@@ -59,12 +68,17 @@ export function createSessions(state: ReviewState) {
     state.editor.value?.clearReviewFindings()
   }
 
-  /** `isWanted` is asked when the review has been read. */
+  /** `isWanted` is asked when the review has been read. An episode with a damaged one is open all the same. */
   function open(episode: EpisodeKey, isWanted: () => boolean): Promise<void> {
     return turns.run(keyOf(episode), async () => {
-      const stored = await readSession(episode)
+      let damage: unknown
+      const stored = await readSession(episode).catch((error) => {
+        damage = error
+        return noneIfDamaged(error)
+      })
       if (!isWanted()) return
       openKey = keyOf(episode)
+      if (damage) throw damage
       if (!stored) return
       if (present(stored).changed) void changeUnattended(episode, (held) => held)
       editorOf(episode)?.revalidateReviewFindings()

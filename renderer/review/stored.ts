@@ -15,7 +15,7 @@ export type StageKey = Pick<ShortDramaReviewCheckpoint, 'stage'> &
 
 async function resultOf<Result>(request: Promise<Envelope<{ result: Result }>>, fallback: string): Promise<Result> {
   const answer = await request
-  if (!answer.success) throw new Error(answer.error || fallback)
+  if (!answer.success) throw Object.assign(new Error(answer.error || fallback), { code: answer.code })
   return answer.result
 }
 

@@ -39,8 +39,9 @@ export function useReviewEntries() {
     await review.load()
     if (review.error) message.error(review.error)
     // A run that has not finished this episode has left no review, but can be continued.
-    if (review.session || review.batchReport) rail.open(REVIEW_TAB)
-    else if (!review.error && !review.running) review.isSetupShown = true
+    // After a failure the rail offers another attempt and a new review.
+    if (review.session || review.batchReport || review.error) rail.open(REVIEW_TAB)
+    else if (!review.running) review.isSetupShown = true
   }
 
   async function follow(run: Promise<RunOutcome>): Promise<void> {

@@ -3,6 +3,9 @@ import { nowIso } from '@shared/values'
 import type { EpisodeReview } from './results'
 import type { ChapterReviewSession, ShortDramaReviewFinding } from './types'
 
+/** The code of the failure to read a record that only a new review can replace. */
+export const REVIEW_DAMAGED = 'REVIEW_DAMAGED'
+
 export type ReviewedEpisode = Pick<ChapterReviewSession, 'projectId' | 'chapterId' | 'sourceContentHash'>
 
 export function startSession(

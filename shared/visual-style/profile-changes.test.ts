@@ -39,11 +39,13 @@ it('makes an edited preset custom, says so once, and stores it as it is', () => 
   expect(normalizeVisualStyleProfile(twice)).toEqual(twice)
 })
 
-it('keeps the references of the moment when an analysis is saved', () => {
+it('keeps the references and the environment design of the moment when an analysis is saved', () => {
   const analyzed = createCustomVisualStyleProfile(styled(), '冷'.repeat(600))
-  expect(adoptAnalyzedVisualStyle(analyzed, { ...styled(), references: [] })).toEqual({
+  const latest = { ...styled(), references: [], scene: { ...styled().scene, artDirection: undefined } }
+  expect(adoptAnalyzedVisualStyle(analyzed, latest)).toEqual({
     ...analyzed,
     styleConstraint: '冷'.repeat(500),
+    scene: { ...analyzed.scene, artDirection: undefined },
     references: [],
   })
 })

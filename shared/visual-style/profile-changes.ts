@@ -55,14 +55,17 @@ export function editVisualStyleTexts(current: VisualStyleProfile, edits: VisualS
   }
 }
 
-/** An analysis takes a while, and references may have been added or removed meanwhile: the latest list holds. */
+/** The author goes on working until an analysis is saved. What it does not write is taken as it is by then. */
 export function adoptAnalyzedVisualStyle(
   analyzed: VisualStyleProfile,
   latest: VisualStyleProfile | null,
 ): VisualStyleProfile {
+  const { scene, characterCanvasStyle, references } = latest ?? analyzed
   return {
     ...analyzed,
     styleConstraint: trimmedText(analyzed.styleConstraint, MAX_STYLE_CONSTRAINT_LENGTH),
-    references: (latest ?? analyzed).references.map(copyReference),
+    scene: { ...analyzed.scene, artDirection: scene.artDirection },
+    characterCanvasStyle,
+    references: references.map(copyReference),
   }
 }

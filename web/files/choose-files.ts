@@ -29,12 +29,12 @@ export function pickBrowserFiles({ accept = '', multiple = false }: ChooserOptio
       resolve({ canceled: isCanceled && !files.length, files, ...(error && { error }) })
     }
     input.addEventListener('change', () => settle(false), listening)
+    // The window's focus says nothing: the author can come back to it with the chooser still open.
     input.addEventListener('cancel', () => settle(true), listening)
-    // Some browsers do not tell of a closed chooser, and the news of a choice can come just after the focus.
-    const onFocus = () => setTimeout(() => !listening.signal.aborted && !chosen().length && settle(true))
-    window.addEventListener('focus', onFocus, listening)
     document.body.append(input)
     try {
+      // Too long after the author's click browsers open nothing, and tell nobody.
+      if (navigator.userActivation?.isActive === false) throw new Error('No click')
       input.click()
     } catch {
       settle(false, '当前浏览器环境无法打开文件选择器')

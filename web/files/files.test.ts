@@ -52,20 +52,26 @@ test('an export is fetched from where the backend offers it, unless that is anot
   expect(downloadBrowserDataUrl('x', 'data:image/svg+xml;base64,AAAA')).toBe(false)
 })
 
-test('a closed chooser is a cancel, and a choice that comes just after the focus is none', async () => {
+test('a chooser is closed when it says so, not when the author looks at the page in between', async () => {
   const opened: HTMLInputElement[] = []
   vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementation(function (this: HTMLInputElement) {
     opened.push(this)
   })
   const closed = pickBrowserFiles()
-  window.dispatchEvent(new Event('focus'))
+  opened[0]?.dispatchEvent(new Event('cancel'))
   expect(await closed).toEqual({ canceled: true, files: [] })
 
   const picked = pickBrowserFiles({ accept: '.txt' })
   const file = aFile()
   window.dispatchEvent(new Event('focus'))
+  await new Promise((resolve) => setTimeout(resolve))
   Object.defineProperty(opened[1], 'files', { value: [file] })
   opened[1]?.dispatchEvent(new Event('change'))
   expect(await picked).toEqual({ canceled: false, files: [file] })
   expect(document.querySelector('input')).toBeNull()
+})
+
+test('a chooser that the browser will not open any more is no cancel, and nobody waits for it', async () => {
+  vi.stubGlobal('navigator', { userActivation: { isActive: false } })
+  expect(await pickBrowserFiles()).toMatchObject({ canceled: false, error: '当前浏览器环境无法打开文件选择器' })
 })

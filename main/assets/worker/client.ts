@@ -21,8 +21,9 @@ export type ImageWorker = ReturnType<typeof createImageWorker>
 type Call<T> = (worker: WorkerClient<ImageWorkerOperations>) => Promise<T>
 
 function unavailable(cause: unknown): never {
-  const message = `图片预览后台不可用：${errorMessage(cause)}`
-  throw Object.assign(new Error(message), { code: 'asset-thumbnail-backend-unavailable' })
+  const detail = cause instanceof WorkerExitError ? '图片预览后台已退出，请重试' : errorMessage(cause)
+  const error = new Error(`图片预览后台不可用：${detail}`, { cause })
+  throw Object.assign(error, { code: 'asset-thumbnail-backend-unavailable' })
 }
 
 const startImageWorker = (workerData: ImageWorkerFolders) =>

@@ -57,9 +57,10 @@ test('a full cache loses the entries that were used longest ago, and no other fi
 
 test('a picture of any type is stored as a PNG, and only inside the assets', async () => {
   const { assetRoot } = folders()
-  const jpeg = pngDataUrl(await sharp(WIDE).jpeg().toBuffer())
+  const jpeg = pngDataUrl(await sharp(WIDE).withMetadata({ orientation: 6 }).jpeg().toBuffer())
   await persistGeneratedDataUrl(assetRoot, jpeg, 'assets/p/a.png')
-  expect(await sharp(join(assetRoot, 'p/a.png')).metadata()).toMatchObject({ format: 'png' })
+  const stored = await sharp(join(assetRoot, 'p/a.png')).metadata()
+  expect(stored).toMatchObject({ format: 'png', width: 1000, height: 4000, orientation: 1 })
   for (const [dataUrl, path, message] of [
     [jpeg, 'assets/p/a.jpg', '图片保存路径无效'],
     [jpeg, 'assets/out/a.png', '图片保存路径超出项目资产范围'],
@@ -86,7 +87,7 @@ test('a worker that hangs or dies costs its own request only: the next one gets 
   const thumbnail = () => worker.thumbnail({ bytes: WIDE })
   expect(await Promise.allSettled([thumbnail(), thumbnail(), worker.saveGeneratedGraphDataUrl('', '')])).toMatchObject([
     { reason: { message: '图片预览后台任务超时，已重启后台进程' } },
-    { reason: { code: 'asset-thumbnail-backend-unavailable' } },
+    { reason: { message: '图片预览后台不可用：图片预览后台已退出，请重试' } },
     { value: 'saved' },
   ])
 })

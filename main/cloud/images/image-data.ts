@@ -11,7 +11,14 @@ const INSPECTED_LENGTH = 256
 
 export const isHttpUrl = (value: string) => /^https?:\/\//i.test(value)
 export const isDataUrl = (value: string) => value.startsWith('data:')
-export const toDataUrl = (mimeType: string, base64: string) => `data:${mimeType};base64,${base64}`
+
+/** Some services break their base64 into lines, or write it in the alphabet of addresses. Nobody could store that. */
+function plainBase64(base64: string): string {
+  const isPlain = !['\n', '-', '_'].some((mark) => base64.includes(mark))
+  return isPlain ? base64 : Buffer.from(base64, 'base64').toString('base64')
+}
+
+export const toDataUrl = (mimeType: string, base64: string) => `data:${mimeType};base64,${plainBase64(base64)}`
 
 function sniffBase64(base64: string): string | undefined {
   const head = base64.trimStart().slice(0, INSPECTED_LENGTH)

@@ -20,7 +20,6 @@ async function get(http: HttpGet, url: string, signal: AbortSignal, failure: (st
     signal,
     redirect: 'error',
     credentials: 'omit',
-
     // The length and the digest are those of the file as it is stored.
     headers: { 'accept-encoding': 'identity', 'cache-control': 'no-cache' },
   }).catch((error: unknown) => {

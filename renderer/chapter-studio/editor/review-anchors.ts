@@ -38,6 +38,9 @@ export interface ReviewAnchorResolution {
 
 export type ReviewStatusUpdate = Pick<ChapterReviewFinding, 'id' | 'status' | 'staleReason'>
 
+/** Pasted scripts are full of hard spaces, which reviews quote as plain ones. One character stays one. */
+const withPlainSpaces = (text: string) => text.replaceAll('\u00a0', ' ')
+
 const blocksByDocument = new WeakMap<Node, { start: number; text: string }[]>()
 
 function textBlocksOf(doc: Node) {
@@ -45,8 +48,9 @@ function textBlocksOf(doc: Node) {
   if (known) return known
   const blocks: { start: number; text: string }[] = []
   doc.descendants((node, position) => {
-    if (node.isTextblock) blocks.push({ start: position + 1, text: getEditorSelectionText(node, 0, node.content.size) })
-    return !node.isTextblock
+    if (!node.isTextblock) return true
+    blocks.push({ start: position + 1, text: withPlainSpaces(getEditorSelectionText(node, 0, node.content.size)) })
+    return false
   })
   blocksByDocument.set(doc, blocks)
   return blocks
@@ -62,7 +66,7 @@ function fitsSurroundings(before: string, after: string, { prefixText, suffixTex
 /** A text that occurs only once is trusted even when its surroundings have changed. */
 export function locateText(doc: Node, sought: string, around: Surroundings): TextRange | 'missing' | 'ambiguous' {
   const occurrences = textBlocksOf(doc).flatMap(({ start, text }) =>
-    findOccurrences(text, sought).map((offset) => ({
+    findOccurrences(text, withPlainSpaces(sought)).map((offset) => ({
       range: { from: start + offset, to: start + offset + sought.length },
       fits: fitsSurroundings(text.slice(0, offset), text.slice(offset + sought.length), around),
     })),

@@ -13,6 +13,7 @@ it.each([
   ['<p>灯和灯</p>', { prefixText: '上一段\n灯和' }, 'resolved', 3],
   ['<p>灯亮</p><ul><li><p>灯灭</p></li></ul>', { suffixText: '灭了' }, 'resolved', 7],
   ['<p>灯</p><p>船</p>', { sourceText: '灯\n船' }, 'unresolved', undefined],
+  ['<p>灯&nbsp;亮</p>', { sourceText: '灯 亮' }, 'resolved', 1],
 ])('anchors a finding in %s with %j', (body, members, status, from) => {
   const [resolution] = openEditor(body).setReviewFindings([aFinding(members)])
   expect([resolution?.status, resolution?.range?.from]).toEqual([status, from])

@@ -3,14 +3,18 @@ import type { MarketNovelRecord } from '@shared/market/types'
 /** Characters of a site's own font that nobody could translate. */
 export const hasUnknownGlyphs = (text: string) => /[\uE000-\uF8FF]/.test(text)
 
-export const hasFailed = ({ status }: Pick<MarketNovelRecord, 'status'>) =>
-  status === 'download_error' || status === 'ai_error'
+/** A studio that was killed while the AI read has left the texts, and no word of it in the book's status. */
+const hasAnalysisFailed = ({ status, latestAnalysisStatus }: MarketNovelRecord) =>
+  status === 'ai_error' || (status === 'downloaded' && latestAnalysisStatus === 'error')
 
-export function bookState({ status, latestAnalysisStatus }: MarketNovelRecord) {
+export const hasFailed = (book: MarketNovelRecord) => book.status === 'download_error' || hasAnalysisFailed(book)
+
+export function bookState(book: MarketNovelRecord) {
+  const { status, latestAnalysisStatus } = book
   if (status === 'fetching') return { fill: 'busy', tone: 'primary', label: '正在下载' } as const
   if (latestAnalysisStatus === 'running') return { fill: 'busy', tone: 'primary', label: 'AI 拆解中' } as const
   if (status === 'download_error') return { fill: 'failed', tone: 'danger', label: '下载失败' } as const
-  if (status === 'ai_error') return { fill: 'failed', tone: 'danger', label: '拆解失败' } as const
+  if (hasAnalysisFailed(book)) return { fill: 'failed', tone: 'danger', label: '拆解失败' } as const
   if (status === 'analyzed') return { fill: 'full', tone: 'neutral', label: '已拆解' } as const
   return { fill: 'open', tone: 'neutral', label: '未拆解' } as const
 }

@@ -17,7 +17,7 @@ import type {
 } from '@shared/review/types'
 import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from '@shared/review/vocabulary'
 import { uniqueId } from '@shared/values'
-import { freezeEpisodes, readEpisode, toScopeChapter } from '../episode-text'
+import { findEpisode, freezeEpisodes, readEpisode, toScopeChapter } from '../episode-text'
 import type { ReviewParts } from '../loading'
 import { REVIEW_SKILL_IDS, requestWithRetry } from '../requests'
 import { CHAPTER_REVIEW_TASK_PREFIX, REVIEW_TASK } from '../state'
@@ -113,6 +113,8 @@ export async function convertDiagnosticTarget(
   const { store, sessions } = parts
   const { projectId, diagnostic, bundle, proposal } = repair
   const key = { projectId, chapterId }
+  // One that was deleted since the review can carry no card, and must not hold up the others.
+  if (!findEpisode(store, key)) return []
   const idsIn = (review: ChapterReviewSession | null) =>
     review?.findings.filter(({ repairBundleId }) => repairBundleId === bundle.id).map(({ id }) => id) ?? []
   const stored = await sessions.read(key)

@@ -9,8 +9,13 @@ import { buildContext, type Groundwork } from './context'
 import { type Lane, originOf } from './lane'
 import { askForCheck, once, type Run, taskIdOf } from './run'
 
-const PHASES = { story: '剧情', language: '语言', filmability: '可拍性' }
-type Channel = keyof typeof PHASES
+/** A language card that the local rules have led to is marked "deterministic". */
+const CHANNELS = {
+  story: { phase: '剧情', origins: ['story-ai'] },
+  language: { phase: '语言', origins: ['language-ai', 'deterministic'] },
+  filmability: { phase: '可拍性', origins: ['filmability-ai'] },
+}
+type Channel = keyof typeof CHANNELS
 
 export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane): Promise<void> {
   const { episode } = lane
@@ -18,7 +23,8 @@ export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane
   const context = buildContext(run, groundwork, episode)
 
   async function pass(channel: Channel, storyReview?: ShortDramaReviewResult): Promise<ShortDramaReviewResult> {
-    const job = lane.begin(EPISODE_CHECK_IDS[channel], channel, PHASES[channel])
+    const { phase, origins } = CHANNELS[channel]
+    const job = lane.begin(EPISODE_CHECK_IDS[channel], channel, phase)
     async function ask(): Promise<ShortDramaReviewResult> {
       const request = { task: `short-drama-review-${channel}` as const, context: { ...context, storyReview } }
       const { truncated, review, ...rest } = (await askForCheck(run, job, request)).result
@@ -30,7 +36,7 @@ export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane
       : once(run, { stage: `episode:${channel}`, chapterId, sourceContentHash }, ask))
 
     const { review, auditEvents } = result
-    const actionableCount = review.findings.filter(({ origin }) => origin === `${channel}-ai`).length
+    const actionableCount = review.findings.filter(({ origin = '' }) => origins.includes(origin)).length
     const candidateCount = actionableCount + auditEvents.filter((event) => event.channel === channel).length
     const outcome = {
       taskId: taskIdOf(run, job),

@@ -27,7 +27,7 @@ function describeProgress({ configuration, episodes, lanes, live }: Run, active:
 /** The studio may have been closed between saving an episode's review and saying so in the report. */
 async function takeOverSavedReview(run: Run, episode: FrozenEpisode): Promise<boolean> {
   const { chapterId } = episode
-  const saved = await run.sessions.read({ projectId: run.project.id, chapterId })
+  const saved = await run.sessions.read({ projectId: run.project.id, chapterId }).catch(() => null)
   if (saved?.reviewBatchId !== run.live.key.batchId) return false
   const findingIds = saved.findings.map(({ id }) => id)
   await run.live.change((report) => {

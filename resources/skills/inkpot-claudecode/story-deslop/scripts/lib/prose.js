@@ -17,7 +17,7 @@ function frontMatterLength(lines) {
   const head = lines.slice(0, FRONT_MATTER_MAX_LINES).map((line) => line.trim())
   const closing = head.indexOf('---', 1)
   if (head[0] !== '---' || closing < 0) return 0
-  return head.slice(1, closing).some((line) => /^[\w-]+:/.test(line)) ? closing + 1 : 0
+  return head.slice(1, closing).some((line) => /^[\p{L}\p{N}_-]+:/u.test(line)) ? closing + 1 : 0
 }
 
 /** @param {string[]} lines */

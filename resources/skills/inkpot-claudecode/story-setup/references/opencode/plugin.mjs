@@ -175,7 +175,7 @@ function titleTwin(file) {
 
 /** @param {string} text */
 function proseFindings(text) {
-  const body = text.replace(/^\uFEFF?---\r?\n[\w-]+:.*?\n---/s, '')
+  const body = text.replace(/^\uFEFF?---\r?\n[\p{L}\p{N}_-]+:.*?\n---/su, '')
   const lines = body
     .split('\n')
     .map((line) => line.trim())
