@@ -57,7 +57,10 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
       method: 'POST',
       path: '/api/vq-web/auth/scope',
       async handle(exchange, account) {
-        const { answer } = await toWebRequest(backend, exchange, account).call('setDuskmereScope', exchange.request.body)
+        const { answer } = await toWebRequest(backend, exchange, account).call(
+          'setDuskmereScope',
+          exchange.request.body,
+        )
         await exchange.answer.json(answer.success ? { success: true, result: { session: answer.result } } : answer)
       },
     },
