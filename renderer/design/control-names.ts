@@ -1,8 +1,10 @@
 import { uniqueId } from '@shared/values'
 
+// A searchable drop-down takes the focus on its frame, and hands it to the input when it opens.
 const KIT_CONTROLS = [
   '.n-base-selection input:not([aria-label])',
-  ':is(.n-base-selection-label, .n-base-selection-tags):not(:has(input))',
+  '.n-base-selection-label',
+  '.n-base-selection-tags',
   '[role="slider"]',
 ].join()
 

@@ -22,14 +22,19 @@ function placeOf(element: HTMLElement): Place {
   return { element, layer: child, steps }
 }
 
+const firstSeen = (candidates: Iterable<Element>) =>
+  [...candidates].find((one): one is HTMLElement => one instanceof HTMLElement && one.checkVisibility())
+
+function headingIn(element: Element): HTMLElement | undefined {
+  const heading = firstSeen(element.querySelectorAll('h1')) ?? firstSeen(element.querySelectorAll('h2'))
+  if (heading) heading.tabIndex = -1
+  return heading
+}
+
 /** The element itself, else its heading, which a second press of the same key cannot set off, else its first control. */
 function reachableIn(element: Element): HTMLElement | undefined {
-  const seen = (candidates: Iterable<Element>) =>
-    [...candidates].find((one): one is HTMLElement => one instanceof HTMLElement && one.checkVisibility())
-  if (element.matches(REACHABLE)) return seen([element])
-  const heading = seen(element.querySelectorAll('h1')) ?? seen(element.querySelectorAll('h2'))
-  if (heading) heading.tabIndex = -1
-  return heading ?? seen(element.querySelectorAll(REACHABLE))
+  if (element.matches(REACHABLE)) return firstSeen([element])
+  return headingIn(element) ?? firstSeen(element.querySelectorAll(REACHABLE))
 }
 
 /** The element itself, or what has taken its place, or else what is nearest on the same page. */
@@ -42,10 +47,10 @@ function nearestTo({ element, steps }: Place, pages: Element): HTMLElement | und
     // The row that moved up comes before the one above.
     const byDistance = [...children.slice(index), ...children.slice(0, index).reverse()]
     for (const child of byDistance) {
-      const found = reachableIn(child)
+      const found = parent === pages ? headingIn(child) : reachableIn(child)
       if (found) return found
     }
-    // The next page may still be on its way.
+    // The next page, or its heading, is still on its way.
     if (parent === pages) return
   }
 }
