@@ -47,14 +47,13 @@ test('the account channels sign in, change the team and sign out, one change at 
     result: {
       models: cloud.models.llm,
       preferredModel: cloud.models.llm[0]?.value,
-      imageModels: [],
-      preferredImageModel: 'tansy-image-v2',
     },
   })
   expect(cloud.requests.at(-1)?.headers['x-team-id']).toBe('team-drama')
+  expect(await invoke('fetchDuskmereImageModels', undefined)).toMatchObject({ success: false })
   const offered = { value: 'line::painter', label: '作图', image: { topImage: true } }
   readImageModels.mockResolvedValue([{ value: 'line::canvas', label: '仅画布', image: { isDefault: true } }, offered])
-  expect(await invoke('fetchDuskmereModels', undefined)).toMatchObject({
+  expect(await invoke('fetchDuskmereImageModels', undefined)).toMatchObject({
     result: { imageModels: [offered], preferredImageModel: 'line::painter' },
   })
   expect(await invoke('setDuskmereScope', {})).toMatchObject({ result: { activeTeamId: 'team-novel' } })

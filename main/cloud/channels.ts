@@ -5,7 +5,7 @@ import {
   selectPreferredDuskmereVideoModel,
   selectPreferredDuskmereWritingModel,
 } from '@shared/cloud/model-choice'
-import type { CloudModelCatalog, CloudModelEntry } from '@shared/cloud/types'
+import type { CloudImageLines, CloudModelCatalog, CloudModelEntry } from '@shared/cloud/types'
 import { asRecord, asText, isRecord } from '@shared/values'
 import type { CloudClient } from './client'
 
@@ -15,20 +15,21 @@ export type ScopeTransition = <T>(change: () => Promise<T>) => Promise<T>
 /** The image models of all media lines, among which the cloud marks those that are offered outside the canvas. */
 export type ReadImageModels = () => Promise<CloudModelEntry[]>
 
-async function readModelCatalog(cloud: CloudClient, readImageModels: ReadImageModels): Promise<CloudModelCatalog> {
-  // Without its media lines an account can still write.
-  const [lists, media] = await Promise.all([cloud.fetchDuskmereUserModels(), readImageModels().catch(() => [])])
+async function readModelCatalog(cloud: CloudClient): Promise<CloudModelCatalog> {
+  const lists = await cloud.fetchDuskmereUserModels()
   const models = routedEntries(lists.llm, 'writing')
-  const imageModels = media.filter(({ image }) => image?.topImage === true)
   const videoModels = routedEntries(lists.video, 'video')
   return {
     models,
     preferredModel: selectPreferredDuskmereWritingModel(models),
-    imageModels,
-    preferredImageModel: selectPreferredDuskmereImageModel(imageModels),
     videoModels,
     preferredVideoModel: selectPreferredDuskmereVideoModel(videoModels),
   }
+}
+
+async function readImageLines(readImageModels: ReadImageModels): Promise<CloudImageLines> {
+  const imageModels = (await readImageModels()).filter(({ image }) => image?.topImage === true)
+  return { imageModels, preferredImageModel: selectPreferredDuskmereImageModel(imageModels) }
 }
 
 /** What is kept per account or team. Its failure never fails the change. */
@@ -60,9 +61,11 @@ export function registerAccountChannels(
   channels.handle('hasOwnCloud', () => ({ success: true, result: cloud.hasOwnCloud }))
   channels.handle('getDuskmereSession', async () => ({ success: true, result: await cloud.getDuskmerePublicSession() }))
   channels.handle('refreshDuskmereMe', async () => ({ success: true, result: await cloud.fetchDuskmereMe() }))
-  channels.handle('fetchDuskmereModels', async () => ({
+  channels.handle('fetchDuskmereModels', async () => ({ success: true, result: await readModelCatalog(cloud) }))
+  // Without its media lines an account can still write.
+  channels.handle('fetchDuskmereImageModels', async () => ({
     success: true,
-    result: await readModelCatalog(cloud, readImageModels),
+    result: await readImageLines(readImageModels),
   }))
 
   channels.handle('loginDuskmere', async (request) => {

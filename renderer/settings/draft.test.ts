@@ -1,6 +1,6 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import type { CloudModelCatalog } from '@shared/cloud/types'
-import { CLOUD_IMAGE_MODEL } from '@shared/settings/cloud-lines'
+import { CLOUD_IMAGE_MODEL, CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { normalizeAiProfile, normalizeAppSettings } from '@shared/settings/normalize'
 import { expect, test } from 'vitest'
 import {
@@ -8,6 +8,7 @@ import {
   addProfile,
   applyCloudImageModel,
   draftOf,
+  reconcileImageModel,
   removeActiveProfile,
   writeDraftToStore,
 } from './draft'
@@ -48,6 +49,16 @@ test('edits reach the store only on saving, and then requests use the active pro
   removeActiveProfile(draft)
   writeDraftToStore(draft, store)
   expect(store.appSettings).toMatchObject({ model: 'fast', aiProfiles: [{ name: '云端线路' }] })
+})
+
+test('a chosen image line stays until a list that was read lacks it', () => {
+  const { imageModels, preferredImageModel, ...unread } = CATALOG
+  const offered = { ...CATALOG, imageModels: [{ value: 'ink', label: '水墨' }], preferredImageModel: 'ink' }
+  const draft = { ...normalizeAppSettings(), imageProvider: CLOUD_IMAGE_PROVIDER, imageModel: 'oil' }
+  reconcileImageModel(draft, unread)
+  expect(draft.imageModel).toBe('oil')
+  reconcileImageModel(draft, offered)
+  expect(draft.imageModel).toBe('ink')
 })
 
 test('lines of local executors are never offered, and a withdrawn line says so', () => {

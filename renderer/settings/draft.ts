@@ -42,7 +42,7 @@ export function removeActiveProfile(draft: PageSettings): void {
 }
 
 function preferredImageModel(catalog: CloudModelCatalog | null): string {
-  if (!catalog) return CLOUD_IMAGE_MODEL
+  if (!catalog?.imageModels) return CLOUD_IMAGE_MODEL
   const lines = supportedLines(catalog.imageModels)
   const preferred =
     lines.find(({ value }) => value === catalog.preferredImageModel) ?? lines.find(({ image }) => image?.isDefault)
@@ -58,9 +58,9 @@ export function hasUnsupportedImageRoute({ imageProvider, imageModel }: PageSett
   return isUnsupportedLocalRoute(imageProvider) || isUnsupportedLocalRoute(imageModel)
 }
 
-/** A cloud image model that the account no longer has gives way to the preferred one. */
+/** A cloud image model that the account no longer has gives way to the preferred one. An unread list says nothing. */
 export function reconcileImageModel(draft: PageSettings, catalog: CloudModelCatalog): void {
-  if (draft.imageProvider !== CLOUD_IMAGE_PROVIDER || hasUnsupportedImageRoute(draft)) return
+  if (!catalog.imageModels || draft.imageProvider !== CLOUD_IMAGE_PROVIDER || hasUnsupportedImageRoute(draft)) return
   const isOffered = supportedLines(catalog.imageModels).some(({ value }) => value === draft.imageModel)
   if (!isOffered) draft.imageModel = preferredImageModel(catalog)
 }

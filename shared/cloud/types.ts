@@ -98,12 +98,15 @@ export interface CloudModelLists {
   lipsync: CloudModelEntry[]
 }
 
-/** The lines among which a page lets the author choose. */
-export interface CloudModelCatalog {
-  models: CloudModelEntry[]
-  preferredModel: string
+export interface CloudImageLines {
   imageModels: CloudModelEntry[]
   preferredImageModel: string
+}
+
+/** The lines among which a page lets the author choose. Those for images are absent until their own list was read. */
+export interface CloudModelCatalog extends Partial<CloudImageLines> {
+  models: CloudModelEntry[]
+  preferredModel: string
   videoModels: CloudModelEntry[]
   preferredVideoModel: string
 }

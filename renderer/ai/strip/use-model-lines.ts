@@ -1,4 +1,5 @@
 import { platformApi } from '@renderer/platform/api'
+import { withImageLines } from '@renderer/settings/image-lines'
 import { useAppStore } from '@renderer/store'
 import { isUnsupportedLocalRoute, supportedLines } from '@shared/cloud/supported-lines'
 import type { CloudModelCatalog } from '@shared/cloud/types'
@@ -37,7 +38,7 @@ export function useModelLines(warn: (text: string) => unknown) {
     store.updateActiveAiProfileModel(preferred, 'cloud-default')
   }
 
-  function correctImageModel(preferred: string): void {
+  function correctImageModel(preferred = ''): void {
     const { imageProvider, imageModel } = store.appSettings
     const isListed = imageLines.value.some(({ value }) => value === imageModel)
     if (imageProvider === CLOUD_IMAGE_PROVIDER && !isListed) chooseImageModel(preferred)
@@ -48,11 +49,15 @@ export function useModelLines(warn: (text: string) => unknown) {
     isFetchingModels.value = true
     const answer = await platformApi.fetchDuskmereModels().catch(() => undefined)
     if (request !== latestRequest) return
-    isFetchingModels.value = false
     catalog.value = answer?.success ? answer.result : null
-    if (!catalog.value) return
-    correctWritingModel(catalog.value.preferredModel)
-    correctImageModel(catalog.value.preferredImageModel)
+    if (catalog.value) {
+      correctWritingModel(catalog.value.preferredModel)
+      const complete = await withImageLines(catalog.value)
+      if (request !== latestRequest) return
+      catalog.value = complete
+      correctImageModel(complete.preferredImageModel)
+    }
+    isFetchingModels.value = false
   }
 
   return { catalog, writingLines, imageLines, selectionMode, isFetchingModels, handleFetchModels, chooseImageModel }
