@@ -10,7 +10,6 @@ import { createVqRouter, createVqRouterHistory } from './router/routes'
 import App from './shell/App.vue'
 import { applyProductDocumentTitle } from './shell/brand'
 import { installRendererErrorReporting } from './shell/error-reporting'
-import { keepFocusOfBusyButtons } from './shell/keep-focus'
 import { installWebFoundation } from './shell/web-foundation'
 import { useAppStore } from './store'
 
@@ -35,7 +34,6 @@ async function bootstrap() {
   installWebFoundation(app, createVqRouter(createVqRouterHistory(hasDesktopBridge() ? 'hash' : 'web')))
   const store = useAppStore()
   app.mount('#app')
-  keepFocusOfBusyButtons()
   startRendererPerformanceDiagnostics()
   // In a browser the works can only be asked for once it is known whose they are; the shell does it then.
   if (hasDesktopBridge()) await store.initialize()

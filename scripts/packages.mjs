@@ -33,7 +33,8 @@ export async function ensurePackages() {
     return
   }
   console.log('正在安装依赖，首次安装需要几分钟……')
-  const installed = await run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund'], {
+  // Errors only: a package that asks for a newer Node than it needs would alarm a new user.
+  const installed = await run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'], {
     shell: process.platform === 'win32',
   })
   if (!installed) throw new Error('依赖安装失败：请确认网络可用，并已安装 C++ 编译器、make 和 Python 3。')

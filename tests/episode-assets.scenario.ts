@@ -151,7 +151,7 @@ test('an episode shows what it needs, what is missing, and which picture stands 
   // The episode is read also where it never writes the name.
   await dialog.getByRole('textbox', { name: '补漏名称' }).fill('赵船工')
   await button(dialog, '定位正文').click()
-  await dialog.getByText('找到 0 处，将阅读 1 / 1 章').waitFor()
+  await dialog.getByText('找到 0 处，将阅读 1 / 1 集').waitFor()
   await button(dialog, '返回').click()
   await clickChapter(studio, '第2集：渡口')
   await missing.waitFor({ state: 'detached' })

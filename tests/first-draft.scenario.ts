@@ -30,7 +30,7 @@ const SCRIPT = [
 const issue = (severity: string, ref: string) => ({ severity, category: 'dialogue', ref, hint: `改写${ref}` })
 const FAILED_AUDIT = { json: { audit: { pass: false, wordCount: 700, issues: [issue('critical', '结尾')] } } }
 
-const progress = (page: Page) => page.getByRole('dialog', { name: /执行中$/ })
+const progress = (page: Page) => page.getByRole('dialog', { name: /^AI (初稿|单集剧本)/ })
 const editor = (page: Page) => page.getByRole('textbox', { name: '正文', exact: true })
 const storedText = (studio: Studio, id = 'c1') =>
   studio.query<{ content: string }>('SELECT content FROM chapters WHERE id = ?', id)[0]?.content

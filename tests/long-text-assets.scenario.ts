@@ -37,8 +37,8 @@ test('a book is read in the background, and its assets arrive by themselves', as
   await openPanel(studio, '雾港来信', '角色图鉴')
   await extractAll(page)
   await page.getByRole('dialog', { name: '全部资产提取 · 雾港来信' }).waitFor()
-  await taskShows(page, '等待审核')
   for (const kind of ['角色', '场景', '道具']) await taskShows(page, `${kind} · 已入库`)
+  await taskPanel(page).getByText('自动处理完成 · 已保存').waitFor()
   await expect
     .poll(() => page.getByRole('region', { name: '章节' }).getByText('已保存', { exact: true }).count())
     .toBe(6)

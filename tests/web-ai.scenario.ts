@@ -12,7 +12,7 @@ const ASSISTANT = 'chapter-assistant'
 const DRAFT = 'chapter-first-draft'
 const TEXT = '雨停的时候，渡口只剩下最后一条船。'.repeat(40)
 
-const progress = (page: Page) => page.getByRole('dialog', { name: /执行中$/ })
+const progress = (page: Page) => page.getByRole('dialog', { name: /^AI (初稿|单集剧本)/ })
 const manuscript = (page: Page) => page.getByRole('textbox', { name: '正文', exact: true })
 const expectText = (page: Page, text: string) => expect.poll(() => manuscript(page).textContent()).toBe(text)
 

@@ -143,18 +143,18 @@ test('an image is kept under the name that the gateway expects, and reported onc
 test('an image whose answer was cut off is found again, also by the next backend and after a broken download', async () => {
   const output = '/output/managed-cloud-image/token/0/result.png'
   let isDrawn = false
+  const unknown = { status: 404, json: { success: false, error: 'CANVAS_MANAGED_IMAGE_RECOVERY_NOT_FOUND' } }
+  const pending = { success: false, error: 'CANVAS_MANAGED_IMAGE_RECOVERY_PENDING', retryable: true }
+  const whileDrawing = inTurn(...Array(5).fill(unknown), { status: 409, json: pending })
   const host = await startTestHost({
     ...CATALOG,
     '/api/v2/proxy/image': () => 'cut',
-    '/api/v2/vq/image-recover': () =>
-      isDrawn
-        ? { json: { success: true, resultUrls: [output] } }
-        : { status: 409, json: { success: false, error: 'CANVAS_MANAGED_IMAGE_RECOVERY_PENDING', retryable: true } },
+    '/api/v2/vq/image-recover': () => (isDrawn ? { json: { success: true, resultUrls: [output] } } : whileDrawing()),
     [output]: inTurn({ status: 502, json: {} }, { bytes: PNG, type: 'image/png' }),
   })
   const first = await host.start()
   const { id } = await first.generate({ kind: 'image' })
-  await vi.waitFor(() => expect(submissions(host.requests, '/api/v2/vq/image-recover').length).toBeGreaterThan(2))
+  await vi.waitFor(() => expect(submissions(host.requests, '/api/v2/vq/image-recover').length).toBeGreaterThan(6))
   await first.stop()
   isDrawn = true
   const second = await host.start()

@@ -57,9 +57,10 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
       method: 'POST',
       path: '/api/vq-web/auth/scope',
       async handle(exchange, account) {
-        const { activeOrganizationId, activeTeamId } = exchange.request.body
-        const scope = { activeOrganizationId: asText(activeOrganizationId), activeTeamId: asText(activeTeamId) }
-        const { answer } = await toWebRequest(backend, exchange, account).call('setDuskmereScope', scope)
+        const { answer } = await toWebRequest(backend, exchange, account).call(
+          'setDuskmereScope',
+          exchange.request.body,
+        )
         await exchange.answer.json(answer.success ? { success: true, result: { session: answer.result } } : answer)
       },
     },

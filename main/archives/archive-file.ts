@@ -4,7 +4,7 @@ import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { crc32 } from 'node:zlib'
 import { damagedEntry } from '@shared/archives/entries'
-import { errorCode, errorMessage, parseJson } from '@shared/values'
+import { errorCode, parseJson } from '@shared/values'
 import { type Entry, openPromise, type ZipFile } from 'yauzl'
 
 const FILE_TYPE_BITS = 0o170000
@@ -52,7 +52,9 @@ async function* checkedBytes(zip: ZipFile, entry: Entry | undefined, name: strin
 }
 
 function unreadable(error: unknown): never {
-  throw isSystemError(error) ? error : new Error(`文件不是 zip 格式的归档包，或者已不完整：${errorMessage(error)}`)
+  throw isSystemError(error)
+    ? error
+    : new Error('文件不是 zip 格式的归档包，或者已不完整；请选择由“导出项目归档”保存的文件。')
 }
 
 export async function withArchiveFile<T>(filePath: string, work: (archive: ArchiveFile) => Promise<T>): Promise<T> {

@@ -37,6 +37,12 @@ test('the account channels sign in, change the team and sign out, one change at 
     error: '当前账号不属于该团队，请刷新账号状态后重试。',
   })
   expect(await invoke('setDuskmereScope', DRAMA_TEAM)).toMatchObject({ result: DRAMA_TEAM })
+  for (const wrong of [undefined, 7, { activeOrganizationId: 'org-local', activeTeamId: { id: 'team-novel' } }]) {
+    expect(await invoke('setDuskmereScope', wrong as never)).toMatchObject({
+      error: expect.stringContaining('团队无效'),
+    })
+  }
+  expect(await client.getDuskmerePublicSession()).toMatchObject(DRAMA_TEAM)
   expect(await invoke('fetchDuskmereModels', undefined)).toMatchObject({
     result: {
       models: cloud.models.llm,

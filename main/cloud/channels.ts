@@ -6,7 +6,7 @@ import {
   selectPreferredDuskmereWritingModel,
 } from '@shared/cloud/model-choice'
 import type { CloudModelCatalog, CloudModelEntry } from '@shared/cloud/types'
-import { asRecord, asText } from '@shared/values'
+import { asRecord, asText, isRecord } from '@shared/values'
 import type { CloudClient } from './client'
 
 /** Runs one change of account or team at a time, after the work that belongs to the old one has ended. */
@@ -78,6 +78,9 @@ export function registerAccountChannels(
 
   channels.handle('setDuskmereScope', async (request) => {
     const { activeOrganizationId, activeTeamId } = asRecord(request)
+    // Read as "none", anything else would lead from the team to the account's own works.
+    const isGiven = [activeOrganizationId, activeTeamId].every((id) => (id ?? '') === asText(id))
+    if (!isRecord(request) || !isGiven) throw new Error('要切换到的团队无效，请重新选择。')
     const scope = { activeOrganizationId: asText(activeOrganizationId), activeTeamId: asText(activeTeamId) }
     return { success: true, result: await changeAccount(() => cloud.setDuskmereActiveScope(scope), 'afterScopeChange') }
   })

@@ -20,4 +20,4 @@ export async function readShownImageAsDataUrl(source: string): Promise<string | 
   return answer?.ok ? readImageFileAsDataUrl(await answer.blob()) : undefined
 }
 
-export const pickImageFiles = ({ multiple = true } = {}) => pickFiles({ accept: 'image/*', multiple })
+export const pickImageFiles = ({ multiple = true, accept = 'image/*' } = {}) => pickFiles({ accept, multiple })

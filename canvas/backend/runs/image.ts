@@ -15,19 +15,24 @@ import {
   SEARCHES,
 } from './task'
 
+/** Some clouds know of a picture only once it is drawn, and it is paid for by then. */
+const LONGEST_DRAWING_MS = 10 * 60_000
+
 /** Asks what became of the request. It is never sent a second time. */
 async function findImages(task: GenerationTask, cause?: unknown): Promise<UnknownRecord> {
   const { gateway, run, projectId, update, pause } = task
   update({ state: 'searching', message: cause ? failureOf(cause) : undefined })
   // Where the gateway itself told of the failure, the cloud's first answer is the last word.
-  let searchesLeft = cause instanceof GatewayError ? 1 : SEARCHES
+  const isToldOf = cause instanceof GatewayError
+  const mayBeDrawn = () => !isToldOf && Date.now() < Date.parse(run.startedAt) + LONGEST_DRAWING_MS
+  let searchesLeft = isToldOf ? 1 : SEARCHES
   for (let attempt = 1; ; attempt++) {
     try {
       return await gateway.getJson(query('/api/v2/vq/image-recover', { clientTaskId: run.requestId, projectId }))
     } catch (error) {
       const isUnknown = error instanceof GatewayError && error.status === 404
       const isPending = error instanceof GatewayError && error.code === 'CANVAS_MANAGED_IMAGE_RECOVERY_PENDING'
-      if (isUnknown && --searchesLeft <= 0) throw cause ?? new Error(NEVER_ARRIVED)
+      if (isUnknown && --searchesLeft <= 0 && !mayBeDrawn()) throw cause ?? new Error(NEVER_ARRIVED)
       if (!isUnknown && !isPending && !isPassing(error)) throw error
       if (isPending) update({ state: 'generating', message: undefined })
     }

@@ -79,7 +79,7 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
       retries.scheduleWorkspaceCloudOutboxRetry(projectId, waiting.nextAttemptAt)
       return false
     }
-    await push.sendOperation(waiting)
+    await push.resendOperation(waiting)
     return true
   }
 
@@ -115,7 +115,7 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
     summary.pulled += pulled.applied
     summary.conflicts += pulled.conflicts.length
     if (!canSend || isStopped) return
-    const pushed = await push.pushDirtyEntities(projectId)
+    const pushed = await push.pushDirtyEntities(projectId, { forgetsRefusals: reason === 'user-retry' })
     summary.pushed += pushed.pushed
     summary.conflicts += pushed.conflicts.length
     if (pushed.failure) throw pushed.failure

@@ -89,6 +89,8 @@ export interface OutgoingOptions {
   localFileExists(localPath: string): boolean
   /** Sends records without the files that are neither here nor in the cloud, instead of holding them back. */
   dropsMissingFiles?: boolean
+  /** Whether the cloud has refused just this, which must hold up nothing else. */
+  isRefused?(change: WorkspaceEntityChange): boolean
 }
 
 export interface OutgoingPatches {
@@ -116,7 +118,7 @@ function withoutMissingFiles(
 export function readOutgoingPatches(
   db: SqliteDatabase,
   binding: WorkspaceCloudProjectBinding,
-  { canSendAssociations, localFileExists, dropsMissingFiles }: OutgoingOptions,
+  { canSendAssociations, localFileExists, dropsMissingFiles, isRefused = () => false }: OutgoingOptions,
 ): OutgoingPatches {
   const { localProjectId: projectId, cloudProjectId, cloudRevision, ownerType } = binding
   const isTeam = ownerType === 'team'
@@ -141,9 +143,12 @@ export function readOutgoingPatches(
   const { primary, deferredAssetDeletes } = partitionWorkspacePatchesForReferenceSafePush(
     complete.filter((change) => !isAssociation(change)),
   )
-  const patches = [primary, complete.filter(isAssociation)].flatMap(inWorkspacePatchBatches).map(patchOf)
+  const inPatches = (...groups: WorkspaceEntityChange[][]) => groups.flatMap(inWorkspacePatchBatches).map(patchOf)
+  const sendable = [primary, complete.filter(isAssociation)]
+  const patches = inPatches(...sendable.map((changes) => changes.filter((change) => !isRefused(change))))
   const listOrder = isTeam ? undefined : readListOrderToSend(db, projectId)
   // Last, when the cloud has every record that it names.
   if (listOrder) patches.push({ ...(patches.pop() ?? patchOf([])), listOrder })
-  return { patches, deferred: inWorkspacePatchBatches(deferredAssetDeletes).map(patchOf) }
+  patches.push(...inPatches(...sendable.map((changes) => changes.filter(isRefused))))
+  return { patches, deferred: inPatches(deferredAssetDeletes) }
 }

@@ -27,6 +27,7 @@ import {
 import { markProjectPushed } from '../state/settled'
 import { acceptedEntities, reportedConflicts } from './answers'
 import { readOutgoingPatches } from './outgoing'
+import { createRefusedChanges, partsOf } from './refused'
 import type { RetryTimers } from './retry-timers'
 
 export interface ProjectPushResult extends Omit<CloudPushOutcome, 'error'> {
@@ -35,6 +36,8 @@ export interface ProjectPushResult extends Omit<CloudPushOutcome, 'error'> {
 }
 
 const PUSH_FAILED = '推送云端作品增量失败'
+/** After as many refusals in a row, the cloud refuses everything, and no patch is parted any more. */
+const MAX_REFUSALS_IN_A_ROW = 8
 
 /** The cloud objects to what this patch holds; another may pass. */
 const isAboutThisPatch = (error: unknown) =>
@@ -50,6 +53,7 @@ export interface PushSteps {
 /** Sends the changes of one project. All operations belong under the project's lock. */
 export function createProjectPush(context: CloudSyncContext, retries: RetryTimers, steps: PushSteps) {
   const { client, workspace } = context
+  const refused = createRefusedChanges()
 
   function noteAnswer(db: SqliteDatabase, operation: CloudWorkspaceOutboxOperation, answer: Partial<PatchAnswer>) {
     const { operationId, projectId, changes, listOrder } = operation
@@ -95,24 +99,49 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
     }
   }
 
+  /** Sends what an earlier run left unanswered. What the cloud objects to is still marked, and goes out anew. */
+  async function resendOperation(operation: CloudWorkspaceOutboxOperation): Promise<void> {
+    await sendOperation(operation).catch((error) => {
+      if (!isAboutThisPatch(error)) throw error
+    })
+  }
+
   /** Stops at the first failure that would meet the other patches too. */
   async function sendPatches(patches: readonly OutboxInput[], result: ProjectPushResult): Promise<void> {
     const db = await workspace.ensureWorkspaceDb()
-    for (const patch of patches) {
+    const waiting = [...patches]
+    let refusals = 0
+    for (let patch = waiting.shift(); patch; patch = waiting.shift()) {
+      const operation = createCloudWorkspaceOutboxOperation(db, patch)
       try {
-        const sent = await sendOperation(createCloudWorkspaceOutboxOperation(db, patch))
+        const sent = await sendOperation(operation)
+        refusals = 0
+        refused.noteAccepted(patch)
         result.pushed += sent.pushed
         result.conflicts.push(...sent.conflicts)
         result.push = sent.push
       } catch (error) {
+        const isRefusal = isAboutThisPatch(error)
+        const mayPart = isRefusal && ++refusals < MAX_REFUSALS_IN_A_ROW && !patch.changes.every(refused.has)
+        const parts = mayPart ? partsOf(patch) : []
+        if (parts.length > 0) {
+          markCloudWorkspaceOutboxSucceeded(db, operation.operationId)
+          waiting.unshift(...parts)
+          continue
+        }
         result.failure ??= error
-        if (!isAboutThisPatch(error)) return
+        if (!isRefusal) return
+        refused.noteRefused(patch)
       }
     }
   }
 
   /** All that the automatic sync may send. No other operation of the project may be waiting. */
-  async function pushDirtyEntities(projectId: string, { dropsMissingFiles = false } = {}): Promise<ProjectPushResult> {
+  async function pushDirtyEntities(
+    projectId: string,
+    { dropsMissingFiles = false, forgetsRefusals = false } = {},
+  ): Promise<ProjectPushResult> {
+    if (forgetsRefusals) refused.forget(projectId)
     // A file that does not get there only holds back the records that show it.
     const missingFile = await steps.uploadFilesOfProject(projectId).then(
       () => undefined,
@@ -126,7 +155,12 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
       assertSyncActive(binding)
       // What they hold is still marked, and goes out anew.
       retireBlockedCloudWorkspaceOutboxOperations(db, projectId)
-      return readOutgoingPatches(db, binding, { canSendAssociations, localFileExists, dropsMissingFiles })
+      return readOutgoingPatches(db, binding, {
+        canSendAssociations,
+        localFileExists,
+        dropsMissingFiles,
+        isRefused: refused.has,
+      })
     })
     const result: ProjectPushResult = { pushed: 0, conflicts: [] }
     await sendPatches(patches, result)
@@ -140,16 +174,19 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
       const db = await workspace.ensureWorkspaceDb()
       assertSyncActive(readWorkspaceCloudProjectBinding(db, projectId))
       const waiting = readActiveCloudWorkspaceOutboxOperation(db, projectId)
-      if (waiting) await sendOperation(waiting)
+      if (waiting) await resendOperation(waiting)
       // After a conflict the project is read from the beginning; on top of nothing, every edit would be another one.
       const binding = readWorkspaceCloudProjectBinding(db, projectId)
       if (binding?.cloudRevision === 0) await pullCloudChangesForBoundProject(context, binding.cloudProjectId)
-      const { failure, ...result } = await pushDirtyEntities(projectId, { dropsMissingFiles: true })
+      const { failure, ...result } = await pushDirtyEntities(projectId, {
+        dropsMissingFiles: true,
+        forgetsRefusals: true,
+      })
       return failure ? { ...result, error: errorMessage(failure, PUSH_FAILED) } : result
     } catch (error) {
       return { pushed: 0, conflicts: [], error: errorMessage(error, PUSH_FAILED) }
     }
   }
 
-  return { sendOperation, pushDirtyEntities, tryPush }
+  return { resendOperation, pushDirtyEntities, tryPush }
 }

@@ -4,6 +4,7 @@ import { entityKey } from '@shared/cloud-sync/entity-types'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { asRecord } from '@shared/values'
 import { expect, it, vi } from 'vitest'
+import { CloudWorkspaceHttpError } from '../answers'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { edit, type Machine, openBoundWorkspace, openOnTwoMachines, retrySync } from '../testing'
 import { requestAfterMarks } from './after-marks'
@@ -86,6 +87,43 @@ it.each<[string, object, string]>([
   expect(await retrySync(a)).toMatchObject({ errors: [], state: { status: 'synced', lastError: '' } })
   await retrySync(b)
   expect(await nameAt(b)).toBe('林夜')
+})
+
+it('a record that the cloud refuses holds up no other, and is hunted for only once', async () => {
+  const { a, b } = await openDrama('personal')
+  const { client } = a
+  const send = client.pushCloudWorkspaceProjectPatch
+  let refusesAll = false
+  const push = vi.spyOn(client, 'pushCloudWorkspaceProjectPatch').mockImplementation(async (id, request) => {
+    const isRefused = refusesAll || JSON.stringify(request).includes('禁词')
+    if (isRefused) throw new CloudWorkspaceHttpError('内容不合规', { status: 422 })
+    return send(id, request)
+  })
+  const cast = Array.from({ length: 50 }, (_, index) => aCharacter({ id: `n${index}`, name: index ? '路人' : '禁词' }))
+  await edit(a, ({ workspaces: { p1 } }) => void p1!.characters.push(...cast))
+  await a.flush('p1')
+  await b.flush('p1')
+  expect((await b.load()).workspaces.p1!.characters).toHaveLength(50)
+
+  push.mockClear()
+  await rename(a, '林夜')
+  await a.flush('p1')
+  await b.flush('p1')
+  expect(await nameAt(b)).toBe('林夜')
+  expect(push).toHaveBeenCalledTimes(2)
+
+  refusesAll = true
+  await edit(a, ({ workspaces: { p1 } }) => {
+    for (const character of p1!.characters) character.name += '甲'
+  })
+  push.mockClear()
+  expect(await retrySync(a)).toMatchObject({ pushed: 0, state: { status: 'error', lastError: '内容不合规' } })
+  expect(push.mock.calls.length).toBeLessThan(20)
+  refusesAll = false
+  await edit(a, ({ workspaces: { p1 } }) => void (p1!.characters.find(({ id }) => id === 'n0')!.name = '掌柜'))
+  expect(await retrySync(a)).toMatchObject({ errors: [], state: { status: 'synced', lastError: '' } })
+  await retrySync(b)
+  expect(recordsOf(b)).toEqual(recordsOf(a))
 })
 
 it('what was edited without a connection goes by itself when it is back', async () => {

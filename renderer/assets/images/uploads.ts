@@ -7,6 +7,15 @@ import type { AssetEditor } from '../editor'
 import { type AssetKit, isSameOwner } from '../kit'
 import { storeImage } from './storing'
 
+export const STORABLE_IMAGES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif']
+const OTHER_FORMAT = '只能保存 PNG、JPEG、WebP 和静态 GIF 图片'
+/** The host's answers that are no words for an author. */
+const REASONS = new Map([
+  ['GENERATED_IMAGE_FORMAT_INVALID', OTHER_FORMAT],
+  ['GENERATED_IMAGE_ANIMATION_UNSUPPORTED', '动图不能保存，请换成静态图片'],
+  ['GENERATED_IMAGE_TOO_LARGE', '图片过大'],
+])
+
 export interface Upload {
   key: symbol
   owner: ImageOwner
@@ -25,6 +34,7 @@ export function useImageUploads(kit: AssetKit, editor: AssetEditor) {
   }
 
   async function storeFile({ key, owner, file }: Upload) {
+    if (!STORABLE_IMAGES.includes(file.type)) throw new Error(OTHER_FORMAT)
     const dataUrl = await readImageFileAsDataUrl(file)
     uploads.value = uploads.value.map((held) => (held.key === key ? { ...held, preview: dataUrl } : held))
     return storeImage(kit, owner, { dataUrl }, { failure: `上传 ${file.name || '图片'} 失败`, markUnread: false })
@@ -33,18 +43,23 @@ export function useImageUploads(kit: AssetKit, editor: AssetEditor) {
   /** In the order chosen, since the first may become the cover. */
   async function storeSet(set: readonly Upload[]): Promise<void> {
     await kit.ensureSaved()
-    let failed = 0
+    const reasons: string[] = []
     let warning: string | undefined
     for (const upload of set) {
       try {
         warning = (await storeFile(upload)).warning ?? warning
       } catch (error) {
-        failed++
-        console.warn(`[workspace-image-upload] ${kit.kind.kind} image failed:`, errorMessage(error))
+        const reason = errorMessage(error)
+        reasons.push(REASONS.get(reason) ?? reason)
+        console.warn(`[workspace-image-upload] ${kit.kind.kind} image failed:`, reason)
       }
       forget([upload])
     }
-    if (failed > 0) message.warning(`${set.length - failed} 张${label}图片已保存，${failed} 张上传失败，请重新选择`)
+    const failed = reasons.length
+    if (failed > 0) {
+      const why = [...new Set(reasons)].join('；')
+      message.warning(`${set.length - failed} 张${label}图片已保存，${failed} 张上传失败，请重新选择：${why}`)
+    }
     if (warning) message.warning(warning)
     else if (failed === 0) message.success(`已上传 ${set.length} 张${label}图片`)
   }

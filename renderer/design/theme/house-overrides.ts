@@ -369,6 +369,7 @@ export function createHouseOverrides(theme = 'ocean', dark = false, darkStyle = 
     },
     Alert: {
       padding: '8px 12px',
+      closeMargin: '8px 12px 0 0',
       colorInfo: s.bgWeak,
       colorSuccess: s.bgWeak,
       colorWarning: s.bgWeak,

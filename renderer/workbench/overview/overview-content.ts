@@ -70,7 +70,7 @@ function* allEntries({ workspace, words, query, chapterText }: QuickEntrySource)
   for (const { id, title, content } of workspace.inspirationEntries)
     yield { id: `inspiration-${id}`, type: '灵感', title, description: content, panel: 'inspiration' }
   for (const { id, title, summary } of workspace.outlineItems)
-    yield { id: `outline-${id}`, type: '大纲', title, description: summary, panel: 'outline' }
+    yield { id: `outline-${id}`, type: words.outline, title, description: summary, panel: 'outline' }
   for (const chapter of workspace.chapters) {
     const { id, title } = chapter
     yield {

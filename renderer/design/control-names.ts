@@ -1,0 +1,31 @@
+import { uniqueId } from '@shared/values'
+
+// A searchable drop-down takes the focus on its frame, and hands it to the input when it opens.
+const KIT_CONTROLS = [
+  '.n-base-selection input:not([aria-label])',
+  '.n-base-selection-label',
+  '.n-base-selection-tags',
+  '[role="slider"]',
+].join()
+
+/**
+ * The kit's drop-downs and sliders take no name: an `aria-label` ends up on their frame, where no reader looks. This
+ * passes it on to the control, or else the caption of the group around it.
+ */
+export function nameControls(within: Element): void {
+  for (const control of within.querySelectorAll(KIT_CONTROLS)) {
+    const caption = control.closest('.n-select[aria-label]') ?? control.closest('fieldset')?.querySelector('legend')
+    if (!caption) continue
+    caption.id ||= uniqueId('caption')
+    control.setAttribute('aria-labelledby', caption.id)
+    if (!control.matches('input, [role]')) control.role = 'combobox'
+  }
+}
+
+/** Those outside a form get theirs when the keyboard comes to them. */
+export function nameControlsInUse(): void {
+  document.addEventListener('focusin', ({ target }) => {
+    const frame = target instanceof Element && target.closest('.n-select, .n-slider')
+    if (frame) nameControls(frame)
+  })
+}

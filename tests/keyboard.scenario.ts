@@ -1,0 +1,46 @@
+// Where the keyboard's focus goes when what held it is gone, and what a reader calls the kit's controls.
+import { aCharacter, aPayload } from '@shared/testing/builders'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openStudio } from './harness'
+import { button } from './harness/home'
+import { card, choosePanel, openPanel } from './harness/workbench'
+
+const focused = (page: Page) =>
+  expect.poll(() =>
+    page.evaluate(() => {
+      const { ariaLabel, textContent } = document.activeElement ?? {}
+      return document.activeElement === document.body ? 'nowhere' : (ariaLabel ?? textContent)
+    }),
+  )
+
+test('an author who only uses the keyboard never loses the place', async () => {
+  const inspirationEntries = ['停摆的怀表', '第二封信', '灯塔'].map((title, at) => ({ id: `i${at}`, title }))
+  const characters = ['林晚', '周砚'].map((name) => aCharacter({ id: name, name }))
+  const studio = await openStudio({ workspace: aPayload({ inspirationEntries, characters }) })
+  const { page } = studio
+  await button(page, '番茄风向标').press('Enter')
+  await focused(page).toBe('番茄风向标')
+  await button(page, '返回项目中心').press('Enter')
+  await focused(page).toBe('我的作品')
+
+  await openPanel(studio, '雾港来信', '灵感')
+  for (const [title, next] of [
+    ['第二封信', /^灯塔/],
+    ['灯塔', /^停摆的怀表/],
+  ] as const) {
+    await button(card(page, title), '更多操作').press('Enter')
+    await page.locator('.n-dropdown-menu').getByText('删除灵感').waitFor()
+    for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+    await button(page, '确认删除').press('Enter')
+    await focused(page).toMatch(next)
+  }
+
+  await choosePanel(page, '关系')
+  await button(page, '新建关系').press('Enter')
+  const dialog = page.getByRole('dialog', { name: '新建关系' })
+  await dialog.getByRole('slider', { name: '关系强度' }).press('ArrowRight')
+  await dialog.getByRole('textbox', { name: '另一方', exact: true }).press('Escape')
+  await focused(page).toBe('新建关系')
+  expect(studio.pageErrors).toEqual([])
+})
