@@ -99,7 +99,7 @@ test.each(PANELS)(
     await answerQuestion(page, '删除')
     await shown(page, `已删除${label}图片，团队云正在后台同步`)
     await uploadImages(studio, files)
-    await shown(page, `2 张${label}图片已保存，1 张上传失败，请重新选择`)
+    await page.getByText(`2 张${label}图片已保存，1 张上传失败，请重新选择`).waitFor()
     release()
     await shown(page, texts.retouched)
     await expect.poll(() => picturesOf(tiles())).toEqual(['A', 'first', 'third', 'other'])

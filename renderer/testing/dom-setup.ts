@@ -1,3 +1,5 @@
+import { afterAll } from 'vitest'
+
 // What the component kit asks of a browser and jsdom does not have.
 const ignore = () => {}
 
@@ -17,3 +19,17 @@ Object.assign(window, {
     disconnect = ignore
   },
 })
+
+// A page's timers end with it. Node's would go on while a busy machine ends the worker, and find no window.
+const { clearTimeout: end } = globalThis
+const timers: number[] = []
+const remembered: ProxyHandler<typeof setTimeout> = {
+  apply(start, self, args) {
+    const timer = Reflect.apply(start, self, args)
+    timers.push(timer)
+    return timer
+  },
+}
+globalThis.setTimeout = new Proxy(globalThis.setTimeout, remembered)
+globalThis.setInterval = new Proxy(globalThis.setInterval, remembered)
+afterAll(() => timers.forEach(end))

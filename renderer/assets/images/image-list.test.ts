@@ -157,7 +157,9 @@ it('says why a picture cannot be stored', async () => {
   await pass(100)
   await uploaded
   await pass(0)
-  expect(pageText()).toContain('2 张上传失败：只能保存 PNG、JPEG、WebP 和静态 GIF 图片；动图不能保存，请换成静态图片')
+  expect(pageText()).toContain(
+    '2 张上传失败，请重新选择：只能保存 PNG、JPEG、WebP 和静态 GIF 图片；动图不能保存，请换成静态图片',
+  )
   expect(saveCharacterAssetImage).toHaveBeenCalledTimes(1)
 })
 

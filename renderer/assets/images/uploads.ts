@@ -58,7 +58,7 @@ export function useImageUploads(kit: AssetKit, editor: AssetEditor) {
     const failed = reasons.length
     if (failed > 0) {
       const why = [...new Set(reasons)].join('；')
-      message.warning(`${set.length - failed} 张${label}图片已保存，${failed} 张上传失败：${why}`)
+      message.warning(`${set.length - failed} 张${label}图片已保存，${failed} 张上传失败，请重新选择：${why}`)
     }
     if (warning) message.warning(warning)
     else if (failed === 0) message.success(`已上传 ${set.length} 张${label}图片`)
