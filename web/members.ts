@@ -31,8 +31,6 @@ const account = {
   logoutDuskmere: 'own',
   setDuskmereScope: 'own',
   fetchDuskmereModels: 'own',
-  // Here they come with the others.
-  fetchDuskmereImageModels: 'absent',
   fetchAnnouncements: 'own',
   onSignedOut: 'event',
 } as const satisfies Fates

@@ -50,10 +50,9 @@ test('the account channels sign in, change the team and sign out, one change at 
     },
   })
   expect(cloud.requests.at(-1)?.headers['x-team-id']).toBe('team-drama')
-  expect(await invoke('fetchDuskmereImageModels', undefined)).toMatchObject({ success: false })
   const offered = { value: 'line::painter', label: '作图', image: { topImage: true } }
   readImageModels.mockResolvedValue([{ value: 'line::canvas', label: '仅画布', image: { isDefault: true } }, offered])
-  expect(await invoke('fetchDuskmereImageModels', undefined)).toMatchObject({
+  expect(await invoke('fetchDuskmereModels', undefined)).toMatchObject({
     result: { imageModels: [offered], preferredImageModel: 'line::painter' },
   })
   expect(await invoke('setDuskmereScope', {})).toMatchObject({ result: { activeTeamId: 'team-novel' } })

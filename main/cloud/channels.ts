@@ -1,4 +1,5 @@
 import type { HostChannels } from '@main/channels/types'
+import { withTimeLimit } from '@shared/async/waits'
 import {
   routedEntries,
   selectPreferredDuskmereImageModel,
@@ -15,21 +16,28 @@ export type ScopeTransition = <T>(change: () => Promise<T>) => Promise<T>
 /** The image models of all media lines, among which the cloud marks those that are offered outside the canvas. */
 export type ReadImageModels = () => Promise<CloudModelEntry[]>
 
-async function readModelCatalog(cloud: CloudClient): Promise<CloudModelCatalog> {
-  const lists = await cloud.fetchDuskmereUserModels()
+/** No longer than this do the writing lines wait for those of the media, of which a later reading finds the list at hand. */
+const IMAGE_LINES_WAIT_MS = 5000
+
+/** Nothing when their list could not be read: without it an account can still write, and keeps the line it has chosen. */
+async function readImageLines(readImageModels: ReadImageModels): Promise<CloudImageLines | undefined> {
+  const tooSlow = () => new Error('the image lines are slow')
+  const models = await withTimeLimit(readImageModels(), IMAGE_LINES_WAIT_MS, tooSlow).catch(() => undefined)
+  const imageModels = models?.filter(({ image }) => image?.topImage === true)
+  return imageModels && { imageModels, preferredImageModel: selectPreferredDuskmereImageModel(imageModels) }
+}
+
+async function readModelCatalog(cloud: CloudClient, readImageModels: ReadImageModels): Promise<CloudModelCatalog> {
+  const [lists, imageLines] = await Promise.all([cloud.fetchDuskmereUserModels(), readImageLines(readImageModels)])
   const models = routedEntries(lists.llm, 'writing')
   const videoModels = routedEntries(lists.video, 'video')
   return {
     models,
     preferredModel: selectPreferredDuskmereWritingModel(models),
+    ...imageLines,
     videoModels,
     preferredVideoModel: selectPreferredDuskmereVideoModel(videoModels),
   }
-}
-
-async function readImageLines(readImageModels: ReadImageModels): Promise<CloudImageLines> {
-  const imageModels = (await readImageModels()).filter(({ image }) => image?.topImage === true)
-  return { imageModels, preferredImageModel: selectPreferredDuskmereImageModel(imageModels) }
 }
 
 /** What is kept per account or team. Its failure never fails the change. */
@@ -61,11 +69,9 @@ export function registerAccountChannels(
   channels.handle('hasOwnCloud', () => ({ success: true, result: cloud.hasOwnCloud }))
   channels.handle('getDuskmereSession', async () => ({ success: true, result: await cloud.getDuskmerePublicSession() }))
   channels.handle('refreshDuskmereMe', async () => ({ success: true, result: await cloud.fetchDuskmereMe() }))
-  channels.handle('fetchDuskmereModels', async () => ({ success: true, result: await readModelCatalog(cloud) }))
-  // Without its media lines an account can still write.
-  channels.handle('fetchDuskmereImageModels', async () => ({
+  channels.handle('fetchDuskmereModels', async () => ({
     success: true,
-    result: await readImageLines(readImageModels),
+    result: await readModelCatalog(cloud, readImageModels),
   }))
 
   channels.handle('loginDuskmere', async (request) => {

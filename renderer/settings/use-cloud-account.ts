@@ -14,7 +14,6 @@ import type { CloudModelCatalog } from '@shared/cloud/types'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { reactive, shallowRef, watch } from 'vue'
-import { withImageLines } from './image-lines'
 
 export type CloudAccount = ReturnType<typeof useCloudAccount>
 
@@ -49,9 +48,6 @@ export function useCloudAccount() {
       if (askedFor !== scopeKey()) return
       catalog.value = answer.success ? answer.result : null
       if (!answer.success) throw new Error(answer.error)
-      void withImageLines(answer.result).then((complete) => {
-        if (catalog.value === answer.result) catalog.value = complete
-      })
       if (silent) return
       const count = supportedLines(answer.result.models).length
       if (count > 0) message.success(`获取到 ${count} 条写作线路`)

@@ -1,4 +1,4 @@
-import type { ActiveScope, CloudImageLines, CloudModelCatalog, LoginRequest, PublicSession } from '../cloud/types'
+import type { ActiveScope, CloudModelCatalog, LoginRequest, PublicSession } from '../cloud/types'
 import { hostEvent, request } from './define'
 
 export const accountRequests = {
@@ -15,11 +15,6 @@ export const accountRequests = {
     '切换砚舟写作组织失败',
   ),
   fetchDuskmereModels: request<void, { result: CloudModelCatalog }>('plotvane:duskmere-models', '获取砚舟写作模型失败'),
-  /** From a list that may be slow, or missing while the others are there. */
-  fetchDuskmereImageModels: request<void, { result: CloudImageLines }>(
-    'plotvane:duskmere-image-models',
-    '获取作图线路失败',
-  ),
 }
 
 export const accountEvents = {

@@ -103,7 +103,7 @@ export interface CloudImageLines {
   preferredImageModel: string
 }
 
-/** The lines among which a page lets the author choose. Those for images are absent until their own list was read. */
+/** The lines among which a page lets the author choose. Those for images are absent when their own list could not be read. */
 export interface CloudModelCatalog extends Partial<CloudImageLines> {
   models: CloudModelEntry[]
   preferredModel: string

@@ -1,5 +1,4 @@
 import { platformApi } from '@renderer/platform/api'
-import { withImageLines } from '@renderer/settings/image-lines'
 import { useAppStore } from '@renderer/store'
 import { isUnsupportedLocalRoute, supportedLines } from '@shared/cloud/supported-lines'
 import type { CloudModelCatalog } from '@shared/cloud/types'
@@ -38,7 +37,7 @@ export function useModelLines(warn: (text: string) => unknown) {
     store.updateActiveAiProfileModel(preferred, 'cloud-default')
   }
 
-  function correctImageModel(preferred = ''): void {
+  function correctImageModel(preferred: string): void {
     const { imageProvider, imageModel } = store.appSettings
     const isListed = imageLines.value.some(({ value }) => value === imageModel)
     if (imageProvider === CLOUD_IMAGE_PROVIDER && !isListed) chooseImageModel(preferred)
@@ -49,15 +48,11 @@ export function useModelLines(warn: (text: string) => unknown) {
     isFetchingModels.value = true
     const answer = await platformApi.fetchDuskmereModels().catch(() => undefined)
     if (request !== latestRequest) return
-    catalog.value = answer?.success ? answer.result : null
-    if (catalog.value) {
-      correctWritingModel(catalog.value.preferredModel)
-      const complete = await withImageLines(catalog.value)
-      if (request !== latestRequest) return
-      catalog.value = complete
-      correctImageModel(complete.preferredImageModel)
-    }
     isFetchingModels.value = false
+    catalog.value = answer?.success ? answer.result : null
+    if (!catalog.value) return
+    correctWritingModel(catalog.value.preferredModel)
+    correctImageModel(catalog.value.preferredImageModel ?? '')
   }
 
   return { catalog, writingLines, imageLines, selectionMode, isFetchingModels, handleFetchModels, chooseImageModel }
