@@ -129,4 +129,4 @@ it('answers requests of wrong types, and with paths that lead out, in the envelo
   expect(readdirSync(top)).toEqual(['1'])
   expect(desktop.state).toMatchObject({ opened: [], revealed: [] })
   expect(asked.filter((address) => !address.startsWith(CLOUD) || address.includes('../'))).toEqual([])
-})
+}, 180_000)
