@@ -6,7 +6,7 @@ import type { ProjectWorkspace, WorkspacePayload } from './types'
 
 const LONG_LISTS = ['knowledgeDocuments', 'referenceWorks', 'coverWorkbenchHistory'] as const
 
-/** The host does not hold what a payload was abridged against. The page then sends everything. */
+/** The host does not hold what a payload was abridged against. The page then sends all of it. */
 export const OUT_OF_STEP = 'WORKSPACE_OUT_OF_STEP'
 
 /**

@@ -23,8 +23,8 @@ test('only what has changed travels, and all of them again after a request that 
   await projectsSentAfter(store.createChapter)
   expect(await projectsSentAfter(() => {})).toEqual(['p1', 'p2', 'p3'])
   host.api.saveWorkspace.mockResolvedValueOnce({ success: false, error: '', code: OUT_OF_STEP })
-  await projectsSentAfter(store.createChapter)
-  expect(await projectsSentAfter(() => {})).toEqual(['p1', 'p2', 'p3'])
+  expect(await projectsSentAfter(store.createChapter)).toEqual(['p1', 'p2', 'p3'])
+  expect(store.persistenceError).toBeFalsy()
 
   // A replacement of the workspace does not hold the change that the page keeps.
   await store.initialize()

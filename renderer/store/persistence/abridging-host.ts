@@ -4,6 +4,8 @@ import type { PersistenceHost } from './types'
 
 type Workspaces = WorkspacePayload['workspaces']
 
+const isOutOfStep = (answer: { success: boolean; code?: string }) => !answer.success && answer.code === OUT_OF_STEP
+
 /** The host as saving sees it: it takes whole workspaces, of which only what has changed travels. */
 export function createAbridgingHost(api: PersistenceHost) {
   let takesAbridged = false
@@ -25,7 +27,7 @@ export function createAbridgingHost(api: PersistenceHost) {
     last = numbered
     try {
       const answer = await request(sent)
-      if (!answer.success && answer.code === OUT_OF_STEP) last = undefined
+      if (isOutOfStep(answer)) last = undefined
       return answer
     } catch (error) {
       // It may not have arrived.
@@ -35,7 +37,11 @@ export function createAbridgingHost(api: PersistenceHost) {
   }
 
   const host: PersistenceHost = {
-    saveWorkspace: (payload) => send(payload, api.saveWorkspace),
+    async saveWorkspace(payload) {
+      const answer = await send(payload, api.saveWorkspace)
+      // Chapter changes wait for a save, so it may come again. A publication may not: newer text could be there by now.
+      return isOutOfStep(answer) ? send(payload, api.saveWorkspace) : answer
+    },
     publishWorkspaceSync: (payload) => send(payload, api.publishWorkspaceSync),
     mutateWorkspaceBatch: (request) => api.mutateWorkspaceBatch(request),
     flushWorkspaceMutations: () => api.flushWorkspaceMutations(),
