@@ -11,8 +11,6 @@ export function partsOf({ listOrder, ...patch }: OutboxInput): OutboxInput[] {
   return [changes.slice(0, middle), changes.slice(middle)].map((half) => ({ ...patch, changes: half }))
 }
 
-export type RefusedChanges = ReturnType<typeof createRefusedChanges>
-
 /** What the cloud has refused by itself, until it changes. It then travels apart from everything else. */
 export function createRefusedChanges() {
   /** By project, the hashes by record. */

@@ -1,10 +1,10 @@
 // What the assistant's requests tell of the project.
+import { castFor } from '@renderer/ai/context/cast'
 import { enabledProjectSkills } from '@renderer/ai/context/project-skills'
 import type { AppStore } from '@renderer/store'
 import type { GlobalAssistantContext } from '@shared/ai/tasks/global-assistant'
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
-import { pickFields } from '@shared/values'
 
 /** No prompt shows more of a document, and one may be a whole book. */
 const DOCUMENT_EXCERPT_LENGTH = 1000
@@ -31,15 +31,7 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, maxCons
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
     worldviewEntries: workspace.worldviewEntries.slice(0, 40),
-    characters: pickFields(
-      workspace.characters.slice(0, 40),
-      'id',
-      'name',
-      'role',
-      'description',
-      'tags',
-      'defaultVoiceProfile',
-    ),
+    characters: castFor(workspace.characters.slice(0, 40)),
     organizations: workspace.organizations.slice(0, 24),
     characterRelationships: workspace.characterRelationships.slice(0, 60),
     inspirationEntries: workspace.inspirationEntries.slice(0, 30),

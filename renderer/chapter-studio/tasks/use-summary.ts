@@ -1,3 +1,4 @@
+import { castFor } from '@renderer/ai/context/cast'
 import { useAppStore } from '@renderer/store'
 import { pickFields } from '@shared/values'
 import { useChapterTask } from './chapter-task'
@@ -32,15 +33,7 @@ export function useChapterSummary() {
             chapterContent: text,
             dramaMode: project.dramaMode,
             dramaLanguage: project.dramaLanguage,
-            characters: pickFields(
-              workspace.characters,
-              'id',
-              'name',
-              'role',
-              'description',
-              'tags',
-              'defaultVoiceProfile',
-            ),
+            characters: castFor(workspace.characters),
             organizations: pickFields(workspace.organizations, 'id', 'name', 'type', 'description', 'motto'),
             characterRelationships: workspace.characterRelationships,
             organizationMemberships: workspace.organizationMemberships,

@@ -1,5 +1,4 @@
 // New outline items from the AI. An answer goes to the project that asked, whichever is open by then.
-
 import { requestAi } from '@renderer/ai/client'
 import { buildReferenceUsageLabel } from '@renderer/ai/context/references'
 import { trackAi } from '@renderer/ai/tracked'

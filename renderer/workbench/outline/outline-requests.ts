@@ -1,5 +1,6 @@
 // What the outline's AI entries send. All of it is read from the project that is open at the call.
 import type { AiRequest } from '@renderer/ai/client'
+import { castFor } from '@renderer/ai/context/cast'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
@@ -39,7 +40,7 @@ function projectContext(store: AppStore, request: string) {
     writingStylePrompt: style.prompt,
     worldviewTitles: titlesOf(store.worldviewEntries),
     characterNames: store.characters.map(({ name }) => name),
-    characters: pickFields(store.characters, 'id', 'name', 'role', 'description', 'tags', 'defaultVoiceProfile'),
+    characters: castFor(store.characters),
     organizations: pickFields(store.organizations, 'id', 'name', 'type', 'description', 'motto'),
     characterRelationships: store.characterRelationships,
     organizationMemberships: store.organizationMemberships,
