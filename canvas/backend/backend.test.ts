@@ -248,7 +248,7 @@ test('a card offers each setting once, and none that its line does not heed', as
     '/api/v2/vq/model-catalog': () => ({ json: { success: true, modelsByType: { image, video: [], audio: [] } } }),
   })
   const { request } = await host.start()
-  const { modelsByType }: ProjectedCatalog = await (await request('/api/vq/model-catalog')).json()
+  const { modelsByType } = (await (await request('/api/vq/model-catalog')).json()) as ProjectedCatalog
   expect(modelsByType.image.map((model) => [model.resolutions, paramsOf(model).map(({ key }) => key)])).toEqual([
     [[], ['quality']],
     [['1k', '2k'], ['quality']],
