@@ -16,7 +16,7 @@ import { type LocalCloudOptions, startLocalCloud } from './start'
 import { sampleAnswer } from './writing/sample'
 import { refusal, startModelServer } from './writing/testing'
 
-test('accounts, sessions and the address survive a restart and a damaged file; a second start finds the first', async () => {
+test('accounts, sessions and the address survive a restart and damaged files; a second start finds the first', async () => {
   const dataDir = temporaryDirectory()
   const { cloud, client } = await startSignedIn({ dataDir })
   await expect(startLocalCloud({ dataDir })).rejects.toMatchObject({
@@ -24,7 +24,7 @@ test('accounts, sessions and the address survive a restart and a damaged file; a
     url: cloud.url,
   })
   await cloud.stop()
-  truncateSync(join(dataDir, 'state.json'), 100)
+  for (const name of ['state.json', 'cloud.db']) truncateSync(join(dataDir, name), 100)
   const restarted = await startLocalCloud({ dataDir })
   onTestFinished(restarted.stop)
   const { refreshToken } = await client.ensureDuskmereSession({ forceRefresh: true })
