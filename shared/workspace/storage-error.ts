@@ -11,7 +11,8 @@ const adviceIn = (text: string) => SENTENCES.find(([pattern]) => pattern.test(te
 
 /** The file system's own text is English: it follows what the author can do. Any other message stays as it is. */
 export function withStorageAdvice(message: string): string {
-  const advice = /^E[A-Z]+: /.test(message) && adviceIn(message)
+  const isMissing = message.startsWith('ENOENT: ')
+  const advice = isMissing ? '文件不存在，可能已被移动或删除。' : /^E[A-Z]+: /.test(message) && adviceIn(message)
   return advice ? `${advice}（${message}）` : message
 }
 

@@ -15,6 +15,12 @@ const REASONS = new Map([
   ['GENERATED_IMAGE_ANIMATION_UNSUPPORTED', '动图不能保存，请换成静态图片'],
   ['GENERATED_IMAGE_TOO_LARGE', '图片过大'],
 ])
+const DECODER_TEXT = /^(?:Input (?:file|buffer)|vips)/i
+
+function reasonOf(error: unknown): string {
+  const text = errorMessage(error)
+  return REASONS.get(text) ?? (DECODER_TEXT.test(text) ? '图片已损坏，无法读取' : text)
+}
 
 export interface Upload {
   key: symbol
@@ -49,9 +55,8 @@ export function useImageUploads(kit: AssetKit, editor: AssetEditor) {
       try {
         warning = (await storeFile(upload)).warning ?? warning
       } catch (error) {
-        const reason = errorMessage(error)
-        reasons.push(REASONS.get(reason) ?? reason)
-        console.warn(`[workspace-image-upload] ${kit.kind.kind} image failed:`, reason)
+        reasons.push(reasonOf(error))
+        console.warn(`[workspace-image-upload] ${kit.kind.kind} image failed:`, errorMessage(error))
       }
       forget([upload])
     }
