@@ -168,6 +168,8 @@ export function createHouseOverrides(theme = 'ocean', dark = false, darkStyle = 
       textColorTextFocusPrimary: c.accent,
       textColorGhostPrimary: c.accent,
       textColorGhostHoverPrimary: c.accent,
+      textColorGhostPressedPrimary: c.accent,
+      textColorGhostFocusPrimary: c.accent,
       colorError: dark ? '#b5444b' : '#b0342a',
       colorHoverError: dark ? '#c15159' : '#bf4238',
       colorPressedError: dark ? '#9c383f' : '#962a21',
