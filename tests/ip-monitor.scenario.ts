@@ -64,7 +64,7 @@ test('an author follows the daily report, grades it by own rules and takes it al
   await shown(page, '监控规则已保存')
   await rowOf(page, '夜航 119').getByText('A 档', { exact: true }).waitFor()
 
-  await page.getByRole('region', { name: '日报', exact: true }).getByText('3', { exact: true }).last().click()
+  await button(page, '3').press('Enter')
   await rowOf(page, '夜航 1 ').waitFor()
   await page.locator('.format').click()
   await page.locator('.n-select-menu:visible').getByText('表格 CSV').click()

@@ -1,9 +1,11 @@
 import { createHash } from 'node:crypto'
 import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { ProjectedCatalog } from '@shared/canvas/catalog/projected'
 import Database from 'better-sqlite3'
 import sharp from 'sharp'
 import { expect, test, vi } from 'vitest'
+import { paramsOf } from '../board/choices'
 import { EMPTY_BOARD, newCard } from '../board/new-card'
 import { GATEWAY_TOKEN, type GatewayAnswer, type GatewayRequest, startTestHost } from './testing'
 
@@ -235,6 +237,24 @@ const ACCOUNT = {
     },
   }),
 }
+
+test('a card offers each setting once, and none that its line does not heed', async () => {
+  const advancedParams = [{ key: 'aspectRatio' }, { key: 'resolution' }, { key: 'quality' }]
+  const image = ['desktop-line:line5::m', 'desktop-line:image968::m'].map((value) => ({
+    ...{ value, label: value, resolutions: ['1k', '2k'], advancedParams },
+  }))
+  const host = await startTestHost({
+    ...ACCOUNT,
+    '/api/v2/vq/model-catalog': () => ({ json: { success: true, modelsByType: { image, video: [], audio: [] } } }),
+  })
+  const { request } = await host.start()
+  const { modelsByType } = (await (await request('/api/vq/model-catalog')).json()) as ProjectedCatalog
+  expect(modelsByType.image.map((model) => [model.resolutions, paramsOf(model).map(({ key }) => key)])).toEqual([
+    [[], ['quality']],
+    [['1k', '2k'], ['quality']],
+    [['4k', '2k'], []],
+  ])
+})
 
 test('a card on the author’s own account is ordered once, and its task is found after a restart', async () => {
   const served = 'output/project-1/chapter-1/task/videos/result.mp4'

@@ -5,11 +5,22 @@ import { temporaryDirectory } from '@main/support/testing'
 import { openSeededWorkspace, openTestWorkspace } from '@main/workspace/testing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { aPayload } from '@shared/testing/builders'
-import type { WorkspacePayload } from '@shared/workspace/types'
+import type { CharacterRelationship, WorkspacePayload } from '@shared/workspace/types'
 import { onTestFinished } from 'vitest'
 import { startCloudSync } from './start'
 import { markProjectImported } from './state/settled'
 import { recordWorkspaceSyncSnapshot } from './state/snapshots'
+
+export const aTie = (fromCharacterId: string, toCharacterId: string, id = 'tie'): CharacterRelationship => ({
+  id,
+  fromCharacterId,
+  toCharacterId,
+  type: '对手',
+  description: '',
+  intensity: 1,
+  createdAt: '',
+  updatedAt: '',
+})
 
 /** A workspace whose project p1 is in the cloud with all of its records, at revision 1. */
 export async function openBoundWorkspace(ownerType: CloudOwnerType, payload: WorkspacePayload = aPayload()) {
@@ -73,5 +84,5 @@ export async function openOnTwoMachines(ownerType: CloudOwnerType, payload: Work
   const { cloudProjectId } = (previews.success && previews.result.projects[0]) || { cloudProjectId: '' }
   const opened = await b.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType })
   await a.flush('p1')
-  return { cloud, a, b, imported, opened, cloudProjectId }
+  return { cloud, addMachine, a, b, imported, opened, cloudProjectId }
 }

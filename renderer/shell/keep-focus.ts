@@ -8,7 +8,8 @@ interface Place {
 const REACHABLE = [
   '[data-row]',
   ...['a[href]', 'button', 'input', 'textarea', 'select', '[tabindex]', '[contenteditable="true"]'].map(
-    (kind) => `${kind}:not(:disabled, [tabindex="-1"])`,
+    // Nobody who presses a button means to go to the edge of a panel.
+    (kind) => `${kind}:not(:disabled, [tabindex="-1"], hr)`,
   ),
 ].join()
 

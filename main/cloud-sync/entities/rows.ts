@@ -12,10 +12,10 @@ import { deleteRow, insertFreeRow, selectRow, statement, updateRow, upsertRow } 
 import { TABLES } from '@main/workspace/rows/tables'
 import { withDerivedColumns } from '@main/workspace/snapshot/plan'
 import { changeTime, type WorkspaceEntityChange } from '@shared/cloud-sync/entities'
-import { STORY_STATE_TYPES } from '@shared/cloud-sync/entity-types'
+import { entityKey, STORY_STATE_TYPES } from '@shared/cloud-sync/entity-types'
 import { mergeAssetExtractionStatePayload } from '@shared/extraction/state'
 import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
-import { asText, isOneOf, isRecord, parseJson, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, isOneOf, isRecord, parseJson, type UnknownRecord } from '@shared/values'
 import { deleteCloudAssetRecordByEntityId, parseAssetEntity, upsertCloudAssetRecord } from '../files/records'
 import { applyStoryStateEntity, deleteStoryStateEntity } from './story-state'
 import { encodePayload, isRowEntityType, type RowEntityType, WORKSPACE_ENTITY_SQLITE_TABLE } from './tables'
@@ -108,14 +108,22 @@ const PARENTS: Record<string, (payload: UnknownRecord) => [type: RowEntityType, 
     ['character', characterId],
     ['organization', organizationId],
   ],
+  chapter_asset_association: ({ chapterId }) => [['chapter', chapterId]],
   chapter_parallel_document: ({ chapterId }) => [['chapter', chapterId]],
 }
 
-function hasItsParents(db: SqliteDatabase, { projectId, entityType }: WorkspaceEntityChange, payload: UnknownRecord) {
-  const parents = PARENTS[entityType]?.(payload) ?? []
-  return parents.every(([type, id]) =>
-    selectRow(db, WORKSPACE_ENTITY_SQLITE_TABLE[type].target, { project_id: projectId, id: asText(id) }),
-  )
+/** `arriving` names records that are about to be written. */
+export function lacksParent(
+  db: SqliteDatabase,
+  { projectId, entityType, payload }: Pick<WorkspaceEntityChange, 'projectId' | 'entityType' | 'payload'>,
+  arriving?: ReadonlySet<string>,
+): boolean {
+  const parents = PARENTS[entityType]?.(asRecord(payload)) ?? []
+  return parents.some(([type, parentId]) => {
+    const id = asText(parentId)
+    if (arriving?.has(entityKey({ entityType: type, entityId: id }))) return false
+    return !selectRow(db, WORKSPACE_ENTITY_SQLITE_TABLE[type].target, { project_id: projectId, id })
+  })
 }
 
 /**
@@ -124,7 +132,7 @@ function hasItsParents(db: SqliteDatabase, { projectId, entityType }: WorkspaceE
  */
 export function upsertWorkspaceEntityRow(db: SqliteDatabase, change: WorkspaceEntityChange): boolean {
   const { entityType, payload } = change
-  if (!isRecord(payload) || !hasItsParents(db, change, payload)) return false
+  if (!isRecord(payload) || lacksParent(db, change)) return false
   const incoming = { ...change, db, payload, updatedAt: changeTime(change.updatedAt) }
   const writer = WRITERS[entityType]
   if (writer) return writer(incoming)

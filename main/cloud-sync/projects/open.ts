@@ -9,6 +9,7 @@ import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { backUpBeforeCloudSync } from '../backup'
 import type { CloudSyncContext } from '../context'
 import { applyWorkspaceEntityPatches } from '../pull/apply'
+import { keepOrphans } from '../pull/orphans'
 import { localizeCloudProject, pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { markProjectImported, markProjectPulled } from '../state/settled'
@@ -56,6 +57,7 @@ async function takeProject(
           syncedEntities,
         }),
     )
+    keepOrphans(db, skipped)
     if (!selectRow(db, TABLES.projects, { id: localProjectId })) throw new Error('云端作品内容不完整，未打开')
     return { localProjectId, skippedEntities: skipped.map(entityKey), patches: [patch] }
   })

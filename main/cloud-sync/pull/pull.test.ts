@@ -11,7 +11,7 @@ import { buildWorkspaceCloudEntities } from '../entities/build'
 import { toDeletedEntity, toEntity } from '../entities/model'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { readDirtySyncRows, settleDirtyEntities } from '../state/dirty'
-import { openBoundWorkspace } from '../testing'
+import { aTie, openBoundWorkspace } from '../testing'
 import { pullCloudChangesForBoundProject } from './pull'
 
 const library = () =>
@@ -76,6 +76,31 @@ it('takes what only the cloud has changed, and has nothing to send afterwards', 
   expect(chapters.map(({ id }) => id)).toEqual(['c3', 'c1', 'c2'])
   expect(dirty(db)).toEqual([])
   expect(await pull([edited('character', 'hero', {})])).toMatchObject({ applied: 0 })
+})
+
+it('takes up what came before the record that it belongs to, in its newest version', async () => {
+  const { db, pull, record, stored } = await openBook()
+  const made = (entityType: string, entityId: string, payload: object) =>
+    toEntity({ projectId: 'p1', entityType, entityId, payload })
+  const copyOf = (entityType: string, known: string, id: string, fields: object = {}) =>
+    made(entityType, id, { ...asRecord(record(entityType, known).payload), id, ...fields })
+  const tie = (id: string, description = '') =>
+    made('character_relationship', id, { ...aTie('hero', 'new', id), description })
+  const documents = copyOf('chapter_parallel_document', 'split', 'split-3', { chapterId: 'c3' })
+  const pictures = made('chapter_asset_association', 'c3', { overrides: { includedCharacterIds: ['hero'] } })
+
+  const early = [tie('kept'), tie('edited', '旧'), tie('gone'), documents, pictures]
+  expect(await pull(early)).toMatchObject({ applied: 0, skipped: 5 })
+  expect(await pull([tie('edited', '新'), deleted('character_relationship', 'gone')])).toMatchObject({ skipped: 1 })
+  const parents = [copyOf('chapter', 'c2', 'c3'), copyOf('character', 'rival', 'new')]
+  expect(await pull(parents, {}, { targetedEntities: parents })).toMatchObject({ applied: 2 })
+  expect(await pull([])).toMatchObject({ applied: 4, conflicts: [] })
+  const { characterRelationships, chapterParallelDocuments, chapters } = (await stored()).workspaces.p1!
+  expect(characterRelationships.map(({ id, description }) => id + description).sort()).toEqual(['edited新', 'kept'])
+  expect(chapterParallelDocuments.map(({ id }) => id)).toContain('split-3')
+  expect(chapters[2]).toMatchObject({ assetAssociationOverrides: { includedCharacterIds: ['hero'] } })
+  expect(dirty(db)).toEqual([])
+  expect(await pull([])).toMatchObject({ applied: 0, skipped: 0 })
 })
 
 it('lays a change of pictures that still waits over what a teammate has made of the record', async () => {

@@ -26,6 +26,7 @@ import { markProjectSyncHealthy } from '../state/project-marks'
 import { markBoundProjectPulled } from '../state/settled'
 import { applyWorkspaceEntityPatches } from './apply'
 import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
+import { keepOrphans, takeOrphans } from './orphans'
 import { keepReplacedTexts } from './replaced-text'
 
 export interface PullOptions {
@@ -111,7 +112,10 @@ function takeIn(
     localProjectId,
     deletedImages.map(({ localPath }) => localPath),
   )
-  const merge = mergeBoundCloudWorkspaceProject(db, { binding, remote, revision })
+  // An answer that was overtaken must not make the project read the same again, nor one that leaves it out skip any.
+  const advanceProjectRevision = !!project && targetedEntities.length === 0 && revision >= binding.cloudRevision
+  const orphans = advanceProjectRevision ? takeOrphans(db, localProjectId, remote) : []
+  const merge = mergeBoundCloudWorkspaceProject(db, { binding, remote: [...remote, ...orphans], revision })
   recordCloudWorkspaceConflicts(
     db,
     merge.conflicts.filter(({ isOpen }) => !isOpen),
@@ -143,10 +147,10 @@ function takeIn(
         appliedEntities: [...written, ...merge.standing],
         preserveDirtyEntityKeys: merge.preserveLocalDirtyEntityKeys,
         keepLocalDirtyEntityKeys: merge.keepLocalDirtyEntityKeys,
-        // An answer that was overtaken must not make the project read the same again, nor one that leaves it out skip any.
-        advanceProjectRevision: !!project && targetedEntities.length === 0 && revision >= binding.cloudRevision,
+        advanceProjectRevision,
       }),
   )
+  if (advanceProjectRevision) keepOrphans(db, skipped)
   applyRemoteWorkspaceImageDeletionDeltas(db, localProjectId, changes.imageDeletions)
   if (isFromTheBeginning) completeCanonicalChapterBaselineRepair(db, localProjectId, revision)
   markProjectSyncHealthy(db, localProjectId)

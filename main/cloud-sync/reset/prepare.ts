@@ -20,6 +20,7 @@ export function prepareWorkspaceCloudAuthoritativePull(
   const now = nowIso()
   const change = (sql: string, ...values: unknown[]) => statement(db, sql).run(...values, localProjectId).changes
   return inTransaction(db, () => {
+    change('DELETE FROM cloud_sync_orphans WHERE project_id = ?')
     const preparation = {
       cloudProjectId,
       ownerType,

@@ -6,7 +6,7 @@ import { asRecord } from '@shared/values'
 import { expect, it, vi } from 'vitest'
 import { CloudWorkspaceHttpError } from '../answers'
 import { buildWorkspaceCloudEntities } from '../entities/build'
-import { edit, type Machine, openBoundWorkspace, openOnTwoMachines, retrySync } from '../testing'
+import { aTie, edit, type Machine, openBoundWorkspace, openOnTwoMachines, retrySync } from '../testing'
 import { requestAfterMarks } from './after-marks'
 
 const API = '/api/desktop/workspace-sync/'
@@ -90,7 +90,7 @@ it.each<[string, object, string]>([
 })
 
 it('a record that the cloud refuses holds up no other, and is hunted for only once', async () => {
-  const { a, b } = await openDrama('personal')
+  const { a, b, addMachine, cloudProjectId } = await openDrama('personal')
   const { client } = a
   const send = client.pushCloudWorkspaceProjectPatch
   let refusesAll = false
@@ -100,10 +100,15 @@ it('a record that the cloud refuses holds up no other, and is hunted for only on
     return send(id, request)
   })
   const cast = Array.from({ length: 50 }, (_, index) => aCharacter({ id: `n${index}`, name: index ? '路人' : '禁词' }))
-  await edit(a, ({ workspaces: { p1 } }) => void p1!.characters.push(...cast))
+  await edit(a, ({ workspaces: { p1 } }) => {
+    p1!.characters.push(...cast)
+    p1!.characterRelationships.push(aTie('hero', 'n0'))
+  })
   await a.flush('p1')
   await b.flush('p1')
   expect((await b.load()).workspaces.p1!.characters).toHaveLength(50)
+  const late = await addMachine('甲')
+  await late.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'personal' })
 
   push.mockClear()
   await rename(a, '林夜')
@@ -122,8 +127,11 @@ it('a record that the cloud refuses holds up no other, and is hunted for only on
   refusesAll = false
   await edit(a, ({ workspaces: { p1 } }) => void (p1!.characters.find(({ id }) => id === 'n0')!.name = '掌柜'))
   expect(await retrySync(a)).toMatchObject({ errors: [], state: { status: 'synced', lastError: '' } })
-  await retrySync(b)
-  expect(recordsOf(b)).toEqual(recordsOf(a))
+  // What refers to the record was in the cloud before it.
+  for (const machine of [b, late]) {
+    await retrySync(machine)
+    expect(recordsOf(machine)).toEqual(recordsOf(a))
+  }
 })
 
 it('what was edited without a connection goes by itself when it is back', async () => {
@@ -142,9 +150,7 @@ it('what one machine ties to a character goes with it when another has deleted t
   const { a, b } = await openDrama('personal')
   await edit(b, ({ workspaces: { p1 } }) => {
     p1!.characters.push(aCharacter({ id: 'rival', name: '周岚' }))
-    const ends = { fromCharacterId: 'hero', toCharacterId: 'rival' }
-    const tie = { id: 'tie', ...ends, type: '对手', description: '', intensity: 1, createdAt: '', updatedAt: '' }
-    p1!.characterRelationships.push(tie)
+    p1!.characterRelationships.push(aTie('hero', 'rival'))
   })
   await edit(a, ({ workspaces }) => void workspaces.p1!.characters.pop())
   for (const machine of [a, b, a, b]) await retrySync(machine)

@@ -36,6 +36,7 @@ import { ensureImageInventorySchema } from './33-image-inventory'
 import { ensureSyncMarks } from './34-sync-marks'
 import { ensureAdaptationDeconstructionSchema } from './35-adaptation-runs'
 import { ensureMarketTables } from './36-market'
+import { ensureCloudOrphanSchema } from './37-cloud-orphans'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -86,6 +87,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureImageInventorySchema,
   ensureAdaptationDeconstructionSchema,
   ensureMarketTables,
+  ensureCloudOrphanSchema,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]
