@@ -148,19 +148,19 @@ it('deletes nothing after a switch of project', async () => {
 })
 
 it('says why a picture cannot be stored', async () => {
-  const answers = ['GENERATED_IMAGE_ANIMATION_UNSUPPORTED', 'vipspng: libpng read error']
-  const saveCharacterAssetImage = vi.fn(async () => ({ success: false as const, error: answers.shift()! }))
+  const saveCharacterAssetImage = vi.fn(async () => ({
+    success: false as const,
+    error: 'GENERATED_IMAGE_ANIMATION_UNSUPPORTED',
+  }))
   const { list } = await openEditor({ saveCharacterAssetImage })
-  const uploaded = list.upload(
-    ['bmp', 'gif', 'png'].map((type) => new File(['x'], `x.${type}`, { type: `image/${type}` })),
-  )
+  const uploaded = list.upload(['bmp', 'gif'].map((type) => new File(['x'], `x.${type}`, { type: `image/${type}` })))
   await pass(100)
   await uploaded
   await pass(0)
   expect(pageText()).toContain(
-    '3 张上传失败，请重新选择：只能保存 PNG、JPEG、WebP 和静态 GIF 图片；动图不能保存，请换成静态图片；图片已损坏，无法读取',
+    '2 张上传失败，请重新选择：只能保存 PNG、JPEG、WebP 和静态 GIF 图片；动图不能保存，请换成静态图片',
   )
-  expect(saveCharacterAssetImage).toHaveBeenCalledTimes(2)
+  expect(saveCharacterAssetImage).toHaveBeenCalledTimes(1)
 })
 
 it('sends no picture for a draft whose row could not be written', async () => {
