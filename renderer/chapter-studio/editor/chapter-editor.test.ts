@@ -133,3 +133,10 @@ it('takes neither a huge span nor more than the address of a link from what is p
   expect(html()).toContain('href="https://example.com/"')
   expect(html()).not.toMatch(/n-modal-mask|title=/)
 })
+
+it('takes the line breaks in the source of pasted prose for no blanks between Chinese characters', () => {
+  const { editor, html } = openEditor('')
+  const pasted = '<p>他说：\r\n“走。”雨\n停了，a\nb</p>\n<p>\u3000\u3000天亮</p>'
+  editor.view.pasteHTML(pasted, new Event('paste') as ClipboardEvent)
+  expect(html()).toBe('<p>他说：“走。”雨停了，a b</p><p>\u3000\u3000天亮</p>')
+})

@@ -34,7 +34,12 @@ function parseForeignHtml(html: string): Document {
   return parsed
 }
 
-export function tamePastedHtml(html: string): string {
+/** Word processors break the lines of their source within Chinese sentences too, where each would leave a blank. */
+const BREAK_IN_CHINESE =
+  /(?<=[\p{Script=Han}\u3001-\u301f\uff01-\uff5e][“”‘’…—]*)[ \t\r]*\n[ \t]*(?=[“”‘’…—]*[\p{Script=Han}\u3001-\u301f\uff01-\uff5e])/gu
+
+export function tamePastedHtml(source: string): string {
+  const html = /<pre\b/i.test(source) ? source : source.replace(BREAK_IN_CHINESE, '')
   // Cells that were copied without their table would be parsed as bare text.
   const isPartOfTable = /^(?:\s*<meta [^>]*>)*\s*<t(?:[dhr]|body|head)\b/i.test(html)
   return parseForeignHtml(isPartOfTable ? `<table>${html}</table>` : html).body.innerHTML
