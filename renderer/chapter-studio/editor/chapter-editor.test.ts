@@ -134,6 +134,12 @@ it('takes neither a huge span nor more than the address of a link from what is p
   expect(html()).not.toMatch(/n-modal-mask|title=/)
 })
 
+it('copies paragraphs as lines', () => {
+  const { editor } = openEditor('<p>甲</p><p>乙<br>丙</p><p></p><p>丁</p>')
+  editor.commands.selectAll()
+  expect(editor.view.serializeForClipboard(editor.state.selection.content()).text).toBe('甲\n乙\n丙\n\n丁')
+})
+
 it('takes the line breaks in the source of pasted prose for no blanks between Chinese characters', () => {
   const { editor, html } = openEditor('')
   const pasted = '<p>他说：\r\n“走。”雨\n停了，a\nb</p>\n<p>\u3000\u3000天亮</p>'

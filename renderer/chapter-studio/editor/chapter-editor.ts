@@ -19,6 +19,7 @@ import {
   insertionStep,
   SavedSelectionExtension,
   type SelectionReport,
+  selectedText,
 } from './selection'
 
 export interface EditorDocument {
@@ -103,6 +104,8 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     editorProps: {
       attributes: TEXT_ATTRIBUTES,
       transformPastedHTML: tamePastedHtml,
+      // By default a blank line would come between all paragraphs, also on the page on which the author publishes them.
+      clipboardTextSerializer: (_, { state }) => selectedText(state),
       scrollThreshold: { top: 34, bottom: 68, left: 0, right: 0 },
       scrollMargin: { top: 68, bottom: 102, left: 0, right: 0 },
     },
