@@ -16,7 +16,8 @@ const REACHABLE = [
 function placeOf(element: HTMLElement): Place {
   const steps: Place['steps'] = []
   let child: Element = element
-  for (let parent = child.parentElement; parent && parent !== document.body; parent = child.parentElement) {
+  // The host's own boxes stand beside the body.
+  for (let parent = child.parentElement; parent && !parent.contains(document.body); parent = child.parentElement) {
     steps.push({ parent, index: [...parent.children].indexOf(child) })
     child = parent
   }

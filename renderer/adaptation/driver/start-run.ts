@@ -4,6 +4,7 @@ import { createAdaptationRun } from '@shared/adaptation/run'
 import type { AdaptationLeadSelection, AdaptationRun } from '@shared/adaptation/run-types'
 import { nowIso, uniqueId } from '@shared/values'
 import { withStageStates } from '../steps/stage-states'
+import { numberChaptersForRun } from './background/chapter-positions'
 import { jobTitle } from './background/job-request'
 import type { AdaptationSession } from './session'
 
@@ -42,7 +43,7 @@ async function beginRun(session: AdaptationSession, projectId: string, leadName:
       referenceWorkId,
       sourceTitle: referenceWork.value?.title || '未命名作品',
       sourceContentHash: legacySource.hash,
-      sourceChapters: legacySource.chapters,
+      sourceChapters: numberChaptersForRun(legacySource.chapters),
       targetEpisodeCount: EPISODE_COUNT,
     }),
     engine: 'long-text-v1',
