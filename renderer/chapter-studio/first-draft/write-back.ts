@@ -1,5 +1,5 @@
 import type { AppStore } from '@renderer/store'
-import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { serializePlainTextToHtml, withoutIndents } from '@shared/text/editor-html'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { writeChapterBody } from '../write-body'
 import { type DraftTarget, missingTargetError, unitLabel } from './target'
@@ -31,7 +31,7 @@ export function createDraftWriter(store: AppStore, target: DraftTarget): (text: 
     comparable(await writeChapterBody(store, target, html)) === comparable(html)
 
   return async (text) => {
-    const html = serializePlainTextToHtml(withoutParagraphGaps(text))
+    const html = serializePlainTextToHtml(withoutParagraphGaps(withoutIndents(text)))
     await keepExistingText()
     if (!(await writeAndVerify(html)) && !(await writeAndVerify(html))) {
       await store.reloadChapterFromDb(chapterId, projectId)
