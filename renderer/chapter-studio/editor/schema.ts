@@ -1,7 +1,7 @@
-import { ensureEditorHtmlContent, escapeHtml, withoutIndents } from '@shared/text/editor-html'
+import { ensureEditorHtmlContent, escapeHtml, withoutIndents, withoutParagraphGaps } from '@shared/text/editor-html'
 import { getHTMLFromFragment } from '@tiptap/core'
 import { TableKit } from '@tiptap/extension-table'
-import { DOMParser as DocumentParser, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
+import { DOMParser as DocumentParser, Fragment, type Mark, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import StarterKit from '@tiptap/starter-kit'
 
@@ -47,7 +47,7 @@ export function tamePastedHtml(source: string): string {
 
 function unindentedNode(node: Node): Node {
   if (!node.isTextblock) return node.isLeaf ? node : node.copy(Fragment.from(node.children.map(unindentedNode)))
-  const opening = node.firstChild?.text ?? ''
+  const opening = node.firstChild?.isText ? node.textContent : ''
   return node.cut(opening.length - withoutIndents(opening).length)
 }
 
@@ -86,12 +86,16 @@ export function pureTextFragment(schema: Schema, text: string): Fragment {
   return Fragment.from(pieces)
 }
 
-/** One paragraph per line; the first and the last join the text around the selection. */
-export function replaceSelectionByText(transaction: Transaction, given: string): Transaction {
-  const { schema } = transaction.doc.type
-  const text = withoutIndents(given)
-  const lines = text.split(/(?:\r\n?|\n)+/)
-  if (lines.length === 1) return transaction.insertText(text)
-  const paragraphs = lines.map((line) => schema.node('paragraph', null, line ? schema.text(line) : undefined))
-  return transaction.replaceSelection(new Slice(Fragment.from(paragraphs), 1, 1))
+/** One paragraph per line, of which the first and the last join the text around them. */
+export function sliceOfText(schema: Schema, given: string, marks: readonly Mark[] = []): Slice {
+  const text = given.replace(/\r\n?/g, '\n').replace(/(?<=\n)[^\S\n]+(?=\n)/g, '')
+  const lines = withoutParagraphGaps(withoutIndents(text)).split('\n')
+  const paragraphs = lines.map((line) => schema.node('paragraph', null, line ? schema.text(line, marks) : undefined))
+  return new Slice(Fragment.from(paragraphs), 1, 1)
+}
+
+export function replaceSelectionByText(transaction: Transaction, text: string): Transaction {
+  return /[\r\n]/.test(text)
+    ? transaction.replaceSelection(sliceOfText(transaction.doc.type.schema, text))
+    : transaction.insertText(withoutIndents(text))
 }
