@@ -134,9 +134,16 @@ it('takes neither a huge span nor more than the address of a link from what is p
   expect(html()).not.toMatch(/n-modal-mask|title=/)
 })
 
-it('takes the line breaks in the source of pasted prose for no blanks between Chinese characters', () => {
+it('copies paragraphs as lines', () => {
+  const { editor } = openEditor('<p>甲</p><p>乙<br>丙</p><p></p><p>丁</p>')
+  editor.commands.selectAll()
+  expect(editor.view.serializeForClipboard(editor.state.selection.content()).text).toBe('甲\n乙\n丙\n\n丁')
+})
+
+it('takes pasted prose without the line breaks of its source and the indentation of its paragraphs', () => {
   const { editor, html } = openEditor('')
-  const pasted = '<p>他说：\r\n“走。”雨\n停了，a\nb</p>\n<p>\u3000\u3000天亮</p>'
-  editor.view.pasteHTML(pasted, new Event('paste') as ClipboardEvent)
-  expect(html()).toBe('<p>他说：“走。”雨停了，a b</p><p>\u3000\u3000天亮</p>')
+  const paste = new Event('paste') as ClipboardEvent
+  editor.view.pasteHTML('<p>他说：\r\n“走。”雨\n停了，a\nb</p>\n<p><b>\u3000\u3000天亮</b></p>', paste)
+  editor.view.pasteText('了。\n\u3000\u3000\u3000信', paste)
+  expect(html()).toBe('<p>他说：“走。”雨停了，a b</p><p><strong>天亮了。</strong></p><p><strong>\u3000信</strong></p>')
 })

@@ -45,6 +45,20 @@ export function tamePastedHtml(source: string): string {
   return parseForeignHtml(isPartOfTable ? `<table>${html}</table>` : html).body.innerHTML
 }
 
+const INDENT = '\u3000\u3000'
+
+/** The editor indents paragraphs by itself, so the two blanks that do it elsewhere would indent them twice. */
+export function withoutIndents({ content, openStart, openEnd }: Slice): Slice {
+  const strip = (blocks: Fragment): Fragment =>
+    Fragment.from(
+      blocks.content.map((node) => {
+        if (node.isTextblock) return node.firstChild?.text?.startsWith(INDENT) ? node.cut(INDENT.length) : node
+        return node.isLeaf ? node : node.copy(strip(node.content))
+      }),
+    )
+  return new Slice(strip(content), openStart, openEnd)
+}
+
 export function parseHtml(schema: Schema, html: string): Node {
   const { body } = parseForeignHtml(`<body>${ensureEditorHtmlContent(html)}`)
   return DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace: true })
