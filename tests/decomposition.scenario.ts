@@ -58,9 +58,9 @@ test('a test job writes nothing, and a real one writes its cards beside what the
   await page.getByRole('switch', { name: '测试模式' }).click()
   await startJob(studio)
   await page.getByRole('listitem', { name: '测试人物' }).getByRole('button', { name: '拆分' }).click()
-  // What was split stays so while the author looks elsewhere.
-  await button(page, '新建任务').click()
-  await page.getByRole('navigation', { name: '拆解任务' }).getByRole('button', { name: '[测试]' }).click()
+  // What was split stays so until the author comes back, be it another day.
+  await studio.reload()
+  await openDialog(studio)
   await shows(page, '名册确认 · 本阶段')
   await button(page, '确认名册并继续').click()
   await shown(page, '已完成交付')
@@ -69,7 +69,6 @@ test('a test job writes nothing, and a real one writes its cards beside what the
   expect(studio.query('SELECT description FROM characters')).toEqual([{ description: '原稿' }])
 
   await button(page, '新建任务').click()
-  await page.getByRole('switch', { name: '测试模式' }).click()
   await shows(page, '默认线路')
   await startJob(studio)
   await button(page, '确认名册并继续').click()

@@ -1,9 +1,11 @@
 import { createHash } from 'node:crypto'
-import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { ProjectedCatalog } from '@shared/canvas/catalog/projected'
 import Database from 'better-sqlite3'
 import sharp from 'sharp'
 import { expect, test, vi } from 'vitest'
+import { paramsOf } from '../board/choices'
 import { EMPTY_BOARD, newCard } from '../board/new-card'
 import { GATEWAY_TOKEN, type GatewayAnswer, type GatewayRequest, startTestHost } from './testing'
 
@@ -210,6 +212,23 @@ test('a video outlives the backend: it is found again, plays from the cloud, and
   expect(submission?.body).toMatchObject({ requestId: search?.url.searchParams.get('requestId') })
 })
 
+test('a result is copied whole to where the author says, and a failed copy leaves nothing', async () => {
+  const targets = ['船.mp4', 'taken']
+  const host = await startTestHost({
+    '/api/v2/vq/download-save-path': () => ({ json: { filePath: join(host.settings.libraryDir, targets.shift()!) } }),
+  })
+  const file = join(host.settings.outputsDir, 'chapter-1', PLAYBACK.slice('/output/'.length))
+  for (const folder of [join(file, '..'), join(host.settings.libraryDir, 'taken/by/others')]) {
+    await mkdir(folder, { recursive: true })
+  }
+  await writeFile(file, 'a video')
+  const { send } = await host.start()
+  const download = async () => (await send('/api/vq/download', { url: PLAYBACK, name: '船' })).status
+  expect([await download(), await download()]).toEqual([200, 500])
+  expect(await readFile(join(host.settings.libraryDir, '船.mp4'), 'utf8')).toBe('a video')
+  expect((await readdir(host.settings.libraryDir)).filter((name) => name.endsWith('.part'))).toEqual([])
+})
+
 const JIMENG = '/api/v2/jimeng-local'
 const jimengModel = (type: 'image' | 'video', more: object) => ({
   id: `jimeng-local/${type}`,
@@ -235,6 +254,24 @@ const ACCOUNT = {
     },
   }),
 }
+
+test('a card offers each setting once, and none that its line does not heed', async () => {
+  const advancedParams = [{ key: 'aspectRatio' }, { key: 'resolution' }, { key: 'quality' }]
+  const image = ['desktop-line:line5::m', 'desktop-line:image968::m'].map((value) => ({
+    ...{ value, label: value, resolutions: ['1k', '2k'], advancedParams },
+  }))
+  const host = await startTestHost({
+    ...ACCOUNT,
+    '/api/v2/vq/model-catalog': () => ({ json: { success: true, modelsByType: { image, video: [], audio: [] } } }),
+  })
+  const { request } = await host.start()
+  const { modelsByType } = (await (await request('/api/vq/model-catalog')).json()) as ProjectedCatalog
+  expect(modelsByType.image.map((model) => [model.resolutions, paramsOf(model).map(({ key }) => key)])).toEqual([
+    [[], ['quality']],
+    [['1k', '2k'], ['quality']],
+    [['4k', '2k'], []],
+  ])
+})
 
 test('a card on the author’s own account is ordered once, and its task is found after a restart', async () => {
   const served = 'output/project-1/chapter-1/task/videos/result.mp4'

@@ -31,9 +31,12 @@ const FRAME_MODES: Record<number, string> = { 1: 'first-frame', 2: 'i2v-first-la
 
 export const modesOf = (kind: CardKind, model?: ProjectedModel): ProjectedMode[] => model?.[MODES[kind]] ?? []
 
-/** The model's own parameters. Duration has a place of its own on the card. */
+/** These have a place of their own on the card, which is the one that counts. */
+const CARD_SETTINGS: unknown[] = ['aspectRatio', 'resolution', 'duration']
+
+/** The parameters that the model adds. */
 export const paramsOf = (model?: ProjectedModel): ProjectedMode[] =>
-  (model?.advancedParams ?? []).filter(({ key }) => key !== 'duration')
+  (model?.advancedParams ?? []).filter(({ key }) => !CARD_SETTINGS.includes(key))
 
 const countOf = (references: readonly CardReference[], kind: CardKind) =>
   references.filter((reference) => reference.kind === kind).length

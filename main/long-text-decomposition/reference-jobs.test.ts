@@ -68,6 +68,23 @@ describe('a job over a reference work', { timeout: 180_000 }, () => {
     expect(requests(READING)).toHaveLength(3)
   })
 
+  it('asks a new job for the refused chapter only', async () => {
+    const { start, cloud, requests, writeReference } = await startTestLongText()
+    writeReference(book(4))
+    const isThird = ({ prompt }: RecordedRequest) => prompt.includes('林晚在第3天')
+    const refuse = (request: RecordedRequest) =>
+      isThird(request) ? '抱歉，我无法处理这段内容。' : { json: sampleOf(request) }
+    cloud.queueReply(READING, ...Array.from({ length: 6 }, () => refuse))
+    const goals = ['full-book'] as const
+    const refused = await start({ referenceWorkId: 'work', goals })
+    expect(await refused.atRest()).toMatchObject({ status: 'blocked', counts: { saved: 3, failed: 1 } })
+    expect(requests(READING)).toHaveLength(6)
+
+    const renewed = await start({ referenceWorkId: 'work', goals })
+    expect((await renewed.atRest()).status).toBe('awaiting_review')
+    expect(requests(READING).slice(6).map(isThird)).toEqual([true])
+  })
+
   it('numbers the chapters as an adaptation does, and reads the book once for all its steps', async () => {
     const { start, ask, cloud, requests, writeReference, longText } = await startTestLongText()
     writeReference(`写在前面的话。\r\n${book(3)}`)

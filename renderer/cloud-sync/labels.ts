@@ -1,6 +1,10 @@
+import { ASSET_KIND_LIST } from '@shared/assets/kinds'
 import type { CloudProjectPreview } from '@shared/cloud/project-sync'
 import type { CloudWorkspaceConflict } from '@shared/cloud-sync/conflicts'
+import type { CloudMediaHistoryItem } from '@shared/images/types'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asRecord, asText, trimmedText } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 
 const TIME = new Intl.DateTimeFormat('zh-CN', { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' })
 
@@ -35,15 +39,21 @@ const ENTITY_TYPE_LABELS: Record<string, string> = {
   organization: '组织',
   character_relationship: '人物关系',
   organization_membership: '组织成员',
+  scene_family: '场景族组',
   scene_location: '场景',
+  prop_item: '道具',
   inspiration_entry: '灵感',
   outline_volume: '分卷/分组',
   outline_item: '大纲',
   chapter: '章节/分集',
+  chapter_asset_association: '章节素材',
   chapter_version: '历史版本',
   chapter_parallel_document: '剧本拆分文档',
+  assistant_session: '助手对话',
   workflow_document: '流程文档',
   plot_thread: '剧情线',
+  visual_style_profile: '视觉风格',
+  fusion_workspace: '融合开书',
   knowledge_document: '知识文档',
   reference_work: '参考作品',
   asset: '资源文件',
@@ -52,6 +62,16 @@ const ENTITY_TYPE_LABELS: Record<string, string> = {
 export const cloudEntityTypeLabel = (type: string) =>
   type.startsWith('story_') ? '故事状态' : (ENTITY_TYPE_LABELS[type] ?? type)
 
+/** What a picture was drawn for. A record that is gone is told by its id. */
+export function mediaTargetLabel(item: CloudMediaHistoryItem, workspace: ProjectWorkspace): string {
+  if (item.kind !== 'image' || !item.targetType) return ''
+  const { requestKind, targetType, targetId } = item
+  if (requestKind === 'canvas_image') return '砚舟画布'
+  const kind = ASSET_KIND_LIST.find(({ entityType }) => entityType === targetType)
+  const record = kind && workspace[kind.collection].find(({ id }) => id === targetId)
+  return `${cloudEntityTypeLabel(targetType)} · ${record?.name || targetId}`
+}
+
 export type ConflictSide = 'local' | 'remote'
 
 export function cloudConflictTitle({ localPayload, remotePayload, entityId }: CloudWorkspaceConflict): string {
@@ -59,18 +79,20 @@ export function cloudConflictTitle({ localPayload, remotePayload, entityId }: Cl
   return names.map((name) => trimmedText(name)).find(Boolean) ?? entityId
 }
 
-/** The stored form, so that nothing of the difference is hidden. */
-function storedText({ entityType, ...conflict }: CloudWorkspaceConflict, side: ConflictSide): string {
+/** A chapter as its author reads it, anything else in its stored form, so that nothing of the difference is hidden. */
+function sideText({ entityType, ...conflict }: CloudWorkspaceConflict, side: ConflictSide): string {
   const payload = conflict[`${side}Payload`]
-  return entityType === 'chapter' ? asText(asRecord(payload).content) : JSON.stringify(payload ?? null, null, 2)
+  return entityType === 'chapter'
+    ? getPlainTextFromEditorContent(asText(asRecord(payload).content))
+    : JSON.stringify(payload ?? null, null, 2)
 }
 
 export const cloudConflictPayloadText = (conflict: CloudWorkspaceConflict, side: ConflictSide) =>
-  conflict[`${side}Deleted`] ? '（此版本已删除）' : storedText(conflict, side) || '（正文为空）'
+  conflict[`${side}Deleted`] ? '（此版本已删除）' : sideText(conflict, side) || '（正文为空）'
 
 export function cloudConflictPayloadDetail(conflict: CloudWorkspaceConflict, side: ConflictSide): string {
   if (conflict[`${side}Deleted`]) return '已删除'
-  const text = storedText(conflict, side)
+  const text = sideText(conflict, side)
   const lines = text ? text.split(/\r?\n/).length : 0
   return `${text.length.toLocaleString('zh-CN')} 字符 · ${lines.toLocaleString('zh-CN')} 行`
 }

@@ -18,6 +18,7 @@ import { errorMessage } from '@shared/values'
 import { onScopeDispose, shallowReactive } from 'vue'
 import { sendDecomposition as send } from './client'
 import { driveDecomposition } from './drive'
+import { forgetNameList, keepNameList, withKeptEdits } from './kept-name-lists'
 import { readableError } from './labels'
 
 const POLL_MS = 2000
@@ -35,9 +36,6 @@ interface State {
   recovery: string
 }
 
-/** By job, the author's edits of a name list. They outlive the panel, up to the list's next version. */
-const editedRegistries = new Map<string, AssetRegistry>()
-
 export type AssetDecomposition = ReturnType<typeof useAssetDecomposition>
 
 export function useAssetDecomposition(projectId: string) {
@@ -45,6 +43,8 @@ export function useAssetDecomposition(projectId: string) {
   const state = shallowReactive<State>({ jobs: [], cards: [], issues: [], running: false, error: '', recovery: '' })
   /** By job id: what to do when a job that was started here has written its cards. */
   const onDelivered = new Map<string, () => void>()
+  /** The shown job's name list without the author's edits. */
+  let savedRegistry: AssetRegistry | undefined
   let stop = new AbortController()
 
   // The test for conflicts sees the database, and the page's copy of a written asset is replaced afterwards.
@@ -66,11 +66,12 @@ export function useAssetDecomposition(projectId: string) {
   async function refresh(jobId: string): Promise<void> {
     const job = await send({ operation: 'get', jobId })
     const saved = await send({ operation: 'registry', jobId })
-    const edited = editedRegistries.get(jobId)
-    const registry = edited?.version === saved.version ? edited : saved
     const cards = await send({ operation: 'cards', jobId })
     const issues = await send({ operation: 'issues', jobId })
-    if (state.job?.id === jobId) Object.assign(state, { registry, cards, issues })
+    if (state.job?.id === jobId) {
+      savedRegistry = saved
+      Object.assign(state, { registry: withKeptEdits(jobId, saved), cards, issues })
+    }
     updateJob(job)
     await loadJobs()
   }
@@ -173,12 +174,12 @@ export function useAssetDecomposition(projectId: string) {
       }),
     editRegistry(registry: AssetRegistry): void {
       state.registry = registry
-      if (state.job) editedRegistries.set(state.job.id, registry)
+      if (state.job && savedRegistry) keepNameList(projectId, state.job.id, savedRegistry, registry)
     },
     confirmRegistry: () =>
       proceed(async (jobId) => {
         if (state.registry) state.registry = await send({ operation: 'save-registry', jobId, registry: state.registry })
-        editedRegistries.delete(jobId)
+        forgetNameList(jobId)
         await control(jobId, { action: 'set-auto-continue', autoContinue: true })
         await control(jobId, { action: 'advance' })
       }),
@@ -191,6 +192,7 @@ export function useAssetDecomposition(projectId: string) {
     removeJob: (jobId: string) =>
       operate(async () => {
         await send({ operation: 'delete', jobId })
+        forgetNameList(jobId)
         if (state.job?.id === jobId) show()
         await loadJobs()
       }),

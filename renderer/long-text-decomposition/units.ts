@@ -182,7 +182,10 @@ export function longTextChapterRows(source: LongTextSourceIndex | undefined, uni
 }
 
 /** A hint stands in the row where the button alone would not explain itself. */
-export function shownRetryHint(unit: Unit, maxAttempts: number): string {
+export function shownRetryHint(unit: Unit, { maxAttempts, configuration }: LongTextJobSummary): string {
   const { hint, disabled } = longTextUnitRetryState(unit, maxAttempts)
-  return isUnitFailed(unit) && (disabled || unit.errorCode === OUTPUT_BUDGET_EXHAUSTED) ? hint : ''
+  if (!isUnitFailed(unit) || (!disabled && unit.errorCode !== OUTPUT_BUDGET_EXHAUSTED)) return ''
+  // An extraction from a project's own chapters may read them all anew.
+  const isReadingKept = disabled && configuration.referenceWorkId
+  return isReadingKept ? `${hint}。用同一模型重新拆解时，沿用已保存的阅读，只补读缺的部分` : hint
 }

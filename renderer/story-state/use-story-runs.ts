@@ -85,7 +85,8 @@ export function useStateBackfill() {
       const answer = await platformApi.backfillProjectState({ settings: store.appSettings, projectId })
       if (!answer.success) throw new Error(answer.error)
       const { processedChapters, totalChapters, skipped } = answer.result
-      message.success(`状态补录完成：${processedChapters} / ${totalChapters} 章成功，${skipped} 章跳过。`)
+      const outcome = `状态补录完成：${processedChapters} / ${totalChapters} 章成功，${skipped} 章跳过。`
+      message[skipped > 0 ? 'warning' : 'success'](outcome)
     } catch (error) {
       message.error(errorMessage(error, BACKFILL_FAILED))
     } finally {

@@ -46,6 +46,7 @@ test('storyboards are made in the order of the book, one at a time; failures and
   expect(message.warning).toHaveBeenCalledWith(
     '批量拆分完成：成功 2 集，失败 1 集，跳过 1 集。失败集已保留最后成功检查点。',
   )
+  expect(message.warning).toHaveBeenLastCalledWith('“c2”未完成：线路中断', expect.anything())
 })
 
 test('after a cancel no episode begins, not even one whose text is being read', async () => {

@@ -14,6 +14,7 @@ import {
   MAX_EPISODE_BATCH_CONCURRENCY,
   runEpisodeBatch,
   startSummary,
+  tellFailures,
 } from './episode-batch'
 import type { ScriptSplitRunOptions } from './run-options'
 import { runScriptSplit } from './split/run'
@@ -125,5 +126,6 @@ export async function runScriptSplitBatch(
     store.finalizeManualTask(key, 'done')
     message.success(`批量拆分完成：成功 ${success} 集${skipped ? `，跳过 ${skipped} 集` : ''}。`)
   }
+  tellFailures(message, summary)
   return summary
 }

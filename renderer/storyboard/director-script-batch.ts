@@ -10,6 +10,7 @@ import {
   MAX_EPISODE_BATCH_CONCURRENCY,
   runEpisodeBatch,
   startSummary,
+  tellFailures,
 } from './episode-batch'
 
 const DIRECTOR_SCRIPT_BATCH_TASK_PREFIX = 'short-drama-director-script-batch:'
@@ -63,6 +64,7 @@ export async function runDirectorScriptBatch(
     },
   })
 
+  tellFailures(message, summary)
   const { success, failed, skipped, canceled } = summary
   if (canceled) {
     store.finalizeManualTask(key, 'error', `已取消；成功 ${success} 集`)

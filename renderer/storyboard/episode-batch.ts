@@ -4,9 +4,11 @@ import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { clamp, errorMessage } from '@shared/values'
+import { clamp, errorMessage, groupBy } from '@shared/values'
+import type { MessageApi } from 'naive-ui'
 
 export const MAX_EPISODE_BATCH_CONCURRENCY = 5
+const NAMED_EPISODES = 10
 
 export type BatchEpisode = Pick<ChapterRecord, 'id' | 'title'>
 
@@ -83,4 +85,14 @@ export async function runEpisodeBatch(
   await runConcurrent(chains, lanes, async (chain) => {
     for (const episode of chain) if (!signal.aborted) await workOn(episode)
   })
+}
+
+/** Which episodes are missing, and why. It stays until it was read: a batch may end while its author is away. */
+export function tellFailures(message: Pick<MessageApi, 'warning'>, { errors }: EpisodeBatchSummary): void {
+  const failures = [...groupBy(errors, ({ error }) => error)].map(([reason, episodes]) => {
+    const titles = episodes.slice(0, NAMED_EPISODES).map(({ chapterTitle }) => `“${chapterTitle}”`)
+    const count = episodes.length > NAMED_EPISODES ? `等 ${episodes.length} 集` : ''
+    return `${titles.join('、')}${count}未完成：${reason}`
+  })
+  if (failures.length > 0) message.warning(failures.join('；'), { duration: 0, closable: true })
 }

@@ -87,6 +87,8 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
   /** It may not be the open one any more. */
   const organizedArchiveId = ref('')
   const knowledgeProgressText = ref('')
+  /** Of runs that have failed, by their source. The next run does not pay for them again. */
+  const paidBlocks = new Map<string, string>()
 
   async function organize(archive: VideoAnalysisArchive): Promise<VideoEpisodeOrganization> {
     const { archiveId } = archive
@@ -104,12 +106,15 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
     // Nothing is filed before the last block is there, so a failure leaves the library as it was.
     for (const group of groups) {
       knowledgeProgressText.value = `AI 正在补充 ${labelOf(group)} 情节块（${group.index + 1}/${groups.length}）…`
-      const block = await generateTenEpisodeBlock(archive, group)
+      const source = plotSourceOfVideoGroup(group)
+      const block = paidBlocks.get(source) ?? (await generateTenEpisodeBlock(archive, group))
+      paidBlocks.set(source, block)
       documents.push(buildTenEpisodeKnowledgeDocument(archive, group, block, now))
     }
     knowledgeProgressText.value = '正在写入拆书知识库…'
     const work = buildVideoArchiveReferenceWork(archive, episodes.length, groups.length)
     await fileKnowledge(archiveId, work, documents)
+    paidBlocks.clear()
     return found
   }
 

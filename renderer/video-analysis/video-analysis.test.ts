@@ -237,7 +237,7 @@ test('the page asks often while something is under way, never twice at once, and
   expect(await callsDuring(60)).toEqual([0, 0])
 })
 
-test('organising again replaces what came from the archive, and a failure leaves it as it was', async () => {
+test('organising again replaces what came from the archive; a failure leaves it as it was, and costs no block twice', async () => {
   let jobs = [
     job('1'),
     job('2'),
@@ -278,11 +278,21 @@ test('organising again replaces what came from the archive, and a failure leaves
   host.api.saveWorkspace.mockResolvedValueOnce({ success: false, error: '磁盘已满' })
   await organize()
   await organize()
-  expect(toasts).toEqual(['磁盘已满', '余额不足'])
+  expect(toasts.splice(0)).toEqual(['磁盘已满', '已将 2 集按集数写入《剧a》拆书库，并生成 1 个 AI 情节块。'])
   const { [id('episode-5')]: _, [id('ten-group-2')]: __, ...kept } = first
   expect(filed()).toEqual({ ...kept, [id('ten-group-1')]: '新的前两集' })
   await store.persistWorkspace()
   const deletions = host.storage.payload.__explicitCloudDeletes ?? []
   expect(deletions.map(({ entityId }) => entityId)).toEqual([id('episode-5'), id('ten-group-2')])
   expect(store.referenceWorks).toMatchObject([{ title: '剧a', metadata: { remoteBookId: 'cloud-1', plotOnly: true } }])
+
+  jobs = [job('1'), job('5')]
+  const before = filed()
+  blocks.push('只有第一集')
+  await organize()
+  expect(toasts).toEqual(['余额不足'])
+  expect(filed()).toEqual(before)
+  blocks.push('又是第五集')
+  await organize()
+  expect(filed()).toMatchObject({ [id('ten-group-1')]: '只有第一集', [id('ten-group-2')]: '又是第五集' })
 })

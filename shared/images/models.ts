@@ -27,3 +27,7 @@ export function isGptPixelSizeModel(value: string): boolean {
 export const isImage968Model = (value: string) => /^desktop-line:image968::/i.test(value)
 export const isMiaowuaiModel = (value: string) => /^desktop-line:miaowuai::/i.test(value)
 export const isMiaowuaiMidjourneyModel = (value: string) => /^desktop-line:miaowuai::midjourney(?:$|[-_/])/i.test(value)
+
+/** The other lines draw each ratio in a size of their own. */
+export const takesImageResolution = (value: string): boolean =>
+  isGptPixelSizeModel(value) || isImage968Model(value) || isMiaowuaiModel(value)

@@ -2,7 +2,7 @@
 
 import { formatPlotGranularityTitle } from '@shared/reference-library/plot-nodes'
 import type { PlotChapterGroup } from '@shared/reference-library/plot-text'
-import { nowIso, type UnknownRecord, uniqueId } from '@shared/values'
+import { isSameValue, nowIso, type UnknownRecord, uniqueId } from '@shared/values'
 import type { ReferenceAssetLibrary } from './asset-library'
 import type { KnowledgeDocument } from './types'
 
@@ -19,6 +19,12 @@ export interface PlotWork {
 }
 
 type PlotRange = Pick<PlotChapterGroup, 'granularity' | 'groupSize' | 'unitLabel'>
+
+const nodePlace = ({ index }: PlotChapterGroup) => `node-${index + 1}`
+
+function documentKeyOf({ id, title }: PlotWork['asset'], { granularity }: PlotRange, place: string): string {
+  return ['reference-plot-deconstruct', id || title || 'unknown-reference', granularity, place].join('::')
+}
 
 /** By this other pages find the plot of a work, whatever it was made from. */
 export function plotMetadata(
@@ -48,7 +54,7 @@ function plotDocument(
   place: string,
   fields: Pick<KnowledgeDocument, 'title' | 'sourceType' | 'content' | 'keywords'> & { metadata: UnknownRecord },
 ): KnowledgeDocument {
-  const { id, title, fileName } = asset
+  const { title, fileName } = asset
   const now = nowIso()
   return {
     ...fields,
@@ -60,9 +66,7 @@ function plotDocument(
       projectId,
       ...plotMetadata(asset, workKind, range),
       ...fields.metadata,
-      documentKey: ['reference-plot-deconstruct', id || title || 'unknown-reference', range.granularity, place].join(
-        '::',
-      ),
+      documentKey: documentKeyOf(asset, range, place),
     },
     createdAt: now,
     updatedAt: now,
@@ -72,7 +76,7 @@ function plotDocument(
 export function buildPlotNodeDocument(work: PlotWork, group: PlotChapterGroup, content: string): KnowledgeDocument {
   const { index, label, granularity, unitLabel, startChapter, endChapter, chapterTitles } = group
   const granularityTitle = formatPlotGranularityTitle(granularity, unitLabel)
-  return plotDocument(work, group, `node-${index + 1}`, {
+  return plotDocument(work, group, nodePlace(group), {
     title: `《${work.asset.title}》｜${granularityTitle}｜${label}`,
     sourceType: 'reference-beat-unit',
     content,
@@ -87,6 +91,18 @@ export function buildPlotNodeDocument(work: PlotWork, group: PlotChapterGroup, c
       chapterTitles,
     },
   })
+}
+
+/** The document of these very chapters. */
+export function findPlotNodeDocument(
+  documents: readonly KnowledgeDocument[],
+  asset: PlotWork['asset'],
+  group: PlotChapterGroup,
+): KnowledgeDocument | undefined {
+  const key = documentKeyOf(asset, group, nodePlace(group))
+  return documents.find(
+    ({ metadata }) => metadata.documentKey === key && isSameValue(metadata.chapterTitles, group.chapterTitles),
+  )
 }
 
 /** Lists the nodes of one granularity in reading order. */

@@ -16,12 +16,13 @@ function describe({ boards, diagnostics, session, settings }: Backend) {
 
 function diagnosticsPage(backend: Backend): string {
   const { versions, state, errors } = describe(backend)
+  const { opened } = backend.session
   const rows = [
     ['画布组件', versions.component],
     ['砚舟写作', versions.studio || '未知'],
     ['运行环境', `Node.js ${versions.node}`],
-    ['当前剧集', state.scope?.chapterId ?? '尚未打开'],
-    ['打开方式', state.mode === 'readonly' ? '只读' : '可编辑'],
+    ['当前剧集', opened ? `${opened.projectTitle} · ${opened.chapterTitle}` : '尚未打开'],
+    ...(opened ? [['打开方式', opened.mode === 'readonly' ? '只读' : '可编辑']] : []),
     ['本项目画布', `${state.boards} 个`],
   ]
   const facts = rows.map(([name = '', value = '']) => `<dt>${name}</dt><dd>${escapeHtml(value)}</dd>`).join('')
@@ -31,9 +32,9 @@ function diagnosticsPage(backend: Backend): string {
   )
   return `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>砚舟画布 · 系统诊断</title>
 <link rel="icon" href="data:,"><link rel="stylesheet" href="/diagnostics.css">
-<h1>系统诊断</h1><dl>${facts}</dl>
-<h2>最近的错误</h2>${list.length ? `<ol>${list.join('')}</ol>` : '<p>没有错误记录。</p>'}
-<a href="/api/diagnostics/export" download="yanzhou-canvas-diagnostics.json">导出诊断信息</a></html>`
+<header><h1>系统诊断</h1><a href="/api/diagnostics/export" download="yanzhou-canvas-diagnostics.json">导出诊断信息</a></header>
+<dl>${facts}</dl>
+<h2>最近的错误</h2>${list.length ? `<ol>${list.join('')}</ol>` : '<p>没有错误记录。</p>'}</html>`
 }
 
 export const localToolRoutes: readonly Route[] = [

@@ -46,6 +46,13 @@ it.each([
   ['no chapter', [], [one], ['本机没有任何章节，已阻止清空团队正式正文'], []],
   ['an empty one', [one, chapter('c3', '第2集', '<p>&nbsp;</p>')], [], ['“第2集”正文为空，不能覆盖团队正式稿'], []],
   [
+    'one that is as empty in the cloud',
+    [one, chapter('c2', '第2集：夜', '')],
+    [one, chapter('c2', '第2集', '<p></p>')],
+    [],
+    [],
+  ],
+  [
     'ids that stand for two',
     [one, chapter('c1', '第2集'), chapter(' ', '第3集')],
     [],

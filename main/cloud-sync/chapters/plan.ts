@@ -34,6 +34,8 @@ export interface CanonicalChapterPublicationPlan {
 
 const titleOf = (chapter: WorkspaceCloudEntity) => trimmedText(payloadRecord(chapter)?.title)
 const shownTitleOf = (chapter: WorkspaceCloudEntity) => titleOf(chapter) || '未命名分集'
+const isEmpty = (chapter?: WorkspaceCloudEntity) =>
+  chapter !== undefined && !canonicalChapterPlainText(payloadRecord(chapter)?.content)
 
 function duplicateIds(chapters: readonly WorkspaceCloudEntity[]): CanonicalChapterPublicationIssue[] {
   const byId = groupBy(chapters, ({ entityId }) => entityId.trim())
@@ -99,7 +101,8 @@ export function buildCanonicalChapterPublicationPlan(sources: PublicationSources
     changes.push({ chapterId: entityId, title: shownTitleOf(chapter), action: 'delete' })
   }
 
-  const empty = [...planned].filter(([, chapter]) => !canonicalChapterPlainText(payloadRecord(chapter)?.content))
+  // An episode that is only planned, and as empty in the cloud, takes no text from the team.
+  const empty = [...planned].filter(([chapterId, chapter]) => isEmpty(chapter) && !isEmpty(remote.get(chapterId)))
   const episodes =
     projectKind === 'short-drama' ? checkEpisodeNumbers(localChapters) : { issues: [], warnings: [] as string[] }
   const blockingIssues: CanonicalChapterPublicationIssue[] = [

@@ -1,5 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
+import { findSyncOverview } from '@renderer/store/cloud-projects'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { delay } from '@shared/async/waits'
 import { commitWorkspaceImageDeletionOptimistically } from '@shared/images/image-deletion'
@@ -7,7 +8,12 @@ import { errorMessage } from '@shared/values'
 import type { AssetKit } from '../kit'
 
 const RETRY_PAUSES_MS = [400, 1200, 3600]
-const RECOVERABLE = '删除后将从团队项目移除，30天内可恢复。'
+
+/** Only the team cloud keeps what was deleted. */
+const consequenceFor = ({ projectId }: ImageOwner) =>
+  findSyncOverview(projectId)?.cloudProjectId === ''
+    ? '这部作品仅在本机，删除后不能恢复。'
+    : '删除后将从团队项目移除，30天内可恢复。'
 
 /** The images whose removal is under way, whichever panel began it. */
 const pending = new Set<string>()
@@ -92,7 +98,7 @@ export async function confirmImageRemoval(
     kit.message.info(`这张${noun}仍在后台处理`)
     return false
   }
-  const question = { title: title ?? `删除${noun}`, content: preface + RECOVERABLE, positiveText: '删除' }
+  const question = { title: title ?? `删除${noun}`, content: preface + consequenceFor(owner), positiveText: '删除' }
   return (await kit.confirm(question)) && removeImages(kit, owner, [image], noun)
 }
 
@@ -105,7 +111,7 @@ export async function confirmImagesRemoval(
   onConfirmed: () => void,
 ) {
   const count = ` ${images.length} 张${noun}`
-  const question = { title: `批量删除${count}`, content: RECOVERABLE, positiveText: '确认批量删除' }
+  const question = { title: `批量删除${count}`, content: consequenceFor(owner), positiveText: '确认批量删除' }
   if (images.length === 0 || !(await kit.confirm(question))) return false
   onConfirmed()
   return removeImages(kit, owner, images, count)

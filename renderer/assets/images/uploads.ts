@@ -14,7 +14,10 @@ const REASONS = new Map([
   ['GENERATED_IMAGE_FORMAT_INVALID', OTHER_FORMAT],
   ['GENERATED_IMAGE_ANIMATION_UNSUPPORTED', '动图不能保存，请换成静态图片'],
   ['GENERATED_IMAGE_TOO_LARGE', '图片过大'],
+  ['Input image exceeds pixel limit', '图片尺寸过大，请缩小到 4000 万像素以内'],
 ])
+const isFromDecoder = (reason: string) => /^(?:Input |vips)/i.test(reason)
+const reasonOf = (reason: string) => REASONS.get(reason) ?? (isFromDecoder(reason) ? '图片已损坏，无法读取' : reason)
 
 export interface Upload {
   key: symbol
@@ -50,7 +53,7 @@ export function useImageUploads(kit: AssetKit, editor: AssetEditor) {
         warning = (await storeFile(upload)).warning ?? warning
       } catch (error) {
         const reason = errorMessage(error)
-        reasons.push(REASONS.get(reason) ?? reason)
+        reasons.push(reasonOf(reason))
         console.warn(`[workspace-image-upload] ${kit.kind.kind} image failed:`, reason)
       }
       forget([upload])

@@ -168,6 +168,8 @@ export function createHouseOverrides(theme = 'ocean', dark = false, darkStyle = 
       textColorTextFocusPrimary: c.accent,
       textColorGhostPrimary: c.accent,
       textColorGhostHoverPrimary: c.accent,
+      textColorGhostPressedPrimary: c.accent,
+      textColorGhostFocusPrimary: c.accent,
       colorError: dark ? '#b5444b' : '#b0342a',
       colorHoverError: dark ? '#c15159' : '#bf4238',
       colorPressedError: dark ? '#9c383f' : '#962a21',
@@ -323,9 +325,11 @@ export function createHouseOverrides(theme = 'ocean', dark = false, darkStyle = 
     Radio: {
       radioSizeMedium: '14px',
       boxShadow: `inset 0 0 0 1px ${c.control}`,
-      boxShadowActive: `inset 0 0 0 4px ${p.primary}`,
-      boxShadowFocus: `inset 0 0 0 4px ${p.primary}, ${ring}`,
-      dotColorActive: 'transparent',
+      // A dialog gives the focus to its first radio, chosen or not: only the fill may say which one is chosen.
+      colorActive: p.primary,
+      dotColorActive: '#ffffff',
+      boxShadowActive: `inset 0 0 0 1px ${p.primary}`,
+      boxShadowFocus: `inset 0 0 0 1px ${c.accent}, ${ring}`,
       buttonTextColorActive: c.accent,
       buttonBorderColorActive: c.accent,
       buttonColorActive: soft,

@@ -48,7 +48,7 @@ const meta = (producedKnowledgeDocuments?: KnowledgeDocumentDraft[]) => ({
   producedKnowledgeDocuments,
 })
 
-test('nodes outlive a failure, keep their ids in the next run, and belong to the project of the start', async () => {
+test('a run goes on from the nodes of one that failed, which keep their ids and belong to the project of the start', async () => {
   const asked: unknown[] = []
   const failing = new Set([2])
   const opened = await open({
@@ -71,7 +71,11 @@ test('nodes outlive a failure, keep their ids in the next run, and belong to the
   const before = ids()
 
   await handlePlotDeconstruct(asset(), messages)
-  expect(asked.slice(2)).toEqual(['第001章', '第002章', '第001-002章'])
+  expect(asked.splice(0)).toEqual(['第001章', '第002章', '第002章', '第001-002章'])
+  expect(store.knowledgeDocuments[3]!.content).toBe('1. 第001章\n情节1\n\n2. 第002章\n情节3')
+  failing.clear()
+  await handlePlotDeconstruct(asset(), messages)
+  expect(asked).toEqual(['第001章', '第002章', '第001-002章'])
   expect(ids()).toMatchObject(before)
   expect(Object.keys(ids())).toEqual([
     '逐章情节 第001章',
@@ -80,7 +84,7 @@ test('nodes outlive a failure, keep their ids in the next run, and belong to the
     '逐章情节索引',
     '十章情节索引',
   ])
-  expect(store.knowledgeDocuments[3]!.content).toBe('1. 第001章\n情节3\n\n2. 第002章\n情节4')
+  expect(store.knowledgeDocuments[3]!.content).toBe('1. 第001章\n情节1\n\n2. 第002章\n情节2')
   expect([...referenceOperations.value.values()].at(-1)).toMatchObject({
     status: 'success',
     detail: '已完成拆情节，生成/更新 5 个情节文档。',

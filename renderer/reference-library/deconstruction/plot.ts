@@ -1,6 +1,11 @@
 import { useAppStore } from '@renderer/store'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
-import { buildPlotIndexDocument, buildPlotNodeDocument, type PlotWork } from '@shared/knowledge/plot-documents'
+import {
+  buildPlotIndexDocument,
+  buildPlotNodeDocument,
+  findPlotNodeDocument,
+  type PlotWork,
+} from '@shared/knowledge/plot-documents'
 import { formatPlotGranularityTitle, PLOT_NODE_LENGTHS } from '@shared/reference-library/plot-nodes'
 import {
   buildPlotChapterGroups,
@@ -8,7 +13,7 @@ import {
   resolvePlotWorkKind,
   splitReferenceTextForPlotGroups,
 } from '@shared/reference-library/plot-text'
-import { errorMessage, nowIso } from '@shared/values'
+import { errorMessage, nowIso, trimmedText } from '@shared/values'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import {
   finishReferenceOperationProgress,
@@ -30,6 +35,20 @@ const ORIGINAL = {
 const batchLabelOf = ({ granularity, unitLabel }: PlotChapterGroup) =>
   formatPlotGranularityTitle(granularity, unitLabel)
 
+/** What was filed since the last run that came to its end. It is paid for, so the next run goes on from there. */
+function nodesOfCutRun(asset: ReferenceAssetLibrary, groups: readonly PlotChapterGroup[]) {
+  const { referenceWorks, knowledgeDocuments } = useAppStore()
+  const work = referenceWorks.find(({ id }) => id === asset.id)
+  const endedAt = trimmedText(work?.metadata.plotDeconstructedAt)
+  const filed = work ? knowledgeDocuments.filter(({ createdAt }) => createdAt > endedAt) : []
+  const nodes = new Map<PlotChapterGroup, string>()
+  for (const group of groups) {
+    const node = findPlotNodeDocument(filed, asset, group)
+    if (node) nodes.set(group, node.content)
+  }
+  return nodes
+}
+
 /** Files each node as soon as it is there, and the two indexes after the last one. */
 async function deconstruct(asset: ReferenceAssetLibrary, text: string, messages: RunMessages): Promise<void> {
   const plot = splitReferenceTextForPlotGroups(text, asset)
@@ -46,20 +65,22 @@ async function deconstruct(asset: ReferenceAssetLibrary, text: string, messages:
   const { unitLabel } = plot
   const counts = `${singles.length} 个逐${unitLabel}情节、${tens.length} 个十${unitLabel}情节`
   const total = groups.length
+  const nodes = nodesOfCutRun(asset, groups)
+  const kept = nodes.size > 0 ? `其中 ${nodes.size} 个沿用上次已生成的，` : ''
   const operation = startReferenceOperationProgress({
     kind: 'plot',
     referenceWorkId: asset.id,
     title: `拆情节《${asset.title}》`,
     phase: '准备节点',
     phaseKey: 'chunking',
-    detail: `已切成 ${counts}，准备逐个生成情节块。`,
+    detail: `已切成 ${counts}，${kept}准备逐个生成情节块。`,
     chunkTotal: total,
     chunkUnitLabel: '情节块',
   })
 
   try {
-    const nodes = new Map<PlotChapterGroup, string>()
     for (const [index, group] of groups.entries()) {
+      if (nodes.has(group)) continue
       const position = index + 1
       const batchLabel = batchLabelOf(group)
       updateReferenceOperationProgress(operation, {

@@ -1,3 +1,4 @@
+import { takesImageResolution } from '@shared/images/models'
 import { expect, test } from 'vitest'
 import { GatewayMemory } from '../memory'
 import { decodeManagedImageOutputPayload } from './decode'
@@ -43,6 +44,14 @@ test.each([
 ])('%s with %o is ordered as %o', (model, given, dimensions) => {
   const request = { model, prompt: ' 雾港 ', seed: 0, ...given }
   expect(parseManagedCanvasImageRequest(request)).toEqual({ canvasModel: model, prompt: '雾港', ...dimensions })
+})
+
+test('the canvas offers resolutions exactly where another one changes the order', () => {
+  const order = (model: string, resolution: string) =>
+    JSON.stringify(parseManagedCanvasImageRequest({ model, prompt: '雨', aspectRatio: '16:9', resolution }))
+  const lines = ['line5::m', 'image968::m', 'miaowuai::m', 'line1::gpt-image-2.5-flare']
+  const models = lines.map((line) => `desktop-line:${line}`)
+  expect(models.map(takesImageResolution)).toEqual(models.map((model) => order(model, '1K') !== order(model, '2K')))
 })
 
 test('a request names its model in any of three fields, and its images in one of two', () => {
