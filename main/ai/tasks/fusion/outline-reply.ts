@@ -4,6 +4,7 @@ import type { AdaptationDialogueAnchor } from '@shared/adaptation/source-evidenc
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
 import { firstClause, lastSentence } from '@shared/text/clauses'
+import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import {
   asRecord,
   dropUndefined,
@@ -141,6 +142,12 @@ export function parseLooseFusionEpisode(reply: string): LooseOutline {
   return { episode, continuityLedger: scalarText(record.continuityLedger) || scalarText(episode.continuityLedger) }
 }
 
+/** Some models write it as 第3集, or in the title alone. */
+function readEpisodeNumber({ episodeNumber, title }: UnknownRecord): number {
+  const written = `${scalarText(episodeNumber)} ${scalarText(title)}`
+  return finiteNumber(episodeNumber) || extractNumberedUnit(written, '集') || extractNumberedUnit(written, '章') || 0
+}
+
 /** The members that outlines have in every form; their anchors are read by the caller's own rule. */
 export function readOutline(
   value: unknown,
@@ -148,7 +155,7 @@ export function readOutline(
 ): FusionEpisodeOutline {
   const episode = asRecord(value)
   return {
-    episodeNumber: finiteNumber(episode.episodeNumber) ?? 0,
+    episodeNumber: readEpisodeNumber(episode),
     title: scalarText(episode.title),
     wordTarget: scalarText(episode.wordTarget),
     conflict: scalarText(episode.conflict),
