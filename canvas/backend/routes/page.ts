@@ -1,4 +1,5 @@
-import { copyFile, stat } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { copyFile, rename, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { extname, join } from 'node:path'
 import { asRecord, asText, trimmedText } from '@shared/values'
@@ -75,6 +76,17 @@ async function downloadsFolder(): Promise<string> {
   return (await stat(folder).catch(() => undefined))?.isDirectory() ? folder : homedir()
 }
 
+/** An older file of that name goes only for a whole one. */
+async function copyWhole(file: string, target: string): Promise<void> {
+  const partial = `${target}.${randomUUID()}.part`
+  try {
+    await copyFile(file, partial)
+    await rename(partial, target)
+  } finally {
+    await rm(partial, { force: true })
+  }
+}
+
 /** Copies a result to where the author says. The path is null when the dialog was cancelled. */
 async function download(backend: Backend, exchange: Exchange): Promise<void> {
   const { url, name } = asRecord(await readJson(exchange))
@@ -84,7 +96,7 @@ async function download(backend: Backend, exchange: Exchange): Promise<void> {
     suggestedFileName: title + extname(file),
     initialDirectory: await downloadsFolder(),
   })
-  if (filePath) await copyFile(file, asText(filePath))
+  if (filePath) await copyWhole(file, asText(filePath))
   writeJson(exchange, { filePath: filePath ?? null })
 }
 

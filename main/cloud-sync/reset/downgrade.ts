@@ -8,7 +8,7 @@ import { IMAGE_ENTITY_TYPES } from '@shared/images/types'
 import { asList, asRecord, isOneOf, isRecord } from '@shared/values'
 import { entitiesSemanticallyMatch } from '../entities/model'
 
-export const isGuardedType = (type: string): boolean => isOneOf(type, IMAGE_ENTITY_TYPES)
+const isGuardedType = (type: string): boolean => isOneOf(type, IMAGE_ENTITY_TYPES)
 
 const COUNTS = [
   ['characters', '人物'],

@@ -10,7 +10,7 @@ import type { AdaptationSession } from './session'
 
 const EPISODE_COUNT = 80
 
-export const leadOfName = (name: string): AdaptationLeadSelection => ({
+const leadOfName = (name: string): AdaptationLeadSelection => ({
   candidateId: 'user-input-lead',
   name,
   role: 'custom',

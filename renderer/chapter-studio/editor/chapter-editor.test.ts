@@ -134,10 +134,14 @@ it('takes neither a huge span nor more than the address of a link from what is p
   expect(html()).not.toMatch(/n-modal-mask|title=/)
 })
 
-it('copies paragraphs as lines', () => {
-  const { editor } = openEditor('<p>甲</p><p>乙<br>丙</p><p></p><p>丁</p>')
+it('copies paragraphs as lines, and pastes lines as paragraphs with the breaks between scenes', () => {
+  const { editor, html } = openEditor('<p>甲</p><p>乙</p><p></p><p>丙</p>')
   editor.commands.selectAll()
-  expect(editor.view.serializeForClipboard(editor.state.selection.content()).text).toBe('甲\n乙\n丙\n\n丁')
+  const { text } = editor.view.serializeForClipboard(editor.state.selection.content())
+  expect(text).toBe('甲\n乙\n\n丙')
+  for (const pasted of [text, '丁\r\n\r\n戊\r\n', '\u3000\u3000'])
+    editor.view.pasteText(pasted, new Event('paste') as ClipboardEvent)
+  expect(html()).toBe('<p>甲</p><p>乙</p><p></p><p>丙丁</p><p>戊</p><p>\u3000\u3000</p>')
 })
 
 it('takes pasted prose without the line breaks of its source and the indentation of its paragraphs', () => {

@@ -62,7 +62,7 @@ test('a draft knows the endings of chapters that are not in memory, and finds it
     locks.push(locked.value)
     book.store.openProject('p2')
     locks.push(locked.value)
-    return done('新的一段\n\n又一段')
+    return done('\u3000\u3000新的一段\n\n\u3000\u3000又一段')
   }
   const book = await openBook('novel', chapters, [MEMO, leaveAndAnswer])
   await book.start('c6')
