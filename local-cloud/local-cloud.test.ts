@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, statSync, truncateSync } from 'node:fs'
 import { createServer, get } from 'node:http'
 import { join } from 'node:path'
 import { createOpenAI } from '@ai-sdk/openai'
@@ -16,7 +16,7 @@ import { type LocalCloudOptions, startLocalCloud } from './start'
 import { sampleAnswer } from './writing/sample'
 import { refusal, startModelServer } from './writing/testing'
 
-test('accounts, sessions and the address survive a restart; a second start finds the first', async () => {
+test('accounts, sessions and the address survive a restart and damaged files; a second start finds the first', async () => {
   const dataDir = temporaryDirectory()
   const { cloud, client } = await startSignedIn({ dataDir })
   await expect(startLocalCloud({ dataDir })).rejects.toMatchObject({
@@ -24,6 +24,7 @@ test('accounts, sessions and the address survive a restart; a second start finds
     url: cloud.url,
   })
   await cloud.stop()
+  for (const name of ['state.json', 'cloud.db']) truncateSync(join(dataDir, name), 100)
   const restarted = await startLocalCloud({ dataDir })
   onTestFinished(restarted.stop)
   const { refreshToken } = await client.ensureDuskmereSession({ forceRefresh: true })

@@ -1,5 +1,4 @@
 import { createServer } from 'node:http'
-import type { CloudBalanceSnapshot } from '@shared/cloud/types'
 import { errorMessage, type UnknownRecord } from '@shared/values'
 import { Accounts } from './accounts'
 import { createSpeaker } from './audio/speaker'
@@ -14,7 +13,7 @@ import { createIpFeedShelf } from './ip-feed/shelf'
 import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
 import { createRecorder } from './recorder'
 import type { Route } from './route'
-import { accountRoutes, FREE_OF_CHARGE } from './routes/account'
+import { accountRoutes } from './routes/account'
 import { agentRoutes } from './routes/agents'
 import { audioRoutes } from './routes/audio'
 import { deconstructionRoutes } from './routes/deconstruction'
@@ -101,7 +100,6 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     ...{ paintedBy: painter.name, speaker, filmUpstream: options.filmUpstream },
   })
   const assetVerdicts: AssetVerdict[] = []
-  const balance = { ...FREE_OF_CHARGE }
   const runtimeConfig: UnknownRecord = {}
   const codingAgent: UnknownRecord = {}
   const respond = createWritingResponder(replies, upstream)
@@ -119,7 +117,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...(web?.gatewayRoutes ?? []),
       identityRoute(store.state),
       ...feishuRoutes(),
-      ...accountRoutes(accounts, balance),
+      ...accountRoutes(accounts),
       ...modelRoutes(models),
       ...writingRoutes(respond),
       ...agentRoutes(models, respond, codingAgent),
@@ -181,11 +179,6 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     runtimeConfig,
     /** A test may change the coding agent's part of the bootstrap answers: `enabled`, `selectedModelKey` … */
     codingAgent,
-    /** Gives every account this balance, and tells them so. */
-    moveBalance(changes: Partial<CloudBalanceSnapshot>): void {
-      Object.assign(balance, changes)
-      for (const { id } of store.state.accounts) taskEvents.send(id, 'balance', {})
-    },
     images: imageJobs.switches,
     /** Analyses of videos. */
     videos: videoJobs.switches,
@@ -195,8 +188,6 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     mediaCatalog: canvas.catalog,
     /** Jobs of the browser edition that run on the authors' machines. Nothing without a data directory. */
     externalJobs: web?.externalJobs,
-    /** What the machines are told that this cloud can do; a test may make it an older one. */
-    syncContract: sync.contract,
     /** A switch for tests: the file with this hash is lost, though the works still name it. */
     loseFile: (sha256: string) => sync.files.remove(sha256),
     /** A test may publish, withdraw and disable skills. */

@@ -2,8 +2,9 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
+import { unlessMissing } from '@main/support/missing'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
-import { errorCode, isRecord, parseJson } from '@shared/values'
+import { isRecord, parseJson } from '@shared/values'
 import type { CanvasUpload } from './canvas/media'
 import type { SharedBook } from './deconstruction/book'
 import type { ImageTask } from './images/task'
@@ -62,15 +63,17 @@ function isCloudState(value: unknown): value is CloudState {
   )
 }
 
+/** Written after it, with the same content. The works of the browser edition are found by the ids of the accounts. */
+const copyOf = (file: string) => `${file}.copy`
+
 async function readState(file: string): Promise<CloudState> {
-  try {
-    const stored = parseJson(await readFile(file, 'utf8'))
-    if (isCloudState(stored)) return stored
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return freshState()
-    throw error
-  }
-  throw new Error(`本地云的账号文件已损坏：${file}。删除它后重新启动并登录即可，作品不受影响。`)
+  const texts = await Promise.all([file, copyOf(file)].map((path) => unlessMissing(readFile(path, 'utf8'))))
+  const stored = texts.map((text) => parseJson(text)).find(isCloudState)
+  if (stored) return stored
+  if (texts.every((text) => text === undefined)) return freshState()
+  throw new Error(
+    `本地云的账号文件已损坏：${file}。把它和旁边的 .copy 文件移走后重新启动并登录，本机作品不受影响；网页版和团队云的个人作品属于原来的账号，请保留移走的文件。`,
+  )
 }
 
 /** Without a directory the state lives in memory only. */
@@ -79,7 +82,10 @@ export async function openState(dataDir?: string): Promise<StateStore> {
   await mkdir(dataDir, { recursive: true, mode: 0o700 })
   const file = join(dataDir, 'state.json')
   const state = await readState(file)
-  const write = () => writePrivateFile(file, JSON.stringify(state, null, 2))
+  async function write(): Promise<void> {
+    const text = JSON.stringify(state, null, 2)
+    for (const path of [file, copyOf(file)]) await writePrivateFile(path, text)
+  }
   const queue = createKeyedSerialQueue()
   return { state, save: () => queue.run(file, write), settled: queue.settled }
 }

@@ -1,7 +1,10 @@
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
+import { desktopBox } from './harness/driver'
+import { button, field } from './harness/home'
 import { APP_STORE } from './harness/interface'
+import { openPanel, save } from './harness/workbench'
 
 /** Text that an editor still holds: it reaches the store only when the store asks for it. */
 function holdInEditor(studio: Studio, content: string) {
@@ -23,4 +26,20 @@ test('what was typed last is saved, whether the window is closed or the program 
   await holdInEditor(studio, '<p>关窗前的一句</p>')
   await Promise.all([studio.page.waitForEvent('close'), studio.closeWindow()])
   expect(stored()).toEqual([{ content: '<p>关窗前的一句</p>' }])
+})
+
+test('a closing window asks about a form that is typed into, and about no other', async () => {
+  const studio = await openStudio({ workspace: aPayload() })
+  const { page } = studio
+  await openPanel(studio, '雾港来信', '世界观')
+  await button(page, '新建词条').click()
+  await field(page, '词条标题').fill('灯禁')
+  await field(page, '词条内容').fill('入夜不得点灯。')
+
+  await studio.closeWindow()
+  await desktopBox(page).getByText('“新建世界观词条”中填写的内容还没有保存。').waitFor()
+  await studio.pressInBox('返回')
+  await save(page, '创建词条')
+  await Promise.all([page.waitForEvent('close'), studio.closeWindow()])
+  expect(studio.query('SELECT title FROM worldview_entries')).toEqual([{ title: '灯禁' }])
 })

@@ -24,6 +24,17 @@ test('an author who only uses the keyboard never loses the place', async () => {
   await button(page, '返回项目中心').press('Enter')
   await focused(page).toBe('我的作品')
 
+  // The details make room for what they lead to, and come back.
+  const details = /^仅本机/
+  await page.getByRole('button', { name: details }).press('Enter')
+  await button(page, '云端生成历史').press('Enter')
+  await page.getByRole('dialog', { name: '云端生成历史' }).waitFor()
+  await focused(page).toBe('关闭')
+  for (const back of [/^云端生成历史$/, details]) {
+    await page.keyboard.press('Escape')
+    await focused(page).toMatch(back)
+  }
+
   await openPanel(studio, '雾港来信', '灵感')
   for (const [title, next] of [
     ['第二封信', /^灯塔/],

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ProjectedCatalog } from '@shared/canvas/catalog/projected'
 import Database from 'better-sqlite3'
@@ -210,6 +210,23 @@ test('a video outlives the backend: it is found again, plays from the cloud, and
   expect(submission?.body).toMatchObject({ model: 'desktop-local-seedance-api::video', duration: 15, ratio: '16:9' })
   const [search] = submissions(host.requests, '/api/v2/vq/video-recovery')
   expect(submission?.body).toMatchObject({ requestId: search?.url.searchParams.get('requestId') })
+})
+
+test('a result is copied whole to where the author says, and a failed copy leaves nothing', async () => {
+  const targets = ['船.mp4', 'taken']
+  const host = await startTestHost({
+    '/api/v2/vq/download-save-path': () => ({ json: { filePath: join(host.settings.libraryDir, targets.shift()!) } }),
+  })
+  const file = join(host.settings.outputsDir, 'chapter-1', PLAYBACK.slice('/output/'.length))
+  for (const folder of [join(file, '..'), join(host.settings.libraryDir, 'taken/by/others')]) {
+    await mkdir(folder, { recursive: true })
+  }
+  await writeFile(file, 'a video')
+  const { send } = await host.start()
+  const download = async () => (await send('/api/vq/download', { url: PLAYBACK, name: '船' })).status
+  expect([await download(), await download()]).toEqual([200, 500])
+  expect(await readFile(join(host.settings.libraryDir, '船.mp4'), 'utf8')).toBe('a video')
+  expect((await readdir(host.settings.libraryDir)).filter((name) => name.endsWith('.part'))).toEqual([])
 })
 
 const JIMENG = '/api/v2/jimeng-local'

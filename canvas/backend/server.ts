@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { safeCanvasPath } from '@shared/canvas/local-media'
 import { errorMessage } from '@shared/values'
+import { withStorageAdvice } from '@shared/workspace/storage-error'
 import { ZodError } from 'zod'
 import { type Backend, createBackend } from './backend'
 import { GatewayError } from './gateway'
@@ -59,7 +60,8 @@ function answerFailure({ diagnostics }: Backend, exchange: Exchange, error: unkn
   diagnostics.record(`${method} ${url.pathname}`, error)
   if (response.headersSent) return void response.destroy()
   const isKnown = error instanceof HttpError || error instanceof GatewayError
-  const message = error instanceof ZodError ? '请求内容无效' : errorMessage(error, '画布后端处理失败')
+  const message =
+    error instanceof ZodError ? '请求内容无效' : withStorageAdvice(errorMessage(error, '画布后端处理失败'))
   writeJson(exchange, { error: message }, isKnown ? error.status : error instanceof ZodError ? 400 : 500)
 }
 

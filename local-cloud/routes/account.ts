@@ -6,7 +6,7 @@ import { Refusal } from '../http'
 import type { Route } from '../route'
 
 /** The local cloud bills nothing. */
-export const FREE_OF_CHARGE: CloudBalanceSnapshot = {
+const FREE_OF_CHARGE: CloudBalanceSnapshot = {
   currency: 'CNY',
   balance: 0,
   frozenAmount: 0,
@@ -21,7 +21,7 @@ export function assertBounded(...fields: string[]): void {
     throw new Refusal(400, `账号或密码不能超过 ${MAX_FIELD_LENGTH} 个字符`)
 }
 
-export function accountRoutes(accounts: Accounts, balance: CloudBalanceSnapshot): Route[] {
+export function accountRoutes(accounts: Accounts): Route[] {
   return [
     {
       method: 'POST',
@@ -63,6 +63,6 @@ export function accountRoutes(accounts: Accounts, balance: CloudBalanceSnapshot)
       path: '/api/desktop/auth/me',
       handle: ({ answer }, account) => answer.json(describeAccount(account)),
     },
-    { method: 'GET', path: '/api/user/balance', handle: ({ answer }) => answer.json(balance) },
+    { method: 'GET', path: '/api/user/balance', handle: ({ answer }) => answer.json(FREE_OF_CHARGE) },
   ]
 }

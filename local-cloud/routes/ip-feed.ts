@@ -1,21 +1,20 @@
+import { IP_FEED_PATH } from '@shared/ip-monitor/feed'
 import { Refusal } from '../http'
 import type { IpFeedShelf } from '../ip-feed/shelf'
 import type { Route } from '../route'
-
-const FEED = '/plotvane/ip-monitor/feed/v1'
 
 /** Plain files for everyone, as an object storage serves them. */
 export function ipFeedRoutes(shelf: IpFeedShelf): Route[] {
   return [
     {
       method: 'GET',
-      path: `${FEED}/latest.json`,
+      path: `${IP_FEED_PATH}/latest.json`,
       open: true,
       handle: ({ request: { headers }, answer }) => answer.json(shelf.catalogue(`http://${headers.host}`)),
     },
     {
       method: 'GET',
-      path: `${FEED}/objects/:name`,
+      path: `${IP_FEED_PATH}/objects/:name`,
       open: true,
       async handle({ request: { path }, answer }) {
         const bytes = shelf.fileAt(path)

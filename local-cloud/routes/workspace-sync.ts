@@ -12,6 +12,7 @@ import { asText, errorMessage, finiteNumber, trimmedText } from '@shared/values'
 import { Refusal } from '../http'
 import type { Exchange, Route } from '../route'
 import type { Account } from '../state'
+import { SYNC_CONTRACT } from '../sync/contract'
 import { readListOrder, readPosition, readRecords, readTargets } from '../sync/requests'
 import { memberOf, type WorkspaceSync } from '../sync/service'
 import type { Member } from '../sync/works'
@@ -23,16 +24,7 @@ const MAX_IMPORT_BYTES = 500 * 1024 * 1024
 const WORK = `${WORKSPACE_SYNC_API}/projects/:id`
 
 /** Nothing here waits between reading a work and changing it, so no two requests can mix. */
-export function workspaceSyncRoutes({
-  db,
-  contract,
-  works,
-  members,
-  changes,
-  assets,
-  realtime,
-  nameOf,
-}: WorkspaceSync) {
+export function workspaceSyncRoutes({ db, works, members, changes, assets, realtime, nameOf }: WorkspaceSync) {
   function requireTeamWork(exchange: Exchange, account: Account): { work: CloudProjectRecord; member: Member } {
     const member = memberOf(exchange, account)
     const work = works.visible(member, exchange.params.id!)
@@ -139,7 +131,7 @@ export function workspaceSyncRoutes({
   }
 
   const routes: Route[] = [
-    { method: 'GET', path: `${WORKSPACE_SYNC_API}/capabilities`, handle: ({ answer }) => answer.json(contract) },
+    { method: 'GET', path: `${WORKSPACE_SYNC_API}/capabilities`, handle: ({ answer }) => answer.json(SYNC_CONTRACT) },
     {
       method: 'GET',
       path: `${WORKSPACE_SYNC_API}/bootstrap`,

@@ -1,9 +1,40 @@
+import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
-import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
+import { openDatabase, SQLITE_COMPANIONS, type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
 
-/** The works that machines share. What a request has changed is on disk before it is answered. */
+/**
+ * The works that machines share. What a request has changed is on disk before it is answered. A damaged file is put aside:
+ * the studio starts with this cloud only, and its own books need nothing of it.
+ */
 export function openSyncDatabase(dataDir?: string): SqliteDatabase {
-  const db = openDatabase(dataDir ? join(dataDir, 'cloud.db') : ':memory:')
+  if (!dataDir) return openTables(':memory:')
+  const file = join(dataDir, 'cloud.db')
+  try {
+    return openTables(file)
+  } catch (error) {
+    if (sqliteErrorKind(error) !== 'damaged') throw error
+    const aside = `${file}.damaged-${Date.now()}`
+    for (const ending of ['', ...SQLITE_COMPANIONS])
+      if (existsSync(file + ending)) renameSync(file + ending, aside + ending)
+    console.warn(
+      `本地云的数据库已损坏，已另存为 ${aside}，并新建了一个。本机作品不受影响；团队云中的作品需要重新加入。`,
+    )
+    return openTables(file)
+  }
+}
+
+function openTables(file: string): SqliteDatabase {
+  const db = openDatabase(file)
+  try {
+    createTables(db)
+    return db
+  } catch (error) {
+    db.close()
+    throw error
+  }
+}
+
+function createTables(db: SqliteDatabase): void {
   db.pragma('journal_mode = WAL')
   db.pragma('synchronous = FULL')
   db.exec(`
@@ -50,5 +81,4 @@ export function openSyncDatabase(dataDir?: string): SqliteDatabase {
       updated_at TEXT NOT NULL
     ) STRICT;
     CREATE INDEX IF NOT EXISTS comments_work ON comments (work_id, created_at)`)
-  return db
 }

@@ -5,7 +5,6 @@ import type { Account, StateStore } from '../state'
 import { createAssets } from './assets'
 import { createChanges } from './changes'
 import { createComments } from './comments'
-import { createContract } from './contract'
 import { openSyncDatabase } from './database'
 import { createMembers } from './members'
 import { createProduction } from './production'
@@ -32,7 +31,6 @@ export function createWorkspaceSync({ state }: StateStore, dataDir?: string) {
 
   return {
     db,
-    contract: createContract(),
     works: createWorks(db),
     members,
     production: createProduction(db, changes, members),

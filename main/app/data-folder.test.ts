@@ -1,8 +1,13 @@
-import { chmodSync, mkdirSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
-import { expect, it } from 'vitest'
-import { prepareDataFolder } from './data-folder'
+import { expect, it, vi } from 'vitest'
+import { assertLinksWork, prepareDataFolder } from './data-folder'
+
+vi.mock('node:fs', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs')>()
+  return { ...fs, symlinkSync: vi.fn(fs.symlinkSync) }
+})
 
 it.skipIf(process.platform === 'win32')('closes the books to other users, in a folder that the author made', () => {
   const folder = temporaryDirectory()
@@ -18,4 +23,14 @@ it('tells in Chinese of a folder that cannot be written', () => {
   const file = join(temporaryDirectory(), 'file')
   writeFileSync(file, '')
   expect(() => prepareDataFolder(join(file, 'books'))).toThrow('数据目录是只读的，或无法写入')
+})
+
+it.skipIf(process.platform === 'win32')('names a disk on which the browser cannot lock its profile', () => {
+  const folder = temporaryDirectory()
+  assertLinksWork(folder)
+  expect(readdirSync(folder)).toEqual([])
+  vi.mocked(symlinkSync).mockImplementationOnce(() => {
+    throw Object.assign(new Error('operation not permitted'), { code: 'EPERM' })
+  })
+  expect(() => assertLinksWork(folder)).toThrow('不支持符号链接')
 })

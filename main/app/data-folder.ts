@@ -1,10 +1,27 @@
-import { accessSync, constants, mkdirSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, symlinkSync, unlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { ensurePrivateFolder } from '@main/support/private-folder'
 import { errorCode } from '@shared/values'
 
 /** They hold the author's text. The folder around them may be the author's own, and keeps its mode. */
 const PRIVATE_FOLDERS = ['data', 'backups', 'logs']
+
+/** The browser locks its profile with a link, and does not start without saying why. Windows has other locks. */
+export function assertLinksWork(userDataDir: string): void {
+  if (process.platform === 'win32') return
+  const link = join(userDataDir, '.link-check')
+  try {
+    symlinkSync('nowhere', link)
+  } catch (error) {
+    if (!['EPERM', 'ENOTSUP', 'ENOSYS'].includes(errorCode(error))) return
+    const advice =
+      'U 盘和移动硬盘常用的 FAT、exFAT 格式都不支持。请把它复制到本机硬盘，并用 PLOTVANE_USER_DATA_DIR 指定。'
+    throw new Error(`数据目录所在的磁盘不支持符号链接，浏览器无法在上面运行：${userDataDir}。${advice}`, {
+      cause: error,
+    })
+  }
+  unlinkSync(link)
+}
 
 /** Throws a sentence for the author where the studio could not work. A full disk is no such place. */
 export function prepareDataFolder(userDataDir: string): void {

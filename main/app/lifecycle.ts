@@ -29,7 +29,7 @@ export interface Lifecycle {
   add(name: string, steps: LifecycleSteps): void
 }
 
-export class QuitTimeoutError extends Error {
+class QuitTimeoutError extends Error {
   constructor(timeoutMs: number) {
     super(`应用退出清理超过 ${timeoutMs}ms，已强制结束后台进程`)
   }

@@ -44,7 +44,7 @@ export const sha256Hex = (content: string | Uint8Array) => createHash('sha256').
 
 export const isStoredImageReference = (image: string) => isAssetRelativePath(image) || isCloudAssetMediaReference(image)
 
-export function taskToken(taskId: string): string {
+function taskToken(taskId: string): string {
   const token = taskId.trim().replace(/[^\w-]+/g, '-')
   return token.slice(0, 96) || sha256Hex(taskId).slice(0, 32)
 }

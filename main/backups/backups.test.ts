@@ -116,6 +116,12 @@ test('a damaged or unreachable workspace fails the backup, which leaves nothing 
   expect(readdirSync(backupRoot)).toEqual([basename(good.path)])
 })
 
+test('a backup stops before it takes the room of the next saves', async () => {
+  const { backupRoot, backUpAt } = await aUserDataDirectory()
+  await expect(backUpAt(0, { spareBytes: 1e18 })).rejects.toThrow('磁盘可用空间不足')
+  expect(readdirSync(backupRoot)).toEqual([])
+})
+
 test('safety backups keep the newest, at least one', async () => {
   const { root, backupRoot } = await aUserDataDirectory()
   const sourcePath = join(root, 'data', 'workspace.db')

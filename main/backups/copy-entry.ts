@@ -2,7 +2,7 @@ import { lstat, readlink, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { unlessMissing } from '@main/support/missing'
 import { errorCode } from '@shared/values'
-import { makePrivateDirectory, snapshotFile } from './file-snapshot'
+import { assertRoomFor, makePrivateDirectory, snapshotFile } from './file-snapshot'
 import { mirrorOf, WORKSPACE_DATABASE_KEY } from './layout'
 import type { BackupFileIndexEntry } from './manifest'
 import type { ListedBackup } from './retention'
@@ -15,14 +15,18 @@ export interface CopyRun {
   previous?: ListedBackup
   /** Gets an entry for every file taken. */
   fileIndex: Record<string, BackupFileIndexEntry>
+  /** What must stay free on the disk. */
+  spareBytes: number
   signal?: AbortSignal
 }
 
-async function takeFile({ mirror, previous, fileIndex, signal }: CopyRun, { key, path }: Position): Promise<void> {
+async function takeFile(run: CopyRun, { key, path }: Position): Promise<void> {
+  const { mirror, previous, fileIndex, spareBytes, signal } = run
   fileIndex[key] = await snapshotFile({
     source: path,
     target: join(mirror, key),
     previous: previous && { path: join(mirrorOf(previous.path), key), indexEntry: previous.manifest.fileIndex[key] },
+    spareBytes,
     signal,
   })
 }
@@ -32,8 +36,9 @@ async function takeFile({ mirror, previous, fileIndex, signal }: CopyRun, { key,
  * closing a live database's file anywhere in this process would drop the locks of all its connections.
  */
 async function takeDatabase(run: CopyRun, position: Position): Promise<void> {
-  const { key, path } = position
+  const { key, path, status } = position
   const target = join(run.mirror, key)
+  await assertRoomFor(target, Number(status.size), run.spareBytes)
   try {
     run.fileIndex[key] = await createSqliteSnapshot(path, target)
   } catch (error) {

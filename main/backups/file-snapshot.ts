@@ -1,6 +1,7 @@
 // How one plain file gets into a backup.
 import { type BigIntStats, constants } from 'node:fs'
-import { chmod, copyFile, link, lstat, mkdir, open, rm } from 'node:fs/promises'
+import { chmod, copyFile, link, lstat, mkdir, open, rm, statfs } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { hashFile } from '@main/support/file-digests'
 import { asRecord } from '@shared/values'
 import type { BackupFileIndexEntry } from './manifest'
@@ -14,6 +15,7 @@ export interface FileSnapshotRequest {
   target: string
   /** The same file in the backup before, and what that backup's manifest says of it. */
   previous?: { path: string; indexEntry: unknown }
+  spareBytes: number
   signal?: AbortSignal
 }
 
@@ -24,6 +26,12 @@ const identityOf = ({ dev, ino, size, mtimeNs }: BigIntStats) => `${dev}:${ino}:
 export async function makePrivateDirectory(path: string): Promise<void> {
   await mkdir(path, { recursive: true, mode: PRIVATE_DIRECTORY_MODE })
   await chmod(path, PRIVATE_DIRECTORY_MODE)
+}
+
+/** A backup must not take the room that the author's own saves need. */
+export async function assertRoomFor(target: string, bytes: number, spareBytes: number): Promise<void> {
+  const { bavail, bsize } = await statfs(dirname(target))
+  if (bavail * bsize < bytes + spareBytes) throw new Error('磁盘可用空间不足，已停止备份，把空间留给写作')
 }
 
 /** Later backups trust the index entry and link to the copy, so its bytes must be on the disk first. */
@@ -58,7 +66,7 @@ async function holdsTheSame(previous: NonNullable<FileSnapshotRequest['previous'
 
 /** Shares an unchanged file with the backup before, and copies any other. */
 export async function snapshotFile(request: FileSnapshotRequest): Promise<BackupFileIndexEntry> {
-  const { source, target, previous, signal } = request
+  const { source, target, previous, spareBytes, signal } = request
   const { identity, entry } = await stableFileDigest(source, signal)
 
   async function reuse(): Promise<boolean> {
@@ -68,6 +76,7 @@ export async function snapshotFile(request: FileSnapshotRequest): Promise<Backup
   }
   if (await reuse().catch(() => false)) return entry
 
+  await assertRoomFor(target, entry.size, spareBytes)
   // A link that is already there is the earlier backup's file, which must never be written into.
   await rm(target, { force: true })
   await copyFile(source, target, constants.COPYFILE_EXCL)

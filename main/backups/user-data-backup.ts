@@ -32,6 +32,7 @@ const DEFAULT_LIMITS = {
   cloudBackupMinIntervalMs: 30 * MINUTE_MS,
   maxBackups: 10,
   maxBackupBytes: 20 * 1024 ** 3,
+  spareBytes: 200 * 1024 ** 2,
 }
 
 export interface UserDataBackupOptions extends Partial<typeof DEFAULT_LIMITS> {
@@ -116,7 +117,7 @@ export async function createUserDataBackupAtPath(
   signal?: AbortSignal,
 ): Promise<UserDataBackupResult> {
   const options = { ...DEFAULT_LIMITS, now: new Date(), ...given }
-  const { userDataPath, backupRoot, reason, appVersion, now } = options
+  const { userDataPath, backupRoot, reason, appVersion, spareBytes, now } = options
   await makePrivateDirectory(backupRoot)
   await cleanupPartialBackups(backupRoot)
   await cleanupOldBackups(backupRoot, options)
@@ -129,7 +130,7 @@ export async function createUserDataBackupAtPath(
 
   const path = join(backupRoot, backupName(reason, now))
   const partial = partialPathOf(path)
-  const run: CopyRun = { userDataPath, mirror: mirrorOf(partial), previous, fileIndex: {}, signal }
+  const run: CopyRun = { userDataPath, mirror: mirrorOf(partial), previous, fileIndex: {}, spareBytes, signal }
   let copiedEntries: string[]
   try {
     await makePrivateDirectory(run.mirror)

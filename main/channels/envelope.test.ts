@@ -14,3 +14,12 @@ it('keeps the secrets in a thrown error from the page', async () => {
   expect(answer).toEqual({ success: false, error: expect.stringContaining('127.0.0.1/a.png') })
   expect(JSON.stringify(answer)).not.toMatch(/hunter2|5f3a9c/)
 })
+
+it("puts what the author can do before the file system's own text", async () => {
+  const channels = createMemoryChannels()
+  channels.handle('openExternalUrl', () => Promise.reject(new Error('ENOSPC: no space left on device, write')))
+  expect(await channels.invoke('openExternalUrl', '')).toEqual({
+    success: false,
+    error: '磁盘可用空间不足，请先释放一些空间后重试。（ENOSPC: no space left on device, write）',
+  })
+})

@@ -1,6 +1,7 @@
 import { type AnswerOf, type Failure, REQUEST_CHANNELS, type RequestMember, type RequestOf } from '@shared/channels'
 import { sanitizeLog } from '@shared/logging/redact'
 import { errorCode, errorMessage } from '@shared/values'
+import { withStorageAdvice } from '@shared/workspace/storage-error'
 import type { ChannelHandler, ChannelSender } from './types'
 
 /** Runs a handler and turns whatever it throws into the failure envelope, which pages show: so without secrets. */
@@ -15,7 +16,7 @@ export async function answerRequest<M extends RequestMember>(
     return await handler(request as RequestOf<M>, sender)
   } catch (error) {
     const code = errorCode(error)
-    const message = sanitizeLog(errorMessage(error, REQUEST_CHANNELS[member].fallback))
+    const message = sanitizeLog(withStorageAdvice(errorMessage(error, REQUEST_CHANNELS[member].fallback)))
     return { success: false, error: message, ...(code && { code }) }
   }
 }

@@ -120,7 +120,7 @@ export interface InputPreparationOptions {
 }
 
 /** Tells which input has failed: the last one of the list. */
-export class InputPreparationError extends Error {
+class InputPreparationError extends Error {
   constructor(
     message: string,
     readonly inputs: PlanAInputMetadata[],

@@ -14,7 +14,7 @@ import { SCHEMA_STEPS, SCHEMA_VERSION } from './schema/steps'
 /** Long enough to sit out a batch of the worker; longer waits go through the retry, which does not block the host. */
 const BUSY_TIMEOUT_MS = 500
 
-export class WorkspaceDamagedError extends Error {
+class WorkspaceDamagedError extends Error {
   readonly code = 'WORKSPACE_DB_DAMAGED'
 
   constructor(cause: unknown) {

@@ -6,7 +6,7 @@ import type {
 } from '@shared/decomposition/types'
 import { isActive, isRepairing, REPAIR_MARK, TOPIC_LABEL, unitsOf } from '@shared/decomposition/units'
 
-export const PHASE_NAMES: Record<JobPhase, string> = {
+const PHASE_NAMES: Record<JobPhase, string> = {
   prepare_target: '准备目标',
   read: '通读',
   registry: '名册',

@@ -14,9 +14,20 @@ export interface Question {
   acceptOther?: () => boolean | Promise<boolean>
 }
 
-/** The text takes the keyboard: a stray Enter then neither answers nor reaches the page behind. */
-const questionText = (content: string) => () =>
-  h('p', { tabindex: 0, style: { outline: 'none', whiteSpace: 'pre-line' } }, content)
+/**
+ * The text takes the keyboard: a stray Enter then neither answers nor reaches the page behind. It also names the
+ * dialog, which the kit leaves without a name.
+ */
+const questionText = (title: string, content: string) => () =>
+  h(
+    'p',
+    {
+      tabindex: 0,
+      style: { outline: 'none', whiteSpace: 'pre-line' },
+      onVnodeMounted: ({ el }) => el?.closest('[role="dialog"]')?.setAttribute('aria-label', title),
+    },
+    content,
+  )
 
 /** A modal question in which only the buttons that do something mean yes. It is withdrawn when its page is left. */
 export function useConfirm(): (question: Question) => Promise<boolean> {
@@ -50,7 +61,7 @@ export function useConfirm(): (question: Question) => Promise<boolean> {
 
       const shown = dialog.create({
         title,
-        content: questionText(content),
+        content: questionText(title, content),
         positiveText,
         negativeText,
         showIcon: false,

@@ -14,10 +14,12 @@ const KIT_CONTROLS = [
  */
 export function nameControls(within: Element): void {
   for (const control of within.querySelectorAll(KIT_CONTROLS)) {
-    const caption = control.closest('.n-select[aria-label]') ?? control.closest('fieldset')?.querySelector('legend')
-    if (!caption) continue
-    caption.id ||= uniqueId('caption')
-    control.setAttribute('aria-labelledby', caption.id)
+    const group = control.closest('fieldset')
+    const caption = control.closest('.n-select[aria-label]') ?? group?.querySelector('legend')
+    if (caption) caption.id ||= uniqueId('caption')
+    const captionId = caption?.id ?? group?.getAttribute('aria-labelledby')
+    if (!captionId) continue
+    control.setAttribute('aria-labelledby', captionId)
     if (!control.matches('input, [role]')) control.role = 'combobox'
   }
 }

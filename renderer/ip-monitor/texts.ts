@@ -1,10 +1,7 @@
 import { grouped } from '@shared/ip-monitor/numbers'
-import type { IpKind } from '@shared/ip-monitor/record'
 import type { IpReportRow, IpRun } from '@shared/ip-monitor/report'
 import { fanqieBookUrl } from '@shared/market/sites'
 import { formatProjectEditedAt } from '@shared/projects/display'
-
-export const KIND_LABELS: Record<IpKind, string> = { novel: '网文', story: '短故事', other: '其他' }
 
 export function tierText({ tier }: Pick<IpReportRow, 'tier'>): string {
   if (!tier) return '未达标'

@@ -22,18 +22,14 @@ export const toScopeChapter = ({ chapterId, title, summary, sourceText }: Frozen
 })
 
 /** Fails when the author's last words cannot be saved: results would speak of a text that is not on disk. */
-export async function saveTypedText(store: AppStore): Promise<void> {
+async function saveTypedText(store: AppStore): Promise<void> {
   store.flushEditorContent()
   await store.flushChapterMutations()
   if (store.persistenceError) throw new Error(`正文保存失败：${store.persistenceError}`)
 }
 
 /** Its text may be empty. The body stays out of the store, so that reading a book does not push the open one out. */
-export async function freezeEpisode(
-  store: AppStore,
-  projectId: string,
-  chapter: ChapterRecord,
-): Promise<FrozenEpisode> {
+async function freezeEpisode(store: AppStore, projectId: string, chapter: ChapterRecord): Promise<FrozenEpisode> {
   const body = await store.peekChapterBody(chapter, projectId)
   if (body === undefined) throw new Error(`“${chapter.title}”正文读取失败`)
   return {

@@ -9,7 +9,7 @@ import { scalarText, trimmedList } from '@shared/values'
 
 export type SceneForm = ReturnType<typeof sceneFormOf>
 
-export const splitEntries = (text: string) => trimmedList(text.split(/[,，、\r\n]/))
+const splitEntries = (text: string) => trimmedList(text.split(/[,，、\r\n]/))
 
 /** Images, palettes and quoted passages are not edited here, so a save leaves them as the store has them. */
 export function sceneFormOf(scene: SceneLocationRecord | undefined, defaultFamilyId = '') {

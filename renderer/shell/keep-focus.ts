@@ -8,14 +8,16 @@ interface Place {
 const REACHABLE = [
   '[data-row]',
   ...['a[href]', 'button', 'input', 'textarea', 'select', '[tabindex]', '[contenteditable="true"]'].map(
-    (kind) => `${kind}:not(:disabled, [tabindex="-1"])`,
+    // Nobody who presses a button means to go to the edge of a panel.
+    (kind) => `${kind}:not(:disabled, [tabindex="-1"], hr)`,
   ),
 ].join()
 
 function placeOf(element: HTMLElement): Place {
   const steps: Place['steps'] = []
   let child: Element = element
-  for (let parent = child.parentElement; parent && parent !== document.body; parent = child.parentElement) {
+  // The host's own boxes stand beside the body.
+  for (let parent = child.parentElement; parent && !parent.contains(document.body); parent = child.parentElement) {
     steps.push({ parent, index: [...parent.children].indexOf(child) })
     child = parent
   }

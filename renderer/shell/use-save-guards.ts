@@ -1,3 +1,4 @@
+import { describeUnsaved } from '@renderer/design/unsaved'
 import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { errorMessage } from '@shared/values'
@@ -35,14 +36,14 @@ export function useSaveGuards(): void {
     void store.flushChapterMutations()
     store.flushWorkspaceSync()
     void store.persistWorkspace()
-    if (!hasDesktopBridge() && store.hasUnsavedWork) event.preventDefault()
+    if (!hasDesktopBridge() && (store.hasUnsavedWork || describeUnsaved())) event.preventDefault()
   }
 
   async function handleFlushRequest({ requestId }: { requestId: string }) {
     const { success, error } = await store
       .flushBeforeClose()
       .catch((cause: unknown) => ({ success: false, error: errorMessage(cause) }))
-    await platformApi.confirmFlush({ requestId, error: success ? undefined : error || '保存失败' })
+    await platformApi.confirmFlush({ requestId, error: success ? describeUnsaved() : error || '保存失败' })
   }
 
   const listening = new AbortController()

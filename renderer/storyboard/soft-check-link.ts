@@ -3,6 +3,7 @@ import { isAiCanceled, streamAi } from '@renderer/ai/client'
 import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
 import type { AppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
+import { SOFT_CHECK_TIMEOUT_STOP } from '@shared/ai/types'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
@@ -10,9 +11,6 @@ import { nowIso } from '@shared/values'
 import { createSoftCheckGuard, findParallelDocument, storyboardTextOf } from './soft-check-guard'
 import { buildSoftCheckRequest, type CheckableDocument, type StoryboardCheckStart } from './soft-check-request'
 import type { SoftCheckAnswer, SoftCheckQuestion } from './soft-check-runner'
-
-/** Tells the host that the stop is a deadline. */
-const STOP_REASON = 'storyboard-soft-check-timeout'
 
 export type SoftCheckLink = ReturnType<typeof createSoftCheckLink>
 
@@ -32,7 +30,7 @@ export function createSoftCheckLink(
 
   function abort(reason: Error): void {
     stopReason ??= reason
-    stopping.abort(STOP_REASON)
+    stopping.abort(SOFT_CHECK_TIMEOUT_STOP)
   }
 
   function cancel(): void {

@@ -7,7 +7,6 @@ import { toFileStem } from '@shared/transfer/file-names'
 import { useMessage } from 'naive-ui'
 
 const CHANNELS = { TXT: 'exportChapterTxt', DOCX: 'exportChapterDocx' } as const
-const MAX_STEM_LENGTH = 60
 
 /** Exports one chapter of the open project, and reports the outcome by itself. */
 export function useChapterExport() {
@@ -28,7 +27,7 @@ export function useChapterExport() {
     const answer = await platformApi[CHANNELS[format]]({
       title: chapter.title,
       content: getPlainTextFromEditorContent(chapter.content),
-      defaultFileName: `${toFileStem(title, unit).slice(0, MAX_STEM_LENGTH)}.${format.toLowerCase()}`,
+      defaultFileName: `${toFileStem(title, unit)}.${format.toLowerCase()}`,
       unitLabel: unit,
     }).catch(() => undefined)
     if (answer?.success) message.success(`已导出《${title}》${format}`)

@@ -43,7 +43,8 @@ export function useStyleAnalysis(scope: () => VisualStyleScope) {
   watch(
     [() => store.selectedProjectId, () => customProfile.value?.styleConstraint],
     ([, stored]) => (constraint.value = stored ?? ''),
-    { immediate: true },
+    // At once, or a save in between would put the text into the next project.
+    { immediate: true, flush: 'sync' },
   )
 
   function saveConstraintDraft(): void {

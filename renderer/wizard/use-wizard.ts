@@ -1,3 +1,4 @@
+import { useUnsaved } from '@renderer/design/unsaved'
 import { useAppStore } from '@renderer/store'
 import { openingFlowTypeOf } from '@shared/opening/flows'
 import { uniqueId } from '@shared/values'
@@ -39,6 +40,9 @@ export function useWizard() {
   const projectContext = (projectId: string) => buildOpeningContext(form.value, projectId, store.referenceWorks)
   const opening = createCollaborativeOpening({ ai, creation, message, projectContext })
   const kept = useKeptOpenings({ form, opening, message })
+
+  // Drafted stages are kept with the form, a form by itself is not.
+  useUnsaved(() => !kept.hasDrafts.value && form.value.premise.trim() !== '' && '新建作品')
 
   const steps = computed(() => (form.value.generationMode === 'collaborative' ? COLLABORATIVE_STEPS : FORM_STEPS))
   const isAtStages = computed(() => step.value > FORM_STEPS.length)

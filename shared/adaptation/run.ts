@@ -31,7 +31,7 @@ export interface NewAdaptationRun
   targetEpisodeCount?: unknown
 }
 
-export function createAdaptationStageStates(now: string): AdaptationStageState[] {
+function createAdaptationStageStates(now: string): AdaptationStageState[] {
   return ADAPTATION_STAGE_IDS.map((id) => ({
     id,
     status: id === 'lead' ? 'running' : 'locked',

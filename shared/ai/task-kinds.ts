@@ -44,9 +44,9 @@ export const FULL_REVIEW_SKILL_TASKS = [
 ] as const
 
 /** Reviews that run with a reasoning effort, and are tried again when only reasoning comes back. */
-export const STRUCTURED_REVIEW_TASKS = [...FULL_REVIEW_SKILL_TASKS, 'short-drama-review-card-inspiration'] as const
+const STRUCTURED_REVIEW_TASKS = [...FULL_REVIEW_SKILL_TASKS, 'short-drama-review-card-inspiration'] as const
 
-export const SCREENPLAY_TASKS = ['screenplay-create', 'screenplay-review', 'screenplay-repair'] as const
+const SCREENPLAY_TASKS = ['screenplay-create', 'screenplay-review', 'screenplay-repair'] as const
 
 export const ASSET_EXTRACTION_TASKS = [
   'fulltext-character-extract',

@@ -33,7 +33,7 @@ function holdsOneSafeId(referenceUrl: string): boolean {
   }
 }
 
-export const characterAppearanceSchema = z.strictObject({
+const characterAppearanceSchema = z.strictObject({
   characterId: scopedId,
   characterName: label,
   appearanceId: scopedId.optional(),

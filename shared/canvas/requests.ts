@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { MAX_MANAGED_ASSETS, scopedId, sha256Digest, vqCanvasAssetReferenceSchema } from './asset-reference'
 import { vqCanvasScopeSchema } from './scope'
 
-export const CANVAS_MODES = ['editable', 'readonly'] as const
+const CANVAS_MODES = ['editable', 'readonly'] as const
 export type CanvasMode = (typeof CANVAS_MODES)[number]
 
 export const CANVAS_PERMISSIONS = ['read', 'edit', 'generate', 'import-asset'] as const

@@ -118,7 +118,7 @@ describe('deleting chapters', () => {
 
 describe('matching outline items to episodes', () => {
   const item = anOutlineItem({ title: '第3集：重逢', summary: '再见面', wordTarget: '1200' })
-  const outlineVolumes = [aVolume(), aVolume({ id: 'v2' })]
+  const outlineVolumes = [aVolume({ id: 'v2' }), aVolume()]
   const sync = (chapters: ChapterRecord[], items = [item], outlineItems = items) =>
     syncOutlineItemsToChapters({ outlineVolumes, outlineItems, chapters }, items, drama).chapters
 

@@ -1,4 +1,4 @@
-import { insertIntoVolumeSection } from '@shared/outline/items'
+import { insertIntoVolumeSection, inVolumeOrder } from '@shared/outline/items'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount, withoutWhitespace } from '@shared/text/plain-text'
@@ -121,5 +121,5 @@ export function syncOutlineItemsToChapters<Workspace extends Outline>(
       chapters = insertIntoVolumeSection(chapters, createChapterDraftFromOutlineItem(item, context.projectKind))
     }
   }
-  return { ...workspace, chapters }
+  return { ...workspace, chapters: inVolumeOrder(chapters, workspace.outlineVolumes) }
 }

@@ -1,7 +1,7 @@
 // Which files travel. Paths come from the cloud as well, and whatever could lead elsewhere is refused.
 import { isAssetRelativePath, slashedPath } from '@shared/images/references'
 
-export const WORKSPACE_ASSET_KINDS = [
+const WORKSPACE_ASSET_KINDS = [
   'cover',
   'cover-history',
   'character-avatar',

@@ -1,4 +1,4 @@
-export const IMAGE_PARENT_TYPES = ['character', 'scene_location', 'scene_family', 'prop_item'] as const
+import { IMAGE_ENTITY_TYPES } from '../images/types'
 
 export const STORY_STATE_TYPES = [
   'story_character_state',
@@ -43,11 +43,11 @@ export type SyncedEntityType = (typeof WORKSPACE_CLOUD_SYNC_ENTITY_TYPES)[number
 const IMAGE_TASK_TYPES = ['character_image_task', 'scene_image_task', 'prop_image_task']
 
 /** What a team project synchronizes by itself, as soon as it changes. */
-export const AUTOMATIC_TEAM_GRAPH_TYPES: readonly string[] = [...IMAGE_PARENT_TYPES, 'asset']
+export const AUTOMATIC_TEAM_GRAPH_TYPES: readonly string[] = [...IMAGE_ENTITY_TYPES, 'asset']
 
 /** Types whose image lists change by operations of their own. */
 export const isAutomaticTeamGraphParentEntityType = (type: string): boolean =>
-  IMAGE_PARENT_TYPES.some((parent) => parent === type)
+  IMAGE_ENTITY_TYPES.some((parent) => parent === type)
 
 export const isAutomaticTeamGraphEntityType = (type: string): boolean => AUTOMATIC_TEAM_GRAPH_TYPES.includes(type)
 

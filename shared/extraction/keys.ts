@@ -2,6 +2,7 @@
 import { normalizePropName } from '@shared/props/labels'
 import { buildSceneIdentityKey } from '@shared/scenes/identity'
 import type { SceneAssetState } from '@shared/scenes/types'
+import { lastOfEach } from '@shared/values'
 
 export interface NamedScene {
   name: string
@@ -14,12 +15,7 @@ export const nameKey = normalizePropName
 
 export const characterKey = ({ name }: { name: string }) => nameKey(name)
 
-/** One entry per key: the last one, in the place of the first. */
-export function lastOfEachKey<T>(entries: readonly T[], keyOf: (entry: T) => string): T[] {
-  return [...new Map(entries.map((entry) => [keyOf(entry), entry])).values()]
-}
-
-export const uniqueNames = (names: readonly string[]) => lastOfEachKey(names, nameKey)
+export const uniqueNames = (names: readonly string[]) => lastOfEach(names, nameKey)
 
 export const familyNameOf = (scene: NamedScene) => scene.familyName || scene.name
 

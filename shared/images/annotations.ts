@@ -1,6 +1,6 @@
 import { asList, asRecord, asText, clamp, isOneOf, recordList } from '@shared/values'
 
-export const ANNOTATION_TOOLS = ['pen', 'arrow', 'rectangle', 'text'] as const
+const ANNOTATION_TOOLS = ['pen', 'arrow', 'rectangle', 'text'] as const
 export const DEFAULT_MARK_COLOR = '#ff3b30'
 export const MAX_MARKS = 500
 

@@ -4,8 +4,8 @@ import { chinaDay, isIpDay, isIpMonth } from './calendar'
 import { IP_KINDS, IP_TIER_LEVELS, type IpRecord } from './record'
 import type { IpScanMode } from './settings'
 
-const FEED_PATH = '/plotvane/ip-monitor/feed/v1'
-const OBJECT_PATH = new RegExp(`^${FEED_PATH}/objects/([0-9a-f]{64})\\.(snapshot|delta)\\.ndjson\\.gz$`)
+export const IP_FEED_PATH = '/plotvane/ip-monitor/feed/v1'
+const OBJECT_PATH = new RegExp(`^${IP_FEED_PATH}/objects/([0-9a-f]{64})\\.(snapshot|delta)\\.ndjson\\.gz$`)
 const MAX_RELEASES = 120
 const MAX_RECORDS = 1_000_000
 
@@ -63,10 +63,10 @@ export interface IpSeedFile {
   sha256: string
 }
 
-export const ipFeedUrl = (origin: string): string => `${origin}${FEED_PATH}/latest.json`
+export const ipFeedUrl = (origin: string): string => `${origin}${IP_FEED_PATH}/latest.json`
 
 export const ipFeedObjectPath = (sha256: string, kind: 'snapshot' | 'delta'): string =>
-  `${FEED_PATH}/objects/${sha256}.${kind}.ndjson.gz`
+  `${IP_FEED_PATH}/objects/${sha256}.${kind}.ndjson.gz`
 
 /** What is known of the shared baseline without its file. */
 export const IP_SHARED_BASELINE = {

@@ -1,6 +1,8 @@
 export const IP_KINDS = ['novel', 'story', 'other'] as const
 export type IpKind = (typeof IP_KINDS)[number]
 
+export const IP_KIND_LABELS: Record<IpKind, string> = { novel: '网文', story: '短故事', other: '其他' }
+
 /** One work of the listing site. Its JSON text is stored and hashed, so the order of the fields counts. */
 export interface IpRecord {
   /** Decimal digits. */

@@ -2,7 +2,7 @@ import type { CanvasCharacterVoiceBinding } from '@shared/canvas/media-reference
 
 export const ACTIVE_TASK_STATUSES = ['queued', 'submitting', 'generating', 'downloading'] as const
 const FINISHED_TASK_STATUSES = ['succeeded', 'failed', 'cancelled'] as const
-export const TASK_STATUSES = [...ACTIVE_TASK_STATUSES, ...FINISHED_TASK_STATUSES] as const
+const TASK_STATUSES = [...ACTIVE_TASK_STATUSES, ...FINISHED_TASK_STATUSES] as const
 
 export type JimengTaskStatus = (typeof TASK_STATUSES)[number]
 

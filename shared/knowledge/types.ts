@@ -99,7 +99,7 @@ export interface AiRunOutput {
   expiresAt?: string
 }
 
-export const AI_RUN_STAGES = ['local-preparation', 'model-or-response', 'stream-processing'] as const
+const AI_RUN_STAGES = ['local-preparation', 'model-or-response', 'stream-processing'] as const
 export type AiRunStage = (typeof AI_RUN_STAGES)[number]
 
 export const AI_RUN_FAILURE_SOURCES = ['provider', 'network', 'local', 'unknown'] as const

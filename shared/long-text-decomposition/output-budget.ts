@@ -31,7 +31,6 @@ export function tansyCapacity(snapshot: LongTextModelSnapshot): ModelCapacity {
   }
 }
 
-/** The output limit that a request names. */
 export function requestOutputLimit(maxOutputTokens: number | undefined): number {
   return Math.min(maxOutputTokens || 32_000, 64_000)
 }

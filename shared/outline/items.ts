@@ -46,6 +46,13 @@ export function insertIntoVolumeSection<T extends InVolume>(entries: readonly T[
   return entries.toSpliced(last < 0 ? entries.length : last + 1, 0, entry)
 }
 
+/** The entries volume by volume, as they are listed: the book is exported, and continued by the AI, in this order. */
+export function inVolumeOrder<T extends InVolume>(entries: readonly T[], volumes: readonly { id: string }[]): T[] {
+  const places = new Map(volumes.map(({ id }, place) => [id, place]))
+  const placeOf = ({ volumeId }: T) => places.get(volumeId) ?? places.size
+  return entries.toSorted((a, b) => placeOf(a) - placeOf(b))
+}
+
 /** Moves an entry among those of its volume; other volumes keep their places. The same list when nothing moves. */
 export function moveItemWithinVolume<T extends InVolume & { id: string }>(
   entries: T[],

@@ -6,7 +6,7 @@ export const DEFAULT_VOLUME_TITLE = '故事开端'
 export const DEFAULT_VOLUME_SUMMARY = '用于承载这一卷的主线目标、阶段冲突和情绪走势。'
 export const SHORT_DRAMA_DEFAULT_VOLUME_TITLE = '微短剧分集'
 export const SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY = '用于承接微短剧分集结构、付费卡点和连续钩子。'
-export const DEFAULT_CHAPTER_SUMMARY = '待补充章节摘要'
+const DEFAULT_CHAPTER_SUMMARY = '待补充章节摘要'
 export const DEFAULT_PLOT_SUMMARY = '待补充剧情摘要。'
 export const SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY = '待补充分集集纲'
 

@@ -17,7 +17,7 @@ import type { ProjectRecord } from './types'
 
 export const DEFAULT_PROJECT_COVER = 'linear-gradient(135deg, #d4fc79 0%, #96e6a1 100%)'
 export const DEFAULT_WRITING_STYLE_PRESET_ID = 'cinematic-cool'
-export const UNCOUNTED_WORD_COUNT = '待统计'
+const UNCOUNTED_WORD_COUNT = '待统计'
 
 function commonFields(project: UnknownRecord) {
   return {

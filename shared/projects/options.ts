@@ -27,7 +27,7 @@ function genresOf(group: GenreGroupKey, labels: Record<string, string>): GenreOp
 }
 
 export const DEFAULT_PROJECT_GENRE_KEY = 'sci-fi'
-export const DEFAULT_PROJECT_GENRE = '科幻'
+const DEFAULT_PROJECT_GENRE = '科幻'
 
 export const PROJECT_GENRE_OPTIONS: readonly GenreOption[] = [
   ...genresOf('common', {

@@ -7,7 +7,7 @@ const SNIPPET_LENGTH = 180
 
 export const normalizePropImportance = normalizeAssetImportance
 
-export function normalizePropAppearances(value: unknown): PropAppearance[] {
+function normalizePropAppearances(value: unknown): PropAppearance[] {
   return readPassages(value, 30, (entry) => ({
     chapterTitle: scalarText(entry.chapterTitle),
     snippet: scalarText(entry.snippet, SNIPPET_LENGTH),

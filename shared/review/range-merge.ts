@@ -1,12 +1,7 @@
 // Several range reviews as one.
 import type { QualityStatus } from '@shared/ai/audit'
-import { uniqueTrimmedList } from '@shared/values'
+import { lastOfEach, uniqueTrimmedList } from '@shared/values'
 import type { RangeFinding, RangeReview } from './results'
-
-/** Of entries with equal keys the last one stands, in the first one's place. */
-export function lastOfEach<T>(entries: readonly T[], keyOf: (entry: T) => string): T[] {
-  return [...new Map(entries.map((entry) => [keyOf(entry), entry])).values()]
-}
 
 export function findingKey({ category, title, chapterIds }: Pick<RangeFinding, 'category' | 'title' | 'chapterIds'>) {
   return [category, title, chapterIds.toSorted().join()].join('|')

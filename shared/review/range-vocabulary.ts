@@ -24,7 +24,7 @@ export const REPAIR_STRATEGY_LABELS = {
   'cut-repetition': '删去重复',
 } as const
 
-export const FACT_TYPE_LABELS = {
+const FACT_TYPE_LABELS = {
   character: '人物',
   relationship: '关系',
   motivation: '动机',

@@ -29,15 +29,15 @@ export const STORY_REVIEW_CATEGORIES = [
   'project-constraint',
 ] as const
 export const LANGUAGE_REVIEW_CATEGORIES = ['typo', 'wording', 'punctuation', 'grammar', 'dialogue', 'format'] as const
-export const FILMABILITY_REVIEW_CATEGORIES = ['filmable'] as const
+const FILMABILITY_REVIEW_CATEGORIES = ['filmable'] as const
 export const REVIEW_CATEGORIES = [
   ...STORY_REVIEW_CATEGORIES,
   ...LANGUAGE_REVIEW_CATEGORIES,
   ...FILMABILITY_REVIEW_CATEGORIES,
 ] as const
 
-export const REVIEW_FINDING_KINDS = ['replace', 'diagnostic'] as const
-export const REVIEW_FINDING_STATUSES = ['pending', 'accepted', 'stale', 'ignored'] as const
+const REVIEW_FINDING_KINDS = ['replace', 'diagnostic'] as const
+const REVIEW_FINDING_STATUSES = ['pending', 'accepted', 'stale', 'ignored'] as const
 export const REVIEW_REPAIR_ROLES = [
   'setup',
   'trigger',

@@ -22,7 +22,7 @@ import {
 } from './cloud-lines'
 import type { AiProfile, AppSettings, ModelSelectionMode, PageSettings } from './types'
 
-export const UI_SCALE_RANGE = { min: 0.75, max: 1.75 } as const
+const UI_SCALE_RANGE = { min: 0.75, max: 1.75 } as const
 export const AI_TIMEOUT_SECONDS_RANGE = { min: 30, max: 600 } as const
 export const DEFAULT_AI_TIMEOUT_SECONDS = 180
 

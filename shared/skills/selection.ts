@@ -39,7 +39,7 @@ function policyAllowsCloudSkill(request: SkillTask, id: string): boolean {
 }
 
 /** All mandatory skills, then the best of the others up to the cap. Equal scores keep the catalogue's order. */
-export function rankSkills(catalogue: readonly SkillDefinition[], request: SkillTask, maxSkills = 0): ScoredSkill[] {
+function rankSkills(catalogue: readonly SkillDefinition[], request: SkillTask, maxSkills = 0): ScoredSkill[] {
   const forced = forcedSkillIds(request)
   const overrides = resolveEnabledSkillOverrides(catalogue, request.context)
 

@@ -18,7 +18,7 @@ export interface CompleteDocumentInspection {
 /** Pattern source; its group is a positive number of at most four digits, without leading zeros. */
 export const UNIT_NUMBER = String.raw`0*([1-9]\d{0,3})(?!\d)`
 /** Pattern source: white space inside a line. */
-export const BLANKS = String.raw`[^\S\r\n]*`
+const BLANKS = String.raw`[^\S\r\n]*`
 
 const ANY_HEADING = new RegExp(String.raw`^${BLANKS}#{1,6}[^\S\r\n]+\S`, 'm')
 
@@ -55,7 +55,7 @@ export function readIndexNumbers(text: string, heading: RegExp, entry: RegExp): 
   return [...new Set(numbersOf(rest.slice(0, ANY_HEADING.exec(rest)?.index), entry))]
 }
 
-export const countsFromOne = (numbers: readonly number[]) => numbers.every((number, index) => number === index + 1)
+const countsFromOne = (numbers: readonly number[]) => numbers.every((number, index) => number === index + 1)
 
 export interface NumberingMessages {
   none: string

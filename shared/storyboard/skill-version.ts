@@ -1,7 +1,7 @@
 import { trimmedText } from '@shared/values'
 
 export const STORYBOARD_45S_MIN_SKILL_VERSION = '1.16.0'
-export const STORYBOARD_ACTING_LONG_TAKE_MIN_SKILL_VERSION = '1.15.0'
+const STORYBOARD_ACTING_LONG_TAKE_MIN_SKILL_VERSION = '1.15.0'
 
 /** What a skill package must declare to render the whole martial-arts enhancement. */
 export const WUXI_INTEGRATION_VERSION = '1.0.0'

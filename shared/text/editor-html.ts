@@ -6,6 +6,14 @@ export function escapeHtml(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
 }
 
+/** Without the two blanks that open a paragraph elsewhere: the editor indents by itself. */
+export const withoutIndents = (text: string): string => text.replace(/^\u3000\u3000(?=.*\S)/gm, '')
+
+/** Where every paragraph is followed by an empty line, those lines are a habit and mark no scene break. */
+export function withoutParagraphGaps(text: string): string {
+  return /[^\n]\n[^\n]/.test(text) ? text : text.replaceAll('\n\n', '\n')
+}
+
 /** One paragraph per line. For every text known to be plain: drafts, imports, inserts. */
 export function serializePlainTextToHtml(text: string): string {
   return text

@@ -96,7 +96,7 @@ export function plainTextOfTag(tag: string): string {
 }
 
 /** Decodes references and leaves at most one empty line between blocks. */
-export function finishPlainText(text: string): string {
+function finishPlainText(text: string): string {
   return decodeEntities(text)
     .replaceAll('\r', '')
     .replace(/\n{3,}/g, '\n\n')

@@ -4,7 +4,7 @@ import type { CharacterVisualForm } from '@shared/characters/types'
 const SINGLE_PERSON_PHRASES = ['标准人物三视图资产图', '角色正面大头像', '中央头像、左侧缺头身体']
 
 /** No fixed text that may join the prompt of such a character holds one of these. */
-export const REFUSED_LAYOUT_PHRASES = {
+const REFUSED_LAYOUT_PHRASES = {
   'non-human': [...SINGLE_PERSON_PHRASES, '头部和脸部完全不出现', '双眼自然睁开'],
   crowd: [...SINGLE_PERSON_PHRASES, '左侧放置同一角色的全身微侧面身体参考'],
 }

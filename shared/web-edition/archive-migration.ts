@@ -7,7 +7,7 @@ export type ArchiveMigrationTask = z.infer<typeof archiveMigrationTaskSchema>
 export type ArchiveMigrationPreview = NonNullable<ArchiveMigrationTask['preview']>
 
 /** A small archive goes in one request. */
-export const LEGACY_WEB_ARCHIVE_MAX_BYTES = 24 * 2 ** 20
+const LEGACY_WEB_ARCHIVE_MAX_BYTES = 24 * 2 ** 20
 
 export const fitsLegacyWebArchive = ({ size }: { size: number }) => size > 0 && size <= LEGACY_WEB_ARCHIVE_MAX_BYTES
 

@@ -3,7 +3,7 @@ import { asList, asRecord, finiteNumber, recordList, trimmedText } from '@shared
 import type { ExplicitCloudDelete } from './types'
 
 export const DEFAULT_THEME = 'ocean'
-export const MAX_EXPLICIT_CLOUD_DELETES = 500
+const MAX_EXPLICIT_CLOUD_DELETES = 500
 
 export function readCloudSyncGeneration(payload: unknown): number | undefined {
   return finiteNumber(asRecord(payload).__cloudSyncGeneration)

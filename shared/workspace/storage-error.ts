@@ -3,13 +3,25 @@ const MAX_SHOWN_LENGTH = 180
 const SENTENCES: readonly [RegExp, string][] = [
   [/\b(?:EBUSY|ENOTEMPTY)\b|resource busy or locked/i, '部分文件仍被占用，请关闭相关文件后重试。'],
   [/\b(?:EACCES|EPERM)\b/, '部分文件暂时无法访问，请检查目录权限后重试。'],
-  [/\bENOSPC\b/, '磁盘可用空间不足，请先释放一些空间后重试。'],
+  [/\bENOSPC\b|^database or disk is full/, '磁盘可用空间不足，请先释放一些空间后重试。'],
+  [/\bEROFS\b/, '所在的磁盘或目录是只读的，请换一个位置或开放写入权限后重试。'],
 ]
+
+const adviceIn = (text: string) => SENTENCES.find(([pattern]) => pattern.test(text))?.[1]
+
+/** File system and database speak English, so what the author can do stands before it. Any other message stays as it is. */
+export function withStorageAdvice(message: string): string {
+  const isMissing = message.startsWith('ENOENT: ')
+  const advice = isMissing
+    ? '文件不存在，可能已被移动或删除。'
+    : /^(?:E[A-Z]+: |database )/.test(message) && adviceIn(message)
+  return advice ? `${advice}（${message}）` : message
+}
 
 /** The sentence that the user sees for a failed clean-up, removal, copy or import. */
 export function storageErrorMessage(error: unknown): string {
   const text = error instanceof Error ? error.message : String(error ?? '')
-  const sentence = SENTENCES.find(([pattern]) => pattern.test(text))?.[1]
+  const sentence = adviceIn(text)
   if (sentence) return sentence
   return text.trim() && text.length <= MAX_SHOWN_LENGTH ? text.trim() : '本机存储操作未完成，请在存储空间中重试。'
 }

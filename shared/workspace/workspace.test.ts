@@ -229,6 +229,7 @@ it.each([
   [new Error('ebusy: rmdir'), '部分文件仍被占用，请关闭相关文件后重试。'],
   [new Error('EPERM: unlink'), '部分文件暂时无法访问，请检查目录权限后重试。'],
   ['write ENOSPC', '磁盘可用空间不足，请先释放一些空间后重试。'],
+  [new Error('database or disk is full'), '磁盘可用空间不足，请先释放一些空间后重试。'],
   [' eperm EBUSYX ', 'eperm EBUSYX'],
   ['x'.repeat(181), '本机存储操作未完成，请在存储空间中重试。'],
   [undefined, '本机存储操作未完成，请在存储空间中重试。'],

@@ -1,6 +1,7 @@
-import { copyFile, stat } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { copyFile, rename, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { extname, join } from 'node:path'
+import { dirname, extname, join } from 'node:path'
 import { asRecord, asText, trimmedText } from '@shared/values'
 import { boardContentSchema } from '../../board/card'
 import type { BoardState } from '../../board/outputs'
@@ -75,16 +76,28 @@ async function downloadsFolder(): Promise<string> {
   return (await stat(folder).catch(() => undefined))?.isDirectory() ? folder : homedir()
 }
 
+/** An older file of that name goes only for a whole one. */
+async function copyWhole(file: string, target: string): Promise<void> {
+  // A name of its own: with the title of a result in it, it could get longer than a file name may be.
+  const partial = join(dirname(target), `.${randomUUID()}.part`)
+  try {
+    await copyFile(file, partial)
+    await rename(partial, target)
+  } finally {
+    await rm(partial, { force: true })
+  }
+}
+
 /** Copies a result to where the author says. The path is null when the dialog was cancelled. */
 async function download(backend: Backend, exchange: Exchange): Promise<void> {
   const { url, name } = asRecord(await readJson(exchange))
   const file = await fileOf(backend, url)
-  const title = trimmedText(name, 100).replace(/[\\/:*?"<>|\p{Cc}]+/gu, '-') || '砚舟画布'
+  const title = trimmedText(name, 80).replace(/[\\/:*?"<>|\p{Cc}]+/gu, '-') || '砚舟画布'
   const { filePath } = await backend.gateway.postJson('/api/v2/vq/download-save-path', {
     suggestedFileName: title + extname(file),
     initialDirectory: await downloadsFolder(),
   })
-  if (filePath) await copyFile(file, asText(filePath))
+  if (filePath) await copyWhole(file, asText(filePath))
   writeJson(exchange, { filePath: filePath ?? null })
 }
 

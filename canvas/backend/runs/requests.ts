@@ -7,7 +7,7 @@ import { voicesOf } from '../../board/voices'
 const ASSETS = '/api/vq/assets/'
 
 /** The gateway knows assets by their ids, and reads the canvas's own media by their addresses. */
-export const gatewaySource = (url: string) =>
+const gatewaySource = (url: string) =>
   url.startsWith(ASSETS) ? MANAGED_ASSET_SCHEME + decodeURIComponent(url.slice(ASSETS.length)) : url
 
 const sourcesOf = ({ references }: CanvasCard, kind: CardKind, sourceOf = gatewaySource) =>

@@ -16,7 +16,7 @@ import { writingHandlers } from './writing/handlers'
 
 export type GetTaskHandler = (task: string) => AiTaskHandler | Promise<AiTaskHandler>
 
-export function unsupportedTaskError(task: string): Error {
+function unsupportedTaskError(task: string): Error {
   return new Error(`当前版本不支持此 AI 任务：${task || '（未指定）'}`)
 }
 

@@ -16,7 +16,7 @@ function drawbox({ x, y, width, height }: Box, color: string, thickness: number 
   return `drawbox=x=${Math.round(x)}:y=${Math.round(y)}:w=${width || 1}:h=${height || 1}:color=${color}:t=${thickness}`
 }
 
-export function lineFilters(from: MarkPoint, to: MarkPoint, color: string, stroke: number): string[] {
+function lineFilters(from: MarkPoint, to: MarkPoint, color: string, stroke: number): string[] {
   const solid = (box: Box) => drawbox(box, color, 'fill')
   const span = rectangleBetween(from, to)
   if (span.width === 0) return [solid({ ...span, x: from.x - stroke / 2, width: stroke })]

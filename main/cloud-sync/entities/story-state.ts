@@ -128,7 +128,7 @@ export const STORY_STATE_TABLES: Record<(typeof STORY_STATE_TYPES)[number], Stor
   ),
 }
 
-export const storyTableOf = (entityType: string): StoryTable | undefined =>
+const storyTableOf = (entityType: string): StoryTable | undefined =>
   Object.entries(STORY_STATE_TABLES).find(([type]) => type === entityType)?.[1]
 
 const KEY = ['project_id', 'id']

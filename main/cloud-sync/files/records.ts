@@ -85,7 +85,6 @@ export function parseAssetEntity(
   }
 }
 
-/** What the `asset` entity of a record says. */
 export function assetEntityPayload(record: WorkspaceCloudAssetRecord) {
   const { id, projectId, kind, localPath, entityId, assetId, objectKey, sha256, size, updatedAt } = record
   const mime = normalizeWorkspaceAssetMime(record.mime || mimeFromPath(localPath))

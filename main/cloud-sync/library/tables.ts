@@ -2,7 +2,7 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { defineCodec, flag, integer, settled, text, textOr } from '@main/workspace/rows/codec'
 import { selectRow, statement, updateRow, upsertRow } from '@main/workspace/rows/statements'
-import type { WorkspaceAssetLibrarySnapshot } from '@shared/images/types'
+import { CLOUD_ASSET_STATES, type CloudAssetState, type WorkspaceAssetLibrarySnapshot } from '@shared/images/types'
 import { asList, choice, isRecord, parseJson } from '@shared/values'
 
 const MEDIA = { name: 'cloud_asset_media', key: ['project_id', 'id'] }
@@ -127,8 +127,6 @@ export function correctMediumMime(db: SqliteDatabase, { projectId, id }: CloudAs
   updateRow(db, MEDIA, { project_id: projectId, id, mime })
 }
 
-const STATES = ['ready', 'downloading', 'stale', 'unavailable'] as const
-
 /** The copy of a medium on this machine. */
 export interface CloudAssetMediaCacheEntry {
   projectId: string
@@ -136,7 +134,7 @@ export interface CloudAssetMediaCacheEntry {
   cloudMediaId: string
   sha256: string
   localPath: string
-  state: (typeof STATES)[number]
+  state: CloudAssetState
   revision: number
   lastError: string
   updatedAt: string
@@ -148,7 +146,7 @@ const cacheCodec = defineCodec<CloudAssetMediaCacheEntry>({
   cloudMediaId: text,
   sha256: text,
   localPath: text,
-  state: settled((state) => choice(state, STATES, 'unavailable')),
+  state: settled((state) => choice(state, CLOUD_ASSET_STATES, 'unavailable')),
   revision: integer,
   lastError: text,
   updatedAt: text,

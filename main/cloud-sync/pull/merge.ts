@@ -21,6 +21,7 @@ import { readDurableWorkspaceImageOperations } from '../images/operations'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { isUnchangedSinceSync, readSyncRow, type SyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
+import type { ReplacedRecord } from './replaced-record'
 
 export interface MergeConflict extends CloudReportedConflict {
   projectId: string
@@ -39,6 +40,8 @@ export interface BoundCloudPullMerge {
   /** The cloud's records with a local change on top. */
   keepLocalDirtyEntityKeys: Set<string>
   conflicts: MergeConflict[]
+  /** Local changes that the cloud's records overwrite. The text of a chapter becomes a version instead. */
+  replaced: ReplacedRecord[]
 }
 
 export interface MergeSources {
@@ -78,6 +81,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     preserveLocalDirtyEntityKeys: new Set(),
     keepLocalDirtyEntityKeys: new Set(),
     conflicts: [],
+    replaced: [],
   }
 
   const isUnchanged = (entity: WorkspaceCloudEntity, row = readSyncRow(db, projectId, entity)) =>
@@ -142,11 +146,17 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     if (local ? isUnchanged(local, row) : !(wasDeletedHere && row?.dirty)) return void merge.incoming.push(entity)
 
     // Both sides have changed it.
+    const noteReplaced = () => {
+      if (local && entityType !== 'chapter') merge.replaced.push({ local: local.payload, remote: entity.payload })
+    }
     const operation = isAutomaticTeamGraphParentEntityType(entityType) ? imageOperations.get(key) : undefined
     if (operation && (local || !deleted)) {
       merge.keepLocalDirtyEntityKeys.add(key)
       if (deleted) merge.standing.push({ ...local!, remotePayloadHash })
-      else merge.incoming.push(withImageOperation(entity, operation))
+      else {
+        merge.incoming.push(withImageOperation(entity, operation))
+        noteReplaced()
+      }
       return
     }
     if (ownerType === 'team' && isTeamExplicitFormalTextEntityType(entityType)) {
@@ -155,6 +165,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       return
     }
     merge.incoming.push(entity)
+    noteReplaced()
     noteConflict(entity, local, false)
   }
 

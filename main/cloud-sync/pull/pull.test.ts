@@ -11,6 +11,7 @@ import { buildWorkspaceCloudEntities } from '../entities/build'
 import { toDeletedEntity, toEntity } from '../entities/model'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { readDirtySyncRows, settleDirtyEntities } from '../state/dirty'
+import { readWorkspaceCloudSyncLogs } from '../state/logs'
 import { aTie, openBoundWorkspace } from '../testing'
 import { pullCloudChangesForBoundProject } from './pull'
 
@@ -138,7 +139,18 @@ describe('when both sides have changed a record', () => {
   const world = ({ worldviewEntries }: WorkspacePayload['workspaces'][string]) => worldviewEntries[0]!.content
 
   it.each<[string, CloudOwnerType, Edit, (book: Book) => WorkspaceCloudEntity, Record<string, unknown>]>([
-    ["takes a teammate's card", 'team', rename, theirRole, { hero: ['林晚反派'], open: 0, sends: [] }],
+    [
+      "takes a teammate's card, and keeps what was written here in the log",
+      'team',
+      rename,
+      theirRole,
+      {
+        hero: ['林晚反派'],
+        open: 0,
+        sends: [],
+        log: ['主角', '林夜'].map((text) => expect.stringMatching(`已采用云端的版本。本机原来的内容：${text}$`)),
+      },
+    ],
     ['brings back a card that was deleted here', 'personal', forget, theirRole, { hero: ['林晚反派'], sends: [] }],
     [
       'keeps the setting of a team project',
@@ -190,6 +202,7 @@ describe('when both sides have changed a record', () => {
       versions: workspace.chapterVersions.map(({ content }) => content),
       open: readOpenCloudWorkspaceConflicts(book.db, 'p1').length,
       sends: toSend(book.db),
+      log: readWorkspaceCloudSyncLogs(book.db, 'p1').flatMap(({ error }) => error || []),
     }).toMatchObject(expected)
     // The same version does not ask again, and changes nothing more.
     expect(await book.pull([remote])).toMatchObject({ applied: 0 })

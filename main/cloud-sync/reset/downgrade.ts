@@ -1,13 +1,14 @@
 // A reset takes the cloud's word for everything. Before it does, the cloud must hold every character, scene and prop that
 // is here, with every picture, or confirmed work would be lost.
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
-import { entityKey, IMAGE_PARENT_TYPES } from '@shared/cloud-sync/entity-types'
+import { entityKey } from '@shared/cloud-sync/entity-types'
 import { workspaceEntityImagePaths } from '@shared/images/payload-images'
 import { normalizeWorkspaceImagePaths } from '@shared/images/references'
+import { IMAGE_ENTITY_TYPES } from '@shared/images/types'
 import { asList, asRecord, isOneOf, isRecord } from '@shared/values'
 import { entitiesSemanticallyMatch } from '../entities/model'
 
-export const isGuardedType = (type: string): boolean => isOneOf(type, IMAGE_PARENT_TYPES)
+const isGuardedType = (type: string): boolean => isOneOf(type, IMAGE_ENTITY_TYPES)
 
 const COUNTS = [
   ['characters', '人物'],

@@ -2,8 +2,9 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
 import { assertSyncActive } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
-import { AUTOMATIC_TEAM_GRAPH_TYPES, entityKey, IMAGE_PARENT_TYPES } from '@shared/cloud-sync/entity-types'
+import { AUTOMATIC_TEAM_GRAPH_TYPES, entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudResetOutcome } from '@shared/cloud-sync/outcomes'
+import { IMAGE_ENTITY_TYPES } from '@shared/images/types'
 import { errorMessage } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { backUpBeforeCloudSync } from '../backup'
@@ -27,7 +28,7 @@ function assertNothingIsLost(
   remote: readonly WorkspaceCloudEntity[],
 ): void {
   const localization = { localProjectId, remoteProjectId: localProjectId }
-  const local = buildWorkspaceCloudEntities(db, localProjectId, { types: IMAGE_PARENT_TYPES })
+  const local = buildWorkspaceCloudEntities(db, localProjectId, { types: IMAGE_ENTITY_TYPES })
   assertCloudAuthoritativeGraphSnapshotWillNotDowngradeAssets(
     local.map((entity) => localizeCloudEntityForProject(entity, localization)),
     remote,

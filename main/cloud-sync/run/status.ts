@@ -5,7 +5,7 @@ import type { WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
 import { readWorkspaceCloudSyncProject } from '../state/overview'
 
 /** How a project stands against the cloud; nothing when this machine has no such project. */
-export function readSyncStateOf(db: SqliteDatabase, projectId: string): WorkspaceCloudSyncProject | undefined {
+function readSyncStateOf(db: SqliteDatabase, projectId: string): WorkspaceCloudSyncProject | undefined {
   const title = readProjectTitle(db, projectId)
   return title === undefined ? undefined : readWorkspaceCloudSyncProject(db, { id: projectId, title })
 }

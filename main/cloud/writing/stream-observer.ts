@@ -5,7 +5,7 @@ import { asRecord, asText, isOneOf, parseJson, type UnknownRecord } from '@share
 /** Reasoning models can be silent for minutes. */
 const WRITING_STREAM_IDLE_TIMEOUT_MS = 300_000
 
-const TERMINAL_EVENTS = ['response.completed', 'response.incomplete', 'response.failed']
+export const TERMINAL_EVENTS = ['response.completed', 'response.incomplete', 'response.failed']
 const DATA_LINE = /^data:/m
 const EMPTY_LINE = /\r?\n\r?\n/
 

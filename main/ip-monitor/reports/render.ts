@@ -1,8 +1,6 @@
-import { IP_PREMIUM_LABELS, ipTierLabel } from '@shared/ip-monitor/record'
+import { IP_KIND_LABELS, IP_PREMIUM_LABELS, ipTierLabel } from '@shared/ip-monitor/record'
 import { IP_EVENT_LABELS, type IpExportFormat, type IpReport, type IpReportRow } from '@shared/ip-monitor/report'
 import type { IpMonitorSettings } from '@shared/ip-monitor/settings'
-
-const KIND_LABELS = { novel: '网文', story: '短故事', other: '其他' }
 
 const amount = (value: number | null | undefined): string => String(value ?? '缺失')
 
@@ -11,7 +9,7 @@ const COLUMNS: ReadonlyArray<[header: string, cell: (row: IpReportRow) => string
   ['状态', ({ event }) => IP_EVENT_LABELS[event]],
   ['IP', ({ title }) => title],
   ['作者', ({ author }) => author],
-  ['类型', ({ kind }) => KIND_LABELS[kind]],
+  ['类型', ({ kind }) => IP_KIND_LABELS[kind]],
   ['官网 IP 等级', ({ tierLevel }) => ipTierLabel(tierLevel)],
   ['字数', ({ words }) => amount(words)],
   ['14日在读', ({ readers }) => amount(readers)],

@@ -67,7 +67,7 @@ export function contentHashOf(content: HashedContent): string {
 }
 
 /** A work keeps the id under which it first came to the cloud, or came from there. */
-export function cloudBookIdOf({ referenceWork, knowledgeDocuments }: DeconstructedWork): string {
+function cloudBookIdOf({ referenceWork, knowledgeDocuments }: DeconstructedWork): string {
   const known = referenceWork.metadata.remoteBookId ?? knowledgeDocuments[0]?.metadata.remoteBookId
   const { title, fileName, analysis } = referenceWork
   const documents = knowledgeDocuments.map((document) => `${document.title}:${document.id}`).join('|')

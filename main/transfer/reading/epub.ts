@@ -23,7 +23,7 @@ export function firstElement(html: string, names: string): string | undefined {
 }
 
 /** All of the document under its first heading. */
-export const headedSection: SectionRule = (html) => {
+const headedSection: SectionRule = (html) => {
   const text = htmlToText(html)
   return text && `${htmlToText(firstElement(html, 'h1|h2|title') ?? '')}\n${text}`.trim()
 }

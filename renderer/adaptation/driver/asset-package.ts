@@ -3,7 +3,7 @@ import type { AdaptationRun } from '@shared/adaptation/run-types'
 import { isSameValue, nowIso, trimmedText } from '@shared/values'
 import type { AdaptationSession } from './session'
 
-export function assetPackageText(run: AdaptationRun): string {
+function assetPackageText(run: AdaptationRun): string {
   return JSON.stringify({ exportedAt: nowIso(), sourceContentHash: run.sourceContentHash, run }, null, 2)
 }
 

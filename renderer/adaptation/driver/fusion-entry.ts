@@ -24,7 +24,7 @@ function bookSnapshot(book?: AdaptationBookUnderstanding | null): string {
   ].join('\n')
 }
 
-export function fusionInstruction({ sourceTitle, adaptationMode, bookUnderstanding, toneProfile }: AdaptationRun) {
+function fusionInstruction({ sourceTitle, adaptationMode, bookUnderstanding, toneProfile }: AdaptationRun) {
   const rule =
     adaptationMode === 'faithful-adaptation'
       ? '用户确认原作改编资产。保留人物、世界、主线事件和阶段弧光；只做短剧节奏压缩与动态漫表达，不要擅自原创替换。'

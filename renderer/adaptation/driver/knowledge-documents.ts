@@ -79,7 +79,7 @@ function charactersText({ characters, relationships }: AdaptationRun): string {
   return [...people, ...(ties.length > 0 ? [['## 人物关系', ...ties].join('\n')] : [])].join('\n\n')
 }
 
-export function adaptationDocuments(run: AdaptationRun): KnowledgeDocument[] {
+function adaptationDocuments(run: AdaptationRun): KnowledgeDocument[] {
   const { bookUnderstanding: book, toneProfile } = run
   const tone = [book?.wholeBookSummary, toneProfile && toneInstruction(toneProfile)].filter(Boolean).join('\n\n')
   const parts: [part: string, title: string, content: string][] = [

@@ -4,12 +4,13 @@ import { createAdaptationRun } from '@shared/adaptation/run'
 import type { AdaptationLeadSelection, AdaptationRun } from '@shared/adaptation/run-types'
 import { nowIso, uniqueId } from '@shared/values'
 import { withStageStates } from '../steps/stage-states'
+import { numberChaptersForRun } from './background/chapter-positions'
 import { jobTitle } from './background/job-request'
 import type { AdaptationSession } from './session'
 
 const EPISODE_COUNT = 80
 
-export const leadOfName = (name: string): AdaptationLeadSelection => ({
+const leadOfName = (name: string): AdaptationLeadSelection => ({
   candidateId: 'user-input-lead',
   name,
   role: 'custom',
@@ -42,7 +43,7 @@ async function beginRun(session: AdaptationSession, projectId: string, leadName:
       referenceWorkId,
       sourceTitle: referenceWork.value?.title || '未命名作品',
       sourceContentHash: legacySource.hash,
-      sourceChapters: legacySource.chapters,
+      sourceChapters: numberChaptersForRun(legacySource.chapters),
       targetEpisodeCount: EPISODE_COUNT,
     }),
     engine: 'long-text-v1',

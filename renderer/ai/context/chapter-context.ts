@@ -73,7 +73,7 @@ export interface ChapterFirstDraftInput extends ChapterContextInput {
 }
 
 /** The setting, the cast and the open threads as prompts need them. The ids let the host match story state. */
-export function buildStoryMaterialContext(material: StoryMaterial) {
+function buildStoryMaterialContext(material: StoryMaterial) {
   const openThreads = material.plotThreads.filter(({ status }) => status === 'open')
   return {
     plotThreads: pickFields(openThreads, 'title', 'description', 'status'),

@@ -133,3 +133,21 @@ it('takes neither a huge span nor more than the address of a link from what is p
   expect(html()).toContain('href="https://example.com/"')
   expect(html()).not.toMatch(/n-modal-mask|title=/)
 })
+
+it('copies paragraphs as lines, and pastes lines as paragraphs with the breaks between scenes', () => {
+  const { editor, html } = openEditor('<p>甲</p><p>乙</p><p></p><p>丙</p>')
+  editor.commands.selectAll()
+  const { text } = editor.view.serializeForClipboard(editor.state.selection.content())
+  expect(text).toBe('甲\n乙\n\n丙')
+  for (const pasted of [text, '丁\r\n\r\n戊\r\n', '\u3000\u3000'])
+    editor.view.pasteText(pasted, new Event('paste') as ClipboardEvent)
+  expect(html()).toBe('<p>甲</p><p>乙</p><p></p><p>丙丁</p><p>戊</p><p>\u3000\u3000</p>')
+})
+
+it('takes pasted prose without the line breaks of its source and the indentation of its paragraphs', () => {
+  const { editor, html } = openEditor('')
+  const paste = new Event('paste') as ClipboardEvent
+  editor.view.pasteHTML('<p>他说：\r\n“走。”雨\n停了，a\nb</p>\n<p><b>\u3000\u3000天亮</b></p>', paste)
+  editor.view.pasteText('了。\n\u3000\u3000\u3000信', paste)
+  expect(html()).toBe('<p>他说：“走。”雨停了，a b</p><p><strong>天亮了。</strong></p><p><strong>\u3000信</strong></p>')
+})

@@ -10,7 +10,7 @@ import { LongTextExtension } from './long-text'
 import { createReview } from './review'
 import type { ReviewStatusUpdate } from './review-anchors'
 import { ChapterReviewExtension } from './review-marks'
-import { manuscriptExtensions, parseHtml, tamePastedHtml, toHtml } from './schema'
+import { manuscriptExtensions, parseHtml, sliceOfText, tamePastedHtml, toHtml, unindented } from './schema'
 import { EditorSearchExtension, refreshSearch, searchStateOf } from './search'
 import {
   describeSelection,
@@ -19,6 +19,7 @@ import {
   insertionStep,
   SavedSelectionExtension,
   type SelectionReport,
+  selectedText,
 } from './selection'
 
 export interface EditorDocument {
@@ -103,6 +104,11 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     editorProps: {
       attributes: TEXT_ATTRIBUTES,
       transformPastedHTML: tamePastedHtml,
+      transformPasted: unindented,
+      // By default it would drop the empty lines that part scenes.
+      clipboardTextParser: (text, context) => sliceOfText(editor.schema, text, context.marks()),
+      // By default a blank line would come between all paragraphs, also on the page on which the author publishes them.
+      clipboardTextSerializer: (_, { state }) => selectedText(state),
       scrollThreshold: { top: 34, bottom: 68, left: 0, right: 0 },
       scrollMargin: { top: 68, bottom: 102, left: 0, right: 0 },
     },

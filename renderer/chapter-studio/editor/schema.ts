@@ -1,7 +1,7 @@
-import { ensureEditorHtmlContent, escapeHtml } from '@shared/text/editor-html'
+import { ensureEditorHtmlContent, escapeHtml, withoutIndents, withoutParagraphGaps } from '@shared/text/editor-html'
 import { getHTMLFromFragment } from '@tiptap/core'
 import { TableKit } from '@tiptap/extension-table'
-import { DOMParser as DocumentParser, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
+import { DOMParser as DocumentParser, Fragment, type Mark, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import StarterKit from '@tiptap/starter-kit'
 
@@ -34,10 +34,26 @@ function parseForeignHtml(html: string): Document {
   return parsed
 }
 
-export function tamePastedHtml(html: string): string {
+/** Word processors break the lines of their source within Chinese sentences too, where each would leave a blank. */
+const BREAK_IN_CHINESE =
+  /(?<=[\p{Script=Han}\u3001-\u301f\uff01-\uff5e][“”‘’…—]*)[ \t\r]*\n[ \t]*(?=[“”‘’…—]*[\p{Script=Han}\u3001-\u301f\uff01-\uff5e])/gu
+
+export function tamePastedHtml(source: string): string {
+  const html = /<pre\b/i.test(source) ? source : source.replace(BREAK_IN_CHINESE, '')
   // Cells that were copied without their table would be parsed as bare text.
   const isPartOfTable = /^(?:\s*<meta [^>]*>)*\s*<t(?:[dhr]|body|head)\b/i.test(html)
   return parseForeignHtml(isPartOfTable ? `<table>${html}</table>` : html).body.innerHTML
+}
+
+function unindentedNode(node: Node): Node {
+  if (!node.isTextblock) return node.isLeaf ? node : node.copy(Fragment.from(node.children.map(unindentedNode)))
+  const opening = node.firstChild?.isText ? node.textContent : ''
+  return node.cut(opening.length - withoutIndents(opening).length)
+}
+
+/** What is pasted, without the blanks that indent its paragraphs elsewhere. */
+export function unindented({ content, openStart, openEnd }: Slice): Slice {
+  return new Slice(Fragment.from(content.content.map(unindentedNode)), openStart, openEnd)
 }
 
 export function parseHtml(schema: Schema, html: string): Node {
@@ -70,11 +86,16 @@ export function pureTextFragment(schema: Schema, text: string): Fragment {
   return Fragment.from(pieces)
 }
 
-/** One paragraph per line; the first and the last join the text around the selection. */
+/** One paragraph per line, of which the first and the last join the text around them. */
+export function sliceOfText(schema: Schema, given: string, marks: readonly Mark[] = []): Slice {
+  const text = given.replace(/\r\n?/g, '\n').replace(/(?<=\n)[^\S\n]+(?=\n)/g, '')
+  const lines = withoutParagraphGaps(withoutIndents(text)).split('\n')
+  const paragraphs = lines.map((line) => schema.node('paragraph', null, line ? schema.text(line, marks) : undefined))
+  return new Slice(Fragment.from(paragraphs), 1, 1)
+}
+
 export function replaceSelectionByText(transaction: Transaction, text: string): Transaction {
-  const { schema } = transaction.doc.type
-  const lines = text.split(/(?:\r\n?|\n)+/)
-  if (lines.length === 1) return transaction.insertText(text)
-  const paragraphs = lines.map((line) => schema.node('paragraph', null, line ? schema.text(line) : undefined))
-  return transaction.replaceSelection(new Slice(Fragment.from(paragraphs), 1, 1))
+  return /[\r\n]/.test(text)
+    ? transaction.replaceSelection(sliceOfText(transaction.doc.type.schema, text))
+    : transaction.insertText(withoutIndents(text))
 }

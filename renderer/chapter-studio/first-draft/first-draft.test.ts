@@ -10,6 +10,7 @@ import { aCharacter, aPayload, aProject, aVolume } from '@shared/testing/builder
 import { waitFor } from '@tests/waits'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createDraftForm, type DraftConfig, type DraftForm, findDraftFormProblem, toDraftConfig } from './config'
+import { useFirstDraftLock } from './lock'
 import { readMemoLines } from './memo-text'
 import { useChapterFirstDraft } from './use-first-draft'
 
@@ -53,15 +54,20 @@ async function openBook(
   return { store, host, draft, requests, start, stored: (id: string) => host.chapter('p1', id)?.content }
 }
 
-test('a draft knows the endings of chapters that are not in memory, and finds its chapter from another project', async () => {
+test('a draft knows the endings of chapters that are not in memory, and finds its chapter from another project, which it leaves open to edits', async () => {
   const chapters = [1, 2, 3, 4, 5, 6].map((n) => ({ title: `第${n}章`, content: `<p>开头${n}</p><p>结尾${n}</p>` }))
+  const locks: boolean[] = []
   function leaveAndAnswer() {
+    const locked = useFirstDraftLock()
+    locks.push(locked.value)
     book.store.openProject('p2')
-    return done('新的一段\n\n又一段')
+    locks.push(locked.value)
+    return done('\u3000\u3000新的一段\n\n\u3000\u3000又一段')
   }
   const book = await openBook('novel', chapters, [MEMO, leaveAndAnswer])
   await book.start('c6')
 
+  expect(locks).toEqual([true, false])
   expect(book.requests[1]?.context).toMatchObject({
     chapterIndex: 6,
     chapterMemo: { currentTask: '过江' },

@@ -1,15 +1,10 @@
 import type { AppStore } from '@renderer/store'
-import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { serializePlainTextToHtml, withoutIndents, withoutParagraphGaps } from '@shared/text/editor-html'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { writeChapterBody } from '../write-body'
 import { type DraftTarget, missingTargetError, unitLabel } from './target'
 
 const comparable = (html = '') => html.replaceAll('\r\n', '\n').trim()
-
-/** Where every paragraph is followed by an empty line, those lines are the model's habit and mark no scene break. */
-function withoutParagraphGaps(text: string): string {
-  return /[^\n]\n[^\n]/.test(text) ? text : text.replaceAll('\n\n', '\n')
-}
 
 /** Writes the texts of one run into its chapter. A write is done when the database gives the same text back. */
 export function createDraftWriter(store: AppStore, target: DraftTarget): (text: string) => Promise<void> {
@@ -31,7 +26,7 @@ export function createDraftWriter(store: AppStore, target: DraftTarget): (text: 
     comparable(await writeChapterBody(store, target, html)) === comparable(html)
 
   return async (text) => {
-    const html = serializePlainTextToHtml(withoutParagraphGaps(text))
+    const html = serializePlainTextToHtml(withoutParagraphGaps(withoutIndents(text)))
     await keepExistingText()
     if (!(await writeAndVerify(html)) && !(await writeAndVerify(html))) {
       await store.reloadChapterFromDb(chapterId, projectId)

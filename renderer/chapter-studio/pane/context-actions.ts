@@ -1,5 +1,4 @@
 import type { Editor } from '@tiptap/core'
-import { replaceSelectionByText } from '../editor/schema'
 import { selectedText } from '../editor/selection'
 
 export type ContextAction = 'copy' | 'cut' | 'paste' | 'paste-plain' | 'humanize' | 'select-all' | 'find'
@@ -30,8 +29,6 @@ export async function pasteText(editor: Editor): Promise<boolean> {
   const { state } = editor
   editor.view.focus()
   const text = await navigator.clipboard.readText().catch(() => undefined)
-  if (text && isStillTarget(editor, state)) {
-    editor.view.dispatch(replaceSelectionByText(editor.state.tr, text).scrollIntoView())
-  }
+  if (text && isStillTarget(editor, state)) editor.view.pasteText(text)
   return text !== undefined
 }

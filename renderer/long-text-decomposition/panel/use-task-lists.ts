@@ -95,7 +95,6 @@ export function useTaskLists(job: Readonly<Ref<LongTextJobSummary>>) {
     events,
     sourceIndex: computed(() => tables.value?.source),
     units: computed((): Units => tables.value?.units ?? new Map()),
-    /** By unit. */
     attempts: computed(() => groupBy(tables.value?.attempts ?? [], ({ unitId }) => unitId)),
     error: computed(() => tables.error),
   }

@@ -121,13 +121,18 @@ describe('editing', () => {
     expect(store.isPersistencePending).toBe(false)
   })
 
-  it('saves a move to another volume', async () => {
+  it('saves a move to another volume, and keeps the book in the order of its volumes', async () => {
     const { store, host } = await startStore()
-    const volumeId = store.createOutlineVolume()
+    const [middle, last] = [store.createOutlineVolume(), store.createOutlineVolume()]
+    const first = store.chapters[0]?.volumeId
     await settle()
-    store.updateChapter('p1-c2', { volumeId })
+    store.updateChapter('p1-c1', { volumeId: last })
+    store.updateChapter('p1-c2', { volumeId: last })
+    store.createChapter(middle)
+    store.updateChapter('p1-c2', { volumeId: first })
     await settle()
-    expect(host.chapter('p1', 'p1-c2')).toMatchObject({ volumeId, content: '<p>正文2</p>' })
+    expect(host.chapter('p1', 'p1-c2')).toMatchObject({ volumeId: first, content: '<p>正文2</p>' })
+    expect(store.chapters.map(({ volumeId }) => volumeId)).toEqual([first, first, middle, last])
   })
 
   it('ties a renamed chapter to the outline item of its old title', async () => {

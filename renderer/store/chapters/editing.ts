@@ -3,6 +3,7 @@ import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapt
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ChapterMutationPayload } from '@shared/mutations/types'
+import { inVolumeOrder } from '@shared/outline/items'
 import { dropUndefined } from '@shared/values'
 import type { StoreCore } from '../core'
 
@@ -85,7 +86,12 @@ export function createChapterEditing({ state, ledger, revision, workspaces, bodi
     if (moved || !persistMutation) put()
     else revision.ignoring(put)
     if (persistMutation) queueChanges(projectId, next, given)
-    if (moved) persistence.schedulePersist('fast')
+    if (!moved) return
+    workspaces.updateProjectWorkspace(projectId, (workspace) => ({
+      ...workspace,
+      chapters: inVolumeOrder(workspace.chapters, workspace.outlineVolumes),
+    }))
+    persistence.schedulePersist('fast')
   }
 
   /** The editor's report. It finds its chapter also when it arrives after another project was opened. */

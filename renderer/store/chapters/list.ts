@@ -4,7 +4,12 @@ import { resolveShortDramaChapterFallbackTitle } from '@shared/chapters/episode-
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { type ChapterSource, createChapterDraftFromOutlineItem } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { insertIntoVolumeSection, moveItemWithinVolume, type VolumePlacement } from '@shared/outline/items'
+import {
+  insertIntoVolumeSection,
+  inVolumeOrder,
+  moveItemWithinVolume,
+  type VolumePlacement,
+} from '@shared/outline/items'
 import { nextUnitNumber } from '@shared/outline/next-number'
 import type { StoreCore } from '../core'
 import { moveOnto, resolveVolumeId } from '../core/lists'
@@ -24,7 +29,8 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
   function addAndOpen(fields: Partial<ChapterRecord>): string {
     core.editorFlushes.call()
     const chapter = normalizeChapterDraft(fields, projectKind())
-    if (!setChapters(insertIntoVolumeSection(workspace().chapters, chapter))) return ''
+    const { chapters, outlineVolumes } = workspace()
+    if (!setChapters(inVolumeOrder(insertIntoVolumeSection(chapters, chapter), outlineVolumes))) return ''
     // Selected first, so that leaving the old chapter does not force the save that was just scheduled.
     selectedChapterId.value = chapter.id
     navigation.focusChapter(chapter.id)

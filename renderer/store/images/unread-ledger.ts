@@ -1,11 +1,9 @@
 import { normalizeAssetImageValues } from '@shared/images/references'
+import { IMAGE_ENTITY_TYPES, type ImageEntityType } from '@shared/images/types'
 import { asRecord, isOneOf, nowIso, trimmedText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 export const WORKSPACE_IMAGE_UNREAD_LEDGER_LIMIT = 500
-
-const IMAGE_ENTITY_TYPES = ['character', 'scene_location', 'scene_family', 'prop_item'] as const
-export type ImageEntityType = (typeof IMAGE_ENTITY_TYPES)[number]
 
 export interface UnreadTarget {
   scopeId: string

@@ -1,3 +1,4 @@
+import type { ImageEntityType } from '@shared/images/types'
 import { errorMessage, parseJson } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { shallowRef } from 'vue'
@@ -6,7 +7,6 @@ import type { StoreCore } from '../core'
 import { createListeners } from '../core/listeners'
 import {
   collectWorkspaceImageAdditions,
-  type ImageEntityType,
   markWorkspaceImageUnreadRecord,
   normalizeWorkspaceImageUnreadLedger,
   type WorkspaceImageUnreadLedger,

@@ -53,13 +53,13 @@ export function reportHeading(
 }
 
 /** Empty for a time that cannot be read. */
-export function checkTime({ checkedAt }: StoryboardSoftCheckReport): string {
+function checkTime({ checkedAt }: StoryboardSoftCheckReport): string {
   const time = new Date(checkedAt)
   return Number.isNaN(time.getTime()) ? '' : time.toLocaleString('zh-CN', { hour12: false })
 }
 
 /** The model that answered last, without the line's name. */
-export function reviewerLabel({ reviewerRoutes }: StoryboardSoftCheckReport): string {
+function reviewerLabel({ reviewerRoutes }: StoryboardSoftCheckReport): string {
   const last = reviewerRoutes?.at(-1)
   if (!last) return ''
   const model = last.modelKey.split('::').at(-1) || last.modelKey

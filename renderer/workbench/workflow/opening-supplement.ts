@@ -74,7 +74,7 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
   } satisfies OpeningContext
 }
 
-export function describeSupplement(counts: OpeningCounts, { volume, unit }: UnitWords): string {
+function describeSupplement(counts: OpeningCounts, { volume, unit }: UnitWords): string {
   const kinds: [number, string][] = [
     [counts.worldviewEntries, '条世界观'],
     [counts.characters, '个角色'],

@@ -1,5 +1,5 @@
 // Characters are counted, so their chunks never overlap: they are cut at the ends of paragraphs and sentences.
-import { lastOfEachKey } from '../keys'
+import { lastOfEach } from '@shared/values'
 import { buildAssetExtractionRecord } from '../state'
 import type { ExtractionChapter } from '../view'
 import { chooseForwardBoundary, chooseMiddleBoundary } from './cuts'
@@ -21,7 +21,7 @@ function splitChapter(chapter: ExtractionChapter, target: number): CharacterChun
 }
 
 function makeChunk(index: number, segments: CharacterChunkSegment[]): CharacterExtractionChunk {
-  const chapters = lastOfEachKey(segments, ({ chapterId }) => chapterId)
+  const chapters = lastOfEach(segments, ({ chapterId }) => chapterId)
   return {
     index,
     text: segments.map(({ text }) => text).join(CHUNK_SEPARATOR),

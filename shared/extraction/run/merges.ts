@@ -1,7 +1,7 @@
 // What later passes over a chunk add to the entries of its roster.
 import { CHARACTER_IMPORTANCES } from '@shared/characters/types'
 import { ASSET_IMPORTANCES, type EvidenceSnippet } from '@shared/scenes/types'
-import { groupBy } from '@shared/values'
+import { groupBy, lastOfEach } from '@shared/values'
 import {
   DEFAULT_CHARACTER_DESCRIPTION,
   DEFAULT_SCENE_DESCRIPTION,
@@ -10,12 +10,12 @@ import {
   type ExtractedSceneFamily,
   UNCONFIRMED_ROLE,
 } from '../candidates'
-import { characterKey, lastOfEachKey, matchesSceneRoster, nameKey, sceneKey, uniqueNames } from '../keys'
+import { characterKey, matchesSceneRoster, nameKey, sceneKey, uniqueNames } from '../keys'
 
 const UNPROVEN_CONFIDENCE = 0.45
 
 function uniteQuotes<Quote extends EvidenceSnippet>(earlier: readonly Quote[], later: readonly Quote[]): Quote[] {
-  return lastOfEachKey([...earlier, ...later], (quote) => `${nameKey(quote.chapterTitle)}\n${nameKey(quote.snippet)}`)
+  return lastOfEach([...earlier, ...later], (quote) => `${nameKey(quote.chapterTitle)}\n${nameKey(quote.snippet)}`)
 }
 
 const unlessDefault = (text: string, mark: string) => (text === mark ? '' : text)

@@ -41,7 +41,7 @@ export function unresolvedClustersOf(registry: EntityRegistry): UnresolvedCluste
 }
 
 /** The entities of the families in which scenes were seen, by the entity of the scene. */
-export function familiesOfScenes(cards: readonly ReadingCard[], registry: EntityRegistry): Map<string, RegistryEntity> {
+function familiesOfScenes(cards: readonly ReadingCard[], registry: EntityRegistry): Map<string, RegistryEntity> {
   const owners = ownersByMention(registry.entities)
   const byPlace = new Map(registry.mentions.map((it) => [`${it.cardId}:${it.localId}`, owners.get(it.id)]))
   const families = new Map<string, RegistryEntity>()

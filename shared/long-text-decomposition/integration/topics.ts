@@ -154,7 +154,7 @@ function envelope(
   return isAssetTopic(topic) ? common.extend({ excludedEntities: z.array(exclusion).default([]) }) : common
 }
 
-export function integrationTopicOf(topic: unknown): IntegrationTopic {
+function integrationTopicOf(topic: unknown): IntegrationTopic {
   if (isOneOf(topic, integrationTopics)) return topic
   throw new ContentValidationError('UNKNOWN_TOPIC', '未知整合专题')
 }

@@ -27,7 +27,7 @@ const RESETS = linePattern(`(?:${CONTINUITY_LABEL}(?:reset|新场景|转场)|新
 
 type BlockName = Pick<ProductionTextBlock, 'externalUnitId' | 'title'>
 
-export const firstMatch = (text: string, pattern: RegExp) => text.matchAll(pattern).next().value
+const firstMatch = (text: string, pattern: RegExp) => text.matchAll(pattern).next().value
 
 /** A block runs from its heading to the next one of the same kind, or to the end of the text. */
 export function splitTextBlocks(

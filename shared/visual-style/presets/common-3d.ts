@@ -4,14 +4,14 @@ import type { VisualStyleProfile } from '../types'
 import { presetProfile } from './preset-profile'
 
 export const GUOMAN_SEMI_REAL_PRESET_ID = 'guoman-semi-real'
-export const GUOMAN_SEMI_REAL_PRESET_NAME = '国漫半写实3D'
+const GUOMAN_SEMI_REAL_PRESET_NAME = '国漫半写实3D'
 
-export const GUOMAN_SEMI_REAL_SHARED_PROMPT =
+const GUOMAN_SEMI_REAL_SHARED_PROMPT =
   '国漫半写实3D动画CG，动画电影成片级完成度。造型先立剪影和大形，再以清楚的块面转折交代结构；人物骨相分明，头发成组成束。' +
   '材质采用柔化PBR，布、皮、木、石、金属各有可辨的粗糙度，纹理低频而干净，高光柔和滚降，细节集中在视觉焦点。' +
   '人物、场景与道具共用同一套造型概括程度、材质响应和光色关系。画风只规定怎么画，时代、地域、阶层与力量体系全部由正文决定，不默认古装或仙侠。'
 
-export const GUOMAN_SEMI_REAL_NEGATIVE_PROMPT = negativeList(
+const GUOMAN_SEMI_REAL_NEGATIVE_PROMPT = negativeList(
   '真人实拍、摄影照片、照片贴图、扫描级毛孔、二维平涂、赛璐璐描边、低多边形、廉价页游画面、塑料玩具感',
   '蜡像皮肤、油亮高光、千人一面、网红锥子脸、成人幼态化、塑料发片、满头飞丝',
   '时代混搭、无依据的铠甲与法阵、通体发光、特效遮挡主体、过度锐化、暗部死黑、超广角畸变',
@@ -19,7 +19,7 @@ export const GUOMAN_SEMI_REAL_NEGATIVE_PROMPT = negativeList(
   '乱码文字、字幕、logo、水印、游戏界面、播放按钮',
 )
 
-export const GUOMAN_SEMI_REAL_SCENE_PROMPT =
+const GUOMAN_SEMI_REAL_SCENE_PROMPT =
   '电影级国漫半写实3D动画场景，以清楚的体块、轮廓和材质分区搭出可供表演的空间，前景、中景、背景层次分明，出入口、主表演区与通路一眼可读。' +
   '建筑形制、尺度、陈设和技术水平服从正文的时代与阶层；主体构件刻画到位，次要区域概括留白。能量、阵法与异象只在剧情写明时出现。'
 
@@ -57,14 +57,14 @@ export function createGuomanSemiRealVisualStyleProfile(): VisualStyleProfile {
 }
 
 export const REFINED_SOFT_PRESET_ID = 'refined-soft'
-export const REFINED_SOFT_PRESET_NAME = '精致柔润3D'
+const REFINED_SOFT_PRESET_NAME = '精致柔润3D'
 
-export const REFINED_SOFT_SHARED_PROMPT =
+const REFINED_SOFT_SHARED_PROMPT =
   '精致柔润的半写实3D动画CG，动画电影成片级完成度。造型线条流畅，转折圆润而不失结构；皮肤柔润通透，发束顺滑，衣料的厚薄、垂坠与叠穿层次细腻可辨。' +
   '材质采用柔化PBR，丝缎、薄纱、珠玉与金属的光泽细小而受控；光影明净，暗部轻盈，画面亲近而有情绪。' +
   '人物、场景与道具保持同一种柔和度和精细度。年龄、身份、时代与贫富依正文，精致指制作水准，不等于人人年轻、处处奢华。'
 
-export const REFINED_SOFT_NEGATIVE_PROMPT = negativeList(
+const REFINED_SOFT_NEGATIVE_PROMPT = negativeList(
   '真人实拍、摄影照片、扫描级毛孔、二维平涂、粗黑描边、低多边形、廉价换装游戏画面、塑料娃娃感',
   '蜡像皮肤、磨皮到没有结构、油亮高光、千人一面、网红锥子脸、长辈年轻化、儿童成人化、塑料发片',
   '满屏粉色滤镜、高光过曝、柔光糊脸、无依据的花瓣与闪粉、珠宝堆砌、时代混搭、暗部脏灰、超广角畸变',
@@ -72,7 +72,7 @@ export const REFINED_SOFT_NEGATIVE_PROMPT = negativeList(
   '乱码文字、字幕、logo、水印、游戏界面、播放按钮',
 )
 
-export const REFINED_SOFT_SCENE_PROMPT =
+const REFINED_SOFT_SCENE_PROMPT =
   '精致柔润的半写实3D动画场景，空间明净，收边细腻，硬质表面与已有织物形成软硬对比；前中后景疏密有致，为双人对手戏和家庭群戏留出干净的表演区与背景面。' +
   '场所的时代、规模和档次服从正文，普通住处小而妥帖，富贵之家以用料和工艺见长，不擅自添加花海、纱幔与水晶灯。'
 

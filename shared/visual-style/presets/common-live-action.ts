@@ -4,15 +4,15 @@ import type { VisualStyleProfile } from '../types'
 import { presetProfile } from './preset-profile'
 
 export const NATURAL_LIFE_PRESET_ID = 'natural-life'
-export const NATURAL_LIFE_PRESET_NAME = '生活质感仿真人'
+const NATURAL_LIFE_PRESET_NAME = '生活质感仿真人'
 
-export const NATURAL_LIFE_SHARED_PROMPT =
+const NATURAL_LIFE_SHARED_PROMPT =
   '生活质感的真人影视摄影：可信的中国演员、实景空间、真正能穿的服装和能用的道具。' +
   '光线有来处，肤色自然，材质保留正常使用的质感，构图平实而讲究，像在人物身边观察生活。' +
   '年代、地域、职业与家境依正文，通过建筑、器物和衣着的具体式样来交代，不靠泛黄滤镜或脏乱表现年代与清贫。' +
   '人物、场景与道具保持同一部现实题材剧集的曝光、色彩和服化道水准，不是3D动画、数字人或广告片。'
 
-export const NATURAL_LIFE_NEGATIVE_PROMPT = negativeList(
+const NATURAL_LIFE_NEGATIVE_PROMPT = negativeList(
   '3D动画、CG渲染、数字人、游戏画面、插画、二维平涂、卡通',
   '蜡像皮肤、塑料皮肤、过度磨皮、网红脸、千人一面、不合身份的浓妆、老人年轻化、假发感',
   '影楼摆拍、样板间、广告式布光、过度HDR、泛黄怀旧滤镜、苦难滤镜、刻意脏乱、暗部死黑、窗户过曝、手机广角畸变',
@@ -20,7 +20,7 @@ export const NATURAL_LIFE_NEGATIVE_PROMPT = negativeList(
   '乱码文字、字幕、logo、水印、播放按钮、短视频界面',
 )
 
-export const NATURAL_LIFE_SCENE_PROMPT =
+const NATURAL_LIFE_SCENE_PROMPT =
   '真人实景拍摄的生活空间，建筑、家具和日用品符合正文的年代、地域与收入，摆放看得出住户的习惯，整洁而有人气。' +
   '入口、出口、主要功能面、前中后景、演员调度区和行走路线清楚；使用痕迹只出现在经常接触的位置，破损与污迹以正文为准，不做成样板间或怀旧展馆。'
 
@@ -56,15 +56,15 @@ export function createNaturalLifeVisualStyleProfile(): VisualStyleProfile {
 }
 
 export const COMMERCIAL_POLISHED_PRESET_ID = 'commercial-polished'
-export const COMMERCIAL_POLISHED_PRESET_NAME = '精致商业仿真人'
+const COMMERCIAL_POLISHED_PRESET_NAME = '精致商业仿真人'
 
-export const COMMERCIAL_POLISHED_SHARED_PROMPT =
+const COMMERCIAL_POLISHED_SHARED_PROMPT =
   '精致的真人商业影视摄影：上镜而有辨识度的中国演员，完整的妆发造型，剪裁考究的服装，经过美术设计的实景与道具。' +
   '布光干净立体，高光受控，肤色准确，面料、石材、木作和金属的质地清楚，人物与背景分离明确。' +
   '现代或古装、身份与财力依正文，地位差异由空间尺度、用料和合体程度体现，不靠金色与名牌堆砌。' +
   '人物、场景与道具保持同一部精品剧集的调色和制作水准，不是3D动画、数字人、影楼写真或商品广告。'
 
-export const COMMERCIAL_POLISHED_NEGATIVE_PROMPT = negativeList(
+const COMMERCIAL_POLISHED_NEGATIVE_PROMPT = negativeList(
   '3D动画、CG渲染、数字人、游戏画面、插画、二维平涂、卡通、建筑效果图',
   '蜡像皮肤、塑料皮肤、过度磨皮、惨白肤色、网红脸、千人一面、油亮高光、头套边缘',
   '影楼写真、廉价化纤戏服、不合体西装、土豪金装修、名牌堆砌、无层次的大平光、高光过曝、过度HDR、暗部死黑、手机广角畸变',
@@ -72,7 +72,7 @@ export const COMMERCIAL_POLISHED_NEGATIVE_PROMPT = negativeList(
   '乱码文字、字幕、logo、水印、播放按钮、短视频界面',
 )
 
-export const COMMERCIAL_POLISHED_SCENE_PROMPT =
+const COMMERCIAL_POLISHED_SCENE_PROMPT =
   '精品商业剧集的真人实景，空间线条利落，材质分区明确，主位与主背景面经过设计，能从站位看出人物的权力关系。' +
   '入口、出口、主要功能面、前中后景、演员调度区和行走路线清楚；时代、规模和档次服从正文，陈设少而准确，有真实使用的逻辑，不像楼盘效果图或影楼布景。'
 

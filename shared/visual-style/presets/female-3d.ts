@@ -4,8 +4,7 @@ import { presetProfile } from './preset-profile'
 export const FEMALE_3D_PRESET_ID = 'female-3d'
 export const FEMALE_3D_PRESET_NAME = '女频3D'
 export const FEMALE_3D_SHARED_PROMPT = '女频3D。'
-export const FEMALE_3D_NEGATIVE_PROMPT =
-  '真人实拍、摄影照片、二维平涂、低多边形、塑料玩具感、乱码文字、logo、字幕、水印。'
+const FEMALE_3D_NEGATIVE_PROMPT = '真人实拍、摄影照片、二维平涂、低多边形、塑料玩具感、乱码文字、logo、字幕、水印。'
 export const FEMALE_3D_SCENE_PROMPT = '半写实二次元3D 动漫渲染'
 export const FEMALE_3D_CHARACTER_PROMPT = '恋与深空风格。'
 export const FEMALE_3D_PROP_PROMPT = FEMALE_3D_SCENE_PROMPT
@@ -37,10 +36,10 @@ export function createFemale3DVisualStyleProfile(): VisualStyleProfile {
 export const APOCALYPSE_ROAD_SURVIVAL_PRESET_ID = 'apocalypse-road-survival'
 export const APOCALYPSE_ROAD_SURVIVAL_PRESET_NAME = '末日公路求生3D'
 
-export const APOCALYPSE_ROAD_SURVIVAL_SHARED_PROMPT =
+const APOCALYPSE_ROAD_SURVIVAL_SHARED_PROMPT =
   '半写实二次元3D 动漫渲染，动画电影成片级风格化CG，细腻造型、柔化PBR、清楚材质分区与克制高光。'
 
-export const APOCALYPSE_ROAD_SURVIVAL_SCENE_PROMPT =
+const APOCALYPSE_ROAD_SURVIVAL_SCENE_PROMPT =
   `${FEMALE_3D_SCENE_PROMPT}。整体荒凉、压抑、孤立，危机正在逼近；求生张力来自已有空间的纵深、遮挡与疏密。` +
   '按正文细化已有沥青、混凝土、金属、玻璃、橡胶和织物中适用的材质，这些只是可选项，不是必须出现的清单。' +
   '保持场所类型、时代、尺度、布局与构件；损毁、废弃、侵蚀和修补只按已确认的事实呈现，不自行添加废墟、车辆、怪物、路障、武器、散落物资或事件残留。'

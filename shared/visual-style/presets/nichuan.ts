@@ -4,7 +4,7 @@ import { presetProfile } from './preset-profile'
 export const NICHUAN_PRESET_ID = 'nichuan'
 export const NICHUAN_PRESET_NAME = '霓川电影仿真人'
 export const NICHUAN_SHARED_PROMPT = '真人电影，霓川电影风格光影色彩。'
-export const NICHUAN_NEGATIVE_PROMPT =
+const NICHUAN_NEGATIVE_PROMPT =
   '3D动画、CG渲染、游戏画面、插画、二维平涂、卡通、建筑可视化、数字人、塑料皮肤、蜡像磨皮、网红脸、过度磨皮、字幕、平台水印、播放按钮、logo、乱码文字。'
 export const NICHUAN_SCENE_PROMPT = NICHUAN_SHARED_PROMPT
 export const NICHUAN_CHARACTER_PROMPT = NICHUAN_SHARED_PROMPT

@@ -3,7 +3,7 @@ import type { VisualStyleProfile } from '../types'
 import { presetProfile } from './preset-profile'
 
 export const RURAL_FEMALE_ENTREPRENEURSHIP_PRESET_ID = 'rural-female-entrepreneurship'
-export const RURAL_FEMALE_ENTREPRENEURSHIP_PRESET_NAME = '乡村女频创业仿真人'
+const RURAL_FEMALE_ENTREPRENEURSHIP_PRESET_NAME = '乡村女频创业仿真人'
 
 export const RURAL_FEMALE_ENTREPRENEURSHIP_SHARED_PROMPT =
   '当代乡村女频创业逆袭题材的真人短剧，村庄与县城空间、作物、动物和食物都真实可信；商业摄影温暖、贴近、情绪清楚，不是3D动画、数字人或宣传片。' +

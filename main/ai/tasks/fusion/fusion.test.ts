@@ -143,6 +143,12 @@ test.each<[string, AiTaskKind, string, object]>([
     },
   ],
   [
+    'episodes that are numbered in words',
+    BATCH,
+    '{"episodes":[{"episodeNumber":"第11集"},{"title":"第十二章：归港"}]}',
+    { episodes: [{ episodeNumber: 11 }, { episodeNumber: 12 }] },
+  ],
+  [
     'a script that was cut, behind other members',
     SCRIPT,
     '{"script":{"title":"夜渡","screenplay":"△ 他说\\"走\\"，\\n她不走',

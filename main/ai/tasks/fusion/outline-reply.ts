@@ -1,9 +1,10 @@
 // Reads an outline as a model writes it: under labels, as JSON, or as mere prose.
 
 import type { AdaptationDialogueAnchor } from '@shared/adaptation/source-evidence'
-import { extractJsonObject } from '@shared/ai/extract-json'
+import { findJsonObject } from '@shared/ai/extract-json'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
 import { firstClause, lastSentence } from '@shared/text/clauses'
+import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import {
   asRecord,
   dropUndefined,
@@ -124,21 +125,19 @@ export function parseSectionedEpisode(reply: string): LooseOutline {
   }
 }
 
-function readJson(reply: string): UnknownRecord | undefined {
-  try {
-    return extractJsonObject(reply)
-  } catch {
-    return undefined
-  }
-}
-
 export function parseLooseFusionEpisode(reply: string): LooseOutline {
-  const record = readJson(reply)
+  const record = findJsonObject(reply)
   if (!record) return parseSectionedEpisode(reply)
   const episode = isRecord(record.episode) ? record.episode : (recordList(record.episodes)[0] ?? record)
   const saysSomething = [episode.title, episode.conflict, episode.summary].some((text) => scalarText(text) !== '')
   if (!saysSomething) return parseSectionedEpisode(reply)
   return { episode, continuityLedger: scalarText(record.continuityLedger) || scalarText(episode.continuityLedger) }
+}
+
+/** Some models write it as 第3集, or in the title alone. */
+function readEpisodeNumber({ episodeNumber, title }: UnknownRecord): number {
+  const written = `${scalarText(episodeNumber)} ${scalarText(title)}`
+  return finiteNumber(episodeNumber) || extractNumberedUnit(written, '集') || extractNumberedUnit(written, '章') || 0
 }
 
 /** The members that outlines have in every form; their anchors are read by the caller's own rule. */
@@ -148,7 +147,7 @@ export function readOutline(
 ): FusionEpisodeOutline {
   const episode = asRecord(value)
   return {
-    episodeNumber: finiteNumber(episode.episodeNumber) ?? 0,
+    episodeNumber: readEpisodeNumber(episode),
     title: scalarText(episode.title),
     wordTarget: scalarText(episode.wordTarget),
     conflict: scalarText(episode.conflict),

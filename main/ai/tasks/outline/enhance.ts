@@ -4,8 +4,9 @@ import type { AiTaskHandler } from '@shared/ai/handler'
 import { field } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord } from '@shared/values'
+import { jsonListField } from '../story/material'
 import { EMPTY_NODE, OUTLINE_CAPABILITIES, readNodeField } from './nodes'
-import { buildOutlinePrompt, listField, type OutlineRequest } from './prompt'
+import { buildOutlinePrompt, type OutlineRequest } from './prompt'
 import { outlineWordingOf } from './wording'
 
 const KEEP_INTENT =
@@ -24,8 +25,8 @@ function itemRequest(context: AiTaskContext): OutlineRequest {
       formField(context),
       field(`当前${volume}`, context.volumeTitle),
       field(`当前${volume}摘要`, context.volumeSummary),
-      listField(`当前${volume}已有节点`, context.currentVolumeOutlineItems),
-      listField('全局已有大纲标题', context.outlineTitles),
+      jsonListField(`当前${volume}已有节点`, context.currentVolumeOutlineItems),
+      jsonListField('全局已有大纲标题', context.outlineTitles),
     ],
     rules: [
       KEEP_INTENT,
@@ -46,7 +47,7 @@ function volumeRequest(context: AiTaskContext): OutlineRequest {
     role: `${work}${volume}规划编辑`,
     keys: '对象必须包含 title、wordTarget、summary',
     task: `请补充或优化作者正在编辑的这个${volume}规划。`,
-    facts: [formField(context), listField(`已有${volume}`, context.volumeTitles)],
+    facts: [formField(context), jsonListField(`已有${volume}`, context.volumeTitles)],
     spansNodes: true,
     rules: [
       KEEP_INTENT,

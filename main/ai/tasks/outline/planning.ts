@@ -4,6 +4,7 @@ import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, field, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord } from '@shared/values'
+import { jsonListField } from '../story/material'
 import {
   areValidOutlineEntries,
   EMPTY_NODE,
@@ -14,7 +15,7 @@ import {
   normalizeOutlineEntries,
   OUTLINE_CAPABILITIES,
 } from './nodes'
-import { buildOutlinePrompt, listField } from './prompt'
+import { buildOutlinePrompt } from './prompt'
 import { outlineWordingOf } from './wording'
 
 const NODE_KEYS = 'title、wordTarget、conflict、summary'
@@ -52,8 +53,8 @@ export const outlineItemHandler: AiTaskHandler<'outline-item'> = {
         field(`当前${unit}摘要`, context.chapterSummary),
         field(`当前${unit}预估字数`, context.chapterWordTarget),
         block(`当前${unit}正文`, textOf(context.chapterContent), ''),
-        listField('已有大纲', context.outlineTitles),
-        listField(`当前${volume}已有节点`, context.currentVolumeOutlineItems),
+        jsonListField('已有大纲', context.outlineTitles),
+        jsonListField(`当前${volume}已有节点`, context.currentVolumeOutlineItems),
       ],
       rules: [
         `title 是新${unit}的标题，要体现与当前${unit}的承接关系${titleFormat}。`,
@@ -85,8 +86,8 @@ export const outlineBatchHandler: AiTaskHandler<'outline-batch'> = {
       facts: [
         ...volumeFacts(context),
         field(`当前${volume}目标字数`, context.chapterVolumeWordTarget),
-        listField(`当前${volume}已有节点`, context.currentVolumeOutlineItems),
-        listField('全局已有大纲标题', context.outlineTitles),
+        jsonListField(`当前${volume}已有节点`, context.currentVolumeOutlineItems),
+        jsonListField('全局已有大纲标题', context.outlineTitles),
       ],
       spansNodes: true,
       rules: [
@@ -122,7 +123,7 @@ export const outlineChainHandler: AiTaskHandler<'outline-chain'> = {
         field(`当前${unit}状态`, context.chapterStatus),
         block(`当前${unit}正文`, textOf(context.chapterContent), ''),
         field('当前关联大纲节点', JSON.stringify(asRecord(context.currentOutlineItem))),
-        listField(`当前${volume}已有节点`, context.currentVolumeOutlineItems),
+        jsonListField(`当前${volume}已有节点`, context.currentVolumeOutlineItems),
       ],
       spansNodes: true,
       rules: [

@@ -16,6 +16,7 @@ import {
 import type { AiTaskContext, PromptPair } from '@shared/ai/types'
 import { asList, recordList } from '@shared/values'
 import { enabledSkillsBlock, resolveWritingStyleInstruction } from '../prompt/references'
+import { jsonListField } from '../story/material'
 import { buildShortDramaOutlineDialogueContext, SHORT_DRAMA_OUTLINE_PACING_RULES } from './drama-rules'
 import { outlineWordingOf } from './wording'
 
@@ -35,8 +36,6 @@ export interface OutlineRequest {
 const KEY_DIALOGUE_RULE =
   '短剧集纲里的每句关键对白、OS 或 VO，都要听得出说话人的性格、当下的关系动作和场上谁强谁弱，不能只是在解释剧情。'
 
-export const listField = (label: string, list: unknown): string => field(label, JSON.stringify(asList(list)))
-
 function referenceWorksBlock(context: AiTaskContext, spansNodes = false): string {
   if (asList(context.selectedReferenceWorks).length === 0) return ''
   const functions = [
@@ -45,7 +44,7 @@ function referenceWorksBlock(context: AiTaskContext, spansNodes = false): string
     outlineWordingOf(context).isDrama ? '付费点和结尾承接压力' : '章末钩子',
   ].join('、')
   return lines(
-    listField('参考资产输入', context.selectedReferenceWorks),
+    jsonListField('参考资产输入', context.selectedReferenceWorks),
     `参考资产协议：第 1 本（referenceRole 为 main-style）只用于主文风；第 2 本起（referenceRole 为 beat-pool）只用于${functions}，并且必须转译成本项目自己的人物、设定和事件，禁止照搬原作的人名、设定名、台词和具体事件。`,
   )
 }
@@ -65,8 +64,8 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
         field('项目标题', context.projectTitle),
         field('项目题材', context.projectGenre),
         ...request.facts,
-        listField('世界观关键词', context.worldviewTitles),
-        listField('角色参考', charactersToRefer(context)),
+        jsonListField('世界观关键词', context.worldviewTitles),
+        jsonListField('角色参考', charactersToRefer(context)),
       ),
       isDrama && buildShortDramaOutlineDialogueContext(context),
       referenceWorksBlock(context, request.spansNodes),

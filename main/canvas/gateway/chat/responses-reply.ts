@@ -1,5 +1,6 @@
 import { readJson } from '@main/cloud/answers'
 import { readServerEvents } from '@main/cloud/tasks/event-stream'
+import { TERMINAL_EVENTS } from '@main/cloud/writing/stream-observer'
 import { contentTypeOf } from '@main/support/download'
 import {
   asRecord,
@@ -14,7 +15,6 @@ import {
 
 const TEXT_EVENTS = ['response.output_text.delta', 'response.refusal.delta']
 const REASONING_EVENTS = ['response.reasoning_summary_text.delta', 'response.reasoning_text.delta']
-const LAST_EVENTS = ['response.completed', 'response.incomplete', 'response.failed']
 
 type FinishReason = 'stop' | 'tool_calls' | 'length' | 'error'
 
@@ -81,7 +81,7 @@ async function* toChunks(body: AsyncIterable<Uint8Array>, onDiagnostic: (text: s
       onDiagnostic('Agent Responses decoder rejected an upstream event')
       yield failure('CANVAS_AGENT_RESPONSE_INVALID', 'Cloud Agent response failed or could not be decoded.')
     }
-    if (!isOneOf(type, LAST_EVENTS)) continue
+    if (!isOneOf(type, TERMINAL_EVENTS)) continue
     last = event
     break
   }

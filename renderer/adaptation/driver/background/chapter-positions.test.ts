@@ -1,6 +1,6 @@
 import { buildAdaptationChapterIndex } from '@shared/adaptation/chapter-index'
 import { expect, it } from 'vitest'
-import { chapterPositions } from './chapter-positions'
+import { chapterPositions, numberChaptersForRun } from './chapter-positions'
 
 const range = (sourceChapterStart: number, sourceChapterEnd: number) => ({ sourceChapterStart, sourceChapterEnd })
 const chapters = (first: number, last: number) =>
@@ -20,6 +20,15 @@ it('takes the heading of a volume for no chapter', () => {
   const { toNumbers, withPositions } = chapterPositions(buildAdaptationChapterIndex(text))
   expect([range(1, 4), range(5, 8)].map(toNumbers)).toEqual([range(1, 3), range(4, 6)])
   expect(withPositions(range(4, 6))).toEqual(range(6, 8))
+})
+
+it.each([
+  ['below its heading', `第一卷 江\n${chapters(1, 3)}第二卷 海\n${chapters(1, 3)}`, range(6, 7)],
+  ['in each heading', '第一卷 第1章\n第一卷 第2章\n第一卷 第3章\n第二卷 第1章\n第二卷 第2章\n', range(4, 5)],
+])('counts chapters through that begin anew with a volume, named %s', (_, text, positions) => {
+  const { toNumbers, withPositions } = chapterPositions(numberChaptersForRun(buildAdaptationChapterIndex(text)))
+  expect(toNumbers(positions)).toEqual(range(4, 5))
+  expect(withPositions(range(4, 5))).toEqual(positions)
 })
 
 it('numbers evidence, too', () => {

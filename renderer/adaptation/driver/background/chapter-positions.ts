@@ -1,5 +1,5 @@
 // A job numbers the chapters by their places in the book, a run by their headings: a text may begin at 第101章.
-import type { AdaptationChapter } from '@shared/adaptation/chapter-index'
+import { type AdaptationChapter, adaptationChineseNumber } from '@shared/adaptation/chapter-index'
 import type { ChapterRange } from '@shared/adaptation/chapter-ranges'
 import { finiteNumber, isRecord, type UnknownRecord } from '@shared/values'
 
@@ -9,13 +9,29 @@ interface SourceRange {
 }
 
 const VOLUME_HEADING = /^\s*(?:#{1,6}\s*)?第[^章节回]{1,12}[卷部]/
+const CHAPTER_HEADING = /第\s*([\d零一二三四五六七八九十百两]+)\s*[章节回]/
 const CHAPTER_MENTION = /^第(\d+)章/
 const SINGLE_NUMBERS = ['chapterNumber', 'firstAppearanceChapter', 'lastAppearanceChapter']
+
+/** 第二卷 第一章 heads a chapter. */
+const isVolume = (title: string) => VOLUME_HEADING.test(title) && !CHAPTER_HEADING.test(title)
+
+/** A new run finds chapters by their numbers, so a book that counts anew in each volume is counted through. */
+export function numberChaptersForRun(index: readonly AdaptationChapter[]): AdaptationChapter[] {
+  const chapters = index.map((entry) => {
+    const [, numeral = ''] = (!isVolume(entry.title) && CHAPTER_HEADING.exec(entry.title)) || []
+    return { ...entry, number: adaptationChineseNumber(numeral) || entry.number }
+  })
+  const numbers = chapters.filter(({ title }) => !isVolume(title)).map(({ number }) => number)
+  if (numbers.every((number, at) => number >= (numbers[at - 1] ?? 0))) return chapters
+  let count = 0
+  return chapters.map((entry) => ({ ...entry, number: isVolume(entry.title) ? count + 1 : ++count }))
+}
 
 export function chapterPositions(chapters: readonly AdaptationChapter[]) {
   const places = chapters.map(({ number, title }, at) => ({ position: at + 1, number, title }))
   // A volume is an entry too, with a number of its own. It says nothing about the chapters beside it.
-  const onlyChapters = places.filter(({ title }) => !VOLUME_HEADING.test(title))
+  const onlyChapters = places.filter(({ title }) => !isVolume(title))
   const entries = onlyChapters.length > 0 ? onlyChapters : places
 
   const numberAt = (position: number) => chapters[position - 1]?.number ?? position

@@ -22,7 +22,7 @@ export const SOURCE_STALE = '原文已变化，本次结果已标记过期，请
 const contentOf = ({ payload }: StoredPass): UnknownRecord => (isRecord(payload.result) ? payload.result : payload)
 
 /** Only what the run lacks is taken. The run itself when that is nothing. */
-export function withStoredResults(run: AdaptationRun, passes: readonly StoredPass[]): AdaptationRun {
+function withStoredResults(run: AdaptationRun, passes: readonly StoredPass[]): AdaptationRun {
   const itemsOf = (stage: string, list: string) => {
     const items = passes.filter((pass) => pass.stage === stage).flatMap((pass) => recordList(contentOf(pass)[list]))
     return uniqueBy(items, (item) => scalarText(item.id) || JSON.stringify(item))

@@ -1,0 +1,17 @@
+import { onScopeDispose } from 'vue'
+
+type NameUnsaved = () => string | false | undefined
+
+const sources = new Set<NameUnsaved>()
+
+/** For what only a button of its own saves. `name` answers what the author calls it, while closing would lose something. */
+export function useUnsaved(name: NameUnsaved): void {
+  sources.add(name)
+  onScopeDispose(() => sources.delete(name))
+}
+
+/** What would be lost now, in a sentence. */
+export function describeUnsaved(): string | undefined {
+  const names = [...sources].flatMap((name) => name() || [])
+  return names.length > 0 ? `${names.map((name) => `“${name}”`).join('、')}中填写的内容还没有保存。` : undefined
+}
