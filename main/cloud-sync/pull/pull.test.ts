@@ -173,6 +173,13 @@ describe('when both sides have changed a record', () => {
         log: ['主角', '林夜'].map((text) => expect.stringMatching(`已采用云端的版本。本机原来的内容：${text}$`)),
       },
     ],
+    [
+      'keeps a long text in several entries, the first of them on top',
+      'personal',
+      ({ worldviewEntries }) => (worldviewEntries[0]!.content = `${'长'.repeat(1800)}尾`),
+      ({ edited }) => edited('worldview_entry', 'port', { content: '队友' }),
+      { world: '队友', log: [expect.stringMatching(/（1\/2）：长{1800}$/), expect.stringMatching(/（2\/2）：尾$/)] },
+    ],
     ['brings back a card that was deleted here', 'personal', forget, theirRole, { hero: ['林晚反派'], sends: [] }],
     [
       'keeps the setting of a team project',
