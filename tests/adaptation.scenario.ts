@@ -288,8 +288,12 @@ test('after a crash the run opens as it was edited, and its job is finished from
 })
 
 test('texts without headings, and those that begin in the middle of a book, get as far', async () => {
-  const studio = await openWithNovels({ 无题: '沈舟上了灯船。'.repeat(2000), 续篇: chapters(101, 112) })
-  const { page } = studio
+  const studio = await openWithNovels({
+    无题: '沈舟上了灯船。'.repeat(2000),
+    续篇: chapters(101, 112),
+    弃书: chapters(1, 30),
+  })
+  const { page, cloud } = studio
   for (const [title, workId, first, last] of [
     ['无题', 'reference-1', 1, 3],
     ['续篇', 'reference-2', 101, 112],
@@ -304,5 +308,18 @@ test('texts without headings, and those that begin in the middle of a book, get 
       expect(list.at(-1)?.sourceChapterEnd).toBe(last)
     }
   }
+
+  // A work that is deleted takes its job along.
+  const isReading = ({ taskType }: RecordedRequest) => taskType === READING
+  const asked = cloud.requestsTo(isReading).length
+  await openAdaptation(studio, '弃书')
+  cloud.queueReply(READING, { stall: 'headers' })
+  await field(page, '主角名字').fill('沈舟')
+  await press(page, '开始改编拆书')
+  const reading = await cloud.waitForRequest(isReading, asked + 1)
+  await button(page, '返回拆书知识库').click()
+  await button(page, '删除这部作品').click()
+  await button(page, '删除').click()
+  expect(await reading.ended).toEqual({ closedByClient: true })
   expect(studio.pageErrors).toEqual([])
 })
