@@ -22,6 +22,7 @@ import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { isUnchangedSinceSync, readSyncRow, type SyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
 import type { ReplacedRecord } from './replaced-record'
+import { withUnsentVoices } from './unsent-voices'
 
 export interface MergeConflict extends CloudReportedConflict {
   projectId: string
@@ -147,14 +148,16 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
 
     // Both sides have changed it.
     const noteReplaced = () => {
-      if (local && entityType !== 'chapter') merge.replaced.push({ local: local.payload, remote: entity.payload })
+      if (!local || entityType === 'chapter') return
+      merge.replaced.push({ local: local.payload, remote: (withVoices ?? entity).payload })
     }
+    const withVoices = withUnsentVoices(entity, local?.payload, row?.lastSyncedAt)
     const operation = isAutomaticTeamGraphParentEntityType(entityType) ? imageOperations.get(key) : undefined
     if (operation && (local || !deleted)) {
       merge.keepLocalDirtyEntityKeys.add(key)
       if (deleted) merge.standing.push({ ...local!, remotePayloadHash })
       else {
-        merge.incoming.push(withImageOperation(entity, operation))
+        merge.incoming.push(withImageOperation(withVoices ?? entity, operation))
         noteReplaced()
       }
       return
@@ -164,7 +167,8 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       if (entityType === 'chapter') noteConflict(entity, local, true)
       return
     }
-    merge.incoming.push(entity)
+    if (withVoices) merge.keepLocalDirtyEntityKeys.add(key)
+    merge.incoming.push(withVoices ?? entity)
     noteReplaced()
     noteConflict(entity, local, false)
   }

@@ -121,6 +121,28 @@ it('lays a change of pictures that still waits over what a teammate has made of 
   expect(toSend(db)).toEqual(['hero'])
 })
 
+it('keeps a voice that was added here while a teammate edited the character, and sends it', async () => {
+  const { db, pull, edited, record } = await openBook('team')
+  const voice = (id: string, createdAt: string) => ({
+    id,
+    audioPath: `assets/projects/p1/characters/hero/voices/${id}.mp3`,
+    createdAt,
+  })
+  const [known, added] = [voice('known', '2020-01-01T00:00:00.000Z'), voice('added', '2100-01-01T00:00:00.000Z')]
+  const theirs = edited('character', 'hero', { description: '队友写的', voiceReference: null })
+  db.prepare("UPDATE characters SET voice_reference_json = ?, voice_reference_history_json = ? WHERE id = 'hero'").run(
+    JSON.stringify(added),
+    JSON.stringify([known]),
+  )
+  await pull([theirs])
+  expect(record('character', 'hero').payload).toMatchObject({
+    description: '队友写的',
+    voiceReference: { id: 'added' },
+    voiceReferenceHistory: [],
+  })
+  expect(toSend(db)).toEqual(['hero'])
+})
+
 describe('when both sides have changed a record', () => {
   type Book = Awaited<ReturnType<typeof openBook>>
   type Edit = (workspace: WorkspacePayload['workspaces'][string], page: WorkspacePayload) => void
@@ -150,6 +172,13 @@ describe('when both sides have changed a record', () => {
         sends: [],
         log: ['主角', '林夜'].map((text) => expect.stringMatching(`已采用云端的版本。本机原来的内容：${text}$`)),
       },
+    ],
+    [
+      'keeps a long text in several entries, the first of them on top',
+      'personal',
+      ({ worldviewEntries }) => (worldviewEntries[0]!.content = `${'长'.repeat(1800)}尾`),
+      ({ edited }) => edited('worldview_entry', 'port', { content: '队友' }),
+      { world: '队友', log: [expect.stringMatching(/（1\/2）：长{1800}$/), expect.stringMatching(/（2\/2）：尾$/)] },
     ],
     ['brings back a card that was deleted here', 'personal', forget, theirRole, { hero: ['林晚反派'], sends: [] }],
     [
