@@ -213,6 +213,10 @@ test('each step can be done again, and what the author has worked on stays', asy
   await openAdaptation(studio)
   cloud.queueReply(INTEGRATION, answeringStage(8))
   await begin(studio.page)
+  const lastChapter = field(studio.page, '原书章节至').first()
+  await lastChapter.fill('9999')
+  await lastChapter.blur()
+  expect(await lastChapter.inputValue()).toBe('8')
   // What stands in a field is kept when the window closes.
   await field(studio.page, '阶段标题').first().fill('上船')
   await studio.restart()

@@ -24,6 +24,9 @@ import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
 import type { ReplacedRecord } from './replaced-record'
 import { withUnsentVoices } from './unsent-voices'
 
+/** See `keepReplacedTexts`. */
+const KEPT_AS_TEXTS = ['chapter', 'chapter_parallel_document']
+
 export interface MergeConflict extends CloudReportedConflict {
   projectId: string
   remotePayloadHash: string
@@ -41,7 +44,7 @@ export interface BoundCloudPullMerge {
   /** The cloud's records with a local change on top. */
   keepLocalDirtyEntityKeys: Set<string>
   conflicts: MergeConflict[]
-  /** Local changes that the cloud's records overwrite. The text of a chapter becomes a version instead. */
+  /** Local changes that the cloud's records overwrite, unless their texts are kept. */
   replaced: ReplacedRecord[]
 }
 
@@ -148,7 +151,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
 
     // Both sides have changed it.
     const noteReplaced = () => {
-      if (!local || entityType === 'chapter') return
+      if (!local || KEPT_AS_TEXTS.includes(entityType)) return
       merge.replaced.push({ local: local.payload, remote: (withVoices ?? entity).payload })
     }
     const withVoices = withUnsentVoices(entity, local?.payload, row?.lastSyncedAt)

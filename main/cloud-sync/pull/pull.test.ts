@@ -210,6 +210,13 @@ describe('when both sides have changed a record', () => {
       { text: ['<p>初稿</p>', '<p>二</p>'], open: 1 },
     ],
     [
+      'takes the storyboard of a personal chapter, and keeps the other beside it',
+      'personal',
+      editSplit,
+      ({ edited }) => edited('chapter_parallel_document', 'split', { title: '分镜', content: '<p>队友的</p>' }),
+      { splits: ['分镜<p>队友的</p>', expect.stringMatching(/（冲突副本）<p>改<\/p>$/)], log: [] },
+    ],
+    [
       'lets a chapter go that was deleted on both sides',
       'personal',
       dropChapter,
@@ -229,6 +236,7 @@ describe('when both sides have changed a record', () => {
       text: text(workspace),
       world: world(workspace),
       versions: workspace.chapterVersions.map(({ content }) => content),
+      splits: workspace.chapterParallelDocuments.map(({ title, content }) => title + content),
       open: readOpenCloudWorkspaceConflicts(book.db, 'p1').length,
       sends: toSend(book.db),
       log: readWorkspaceCloudSyncLogs(book.db, 'p1').flatMap(({ error }) => error || []),
