@@ -42,7 +42,10 @@ export function useStyleAnalysis(scope: () => VisualStyleScope) {
 
   watch(
     [() => store.selectedProjectId, () => customProfile.value?.styleConstraint],
-    ([, stored]) => (constraint.value = stored ?? ''),
+    ([, stored = '']) => {
+      // A save while the author is typing takes no blank from the end of the field.
+      if (stored !== writtenConstraint()) constraint.value = stored
+    },
     // At once, or a save in between would put the text into the next project.
     { immediate: true, flush: 'sync' },
   )
