@@ -5,7 +5,7 @@ import { sanitizeLog } from '@shared/logging/redact'
 import { errorMessage, FREEZE_RECORDS_SWITCH, freezeRecordsFromNowOn } from '@shared/values'
 import { type Application, createApplication } from './app/application'
 import { createAppCrashEventLogger, type RecordCrashEvent } from './app/crash-log'
-import { prepareDataFolder } from './app/data-folder'
+import { assertLinksWork, prepareDataFolder } from './app/data-folder'
 import type { Host } from './app/host'
 import { createLifecycle } from './app/lifecycle'
 import { createPageRoutes } from './app/page-routes'
@@ -75,6 +75,7 @@ async function start(prepare?: Preparation) {
   writeStartupLog(appDataDir, `selected userData: ${userDataDir}`)
   let application: Application | undefined
   prepareDataFolder(userDataDir)
+  assertLinksWork(userDataDir)
   const lock = await acquireInstanceLock(userDataDir, systemUserFolder(), {
     isQuitting: () => application?.isQuitting() ?? false,
     onSecondStart: () => void application?.wake(),

@@ -4,7 +4,8 @@ import { SESSION_FILES } from '@main/cloud/session/files'
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
-import { openChapter, storedBody, typeAtEnd } from './harness/chapter-studio'
+import { manuscript, openChapter, storedBody, typeAtEnd } from './harness/chapter-studio'
+import { field, signInAtGate } from './harness/home'
 import { TEST_ACCOUNT } from './harness/studio'
 
 test('a sign-in survives a hard stop and the loss of its primary file, and leaves no secret in the clear', async () => {
@@ -35,14 +36,19 @@ test('a sign-in survives a hard stop and the loss of its primary file, and leave
   }
 })
 
-test('the first refusal of an ended session brings the gate, once the page has saved', async () => {
+test('the first refusal of an ended session brings the gate, and the page is there again after it', async () => {
   const studio = await openStudio({
     workspace: aPayload({ chapters: [aChapter({ id: 'c1', content: '<p>雨停了。</p>' })] }),
   })
+  const message = field(studio.page, '给创作助理的消息')
   await openChapter(studio, 'c1')
+  await message.fill('这一段太平了')
+  await manuscript(studio).focus()
   await studio.cloud.revokeSessions()
   await typeAtEnd(studio, '她上了船。')
   expect(await studio.call('fetchDuskmereModels', undefined)).toMatchObject({ success: false })
   await studio.page.locator('input[type="password"]').waitFor()
   expect(storedBody(studio, 'c1')).toBe('<p>雨停了。她上了船。</p>')
+  await signInAtGate(studio.page, TEST_ACCOUNT)
+  expect(await message.inputValue()).toBe('这一段太平了')
 })

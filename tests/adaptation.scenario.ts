@@ -213,6 +213,10 @@ test('each step can be done again, and what the author has worked on stays', asy
   await openAdaptation(studio)
   cloud.queueReply(INTEGRATION, answeringStage(8))
   await begin(studio.page)
+  const lastChapter = field(studio.page, '原书章节至').first()
+  await lastChapter.fill('9999')
+  await lastChapter.blur()
+  expect(await lastChapter.inputValue()).toBe('8')
   // What stands in a field is kept when the window closes.
   await field(studio.page, '阶段标题').first().fill('上船')
   await studio.restart()
@@ -288,8 +292,12 @@ test('after a crash the run opens as it was edited, and its job is finished from
 })
 
 test('texts without headings, and those that begin in the middle of a book, get as far', async () => {
-  const studio = await openWithNovels({ 无题: '沈舟上了灯船。'.repeat(2000), 续篇: chapters(101, 112) })
-  const { page } = studio
+  const studio = await openWithNovels({
+    无题: '沈舟上了灯船。'.repeat(2000),
+    续篇: chapters(101, 112),
+    弃书: chapters(1, 30),
+  })
+  const { page, cloud } = studio
   for (const [title, workId, first, last] of [
     ['无题', 'reference-1', 1, 3],
     ['续篇', 'reference-2', 101, 112],
@@ -304,5 +312,18 @@ test('texts without headings, and those that begin in the middle of a book, get 
       expect(list.at(-1)?.sourceChapterEnd).toBe(last)
     }
   }
+
+  // A work that is deleted takes its job along.
+  const isReading = ({ taskType }: RecordedRequest) => taskType === READING
+  const asked = cloud.requestsTo(isReading).length
+  await openAdaptation(studio, '弃书')
+  cloud.queueReply(READING, { stall: 'headers' })
+  await field(page, '主角名字').fill('沈舟')
+  await press(page, '开始改编拆书')
+  const reading = await cloud.waitForRequest(isReading, asked + 1)
+  await button(page, '返回拆书知识库').click()
+  await button(page, '删除这部作品').click()
+  await button(page, '删除').click()
+  expect(await reading.ended).toEqual({ closedByClient: true })
   expect(studio.pageErrors).toEqual([])
 })

@@ -96,7 +96,7 @@ test.each(PANELS)(
     await studio.cloud.waitForRequest(`${IMAGE_GATEWAY_PATH}/upscale`)
     await closeDialog(page, `${label}图片预览`)
     await tiles().nth(1).getByRole('button', { name: '删除', exact: true }).click()
-    await shown(page, '这部作品仅在本机，删除后不能恢复。')
+    await shown(page, '这部作品没有加入团队云，删除后不能恢复。')
     await answerQuestion(page, '删除')
     await shown(page, `已删除${label}图片，团队云正在后台同步`)
     await uploadImages(studio, files)

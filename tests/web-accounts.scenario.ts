@@ -2,8 +2,8 @@ import type { BrowserContext } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { button, createBlankProject, shown, signInAtGate } from './harness/home'
 import { TEST_ACCOUNT } from './harness/studio'
-import { TEAM_MEMBERS } from './harness/team'
-import { openWebOnCloudProcess } from './harness/web'
+import { openTeam, TEAM_MEMBERS } from './harness/team'
+import { openWeb, openWebOnCloudProcess } from './harness/web'
 
 const [OTHER] = TEAM_MEMBERS as [typeof TEST_ACCOUNT]
 
@@ -63,6 +63,20 @@ test('another author in the same browser sees nothing of the first one, in no ta
   await signInAtGate(page, TEST_ACCOUNT)
   await shown(page, '长夜')
   await shown(leftOpen, '长夜')
+  expect(errors).toEqual([])
+})
+
+test('an author whose sign-in was ended by the cloud signs in again, and finds the works', async () => {
+  const { cloud, openBrowser } = await openWeb(await openTeam())
+  const { openTab, errors } = await openBrowser()
+  const page = await openTab()
+  await createBlankProject(page, '长夜')
+  await shown(page, '作品概览')
+  await cloud.revokeSessions()
+  await page.reload()
+  await shown(page, '请登录后继续使用')
+  await signInAtGate(page, TEST_ACCOUNT)
+  await shown(page, '长夜')
   expect(errors).toEqual([])
 })
 

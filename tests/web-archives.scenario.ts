@@ -104,7 +104,6 @@ test('a work travels from the desktop into a browser and out again, and a lost a
   await send('旧.pvan', book, '上传并新建项目')
   await page.getByText('请求结果待核对。').waitFor()
   losing.release()
-  await page.screenshot({ path: '/tmp/wa-3.png' })
   await send('旧.pvan', archive.bytes, RETRY)
   await shown(page, '安全重试必须选择与最初提交内容完全相同的归档文件。')
   await send('改名.pvan', book, RETRY)

@@ -14,7 +14,8 @@ export function openSyncDatabase(dataDir?: string): SqliteDatabase {
   } catch (error) {
     if (sqliteErrorKind(error) !== 'damaged') throw error
     const aside = `${file}.damaged-${Date.now()}`
-    for (const ending of ['', ...SQLITE_COMPANIONS])
+    // The database last: a log that stayed behind would be played into the new one.
+    for (const ending of [...SQLITE_COMPANIONS, ''])
       if (existsSync(file + ending)) renameSync(file + ending, aside + ending)
     console.warn(
       `本地云的数据库已损坏，已另存为 ${aside}，并新建了一个。本机作品不受影响；团队云中的作品需要重新加入。`,

@@ -1,3 +1,4 @@
+import type { LoginRequest } from '@shared/cloud/types'
 import { asText, trimmedText } from '@shared/values'
 import type { Accounts } from '../accounts'
 import { Refusal } from '../http'
@@ -10,9 +11,16 @@ import { mayRegister, newCsrfCookie, type WebSessions } from './sessions'
 
 /** Signing in, which is open to those who are not. */
 export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions: WebSessions): Route[] {
-  async function answerSession(exchange: Exchange, account: Account, cookies: string[], refresh = false) {
+  async function answerSession(
+    exchange: Exchange,
+    account: Account,
+    cookies: string[],
+    { refresh = false, login }: { refresh?: boolean; login?: LoginRequest } = {},
+  ) {
     const { call } = toWebRequest(backend, exchange, account)
-    const { answer } = await call(refresh ? 'refreshDuskmereMe' : 'getDuskmereSession', undefined)
+    let { answer } = await call(refresh ? 'refreshDuskmereMe' : 'getDuskmereSession', undefined)
+    // The host has a sign-in of its own at the cloud. When that has ended, only the author can renew it.
+    if (login && answer.success && !answer.result) answer = (await call('loginDuskmere', login)).answer
     if (!answer.success) throw new Refusal(502, answer.error ?? '读取云账号失败')
     await exchange.answer.json({ success: true, result: { session: answer.result } }, 200, { 'set-cookie': cookies })
   }
@@ -26,7 +34,7 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
         const { headers, port, query } = exchange.request
         const cookies = cookiesOf(headers).get(CSRF_COOKIE) ? [] : [newCsrfCookie()]
         const account = accounts.find(sessions.accountIdOf(headers, port) ?? '')
-        if (account) return answerSession(exchange, account, cookies, query.get('refresh') === '1')
+        if (account) return answerSession(exchange, account, cookies, { refresh: query.get('refresh') === '1' })
         const body = { success: false, error: '尚未登录', mayRegister: mayRegister(headers, port) }
         await exchange.answer.json(body, 401, { 'set-cookie': cookies })
       },
@@ -37,12 +45,13 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
       open: true,
       async handle(exchange) {
         const { body, headers, port } = exchange.request
-        const name = trimmedText(body.username)
+        const username = trimmedText(body.username)
         const password = asText(body.password)
-        if (!name || !password) throw new Refusal(400, '缺少账号或密码')
-        assertBounded(name, password)
-        const account = await accounts.verify(name, password, mayRegister(headers, port))
-        await answerSession(exchange, account, [sessions.open(account.id, port), newCsrfCookie()])
+        if (!username || !password) throw new Refusal(400, '缺少账号或密码')
+        assertBounded(username, password)
+        const account = await accounts.verify(username, password, mayRegister(headers, port))
+        const cookies = [sessions.open(account.id, port), newCsrfCookie()]
+        await answerSession(exchange, account, cookies, { login: { username, password } })
       },
     },
     {

@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync
 import { join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
 import { expect, it, vi } from 'vitest'
-import { prepareDataFolder } from './data-folder'
+import { assertLinksWork, prepareDataFolder } from './data-folder'
 
 vi.mock('node:fs', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs')>()
@@ -27,10 +27,10 @@ it('tells in Chinese of a folder that cannot be written', () => {
 
 it.skipIf(process.platform === 'win32')('names a disk on which the browser cannot lock its profile', () => {
   const folder = temporaryDirectory()
-  prepareDataFolder(folder)
-  expect(readdirSync(folder).sort()).toEqual(['backups', 'data', 'logs'])
+  assertLinksWork(folder)
+  expect(readdirSync(folder)).toEqual([])
   vi.mocked(symlinkSync).mockImplementationOnce(() => {
     throw Object.assign(new Error('operation not permitted'), { code: 'EPERM' })
   })
-  expect(() => prepareDataFolder(folder)).toThrow('不支持符号链接')
+  expect(() => assertLinksWork(folder)).toThrow('不支持符号链接')
 })

@@ -7,13 +7,13 @@ import { errorCode } from '@shared/values'
 const PRIVATE_FOLDERS = ['data', 'backups', 'logs']
 
 /** The browser locks its profile with a link, and does not start without saying why. Windows has other locks. */
-function assertLinksWork(userDataDir: string): void {
+export function assertLinksWork(userDataDir: string): void {
   if (process.platform === 'win32') return
   const link = join(userDataDir, '.link-check')
   try {
     symlinkSync('nowhere', link)
   } catch (error) {
-    if (!['EPERM', 'EOPNOTSUPP', 'ENOSYS'].includes(errorCode(error))) return
+    if (!['EPERM', 'ENOTSUP', 'ENOSYS'].includes(errorCode(error))) return
     const advice =
       'U 盘和移动硬盘常用的 FAT、exFAT 格式都不支持。请把它复制到本机硬盘，并用 PLOTVANE_USER_DATA_DIR 指定。'
     throw new Error(`数据目录所在的磁盘不支持符号链接，浏览器无法在上面运行：${userDataDir}。${advice}`, {
@@ -34,5 +34,4 @@ export function prepareDataFolder(userDataDir: string): void {
     const advice = '请开放写入权限，或把它复制到可写的位置并用 PLOTVANE_USER_DATA_DIR 指定。'
     throw new Error(`数据目录是只读的，或无法写入：${userDataDir}。${advice}`, { cause: error })
   }
-  assertLinksWork(userDataDir)
 }

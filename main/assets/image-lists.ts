@@ -91,7 +91,6 @@ export function createImageLists(options: ImageListOptions) {
 
   return {
     runQueued,
-    changeRow,
     saveImage,
     persistWorkspaceImageEntityOperation: (change: ImageListChange) =>
       changeRow(change, (db) => changeList(db, change)),

@@ -15,11 +15,11 @@ it('keeps the secrets in a thrown error from the page', async () => {
   expect(JSON.stringify(answer)).not.toMatch(/hunter2|5f3a9c/)
 })
 
-it("puts what the author can do before the file system's own text", async () => {
+it.each([
+  ['ENOSPC: no space left on device, write', '磁盘可用空间不足，请先释放一些空间后重试。'],
+  ['fetch failed', '网络连接失败或中断，请检查网络后重试。'],
+])('puts what the author can do before the English text "%s"', async (text, advice) => {
   const channels = createMemoryChannels()
-  channels.handle('openExternalUrl', () => Promise.reject(new Error('ENOSPC: no space left on device, write')))
-  expect(await channels.invoke('openExternalUrl', '')).toEqual({
-    success: false,
-    error: '磁盘可用空间不足，请先释放一些空间后重试。（ENOSPC: no space left on device, write）',
-  })
+  channels.handle('openExternalUrl', () => Promise.reject(new Error(text)))
+  expect(await channels.invoke('openExternalUrl', '')).toEqual({ success: false, error: `${advice}（${text}）` })
 })

@@ -4,6 +4,12 @@ import { errorCode, errorMessage } from '@shared/values'
 import { withStorageAdvice } from '@shared/workspace/storage-error'
 import type { ChannelHandler, ChannelSender } from './types'
 
+/** All that the HTTP client says of a connection that failed or broke. */
+const CONNECTION_LOST = /^(?:fetch failed|terminated)$/
+
+const inWords = (message: string) =>
+  CONNECTION_LOST.test(message) ? `网络连接失败或中断，请检查网络后重试。（${message}）` : withStorageAdvice(message)
+
 /** Runs a handler and turns whatever it throws into the failure envelope, which pages show: so without secrets. */
 export async function answerRequest<M extends RequestMember>(
   member: M,
@@ -16,7 +22,7 @@ export async function answerRequest<M extends RequestMember>(
     return await handler(request as RequestOf<M>, sender)
   } catch (error) {
     const code = errorCode(error)
-    const message = sanitizeLog(withStorageAdvice(errorMessage(error, REQUEST_CHANNELS[member].fallback)))
+    const message = sanitizeLog(inWords(errorMessage(error, REQUEST_CHANNELS[member].fallback)))
     return { success: false, error: message, ...(code && { code }) }
   }
 }

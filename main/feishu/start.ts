@@ -5,6 +5,7 @@ import { resolveWorkspaceImageValueToDataUrl } from '@main/assets/image-values'
 import type { HostChannels } from '@main/channels/types'
 import type { CloudClient } from '@main/cloud/client'
 import { withBillingProject } from '@main/cloud/headers'
+import { requiredText } from '@main/support/required-text'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { ASSET_TASK_RUNNING } from '@shared/assets/kinds'
 import { secureServiceUrl } from '@shared/cloud/service-url'
@@ -23,14 +24,8 @@ export interface FeishuDeps {
   timing?: { pollIntervalMs?: number; retryPausesMs?: number[] }
 }
 
-function required(value: unknown, complaint: string): string {
-  const text = trimmedText(value)
-  if (!text) throw new Error(complaint)
-  return text
-}
-
 const projectIdOf = (request: unknown, complaint = '请先打开一个项目。') =>
-  required(isRecord(request) ? request.projectId : request, complaint)
+  requiredText(isRecord(request) ? request.projectId : request, complaint)
 
 /** A project's assets out to a Feishu Base and back. Nothing of Feishu is stored on this machine. */
 export function startFeishu(deps: FeishuDeps): LifecycleSteps {
@@ -56,7 +51,9 @@ export function startFeishu(deps: FeishuDeps): LifecycleSteps {
     return done(started)
   })
   channels.handle('getFeishuAuthResult', async (request) =>
-    done(await bridge().getDesktopFeishuAuthResult(required(asRecord(request).authRequestId, '缺少飞书授权请求 ID'))),
+    done(
+      await bridge().getDesktopFeishuAuthResult(requiredText(asRecord(request).authRequestId, '缺少飞书授权请求 ID')),
+    ),
   )
   channels.handle('logoutFeishuAuth', async () => {
     await bridge().logoutDesktopFeishuAuth()
@@ -68,7 +65,7 @@ export function startFeishu(deps: FeishuDeps): LifecycleSteps {
   )
   channels.handle('bindFeishuPublishingBase', async (request) => {
     const projectId = projectIdOf(request)
-    const baseUrl = required(asRecord(request).baseUrl, '请粘贴飞书多维表格链接。')
+    const baseUrl = requiredText(asRecord(request).baseUrl, '请粘贴飞书多维表格链接。')
     const stored = await workspace.readProject(projectId)
     if (!stored) throw new Error('未找到当前项目。')
     await assertSecureCloudPublishing()
@@ -132,7 +129,7 @@ export function startFeishu(deps: FeishuDeps): LifecycleSteps {
 
   channels.handle('importFeishuAssets', async (request, { windowId }) => {
     const projectId = projectIdOf(request, '请先打开一个项目再同步飞书资产')
-    const sourceUrl = required(asRecord(request).sourceUrl, '请先粘贴飞书 Base 链接')
+    const sourceUrl = requiredText(asRecord(request).sourceUrl, '请先粘贴飞书 Base 链接')
     if (activeFeishuAssetImportProjectIds.has(projectId))
       throw new Error('当前项目的飞书资产正在同步，请等待本次同步完成')
     activeFeishuAssetImportProjectIds.add(projectId)

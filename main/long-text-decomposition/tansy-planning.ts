@@ -1,7 +1,6 @@
 // Cuts a book into the reading blocks of an asset job: as much as one run of the model can read and hand in.
 import { jsonBytes, requestByteLimit } from '@main/ai/model/tool-agent/request-size'
 import { tansyModel } from '@main/ai/model/tool-agent/tansy-model'
-import { slicesOf } from '@shared/long-text-decomposition/lists'
 import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
 import {
   DECOMPOSITION_DEFAULT_MAX_TOKENS,
@@ -12,6 +11,7 @@ import {
 } from '@shared/long-text-decomposition/output-budget'
 import { numberedSegments } from '@shared/long-text-decomposition/reading/quotes'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
+import { slicesOf } from '@shared/values'
 
 const TOKENS_PER_CHARACTER = 1.5
 const MAX_BLOCK_CHAPTERS = 20

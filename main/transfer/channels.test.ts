@@ -57,8 +57,8 @@ test('files that cannot be imported', async () => {
   const reasons = {
     'a.txt': '没有可用正文',
     'a.pdf': '暂不支持',
-    'a.docx': 'DOCX 文件无法打开',
-    'a.epub': 'EPUB 文件无法打开',
+    'a.docx': 'DOCX 文件无法打开：文件不完整、已损坏或有密码保护',
+    'a.epub': 'EPUB 文件无法打开：文件不完整、已损坏或有密码保护',
   }
   for (const [name, reason] of Object.entries(reasons)) {
     writeFileSync(join(folder, name), ' \n')

@@ -64,11 +64,7 @@ async function requestSpeech(cloud: VoiceCloud, projectId: string, model: string
     },
     { billingProjectId: projectId, longImageTransport: true },
   )
-  const limit = { maxBytes: 2 * MAX_AUDIO_BYTES, tooLargeMessage: AUDIO_TOO_LARGE }
-  const body = await readLimitedBody(response, limit).catch((error) => {
-    // All that the HTTP client says of a connection that broke is "terminated".
-    throw error instanceof TypeError ? new Error('声音传到一半时连接断开，请检查网络后重试', { cause: error }) : error
-  })
+  const body = await readLimitedBody(response, { maxBytes: 2 * MAX_AUDIO_BYTES, tooLargeMessage: AUDIO_TOO_LARGE })
   const payload = parseAudioGatewayPayload(body.toString())
   const isRefused = Boolean(finiteNumber(payload.code)) && !(payload.audio || payload.data || payload.url)
   if (response.ok && !isRefused) return payload

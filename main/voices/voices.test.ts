@@ -117,7 +117,7 @@ test('what the gateway refuses, or answers amiss, is told', async () => {
     [{ status: 500, body: 'Bad gateway' }, '火山角色声音服务返回了无法解析的响应'],
     [{ status: 200, body: { code: 1001, url: 'http://127.0.0.1/a.wav' } }, '火山角色声音返回了不安全的音频地址'],
     [{ status: 200, body: { code: 0 } }, '火山角色声音模型没有返回音频数据'],
-    [{ close: 'in-body' }, '声音传到一半时连接断开，请检查网络后重试'],
+    [{ close: 'in-body' }, '网络连接失败或中断，请检查网络后重试。（terminated）'],
   ] as const) {
     cloud.fault({ path: '/api/desktop/audio/generate', ...answer })
     expect(await invoke('generateCharacterVoice', LINE)).toMatchObject({ success: false, error })

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import type { Worker } from 'node:worker_threads'
 import { createAssetFiles } from '@main/asset-files/files'
 import { createReferenceTexts } from '@main/asset-files/reference-texts'
@@ -106,12 +107,19 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     })
   }
 
+  /** An open file takes writes after it was moved or deleted, and nobody would find them. */
+  function assertInPlace(): void {
+    if (existsSync(getWorkspaceDbPath(dataDirectory))) return
+    throw new Error(`数据目录已被移动或删除，修改没有保存。请先不要关闭窗口，把它放回原处：${dataDirectory}`)
+  }
+
   /** The one road of a chapter change. With `page` it comes from that window. */
   async function mutate(mutations: WorkspaceMutation[], page: PageState = {}): Promise<WorkspaceMutationReceipt> {
     noteMutationsSent(page, mutations)
     // The turn ends when the batch is queued, so that batches can still be joined.
     const { batch } = await turns.run(async () => {
       await database.ensure()
+      assertInPlace()
       const worker = (client ??= new WorkspaceMutationWorkerClient(() =>
         startWorker(getWorkspaceDbPath(dataDirectory)),
       ))
@@ -151,6 +159,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
   }
 
   function writeSnapshot(db: SqliteDatabase, write: SnapshotWrite): SavedSnapshot {
+    assertInPlace()
     const { payload, base, explicitDeletes = [] } = write
     const writes = writeWorkspaceSnapshotAttempt(db, write, { steps, assets })
     return { db, writes, payload, previous: base?.payload, explicitDeletes }

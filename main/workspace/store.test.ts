@@ -1,4 +1,4 @@
-import { copyFileSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
 import { temporaryDirectory } from '@main/support/testing'
@@ -14,7 +14,7 @@ import { sampleChapterBody } from '@shared/testing/large-workspace'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { getWorkspaceDbPath } from './paths'
-import { aMutation, editChapter, openSeededWorkspace, openTestWorkspace } from './testing'
+import { accepted, aMutation, editChapter, openSeededWorkspace, openTestWorkspace } from './testing'
 
 const book = () =>
   aPayload(
@@ -179,6 +179,26 @@ describe('a whole save', () => {
     await save(page)
     expect(bodiesOf(await stored())).toEqual([long])
   })
+
+  it.skipIf(process.platform === 'win32')(
+    'fails while the data folder is elsewhere, and succeeds once it is back',
+    async () => {
+      silenceErrors()
+      const { channels, dataDirectory, load, save, stored } = await openSeededWorkspace(book())
+      const page = await load()
+      const mutations = [aMutation('c1', { content: '<p>改一</p>' })]
+      const typing = () => channels.invoke('mutateWorkspaceBatch', { mutations })
+      editChapter(page, 'c2', { content: '<p>改二</p>' })
+      renameSync(dataDirectory, `${dataDirectory}-moved`)
+      const refused = { success: false, error: expect.stringContaining('放回原处') }
+      expect([await typing(), await channels.invoke('saveWorkspace', page)]).toMatchObject([refused, refused])
+
+      renameSync(`${dataDirectory}-moved`, dataDirectory)
+      accepted(await typing())
+      await save(page)
+      expect(bodiesOf(await stored())).toEqual(['<p>改一</p>', '<p>改二</p>'])
+    },
+  )
 
   it('waits for a lock and keeps its place before a later batch', async () => {
     const { channels, dataDirectory, load, save, stored } = await openSeededWorkspace(book())

@@ -1,6 +1,6 @@
 import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { followRecord } from '@renderer/workbench/cards/follow-record'
 import type { AssetRecord } from '@shared/assets/kinds'
-import { isSameValue } from '@shared/values'
 import { computed, onScopeDispose, proxyRefs, type Ref, ref, shallowRef, watch } from 'vue'
 import { type AssetKit, isSameOwner } from './kit'
 
@@ -19,12 +19,6 @@ export interface EditorRules<Entity, Form> {
 
 /** What the kit needs of an editor, whatever its form. */
 export type AssetEditor = Omit<ReturnType<typeof useAssetEditor<AssetRecord, { name: string }>>, 'form'>
-
-/** Where the record has changed and the author has not, the form follows it. */
-function followRecord<Form extends object>(form: Form, before: Form, now: Form): void {
-  for (const field in now)
-    if (!isSameValue(before[field], now[field]) && isSameValue(before[field], form[field])) form[field] = now[field]
-}
 
 export function useAssetEditor<Entity extends AssetRecord, Form extends { name: string }>(
   kit: AssetKit,
@@ -60,15 +54,7 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
   onScopeDispose(close)
   watch(() => store.selectedProjectId, close, { flush: 'sync' })
   watch(visible, markSeen)
-  // A batch or the assistant may write the record while its form is open; 保存 would put the old texts back.
-  watch(
-    record,
-    (now, before) => {
-      if (visible.value && now && before?.id === now.id)
-        followRecord(form.value, rules.formOf(before), rules.formOf(now))
-    },
-    { flush: 'sync' },
-  )
+  followRecord(form, () => (visible.value ? record.value : undefined), rules.formOf)
 
   /** Writes the form without a word, and creates its record when there is none. */
   function save(): ImageOwner {

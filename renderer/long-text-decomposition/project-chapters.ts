@@ -1,10 +1,9 @@
 import type { AppStore } from '@renderer/store'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { slicesOf } from '@shared/long-text-decomposition/lists'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { trimmedList, trimmedText } from '@shared/values'
+import { slicesOf, trimmedList, trimmedText } from '@shared/values'
 import { isProjectSourced } from './jobs'
 
 const READS_AT_ONCE = 16

@@ -1,9 +1,10 @@
 // How far the adaptation of each work is.
-import { hasLongTextService } from '@renderer/long-text-decomposition/client'
+import { hasLongTextService, longTextJobs } from '@renderer/long-text-decomposition/client'
 import { platformApi } from '@renderer/platform/api'
 import { accountResets } from '@renderer/store/account-resets'
 import type { AdaptationRunSummary } from '@shared/adaptation/run-types'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
+import type { LongTextJobStatus } from '@shared/long-text-decomposition/vocabulary'
 import { shallowRef } from 'vue'
 
 const MARKS = {
@@ -38,9 +39,25 @@ accountResets.add(() => (summaries.value = new Map()))
 export const isAdaptable = ({ sourceForm, isEpisodeOutline }: ReferenceAssetLibrary) =>
   sourceForm !== 'screenplay' && !isEpisodeOutline && hasLongTextService()
 
+const STATUS_AFTER_JOB: Partial<Record<LongTextJobStatus, keyof typeof MARKS>> = {
+  awaiting_review: 'waiting-user',
+  completed: 'waiting-user',
+  paused: 'canceled',
+  cancelled: 'canceled',
+  blocked: 'failed',
+  failed: 'failed',
+}
+
 /** The latest run of the work. Reactive. */
-export const adaptationRunOf = (asset: ReferenceAssetLibrary) =>
-  isAdaptable(asset) ? summaries.value.get(asset.id) : undefined
+export function adaptationRunOf(asset: ReferenceAssetLibrary): AdaptationRunSummary | undefined {
+  const run = isAdaptable(asset) ? summaries.value.get(asset.id) : undefined
+  if (run?.status !== 'running') return run
+  // It learns that its job has ended only when its page opens.
+  const [job] = [...longTextJobs.value.values()]
+    .filter(({ goals, configuration }) => goals.includes('adaptation') && configuration.referenceWorkId === asset.id)
+    .sort((a, b) => b.createdAt.localeCompare(a.createdAt))
+  return { ...run, status: (job && STATUS_AFTER_JOB[job.status]) ?? run.status }
+}
 
 /** A failure leaves the summaries as they are: they are an extra of the page. */
 export async function refreshAdaptationRunSummaries(): Promise<void> {

@@ -28,6 +28,8 @@ export interface ReferenceOperationProgress {
   /** The word for one unit. */
   chunkUnitLabel: string
   status: ReferenceOperationStatus
+  /** Whether the author wants no further request. Absent where the operation cannot be stopped. */
+  isStopping?: boolean
   startedAt: number
   updatedAt: number
   /** Absent while running. */
@@ -38,7 +40,15 @@ export type ReferenceOperationStart = Pick<ReferenceOperationProgress, 'kind' | 
   Partial<
     Pick<
       ReferenceOperationProgress,
-      'phaseKey' | 'detail' | 'percent' | 'steps' | 'chunkIndex' | 'chunkTotal' | 'chunkLabel' | 'chunkUnitLabel'
+      | 'phaseKey'
+      | 'detail'
+      | 'percent'
+      | 'steps'
+      | 'chunkIndex'
+      | 'chunkTotal'
+      | 'chunkLabel'
+      | 'chunkUnitLabel'
+      | 'isStopping'
     >
   >
 
@@ -114,6 +124,10 @@ export function updateReferenceOperationProgress(id: string, patch: Partial<Refe
   const row = referenceOperations.value.get(id)
   if (row) putRow({ ...row, ...patch, id, updatedAt: Date.now() })
 }
+
+/** What is under way is still waited for, since it is paid for. */
+export const stopReferenceOperation = (id: string) =>
+  updateReferenceOperationProgress(id, { isStopping: true, detail: '正在停止，等手上这一块写完。' })
 
 /** A failed row stays at the step that it had reached. */
 export function finishReferenceOperationProgress(id: string, status: 'success' | 'error', detail: string): void {

@@ -1,8 +1,19 @@
+import { controlLongTextJob, longTextJobs } from '@renderer/long-text-decomposition/client'
+import { accessOf, isLongTextJobActive } from '@renderer/long-text-decomposition/jobs'
 import { useAppStore } from '@renderer/store'
 import { useDeletion } from '@renderer/workbench/cards/use-record-editor'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { selectedAssetId, selectedDocumentId, selectReferenceAsset } from './selection'
+
+/** They would be paid for to their end, and nothing could take over what they bring. */
+function cancelJobsOf(referenceWorkId: string): void {
+  for (const job of longTextJobs.value.values()) {
+    if (job.configuration.referenceWorkId !== referenceWorkId || !isLongTextJobActive(job)) continue
+    // The task panel shows a job that goes on all the same.
+    controlLongTextJob(accessOf(job), { operation: 'cancel' }).catch(() => {})
+  }
+}
 
 /** What is removed here stays in the shared library of the cloud. */
 export function useReferenceRemoval() {
@@ -15,6 +26,7 @@ export function useReferenceRemoval() {
       content: `确认删除《${title}》的拆书资产吗？这会一并删除关联的知识文档和参考作品档案，无法撤销。`,
       positiveText: '删除',
       remove() {
+        cancelJobsOf(id)
         store.removeKnowledgeDocuments(relatedDocumentIds)
         store.removeReferenceWork(id)
         if (selectedAssetId.value === id) selectReferenceAsset('')

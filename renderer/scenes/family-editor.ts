@@ -1,7 +1,8 @@
 import type { AssetKit } from '@renderer/assets/kit'
+import { useRecordEditor } from '@renderer/workbench/cards/use-record-editor'
 import { normalizeSceneFamilySpatialBlueprint } from '@shared/scenes/blueprint'
 import type { SceneFamilyRecord } from '@shared/scenes/types'
-import { proxyRefs, ref, watch } from 'vue'
+import { proxyRefs, ref } from 'vue'
 
 export type FamilyEditor = ReturnType<typeof useFamilyEditor>
 
@@ -16,32 +17,16 @@ function familyFormOf(family?: SceneFamilyRecord) {
   }
 }
 
-export function useFamilyEditor({ store, message }: AssetKit, onCreated: (id: string) => void) {
-  const visible = ref(false)
-  /** Empty for a new family. */
-  const id = ref('')
+export function useFamilyEditor({ store }: AssetKit, onCreated: (id: string) => void) {
   const form = ref(familyFormOf())
-  watch(
-    () => store.selectedProjectId,
-    () => (visible.value = false),
-    { flush: 'sync' },
-  )
-
-  function open(family?: SceneFamilyRecord): void {
-    id.value = family?.id ?? ''
-    form.value = familyFormOf(family)
-    visible.value = true
-  }
-
-  function submit(): void {
-    if (!visible.value) return
-    if (!form.value.name.trim()) return void message.warning('请填写场景族组名称')
-    const exists = store.sceneFamilies.some((family) => family.id === id.value)
-    if (exists) store.updateSceneFamily(id.value, form.value)
-    else onCreated(store.createSceneFamily(form.value))
-    message.success(exists ? '场景族组已更新' : '已新增场景族组')
-    visible.value = false
-  }
-
-  return proxyRefs({ visible, id, form, open, submit })
+  const { show, editedId, open, submit } = useRecordEditor(form, {
+    formOf: familyFormOf,
+    records: () => store.sceneFamilies,
+    refusal: ({ name }) => !name.trim() && '请填写场景族组名称',
+    create: (family) => onCreated(store.createSceneFamily(family)),
+    update: store.updateSceneFamily,
+    created: '已新增场景族组',
+    updated: '场景族组已更新',
+  })
+  return proxyRefs({ visible: show, id: editedId, form, open, submit })
 }

@@ -6,6 +6,8 @@ import { shallowRef } from 'vue'
 
 const SIGN_IN_REJECTED = /登录状态已失效|服务端已拒绝当前设备令牌|请重新登录|登录令牌.*失效/s
 
+export const isSignInRejected = (failure: string): boolean => SIGN_IN_REJECTED.test(failure)
+
 export const sharedCloudSession = shallowRef<PublicSession | null>(null)
 export const sharedCloudSessionLoadedAt = shallowRef(0)
 
@@ -43,7 +45,7 @@ export async function loadSharedCloudSession({ refresh = false, silent = false }
   } catch (error) {
     const stored = refresh ? await askForSession(false).catch(() => null) : null
     if (stored || superseded()) return adopt(stored)
-    if (previous && !SIGN_IN_REJECTED.test(errorMessage(error))) return adopt(previous)
+    if (previous && !isSignInRejected(errorMessage(error))) return adopt(previous)
     adopt(null)
     if (silent) return null
     throw error

@@ -1,6 +1,6 @@
 // Turns the reply to a task of the adaptation into records. Nothing here fails: what is missing has its default, and
 // the draft says that it is partial.
-import { extractJsonObject } from '../ai/extract-json'
+import { findJsonObject } from '../ai/extract-json'
 import type { ADAPTATION_TASK_NAMES } from '../ai/task-kinds'
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
 import { finiteNumber, type UnknownRecord } from '../values'
@@ -191,11 +191,7 @@ const READERS: Readonly<Record<AdaptationTaskName, (reply: string) => Reading>> 
 function jsonOf(reply: string): UnknownRecord | undefined {
   const tag = reply.search(TAG)
   if (tag >= 0 && !reply.slice(0, tag).includes('{')) return undefined
-  try {
-    return extractJsonObject(reply)
-  } catch {
-    return undefined
-  }
+  return findJsonObject(reply)
 }
 
 export function compileAdaptationDraft(task: AdaptationTaskName, reply: string): AdaptationDraft {

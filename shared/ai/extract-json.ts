@@ -20,6 +20,15 @@ export function extractJsonObject(text: string): JsonRecord {
   return extractJsonObjectWithMeta(text).data
 }
 
+/** The same, or nothing when there is none. */
+export function findJsonObject(text: string): JsonRecord | undefined {
+  try {
+    return extractJsonObject(text)
+  } catch {
+    return undefined
+  }
+}
+
 /** With `closedEntriesOnly`, a cut never falls inside a list element or a nested object. */
 export function extractJsonObjectWithMeta(
   text: string,

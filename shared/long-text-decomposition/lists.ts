@@ -29,10 +29,6 @@ export function groupByEach<T>(entries: readonly T[], keysOf: (entry: T) => read
   return groups
 }
 
-export function slicesOf<T>(entries: readonly T[], size: number): T[][] {
-  return Array.from({ length: Math.ceil(entries.length / size) }, (_, at) => entries.slice(at * size, (at + 1) * size))
-}
-
 /**
  * The largest count up to `total` that passes, or 0. A test may cost as much as its count, so the search works upwards
  * and never tries more than twice the answer.

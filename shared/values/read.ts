@@ -60,6 +60,10 @@ export function uniqueBy<T>(entries: readonly T[], keyOf: (entry: T) => unknown)
   })
 }
 
+export function slicesOf<T>(entries: readonly T[], size: number): T[][] {
+  return Array.from({ length: Math.ceil(entries.length / size) }, (_, at) => entries.slice(at * size, (at + 1) * size))
+}
+
 /** Of the entries with equal keys the last one stands, in the place of the first. */
 export function lastOfEach<T>(entries: readonly T[], keyOf: (entry: T) => string): T[] {
   return [...new Map(entries.map((entry) => [keyOf(entry), entry])).values()]

@@ -83,8 +83,6 @@ function isUploadSigned({ method, url, headers, body }: Incoming, service: strin
   return String(headers.authorization).endsWith(`Signature=${createHmac('sha256', key).update(text).digest('hex')}`)
 }
 
-export type JimengService = Awaited<ReturnType<typeof startJimengService>>
-
 /** Close it when the test has ended. */
 export async function startJimengService() {
   const folder = mkdtempSync(join(tmpdir(), 'plotvane-jimeng-'))

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { copyFile, rename, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { extname, join } from 'node:path'
+import { dirname, extname, join } from 'node:path'
 import { asRecord, asText, trimmedText } from '@shared/values'
 import { boardContentSchema } from '../../board/card'
 import type { BoardState } from '../../board/outputs'
@@ -78,7 +78,8 @@ async function downloadsFolder(): Promise<string> {
 
 /** An older file of that name goes only for a whole one. */
 async function copyWhole(file: string, target: string): Promise<void> {
-  const partial = `${target}.${randomUUID()}.part`
+  // A name of its own: with the title of a result in it, it could get longer than a file name may be.
+  const partial = join(dirname(target), `.${randomUUID()}.part`)
   try {
     await copyFile(file, partial)
     await rename(partial, target)
@@ -91,7 +92,7 @@ async function copyWhole(file: string, target: string): Promise<void> {
 async function download(backend: Backend, exchange: Exchange): Promise<void> {
   const { url, name } = asRecord(await readJson(exchange))
   const file = await fileOf(backend, url)
-  const title = trimmedText(name, 100).replace(/[\\/:*?"<>|\p{Cc}]+/gu, '-') || '砚舟画布'
+  const title = trimmedText(name, 80).replace(/[\\/:*?"<>|\p{Cc}]+/gu, '-') || '砚舟画布'
   const { filePath } = await backend.gateway.postJson('/api/v2/vq/download-save-path', {
     suggestedFileName: title + extname(file),
     initialDirectory: await downloadsFolder(),

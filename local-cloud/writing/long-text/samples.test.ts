@@ -48,6 +48,20 @@ function integrate(topic: IntegrationTopic, spoil = (reply: string) => reply, fo
   return materializeIntegrationResult(spoil(answerTo(prompt)), { topic, registry, context, ...shown })
 }
 
+it('tells the chapters of a long book in fewer words, so that quotes have a place', () => {
+  const long = cards.map((card) => ({ ...card, summary: '她上了船。'.repeat(60) }))
+  const request = { topic: 'adaptation-stages', cards: long, registry, context: confirmed, model: MODEL } as const
+  const readPrompt = (limit: number) => {
+    const hasRoom = ({ system, user }: ModelPrompt) => utf8Bytes(system + user) < limit
+    const { prompt } = buildIntegrationPrompt({ ...request, fits: hasRoom })
+    expect(hasRoom(prompt)).toBe(true)
+    const { chapters, notes } = JSON.parse(prompt.user)
+    expect([chapters.length, notes.length >= 24]).toEqual([60, true])
+    return chapters[59].summary.length
+  }
+  expect([50_000, 500_000].map(readPrompt)).toEqual([120, 300])
+})
+
 const evidence = [{ chapterTitle: '第1章', snippet: '林晚上了船。\n' }]
 const importable = { assetReviewWriteEligible: true, assetReviewSidecar: { unresolvedClusters: [] } }
 

@@ -1,6 +1,15 @@
 // What the agents of an asset job hand in. It is made from their material, so it passes the checks of a real answer.
-import { slicesOf } from '@shared/long-text-decomposition/lists'
-import { asList, asRecord, asText, choice, groupBy, recordList, trimmedList, type UnknownRecord } from '@shared/values'
+import {
+  asList,
+  asRecord,
+  asText,
+  choice,
+  groupBy,
+  recordList,
+  slicesOf,
+  trimmedList,
+  type UnknownRecord,
+} from '@shared/values'
 import type { RecordedRequest } from '../../recorder'
 import { materialOf, SAMPLE_NAMES, sampleText, workOf } from './material'
 

@@ -1,3 +1,4 @@
+import { requiredText } from '@main/support/required-text'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { assertSyncActive, type WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
@@ -14,14 +15,9 @@ import { createProjectImport, type ImportSteps } from './import'
 import { openCloudProject } from './open'
 import { readCloudProjectPreviews } from './previews'
 
-function required(value: unknown, complaint: string): string {
-  const text = trimmedText(value)
-  if (!text) throw new Error(complaint)
-  return text
-}
-
-const localProjectOf = ({ projectId }: { projectId?: string }) => required(projectId, '缺少本地项目 ID')
-const cloudProjectOf = ({ cloudProjectId }: { cloudProjectId?: string }) => required(cloudProjectId, '缺少云端作品 ID')
+const localProjectOf = ({ projectId }: { projectId?: string }) => requiredText(projectId, '缺少本地项目 ID')
+const cloudProjectOf = ({ cloudProjectId }: { cloudProjectId?: string }) =>
+  requiredText(cloudProjectId, '缺少云端作品 ID')
 
 export interface CloudProjectSteps extends ImportSteps {
   stopRealtime(localProjectId: string): void
@@ -123,7 +119,7 @@ export function registerCloudProjectChannels(
   })
 
   channels.handle('restoreWorkspaceCloudProjectHistory', async (request) => {
-    const historyId = required(request.historyId, '缺少历史版本 ID')
+    const historyId = requiredText(request.historyId, '缺少历史版本 ID')
     const { projectId, cloudProjectId, binding } = await readTarget(request, '恢复团队云历史版本')
     assertSyncActive(binding)
     const db = await workspace.ensureWorkspaceDb()

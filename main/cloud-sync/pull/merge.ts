@@ -21,6 +21,11 @@ import { readDurableWorkspaceImageOperations } from '../images/operations'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { isUnchangedSinceSync, readSyncRow, type SyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
+import type { ReplacedRecord } from './replaced-record'
+import { withUnsentVoices } from './unsent-voices'
+
+/** See `keepReplacedTexts`. */
+const KEPT_AS_TEXTS = ['chapter', 'chapter_parallel_document']
 
 export interface MergeConflict extends CloudReportedConflict {
   projectId: string
@@ -39,6 +44,8 @@ export interface BoundCloudPullMerge {
   /** The cloud's records with a local change on top. */
   keepLocalDirtyEntityKeys: Set<string>
   conflicts: MergeConflict[]
+  /** Local changes that the cloud's records overwrite, unless their texts are kept. */
+  replaced: ReplacedRecord[]
 }
 
 export interface MergeSources {
@@ -78,6 +85,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     preserveLocalDirtyEntityKeys: new Set(),
     keepLocalDirtyEntityKeys: new Set(),
     conflicts: [],
+    replaced: [],
   }
 
   const isUnchanged = (entity: WorkspaceCloudEntity, row = readSyncRow(db, projectId, entity)) =>
@@ -142,11 +150,19 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     if (local ? isUnchanged(local, row) : !(wasDeletedHere && row?.dirty)) return void merge.incoming.push(entity)
 
     // Both sides have changed it.
+    const noteReplaced = () => {
+      if (!local || KEPT_AS_TEXTS.includes(entityType)) return
+      merge.replaced.push({ local: local.payload, remote: (withVoices ?? entity).payload })
+    }
+    const withVoices = withUnsentVoices(entity, local?.payload, row?.lastSyncedAt)
     const operation = isAutomaticTeamGraphParentEntityType(entityType) ? imageOperations.get(key) : undefined
     if (operation && (local || !deleted)) {
       merge.keepLocalDirtyEntityKeys.add(key)
       if (deleted) merge.standing.push({ ...local!, remotePayloadHash })
-      else merge.incoming.push(withImageOperation(entity, operation))
+      else {
+        merge.incoming.push(withImageOperation(withVoices ?? entity, operation))
+        noteReplaced()
+      }
       return
     }
     if (ownerType === 'team' && isTeamExplicitFormalTextEntityType(entityType)) {
@@ -154,7 +170,9 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       if (entityType === 'chapter') noteConflict(entity, local, true)
       return
     }
-    merge.incoming.push(entity)
+    if (withVoices) merge.keepLocalDirtyEntityKeys.add(key)
+    merge.incoming.push(withVoices ?? entity)
+    noteReplaced()
     noteConflict(entity, local, false)
   }
 

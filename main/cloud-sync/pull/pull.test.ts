@@ -11,6 +11,7 @@ import { buildWorkspaceCloudEntities } from '../entities/build'
 import { toDeletedEntity, toEntity } from '../entities/model'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { readDirtySyncRows, settleDirtyEntities } from '../state/dirty'
+import { readWorkspaceCloudSyncLogs } from '../state/logs'
 import { aTie, openBoundWorkspace } from '../testing'
 import { pullCloudChangesForBoundProject } from './pull'
 
@@ -120,6 +121,28 @@ it('lays a change of pictures that still waits over what a teammate has made of 
   expect(toSend(db)).toEqual(['hero'])
 })
 
+it('keeps a voice that was added here while a teammate edited the character, and sends it', async () => {
+  const { db, pull, edited, record } = await openBook('team')
+  const voice = (id: string, createdAt: string) => ({
+    id,
+    audioPath: `assets/projects/p1/characters/hero/voices/${id}.mp3`,
+    createdAt,
+  })
+  const [known, added] = [voice('known', '2020-01-01T00:00:00.000Z'), voice('added', '2100-01-01T00:00:00.000Z')]
+  const theirs = edited('character', 'hero', { description: '队友写的', voiceReference: null })
+  db.prepare("UPDATE characters SET voice_reference_json = ?, voice_reference_history_json = ? WHERE id = 'hero'").run(
+    JSON.stringify(added),
+    JSON.stringify([known]),
+  )
+  await pull([theirs])
+  expect(record('character', 'hero').payload).toMatchObject({
+    description: '队友写的',
+    voiceReference: { id: 'added' },
+    voiceReferenceHistory: [],
+  })
+  expect(toSend(db)).toEqual(['hero'])
+})
+
 describe('when both sides have changed a record', () => {
   type Book = Awaited<ReturnType<typeof openBook>>
   type Edit = (workspace: WorkspacePayload['workspaces'][string], page: WorkspacePayload) => void
@@ -138,7 +161,25 @@ describe('when both sides have changed a record', () => {
   const world = ({ worldviewEntries }: WorkspacePayload['workspaces'][string]) => worldviewEntries[0]!.content
 
   it.each<[string, CloudOwnerType, Edit, (book: Book) => WorkspaceCloudEntity, Record<string, unknown>]>([
-    ["takes a teammate's card", 'team', rename, theirRole, { hero: ['林晚反派'], open: 0, sends: [] }],
+    [
+      "takes a teammate's card, and keeps what was written here in the log",
+      'team',
+      rename,
+      theirRole,
+      {
+        hero: ['林晚反派'],
+        open: 0,
+        sends: [],
+        log: ['主角', '林夜'].map((text) => expect.stringMatching(`已采用云端的版本。本机原来的内容：${text}$`)),
+      },
+    ],
+    [
+      'keeps a long text in several entries, the first of them on top',
+      'personal',
+      ({ worldviewEntries }) => (worldviewEntries[0]!.content = `${'长'.repeat(1800)}尾`),
+      ({ edited }) => edited('worldview_entry', 'port', { content: '队友' }),
+      { world: '队友', log: [expect.stringMatching(/（1\/2）：长{1800}$/), expect.stringMatching(/（2\/2）：尾$/)] },
+    ],
     ['brings back a card that was deleted here', 'personal', forget, theirRole, { hero: ['林晚反派'], sends: [] }],
     [
       'keeps the setting of a team project',
@@ -169,6 +210,13 @@ describe('when both sides have changed a record', () => {
       { text: ['<p>初稿</p>', '<p>二</p>'], open: 1 },
     ],
     [
+      'takes the storyboard of a personal chapter, and keeps the other beside it',
+      'personal',
+      editSplit,
+      ({ edited }) => edited('chapter_parallel_document', 'split', { title: '分镜', content: '<p>队友的</p>' }),
+      { splits: ['分镜<p>队友的</p>', expect.stringMatching(/（冲突副本）<p>改<\/p>$/)], log: [] },
+    ],
+    [
       'lets a chapter go that was deleted on both sides',
       'personal',
       dropChapter,
@@ -188,8 +236,10 @@ describe('when both sides have changed a record', () => {
       text: text(workspace),
       world: world(workspace),
       versions: workspace.chapterVersions.map(({ content }) => content),
+      splits: workspace.chapterParallelDocuments.map(({ title, content }) => title + content),
       open: readOpenCloudWorkspaceConflicts(book.db, 'p1').length,
       sends: toSend(book.db),
+      log: readWorkspaceCloudSyncLogs(book.db, 'p1').flatMap(({ error }) => error || []),
     }).toMatchObject(expected)
     // The same version does not ask again, and changes nothing more.
     expect(await book.pull([remote])).toMatchObject({ applied: 0 })

@@ -27,6 +27,7 @@ import { markBoundProjectPulled } from '../state/settled'
 import { applyWorkspaceEntityPatches } from './apply'
 import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
 import { keepOrphans, takeOrphans } from './orphans'
+import { logReplacedRecord } from './replaced-record'
 import { keepReplacedTexts } from './replaced-text'
 
 export interface PullOptions {
@@ -122,6 +123,7 @@ function takeIn(
     { isPulling: true },
   )
   for (const conflict of merge.conflicts) if (conflict.isOpen) recordOpenChapterConflict(db, conflict)
+  for (const replaced of merge.replaced) logReplacedRecord(db, localProjectId, replaced)
   const settled = new Set(merge.conflicts.filter(({ isOpen }) => !isOpen).map(entityKey))
   const kept = keepReplacedTexts(
     db,

@@ -1,5 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { keepChapterVersion, readStoredChapter } from '@main/workspace/chapters'
+import { cellText } from '@main/workspace/rows/codec'
 import { insertRow, selectRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
@@ -9,12 +10,23 @@ import type { PagePatch } from '@shared/workspace/patch'
 import { moveChapterBelongings } from '../entities/chapter-belongings'
 import { createPagePatch } from './page-patch'
 
+type Replacement = Pick<WorkspaceCloudEntity, 'entityType' | 'entityId' | 'payload' | 'deleted'>
+
 /** For a chapter that is about to be deleted: its text, versions and documents live on in another one. */
 function copyChapter(db: SqliteDatabase, projectId: string, chapterId: string, title: string) {
   const id = uniqueId('chapter')
   const row = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
   insertRow(db, TABLES.chapters, { ...row, id, title })
   return [{ entityType: 'chapter', entityId: id }, ...moveChapterBelongings(db, projectId, chapterId, id)]
+}
+
+/** Documents have no versions: what was written here lives on beside the cloud's. */
+function copyDocument(db: SqliteDatabase, projectId: string, entity: Replacement) {
+  const row = selectRow(db, TABLES.chapterParallelDocuments, { project_id: projectId, id: entity.entityId })
+  if (!row?.content || row.content === asText(payloadRecord(entity)?.content)) return []
+  const id = uniqueId('parallel')
+  insertRow(db, TABLES.chapterParallelDocuments, { ...row, id, title: `${cellText(row.title)}（冲突副本）` })
+  return [{ entityType: 'chapter_parallel_document', entityId: id }]
 }
 
 /**
@@ -24,10 +36,11 @@ function copyChapter(db: SqliteDatabase, projectId: string, chapterId: string, t
 export function keepReplacedTexts(
   db: SqliteDatabase,
   projectId: string,
-  entities: readonly Pick<WorkspaceCloudEntity, 'entityType' | 'entityId' | 'payload' | 'deleted'>[],
+  entities: readonly Replacement[],
   { asCopy = false } = {},
 ): PagePatch[] {
   const kept = entities.flatMap((entity) => {
+    if (entity.entityType === 'chapter_parallel_document') return copyDocument(db, projectId, entity)
     if (entity.entityType !== 'chapter' || (entity.deleted && !asCopy)) return []
     const chapter = readStoredChapter(db, projectId, entity.entityId)
     if (!chapter) return []

@@ -1,6 +1,7 @@
 // Writes cards into the workspace as mutations, which the workspace refuses when the author has changed their target.
+import { hashPayload } from '@main/support/payload-hash'
 import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
-import { ASSET_TABLES, assetRowSha, findAssetIdByName, readAssetSha, sha } from '@main/workspace/handoff/fingerprint'
+import { ASSET_TABLES, assetRowSha, findAssetIdByName, readAssetSha } from '@main/workspace/handoff/fingerprint'
 import { clearPendingAssetsForJob } from '@main/workspace/handoff/pending'
 import { applyWorkspaceMutationBatch } from '@main/workspace/mutations/apply-batch'
 import { statement } from '@main/workspace/rows/statements'
@@ -85,7 +86,7 @@ function writeCards(db: SqliteDatabase, job: JobHead, cards: readonly AssetCard[
     // An empty text leaves the author's, and a stand-in must not do more.
     const description = expectedSha256 && isUndescribed(card) ? '' : card.description
     const payload = { ...cardPayload(card), description, expectedSha256 }
-    const mutationId = `ldreceipt_${sha({ job: job.id, output, entityType, entityId, payload })}`
+    const mutationId = `ldreceipt_${hashPayload({ job: job.id, output, entityType, entityId, payload })}`
     return { card, mutation: assetUpsert(job, { mutationId, entityType, entityId, payload }) }
   })
 

@@ -1,7 +1,8 @@
 // Brings the assets that a completed job wrote into the present form of a card. What the author changed stays.
+import { hashPayload } from '@main/support/payload-hash'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { sceneNeedsFamilyLink } from '@main/workspace/handoff/family-link'
-import { assetRowSha, normalizeAssetRow, readAssetRow, sha } from '@main/workspace/handoff/fingerprint'
+import { assetRowSha, normalizeAssetRow, readAssetRow } from '@main/workspace/handoff/fingerprint'
 import { applyWorkspaceMutationBatch } from '@main/workspace/mutations/apply-batch'
 import type { Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
@@ -80,7 +81,7 @@ export function repairCards(db: SqliteDatabase, job: JobHead, cards: readonly As
     const payload = repairPayload(db, job, row, stored, card)
     if (!payload) continue
     const beforeSha = assetRowSha(entityType, row)
-    const mutationId = `ldrepair_${sha({ job: job.id, entityType, id, beforeSha, payload })}`
+    const mutationId = `ldrepair_${hashPayload({ job: job.id, entityType, id, beforeSha, payload })}`
     const mutation = assetUpsert(job, {
       mutationId,
       entityType,

@@ -18,7 +18,7 @@ it.each<[Partial<LongTextJobDefinition>, string]>([
   [{ chunking: { maxCharacters: 100, overlapCharacters: 50 } }, '分片预算无效'],
   [{ configuration: { deep: [{ API_KEY: 'x' }] } }, '不能包含凭据'],
   [{ ...ASSET_JOB, models: smallWindow }, '请选择更大窗口'],
-  [{ source: sourceOf(...Array(100).fill('字')) }, '请选择更大窗口'],
+  [{ source: sourceOf(...Array(300).fill('字')) }, '请选择更大窗口'],
   [gapFill('无名氏'), '正文未找到该名称或线索'],
   [{ ...gapFill('林晚'), goals: ['characters', 'props'] }, '定向补漏须选择一种资产'],
 ])('refuses a job and stores nothing: %#', (change, message) => {

@@ -1,12 +1,7 @@
 import type { HostChannels } from '@main/channels/types'
+import { requiredText } from '@main/support/required-text'
 import { asRecord, isRecord, trimmedText } from '@shared/values'
 import { createDeconstructionCloud, type DeconstructionCloud, type DeconstructionCloudDeps } from './client'
-
-function required(value: unknown, refusal: string): string {
-  const text = trimmedText(value)
-  if (!text) throw new Error(refusal)
-  return text
-}
 
 export function registerDeconstructionCloudChannels(
   channels: HostChannels,
@@ -24,21 +19,21 @@ export function registerDeconstructionCloudChannels(
     return { success: true, result: await cloud.submit(work) }
   })
   channels.handle('downloadDeconstructionCloudPackage', async (cloudBookId) => {
-    const id = required(cloudBookId, '缺少云端拆书包 ID')
+    const id = requiredText(cloudBookId, '缺少云端拆书包 ID')
     return { success: true, result: await cloud.download(id) }
   })
   channels.handle('downloadDeconstructionOriginal', async (request) => {
     const { cloudBookId, referenceWorkId, expectedHash } = asRecord(request)
     const refusal = '缺少云端 ID 或本地参考作品 ID'
     const result = await cloud.downloadOriginal({
-      cloudBookId: required(cloudBookId, refusal),
-      referenceWorkId: required(referenceWorkId, refusal),
+      cloudBookId: requiredText(cloudBookId, refusal),
+      referenceWorkId: requiredText(referenceWorkId, refusal),
       expectedHash: trimmedText(expectedHash),
     })
     return { success: true, result }
   })
   channels.handle('deleteDeconstructionCloudBook', async (cloudBookId) => {
-    await cloud.remove(required(cloudBookId, '缺少云端拆书包 ID'))
+    await cloud.remove(requiredText(cloudBookId, '缺少云端拆书包 ID'))
     return { success: true }
   })
   return cloud

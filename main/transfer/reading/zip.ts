@@ -17,13 +17,20 @@ export interface ZipArchive {
   read(name: string): Promise<Buffer | undefined>
 }
 
-export async function openZip(bytes: Buffer): Promise<ZipArchive> {
+async function readEntries(bytes: Buffer) {
   const zip = await fromBufferPromise(bytes)
   const entries = new Map<string, Entry>()
   for await (const entry of zip.eachEntry()) {
     // Many writers store Chinese names as UTF-8 without saying so.
     entries.set(entry.fileName, entry).set(entry.fileNameRaw.toString('utf8'), entry)
   }
+  return { zip, entries }
+}
+
+export async function openZip(bytes: Buffer): Promise<ZipArchive> {
+  const { zip, entries } = await readEntries(bytes).catch((cause) => {
+    throw new Error('文件不完整、已损坏或有密码保护', { cause })
+  })
   let unpackedBytes = 0
   return {
     has: (name) => entries.has(name),
@@ -33,8 +40,11 @@ export async function openZip(bytes: Buffer): Promise<ZipArchive> {
       // The reader fails an entry that outgrows the size it declares.
       unpackedBytes += entry.uncompressedSize
       if (unpackedBytes > MAX_UNPACKED_BYTES) throw new UnpackLimitError()
-      const content = await buffer(await zip.openReadStreamPromise(entry))
-      if (crc32(content) !== entry.crc32) throw new Error(`压缩包内的文件已损坏：${name}`)
+      const content = await zip
+        .openReadStreamPromise(entry)
+        .then(buffer)
+        .catch(() => undefined)
+      if (!content || crc32(content) !== entry.crc32) throw new Error(`压缩包内的文件已损坏：${name}`)
       return content
     },
   }

@@ -1,3 +1,4 @@
+import { hashPayload } from '@main/support/payload-hash'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { AssetMutation } from '@shared/mutations/types'
 import { isAutomaticSceneFamily } from '@shared/scenes/automatic-family'
@@ -6,7 +7,6 @@ import type { Row } from '../rows/codec'
 import { sceneFamilyCodec, sceneLocationCodec } from '../rows/scenes'
 import { insertRow, selectRow, statement, updateRow } from '../rows/statements'
 import { TABLES } from '../rows/tables'
-import { sha } from './fingerprint'
 
 /** A family that the user named, shaped or shares with other scenes stays. */
 export function sceneNeedsFamilyLink(db: SqliteDatabase, projectId: string, row: Row, familyName: string): boolean {
@@ -36,7 +36,7 @@ export function linkSceneFamily(
   const namesakes = statement(db, 'SELECT id FROM scene_families WHERE project_id = ? AND name = ?')
     .all(projectId, familyName)
     .map(({ id }) => id)
-  const familyId = namesakes.length === 1 ? namesakes[0] : `scene-family_${sha({ projectId, familyName })}`
+  const familyId = namesakes.length === 1 ? namesakes[0] : `scene-family_${hashPayload({ projectId, familyName })}`
   // The family of that id may have been renamed since; it is still the one that was meant.
   if (!selectRow(db, TABLES.sceneFamilies, { project_id: projectId, id: familyId })) {
     const now = nowIso()

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto'
+import { hashPayload } from '@main/support/payload-hash'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { characterTagLabels, normalizeCharacterTags } from '@shared/characters/tags'
 import type { AssetEntityType } from '@shared/mutations/types'
-import { asList, parseJson, stableStringify, type UnknownRecord } from '@shared/values'
+import { asList, parseJson, type UnknownRecord } from '@shared/values'
 import { cellText, type Row } from '../rows/codec'
 import { selectRow, statement } from '../rows/statements'
 import { TABLES, type Table } from '../rows/tables'
@@ -11,10 +11,6 @@ export const ASSET_TABLES: Record<AssetEntityType, Table> = {
   character: TABLES.characters,
   scene_location: TABLES.sceneLocations,
   prop_item: TABLES.propItems,
-}
-
-export function sha(value: unknown): string {
-  return createHash('sha256').update(stableStringify(value)).digest('hex')
 }
 
 function aliasesOf(row: Row): unknown[] {
@@ -50,7 +46,7 @@ export function normalizeAssetRow(entityType: AssetEntityType, row: Row): Unknow
 }
 
 export function assetRowSha(entityType: AssetEntityType, row: Row): string {
-  return sha(normalizeAssetRow(entityType, row))
+  return hashPayload(normalizeAssetRow(entityType, row))
 }
 
 export function readAssetRow(

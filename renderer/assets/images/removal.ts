@@ -12,7 +12,7 @@ const RETRY_PAUSES_MS = [400, 1200, 3600]
 /** Only the team cloud keeps what was deleted. */
 const consequenceFor = ({ projectId }: ImageOwner) =>
   findSyncOverview(projectId)?.cloudProjectId === ''
-    ? '这部作品仅在本机，删除后不能恢复。'
+    ? '这部作品没有加入团队云，删除后不能恢复。'
     : '删除后将从团队项目移除，30天内可恢复。'
 
 /** The images whose removal is under way, whichever panel began it. */

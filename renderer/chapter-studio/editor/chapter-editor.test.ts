@@ -161,3 +161,25 @@ it('takes pasted prose without the line breaks of its source and the indentation
   editor.view.pasteText('了。\n\u3000\u3000\u3000信', paste)
   expect(html()).toBe('<p>他说：“走。”雨停了，a b</p><p><strong>天亮了。</strong></p><p><strong>\u3000信</strong></p>')
 })
+
+it.each([
+  ['its own paragraph', '<p data-pm-slice="1 1 []">\u3000\u3000雨</p>', '<p>\u3000\u3000雨</p>'],
+  ['lines of a chat', '<p style="white-space: pre-wrap">天亮了。\n雨停了。</p>', '<p>天亮了。<br>雨停了。</p>'],
+  [
+    'code',
+    '<pre>\u3000\u3000甲\n\u3000\u3000乙</pre><p>雨</p>',
+    '<pre><code>\u3000\u3000甲\n\u3000\u3000乙</code></pre><p>雨</p>',
+  ],
+])('keeps the blanks and line breaks of %s', (_, pasted, expected) => {
+  const { editor, html } = openEditor('')
+  editor.view.pasteHTML(pasted, new Event('paste') as ClipboardEvent)
+  expect(html()).toBe(expected)
+})
+
+it('copies the text of all selected cells', () => {
+  const { editor } = openEditor('<table><tr><td>甲</td><td>乙</td></tr></table>')
+  const cells: number[] = []
+  editor.state.doc.descendants((node, at) => void (node.type.name === 'tableCell' && cells.push(at)))
+  editor.commands.setCellSelection({ anchorCell: cells[0]!, headCell: cells[1] })
+  expect(editor.view.serializeForClipboard(editor.state.selection.content()).text).toBe('甲\n乙')
+})

@@ -19,7 +19,7 @@ import {
   insertionStep,
   SavedSelectionExtension,
   type SelectionReport,
-  selectedText,
+  textOfSlice,
 } from './selection'
 
 export interface EditorDocument {
@@ -83,6 +83,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
   /** Its `html` is what the owner is known to hold: the text that was given, or reported last. */
   let shown: EditorDocument | undefined
   let hasComposedText = false
+  let isForeignHtml = false
   const parked = new Map<DocumentKey, { html: string; state: EditorState }>()
   const reports = createContentReports(sendReport)
 
@@ -103,12 +104,20 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     injectCSS: false,
     editorProps: {
       attributes: TEXT_ATTRIBUTES,
-      transformPastedHTML: tamePastedHtml,
-      transformPasted: unindented,
+      transformPastedHTML(html) {
+        isForeignHtml = !html.includes('data-pm-slice=')
+        return tamePastedHtml(html)
+      },
+      // What is moved within the book keeps the blanks that its author has typed.
+      transformPasted(slice) {
+        const pasted = isForeignHtml ? unindented(slice) : slice
+        isForeignHtml = false
+        return pasted
+      },
       // By default it would drop the empty lines that part scenes.
       clipboardTextParser: (text, context) => sliceOfText(editor.schema, text, context.marks()),
       // By default a blank line would come between all paragraphs, also on the page on which the author publishes them.
-      clipboardTextSerializer: (_, { state }) => selectedText(state),
+      clipboardTextSerializer: textOfSlice,
       scrollThreshold: { top: 34, bottom: 68, left: 0, right: 0 },
       scrollMargin: { top: 68, bottom: 102, left: 0, right: 0 },
     },

@@ -1,6 +1,7 @@
 import { getEditorSelectionText } from '@shared/text/editor-selection'
 import { Extension } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
+import type { Slice } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { mapRange, type TextRange } from './ranges'
 import { replaceSelectionByText } from './schema'
@@ -28,6 +29,9 @@ const SAVED_SELECTION = new PluginKey<SavedSelection>('savedSelection')
 export function selectedText({ doc, selection }: Pick<EditorState, 'doc' | 'selection'>): string {
   return getEditorSelectionText(doc, selection.from, selection.to)
 }
+
+/** Of table cells, a selection's two ends would tell the first one only. */
+export const textOfSlice = ({ content }: Slice): string => getEditorSelectionText(content, 0, content.size)
 
 /** Nothing for a selection that is collapsed or blank. */
 export function describeSelection(state: EditorState, chapterId: string): SelectionReport | null {

@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { selectedText } from '../editor/selection'
+import { textOfSlice } from '../editor/selection'
 
 export type ContextAction = 'copy' | 'cut' | 'paste' | 'paste-plain' | 'humanize' | 'select-all' | 'find'
 
@@ -16,7 +16,7 @@ export async function copySelection(editor: Editor, command: 'copy' | 'cut'): Pr
   if (state.selection.empty || (command === 'cut' && !editor.isEditable)) return
   editor.view.focus()
   try {
-    await navigator.clipboard.writeText(selectedText(state))
+    await navigator.clipboard.writeText(textOfSlice(state.selection.content()))
   } catch {
     document.execCommand(command)
     return

@@ -1,6 +1,7 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import type { AiTaskPayload } from '@shared/ai/types'
 import { changeEpisode, findEpisode } from '@shared/fusion/board'
+import { editOutline } from '@shared/fusion/edits'
 import { addSingleSource, placeAdaptationCard } from '@shared/fusion/placement'
 import { aBlock, aCard, aDraft, aScript } from '@shared/fusion/testing'
 import type { FusionEpisodeSlot } from '@shared/fusion/types'
@@ -146,7 +147,7 @@ test('a script that fails is marked while the others go on, and one that came wi
 })
 
 test('episodes stand in the project in their order, beside what the author wrote', async () => {
-  const { store, studio, messages, told, put } = await openBoard()
+  const { store, studio, messages, told, put, slot } = await openBoard()
   const own = store.createOutlineItem({ title: '第2集：我写的' })
   for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
   for (const number of [3, 2, 1]) {
@@ -159,6 +160,14 @@ test('episodes stand in the project in their order, beside what the author wrote
   expect(titles(store.chapters)).toEqual(titles(store.outlineItems))
   expect(store.outlineItems.some(({ id }) => id === own)).toBe(true)
   expect(store.outlineVolumes[0]?.summary).toContain('已收录 2/10 集')
+
+  // The whole group is applied again after one outline has changed.
+  const summaryOf = (number: number) => store.outlineItems.find(({ id }) => id === slot(number)?.outlineItemId)?.summary
+  store.updateOutlineItem(slot(1)?.outlineItemId ?? '', { summary: '项目里改过' })
+  studio.updateState((board) => editOutline(board, 3, { title: '甲', conflict: '', summary: '画布上改过' }))
+  applyEpisodes(store, studio.board!, [slot(1)!, slot(3)!], messages.warning)
+  expect([summaryOf(1), summaryOf(3)]).toEqual(['项目里改过', '画布上改过'])
+  expect(store.outlineVolumes[0]?.summary).toContain('项目里改过')
 })
 
 test('a script of other material is refused; confirming an earlier one drops the later snapshots', async () => {

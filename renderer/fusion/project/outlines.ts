@@ -73,14 +73,17 @@ export function applyEpisodeToFormal(
   const { title, wordTarget, conflict, summary } = draft
   const fields = { volumeId: volume?.id ?? '', title, wordTarget, conflict, summary, status: 'planned' } as const
   let { outlineItemId } = episode
-  if (isLinked) store.updateOutlineItem(outlineItemId, fields)
-  else {
+  // What the project already has of the board may have been edited there since.
+  const isApplied = isLinked && episode.appliedAt !== '' && draft.status === 'confirmed'
+  if (isLinked) {
+    if (!isApplied) store.updateOutlineItem(outlineItemId, fields)
+  } else {
     const earlierChapters = new Set(store.chapters.map(({ id }) => id))
     outlineItemId = store.createOutlineItem({ ...fields, sortOrder: episodeNumber - 1 })
     putInOrder(store, outlineItemId, episodeNumber, earlierChapters)
   }
   const chapter = store.chapters.find((each) => each.outlineItemId === outlineItemId)
-  if (chapter) {
+  if (chapter && !isApplied) {
     const { volumeId } = fields
     store.updateChapter(chapter.id, { outlineItemId, volumeId, title, summary, wordTarget })
   }
@@ -100,12 +103,13 @@ export function applyEpisodeToFormal(
 function syncGroupCollectionToFormal(store: AppStore, board: FusionWorkspaceState, group: FusionEpisodeGroup): void {
   const { unit } = fusionWords(board.projectKind)
   const volume = findGroupVolume(store.outlineVolumes, group, unit)
+  const items = new Map(store.outlineItems.map((item) => [item.id, item]))
   const summary = buildOutlineCollection({
     startUnit: group.startEpisode,
     endUnit: group.endEpisode,
     unitLabel: unit,
-    units: groupEpisodes(group, board).flatMap(({ episodeNumber, draft, appliedAt }) =>
-      draft && appliedAt ? { unitNumber: episodeNumber, ...draft } : [],
+    units: groupEpisodes(group, board).flatMap(({ episodeNumber, draft, appliedAt, outlineItemId }) =>
+      draft && appliedAt ? { unitNumber: episodeNumber, ...(items.get(outlineItemId) ?? draft) } : [],
     ),
   })
   if (volume && summary) store.updateOutlineVolume(volume.id, { summary })

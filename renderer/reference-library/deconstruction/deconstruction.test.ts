@@ -12,7 +12,7 @@ import type { KnowledgeDocumentDraft } from '@shared/knowledge/types'
 import type { LongTextCommand, LongTextStartInput } from '@shared/long-text-decomposition/commands'
 import { asRecord } from '@shared/values'
 import { expect, onTestFinished, test } from 'vitest'
-import { referenceOperations } from '../operations'
+import { activeReferenceOperationId, referenceOperations, stopReferenceOperation } from '../operations'
 import { handleAiDeepAnalyze } from './full-book'
 import type { RunMessages } from './messages'
 import { handlePlotDeconstruct } from './plot'
@@ -90,6 +90,21 @@ test('a run goes on from the nodes of one that failed, which keep their ids and 
     detail: '已完成拆情节，生成/更新 5 个情节文档。',
   })
   expect(store.referenceWorks[0]!.metadata).toMatchObject({ importedOnly: false })
+})
+
+test('a run that is stopped asks for nothing more, and goes on later', async () => {
+  const asked: unknown[] = []
+  const { toasts, messages, asset } = await open({
+    async generateAi({ context }) {
+      asked.push(context.nodeLabel)
+      if (asked.length === 1) stopReferenceOperation(activeReferenceOperationId.value)
+      return { success: true, result: { nodeText: '情节' }, meta: meta() }
+    },
+  })
+  await handlePlotDeconstruct(asset(), messages)
+  expect([asked, toasts]).toEqual([['第001章'], ['拆情节已停止。拆好的情节都在，再点“拆情节”会接着做。']])
+  await handlePlotDeconstruct(asset(), messages)
+  expect(asked).toEqual(['第001章', '第002章', '第001-002章'])
 })
 
 test('a text that only the cloud has is fetched first', async () => {

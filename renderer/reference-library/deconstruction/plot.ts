@@ -17,6 +17,7 @@ import { errorMessage, nowIso, trimmedText } from '@shared/values'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import {
   finishReferenceOperationProgress,
+  referenceOperations,
   startReferenceOperationProgress,
   updateReferenceOperationProgress,
 } from '../operations'
@@ -27,6 +28,7 @@ import { readOriginalText } from './original-text'
 import { requestPlotNode } from './plot-node'
 
 const PLOT_FAILED = 'AI 拆情节失败'
+const STOPPED = '拆情节已停止。拆好的情节都在，再点“拆情节”会接着做。'
 const ORIGINAL = {
   isUsable: (text: string) => text.trim() !== '',
   missing: '未找到该参考作品的原文存档，请重新导入参考作品后再拆情节。',
@@ -76,11 +78,13 @@ async function deconstruct(asset: ReferenceAssetLibrary, text: string, messages:
     detail: `已切成 ${counts}，${kept}准备逐个生成情节块。`,
     chunkTotal: total,
     chunkUnitLabel: '情节块',
+    isStopping: false,
   })
 
   try {
     for (const [index, group] of groups.entries()) {
       if (nodes.has(group)) continue
+      if (referenceOperations.value.get(operation)?.isStopping) throw new Error(STOPPED)
       const position = index + 1
       const batchLabel = batchLabelOf(group)
       updateReferenceOperationProgress(operation, {
@@ -122,7 +126,7 @@ async function deconstruct(asset: ReferenceAssetLibrary, text: string, messages:
   } catch (error) {
     const reason = errorMessage(error, PLOT_FAILED)
     finishReferenceOperationProgress(operation, 'error', reason)
-    messages.error(reason)
+    messages[reason === STOPPED ? 'info' : 'error'](reason)
   }
 }
 

@@ -1,8 +1,12 @@
 import { useConfirm } from '@renderer/design/confirm'
+import { useAppStore } from '@renderer/store'
 import { useMessage } from 'naive-ui'
-import { ref } from 'vue'
+import { computed, ref, watch } from 'vue'
+import { followRecord } from './follow-record'
 
-interface Saving<Form> {
+interface Saving<Entity, Form> {
+  records(): readonly Entity[]
+  formOf(record?: NoInfer<Entity>): Form
   /** Why the form cannot be saved, if it cannot. */
   refusal(form: Form): string | false
   create(form: Form): unknown
@@ -12,17 +16,26 @@ interface Saving<Form> {
 }
 
 /** The dialog in which a record is made or changed. Nothing is stored before `submit`. */
-export function useRecordEditor<Form>(
+export function useRecordEditor<Entity extends { id: string }, Form extends object>(
   form: { value: Form },
-  { refusal, create, update, created, updated }: NoInfer<Saving<Form>>,
+  { formOf, records, refusal, create, update, created, updated }: Saving<Entity, NoInfer<Form>>,
 ) {
+  const store = useAppStore()
   const message = useMessage()
   const show = ref(false)
   const editedId = ref('')
+  const record = computed(() => (show.value ? records().find(({ id }) => id === editedId.value) : undefined))
 
-  function open(values: Form, id = ''): void {
-    editedId.value = id
-    form.value = values
+  watch(
+    () => store.selectedProjectId,
+    () => (show.value = false),
+    { flush: 'sync' },
+  )
+  followRecord(form, () => record.value, formOf)
+
+  function open(edited?: Entity): void {
+    editedId.value = edited?.id ?? ''
+    form.value = formOf(edited)
     show.value = true
   }
 
@@ -31,9 +44,11 @@ export function useRecordEditor<Form>(
     if (!show.value) return
     const reason = refusal(form.value)
     if (reason) return void message.warning(reason)
-    if (editedId.value) update(editedId.value, form.value)
-    else create(form.value)
-    message.success(editedId.value ? updated : created)
+    // A record that went while its form was open is made again: what was typed must not be lost.
+    const isNew = !record.value
+    if (isNew) create(form.value)
+    else update(editedId.value, form.value)
+    message.success(isNew ? created : updated)
     show.value = false
   }
 

@@ -1,4 +1,5 @@
 // The entries of a roster are completed a few at a time, so that each answer fits the model's output.
+import { slicesOf } from '@shared/values'
 import type { AssetExtractionPayload } from '../candidates'
 import { characterKey, familyNameOf, matchesSceneRoster, nameKey } from '../keys'
 import { mergeFamilyPasses, mergeRosterCharacters, mergeScenePasses } from './merges'
@@ -10,13 +11,9 @@ const MAX_PROFILE_SPLIT_DEPTH = 3
 
 type Batch = AssetExtractionProfileBatch
 
-function splitIntoBatches<T>(items: readonly T[], size: number): T[][] {
-  return Array.from({ length: Math.ceil(items.length / size) }, (_, at) => items.slice(at * size, (at + 1) * size))
-}
-
 export function makeProfileBatches(roster: AssetExtractionPayload): Batch[] {
-  const characterBatches = splitIntoBatches(mergeRosterCharacters(roster.characters), CHARACTERS_PER_BATCH)
-  const sceneBatches = splitIntoBatches(mergeScenePasses(roster.scenes), SCENES_PER_BATCH)
+  const characterBatches = slicesOf(mergeRosterCharacters(roster.characters), CHARACTERS_PER_BATCH)
+  const sceneBatches = slicesOf(mergeScenePasses(roster.scenes), SCENES_PER_BATCH)
   const batches = sceneBatches.map((scenes): Batch => ({ scenes, families: [] }))
   for (const family of mergeFamilyPasses(roster.sceneFamilies)) {
     const key = nameKey(family.name)
@@ -57,7 +54,7 @@ export function replaceIncompleteProfileBatch(chunk: AssetExtractionChunk, batch
   const splitDepth = profileSplitDepth(batch) + 1
   const entries = singleEntries(pending)
   if (singleEntries(batch).length <= 1 || splitDepth > MAX_PROFILE_SPLIT_DEPTH || !entries.length) return false
-  const halves = splitIntoBatches(entries, Math.ceil(entries.length / 2)).map((half) => ({
+  const halves = slicesOf(entries, Math.ceil(entries.length / 2)).map((half) => ({
     characters: half.flatMap(({ characters = [] }) => characters),
     scenes: half.flatMap(({ scenes = [] }) => scenes),
     families: half.flatMap(({ families = [] }) => families),

@@ -1,8 +1,12 @@
 import type { LongTextModelSnapshot } from '../model-snapshot'
 import { requestOutputLimit } from '../output-budget'
 
-/** A summary of some 400 characters, and a byte counts as a token. */
-const TOKENS_PER_CHUNK = 400 * 3
+export const SHORTEST_SUMMARY = 60
+/** How many characters tell a chapter: the whole summary, or less of it in a book that is long for its model. */
+export const SUMMARY_LENGTHS = [Number.POSITIVE_INFINITY, 200, 120, SHORTEST_SUMMARY]
+
+/** The shortest summary with the title and number of its chapter, and a byte counts as a token. */
+const TOKENS_PER_CHUNK = SHORTEST_SUMMARY * 3 + 170
 /** The system text, the schema, the first quotes and the protocol. */
 const FIXED_TOKENS = 20_000
 

@@ -1,4 +1,5 @@
-// A topic is integrated in one request: all summaries, and as many observations with their quotes as fit.
+// A topic is integrated in one request: all summaries, and as many observations with their quotes as fit. The summaries
+// of a long book are shortened for that.
 
 import { targetEpisodeCountOf } from '../../adaptation/result-compilers'
 import { asRecord, pickFields, recordList, type UnknownRecord } from '../../values'
@@ -16,12 +17,15 @@ import { evidenceById } from '../reading/quotes'
 import type { EntityRegistry, RegistryEntity } from '../registry/types'
 import { compactBrief, createContentWireIds } from '../registry/wire-ids'
 import { integrationSystem } from './briefs'
+import { SHORTEST_SUMMARY, SUMMARY_LENGTHS } from './capacity'
 import { assetNotes, mainCast, type Note, storyNotes } from './notes'
 import { type IntegrationTopic, isAssetTopic } from './topics'
 import { assertAdaptationContext, expectedEntities } from './validate'
 
 export { assertIntegrationCanFit } from './capacity'
 
+/** Summaries give way until so many observations have a place: an answer rests on their quotes. */
+const LEAST_NOTES = 24
 /** Kept free for the feedback that a retry appends. */
 const RETRY_RESERVE = 4096
 
@@ -89,11 +93,15 @@ export function buildIntegrationPrompt(request: IntegrationRequest): Integration
     topic,
     title: bookTitleOf(context),
     ...confirmations(topic, context),
-    chapters: pickFields(allCards, 'chapterId', 'chapterNumber', 'chapterTitle', 'summary'),
     cast: isAssetTopic(topic) ? [] : mainCast(allCards),
   }
+  const chaptersIn = (length: number) =>
+    pickFields(allCards, 'chapterId', 'chapterNumber', 'chapterTitle', 'summary').map((chapter) => ({
+      ...chapter,
+      summary: chapter.summary.slice(0, length),
+    }))
 
-  function withNotes(count: number): IntegrationPrompt {
+  function withNotes(count: number, summaryLength: number): IntegrationPrompt {
     const notes = ranked.slice(0, count).sort((a, b) => a.chapterNumber - b.chapterNumber)
     const cited = new Set(notes.flatMap(({ evidenceIds }) => evidenceIds))
     const noted = new Set(notes.map(({ entityId }) => entityId))
@@ -105,15 +113,16 @@ export function buildIntegrationPrompt(request: IntegrationRequest): Integration
         evidenceIds: evidenceIds.filter((evidenceId) => cited.has(evidenceId)),
       }))
     const evidence = pickFields([...evidenceById(cards).values()], 'id', 'chapterTitle', 'quote')
-    const material = compactBrief({ ...opening, entities, notes, evidence })
+    const material = compactBrief({ ...opening, chapters: chaptersIn(summaryLength), entities, notes, evidence })
     const user = JSON.stringify(createContentWireIds(registry, cards).encode(material))
     const requireEntityCoverage = isAssetTopic(topic) && entities.length === allEntities.length
     return { prompt: { system, user }, cards, requireEntityCoverage }
   }
 
-  const count = largestFitting(ranked.length, (tried) => {
-    const { user } = withNotes(tried).prompt
-    return fits({ system, user: user + ' '.repeat(RETRY_RESERVE) })
-  })
-  return withNotes(count || 1)
+  const fitsWith = (count: number, length: number) =>
+    fits({ system, user: withNotes(count, length).prompt.user + ' '.repeat(RETRY_RESERVE) })
+  const least = Math.min(ranked.length, LEAST_NOTES)
+  const length = SUMMARY_LENGTHS.find((tried) => fitsWith(least, tried)) ?? SHORTEST_SUMMARY
+  const count = largestFitting(ranked.length, (tried) => fitsWith(tried, length))
+  return withNotes(count || 1, length)
 }

@@ -1,6 +1,7 @@
 // The compact index that a registrar sees in place of all facts, and its cut into parts.
+import { slicesOf } from '@shared/values'
 import { groupBy } from '../../values'
-import { createUnionFind, groupByEach, slicesOf } from '../lists'
+import { createUnionFind, groupByEach } from '../lists'
 import { decompositionEvidenceBudget, decompositionRegistryPartNames, type ModelCapacity } from '../output-budget'
 import type { ReadingCard } from '../reading/card'
 import { mentionsOf, sightingOf } from './lookup'

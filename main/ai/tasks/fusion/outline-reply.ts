@@ -1,7 +1,7 @@
 // Reads an outline as a model writes it: under labels, as JSON, or as mere prose.
 
 import type { AdaptationDialogueAnchor } from '@shared/adaptation/source-evidence'
-import { extractJsonObject } from '@shared/ai/extract-json'
+import { findJsonObject } from '@shared/ai/extract-json'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
 import { firstClause, lastSentence } from '@shared/text/clauses'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
@@ -125,16 +125,8 @@ export function parseSectionedEpisode(reply: string): LooseOutline {
   }
 }
 
-function readJson(reply: string): UnknownRecord | undefined {
-  try {
-    return extractJsonObject(reply)
-  } catch {
-    return undefined
-  }
-}
-
 export function parseLooseFusionEpisode(reply: string): LooseOutline {
-  const record = readJson(reply)
+  const record = findJsonObject(reply)
   if (!record) return parseSectionedEpisode(reply)
   const episode = isRecord(record.episode) ? record.episode : (recordList(record.episodes)[0] ?? record)
   const saysSomething = [episode.title, episode.conflict, episode.summary].some((text) => scalarText(text) !== '')

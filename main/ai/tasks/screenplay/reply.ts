@@ -1,4 +1,4 @@
-import { extractJsonObject } from '@shared/ai/extract-json'
+import { findJsonObject } from '@shared/ai/extract-json'
 import type { UnknownRecord } from '@shared/values'
 import { normalizeAssistantText } from '../text-reply'
 
@@ -11,21 +11,13 @@ export interface ScreenplayReply {
 /** A block that the output limit has cut has no closing fence. */
 const JSON_BLOCK = /```json\b([\s\S]*?)(?:```|$)/gi
 
-function readJson(text: string): UnknownRecord | undefined {
-  try {
-    return extractJsonObject(text)
-  } catch {
-    return undefined
-  }
-}
-
 /** JSON is looked for only where it is announced: the brackets of a "[音效]" must not cost a screenplay its text. */
 export function splitScreenplayReply(reply: string): ScreenplayReply {
   const text = normalizeAssistantText(reply).content
-  const whole = text.startsWith('{') ? readJson(text) : undefined
+  const whole = text.startsWith('{') ? findJsonObject(text) : undefined
   if (whole) return { markdown: '', json: whole }
   const closing = [...text.matchAll(JSON_BLOCK)].at(-1)
-  const json = closing && readJson(closing[1] ?? '')
+  const json = closing && findJsonObject(closing[1] ?? '')
   if (!closing || !json) return { markdown: text }
   const around = [text.slice(0, closing.index), text.slice(closing.index + closing[0].length)]
   return {

@@ -1,5 +1,6 @@
 import { readJson } from '@main/cloud/answers'
 import { toDataUrl } from '@main/cloud/images/image-data'
+import { requiredText } from '@main/support/required-text'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
 import { selectPreferredDuskmereWritingModel } from '@shared/cloud/model-choice'
@@ -32,12 +33,6 @@ import { requestManagedTidewrenWriting } from './writing'
 const DEFAULT_SCENE_COUNT = 6
 
 type Step = (exchange: GatewayExchange, input: UnknownRecord) => Promise<unknown>
-
-function requiredText(value: unknown, failure: string): string {
-  const text = trimmedText(value)
-  if (!text) throw new Error(failure)
-  return text
-}
 
 function defaultWritingModel(catalog: CanvasModelCatalog): CloudModelEntry {
   const models = writingModelsOf(catalog)
