@@ -18,6 +18,7 @@ it('keeps the secrets in a thrown error from the page', async () => {
 it.each([
   ['ENOSPC: no space left on device, write', '磁盘可用空间不足，请先释放一些空间后重试。'],
   ['fetch failed', '网络连接失败或中断，请检查网络后重试。'],
+  [`Unexpected token '<', "<html>" is not valid JSON`, '收到的内容无法识别，请稍后重试。'],
 ])('puts what the author can do before the English text "%s"', async (text, advice) => {
   const channels = createMemoryChannels()
   channels.handle('openExternalUrl', () => Promise.reject(new Error(text)))

@@ -4,11 +4,16 @@ import { errorCode, errorMessage } from '@shared/values'
 import { withStorageAdvice } from '@shared/workspace/storage-error'
 import type { ChannelHandler, ChannelSender } from './types'
 
-/** All that the HTTP client says of a connection that failed or broke. */
-const CONNECTION_LOST = /^(?:fetch failed|terminated)$/
+/** What the runtime says of a connection that failed or broke, and of an answer that some gateway has put in between. */
+const NETWORK_ADVICE: readonly [RegExp, string][] = [
+  [/^(?:fetch failed|terminated)$/, '网络连接失败或中断，请检查网络后重试。'],
+  [/ is not valid JSON$|^Unexpected end of JSON input$/, '收到的内容无法识别，请稍后重试。'],
+]
 
-const inWords = (message: string) =>
-  CONNECTION_LOST.test(message) ? `网络连接失败或中断，请检查网络后重试。（${message}）` : withStorageAdvice(message)
+function inWords(message: string): string {
+  const [, advice] = NETWORK_ADVICE.find(([pattern]) => pattern.test(message)) ?? []
+  return advice ? `${advice}（${message}）` : withStorageAdvice(message)
+}
 
 /** Runs a handler and turns whatever it throws into the failure envelope, which pages show: so without secrets. */
 export async function answerRequest<M extends RequestMember>(

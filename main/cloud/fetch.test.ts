@@ -15,6 +15,15 @@ const [RAW, STANDARD, POOLED] = ['raw-http', 'standard-fetch', 'pooled-fetch']
 
 vi.spyOn(console, 'warn').mockImplementation(() => {})
 
+test.each([{ close: 'in-body' }, { status: 200, body: '<html>' }] as const)(
+  'an author without a sound connection is told so by the model list (%j)',
+  async (fault) => {
+    const { cloud, client } = await startSignedIn()
+    cloud.fault({ path: '/api/user/models', ...fault })
+    await expect(client.fetchDuskmereUserModels()).rejects.toThrow('获取砚舟写作模型列表失败：网络连接中断')
+  },
+)
+
 test('a request carries the account, the device and the billed project', async () => {
   const { cloud, client, session } = await startSignedIn()
   const form = new FormData()

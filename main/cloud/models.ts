@@ -33,21 +33,35 @@ function withManagedImageModel(entries: CloudModelEntry[]): CloudModelEntry[] {
   return [...entries, { ...MANAGED_IMAGE_MODEL, ...(isRouted && { image: {} }) }]
 }
 
+/** Almost every AI action reads the list first, so this is what an author without a connection gets to see. */
+function inWords(error: unknown): unknown {
+  const isTransport = error instanceof TypeError || error instanceof SyntaxError
+  if (!isTransport) return error
+  const message = `获取砚舟写作模型列表失败：网络连接中断或云端没有正常回答，请稍后重试。（${error.message}）`
+  return new Error(message, { cause: error.cause ?? error })
+}
+
 const scopeKeyOf = (session: PublicSession) =>
   [session.user.id, session.activeOrganizationId, session.activeTeamId].join(':')
 
 export function createCloudModels({ cloudFetch, ensureSession }: Dependencies) {
   let cache = { scopeKey: '', expiresAt: 0, models: readEntries([]) }
 
-  async function fetchDuskmereUserModels(options: ModelListOptions = {}): Promise<CloudModelLists> {
-    // Taken first: an answer that arrives after a change of team is still the old team's list.
-    const scopeKey = scopeKeyOf(await ensureSession())
-    const response = await cloudFetch('/api/user/models', { signal: options.signal })
+  async function readModelLists(signal?: AbortSignal) {
+    const response = await cloudFetch('/api/user/models', { signal })
     if (!response.ok) {
       console.error('[ERROR] 获取模型列表失败:', response.status, response.statusText)
       throw cloudError(`获取砚舟写作模型列表失败：${await readErrorText(response)}`, { status: response.status })
     }
-    const body = asRecord(await response.json())
+    return asRecord(await response.json())
+  }
+
+  async function fetchDuskmereUserModels(options: ModelListOptions = {}): Promise<CloudModelLists> {
+    // Taken first: an answer that arrives after a change of team is still the old team's list.
+    const scopeKey = scopeKeyOf(await ensureSession())
+    const body = await readModelLists(options.signal).catch((error) => {
+      throw inWords(error)
+    })
     const llm = readEntries(body.llm)
     const image = readEntries(body.image)
     cache = { scopeKey, expiresAt: Date.now() + WRITING_MODELS_CACHE_MS, models: llm.filter(({ writing }) => writing) }
