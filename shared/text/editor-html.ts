@@ -6,8 +6,8 @@ export function escapeHtml(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
 }
 
-/** Without the two blanks that open a paragraph elsewhere: the editor indents by itself. */
-export const withoutIndents = (text: string): string => text.replace(/^\u3000\u3000(?=.*\S)/gm, '')
+/** Without the blanks, two wide or four narrow, that open a paragraph elsewhere: the editor indents by itself. */
+export const withoutIndents = (text: string): string => text.replace(/^(?:\u3000{2}|[ \u00a0]{4})(?=.*\S)/gm, '')
 
 /** Where every paragraph is followed by an empty line, those lines are a habit and mark no scene break. */
 export function withoutParagraphGaps(text: string): string {

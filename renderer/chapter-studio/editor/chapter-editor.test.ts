@@ -144,6 +144,16 @@ it('copies paragraphs as lines, and pastes lines as paragraphs with the breaks b
   expect(html()).toBe('<p>甲</p><p>乙</p><p></p><p>丙丁</p><p>戊</p><p>\u3000\u3000</p>')
 })
 
+it.each([
+  ['<div>\u3000\u3000甲<br/>\n<br>&nbsp;&nbsp;&nbsp;&nbsp;乙</div>', '<p>甲</p><p>乙</p>'],
+  ['<span>甲</span><br style="x"><span><b>乙</b></span><br>', '<p>甲</p><p><strong>乙</strong></p>'],
+  ['<p>甲<br>乙</p>', '<p>甲<br>乙</p>'],
+])('pastes %s in paragraphs', (pasted, expected) => {
+  const { editor, html } = openEditor('')
+  editor.view.pasteHTML(pasted, new Event('paste') as ClipboardEvent)
+  expect(html()).toBe(expected)
+})
+
 it('takes pasted prose without the line breaks of its source and the indentation of its paragraphs', () => {
   const { editor, html } = openEditor('')
   const paste = new Event('paste') as ClipboardEvent

@@ -36,12 +36,19 @@ function parseForeignHtml(html: string): Document {
 
 /** Word processors break the lines of their source within Chinese sentences too, where each would leave a blank. */
 const BREAK_IN_CHINESE =
-  /(?<=[\p{Script=Han}\u3001-\u301f\uff01-\uff5e][“”‘’…—]*)[ \t\r]*\n[ \t]*(?=[“”‘’…—]*[\p{Script=Han}\u3001-\u301f\uff01-\uff5e])/gu
+  /(?<=[\p{Script=Han}\u3001-\u301f\uff01-\uff5e][“”‘’…—]{0,4})[ \t\r]*\n[ \t]*(?=[“”‘’…—]{0,4}[\p{Script=Han}\u3001-\u301f\uff01-\uff5e])/gu
 /** Pages of chats and notes show their line breaks as they are. */
 const KEPT_BREAKS = /<pre\b|\bwhite-space(?:-collapse)?:\s*(?:pre|break)/i
 
+/** Many a site ends the paragraphs of a novel with line breaks alone. Browsers add one to the end of all they copy. */
+function brokenIntoParagraphs(html: string): string {
+  if (/data-pm-slice=|<(?:p|pre|table|t[dhr])\b/i.test(html)) return html
+  const textEnd = html.replace(/<[^<>]*>/g, (tag) => ' '.repeat(tag.length)).trimEnd().length
+  return html.replace(/(?:<br\b[^<>]*>\s*)+/gi, (ends, position) => (position < textEnd ? '<p>' : ends))
+}
+
 export function tamePastedHtml(source: string): string {
-  const html = KEPT_BREAKS.test(source) ? source : source.replace(BREAK_IN_CHINESE, '')
+  const html = brokenIntoParagraphs(KEPT_BREAKS.test(source) ? source : source.replace(BREAK_IN_CHINESE, ''))
   // Cells that were copied without their table would be parsed as bare text.
   const isPartOfTable = /^(?:\s*<meta [^>]*>)*\s*<t(?:[dhr]|body|head)\b/i.test(html)
   return parseForeignHtml(isPartOfTable ? `<table>${html}</table>` : html).body.innerHTML
