@@ -65,19 +65,21 @@ export interface PageHost {
 // Small ones, since page, browser and host then work on a long text side by side.
 const PIECE_UNITS = 256 * 1024
 const MORE = '+'
-const LAST = '.'
+export const LAST = '.'
 
-export function toPieces(message: PageMessage | HostMessage, pieceUnits = PIECE_UNITS): string[] {
-  const text = JSON.stringify(message)
-  const pieces: string[] = []
+/** Never inside a surrogate pair, half of which would not survive the way. */
+export function* cut(text: string, units = PIECE_UNITS): Generator<string, void> {
   for (let start = 0; start < text.length; ) {
-    let end = start + pieceUnits
-    // Half a surrogate pair would not survive the way.
+    let end = start + units
     if ((text.codePointAt(end - 1) ?? 0) > 0xffff) end++
-    pieces.push((end < text.length ? MORE : LAST) + text.slice(start, end))
+    yield text.slice(start, end)
     start = end
   }
-  return pieces
+}
+
+/** Takes a message in JSON text. */
+export function toPieces(text: string, pieceUnits?: number): string[] {
+  return [...cut(text, pieceUnits)].map((part, index, parts) => (index < parts.length - 1 ? MORE : LAST) + part)
 }
 
 /** Takes pieces in order and answers the message with the last one. */

@@ -1,3 +1,4 @@
+import { collectGarbageSoon } from '../system/collect-garbage'
 import {
   createPieceJoiner,
   type HostMessage,
@@ -11,6 +12,8 @@ import { ignoreGone } from './patience'
 import type { Session } from './protocol'
 
 const PARCEL_FROM_UNITS = 256 * 1024
+/** As long as a whole library. */
+const LITTER_FROM_UNITS = 4 * 1024 * 1024
 
 export type Reply = (message: HostMessage) => void
 
@@ -30,24 +33,25 @@ export function linkPage({ session, origin, mainFrameId, parcelFolder, onMessage
   function replyTo(uniqueContextId: string): Reply {
     let lastSent = Promise.resolve()
 
-    function sendThroughPipe(pieces: string[]) {
-      for (const piece of pieces) {
+    function sendThroughPipe(text: string) {
+      for (const piece of toPieces(text)) {
         // Text rather than a literal, in which a "__proto__" key would set the prototype.
         const expression = `${RECEIVE_FUNCTION}(${JSON.stringify(piece)})`
         session.send('Runtime.evaluate', { uniqueContextId, expression, silent: true }).catch(ignoreGone)
       }
     }
 
-    async function send(pieces: string[]) {
-      if (!pieces.some(({ length }) => length >= PARCEL_FROM_UNITS)) return sendThroughPipe(pieces)
+    async function send(text: string) {
+      if (text.length < PARCEL_FROM_UNITS) return sendThroughPipe(text)
       // On a full disk the slow way still works.
-      await sendParcel(session, uniqueContextId, parcelFolder, pieces).catch(() => sendThroughPipe(pieces))
+      await sendParcel(session, uniqueContextId, parcelFolder, text).catch(() => sendThroughPipe(text))
+      if (text.length >= LITTER_FROM_UNITS) collectGarbageSoon()
     }
 
     return (message) => {
-      const pieces = toPieces(message)
+      const text = JSON.stringify(message)
       // No message overtakes a parcel.
-      lastSent = lastSent.then(() => send(pieces))
+      lastSent = lastSent.then(() => send(text))
     }
   }
 

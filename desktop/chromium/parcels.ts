@@ -2,7 +2,7 @@
 import { createCipheriv, randomBytes, randomUUID } from 'node:crypto'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { RECEIVE_FUNCTION } from '../wire'
+import { cut, LAST, RECEIVE_FUNCTION } from '../wire'
 import { ignoreGone } from './patience'
 import type { Session } from './protocol'
 
@@ -14,26 +14,31 @@ const UNPACK = `async function (secret, iv) {
   const key = await crypto.subtle.importKey('raw', Uint8Array.from(secret), 'AES-GCM', false, ['decrypt'])
   const sealed = await this.files[0].arrayBuffer()
   const bytes = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: Uint8Array.from(iv) }, key, sealed)
-  this.pieces = new TextDecoder().decode(bytes).trimEnd().split('\\n')
+  this.piece = new TextDecoder().decode(bytes)
 }`
-const HAND_OVER = `function () { for (const piece of this.pieces.splice(0)) ${RECEIVE_FUNCTION}(piece) }`
+const HAND_OVER = `function () {
+  const { piece } = this
+  delete this.piece
+  ${RECEIVE_FUNCTION}(piece)
+}`
 
 /** Sealed with a key that is used once and never stored, since a hard stop leaves the file behind. */
-function seal(pieces: string[], secret: Buffer, iv: Buffer): Buffer[] {
+function* seal(text: string, secret: Buffer, iv: Buffer): Generator<Buffer, void> {
   const cipher = createCipheriv('aes-256-gcm', secret, iv)
-  // JSON text holds no line break of its own.
-  const lines = pieces.flatMap((piece) => [cipher.update(piece), cipher.update('\n')])
-  return [...lines, cipher.final(), cipher.getAuthTag()]
+  yield cipher.update(LAST)
+  for (const part of cut(text)) yield cipher.update(part)
+  yield cipher.final()
+  yield cipher.getAuthTag()
 }
 
-/** Brings the pieces of one message to a document. When it rejects, the document has received none of them. */
-export async function sendParcel(session: Session, uniqueContextId: string, folder: string, pieces: string[]) {
+/** Brings a message to a document, as one piece. When it rejects, the document has not received it. */
+export async function sendParcel(session: Session, uniqueContextId: string, folder: string, text: string) {
   const [path, secret, iv] = [join(folder, randomUUID()), randomBytes(32), randomBytes(12)]
   const { objectId } = (await session.send('Runtime.evaluate', { uniqueContextId, expression: NEW_INPUT })).result
   if (!objectId) throw new Error('the page made no file input')
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 })
-    await writeFile(path, seal(pieces, secret, iv), { mode: 0o600 })
+    await writeFile(path, seal(text, secret, iv), { mode: 0o600 })
     await session.send('DOM.setFileInputFiles', { objectId, files: [path] })
     const { exceptionDetails } = await session.send('Runtime.callFunctionOn', {
       objectId,

@@ -19,7 +19,7 @@ export function preload(settings: PageSettings): PageHost | undefined {
   if (!binding || window !== top || !isOwnPage) return undefined
 
   const tell = (message: PageMessage) => {
-    for (const piece of toPieces(message)) binding(piece)
+    for (const piece of toPieces(JSON.stringify(message))) binding(piece)
   }
   guardKeys(settings.chords, (chord) => tell({ kind: 'key', chord }))
   behaveAsWindow(settings, tell)

@@ -71,6 +71,8 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
         return await core.readInTurn((db): AnswerOf<'loadWorkspace'> => {
           if (canWrite(db)) core.writePublications(db)
           const stored = readWorkspaceSnapshot(db, { coldChapterBodies, skipsDamage: db.readonly })
+          // The connection would keep the library's pages in its cache, beside the records.
+          db.pragma('shrink_memory')
           const payload = core.steps.filterLoaded(db, stored)
           if (canWrite(db) && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db, stored)
           const { partial, projectId } = asRecord(request)
