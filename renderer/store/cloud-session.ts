@@ -6,7 +6,7 @@ import { shallowRef } from 'vue'
 
 const SIGN_IN_REJECTED = /登录状态已失效|服务端已拒绝当前设备令牌|请重新登录|登录令牌.*失效/s
 
-export const isSignInRejected = (failure: string): boolean => SIGN_IN_REJECTED.test(failure)
+export const isSignInRejected = (failure: string | null): boolean => SIGN_IN_REJECTED.test(failure ?? '')
 
 export const sharedCloudSession = shallowRef<PublicSession | null>(null)
 export const sharedCloudSessionLoadedAt = shallowRef(0)

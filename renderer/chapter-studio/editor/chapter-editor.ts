@@ -87,7 +87,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
   const parked = new Map<DocumentKey, { html: string; state: EditorState }>()
   const reports = createContentReports(sendReport)
 
-  const editor = new Editor({
+  const editor: Editor = new Editor({
     extensions: [
       ...manuscriptExtensions,
       EditorSearchExtension,
