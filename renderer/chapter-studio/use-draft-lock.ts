@@ -1,6 +1,6 @@
+import { useUnitWords } from '@renderer/store/use-unit-words'
 import { useMessage } from 'naive-ui'
 import { useFirstDraftLock } from './first-draft/lock'
-import { useUnitWords } from './use-unit-words'
 
 /** The first-draft lock as the page's controls meet it. */
 export function useDraftLock() {

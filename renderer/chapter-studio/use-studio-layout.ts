@@ -1,5 +1,5 @@
+import { listenWhileShown, whileShown } from '@renderer/platform/while-shown'
 import { computed, ref } from 'vue'
-import { listenWhileShown, whileShown } from './while-shown'
 
 export const NARROW_BELOW = 1200
 const LIST_WIDTH = 256

@@ -1,10 +1,10 @@
 import type { AssetLibraryRow } from '@renderer/assets/library/rows'
 import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
+import { APPEARANCE_KIND_LABELS, ASSET_KIND_LABELS } from '@shared/characters/labels'
 import { characterTagLabels } from '@shared/characters/tags'
 import type { CharacterAppearanceVariant, CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { uniqueTrimmedList } from '@shared/values'
-import { APPEARANCE_KIND_LABELS, ASSET_KIND_LABELS } from './labels'
 
 export function characterSearchTexts(character: CharacterRecord): string[] {
   const { name, role, description, appearanceDescription, assetCode, englishName, firstSeenTitle } = character

@@ -1,7 +1,7 @@
 import { saveFirst } from '@renderer/archives/save-first'
 import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
-import { getProductBrand } from '@renderer/shell/brand'
+import { getProductBrand } from '@renderer/platform/brand'
 import { useAppStore } from '@renderer/store'
 import {
   findSyncOverview,

@@ -1,7 +1,7 @@
-import { resolveAssetImage } from '@renderer/images/asset-image-cache'
 import { useImageLine } from '@renderer/images/image-line'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { resolveAssetImage } from '@renderer/store/images/asset-image-cache'
 import type { CoverWorkbenchHistoryItem } from '@shared/projects/types'
 import { errorMessage } from '@shared/values'
 import { computed, ref, shallowRef } from 'vue'

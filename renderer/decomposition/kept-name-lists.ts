@@ -1,6 +1,7 @@
 // The name lists that the author has edited and not confirmed. A long book's takes more than one sitting.
-import { createKeptList } from '@renderer/platform/kept-list'
+
 import { useAppStore } from '@renderer/store'
+import { createKeptList } from '@renderer/store/kept-list'
 import { withNameIndex } from '@shared/decomposition/registry-edits'
 import { AssetRegistryEntrySchema } from '@shared/decomposition/schemas'
 import type { AssetRegistry } from '@shared/decomposition/types'

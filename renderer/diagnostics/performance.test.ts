@@ -1,7 +1,7 @@
+import { recordRendererPerformance, startRendererPerformanceDiagnostics } from '@renderer/platform/performance'
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
 import type { PlatformApi } from '@shared/channels'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { recordRendererPerformance, startRendererPerformanceDiagnostics } from './performance'
 
 test('timings leave in batches, a failed batch is dropped, and two starts measure once', async () => {
   vi.useFakeTimers()

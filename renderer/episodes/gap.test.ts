@@ -1,9 +1,9 @@
+import { openEpisodeAssetGap, useEpisodeAssetGap } from '@renderer/extraction/gap'
 import type { AppStore } from '@renderer/store'
 import { pass, useFakeClock } from '@renderer/store/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { expect, it, onTestFinished } from 'vitest'
 import { effectScope } from 'vue'
-import { openEpisodeAssetGap, useEpisodeAssetGap } from './gap'
 
 useFakeClock()
 

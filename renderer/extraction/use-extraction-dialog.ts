@@ -1,4 +1,3 @@
-import type { EpisodeAssetGapRequest } from '@renderer/episodes/gap'
 import { longTextJobs, openLongTextJob, refreshLongTextJobs } from '@renderer/long-text-decomposition/client'
 import { acknowledgedResultId, findConflictingProjectAssetJob } from '@renderer/long-text-decomposition/jobs'
 import { readLongTextProjectChapters } from '@renderer/long-text-decomposition/project-chapters'
@@ -8,6 +7,7 @@ import type { AssetExtractionMode, ExtractionChapter } from '@shared/extraction/
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
+import type { EpisodeAssetGapRequest } from './gap'
 import { unifiedAssetExtractionEnabled } from './handle'
 import { OccupiedError } from './job-start'
 import { type AssetExtraction, pendingChapters } from './use-asset-extraction'

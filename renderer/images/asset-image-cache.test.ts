@@ -1,9 +1,3 @@
-import { installFakeBridge } from '@renderer/testing/fake-bridge'
-import { deferred } from '@shared/async/waits'
-import type { PlatformApi } from '@shared/channels'
-import type { AssetImageRead } from '@shared/images/types'
-import { waitFor } from '@tests/waits'
-import { afterEach, expect, test, vi } from 'vitest'
 import {
   clearAssetImageCache,
   getAssetImageResolution,
@@ -13,7 +7,13 @@ import {
   markAssetImageLoadFailed,
   resetAssetImageFailure,
   resolveAssetImage,
-} from './asset-image-cache'
+} from '@renderer/store/images/asset-image-cache'
+import { installFakeBridge } from '@renderer/testing/fake-bridge'
+import { deferred } from '@shared/async/waits'
+import type { PlatformApi } from '@shared/channels'
+import type { AssetImageRead } from '@shared/images/types'
+import { waitFor } from '@tests/waits'
+import { afterEach, expect, test, vi } from 'vitest'
 
 const pathOf = (name: string | number) => `assets/projects/p1/covers/${name}.png`
 const A = pathOf('a')

@@ -1,7 +1,4 @@
 import { useAppStore } from '@renderer/store'
-import type { AssetImageVariant } from '@shared/images/types'
-import { isImageCover } from '@shared/projects/cover-display'
-import { computed, onScopeDispose, onWatcherCleanup, ref, shallowRef, watch } from 'vue'
 import {
   type AssetImageResolution,
   clearAssetImageCache,
@@ -11,7 +8,10 @@ import {
   requiresVerifiedRead,
   resetAssetImageFailure,
   resolveAssetImage,
-} from './asset-image-cache'
+} from '@renderer/store/images/asset-image-cache'
+import type { AssetImageVariant } from '@shared/images/types'
+import { isImageCover } from '@shared/projects/cover-display'
+import { computed, onScopeDispose, onWatcherCleanup, ref, shallowRef, watch } from 'vue'
 
 /**
  * One stored image for one view. The view keeps what it shows, also when the cache lets it go.

@@ -1,5 +1,5 @@
 // A job's units and attempts, as the rows of its panel.
-import { formatElapsed } from '@renderer/ai/elapsed'
+import { formatElapsed } from '@renderer/platform/elapsed'
 import type {
   LongTextAttemptRecord,
   LongTextJobSummary,

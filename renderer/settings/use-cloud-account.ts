@@ -1,5 +1,5 @@
 import { platformApi } from '@renderer/platform/api'
-import { getProductBrand } from '@renderer/shell/brand'
+import { getProductBrand } from '@renderer/platform/brand'
 import { useAppStore } from '@renderer/store'
 import { loadWorkspaceCloudProjectPreviews, readCloudSyncOverview } from '@renderer/store/cloud-projects'
 import {

@@ -1,5 +1,5 @@
-import { type ChapterAddress, readStoredBody, writeChapterBody } from '@renderer/chapter-studio/write-body'
 import type { AppStore } from '@renderer/store'
+import { type ChapterAddress, readStoredBody, writeChapterBody } from '@renderer/store/write-body'
 import { delay } from '@shared/async/waits'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'

@@ -1,8 +1,8 @@
 // Turns an episode's screenplay into a director script, which replaces the episode's text.
 import { isAiCanceled, streamAi } from '@renderer/ai/client'
 import { trackAi } from '@renderer/ai/tracked'
-import type { ChapterAddress } from '@renderer/chapter-studio/write-body'
 import type { AppStore } from '@renderer/store'
+import type { ChapterAddress } from '@renderer/store/write-body'
 import type { DirectorScriptContext } from '@shared/ai/tasks/storyboard'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'

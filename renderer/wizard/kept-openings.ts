@@ -1,5 +1,5 @@
 // The drafts of a collaborative opening were paid for, so they are kept until a project is made of them.
-import { createKeptList } from '@renderer/platform/kept-list'
+import { createKeptList } from '@renderer/store/kept-list'
 import { openingFlowTypeOf } from '@shared/opening/flows'
 import { readOpeningStageDraft } from '@shared/opening/stage-draft'
 import { asRecord, asText, choice, recordList, type UnknownRecord } from '@shared/values'

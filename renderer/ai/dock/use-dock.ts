@@ -1,10 +1,10 @@
 import { controlLongTextJob, longTextJobs } from '@renderer/long-text-decomposition/client'
 import { accessOf } from '@renderer/long-text-decomposition/jobs'
+import { useClock } from '@renderer/platform/elapsed'
 import { useAppStore } from '@renderer/store'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, reactive, ref, watch } from 'vue'
-import { useClock } from '../elapsed'
 import { type DockEntry, dockEntries } from './entries'
 
 export function useDock() {

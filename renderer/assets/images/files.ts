@@ -1,6 +1,7 @@
 // Images that leave the studio as files.
-import { resolveAssetImage } from '@renderer/images/asset-image-cache'
+
 import { platformApi } from '@renderer/platform/api'
+import { resolveAssetImage } from '@renderer/store/images/asset-image-cache'
 import { assetImagesOf } from '@shared/assets/kinds'
 import { errorMessage } from '@shared/values'
 import type { AssetKit } from '../kit'

@@ -1,7 +1,7 @@
 import type { AppStore } from '@renderer/store'
+import { writeChapterBody } from '@renderer/store/write-body'
 import { serializePlainTextToHtml, withoutIndents, withoutParagraphGaps } from '@shared/text/editor-html'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
-import { writeChapterBody } from '../write-body'
 import { type DraftTarget, missingTargetError, unitLabel } from './target'
 
 const comparable = (html = '') => html.replaceAll('\r\n', '\n').trim()

@@ -1,6 +1,7 @@
 // The formal text that a team shares, as the studio shows it for the open chapter.
 import { saveFirst } from '@renderer/archives/save-first'
 import { platformApi } from '@renderer/platform/api'
+import { whileShown } from '@renderer/platform/while-shown'
 import { useAppStore } from '@renderer/store'
 import { findSyncOverview } from '@renderer/store/cloud-projects'
 import type { CanonicalChapterSyncStatus } from '@shared/cloud-sync/chapter-status'
@@ -8,7 +9,6 @@ import type { CloudWorkspaceConflict } from '@shared/cloud-sync/conflicts'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, ref, shallowRef, watch } from 'vue'
-import { whileShown } from '../while-shown'
 
 export type ConflictResolution = 'remote' | 'local' | 'copy'
 

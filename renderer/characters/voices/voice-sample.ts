@@ -1,10 +1,10 @@
 // What a generated voice says, and how it is described to the voice model.
 import type { AppStore } from '@renderer/store'
+import { characterAgeProfileLabel } from '@shared/characters/labels'
 import type { CharacterRecord } from '@shared/characters/types'
 import { CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS, formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueTrimmedList } from '@shared/values'
-import { characterAgeProfileLabel } from '../labels'
 
 export const DEFAULT_SAMPLE_LINE = '你好，我已经准备好了。'
 const SEARCHED_CHAPTERS = 3

@@ -1,5 +1,5 @@
-import { useClock } from '@renderer/ai/elapsed'
 import { useConfirm } from '@renderer/design/confirm'
+import { useClock } from '@renderer/platform/elapsed'
 import { useAppStore } from '@renderer/store'
 import type {
   LongTextAttemptDiagnostic,

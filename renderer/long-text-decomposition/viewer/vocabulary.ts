@@ -1,5 +1,5 @@
 // The members of reading cards, registries and integration results, in the author's words.
-import { APPEARANCE_KIND_LABELS, ASSET_KIND_LABELS, LIFE_STAGE_LABELS } from '@renderer/characters/labels'
+import { APPEARANCE_KIND_LABELS, ASSET_KIND_LABELS, LIFE_STAGE_LABELS } from '@shared/characters/labels'
 
 /** Bookkeeping, and what the viewer shows in a part of its own. */
 export const INTERNAL_KEYS = new Set(

@@ -1,4 +1,3 @@
-import { formatSceneImageGenerationError } from '@renderer/images/scene-image-error'
 import { getPlatformBridgeOrNull } from '@renderer/platform/api'
 import { assetKindOf } from '@shared/assets/kinds'
 import type { WorkspaceImageTaskEvent } from '@shared/assets/requests'
@@ -9,6 +8,7 @@ import { onScopeDispose, watch } from 'vue'
 import type { AiTasks } from '../ai-tasks'
 import type { StoreCore } from '../core'
 import type { EntityImages } from './entity-images'
+import { formatSceneImageGenerationError } from './scene-image-error'
 
 const RECOVERY_INTERVAL_MS = 5 * 60_000
 

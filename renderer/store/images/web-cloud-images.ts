@@ -1,4 +1,3 @@
-import { clearAssetImageCache } from '@renderer/images/asset-image-cache'
 import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { subscribeWebAssetInvalidations } from '@renderer/platform/web-assets'
 import { createWebAssetLibraryReader, type PublishedAssetLibrary } from '@shared/images/asset-library-reader'
@@ -8,6 +7,7 @@ import { asRecord, errorMessage } from '@shared/values'
 import { computed, onWatcherCleanup, shallowRef, watch } from 'vue'
 import { sharedCloudSession } from '../cloud-session'
 import type { StoreCore } from '../core'
+import { clearAssetImageCache } from './asset-image-cache'
 
 /** In a browser: the library of pictures that the open work's team has, and which of them the open episode refers to. */
 export function createWebCloudImages({ state, workspaces, revision, resets }: StoreCore) {

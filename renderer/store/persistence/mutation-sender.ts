@@ -1,4 +1,4 @@
-import { measureMutationFlush } from '@renderer/diagnostics/mutation-flush'
+import { measureMutationFlush } from '@renderer/platform/mutation-flush'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { chapterFieldsOf } from '@shared/mutations/apply'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'

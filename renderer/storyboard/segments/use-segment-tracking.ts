@@ -1,4 +1,4 @@
-import { scrollToTop } from '@renderer/chapter-studio/pane/scrolling'
+import { scrollToTop } from '@renderer/design/scrolling'
 import type { EditorView } from '@tiptap/pm/view'
 import { onBeforeUnmount, onMounted } from 'vue'
 import { createHeadingFlash, headingElement, type StoryboardHeading, storyboardHeadings } from './headings'

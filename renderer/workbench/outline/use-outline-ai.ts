@@ -1,10 +1,10 @@
 import { isAiCanceled } from '@renderer/ai/client'
+import { useProject } from '@renderer/store/use-project'
 import type { OutlineVolume } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed } from 'vue'
-import { useProject } from '../use-project'
 import {
   type Expansion,
   expandOutline,

@@ -1,5 +1,5 @@
+import { useProject } from '@renderer/store/use-project'
 import { computed, nextTick, type Ref, ref, shallowReactive, watch } from 'vue'
-import { useProject } from '../use-project'
 import { itemsOfVolume, linkChapters, linkedChapterLabel } from './outline-rules'
 
 /** The outline as rows: which are folded away, which is chosen, and their reordering. */

@@ -1,8 +1,8 @@
 import { useConfirm } from '@renderer/design/confirm'
+import { useProject } from '@renderer/store/use-project'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { type DropdownOption, useMessage } from 'naive-ui'
 import { shallowReactive } from 'vue'
-import { useProject } from '../use-project'
 import { linkChapters } from './outline-rules'
 
 interface MenuEntry {

@@ -1,7 +1,7 @@
+import { useProject } from '@renderer/store/use-project'
 import { normalizeQuery } from '@shared/text/search'
 import { computed, type Ref } from 'vue'
 import { useChapterTexts } from '../chapter-texts'
-import { useProject } from '../use-project'
 import { pickQuickEntries, type QuickEntry } from './overview-content'
 
 /** The overview's short list. It reads the texts of the chapters that it shows, and all of them for a search. */

@@ -1,6 +1,6 @@
+import { hasDesktopBridge } from '@renderer/platform/api'
 import { sharedCloudSession } from '@renderer/store/cloud-session'
 import { errorMessage, parseJson, recordList, type UnknownRecord } from '@shared/values'
-import { hasDesktopBridge } from './api'
 
 /**
  * Unfinished work that must outlast its page, a reload and a quit, but is no part of the workspace yet.
