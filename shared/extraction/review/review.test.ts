@@ -142,6 +142,20 @@ describe('characters', () => {
     ])
   })
 
+  it('takes as the source of a look the chapter that holds the passage, of several with one title', () => {
+    const snippets = ['她换上墨绿制服。', '书里没有的话。']
+    const evidence = snippets.map((snippet) => ({ chapterTitle: '第一章', snippet }))
+    const draft = {
+      ...{ projectId: 'p1', runId: 'r', processedChapters: [] },
+      candidates: mergeExtractedCharacters([found('林晚')], []),
+      appearances: mergeExtractedAppearances([aFoundAppearance('林晚', '制服', { evidence })]),
+    }
+    const texts = ['潮水退了。', '天亮时，她换上\n墨绿制服。', '船走了。']
+    const chapters = texts.map((text, at) => ({ id: `c${at}`, title: '第一章', text }))
+    const [lin] = writeReviewedCharacters(draft, { characters: [], chapters }).characters
+    expect(lin?.appearanceVariants.at(-1)?.sourceChapterIds).toEqual(['c1'])
+  })
+
   it('joins two dossiers section by section', () => {
     const [one, other] = [
       { role: '邮差', ability: '识路' },
