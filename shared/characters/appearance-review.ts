@@ -20,6 +20,14 @@ export function hasCompleteAppearance(record: { appearanceDescription?: string }
   return reviewCharacterBaseAppearanceCompleteness(record).length === 0
 }
 
+/** The author's own words with an answer behind them. Clauses that only hold a place give way to it. */
+export function completedAppearance(own: string, answer: string): string {
+  const clauses = own.match(/[^，,；;。\n]+[，,；;。\n]*/g) ?? []
+  const words = clauses.filter((clause) => !PLACEHOLDER.test(clause)).join('')
+  const kept = words.trim().replace(/[，,；;]$/, '。')
+  return !kept || answer.includes(kept) ? answer : `${kept}\n${answer}`
+}
+
 /** Any mode but "all" takes only those who lack a usable appearance text or a picture. */
 export function resolveCharacterBatchTargetIds(characters: readonly CharacterRecord[], mode: string): string[] {
   return characters
