@@ -36,6 +36,7 @@ function orderOf(
       sceneFamily: input.family,
       sceneFamilyRole: scene.familyRole,
       sceneAssetState: normalizeSceneAssetStateForPrompt(scene.assetState),
+      sceneFacts: scene.sceneFacts,
       sceneTags: scene.tags,
       chapterTitles: scene.chapterTitles,
       currentVisualDescription: scene.visualDescription,
