@@ -52,10 +52,11 @@ function formatUsedKnowledgeNotice({ usedKnowledge }: AiRunMeta): string {
   return names.length > 0 ? `本次使用知识来源：${names.join('、')}` : ''
 }
 
-async function planChapter({ run, stream }: Session): Promise<void> {
-  const memo = (await stream('memo')).result?.memo
-  if (!memo) throw stageFailure(run)
-  run.memo = memo
+async function planChapter({ run, stream, notes }: Session): Promise<void> {
+  const { result } = await stream('memo')
+  if (!result?.memo) throw stageFailure(run)
+  run.memo = result.memo
+  if (result.truncated) notes.push('写作备忘没有写完，请核对其中的红线和要兑现的内容')
 }
 
 async function writeDraft({ run, stream, write, notes }: Session): Promise<AiRunMeta> {
