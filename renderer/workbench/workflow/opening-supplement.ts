@@ -1,5 +1,6 @@
 // One request that reads all a project holds and fills in what is missing.
 import { requestAi } from '@renderer/ai/client'
+import { castBriefFor } from '@renderer/ai/context/cast'
 import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import { trackAi } from '@renderer/ai/tracked'
@@ -56,7 +57,7 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
     workflowDocuments: pickFields(volume?.workflowDocuments ?? [], 'key', 'content'),
     worldviewEntries: pickFields(store.worldviewEntries, 'type', 'title', 'content'),
     worldviewTitles: store.worldviewEntries.map(({ title }) => title),
-    characters: pickFields(store.characters, 'name', 'role', 'description'),
+    characters: castBriefFor(store.characters),
     characterRelationships: store.characterRelationships.map(
       ({ fromCharacterId, toCharacterId, type, description, intensity }) => ({
         fromName: nameOf(fromCharacterId),
