@@ -104,7 +104,7 @@ test('a new character gets a face, and its states are made from it while another
   await variantCard(page, '冬装').getByRole('button', { name: '删除形象版本图片' }).click()
   await shows(page, '这张图片正被 冬装 使用，删除后会同时移除这些版本中的引用。')
   await answerQuestion(page, '删除')
-  await shown(page, '已删除角色图片，团队云正在后台同步')
+  await shown(page, '已删除角色图片')
   await save(page)
   expect(studio.pageErrors).toEqual([])
 

@@ -28,10 +28,10 @@ export function completedAppearance(own: string, answer: string): string {
   return !kept || answer.includes(kept) ? answer : `${kept}\n${answer}`
 }
 
-/** Any mode but "all" takes only those who lack a usable appearance text or a picture. */
+/** Nobody whom the author wants no pictures of, such as a narrator. Any mode but "all" takes only those who lack a usable appearance text or a picture. */
 export function resolveCharacterBatchTargetIds(characters: readonly CharacterRecord[], mode: string): string[] {
   return characters
-    .filter(({ id, name }) => id.trim() && name.trim())
+    .filter(({ id, name, assetEligible }) => id.trim() && name.trim() && assetEligible)
     .filter((record) => mode === 'all' || record.characterImages.length === 0 || !hasCompleteAppearance(record))
     .map(({ id }) => id)
 }
