@@ -1,4 +1,5 @@
 import { BookOpenText, Fingerprint, ListTree, RotateCw } from '@lucide/vue'
+import { useConfirm } from '@renderer/design/confirm'
 import { hasLongTextService } from '@renderer/long-text-decomposition/client'
 import { isLongTextJobActive } from '@renderer/long-text-decomposition/jobs'
 import { useMessage } from 'naive-ui'
@@ -10,13 +11,14 @@ import { handleStyleFingerprintExtract } from './style-fingerprint'
 
 export function useDeconstructionActions(): AssetAction[] {
   const messages = useMessage()
+  const confirm = useConfirm()
   return [
     {
       label: '拆情节',
       icon: ListTree,
       isShown: (asset) => !asset.isEpisodeOutline,
       isBusy: ({ id }) => isAssetBusy('plot', id),
-      run: (asset) => handlePlotDeconstruct(asset, messages),
+      run: (asset) => handlePlotDeconstruct(asset, messages, confirm),
     },
     {
       label: '提取风格指纹',
