@@ -138,7 +138,7 @@ test('a work gets its fingerprint, and a run that saves nothing of use has faile
     [{ title: '设定', sourceType: 'canon-fact', content: '不属于参考作品' }],
     [{ title: '《官船》｜风格指纹：语言', sourceType: 'reference-style-profile', content: '短句。' }],
   ]
-  const { store, toasts, messages, confirm, asset } = await open(
+  const { store, toasts, messages, asset } = await open(
     { generateAi: async () => ({ success: true, result: { content: '' }, meta: meta(drafts.shift()) }) },
     { importedOnly: true },
   )
@@ -170,7 +170,10 @@ test.each([
     success: true,
     result: answers[command.operation]!(command),
   })
-  const { store, toasts, messages, confirm, asset } = await open({ longTextDecomposition } as Partial<PlatformApi>, metadata)
+  const { store, toasts, messages, asset } = await open(
+    { longTextDecomposition } as Partial<PlatformApi>,
+    metadata,
+  )
   await handleAiDeepAnalyze(asset(), messages)
   expect(toasts).toEqual([])
   expect(started.map(({ projectId }) => projectId)).toEqual(startedIn ? [startedIn] : [])
