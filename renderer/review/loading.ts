@@ -33,7 +33,7 @@ export function createLoading({ store, state, sessions, reports }: ReviewParts) 
     const live = batchId ? await reports.open({ projectId, batchId }) : undefined
     if (!isNewest()) return
     reports.show(live)
-    void reports.offerResume(projectId)
+    await reports.offerResume(projectId)
   }
 
   /** Takes the marks out of the text. A run goes on. */

@@ -40,7 +40,7 @@ export function useReviewEntries() {
     if (review.error) message.error(review.error)
     // A run that has not finished this episode has left no review, but can be continued.
     // After a failure the rail offers another attempt and a new review.
-    if (review.session || review.batchReport || review.error) rail.open(REVIEW_TAB)
+    if (review.session || review.batchReport || review.resumeStatus || review.error) rail.open(REVIEW_TAB)
     else if (!review.running) review.isSetupShown = true
   }
 
