@@ -100,7 +100,7 @@ test('what an episode has borrowed goes along, and the works that a fusion board
             ...chapter!,
             assetAssociationOverrides: {
               ...chapter!.assetAssociationOverrides,
-              temporaryImages: [{ id: 't', name: '客人', path: borrowed }],
+              temporaryImages: [{ id: 't', name: '客人', path: borrowed, createdAt: '' }],
             },
           },
         ],

@@ -170,10 +170,7 @@ test.each([
     success: true,
     result: answers[command.operation]!(command),
   })
-  const { store, toasts, messages, asset } = await open(
-    { longTextDecomposition } as Partial<PlatformApi>,
-    metadata,
-  )
+  const { store, toasts, messages, asset } = await open({ longTextDecomposition } as Partial<PlatformApi>, metadata)
   await handleAiDeepAnalyze(asset(), messages)
   expect(toasts).toEqual([])
   expect(started.map(({ projectId }) => projectId)).toEqual(startedIn ? [startedIn] : [])
