@@ -162,7 +162,7 @@ test('later reviews end no stopped deep one, and replace no open card of any epi
   await studio.reload()
   await openChapter(studio, 'c2')
   await button(page, '审阅').click()
-  await shown(page, '有一次深度审阅没有审完。可从本地继续：已保存 5 个范围专项')
+  await shows(page, '有一次深度审阅没有审完。可从本地继续：已保存 5 个范围专项')
   const sent = requests(studio).length
   await button(page, '继续未完成审阅').click()
   await shows(page, '没有审完的分集还有')

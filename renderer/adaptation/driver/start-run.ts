@@ -7,6 +7,7 @@ import { nowIso, uniqueId } from '@shared/values'
 import { withStageStates } from '../steps/stage-states'
 import { numberChaptersForRun } from './background/chapter-positions'
 import { jobTitle } from './background/job-request'
+import { createProjectFor } from './fusion-entry'
 import type { AdaptationSession } from './session'
 
 const EPISODE_COUNT = 80
@@ -61,10 +62,18 @@ async function beginRun(session: AdaptationSession, projectId: string, leadName:
   return withStageStates(run, { lead: 'confirmed', stages: 'running' })
 }
 
+/** The fusion studio fills it later. The author stays here. */
+function makeFirstProject({ store, referenceWorkId, referenceWork }: AdaptationSession): void {
+  const sourceTitle = referenceWork.value?.title || '参考作品'
+  createProjectFor(store, { sourceTitle, referenceWorkId, targetEpisodeCount: EPISODE_COUNT })
+  store.showView('deconstruction-adaptation')
+}
+
 /** The open run gives way only when the new one exists. */
 export async function startRun(session: AdaptationSession, leadName: string): Promise<void> {
   const { store, run, error, isWorking, sourceStale } = session
   const name = leadName.trim()
+  if (name && store.projects.length === 0) makeFirstProject(session)
   const projectId = store.selectedProjectId
   error.value = ''
   if (!name) error.value = '请先输入主角名字。'
