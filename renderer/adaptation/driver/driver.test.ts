@@ -130,7 +130,9 @@ test('a run begins with a name and a project, and takes in what its job brought 
 })
 
 test('an author without a project gets one, and the cards go into that', async () => {
-  const { store, visit, end } = await open()
+  const { store, visit, end } = await open(undefined, {
+    deleteLocalProject: async () => ({ success: true, pendingSessionCleanup: false }),
+  })
   for (const { id } of [...store.projects]) await store.deleteProject(id)
   const { driver } = visit()
   await driver.load()
