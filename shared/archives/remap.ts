@@ -2,7 +2,12 @@
 import { isManagedImagePath } from '@shared/images/references'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
-import { assetFolderOwner, assetPathMove, createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/projects/copy-remap'
+import {
+  assetFolderOwner,
+  assetPathMove,
+  createWorkspaceEntityIdMap,
+  remapWorkspaceEntityIds,
+} from '@shared/projects/copy-remap'
 import {
   listAssetPaths,
   remapProjectAssetPathsInSummary,
