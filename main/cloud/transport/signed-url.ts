@@ -9,7 +9,8 @@ import { isStreamBody, type Transport } from './request'
 function signedAddress(address: string, cloudUrl: string): string {
   const url = new URL(reachableMediaUrl(address, cloudUrl))
   const isOwn = cloudUrl !== '' && url.origin === new URL(cloudUrl).origin
-  if (!isOwn && (url.protocol !== 'https:' || isLoopbackUrl(url.href))) throw new Error('云端给出的资源地址不安全，已拒绝')
+  if (!isOwn && (url.protocol !== 'https:' || isLoopbackUrl(url.href)))
+    throw new Error('云端给出的资源地址不安全，已拒绝')
   return url.href
 }
 
