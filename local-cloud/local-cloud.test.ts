@@ -161,7 +161,7 @@ describe.each([
   test("tells of the model server's failures, without its key and without ending the session", async () => {
     const { url } = await startToolCallingServer()
     const wrongKey = await start({ upstream: { url, key: 'private' } })
-    await expect(wrongKey.ask()).rejects.toThrow('（403）：模型服务返回 401：unknown: [REDACTED]')
+    await expect(wrongKey.ask()).rejects.toThrow('（模型服务返回 401：unknown: [REDACTED]）')
     const broken = await start({ upstream: { url, key: 'key', model: 'breaks-off' } })
     await expect(broken.ask()).rejects.toThrow()
   })

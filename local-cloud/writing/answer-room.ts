@@ -1,32 +1,49 @@
-// The studio's output caps measure the answer. A model that thinks first spends the same tokens on its thoughts.
+// The studio's output caps measure the answer. A model that thinks first spends the same tokens on its thoughts, and an
+// edit carries its text in a tool call.
 import { finiteNumber, type UnknownRecord } from '@shared/values'
 import { addUsage, type Piece, type Pieces, type Usage } from './completion'
 
-const THINKING_TOKENS = 8192
+const EXTRA_TOKENS = 8192
 
 type Ask = (request: UnknownRecord) => Promise<Pieces>
+
+interface Attempt {
+  request: UnknownRecord
+  /** What this attempt had beyond the studio's cap, in tokens. */
+  room: number
+  askAgain?: () => Promise<Pieces>
+  spent?: Usage
+}
 
 const showsThinking = (piece: Piece) =>
   piece.kind === 'reasoning' || (piece.kind === 'end' && Boolean(piece.usage?.reasoningTokens))
 
-/** Learns which models think and raises their caps. A first answer that was all thought is asked for again. */
-export function createThinkingRoom() {
-  const thinkers = new Set<unknown>()
+/**
+ * Learns which models think and which write long edits, and raises their caps. An answer that was all thought, or that
+ * was cut inside a tool call, is asked for once more, with `limit` tokens.
+ */
+export function createAnswerRoom(limit: number) {
+  const forThoughts = new Map<unknown, number>()
+  const writeLongEdits = new Set<unknown>()
 
-  async function* follow(
-    request: UnknownRecord,
-    pieces: Pieces,
-    askAgain?: () => Promise<Pieces>,
-    spent?: Usage,
-  ): AsyncGenerator<Piece> {
+  async function* follow(pieces: Pieces, { request, room, askAgain, spent }: Attempt): AsyncGenerator<Piece> {
+    const { model } = request
     let hasAnswered = false
     for await (const piece of pieces) {
-      if (showsThinking(piece)) thinkers.add(request.model)
+      if (showsThinking(piece) && !forThoughts.has(model)) forThoughts.set(model, EXTRA_TOKENS)
       if (piece.kind !== 'end') {
         hasAnswered ||= piece.kind === 'tool-call' || (piece.kind === 'text' && piece.delta.trim() !== '')
         yield piece
-      } else if (askAgain && !hasAnswered && piece.finishReason === 'length' && thinkers.has(request.model)) {
-        yield* follow(request, await askAgain(), undefined, piece.usage)
+        continue
+      }
+      const isAllThought = piece.finishReason === 'length' && !hasAnswered && forThoughts.has(model)
+      if (isAllThought && room) forThoughts.set(model, limit)
+      if (piece.cutsCall) writeLongEdits.add(model)
+      if (askAgain && (isAllThought || piece.cutsCall)) {
+        yield* follow(await askAgain(), { request, room, spent: piece.usage })
+      } else if (piece.cutsCall) {
+        // The studio would see a broken call and let the model try, and bill, again and again.
+        throw new Error('回答太长，在模型的输出上限处被截断，可在 .env 中调高 PLOTVANE_MODEL_MAX_TOKENS')
       } else {
         yield { ...piece, usage: addUsage(spent, piece.usage) }
       }
@@ -34,10 +51,12 @@ export function createThinkingRoom() {
   }
 
   return async function askWithRoom(request: UnknownRecord, ask: Ask): Promise<Pieces> {
+    const { model, tools } = request
     const cap = finiteNumber(request.max_tokens)
-    if (!cap) return follow(request, await ask(request))
-    const askRoomily = () => ask({ ...request, max_tokens: cap + THINKING_TOKENS })
-    if (thinkers.has(request.model)) return follow(request, await askRoomily())
-    return follow(request, await ask(request), askRoomily)
+    const room = forThoughts.get(model) ?? (tools && writeLongEdits.has(model) ? EXTRA_TOKENS : 0)
+    const most = Math.max(limit, cap ?? 0)
+    const first = cap && Math.min(cap + room, most)
+    const askAgain = first === most ? undefined : () => ask({ ...request, max_tokens: most })
+    return follow(await ask({ ...request, max_tokens: first }), { request, room, askAgain })
   }
 }
