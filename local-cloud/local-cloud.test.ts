@@ -226,3 +226,10 @@ test('a large upload flows to its route, and one that is too large is told so', 
   expect(Math.max(...sizes)).toBeLessThan(2 ** 20)
   expect(await send('/narrow', 2 ** 21)).toEqual([413, '{"error":{"message":"请求内容过大"},"message":"请求内容过大"}'])
 })
+
+test('models at addresses that may not be asked keep the cloud from nothing else', async () => {
+  const model = { url: 'http://192.168.1.20/v1', model: 'own' }
+  const models = { upstream: model, imageUpstream: model, speechUpstream: model, videoUpstream: model }
+  const cloud = await startLocalCloud({ ...models, filmUpstream: model })
+  await cloud.stop()
+})

@@ -109,6 +109,14 @@ it.each<[habit: string, server: Server, gets: string | RegExp]>([
   ]),
   ['just falls silent', ends({ tail: '' }), /回答不完整/],
   ['streams as plain text', ends({ contentType: 'text/plain' }), DONE],
+  [
+    'answers in one piece',
+    (_, { deltas, finishReason }) => {
+      const message = typeof deltas[0] === 'string' ? { content: deltas.join('') } : deltas[0]
+      return { status: 200, body: { choices: [{ message, finish_reason: finishReason }] } }
+    },
+    DONE,
+  ],
 
   ['ends thoughts that it never began', says('想</think>\n\n改好了'), DONE],
   ['ends them on a line of its own', says('想\n</think>\n改好了'), DONE],

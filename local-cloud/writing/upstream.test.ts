@@ -43,6 +43,17 @@ describe('an answer', () => {
     expect(await ask().then(({ finishReason }) => finishReason, String)).toMatch(outcome)
   })
 
+  it('that begins in thought without a tag is text at first, and parted once that is known', async () => {
+    const unopened = { deltas: ['想</th', 'ink>正', '文'] }
+    const { ask } = await start(unopened, unopened, { deltas: ['没有多想'] }, { ...unopened, finishReason: 'length' })
+    expect([await ask(), await ask(), await ask(), await ask()]).toMatchObject([
+      { reasoning: '', text: '正文' },
+      { reasoning: '想', text: '正文' },
+      { text: '没有多想' },
+      { reasoning: '', text: '正文' },
+    ])
+  })
+
   it('that was all thought is asked for again with all room; later ones get some at once, and then all', async () => {
     const usage = { prompt_tokens: 10, completion_tokens: 400 }
     const thought = { deltas: [{ reasoning_content: '想' }], finishReason: 'length', usage }
