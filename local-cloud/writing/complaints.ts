@@ -71,7 +71,7 @@ export const refusesTools = (said: string) => TOOLS_REFUSED.test(said)
 
 /** A proxy answers with a page. */
 const quoted = (said: string) =>
-  cutText(said.startsWith('<') ? (/<title>([^<]*)/i.exec(said)?.[1] ?? '') : said, LONGEST_QUOTE, '…')
+  cutText(said.startsWith('<') ? (/<(?:title|h1)>([^<]*)/i.exec(said)?.[1] ?? '') : said, LONGEST_QUOTE, '…')
 
 export function explainComplaint(complaint: Complaint, settings: SettingNames) {
   const { status, said, lacksTools } = complaint
