@@ -72,6 +72,7 @@ const ai = {
   startAiStream: 'own',
   startAiAgentStream: 'own',
   stopAiStream: 'own',
+  answerSkillScript: '/ai',
   spiralBootstrap: 'own',
   cancelSpiralBootstrap: 'own',
   testAiConnection: 'own',

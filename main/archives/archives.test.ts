@@ -227,6 +227,11 @@ test.each<[string, () => Promise<Buffer | string>, string]>([
   ['is of another program', () => anArchive({ 'manifest.json': { ...MANIFEST, app: 'x' } }), '缺少 manifest.json'],
   ['holds broken JSON', () => anArchive({ 'workspace/chapters.json': '[{' }), '已损坏：workspace/chapters.json'],
   ['holds no list where one belongs', () => anArchive({ 'workspace/outline.json': { outlineItems: 1 } }), '已损坏'],
+  [
+    'is blown up',
+    () => anArchive({ 'workspace/chapters.json': `[${' '.repeat(2 ** 26)}]` }),
+    '过大，无法读取：workspace/chapters.json',
+  ],
   ['has a wrong checksum', () => withListed(16, 1), '已损坏：assets/projects/p/misc/b'],
   ['inflates beyond its listed size', () => withListed(24, 10), '已损坏：assets/projects/p/misc/b'],
 ])('an archive that %s changes nothing', async (_, build, error) => {
@@ -269,6 +274,14 @@ test('a hostile archive writes only into its own folder, and replaces no file of
   expect(existsSync(outside)).toBe(false)
   expect((await stored()).referenceWorks).toMatchObject([{ id: 'w1', title: '参考书' }])
   expect(workspace.sceneLocations).toMatchObject([{ name: '旧式场景' }])
+})
+
+test('an archive that names its project by a path puts no file into the folder of another', async () => {
+  const { file, importBook, dataDirectory } = await openLibrary()
+  const others = 'assets/projects/p1/misc/new.png'
+  writeFileSync(file, await anArchive({ 'project.json': { id: '../../x', title: '来客' }, [others]: 'planted' }))
+  await importBook()
+  expect(existsSync(join(dataDirectory, others))).toBe(false)
 })
 
 test('when the backup or the records cannot be written, new files are taken out again and old ones are not replaced', async () => {
