@@ -187,6 +187,7 @@ it.each<[habit: string, server: Server, gets: string | RegExp]>([
   ['takes small requests', refuses('Request too large for model `own`: Limit 6000', undefined, 413), /上下文长度/],
   ['takes three requests a minute', answers(429, { error: 'Rate limit' }, { 'retry-after': '45' }), /等 45 秒/],
   ['answers nothing', answers(200, ''), /回答不完整/],
+  ['says nothing', () => ({ deltas: [''] }), /没有返回正文.*PLOTVANE_MODEL/],
 ])('a server that %s', async (_, server, gets) => {
   const { ask } = await start(server)
   expect(await takeTurn(ask)).toMatch(gets)

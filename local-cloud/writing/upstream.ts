@@ -1,6 +1,6 @@
 import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { withoutSecret } from '@shared/logging/redact'
-import { asRecord, asText, trimmedText, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { trustsHomeNetwork } from '../model-address'
 import { createAnswerRoom } from './answer-room'
 import { readChatAnswer } from './chat-answer'
@@ -14,6 +14,8 @@ import { DEFAULT_MAX_TOKENS, type UpstreamOptions, WRITING_SETTINGS } from './up
 /** A shorter one is the stand-in that a local server asks for, and may well be a word of the story. */
 const SHORTEST_REAL_KEY = 12
 const TOO_SLOW = '等待回答超时，模型较慢时可在设置中调高「AI 任务时限」'
+
+const SAID_NOTHING = '模型没有返回正文，请重试；如果总是这样，请检查 .env 中的 PLOTVANE_MODEL 是不是对话模型'
 
 const tokenCount = (text = '') => (/^[1-9]\d*$/.test(text.trim()) ? Number(text) : undefined)
 
@@ -58,10 +60,16 @@ export function createUpstream(options: UpstreamOptions, settings = WRITING_SETT
     return 'delta' in piece ? { ...piece, delta: withoutSecret(piece.delta, key, SHORTEST_REAL_KEY) } : piece
   }
 
-  async function* read(response: Response, { model }: UnknownRecord): AsyncGenerator<Piece> {
+  async function* read(response: Response, { model, messages }: UnknownRecord): AsyncGenerator<Piece> {
+    // After a tool's result the studio knows how to get an answer from a model that falls silent.
+    let isSilent = recordList(messages).every(({ role }) => role !== 'tool')
     try {
       const pieces = liftThoughts(thoughts.listen(readChatAnswer(response)), model)
-      for await (const piece of pieces) yield withoutEchoedKey(piece)
+      for await (const piece of pieces) {
+        if (isSilent && piece.kind === 'end' && piece.finishReason === 'stop') throw new Error(SAID_NOTHING)
+        isSilent &&= piece.kind === 'pulse'
+        yield withoutEchoedKey(piece)
+      }
     } catch (error) {
       // Whoever has set the time limit words it.
       throw asRecord(error).name === 'AbortError' ? error : line.toRefusal(error)
