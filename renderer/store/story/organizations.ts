@@ -2,7 +2,7 @@ import { toIsoTimestamp, uniqueId } from '@shared/values'
 import type { OrganizationMembership, OrganizationRecord, ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
 import { removeById, renumbered, updateById } from '../core/lists'
-import { creationTimes, type FieldsOf } from './fields'
+import { creationTimes, type EditOptions, editedText, type FieldsOf } from './fields'
 
 export type OrganizationFields = FieldsOf<OrganizationRecord>
 export type MembershipFields = FieldsOf<OrganizationMembership>
@@ -35,13 +35,18 @@ export function createOrganizations({ state, workspaces, persistence, changeProj
     return id
   }
 
-  function updateOrganization(id: string, fields: OrganizationFields, projectId = selectedProjectId.value): void {
+  function updateOrganization(
+    id: string,
+    fields: OrganizationFields,
+    projectId = selectedProjectId.value,
+    options: EditOptions = {},
+  ): void {
     const update = (organization: OrganizationRecord) => ({
       ...organization,
       name: fields.name?.trim() || organization.name,
       type: fields.type?.trim() || organization.type,
       description: fields.description?.trim() || organization.description,
-      motto: fields.motto?.trim() || organization.motto,
+      motto: editedText(fields.motto, organization.motto, options),
       color: fields.color || organization.color,
       updatedAt: toIsoTimestamp(fields.updatedAt),
     })
@@ -85,13 +90,18 @@ export function createMemberships({ state, persistence, changeProject }: StoreCo
     ])
   }
 
-  function updateOrganizationMembership(id: string, fields: MembershipFields, projectId = selectedProjectId.value) {
+  function updateOrganizationMembership(
+    id: string,
+    fields: MembershipFields,
+    projectId = selectedProjectId.value,
+    options: EditOptions = {},
+  ): void {
     const update = (membership: OrganizationMembership) => ({
       ...membership,
       characterId: fields.characterId || membership.characterId,
       organizationId: fields.organizationId || membership.organizationId,
       role: fields.role?.trim() || membership.role,
-      notes: fields.notes?.trim() || membership.notes,
+      notes: editedText(fields.notes, membership.notes, options),
       updatedAt: toIsoTimestamp(fields.updatedAt),
     })
     change(projectId, (held) => updateById(held.organizationMemberships, id, update))

@@ -9,6 +9,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { uniqueId } from '@shared/values'
 import type { StoreCore } from '../core'
 import { moveOnto, removeById, renumbered, resolveVolumeId, updateById } from '../core/lists'
+import { type EditOptions, editedText } from './fields'
 
 export type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>>
 export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
@@ -114,7 +115,12 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
     setItems(projectId, outlineItems.toSpliced(position, 0, ...added), added)
   }
 
-  function updateOutlineItem(itemId: string, fields: OutlineItemFields, projectId = selectedProjectId.value): void {
+  function updateOutlineItem(
+    itemId: string,
+    fields: OutlineItemFields,
+    projectId = selectedProjectId.value,
+    options: EditOptions = {},
+  ): void {
     const items = itemsOf(projectId)
     const held = items.find(({ id }) => id === itemId)
     if (!requireProject(projectId) || !held) return
@@ -125,7 +131,7 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
       volumeId: fields.volumeId || held.volumeId,
       status: fields.status || held.status,
       title: kind === 'novel' ? title : withEpisodeNumber(title, extractShortDramaEpisodeNumber(held.title)),
-      conflict: fields.conflict?.trim() || held.conflict,
+      conflict: editedText(fields.conflict, held.conflict, options),
       summary: fields.summary?.trim() || held.summary,
       wordTarget: normalizeOutlineWordTarget(fields.wordTarget ?? held.wordTarget, kind),
     }
