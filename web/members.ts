@@ -154,6 +154,7 @@ const knowledge = {
   getLocalChapterReviewBatch: 'own',
   getLatestLocalChapterReviewBatch: 'own',
   getLatestLocalDeepChapterReviewBatch: 'own',
+  getUnfinishedLocalDeepChapterReviewBatch: 'own',
   saveLocalChapterReviewBatch: '/reviews',
   getLocalChapterReviewCheckpoint: 'own',
   listLocalChapterReviewCheckpoints: 'own',

@@ -10,6 +10,7 @@ import { openSeededWorkspace } from '@main/workspace/testing'
 import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
 import type { ProjectArchiveModule } from '@shared/archives/modules'
 import type { ArchiveImportRequest } from '@shared/archives/types'
+import { createFusionWorkspaceState } from '@shared/fusion/state'
 import { aChapter, aCharacter, anOutlineItem, aPayload, aVersion, aVolume } from '@shared/testing/builders'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
 import { expect, test, vi } from 'vitest'
@@ -77,6 +78,41 @@ test('another machine gets the same project, with every file', async () => {
   const files = target.files()
   expect(Object.values(files).sort()).toEqual(Object.values(BOOK_FILES).sort())
   expect(files[copy.workspace.characters[0]!.voiceReference!.audioPath]).toBe('voice')
+})
+
+test('what an episode has borrowed goes along, and the works that a fusion board is built on', async () => {
+  const borrowed = 'assets/projects/p9/characters/guest/1.png'
+  const { workspaces, ...book } = aFullBook(1)
+  const [chapter] = workspaces.p1!.chapters
+  const board = createFusionWorkspaceState({
+    ...{ projectKind: 'short-drama', targetEpisodeCount: 10, targetPlatform: '', dramaMode: 'domestic' },
+    selectedReferenceWorkIds: ['w1'],
+  })
+  const payload: WorkspacePayload = {
+    ...book,
+    projects: book.projects.map((project) => ({ ...project, selectedReferenceWorkIds: [] })),
+    workspaces: {
+      p1: {
+        ...workspaces.p1!,
+        fusionWorkspace: board,
+        chapters: [
+          {
+            ...chapter!,
+            assetAssociationOverrides: {
+              ...chapter!.assetAssociationOverrides,
+              temporaryImages: [{ id: 't', name: '客人', path: borrowed, createdAt: '' }],
+            },
+          },
+        ],
+      },
+    },
+  }
+  const source = await openLibrary(payload, { ...BOOK_FILES, [borrowed]: 'guest' })
+  await source.exportBook()
+  const target = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
+  await target.importBook({ filePath: source.file })
+  expect(Object.values(target.files())).toEqual(expect.arrayContaining(['guest', 'reference text']))
+  expect((await target.stored()).referenceWorks).toMatchObject([{ id: 'w1' }])
 })
 
 test('on its own machine a copy takes nothing from the original, and doubles nothing of the library', async () => {
