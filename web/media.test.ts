@@ -1,5 +1,6 @@
 import { deferred } from '@shared/async/waits'
-import { expect, test, vi } from 'vitest'
+import { waitFor } from '@tests/waits'
+import { expect, test } from 'vitest'
 import { extractImageUrl, isUsableImageRef, usableImageList } from './images/references'
 import { withBackend } from './testing'
 
@@ -97,7 +98,7 @@ test('pictures leave connections for what the author types, and one that was sto
   const { promise, resolve } = deferred<unknown>()
   const { api, sent } = withBackend({ [GENERATE]: promise })
   const orders = ['1', '2', '3', '4', '5'].map((requestId) => api.generateSceneAssetImage?.({ ...ORDER, requestId }))
-  await vi.waitFor(() => expect(sent).toHaveLength(4))
+  await waitFor(() => expect(sent).toHaveLength(4))
   await api.cancelAiTask?.('5')
   expect(await orders[4]).toEqual({ success: false, error: '任务已停止' })
   resolve({ success: false, error: '线路忙' })

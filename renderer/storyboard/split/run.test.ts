@@ -8,7 +8,8 @@ import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
-import { expect, test, vi } from 'vitest'
+import { waitFor } from '@tests/waits'
+import { expect, test } from 'vitest'
 import { setChosenImages } from '../chosen-images'
 import type { ScriptSplitRunOptions } from '../run-options'
 import { isRetryableScriptSplitPhaseError } from './retry-rules'
@@ -169,7 +170,7 @@ test('a focused storyboard is planned, made batch by batch, and survives a cance
   drama.store.updateChapterParallelDocument(storyboard!.id, { content: '<p>亲手改过</p>' })
   const remade = drama.split(AUTO, options)
   const refused = drama.split(AUTO, options)
-  await vi.waitFor(() => expect(drama.requests).toHaveLength(8))
+  await waitFor(() => expect(drama.requests).toHaveLength(8))
   expect(await refused).toBeNull()
   const [[taskKey, run] = []] = activeScriptSplitRuns
   expect(run?.documentId).toBe(storyboard?.id)
