@@ -5,6 +5,7 @@ import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
+import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
@@ -105,6 +106,34 @@ test('a fine storyboard is asked for batch by batch, and a fragment never replac
   expect(drama.requests.at(-1)?.context.scriptSplitFineStoryboardNextUnit).toBe(5)
   expect(drama.messages.at(-1)).toBe('精细分镜稿已更新（自动完成 2 批）')
   expect(drama.store.chapterParallelDocuments.map(({ id }) => id)).toEqual([finished?.id])
+})
+
+test('a finished fine storyboard ends the checkpoints of earlier runs, and none is continued over later work', async () => {
+  const whole = `${index(4)}\n\n${units(1, 4)}\n\n${marker('complete')}`
+  const broken = [firstOfTwelve, units(6, 9)]
+  const drama = await startDrama(whole, ...broken, whole, ...broken, `${units(5, 12)}\n${marker('complete')}`)
+  const { store } = drama
+  const checkpoint = () => findFineStoryboardCheckpoint(store.chapterParallelDocuments, 'p1-c1')
+  await drama.split('fine-storyboard-v1')
+  await drama.split('fine-storyboard-v1')
+  expect(checkpoint()).toBeDefined()
+  // The author looks at another work when the next one is finished.
+  const made = drama.split('fine-storyboard-v1')
+  store.selectedProjectId = 'p2'
+  await made
+  const [finished, ...others] = store.getProjectWorkspace('p1').chapterParallelDocuments
+  expect(others).toEqual([])
+
+  store.selectedProjectId = 'p1'
+  await drama.split('fine-storyboard-v1')
+  store.updateChapterParallelDocument(finished!.id, {
+    content: '<p>我的修改</p>',
+    updatedAt: '2999-01-01T00:00:00.000Z',
+  })
+  const resumed = checkpoint()
+  await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument: resumed })
+  expect(drama.texts()[0]).toBe('我的修改')
+  expect(store.chapterParallelDocuments.find(({ id }) => id === resumed?.id)?.content).toContain('B12')
 })
 
 test('text that was paid for is kept and not asked for again; an empty answer is, once', async () => {
