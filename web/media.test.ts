@@ -40,13 +40,14 @@ const ORDER = { settings, prompt: '雨', projectId: 'p', characterId: 'c' }
 
 test('the picture of a character comes as its whole list, with what the backend did not repeat', async () => {
   const { api, sent } = withBackend({
-    [GENERATE]: { success: true, images: ['/m/old'], addedImages: [A] },
+    [GENERATE]: { success: true, images: ['/m/old'], addedImages: [A], providerTrace: { referenceCount: 2 } },
     [ASSETS]: { success: true, images: ['/m/a', A] },
   })
   expect(await api.generateCharacterAssetImage?.(ORDER)).toEqual({
     success: true,
     images: ['/m/a', A],
     addedImages: [A],
+    providerTrace: { referenceCount: 2 },
   })
   const body = { ...ORDER, model: 'line-2', forcedModelKey: 'line-2', targetType: 'character' }
   expect(sent.map(({ body }) => body)).toEqual([
