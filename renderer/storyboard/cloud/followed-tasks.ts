@@ -51,18 +51,32 @@ async function readTask({ projectId, chapterId }: ScriptSplitRun, taskId: string
   return answer.result
 }
 
+const isHeld = (run: ScriptSplitRun) => activeScriptSplitRuns.get(run.taskKey) === run
+
+/** What a page has read of the tasks: the documents of those that have ended are free at once. */
+export function releaseStoryboards(tasks: readonly StoryboardTask[]): void {
+  for (const task of tasks) {
+    const run = runs.get(task.id)
+    if (run && isHeld(run) && !isActiveStoryboardTask(task)) activeScriptSplitRuns.delete(run.taskKey)
+  }
+}
+
 /** `order` is known to the page that has started the task. */
 export async function followStoryboardTask({ id }: StoryboardTask, order?: StoryboardOrder): Promise<void> {
-  const run = runs.get(id) ?? (order && runOf(order))
-  if (!run || activeScriptSplitRuns.has(run.taskKey)) return
+  const known = runs.get(id) ?? (order && runOf(order))
+  if (!known || (activeScriptSplitRuns.has(known.taskKey) && !isHeld(known))) return
+  // Whoever followed an earlier try of the task stops.
+  const run = { ...known }
   runs.set(id, run)
   activeScriptSplitRuns.set(run.taskKey, run)
   try {
     const read = () => readTask(run, id)
-    while (isActiveStoryboardTask(await retry(read, { pauses: RETRY_PAUSES_MS }))) await delay(POLL_MS)
+    while (isHeld(run)) {
+      releaseStoryboards([await retry(read, { pauses: RETRY_PAUSES_MS })])
+      await delay(POLL_MS)
+    }
   } catch (error) {
     console.warn('[storyboards] a task can no longer be followed:', error)
-  } finally {
-    activeScriptSplitRuns.delete(run.taskKey)
+    if (isHeld(run)) activeScriptSplitRuns.delete(run.taskKey)
   }
 }

@@ -15,7 +15,7 @@ import {
 } from '@shared/storyboard-tasks/types'
 import { clamp, errorMessage } from '@shared/values'
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
-import { followStoryboardTask, replacedStoryboard } from './followed-tasks'
+import { followStoryboardTask, releaseStoryboards, replacedStoryboard } from './followed-tasks'
 import {
   clearStoredStoryboardMutationWithSharedLock,
   mutateStoryboardWithSharedLock,
@@ -204,6 +204,7 @@ export function useCloudStoryboards(place: () => CloudStoryboardPlace, saveText:
     failures = 0
     error.value = ''
     overview.value = answer.result
+    releaseStoryboards(tasks.value)
     if (!models.value.some(({ modelKey }) => modelKey === model.value)) model.value = models.value[0]?.modelKey ?? ''
     reconcile()
     const task = tasks.value.find(({ id }) => id === selectedId.value) ?? tasks.value[0]
