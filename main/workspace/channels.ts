@@ -78,7 +78,8 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
           const { partial, projectId } = asRecord(request)
           if (partial === true) noteProjectGiven(page, payload, trimmedText(projectId))
           else {
-            page.base = coldChapterBodies ? { payload, bodies: new Map() } : baseOf(payload)
+            // A page that loads anew while the author types still goes on from the texts that it has read.
+            page.base = baseOf(payload, page.base)
             page.lastPassed = payload
             page.earlier = undefined
             page.patches = undefined

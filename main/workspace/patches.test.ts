@@ -104,9 +104,11 @@ it('keeps a text as a version that the author overwrites without having seen it'
   expect(versions()).toEqual(['<p>队友</p>'])
   expect(channels.events('onWorkspacePatch')[0]?.changes).toMatchObject([{ payload: { content: '<p>队友</p>' } }])
 
-  const page = await load()
+  await load()
   await channels.invoke('readChapterFromDb', { projectId: 'p1', chapterId: 'c1' })
   write('<p>又一位</p>')
+  // It loads anew, but goes on showing what it has read.
+  const page = await load()
   editChapter(page, 'c1', { content: '<p>丁</p>' })
   await save(page)
   expect(versions()).toEqual(['<p>队友</p>', '<p>又一位</p>'])
