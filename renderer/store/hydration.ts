@@ -37,7 +37,9 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
   function applyWorkspaceState(payload: Partial<WorkspacePayload> | null | undefined, keepProjectId = ''): void {
     if (!payload) return
     state.theme.value = payload.theme || DEFAULT_THEME
-    const typed = persistence.getUnsavedBodyMutations().map(({ projectId, entityId }) => chapterKey(projectId, entityId))
+    const typed = persistence
+      .getUnsavedBodyMutations()
+      .map(({ projectId, entityId }) => chapterKey(projectId, entityId))
     const open = chapterKey(state.selectedProjectId.value, state.selectedChapterId.value)
     const cold = readColdChapterKeys(payload)
     const shown = cold.has(open) ? [...typed, open] : typed
