@@ -21,6 +21,7 @@ import {
   type PageState,
   withMissingPatches,
 } from './page-state'
+import { TABLES } from './rows/tables'
 import { baseOf } from './snapshot/base'
 import { readStoredAssets, readWorkspaceSnapshot } from './snapshot/read'
 import { writeAppSettingsRow } from './snapshot/write'
@@ -197,6 +198,7 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
         assertLoaded(page)
         writeAppSettingsRow(db, settings)
         noteSettingsSaved(page, settings)
+        core.announceToOthers(db, page, [{ kind: 'update', table: TABLES.appSettings, row: { id: 1 } }])
       })
       .catch(logged('saveAppSettings'))
     setDarkMode(settings.appSettings.darkMode)

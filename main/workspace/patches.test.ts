@@ -69,8 +69,10 @@ it('what one page saves reaches the others record by record, and their saves lea
     propUnifiedPrefix: '旧物',
     chapters: [...chapters, aChapter({ id: 'c2', volumeId: chapters[0]!.volumeId })],
   })
-  here.appSettings.darkMode = !here.appSettings.darkMode
   await save(here, 'here')
+  const { theme, selectedProjectId, appSettings } = here
+  const settings = { theme, selectedProjectId, appSettings: { ...appSettings, darkMode: !appSettings.darkMode } }
+  await channels.invoke('saveAppSettings', settings, 'here')
   await channels.invoke(
     'mutateWorkspaceBatch',
     { mutations: [aMutation('c1', { title: '渡口', content: '<p>甲乙</p>' })] },

@@ -107,11 +107,11 @@ function patchOf(db: SqliteDatabase, projectId: string, written: readonly RowWri
   }
 }
 
-/** One patch for each project. What belongs to none goes with the first. */
+/** One patch for each project. What belongs to none goes with the first; without any there is nothing to tell. */
 export function patchesOfWrites(db: SqliteDatabase, writes: readonly RowWrite[]): PagePatch[] {
   const [first] = statement(db, 'SELECT id FROM projects LIMIT 1').all()
   const byProject = groupBy(writes.map(recordOf), ({ table, row }) =>
     cellText(OF_NO_PROJECT.includes(table) ? first?.id : row[ownerColumn(table)]),
   )
-  return [...byProject].map(([projectId, written]) => patchOf(db, projectId, written))
+  return [...byProject].flatMap(([projectId, written]) => (projectId ? [patchOf(db, projectId, written)] : []))
 }

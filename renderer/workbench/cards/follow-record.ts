@@ -22,7 +22,8 @@ export function followRecord<Entity extends { id: string }, Form extends object>
   const contested = new Map<string, ContestedField>()
 
   function follow(now: Entity | undefined, before: Entity | undefined): void {
-    if (!now || before?.id !== now.id) return contested.clear()
+    if (now?.id !== before?.id) contested.clear()
+    if (!now || before?.id !== now.id) return
     const shown = form.value
     const change = { base: formOf(before), own: shown }
     const merged = applyChange<Form, keyof Form>(formOf(now), change, { late: 'stands' })
