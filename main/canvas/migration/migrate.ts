@@ -1,30 +1,33 @@
 import { randomUUID } from 'node:crypto'
 import { constants, existsSync } from 'node:fs'
 import { cp, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
+import { canvasUsersOf } from '@main/projects/canvas-users'
 import { syncDirectory } from '@main/support/atomic-file'
 import { logError } from '@main/support/log-error'
 import { unlessMissing } from '@main/support/missing'
 import { SQLITE_COMPANIONS } from '@main/support/sqlite'
-import { canvasMigrationPrefix, stableVqCanvasUserId } from '@shared/canvas/scope-storage'
+import { canvasMigrationPrefix, stableVqCanvasLegacyUserId, stableVqCanvasUserId } from '@shared/canvas/scope-storage'
 import { isProjectId } from '@shared/projects/id'
 import { nowIso } from '@shared/values'
-import { findLegacyUserIds, hasLibraryDatabase, libraryDatabase } from './legacy-libraries'
+import { findMovedLibrary, hasLibraryDatabase, isBlankLibrary, JOINED_MARKER, libraryDatabase } from './libraries'
 import { backUpDatabase, copyDatabase, isIntactDatabase, mergeDatabase } from './merge-databases'
-
-const MARKER = '.vq-project-library-migration'
 
 export interface LibraryMigration {
   status: 'migrated' | 'skipped'
-  /** The users whose libraries were found; none after a skip. */
+  /** The users whose libraries were joined; none after a skip. */
   sourceUserIds: string[]
+  /** The user whose library is the project's. */
   targetUserId: string
 }
 
 /** All but the database, which comes row by row. A file that is there already wins. */
 async function copyFiles(userFolder: string, to: string): Promise<void> {
   const database = libraryDatabase(userFolder)
-  const leftOut = new Set([join(userFolder, MARKER), ...['', ...SQLITE_COMPANIONS].map((ending) => database + ending)])
+  const leftOut = new Set([
+    join(userFolder, JOINED_MARKER),
+    ...['', ...SQLITE_COMPANIONS].map((ending) => database + ending),
+  ])
   await cp(userFolder, to, {
     recursive: true,
     force: false,
@@ -73,8 +76,8 @@ function placesOf(dataRoot: string, targetUserId: string) {
 }
 
 /**
- * Joins the libraries that a project's chapters had in earlier versions to the one of the project, unless that has its
- * database already. The old libraries stay as they are.
+ * Finds the project's library, also where the data folder lay elsewhere when it was made. Where earlier versions gave
+ * each chapter a library of its own, those are joined to the project's; they stay as they are.
  */
 export async function migrateLegacyProjectLibraries(folder: string, project: string): Promise<LibraryMigration> {
   const [dataRoot, projectId] = [folder.trim(), project.trim()]
@@ -84,15 +87,21 @@ export async function migrateLegacyProjectLibraries(folder: string, project: str
   const skipped: LibraryMigration = { status: 'skipped', sourceUserIds: [], targetUserId }
   const places = placesOf(dataRoot, targetUserId)
   await places.tidy()
-  if (await hasLibraryDatabase(places.target)) return skipped
+  if ((await hasLibraryDatabase(places.target)) && !isBlankLibrary(places.target)) return skipped
 
-  const sourceUserIds = await findLegacyUserIds(dataRoot, projectId)
+  const earlier = canvasUsersOf(dataRoot, projectId).filter(({ userId }) => userId !== targetUserId)
+  const sourceUserIds = earlier.map(({ userId }) => userId)
   const sources: string[] = []
-  for (const userId of sourceUserIds) {
+  const moved: string[] = []
+  for (const { userId, chapterId } of earlier) {
     const userFolder = join(places.users, userId)
-    if (await hasLibraryDatabase(userFolder)) sources.push(userFolder)
+    if (!(await hasLibraryDatabase(userFolder))) continue
+    sources.push(userFolder)
+    if (userId !== stableVqCanvasLegacyUserId(dataRoot, { projectId, chapterId })) moved.push(userFolder)
   }
-  if (!sources.length) return skipped
+  const movedLibrary = await findMovedLibrary(moved)
+  if (movedLibrary) return { ...skipped, targetUserId: basename(movedLibrary) }
+  if (!sources.length || (await hasLibraryDatabase(places.target))) return skipped
 
   const merged = join(places.staging, 'user')
   try {
@@ -101,7 +110,7 @@ export async function migrateLegacyProjectLibraries(folder: string, project: str
     for (const userFolder of folders) await copyFiles(userFolder, merged)
     await joinDatabases(sources, libraryDatabase(merged), places.staging)
     const marker = { version: 1, projectId, sourceUserIds, targetUserId, migratedAt: nowIso() }
-    await writeFile(join(merged, MARKER), `${JSON.stringify(marker)}\n`, { flag: 'wx' })
+    await writeFile(join(merged, JOINED_MARKER), `${JSON.stringify(marker)}\n`, { flag: 'wx' })
     await places.replaceTarget(merged)
   } finally {
     await places.tidy().catch((error) => logError('[canvas] tidying up after a migration failed:', error))
