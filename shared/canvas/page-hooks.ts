@@ -19,8 +19,11 @@ export interface CanvasImportResult {
 /** What the canvas page offers the host on its window object. */
 export interface CanvasPageHooks {
   __VQ_CANVAS_SAVE__?: {
-    /** `hold` says that the window is about to close. */
-    flush(options: { hold: boolean }): Promise<{ saved: boolean }>
+    /**
+     * `hold` says that the window is about to close. `unsaved` are the contents of boards, by chapter: a new backend
+     * takes them when the page's own has ended.
+     */
+    flush(options: { hold: boolean }): Promise<{ saved: boolean; unsaved?: unknown[] }>
   }
   __VQ_STORYBOARD_VIDEO_IMPORT__?: {
     ready(): boolean

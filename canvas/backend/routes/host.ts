@@ -34,7 +34,7 @@ async function parseStoryboard(_: Backend, exchange: Exchange): Promise<void> {
 }
 
 async function listSkills({ gateway }: Backend, exchange: Exchange): Promise<void> {
-  const { skills } = await gateway.getJson('/api/v2/vq/skills', exchange.hungUp)
+  const { skills } = await gateway.getJson('/api/v2/vq/skills', { signal: exchange.hungUp })
   writeJson(exchange, { skills })
 }
 

@@ -75,33 +75,44 @@ function placesOf(dataRoot: string, targetUserId: string) {
   }
 }
 
+/** The project's library, also where the data folder lay elsewhere when it was made; else those of its chapters. */
+async function findLibraries(dataRoot: string, projectId: string) {
+  const targetUserId = stableVqCanvasUserId(dataRoot, { projectId })
+  const folderOf = (userId: string) => join(dataRoot, 'users', userId)
+  const hasTarget = await hasLibraryDatabase(folderOf(targetUserId))
+  if (hasTarget && !isBlankLibrary(folderOf(targetUserId))) return { targetUserId, sourceUserIds: [], sources: [] }
+
+  const earlier = canvasUsersOf(dataRoot, projectId).filter(({ userId }) => userId !== targetUserId)
+  const sources: string[] = []
+  const moved: string[] = []
+  for (const { userId, chapterId } of earlier) {
+    if (!(await hasLibraryDatabase(folderOf(userId)))) continue
+    sources.push(folderOf(userId))
+    if (userId !== stableVqCanvasLegacyUserId(dataRoot, { projectId, chapterId })) moved.push(folderOf(userId))
+  }
+  const movedLibrary = await findMovedLibrary(moved)
+  if (movedLibrary) return { targetUserId: basename(movedLibrary), sourceUserIds: [], sources: [] }
+  return { targetUserId, sourceUserIds: earlier.map(({ userId }) => userId), sources: hasTarget ? [] : sources }
+}
+
+/** The database of the project's boards, whether there is one or not. */
+export async function findProjectDatabase(dataRoot: string, projectId: string): Promise<string> {
+  const { targetUserId } = await findLibraries(dataRoot, projectId)
+  return libraryDatabase(join(dataRoot, 'users', targetUserId))
+}
+
 /**
- * Finds the project's library, also where the data folder lay elsewhere when it was made. Where earlier versions gave
- * each chapter a library of its own, those are joined to the project's; they stay as they are.
+ * Finds the project's library. Where earlier versions gave each chapter one of its own, those are joined to it first;
+ * they stay as they are.
  */
 export async function migrateLegacyProjectLibraries(folder: string, project: string): Promise<LibraryMigration> {
   const [dataRoot, projectId] = [folder.trim(), project.trim()]
   if (!dataRoot) throw new Error('砚舟画布 数据目录缺失，无法迁移旧画布')
   if (!isProjectId(projectId)) throw new Error('砚舟画布 项目 ID 无效，无法迁移旧画布')
-  const targetUserId = stableVqCanvasUserId(dataRoot, { projectId })
-  const skipped: LibraryMigration = { status: 'skipped', sourceUserIds: [], targetUserId }
-  const places = placesOf(dataRoot, targetUserId)
+  const places = placesOf(dataRoot, stableVqCanvasUserId(dataRoot, { projectId }))
   await places.tidy()
-  if ((await hasLibraryDatabase(places.target)) && !isBlankLibrary(places.target)) return skipped
-
-  const earlier = canvasUsersOf(dataRoot, projectId).filter(({ userId }) => userId !== targetUserId)
-  const sourceUserIds = earlier.map(({ userId }) => userId)
-  const sources: string[] = []
-  const moved: string[] = []
-  for (const { userId, chapterId } of earlier) {
-    const userFolder = join(places.users, userId)
-    if (!(await hasLibraryDatabase(userFolder))) continue
-    sources.push(userFolder)
-    if (userId !== stableVqCanvasLegacyUserId(dataRoot, { projectId, chapterId })) moved.push(userFolder)
-  }
-  const movedLibrary = await findMovedLibrary(moved)
-  if (movedLibrary) return { ...skipped, targetUserId: basename(movedLibrary) }
-  if (!sources.length || (await hasLibraryDatabase(places.target))) return skipped
+  const { targetUserId, sourceUserIds, sources } = await findLibraries(dataRoot, projectId)
+  if (!sources.length) return { status: 'skipped', sourceUserIds: [], targetUserId }
 
   const merged = join(places.staging, 'user')
   try {
