@@ -1,6 +1,7 @@
 import { createServer } from 'node:http'
 import { errorMessage, type UnknownRecord } from '@shared/values'
 import { Accounts } from './accounts'
+import { createSpeechOrders } from './audio/orders'
 import { createSpeaker } from './audio/speaker'
 import { createCanvasService } from './canvas/service'
 import { createBookShelf } from './deconstruction/shelf'
@@ -75,6 +76,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const upstream = options.upstream && createUpstream(options.upstream)
   const painter = createPainter(options.imageUpstream)
   const speaker = createSpeaker(options.speechUpstream)
+  const speech = createSpeechOrders(speaker)
   const videoUpstream = options.videoUpstream && createUpstream(options.videoUpstream, 'PLOTVANE_VIDEO_URL')
   const store = await openState(options.dataDir)
   const accounts = new Accounts(store, options.accessTokenSeconds ?? 3600)
@@ -128,7 +130,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...imageRoutes(imageTasks, imageJobs),
       ...taskRoutes(imageTasks, canvas.videoTasks, taskEvents),
       ...canvas.routes,
-      ...audioRoutes(speaker),
+      ...audioRoutes(speech),
       ...videoAssetRoutes(assetVerdicts),
       ...videoAnalysisRoutes(videoJobs),
       ...workspaceSyncRoutes(sync),
@@ -180,6 +182,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     /** A test may change the coding agent's part of the bootstrap answers: `enabled`, `selectedModelKey` … */
     codingAgent,
     images: imageJobs.switches,
+    /** Voices, and speech of the canvas. */
+    speech: speech.switches,
     /** Analyses of videos. */
     videos: videoJobs.switches,
     /** Videos that are made for the canvas. */
