@@ -23,8 +23,7 @@ export interface GatewayRequest {
 }
 
 export type GatewayAnswer =
-  | { status?: number; json?: unknown; bytes?: Uint8Array; type?: string; headers?: Record<string, string> }
-  | 'cut'
+  { status?: number; json?: unknown; bytes?: Uint8Array; type?: string; headers?: Record<string, string> } | 'cut'
 
 /** A host with folders and a gateway, which answers what `answers` has for a path. Anything else is 404. */
 export async function startTestHost(

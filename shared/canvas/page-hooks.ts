@@ -1,7 +1,17 @@
 import type { CanvasAssetReference } from './asset-reference'
 
+/** What the project says of a storyboard's cards, beside its text. */
+export interface CanvasStoryboardContext {
+  /** Absent where the storyboard leaves it open. */
+  ratio?: string
+  /** The names of all characters, those without a picture too. */
+  people?: string[]
+  /** The pictures that the author has chosen for a segment, in place of an asset's first. */
+  chosenImages?: { video: number; assetId: string }[]
+}
+
 /** What the host hands the canvas page with an automatic storyboard. */
-export interface CanvasStoryboardImport {
+export interface CanvasStoryboardImport extends CanvasStoryboardContext {
   requestId: string
   /** The video shots, as the backend read them out of the storyboard. */
   videos: unknown[]

@@ -53,6 +53,7 @@ function openHost() {
     assets: {
       getManagedAssets: () => [],
       getEpisodeAssets: async () => [],
+      getStoryboardContext: () => ({}),
       resolveLocalAssetSource: async () => null,
       resolveManagedAssetReference: async () => undefined,
     },

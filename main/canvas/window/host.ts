@@ -92,7 +92,8 @@ export class VqCanvasWindowHost {
     if (!window?.appWindow || window.appWindow.isClosed()) throw new Error('画布窗口已关闭')
 
     const source = { ...scope, documentId }
-    const payload: CanvasStoryboardImport = { requestId: randomUUID(), videos, source, episodeAssets }
+    const context = this.#options.assets.getStoryboardContext(scope.projectId, documentId)
+    const payload: CanvasStoryboardImport = { ...context, requestId: randomUUID(), videos, source, episodeAssets }
     const deadline = Date.now() + IMPORT_TIMEOUT_MS
     while (Date.now() < deadline) {
       if (this.#window !== window) throw new Error('画布已切换或关闭，未注入分镜')

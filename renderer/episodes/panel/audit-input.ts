@@ -3,7 +3,6 @@ import type { CharacterRecord } from '@shared/characters/types'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { resolveScriptSplitProductionProfile } from '@shared/storyboard/units/compile'
-import type { ScriptSplitProductionDocumentInput } from '@shared/storyboard/units/types'
 import type { EpisodeAssetInventoryItem } from '../audit-types'
 
 export function assetInventory(
@@ -54,13 +53,3 @@ export function auditedDocument(
     own.filter(isCut).toSorted((a, b) => b.generatedAt.localeCompare(a.generatedAt))[0]
   )
 }
-
-export const productionInput = (document: ChapterParallelDocument): ScriptSplitProductionDocumentInput => ({
-  documentId: document.id,
-  title: document.title,
-  contentText: document.content,
-  sourceHash: document.sourceChapterContentHash,
-  skillId: document.skillId,
-  skillName: document.skillName,
-  skillVersion: document.skillVersion,
-})
