@@ -48,7 +48,7 @@ test.each(Object.entries(ROADS))(
     const studio = await openStudio(road.studio)
     await road.open(studio)
     const found: Record<string, string> = {}
-    for (const [name, moment] of Object.entries(MOMENTS)) found[name] = await tryMoment(studio, road, moment)
+    for (const name of Object.keys(MOMENTS)) found[name] = await tryMoment(studio, road, name)
     expect(found).toEqual(outcomes)
   },
 )

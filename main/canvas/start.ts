@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Host } from '@main/app/host'
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { builtPath } from '@main/support/installation'
+import { logError } from '@main/support/log-error'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { registerVqCanvasChannels } from './channels'
@@ -52,7 +53,16 @@ export function startCanvas(options: CanvasOptions): LifecycleSteps {
     loadRequests: () => (loading ??= load()),
     getCanvas: () => canvas,
   })
+  /** Another canvas may be open by the time that this one would be told. */
+  async function tellCanvas(): Promise<void> {
+    if (!canvas?.getSession()) return
+    const requests = await loading
+    await requests?.refresh().catch((error) => logError('[canvas] not told of a change:', error))
+  }
+
   workspace.steps.add('canvas', {
+    afterSave: tellCanvas,
+    afterMutations: tellCanvas,
     async refuseDeletion({ projectId, deletedOnly }) {
       if (deletedOnly) return
       const { readCanvasOrders } = await import('./orders')

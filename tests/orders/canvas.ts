@@ -98,11 +98,12 @@ export const canvasOnJimeng = (service: Awaited<ReturnType<typeof startJimengSer
   studio: { ...studio, env: service.env },
   async open(studio) {
     const canvas = await openCanvas(studio)
-    if (service.submissions.length) return
     await canvas.getByRole('button', { name: '设置' }).click()
     await canvas.getByRole('tab', { name: '本地服务' }).click()
-    await canvas.getByLabel('SessionID', { exact: true }).fill(service.sessionId)
-    await canvas.getByRole('button', { name: '保存并检测' }).click()
+    if (!service.submissions.length) {
+      await canvas.getByLabel('SessionID', { exact: true }).fill(service.sessionId)
+      await canvas.getByRole('button', { name: '保存并检测' }).click()
+    } else await canvas.getByRole('button', { name: '重新检测' }).click()
     await canvas.getByText('已验证').first().waitFor()
     await canvas.getByRole('button', { name: '关闭' }).click()
   },

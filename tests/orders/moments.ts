@@ -20,6 +20,8 @@ interface Moment {
 
 const stateOf = async (order: Order) => (await order.find()).state
 
+const NEVER_ARRIVES = 'a connection lost before the order arrives'
+
 /** Everything that comes between an order and its result, in the order in which it is tried. */
 export const MOMENTS: Record<string, Moment> = {
   'a quit': {
@@ -62,7 +64,7 @@ export const MOMENTS: Record<string, Moment> = {
   'the deletion of the record': {
     strike: async ({ order }) => ((await order.removeRecord()) ? 'deletes' : 'refuses'),
   },
-  'a connection lost before the order arrives': {
+  [NEVER_ARRIVES]: {
     prepare: ({ studio, road }) => road.breakConnection(studio, 'before'),
   },
   'a connection lost after it has arrived': {
@@ -70,18 +72,19 @@ export const MOMENTS: Record<string, Moment> = {
   },
 }
 
-/** Orders one in that moment, and answers what came of it: "made, charged 1". */
-export async function tryMoment(studio: Studio, road: Road, { prepare, strike }: Moment): Promise<string> {
+/** Orders one in the moment of that name, and answers what came of it: "made, charged 1". */
+export async function tryMoment(studio: Studio, road: Road, name: string): Promise<string> {
+  const { prepare, strike } = MOMENTS[name]!
   const before = road.charged(studio)
   const release = road.hold(studio)
   prepare?.({ studio, road })
   const order = await road.order(studio)
-  const isLost = prepare === MOMENTS['a connection lost before the order arrives']?.prepare
-  if (!isLost) await expect.poll(() => road.charged(studio) - before).toBe(1)
+  const isLost = name === NEVER_ARRIVES
+  if (!isLost) await expect.poll(() => road.charged(studio) - before, { message: name }).toBe(1)
   const said = await strike?.({ studio, road, order, release })
   release()
   // Nobody knows that it never arrived, so it is looked for until the author gives it up.
   if (isLost && (await stateOf(order)) === 'under way') await order.cancel()
-  await expect.poll(() => stateOf(order), { timeout: 60_000 }).not.toBe('under way')
+  await expect.poll(() => stateOf(order), { timeout: 60_000, message: name }).not.toBe('under way')
   return [said, await stateOf(order), `charged ${road.charged(studio) - before}`].filter(Boolean).join(', ')
 }
