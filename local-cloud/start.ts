@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import { errorMessage, type UnknownRecord } from '@shared/values'
 import { Accounts } from './accounts'
-import { createSpeechOrders } from './audio/orders'
+import { withSpeechSwitches } from './audio/switches'
 import { createSpeaker } from './audio/speaker'
 import { createCanvasService } from './canvas/service'
 import { createBookShelf } from './deconstruction/shelf'
@@ -75,8 +75,7 @@ export type LocalCloud = Awaited<ReturnType<typeof startLocalCloud>>
 export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const upstream = options.upstream && createUpstream(options.upstream)
   const painter = createPainter(options.imageUpstream)
-  const speaker = createSpeaker(options.speechUpstream)
-  const speech = createSpeechOrders(speaker)
+  const speaker = withSpeechSwitches(createSpeaker(options.speechUpstream))
   const videoUpstream = options.videoUpstream && createUpstream(options.videoUpstream, 'PLOTVANE_VIDEO_URL')
   const store = await openState(options.dataDir)
   const accounts = new Accounts(store, options.accessTokenSeconds ?? 3600)
@@ -130,7 +129,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...imageRoutes(imageTasks, imageJobs),
       ...taskRoutes(imageTasks, canvas.videoTasks, taskEvents),
       ...canvas.routes,
-      ...audioRoutes(speech),
+      ...audioRoutes(speaker),
       ...videoAssetRoutes(assetVerdicts),
       ...videoAnalysisRoutes(videoJobs),
       ...workspaceSyncRoutes(sync),
@@ -183,7 +182,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     codingAgent,
     images: imageJobs.switches,
     /** Voices, and speech of the canvas. */
-    speech: speech.switches,
+    speech: speaker.switches,
     /** Analyses of videos. */
     videos: videoJobs.switches,
     /** Videos that are made for the canvas. */

@@ -1,6 +1,5 @@
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
 import { VIDEO_TASKS_PATH } from '@main/cloud/tasks/status-reads'
-import { AUDIO_GENERATION_PATH } from '@main/voices/gateway'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
@@ -79,7 +78,7 @@ export const canvasVideo: Road = {
 
 /** The cloud keeps no speech: it comes with the answer or not at all. */
 export const canvasSpeech: Road = {
-  ...ofCloud(AUDIO_GENERATION_PATH),
+  ...ofCloud('/api/desktop/canvas-pro/api/v2/proxy/audio'),
   isOfAccount: false,
   order: (studio) => orderCard(studio, '音频'),
   charged: ({ cloud }) => cloud.speech.billed,

@@ -8,10 +8,8 @@ export interface SpeechSwitches {
   hold(): () => void
 }
 
-export type SpeechOrders = ReturnType<typeof createSpeechOrders>
-
-/** Speech goes with the answer. Nothing of it is kept. */
-export function createSpeechOrders(speaker: Speaker) {
+/** The same speaker, counted. Speech goes with the answer, and nothing of it is kept. */
+export function withSpeechSwitches(speaker: Speaker): Speaker & { switches: SpeechSwitches } {
   let held = Promise.resolve()
   const switches: SpeechSwitches = {
     billed: 0,
@@ -28,5 +26,5 @@ export function createSpeechOrders(speaker: Speaker) {
     return speaker.speak(prompt, signal)
   }
 
-  return { switches, speak }
+  return { ...speaker, speak, switches }
 }
