@@ -35,7 +35,7 @@ const ROADS: Record<string, { road: () => Road | Promise<Road>; outcomes: Record
         'a connection lost after it has arrived': 'told, charged 1',
       },
     },
-    'a picture on the own Jimeng account': {
+    'a video on the own Jimeng account': {
       road: jimengRoad,
       outcomes: { ...FOUND_AGAIN, 'a connection lost after it has arrived': 'told, charged 1' },
     },

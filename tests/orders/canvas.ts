@@ -26,7 +26,7 @@ async function orderCard(studio: Studio, kind: string, model?: string): Promise<
   await canvas.getByRole('textbox', { name: '卡片名称' }).fill(name)
   await canvas.getByRole('textbox', { name: '提示词' }).fill('潮水退了')
   if (model) await canvas.getByRole('combobox', { name: '模型' }).selectOption(model)
-  await canvas.getByRole('button', { name: '生成', exact: true }).click()
+  await canvas.getByRole('button', { name: '生成', exact: true }).dblclick()
   await expect.poll(() => find().then(({ message }) => message)).not.toBe('not ordered')
 
   async function find(): Promise<Finding> {
@@ -38,16 +38,11 @@ async function orderCard(studio: Studio, kind: string, model?: string): Promise<
   }
   return {
     find,
-    async cancel() {
-      const page = await canvasPage(studio)
-      await chooseCard(page, name)
-      await page.getByRole('button', { name: '取消', exact: true }).click()
-      await page.getByRole('button', { name: '不再等待' }).click()
-    },
     async removeRecord() {
       const page = await canvasPage(studio)
       await chooseCard(page, name)
-      return page.getByRole('button', { name: '移除', exact: true }).isEnabled()
+      const removal = page.getByRole('button', { name: '移除', exact: true })
+      return (await removal.count()) > 0 && (await removal.isEnabled())
     },
   }
 }
@@ -62,9 +57,16 @@ const ofCloud = (path: string): Pick<Road, 'studio' | 'open' | 'breakConnection'
   isOfAccount: true,
 })
 
+/** Some clouds know of a picture only once it is drawn. */
+async function giveUp(studio: Studio): Promise<void> {
+  const canvas = await canvasPage(studio)
+  await canvas.getByRole('button', { name: '取消', exact: true }).click()
+  await canvas.getByRole('button', { name: '不再等待' }).click()
+}
+
 export const canvasPicture: Road = {
   ...ofCloud(`${IMAGE_GATEWAY_PATH}/generate`),
-  order: (studio) => orderCard(studio, '图片'),
+  order: async (studio) => ({ ...(await orderCard(studio, '图片')), cancel: () => giveUp(studio) }),
   charged: ({ cloud }) => cloud.images.billed,
   hold: ({ cloud }) => cloud.images.hold(),
 }
@@ -106,7 +108,7 @@ export const canvasOnJimeng = (service: Awaited<ReturnType<typeof startJimengSer
     await canvas.getByText('已验证').first().waitFor()
     await canvas.getByRole('button', { name: '关闭' }).click()
   },
-  order: (studio) => orderCard(studio, '图片', '即梦本地 · Seedream 4.7'),
+  order: (studio) => orderCard(studio, '视频', '即梦本地 · Seedance 2.0'),
   charged: () => service.submissions.length,
   hold() {
     service.holdsRecords = true

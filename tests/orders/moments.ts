@@ -83,8 +83,7 @@ export async function tryMoment(studio: Studio, road: Road, name: string): Promi
   if (!isLost) await expect.poll(() => road.charged(studio) - before, { message: name }).toBe(1)
   const said = await strike?.({ studio, road, order, release })
   release()
-  // Nobody knows that it never arrived, so it is looked for until the author gives it up.
-  if (isLost && (await stateOf(order)) === 'under way') await order.cancel()
+  if (isLost) await order.cancel?.()
   await expect.poll(() => stateOf(order), { timeout: 60_000, message: name }).not.toBe('under way')
   return [said, await stateOf(order), `charged ${road.charged(studio) - before}`].filter(Boolean).join(', ')
 }

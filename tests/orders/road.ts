@@ -8,8 +8,8 @@ export interface Finding {
 
 export interface Order {
   find(): Promise<Finding>
-  /** The author gives it up. */
-  cancel(): Promise<unknown>
+  /** For one that is looked for while nobody knows whether it ever arrived: the author gives it up. */
+  cancel?(): Promise<unknown>
   /** The author tries to delete what it is for, and answers whether that went. */
   removeRecord(): Promise<boolean>
 }
