@@ -1,8 +1,8 @@
 import { createServer } from 'node:http'
 import { errorMessage, type UnknownRecord } from '@shared/values'
 import { Accounts } from './accounts'
-import { withSpeechSwitches } from './audio/switches'
 import { createSpeaker } from './audio/speaker'
+import { withSpeechSwitches } from './audio/switches'
 import { createCanvasService } from './canvas/service'
 import { createBookShelf } from './deconstruction/shelf'
 import { type Dispatch, handleRequest } from './dispatch'
@@ -43,7 +43,8 @@ import { createWatcher } from './videos/watcher'
 import { assertNoWebPage } from './web/gate'
 import { createWebEdition } from './web/start'
 import { createReplyQueue } from './writing/replies'
-import { createUpstream, type UpstreamOptions } from './writing/upstream'
+import { createUpstream } from './writing/upstream'
+import { type UpstreamOptions, VIDEO_SETTINGS } from './writing/upstream-options'
 
 export interface LocalCloudOptions {
   /** Where accounts, sessions and the port are kept. Without it nothing outlives `stop`. */
@@ -76,7 +77,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const upstream = options.upstream && createUpstream(options.upstream)
   const painter = createPainter(options.imageUpstream)
   const speaker = withSpeechSwitches(createSpeaker(options.speechUpstream))
-  const videoUpstream = options.videoUpstream && createUpstream(options.videoUpstream, 'PLOTVANE_VIDEO_URL')
+  const videoUpstream = options.videoUpstream && createUpstream(options.videoUpstream, VIDEO_SETTINGS)
   const store = await openState(options.dataDir)
   const accounts = new Accounts(store, options.accessTokenSeconds ?? 3600)
   const { record, ...recording } = createRecorder()

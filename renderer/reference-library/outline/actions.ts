@@ -1,11 +1,13 @@
-import { ListRestart } from '@lucide/vue'
+import { ListPlus, ListRestart } from '@lucide/vue'
 import { useMessage } from 'naive-ui'
 import type { AssetAction } from '../asset-actions'
 import { isAssetBusy } from '../asset-marks'
 import {
+  continueTenEpisodeBlocks,
   importEpisodeOutline,
   isEpisodeOutlineAsset,
   isImportingOutline,
+  lacksTenEpisodeBlocks,
   reparseEpisodeOutlineAsset,
 } from './import-outline'
 
@@ -17,6 +19,13 @@ export function useOutlineImport() {
 export function useOutlineActions(): AssetAction[] {
   const messages = useMessage()
   return [
+    {
+      label: '继续生成十集情节块',
+      icon: ListPlus,
+      isShown: lacksTenEpisodeBlocks,
+      isBusy: ({ id }) => isAssetBusy('outline', id),
+      run: (asset) => continueTenEpisodeBlocks(asset, messages),
+    },
     {
       label: '重新解析集纲',
       icon: ListRestart,

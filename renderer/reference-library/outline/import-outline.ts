@@ -10,7 +10,7 @@ import {
   reconcileImportedEpisodeOutlines,
 } from '@shared/reference-library/episode-outline'
 import type { EpisodeOutlineImportResult } from '@shared/reference-library/import-types'
-import { errorMessage, nowIso } from '@shared/values'
+import { errorMessage, nowIso, trimmedText } from '@shared/values'
 import { shallowRef } from 'vue'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import { projectIdIfKept, replaceReferenceDocuments } from '../deconstruction/library-writes'
@@ -86,14 +86,41 @@ export function isEpisodeOutlineAsset(asset: ReferenceAssetLibrary): boolean {
   return useAppStore().knowledgeDocuments.some((document) => isOutlineDocument(document, work.id))
 }
 
-async function reparse(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<OutlineRun> {
+async function readOutline(asset: ReferenceAssetLibrary, messages: RunMessages) {
   const project = buildAiProjectContext(useAppStore())
   const text = await readOriginalText(asset, messages, ORIGINAL)
   const work = workOf(asset)
   if (!work) throw new Error('找不到集纲参考作品档案')
   const episodes = parseEpisodeOutlineDocument(text, work.fileName)
   if (episodes.length === 0) throw new Error('原始集纲中没有识别到“第1集 / EP01 / Episode 1”等分集标记')
+  return { project, work, episodes }
+}
 
+const importTimeOf = ({ id }: { id: string }) =>
+  useAppStore().knowledgeDocuments.find((document) => isOutlineDocument(document, id, 'single'))?.createdAt ?? ''
+
+/** Reactive. The run that makes the blocks ends with the studio, and at its first failure. */
+export function lacksTenEpisodeBlocks(asset: ReferenceAssetLibrary): boolean {
+  const work = workOf(asset)
+  if (!work || !isOutlineRecord(work) || isAssetBusy('outline', work.id)) return false
+  return trimmedText(work.metadata.tenEpisodeBlocksGeneratedAt) < importTimeOf(work)
+}
+
+/** Pays only for the blocks that are missing. */
+export function continueTenEpisodeBlocks(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<void> {
+  return whileAssetBusy('outline', asset.id, async () => {
+    try {
+      const outline = await readOutline(asset, messages)
+      const run = { ...outline, importedAt: importTimeOf(asset) }
+      await completeEpisodeOutlineTenBlocks(run, `${run.episodes.length} 集原始情节块都在`, messages)
+    } catch (error) {
+      messages.error(errorMessage(error, REPARSE_FAILED))
+    }
+  })
+}
+
+async function reparse(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<OutlineRun> {
+  const { project, work, episodes } = await readOutline(asset, messages)
   const importedAt = nowIso()
   const run: OutlineRun = {
     work: {

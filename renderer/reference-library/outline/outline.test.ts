@@ -9,7 +9,12 @@ import { expect, test } from 'vitest'
 import { isAssetBusy } from '../asset-marks'
 import type { RunMessages } from '../deconstruction/messages'
 import { referenceOperations } from '../operations'
-import { importEpisodeOutline, reparseEpisodeOutlineAsset } from './import-outline'
+import {
+  continueTenEpisodeBlocks,
+  importEpisodeOutline,
+  lacksTenEpisodeBlocks,
+  reparseEpisodeOutlineAsset,
+} from './import-outline'
 
 const outlineOf = (numbers: number[]) => numbers.map((number) => `第${number}集\n她走了${number}里。`).join('\n')
 const upTo = (last: number) => Array.from({ length: last }, (_, index) => index + 1)
@@ -73,13 +78,19 @@ test('a failed block leaves the episodes, and the next run replaces what an earl
     '《归来》逐集情节已保留，但后台十集块生成失败：余额不足',
   ])
   expect(asked).toEqual(['p1', 'p1'])
-  expect(store.knowledgeDocuments).toHaveLength(25)
+  expect(store.knowledgeDocuments).toHaveLength(26)
   expect(new Set(store.knowledgeDocuments.map(({ projectId }) => projectId))).toEqual(new Set(['p1']))
   expect([...referenceOperations.value.values()].at(-1)).toMatchObject({
     status: 'error',
     phaseKey: 'plot-analysis',
     percent: 50,
   })
+
+  expect(lacksTenEpisodeBlocks(asset())).toBe(true)
+  failing.clear()
+  asked.length = 0
+  await continueTenEpisodeBlocks(asset(), messages)
+  expect([asked.length, blocks().length, lacksTenEpisodeBlocks(asset())]).toEqual([2, 3, false])
 
   run = 2
   await reparseEpisodeOutlineAsset(asset(), messages)
