@@ -37,6 +37,8 @@ export class Generations {
   readonly #options: GenerationOptions
   /** The videos whose arrival is awaited. */
   readonly #awaited = new Set<string>()
+  /** The requests that nobody waits for any more. */
+  readonly #givenUp = new Set<string>()
   #hasResumed = false
 
   constructor(options: GenerationOptions) {
@@ -86,7 +88,10 @@ export class Generations {
     if (!run) throw new Error('这次生成已经结束')
     if (runsOnJimeng(run)) {
       await this.#options.services.gateway.postJson('/api/v2/jimeng-local/cancel', { requestId: run.requestId })
-    } else this.#end(place, run, { failure: STOPPED_WAITING, isCanceled: true })
+      return
+    }
+    this.#givenUp.add(run.requestId)
+    this.#end(place, run, { failure: STOPPED_WAITING, isCanceled: true })
   }
 
   #runOf({ chapterId, cardId }: CardPlace): CardRun | undefined {
@@ -121,7 +126,7 @@ export class Generations {
       },
       pause: async (attempt) => {
         await services.pause(attempt)
-        if (!this.#isUnderWay(place, run)) throw new CanceledError(STOPPED_WAITING)
+        if (this.#givenUp.has(run.requestId)) throw new CanceledError(STOPPED_WAITING)
       },
     }
     try {
