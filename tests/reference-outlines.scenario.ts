@@ -47,7 +47,7 @@ test('the outlines of two shows stay apart, and outlive the project in which the
   await page.getByText('后台十集块生成失败：第011-012集 的十集情节块没有返回内容').waitFor()
   const [first] = works(studio)
   expect(documents(studio).filter(({ granularity }) => granularity === 'single')).toHaveLength(18)
-  expect(documents(studio)).toHaveLength(19)
+  await waitFor(() => expect(documents(studio)).toHaveLength(19))
 
   await button(page, '继续生成十集情节块').waitFor()
   await button(page, '重新解析集纲').click()
