@@ -1,10 +1,11 @@
-// The order of the folders of main/. A folder imports only from floors below its own; what it needs from beside or
-// above is handed to it in main/services.ts. Run as a program, this names every import that points the wrong way.
+// The order of the folders of main/ and renderer/. A folder imports only from floors below its own. What one in main/
+// needs from beside or above is handed to it in main/services.ts; a page loads it with import(), or finds its state in
+// the store. Run as a program, this names every import that points the wrong way.
 import { readdirSync, readFileSync } from 'node:fs'
 import { posix } from 'node:path'
 import { ROOT } from './project.mjs'
 
-const FLOORS = [
+const MAIN = [
   ['support'],
   ['image-inventory'],
   ['channels', 'asset-files', 'ports', 'backups'],
@@ -19,23 +20,58 @@ const FLOORS = [
   ['web-host'],
 ]
 
-const floorOf = new Map(FLOORS.flatMap((folders, floor) => folders.map((folder) => [folder, floor])))
+const RENDERER = [
+  ['platform', 'design'],
+  ['store'],
+  ['settings', 'images', 'markdown', 'router', 'long-text-decomposition'],
+  ['ai', 'diagnostics', 'storage', 'updates'],
+  ['extraction', 'transfer', 'visual-style'],
+  ['archives'],
+  ['cloud-sync', 'decomposition', 'feishu', 'humanize', 'storyboard'],
+  ['canvas', 'project-center', 'workbench'],
+  ['assets', 'chapter-studio', 'market', 'relations', 'story-state'],
+  ['characters', 'props', 'reference-library', 'review', 'scenes'],
+  [
+    'adaptation',
+    'assistant',
+    'bgm-guide',
+    'cover-workbench',
+    'episodes',
+    'fusion',
+    'ip-monitor',
+    'video-analysis',
+    'wizard',
+  ],
+  ['shell'],
+]
 
-function faultsOf(file) {
-  const [folder] = file.split('/')
-  if (!floorOf.has(folder)) return [`main/${folder}/ has no floor in scripts/floors.mjs`]
-  const source = readFileSync(`${ROOT}/main/${file}`, 'utf8')
-  return [...source.matchAll(/(?:from |import\()'(\.[^']*|@main\/[^']*)'/g)].flatMap(([, target]) => {
-    const path = target.startsWith('.') ? posix.join(posix.dirname(file), target) : target.slice('@main/'.length)
-    const [used] = path.split('/')
-    const isAllowed = used === folder || used === '..' || floorOf.get(used) < floorOf.get(folder)
-    return isAllowed ? [] : [`main/${file} imports ${target}, which does not lie below main/${folder}/`]
-  })
+function faultsIn(tree, floors, imports) {
+  const floorOf = new Map(floors.flatMap((folders, floor) => folders.map((folder) => [folder, floor])))
+  const alias = `@${tree}/`
+
+  function faultsOf(file) {
+    const [folder] = file.split('/')
+    if (!floorOf.has(folder)) return [`${tree}/${folder}/ has no floor in scripts/floors.mjs`]
+    const source = readFileSync(`${ROOT}/${tree}/${file}`, 'utf8')
+    return [...source.matchAll(imports)].flatMap(([, target]) => {
+      if (!target.startsWith('.') && !target.startsWith(alias)) return []
+      const path = target.startsWith('.') ? posix.join(posix.dirname(file), target) : target.slice(alias.length)
+      const [used] = path.split('/')
+      const isAllowed = used === folder || used === '..' || floorOf.get(used) < floorOf.get(folder)
+      return isAllowed ? [] : [`${tree}/${file} imports ${target}, which does not lie below ${tree}/${folder}/`]
+    })
+  }
+
+  return readdirSync(`${ROOT}/${tree}`, { recursive: true, encoding: 'utf8' })
+    .map((file) => file.replaceAll('\\', '/'))
+    .filter((file) => file.includes('/') && /\.(?:ts|vue)$/.test(file))
+    .filter((file) => !/(?:^testing\/|[./](?:test|testing)\.ts$)/.test(file))
+    .flatMap(faultsOf)
 }
 
-const faults = readdirSync(`${ROOT}/main`, { recursive: true, encoding: 'utf8' })
-  .map((file) => file.replaceAll('\\', '/'))
-  .filter((file) => file.includes('/') && file.endsWith('.ts') && !/[./](?:test|testing)\.ts$/.test(file))
-  .flatMap(faultsOf)
+const faults = [
+  ...faultsIn('main', MAIN, /(?:from |import\()'([^']+)'/g),
+  ...faultsIn('renderer', RENDERER, /(?:from |^import )'([^']+)'/gm),
+]
 for (const fault of new Set(faults)) console.error(fault)
 process.exitCode = faults.length ? 1 : 0

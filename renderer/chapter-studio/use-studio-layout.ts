@@ -1,7 +1,7 @@
 import { listenWhileShown, whileShown } from '@renderer/platform/while-shown'
+import { NARROW_BELOW } from '@renderer/store/right-rail'
 import { computed, ref } from 'vue'
 
-export const NARROW_BELOW = 1200
 const LIST_WIDTH = 256
 
 /** Whether the chapter list stands beside the page, slides over it, or is gone with everything else. */

@@ -1,5 +1,7 @@
 import { onScopeDispose } from 'vue'
 
+export const EMPTIED_CHAPTER_NOTE = '空白正文不会保存，写入新内容前仍保留原文'
+
 type NameUnsaved = () => string | false | undefined
 
 const sources = new Set<NameUnsaved>()

@@ -7,14 +7,6 @@ import {
 } from '@shared/reference-library/plot-nodes'
 import { finiteNumber, isOneOf, trimmedText } from '@shared/values'
 
-const WORK_KINDS: Readonly<Record<string, string>> = {
-  'novel-long': '长篇小说',
-  'novel-short': '短篇小说',
-  'short-drama': '微短剧',
-  screenplay: '普通剧本',
-}
-export const formatWorkKind = (workKind: string) => WORK_KINDS[workKind] ?? '未识别'
-
 const CONTRACT_STATUSES: Readonly<Record<string, string>> = {
   complete: '已完整拆解',
   partial: '部分拆解',

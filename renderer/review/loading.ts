@@ -1,12 +1,14 @@
 // Loads the review of the open episode and the report that belongs to it.
+
 import type { AppStore } from '@renderer/store'
+import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
 import { selectChapterReviewBatchForLoad } from '@shared/review/resume'
 import { errorMessage } from '@shared/values'
 import { nextTick } from 'vue'
 import type { Reports } from './reports'
 import type { Sessions } from './sessions'
 import type { ReviewState } from './state'
-import { type EpisodeKey, readLatestReport } from './stored'
+import { readLatestReport } from './stored'
 
 export interface ReviewParts {
   store: AppStore

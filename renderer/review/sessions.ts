@@ -1,6 +1,8 @@
 // The reviews of single episodes. A review is saved whole, so all changes to one take turns: those of a run, of a
 // repair and of the author, whether its episode is open or not.
+
 import { mainDocumentKey } from '@renderer/chapter-studio/editor/document-key'
+import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { REVIEW_DAMAGED } from '@shared/review/sessions'
@@ -8,7 +10,7 @@ import type { ChapterReviewSession } from '@shared/review/types'
 import { errorCode, errorMessage, nowIso } from '@shared/values'
 import { normalizeFindingsForEditor } from './placement'
 import type { ReviewState } from './state'
-import { type EpisodeKey, readSession, saveSession } from './stored'
+import { readSession, saveSession } from './stored'
 
 export type Sessions = ReturnType<typeof createSessions>
 

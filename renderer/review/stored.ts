@@ -1,5 +1,6 @@
 // The host's review store. Every call fails with the host's sentence.
 import { platformApi } from '@renderer/platform/api'
+import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
 import type { Envelope } from '@shared/channels/define'
 import type { DiagnosticUpdate } from '@shared/channels/review'
 import type {
@@ -8,7 +9,6 @@ import type {
   ShortDramaReviewCheckpoint,
 } from '@shared/review/types'
 
-export type EpisodeKey = Pick<ChapterReviewSession, 'projectId' | 'chapterId'>
 export type BatchKey = Pick<ShortDramaReviewBatchReport, 'projectId' | 'batchId'>
 export type StageKey = Pick<ShortDramaReviewCheckpoint, 'stage'> &
   Partial<Pick<ShortDramaReviewCheckpoint, 'chapterId' | 'sourceContentHash'>>

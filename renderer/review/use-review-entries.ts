@@ -1,29 +1,12 @@
 // The review as the studio's controls meet it: what is asked first, and what the author is told afterwards.
-import { isAiCanceled } from '@renderer/ai/client'
-import { REVIEW_TAB } from '@renderer/chapter-studio/rail/tabs'
-import { useRightRail } from '@renderer/chapter-studio/rail/use-right-rail'
+import { useOutcome } from '@renderer/ai/use-outcome'
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { REVIEW_TAB, useRightRail } from '@renderer/store/right-rail'
 import type { ChapterReviewConfiguration } from '@shared/review/resume'
-import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import type { RunOutcome } from './run/perform'
 import { useChapterReview } from './use-chapter-review'
-
-/** Waits for the work and tells how it has ended. Work that the author has stopped ends in silence. */
-export function useOutcome() {
-  const message = useMessage()
-  return async (work: Promise<unknown>, fallback: string, success?: string): Promise<boolean> => {
-    try {
-      await work
-      if (success) message.success(success)
-      return true
-    } catch (error) {
-      if (!isAiCanceled(error)) message.error(errorMessage(error, fallback))
-      return false
-    }
-  }
-}
 
 export function useReviewEntries() {
   const store = useAppStore()

@@ -1,11 +1,9 @@
-import { describeUnsaved } from '@renderer/design/unsaved'
+import { describeUnsaved, EMPTIED_CHAPTER_NOTE } from '@renderer/design/unsaved'
 import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { onScopeDispose } from 'vue'
-
-export const EMPTIED_CHAPTER_NOTE = '空白正文不会保存，写入新内容前仍保留原文'
 
 /** The moments at which the author expects everything to be saved: Ctrl+S, a reload, the window closing. */
 export function useSaveGuards(): void {

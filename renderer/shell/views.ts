@@ -1,4 +1,4 @@
-import { isOffered } from '@renderer/platform/api'
+import { isPageOffered } from '@renderer/store/offered-pages'
 import type { AppView } from '@renderer/store/places'
 import { type Component, defineAsyncComponent } from 'vue'
 import ProjectCenter from '../project-center/ProjectCenter.vue'
@@ -21,20 +21,8 @@ const PAGES: Record<Exclude<AppView, 'skills'>, Component> = {
   wizard: defineAsyncComponent(() => import('../wizard/ProjectWizard.vue')),
 }
 
-/** The member without which a page has nothing to show. */
-const NEEDS: Partial<Record<AppView, Parameters<typeof isOffered>[0]>> = {
-  'deconstruction-adaptation': 'longTextDecomposition',
-  'fanqie-trends': 'fetchFanqieTrends',
-  'video-analysis': 'listVideoAnalysisJobs',
-}
-
 /** The component names of the pages that keep their editors and scroll positions while another page is shown. */
 export const KEPT_ALIVE_PAGES = ['WorkbenchPage', 'ChapterStudioPage']
-
-export function isPageOffered(view: AppView): boolean {
-  const need = NEEDS[view]
-  return !need || isOffered(need)
-}
 
 export function pageOf(view: AppView): Component {
   return isPageOffered(view) ? PAGES[view === 'skills' ? 'workbench' : view] : UnavailablePage

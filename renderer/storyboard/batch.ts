@@ -1,5 +1,6 @@
 // Splits several episodes with one skill and one model.
 import type { AppStore } from '@renderer/store'
+import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } from '@renderer/store/split-runs'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import type { SplitSkill } from '@shared/storyboard/split-target'
@@ -18,7 +19,6 @@ import {
 } from './episode-batch'
 import type { ScriptSplitRunOptions } from './run-options'
 import { runScriptSplit } from './split/run'
-import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } from './split-runs'
 
 const SCRIPT_SPLIT_BATCH_TASK_PREFIX = 'short-drama-script-split-batch:'
 /** Ends only the entry in the dock, should a batch ever hang. */

@@ -1,3 +1,4 @@
+import { isBecomingDirectorScript } from '@renderer/store/director-script-runs'
 import { startStore } from '@renderer/testing/store-fixture'
 import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
@@ -5,7 +6,6 @@ import { aPayload, aProject } from '@shared/testing/builders'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { convertToDirectorScript } from './director-script'
 import { runDirectorScriptBatch } from './director-script-batch'
-import { isBecomingDirectorScript } from './director-script-runs'
 import { normalizeDirectorScriptText } from './director-script-text'
 
 /** Nothing leaves the stream open. */

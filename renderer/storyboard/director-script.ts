@@ -2,6 +2,11 @@
 import { isAiCanceled, streamAi } from '@renderer/ai/client'
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
+import {
+  asDirectorScriptRun,
+  directorScriptTaskKey,
+  isBecomingDirectorScript,
+} from '@renderer/store/director-script-runs'
 import type { ChapterAddress } from '@renderer/store/write-body'
 import type { DirectorScriptContext } from '@shared/ai/tasks/storyboard'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
@@ -9,7 +14,6 @@ import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { SkillDefinition } from '@shared/skills/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { trimmedText } from '@shared/values'
-import { asDirectorScriptRun, directorScriptTaskKey, isBecomingDirectorScript } from './director-script-runs'
 import { normalizeDirectorScriptText } from './director-script-text'
 import { conversionCanceled, episodeGone, replaceWithDirectorScript } from './director-script-write'
 

@@ -1,11 +1,11 @@
 import type { AppStore } from '@renderer/store'
+import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { isSameValue } from '@shared/values'
-import { findActiveScriptSplitRun } from './split-runs'
 
 export const storyboardTextOf = ({ content }: Pick<ChapterParallelDocument, 'content'>) =>
   getScriptSplitTextFromEditorContent(content)

@@ -1,8 +1,8 @@
+import { scriptSplitTaskKey } from '@renderer/store/split-runs'
 import { resolveSplitTarget, scriptSplitDocumentId } from '@shared/storyboard/split-target'
 import { aParallelDocument } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { chosenImagePositions } from './chosen-images'
-import { scriptSplitTaskKey } from './split-runs'
 
 test('keys and ids that stored documents and the dock rely on', () => {
   expect(scriptSplitDocumentId('chapter-1', 'fine-storyboard-v1')).toBe('parallel-chapter-1-1mvy82i')

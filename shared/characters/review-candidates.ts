@@ -13,6 +13,7 @@ import {
   type LongTextIdentity,
   type ReviewRow,
   shownConfidence,
+  withoutSharedTargets,
 } from '@shared/extraction/review/rows'
 import { uniqueEvidence } from '@shared/scenes/lists'
 import { trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
@@ -126,6 +127,10 @@ export function mergeExtractedCharacters(
 ): CharacterReviewCandidate[] {
   const keyOf = mergeKeyResolver(found)
   const existingId = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
+  const namesakeId = buildCharacterAppearanceLookup(
+    characters.map(({ id, name }) => ({ id, name })),
+    [],
+  )
   const candidates = new Map<string, CharacterReviewCandidate>()
   for (const item of found) {
     const key = item.name.trim() && (entityKey(item.longTextIdentityId) || keyOf(item.name))
@@ -133,11 +138,13 @@ export function mergeExtractedCharacters(
     const held = candidates.get(key)
     // The first finding may go by a nickname, while the project knows the name that the key stands for.
     const targetId = item.longTextIdentityId
-      ? ''
+      ? namesakeId({ characterName: item.name })
       : existingId({ characterName: item.name }) || existingId({ characterName: key })
     candidates.set(key, held ? withFinding(held, item) : newCandidate(item, key, targetId))
   }
-  return [...candidates.values()].sort((a, b) => compareByWeight(a, b) || b.appearanceCount - a.appearanceCount)
+  return withoutSharedTargets([...candidates.values()], { mergeTargetId: '', initialMergeTargetId: '' }).sort(
+    (a, b) => compareByWeight(a, b) || b.appearanceCount - a.appearanceCount,
+  )
 }
 
 /** A draft of an earlier version may lack the kind and the profiles. */

@@ -4,7 +4,9 @@ import { UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
 import { type CharacterExtractionReview, extractionAssetId } from '@shared/extraction/review/draft'
 import { isChosen, isPlaceholderDescription, vanishedTargetError } from '@shared/extraction/review/rows'
 import { uniqueEvidence } from '@shared/scenes/lists'
-import { nowIso, uniqueTrimmedList } from '@shared/values'
+import type { EvidenceSnippet } from '@shared/scenes/types'
+import { withoutWhitespace } from '@shared/text/plain-text'
+import { groupBy, nowIso, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { hasMeaningfulCharacterAgeProfile } from './age-profile'
 import { buildLegacyBaseAppearance, normalizeCharacterAppearanceState } from './appearance'
 import { type CharacterFields, newCharacter, prependCharacters, updatedCharacter } from './editing'
@@ -113,11 +115,28 @@ function withLook(character: CharacterRecord, look: Look): CharacterRecord {
   return { ...character, ...state, appearanceDescription: character.appearanceDescription || baseText }
 }
 
-function chosenLooks(draft: Reviewed, chapters: readonly { id: string; title: string }[]): Look[] {
-  const chapterIds = new Map([
-    ...chapters.map(({ id, title }) => [title.trim(), id] as const),
-    ...draft.processedChapters.map(({ chapterId, chapterTitle }) => [chapterTitle.trim(), chapterId] as const),
-  ])
+export interface QuotedChapter {
+  id: string
+  title: string
+  /** Needed where several chapters bear the title. */
+  text?: string
+}
+
+/** Of several chapters with one title, the one that holds the passage. Without any, the source stays open. */
+function chapterFinder({ processedChapters }: Reviewed, chapters: readonly QuotedChapter[]) {
+  const processed = processedChapters.map(({ chapterId, chapterTitle }) => ({ id: chapterId, title: chapterTitle }))
+  const known = uniqueBy<QuotedChapter>([...chapters, ...processed], ({ id, title }) => `${id}\0${title.trim()}`)
+  const byTitle = groupBy(known, ({ title }) => title.trim())
+  return ({ chapterTitle, snippet }: EvidenceSnippet): string => {
+    const [only, ...others] = byTitle.get(chapterTitle) ?? []
+    if (!only || !others.length) return only?.id ?? ''
+    const passage = withoutWhitespace(snippet)
+    return [only, ...others].find(({ text = '' }) => withoutWhitespace(text).includes(passage))?.id ?? ''
+  }
+}
+
+function chosenLooks(draft: Reviewed, chapters: readonly QuotedChapter[]): Look[] {
+  const chapterIdOf = chapterFinder(draft, chapters)
   return draft.appearances
     .filter(isChosen)
     .sort((a, b) => Number(b.kind === 'base') - Number(a.kind === 'base'))
@@ -126,7 +145,7 @@ function chosenLooks(draft: Reviewed, chapters: readonly { id: string; title: st
       id: extractionAssetId(draft, 'appearance', look.key),
       evidence: look.evidence.map((one) => ({
         ...one,
-        chapterId: chapterIds.get(one.chapterTitle) ?? '',
+        chapterId: chapterIdOf(one),
         sceneRef: '',
       })),
     }))
@@ -135,10 +154,7 @@ function chosenLooks(draft: Reviewed, chapters: readonly { id: string; title: st
 /** Throws a sentence for the user when a chosen target is gone. */
 export function writeReviewedCharacters(
   draft: Reviewed,
-  {
-    characters,
-    chapters,
-  }: { characters: readonly CharacterRecord[]; chapters: readonly { id: string; title: string }[] },
+  { characters, chapters }: { characters: readonly CharacterRecord[]; chapters: readonly QuotedChapter[] },
 ) {
   const cast = new Map(characters.map((character) => [character.id, character]))
   const chosen = draft.candidates.filter(isChosen)

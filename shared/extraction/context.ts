@@ -3,7 +3,7 @@ import type { AssetExtractionContext } from '@shared/ai/tasks/extraction'
 import type { ProjectRecord } from '@shared/projects/types'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { appearanceLabel, sceneAssetLabel, sceneKey } from './keys'
+import { appearanceLabel, placeOf, sceneAssetLabel } from './keys'
 import type { AssetExtractionType } from './types'
 
 export const namesOf = (records: readonly { name: string }[]) => records.map(({ name }) => name)
@@ -20,7 +20,7 @@ export const KNOWN_ASSETS: Record<AssetExtractionType, (workspace: ProjectWorksp
     const familyNames = new Map(sceneFamilies.map(({ id, name }) => [id, name]))
     const scenes = sceneLocations.map((scene) => ({ ...scene, familyName: familyNames.get(scene.familyId) }))
     return {
-      sourceSceneKeys: scenes.map(sceneKey),
+      sourceSceneKeys: scenes.map(placeOf),
       knownSceneNames: namesOf(scenes),
       knownSceneFamilyNames: namesOf(sceneFamilies),
       knownSceneAssets: scenes.map(sceneAssetLabel),

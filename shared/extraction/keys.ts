@@ -1,6 +1,6 @@
 // How candidates are told to be the same.
 import { normalizePropName } from '@shared/props/labels'
-import { buildSceneIdentityKey } from '@shared/scenes/identity'
+import { buildSceneIdentityKey, isSamePlace, scenePlace } from '@shared/scenes/identity'
 import type { SceneAssetState } from '@shared/scenes/types'
 import { lastOfEach } from '@shared/values'
 
@@ -23,16 +23,21 @@ export function sceneKey(scene: NamedScene): string {
   return buildSceneIdentityKey({ familyName: familyNameOf(scene), sceneName: scene.name, assetState: scene.assetState })
 }
 
-function baseSceneKey(scene: NamedScene): string {
+/** The models name a place without a family after itself. */
+export function placeOf(scene: NamedScene): string {
+  const familyName = familyNameOf(scene)
+  return scenePlace(sceneKey(scene), nameKey(familyName) === nameKey(scene.name) ? '' : familyName)
+}
+
+function basePlaceOf(scene: NamedScene): string {
   const sourceEntityId = scene.assetState?.sourceEntityId
-  return sceneKey({ ...scene, assetState: sourceEntityId ? { sourceEntityId, isBaseState: true } : undefined })
+  return placeOf({ ...scene, assetState: sourceEntityId ? { sourceEntityId, isBaseState: true } : undefined })
 }
 
 export function matchesSceneRoster(candidate: NamedScene, entry: NamedScene): boolean {
-  if (sceneKey(candidate) === sceneKey(entry)) return true
+  if (isSamePlace(placeOf(candidate), placeOf(entry))) return true
   if ([candidate, entry].some(({ assetState }) => assetState?.isBaseState === false)) return false
-  const key = baseSceneKey(candidate)
-  return key !== '' && key === baseSceneKey(entry)
+  return isSamePlace(basePlaceOf(candidate), basePlaceOf(entry))
 }
 
 /** How a prompt names a scene in one state. */

@@ -16,6 +16,14 @@ export function resolveKnowledgeSourceTypeLabel(sourceType: string): string {
   return SOURCE_TYPE_LABELS[sourceType] ?? '拆书分块/原文'
 }
 
+const WORK_KINDS: Readonly<Record<string, string>> = {
+  'novel-long': '长篇小说',
+  'novel-short': '短篇小说',
+  'short-drama': '微短剧',
+  screenplay: '普通剧本',
+}
+export const formatWorkKind = (workKind: string) => WORK_KINDS[workKind] ?? '未识别'
+
 let dateTime: Intl.DateTimeFormat | undefined
 
 /** Local time, as in 2026/01/05 09:07. */

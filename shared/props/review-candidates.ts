@@ -5,6 +5,7 @@ import {
   type LongTextIdentity,
   type ReviewRow,
   vanishedTargetError,
+  withoutSharedTargets,
 } from '@shared/extraction/review/rows'
 import { findPropIdentityMatches } from './identity'
 import { isSpecificPropName, normalizePropName, propLabels, uniquePropStrings } from './labels'
@@ -33,11 +34,9 @@ const identityEntries = (props: readonly KnownProp[]) =>
 
 function proposeTarget(prop: ExtractedProp & LongTextIdentity, entries: ReturnType<typeof identityEntries>) {
   const { targetId, possibleIds } = findPropIdentityMatches(prop, entries)
-  const standsAlone = prop.longTextIdentityId || prop.independentProp
+  const otherwise = possibleIds.length || prop.longTextIdentityId ? NEW_PROP_TARGET : AUTO_PROP_TARGET
   return {
-    mergeTargetId: standsAlone
-      ? NEW_PROP_TARGET
-      : (targetId ?? (possibleIds.length ? NEW_PROP_TARGET : AUTO_PROP_TARGET)),
+    mergeTargetId: prop.independentProp ? NEW_PROP_TARGET : (targetId ?? otherwise),
     possibleMatchNames: entries.filter(({ id }) => possibleIds.includes(id)).map(({ name }) => name),
   }
 }
@@ -74,7 +73,7 @@ export function preparePropCandidates(
       ...proposeTarget(prop, entries),
     }
   })
-  return markDuplicates(candidates).sort(compareByWeight)
+  return markDuplicates(withoutSharedTargets(candidates, { mergeTargetId: NEW_PROP_TARGET })).sort(compareByWeight)
 }
 
 /** A new name asks anew which prop is meant, unless the text has proven it. */

@@ -1,7 +1,9 @@
 // What an edit makes of a scene family or a scene location. The stored form is that of the workspace's normalizers.
 import { givenFields } from '@shared/assets/given-fields'
 import { nowIso } from '@shared/values'
-import { buildSceneIdentityKey } from './identity'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { automaticSceneFamilyId } from './automatic-family'
+import { buildSceneIdentityKey, isSamePlace, scenePlace } from './identity'
 import { createDefaultSceneFacts, normalizeSceneLocation, readSceneFamily } from './normalize'
 import type { SceneFacts, SceneFamilyRecord, SceneLocationRecord } from './types'
 
@@ -38,6 +40,24 @@ export function sceneIdentityKeyIn(
 ): string {
   const familyName = families.find(({ id }) => id === familyId)?.name ?? name
   return buildSceneIdentityKey({ sceneName: name, familyName, assetState })
+}
+
+/** The scene that is the same place in the same state as a new one of this key and family. */
+export function findSamePlace(
+  { sceneFamilies, sceneLocations }: Pick<ProjectWorkspace, 'sceneFamilies' | 'sceneLocations'>,
+  identityKey: string,
+  familyId: string,
+): SceneLocationRecord | undefined {
+  const families = new Map(sceneFamilies.map((family) => [family.id, family.name]))
+  const sought = scenePlace(identityKey, families.get(familyId))
+  const placed = sceneLocations.map((scene) => {
+    const familyName = families.get(scene.familyId)
+    const isAutomatic = scene.familyId === automaticSceneFamilyId(scene.id) && familyName === scene.name
+    const key = scene.identityKey || sceneIdentityKeyIn(sceneFamilies, scene)
+    return { scene, place: scenePlace(key, isAutomatic ? '' : familyName) }
+  })
+  const same = placed.filter(({ place }) => isSamePlace(place, sought))
+  return (same.find(({ place }) => place === sought) ?? same[0])?.scene
 }
 
 export function newSceneLocation(fields: SceneLocationFields, id: string, sortOrder: number): SceneLocationRecord {

@@ -13,6 +13,8 @@ export interface SceneIdentityInput {
   assetState?: PartialState
 }
 
+const SOURCE_KEY = 'scene:source:v1:'
+
 const WHOLLY = '整体|全面|彻底|大规模'
 const OVERHAUL = '整体|全面|彻底|重建|改建|翻修|翻新|换装|置换|格局|面貌'
 
@@ -47,7 +49,7 @@ export function sceneAssetStateHasMajorSpatialChange(state?: PartialState): bool
   return resolveSceneIdentityStateBucket(state) !== 'stable'
 }
 
-/** Equal keys mean one asset. Empty when the scene has neither a source entity nor a usable name. */
+/** Empty when the scene has neither a source entity nor a usable name. */
 export function buildSceneIdentityKey({ sceneName, familyName, assetState }: SceneIdentityInput): string {
   const bucket = resolveSceneIdentityStateBucket(assetState)
   const isDerived = assetState?.isBaseState === false
@@ -59,7 +61,7 @@ export function buildSceneIdentityKey({ sceneName, familyName, assetState }: Sce
   if (sourceEntityId) {
     // Half a surrogate pair would make the encoder throw.
     const encodedId = encodeURIComponent(sourceEntityId.replace(/\p{Cs}/gu, '\uFFFD'))
-    return `scene:source:v1:${encodedId}:${bucket}:${isDerived ? `derived:${marker || bucket}` : 'base'}`
+    return `${SOURCE_KEY}${encodedId}:${bucket}:${isDerived ? `derived:${marker || bucket}` : 'base'}`
   }
 
   const scene = normalizeSceneIdentityText(sceneName)
@@ -67,4 +69,20 @@ export function buildSceneIdentityKey({ sceneName, familyName, assetState }: Sce
   const family = normalizeSceneIdentityText(familyName) || '__unscoped__'
   const scope = scene.includes(family) || family.includes(scene) ? '__named__' : family
   return `scene:v1:${scope}:${scene}:${bucket}:${marker || (bucket === 'stable' ? 'base' : '')}`
+}
+
+/**
+ * Where a scene lies, for comparison only. A key leaves out the family whose name contains the scene's, but the 客栈 of
+ * 龙门客栈 is not that of 悦来客栈. The family is blank for a scene that has none of its own.
+ */
+export function scenePlace(identityKey: string, ownFamilyName = ''): string {
+  return identityKey.startsWith(SOURCE_KEY)
+    ? identityKey
+    : `${identityKey}@${normalizeSceneIdentityText(ownFamilyName)}`
+}
+
+/** A scene without a family of its own fits any. */
+export function isSamePlace(one: string, other: string): boolean {
+  const [[key, family], [otherKey, otherFamily]] = [one.split('@'), other.split('@')]
+  return !!key && key === otherKey && (!family || !otherFamily || family === otherFamily)
 }

@@ -1,5 +1,6 @@
 // Scenes are found chunk by chunk. For the review, all findings of one place in one state become one candidate.
 import { DEFAULT_SCENE_DESCRIPTION, type ExtractedScene } from '@shared/extraction/candidates'
+import { placeOf, sceneKey } from '@shared/extraction/keys'
 import {
   compareByWeight,
   entityKey,
@@ -7,11 +8,12 @@ import {
   type LongTextIdentity,
   type ReviewRow,
   shownConfidence,
+  withoutSharedTargets,
 } from '@shared/extraction/review/rows'
 import { uniqueBy } from '@shared/values'
 import { defaultAssetState, normalizeAssetStateDependency, sceneShouldRunAsDerivedState } from './asset-state'
 import { normalizeExtractedSceneAssetIdentity } from './base-state'
-import { buildSceneIdentityKey, sceneAssetStateHasMajorSpatialChange } from './identity'
+import { isSamePlace, sceneAssetStateHasMajorSpatialChange } from './identity'
 import { normalizeSceneName, uniqueEvidence, uniqueStrings } from './lists'
 import type {
   AssetImportance,
@@ -98,17 +100,23 @@ export function prepareExtractedScenes(scenes: readonly FoundScene[]): FoundScen
   return applyFutureElementIsolation(completed.map(normalizeExtractedSceneAssetIdentity))
 }
 
-/** A stored state has lost its changed elements, so a found one is compared without them. */
+/**
+ * A stored state has lost its changed elements, so a found one is compared without them. Which scene an earlier job
+ * meant says nothing to this one.
+ */
 function existingSceneLookup({ sceneFamilies, sceneLocations }: SceneLibrary) {
   const familyNames = new Map(sceneFamilies.map(({ id, name }) => [id, name]))
-  const keyed = sceneLocations.map(({ id, name, familyId, assetState }) => {
-    const key = buildSceneIdentityKey({ sceneName: name, familyName: familyNames.get(familyId) ?? name, assetState })
-    return [key, id] as const
+  const places = sceneLocations.map(({ id, name, familyId, assetState }) => {
+    const state = { ...assetState, sourceEntityId: undefined }
+    return { id, place: placeOf({ name, familyName: familyNames.get(familyId), assetState: state }) }
   })
-  const ids = new Map(keyed.reverse())
-  return function resolveExistingSceneAssetId(sceneName: string, familyName: string, state: ExtractedSceneAssetState) {
-    const idOf = (assetState: ExtractedSceneAssetState) =>
-      ids.get(buildSceneIdentityKey({ sceneName, familyName, assetState }))
+  return function resolveExistingSceneAssetId(name: string, familyName: string, state: ExtractedSceneAssetState) {
+    function idOf(assetState: ExtractedSceneAssetState) {
+      const sought = placeOf({ name, familyName, assetState })
+      const exact = places.filter(({ place }) => place === sought)
+      const [found, rival] = exact.length ? exact : places.filter(({ place }) => isSamePlace(place, sought))
+      return rival ? undefined : found?.id
+    }
     const stored = { ...state, changedElements: [] }
     // A ruin whose family had no base was stored as a base itself.
     const asBase = sceneAssetStateHasMajorSpatialChange(stored) ? idOf({ ...stored, isBaseState: true }) : undefined
@@ -127,7 +135,7 @@ function newCandidate(scene: FoundScene, key: string, lookUp: ReturnType<typeof 
     inheritedFromSceneId: '',
   })
   const importance = scene.importance ?? 'minor'
-  const matchedId = scene.longTextIdentityId ? '' : lookUp(name, familyName, assetState)
+  const matchedId = lookUp(name, familyName, assetState)
   return {
     ...scene,
     key,
@@ -178,16 +186,19 @@ export function mergeExtractedScenes(scenes: readonly FoundScene[], library: Sce
   const lookUp = existingSceneLookup(library)
   const candidates = new Map<string, SceneExtractionCandidate>()
   for (const scene of scenes) {
-    const { name: sceneName, assetState, longTextIdentityId } = scene
-    const stateKey = buildSceneIdentityKey({ sceneName, familyName: familyNameOf(scene), assetState })
-    if (!sceneName.trim() || !stateKey) continue
-    const key = longTextIdentityId ? `${entityKey(longTextIdentityId)}:${stateKey}` : stateKey
+    const stateKey = sceneKey(scene)
+    if (!scene.name.trim() || !stateKey) continue
+    const entity = entityKey(scene.longTextIdentityId)
+    let key = entity ? `${entity}:${stateKey}` : stateKey
+    const first = candidates.get(key)
+    if (!entity && first && !isSamePlace(placeOf(first), placeOf(scene))) key = placeOf(scene)
     const held = candidates.get(key)
     candidates.set(key, held ? withFinding(held, scene) : newCandidate(scene, key, lookUp))
   }
   const { compare } = new Intl.Collator('zh-Hans-CN')
   const stateOrder = (scene: FoundScene) => Number(sceneShouldRunAsDerivedState(scene))
-  return [...candidates.values()].sort(
+  const newTarget = { mergeTargetId: NEW_SCENE_TARGET, initialMergeTargetId: '' }
+  return withoutSharedTargets([...candidates.values()], newTarget).sort(
     (a, b) => compare(a.familyName, b.familyName) || stateOrder(a) - stateOrder(b) || compareByWeight(a, b),
   )
 }

@@ -1,9 +1,9 @@
+import { useAssetViewMode } from '@renderer/images/preferences'
 import { useFocusTarget } from '@renderer/workbench/use-focus-target'
 import type { AssetRecord } from '@shared/assets/kinds'
 import { foldCase, normalizeQuery } from '@shared/text/search'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
 import type { AssetKit } from '../kit'
-import { useAssetViewMode } from '../preferences'
 import { type DeletionRules, useRecordDeletion } from './record-deletion'
 
 export interface LibraryRules<Entity> extends DeletionRules {

@@ -1,3 +1,4 @@
+import { reviewImagePrompt } from '@renderer/images/preferences'
 import { platformApi } from '@renderer/platform/api'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import type { GenerateAssetImageRequest, GeneratedAssetImages, UpscaleSceneImageRequest } from '@shared/assets/requests'
@@ -6,7 +7,6 @@ import { HIGH_RES_LANDSCAPE_IMAGE_SIZE } from '@shared/images/sizes'
 import { enabledVisualStyleReferencePaths } from '@shared/visual-style/references'
 import { mergeStoredImages, type StoredImages, storeImage, unpublishedWarning } from '../images/storing'
 import type { AssetKit } from '../kit'
-import { reviewImagePrompt } from '../preferences'
 import type { ImageTask } from './image-task'
 
 export type GenerationRequest = Omit<GenerateAssetImageRequest, 'settings' | 'projectId' | 'requestId'> &

@@ -1,6 +1,7 @@
 // The commands that run a screenplay task in place of the agent.
+
+import { runScreenplayTask } from '@renderer/ai/screenplay-task'
 import type { TrackedRun } from '@renderer/ai/tracked'
-import { runScreenplayTask } from '@renderer/review/screenplay/task'
 import { buildShortDramaDialogueLocalEvidence } from '@shared/review/dialogue-evidence'
 import { formatScreenplayResult } from '@shared/review/screenplay-text'
 import { type RunScope, settingsForSession } from './runs'

@@ -1,6 +1,6 @@
 import { enabledProjectSkills } from '@renderer/ai/context/project-skills'
-import { mainStyleRefusal, OTHER_FORM } from '@renderer/reference-library/main-style-choices'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { mainStyleRefusal, OTHER_FORM } from '@shared/knowledge/main-style-choices'
 import { parseChapterWordTarget, resolveFallbackChapterWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'

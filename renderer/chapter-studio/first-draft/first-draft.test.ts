@@ -1,3 +1,4 @@
+import { useFirstDraftLock } from '@renderer/ai/locks/first-draft'
 import { startStore } from '@renderer/testing/store-fixture'
 import { AUDIT_FAILURE_CATEGORY } from '@shared/ai/audit'
 import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
@@ -10,7 +11,6 @@ import { aCharacter, aPayload, aProject, aVolume } from '@shared/testing/builder
 import { waitFor } from '@tests/waits'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createDraftForm, type DraftConfig, type DraftForm, findDraftFormProblem, toDraftConfig } from './config'
-import { useFirstDraftLock } from './lock'
 import { readMemoLines } from './memo-text'
 import { useChapterFirstDraft } from './use-first-draft'
 

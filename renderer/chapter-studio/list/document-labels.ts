@@ -1,5 +1,5 @@
+import type { ScriptSplitRun } from '@renderer/store/split-runs'
 import { resolveScriptSplitPublicationState } from '@renderer/storyboard/publication-state'
-import type { ScriptSplitRun } from '@renderer/storyboard/split-runs'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { WaitingDocument } from '@shared/cloud-sync/document-status'
 import { resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'

@@ -1,4 +1,4 @@
-import type { ScriptSplitRun } from '@renderer/storyboard/split-runs'
+import type { ScriptSplitRun } from '@renderer/store/split-runs'
 import { aChapter, aParallelDocument, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { pendingScriptSplitLabel } from './document-labels'

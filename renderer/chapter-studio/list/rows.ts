@@ -1,4 +1,4 @@
-import type { ScriptSplitRun } from '@renderer/storyboard/split-runs'
+import type { ScriptSplitRun } from '@renderer/store/split-runs'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'

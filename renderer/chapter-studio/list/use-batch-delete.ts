@@ -1,11 +1,11 @@
+import { useDraftLock } from '@renderer/ai/locks/use-draft-lock'
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { isBeingSplit } from '@renderer/store/split-runs'
 import { useUnitWords } from '@renderer/store/use-unit-words'
-import { isBeingSplit } from '@renderer/storyboard/split-runs'
 import { useMessage } from 'naive-ui'
 import { computed, reactive, ref } from 'vue'
 import { returningEpisodesNote } from '../episode-item'
-import { useDraftLock } from '../use-draft-lock'
 import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading } from './rows'
 

@@ -1,6 +1,7 @@
 // What the right rail can show. A subject joins with one entry.
 import { getPlatformBridgeOrNull } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
+import { ASSETS_TAB, ASSISTANT_TAB, REVIEW_TAB, SEGMENTS_TAB } from '@renderer/store/right-rail'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { type Component, defineAsyncComponent } from 'vue'
 
@@ -15,11 +16,6 @@ export interface RailTab {
   /** Without it the tab is always there. */
   isOffered?(store: AppStore): boolean
 }
-
-export const ASSISTANT_TAB = 'assistant'
-export const REVIEW_TAB = 'review'
-export const ASSETS_TAB = 'assets'
-export const SEGMENTS_TAB = 'segments'
 
 const isStoryboardOpen = (store: AppStore) =>
   isAutomaticStoryboardSkillId(store.selectedChapterParallelDocument?.skillId)

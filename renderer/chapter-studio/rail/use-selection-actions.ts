@@ -1,11 +1,10 @@
 import { SELECTION_ACTION_ID } from '@renderer/ai/context/assistant-vocabulary'
 import { useHumanizeEntry } from '@renderer/humanize/use-humanize-entry'
 import { useAppStore } from '@renderer/store'
+import { ASSISTANT_TAB, useRightRail } from '@renderer/store/right-rail'
 import { cutText, errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { HUMANIZE_ACTION } from '../pane/context-actions'
-import { ASSISTANT_TAB } from './tabs'
-import { useRightRail } from './use-right-rail'
 
 const SNIPPET_LENGTH = 60
 

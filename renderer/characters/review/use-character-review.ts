@@ -1,6 +1,7 @@
 import { useReview } from '@renderer/extraction/review/use-review'
 import type { AssetExtractionHandle } from '@renderer/extraction/types'
 import { useAppStore } from '@renderer/store'
+import { withQuotedTexts } from '@renderer/store/quoted-chapters'
 import {
   mergeExtractedAppearances,
   mergeExtractedCharacters,
@@ -14,10 +15,13 @@ export type CharacterReview = ReturnType<typeof useCharacterReview>
 export function useCharacterReview(job: AssetExtractionHandle) {
   const store = useAppStore()
 
-  function applyExtractedCharacters(draft: CharacterExtractionReview): string {
-    const written = writeReviewedCharacters(draft, store.getProjectWorkspace(draft.projectId))
+  async function applyExtractedCharacters(draft: CharacterExtractionReview): Promise<string> {
+    const { projectId } = draft
+    const quotes = draft.appearances.flatMap(({ evidence }) => evidence)
+    const chapters = await withQuotedTexts(store, projectId, store.getProjectWorkspace(projectId).chapters, quotes)
+    const written = writeReviewedCharacters(draft, { ...store.getProjectWorkspace(projectId), chapters })
     const { characters, candidateCount, appearanceCount, ownerless } = written
-    store.updateProjectWorkspace(draft.projectId, (held) => ({ ...held, characters }))
+    store.updateProjectWorkspace(projectId, (held) => ({ ...held, characters }))
     const parts = [
       candidateCount && `已处理 ${candidateCount} 个角色候选`,
       appearanceCount && `写入 ${appearanceCount} 个形象`,

@@ -22,7 +22,7 @@ export interface ReviewKind<Draft> extends DraftAccess<Draft> {
   /** The draft of a view, before any edit. */
   generate(view: AssetExtractionView, frame: DraftFrame): Draft
   /** Writes the chosen rows, and says what it wrote, if anything. Throws a sentence before it has changed a thing. */
-  write(draft: Draft): string
+  write(draft: Draft): string | Promise<string>
 }
 
 export type Review<Draft extends AssetExtractionReview = AssetExtractionReview> = ReturnType<typeof useReview<Draft>>
@@ -87,14 +87,15 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
     if (isCompleting.value || !reviewed) return
     if (isEmptyReview(reviewed)) return void message.warning('本次没有成功扫描的正文，无法完成审核')
     flush()
+    isCompleting.value = true
     let summary: string
     try {
-      summary = kind.write(kind.stored() ?? reviewed)
+      summary = await kind.write(kind.stored() ?? reviewed)
     } catch (error) {
+      isCompleting.value = false
       return void message.warning(errorMessage(error))
     }
 
-    isCompleting.value = true
     try {
       await finish(reviewed)
       const checked = `完成 ${reviewed.processedChapters.length} 个正文检查`

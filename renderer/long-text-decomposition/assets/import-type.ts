@@ -1,5 +1,6 @@
 // The import of one asset type of one job: plan, write, save, and only then tell the host.
 import type { AppStore } from '@renderer/store'
+import { withQuotedTexts } from '@renderer/store/quoted-chapters'
 import type { AssetAutoReceipt, AssetExtractionType } from '@shared/extraction/types'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { acceptLongTextJob, longTextCommand, longTextJobs, refreshLongTextJob } from '../client'
@@ -29,11 +30,10 @@ async function applyResult(work: TypeImport): Promise<AssetAutoReceipt | undefin
   const { store, job, assetType, signal } = work
   const { id: jobId, projectId, revision } = job
   const key = currentKey(work)
-  const { projection, resultId, sidecar, chapters, processedChapters } = await readFinalAssetReview(
-    job,
-    assetType,
-    signal,
-  )
+  const final = await readFinalAssetReview(job, assetType, signal)
+  const { projection, resultId, sidecar, processedChapters } = final
+  const quotes = projection.appearances.flatMap(({ evidence }) => evidence)
+  const chapters = await withQuotedTexts(store, projectId, final.chapters, quotes)
   const version = work.assetVersion()
   const plan = await requestAssetAutoPlan(
     { projectId, jobId, assetType, projection, resultId, sidecar, chapters, ...snapshotAssets(store) },

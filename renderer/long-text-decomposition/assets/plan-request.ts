@@ -1,6 +1,7 @@
 // What the page asks of the planner, and the call of its worker.
 import type { AppStore } from '@renderer/store'
 import { abortable, withTimeLimit } from '@shared/async/waits'
+import type { QuotedChapter } from '@shared/characters/review-writes'
 import type { AssetAutoPlan } from '@shared/extraction/auto-plan'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import { pickFields } from '@shared/values'
@@ -22,7 +23,8 @@ export function snapshotAssets(
 
 export interface AssetAutoPlanRequest
   extends ReturnType<typeof snapshotAssets>,
-    Pick<FinalAssetReview, 'projection' | 'resultId' | 'sidecar' | 'chapters'> {
+    Pick<FinalAssetReview, 'projection' | 'resultId' | 'sidecar'> {
+  chapters: readonly QuotedChapter[]
   projectId: string
   jobId: string
   assetType: AssetExtractionType

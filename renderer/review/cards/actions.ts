@@ -1,6 +1,8 @@
 // What the author does with the cards of the open review.
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import type { ReviewStatusUpdate } from '@renderer/chapter-studio/editor/review-anchors'
+import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
+import { findEpisode, readEpisode } from '@renderer/store/chapters/episode-text'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { reviewCardExcerpt } from '@shared/review/quotations'
 import { withCard } from '@shared/review/sessions'
@@ -8,11 +10,9 @@ import type { ChapterReviewSession, ShortDramaReviewFinding } from '@shared/revi
 import type { ReviewFindingStatus } from '@shared/review/vocabulary'
 import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { trimmedText } from '@shared/values'
-import { findEpisode, readEpisode } from '../episode-text'
 import type { ReviewParts } from '../loading'
 import { PLACE_CHANGED } from '../placement'
 import { CHAPTER_REVIEW_TASK_PREFIX, REVIEW_TASK } from '../state'
-import type { EpisodeKey } from '../stored'
 
 const MAX_INSTRUCTION_LENGTH = 1000
 const NOT_ACCEPTABLE = '该建议当前不能采纳'

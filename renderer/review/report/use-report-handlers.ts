@@ -1,10 +1,11 @@
 // What the report's controls do, and what the author is told of it.
+
+import { useOutcome } from '@renderer/ai/use-outcome'
 import type { DiagnosticEvidenceAnchor } from '@renderer/chapter-studio/editor/review-anchors'
 import { useAppStore } from '@renderer/store'
 import { useMessage } from 'naive-ui'
 import { nextTick } from 'vue'
 import { useChapterReview } from '../use-chapter-review'
-import { useOutcome } from '../use-review-entries'
 import type { DiagnosticDecision } from './actions'
 
 const DECIDED = {

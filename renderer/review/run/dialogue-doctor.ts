@@ -1,11 +1,12 @@
 // The dialogue doctor on one episode: a diagnosis by the model, made into cards here.
+
+import { screenplayRequest } from '@renderer/ai/screenplay-task'
 import { applyEpisodeReviewChannelToBatchReport, applyEpisodeReviewToBatchReport } from '@shared/review/batch-report'
 import { EPISODE_CHECK_IDS } from '@shared/review/checks'
 import { mergeDialogueDoctorReport, type RejectedSuggestion } from '@shared/review/dialogue-cards'
 import { buildShortDramaDialogueLocalEvidence } from '@shared/review/dialogue-evidence'
 import type { ShortDramaReviewAuditEvent } from '@shared/review/types'
 import type { ReviewAuditReason } from '@shared/review/vocabulary'
-import { screenplayRequest } from '../screenplay/task'
 import { materialOf } from './context'
 import { type Lane, originOf } from './lane'
 import { askForCheck, once, type Run, taskIdOf } from './run'

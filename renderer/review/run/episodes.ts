@@ -1,8 +1,9 @@
 // The episodes of a run, in parallel lanes. One that fails does not hold up the others.
+
+import { EPISODE_GONE, findEpisode } from '@renderer/store/chapters/episode-text'
 import { applyEpisodeReviewToBatchReport, cover, executionChecksOf } from '@shared/review/batch-report'
 import { runAdaptiveChapterReviewWorkerPool } from '@shared/review/concurrency'
 import type { FrozenEpisode } from '@shared/review/resume'
-import { EPISODE_GONE, findEpisode } from '../episode-text'
 import { deleteEpisodeCheckpoints } from '../stored'
 import type { Lane } from './lane'
 import { type CheckJob, failCheck, RUN_KEY, type Run } from './run'

@@ -1,5 +1,6 @@
 // A run from the freezing of its texts to its last save.
 import type { TrackedRun } from '@renderer/ai/tracked'
+import { chaptersOf, freezeEpisodes } from '@renderer/store/chapters/episode-text'
 import type { ProjectRecord } from '@shared/projects/types'
 import {
   createChapterReviewBatchReport,
@@ -20,7 +21,6 @@ import {
 import type { ShortDramaReviewBatchReport } from '@shared/review/types'
 import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
 import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
-import { chaptersOf, freezeEpisodes } from '../episode-text'
 import type { LiveReport } from '../live-report'
 import type { ReviewParts } from '../loading'
 import { listCheckpoints, readLatestDeepReport } from '../stored'

@@ -1,6 +1,7 @@
 // The five readings of the whole range, with which a deep review begins.
 import { requestAi } from '@renderer/ai/client'
 import { platformApi } from '@renderer/platform/api'
+import { toScopeChapter } from '@renderer/store/chapters/episode-text'
 import { isDeepSeekV4Model, isGpt56SolModel } from '@shared/ai/model-families'
 import type { RangeReviewContext, ScopeChapter } from '@shared/ai/tasks/review'
 import type { CutMark } from '@shared/ai/types'
@@ -11,7 +12,6 @@ import { buildGlobalReviewSynthesisEvidenceScope, planChapterReviewGlobalChunks 
 import { mergeSpecialtyReviews } from '@shared/review/range-merge'
 import type { RangeReview, RangeReviewResult } from '@shared/review/results'
 import { errorMessage } from '@shared/values'
-import { toScopeChapter } from '../episode-text'
 import { REVIEW_SETTINGS } from '../requests'
 import {
   askForCheck,

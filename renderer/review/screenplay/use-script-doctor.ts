@@ -1,19 +1,19 @@
 // The script doctor: a report on the open episode, and a revision from the findings that the author ticks.
 // Both are kept as artifacts and told in the global assistant's conversation. The episode's text never changes.
 import { ANSWER_CUT } from '@renderer/ai/client'
+import { runScreenplayTask } from '@renderer/ai/screenplay-task'
 import { trackAi } from '@renderer/ai/tracked'
+import { useOutcome } from '@renderer/ai/use-outcome'
 import { useAppStore } from '@renderer/store'
+import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
+import { readEpisode } from '@renderer/store/chapters/episode-text'
 import type { ScreenplayReview, ScreenplayRevision } from '@shared/ai/tasks/screenplay'
 import type { CutMark } from '@shared/ai/types'
 import { formatScreenplayResult } from '@shared/review/screenplay-text'
 import { useMessage } from 'naive-ui'
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
-import { readEpisode } from '../episode-text'
 import { CHAPTER_REVIEW_TASK_PREFIX, REVIEW_TASK } from '../state'
-import type { EpisodeKey } from '../stored'
-import { useOutcome } from '../use-review-entries'
-import { runScreenplayTask } from './task'
 
 export interface Consultation extends EpisodeKey {
   title: string

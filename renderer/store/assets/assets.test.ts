@@ -39,6 +39,22 @@ it('makes one scene of one place, and gives it a family and the family its base'
   expect(store.sceneLocations.map(({ id }) => id)).toEqual([unnamed])
 })
 
+it('makes a second scene of one name in another family, and answers the first where no family tells them apart', async () => {
+  const { store } = await startStore()
+  const [zhang, li] = ['张家院子', '李家院子'].map((name) => store.createSceneFamily({ name }))
+  const first = store.createSceneLocation({ name: '院子', familyId: zhang, visualDescription: '石榴树' })
+  const second = store.createSceneLocation({ name: '院子', familyId: li })
+  expect(store.sceneLocations).toMatchObject([
+    { id: first, familyId: zhang, visualDescription: '石榴树' },
+    { id: second, familyId: li },
+  ])
+  expect(store.createSceneLocation({ name: '院子' })).toBe(first)
+  expect(store.createSceneLocation({ name: '院子', familyId: li })).toBe(second)
+
+  const inn = store.createSceneLocation({ name: '客栈' })
+  expect(store.createSceneLocation({ name: '客栈', familyId: store.createSceneFamily({ name: '龙门客栈' }) })).toBe(inn)
+})
+
 it('writes a prop into its own project, keeps what an edit leaves out, and saves only when asked to', async () => {
   const { store, host } = await startStore(libraryOf(1, 1))
   const id = store.createPropItem({ characterIds: ['a', 'b'], description: '旧', tags: [...'abcdefghijkl'] })

@@ -1,5 +1,6 @@
 import {
   familyOfNewScene,
+  findSamePlace,
   NEW_SCENE_NAME,
   newSceneFamily,
   newSceneLocation,
@@ -83,17 +84,12 @@ export function createSceneLocations(core: StoreCore, unread: ImageUnread) {
 
   /** May answer a scene that exists: the one that is the same place in the same state, or has the given id. */
   function createSceneLocation(fields: SceneLocationFields = {}, projectId = selectedProjectId.value): string {
-    const { sceneFamilies, sceneLocations } = core.workspaces.getProjectWorkspace(projectId)
-    const identityKey = sceneIdentityKeyIn(sceneFamilies, {
-      name: trimmedText(fields.name) || NEW_SCENE_NAME,
-      familyId: trimmedText(fields.familyId),
-      assetState: fields.assetState,
-    })
+    const workspace = core.workspaces.getProjectWorkspace(projectId)
+    const { sceneFamilies, sceneLocations } = workspace
+    const [name, familyId] = [trimmedText(fields.name) || NEW_SCENE_NAME, trimmedText(fields.familyId)]
+    const identityKey = sceneIdentityKeyIn(sceneFamilies, { name, familyId, assetState: fields.assetState })
     const id = trimmedText(fields.id) || uniqueId('scene')
-    // A name of punctuation alone gives no key, and such scenes are not all one place.
-    const isSamePlace = (scene: SceneLocationRecord) =>
-      identityKey !== '' && (scene.identityKey || sceneIdentityKeyIn(sceneFamilies, scene)) === identityKey
-    const existing = sceneLocations.find(isSamePlace) ?? sceneLocations.find((scene) => scene.id === id)
+    const existing = findSamePlace(workspace, identityKey, familyId) ?? sceneLocations.find((scene) => scene.id === id)
     if (existing) return existing.id
 
     const scene = { ...newSceneLocation(fields, id, sceneLocations.length), identityKey }

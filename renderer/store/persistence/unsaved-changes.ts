@@ -1,3 +1,4 @@
+import { applyChange } from '@shared/changes/apply-change'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { withMutations } from '@shared/mutations/apply'
@@ -5,7 +6,6 @@ import type { WorkspaceMutation } from '@shared/mutations/types'
 import { type PagePatch, withPagePatch } from '@shared/workspace/patch'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
-import { rebase } from './rebase'
 import type { PersistenceDeps } from './types'
 
 /** What of a payload a patch can change. */
@@ -36,11 +36,42 @@ function withPart(
 
 export type UnsavedChanges = ReturnType<typeof createUnsavedChanges>
 
-function chaptersByKey({ workspaces }: WorkspacePayload): Map<string, ChapterRecord> {
+type Projects = Pick<WorkspacePayload, 'projects' | 'workspaces'>
+
+function chaptersByKey({ workspaces }: Projects): Map<string, ChapterRecord> {
   const entries = Object.entries(workspaces).flatMap(([projectId, { chapters = [] }]) =>
     chapters.map((chapter) => [chapterKey(projectId, chapter.id), chapter] as const),
   )
   return new Map(entries)
+}
+
+/**
+ * `now` with the changes that lead from `base` to `own`; where both changed a field, `own` stands. Not asked about are
+ * deleted projects, which go with all that is in them, and bodies, which come and go in memory without being changed.
+ */
+function withOwnChanges<Part extends Projects>(base: Part, own: Part, now: Part): Part {
+  const held = chaptersByKey(own)
+  const stays = (id: string) => [own, now].every(({ projects }) => projects.some((project) => project.id === id))
+  const deleted = new Set(base.projects.map(({ id }) => id).filter((id) => !stays(id)))
+
+  function withHeldBody(projectId: string, chapter: ChapterRecord): ChapterRecord {
+    const content = held.get(chapterKey(projectId, chapter.id))?.content ?? ''
+    return chapter.content === content ? chapter : { ...chapter, content }
+  }
+  const comparable = (side: Part): Part => ({
+    ...side,
+    projects: side.projects.filter(({ id }) => !deleted.has(id)),
+    workspaces: Object.fromEntries(
+      Object.entries(side.workspaces)
+        .filter(([id]) => !deleted.has(id))
+        .map(([id, workspace]) => [
+          id,
+          { ...workspace, chapters: workspace.chapters?.map((chapter) => withHeldBody(id, chapter)) },
+        ]),
+    ),
+  })
+  const change = { base: comparable(base), own: comparable(own) }
+  return applyChange<Part, keyof Part>(comparable(now), change, { late: 'stands' }).value
 }
 
 /**
@@ -58,7 +89,7 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
   /** What arrives meanwhile goes into these too, or it would pass for the author's work once the host has answered. */
   const unanswered = () => (saving ? [...published, saving] : published)
 
-  /** Bodies come and go in memory without being changed, so comparing them tells nothing. */
+  /** The bodies that the page holds unsaved, and all others as they arrived. */
   function withBodies(
     merged: WorkspacePayload,
     base: WorkspacePayload,
@@ -89,7 +120,7 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
   function layOver(remote: WorkspacePayload, base: WorkspacePayload): WorkspacePayload {
     const own = deps.serializeWorkspaceState()
     const bases = [...published.map(({ snapshot }) => snapshot), base]
-    const merged = bases.reduce((result, earlier) => rebase(earlier, own, result), remote)
+    const merged = bases.reduce((result, earlier) => withOwnChanges(earlier, own, result), remote)
     const { __cloudSyncGeneration, __chapterWordCounts } = remote
     return { ...withBodies(merged, base, own, remote), __cloudSyncGeneration, __chapterWordCounts }
   }
@@ -125,9 +156,9 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
       const after = part(withPagePatch(before, patch))
       agreed = withPart(agreed, after, patch)
       const bases = [...published.map(({ snapshot }) => snapshot), before]
-      const merged = bases.reduce((result, earlier) => rebase(part(earlier), part(own), result), after)
+      const merged = bases.reduce((result, earlier) => withOwnChanges(part(earlier), part(own), result), after)
       for (const sent of unanswered()) {
-        sent.snapshot = withPart(sent.snapshot, rebase(before, part(sent.snapshot), after), patch)
+        sent.snapshot = withPart(sent.snapshot, withOwnChanges(before, part(sent.snapshot), after), patch)
       }
       return withPart(own, merged, patch)
     },

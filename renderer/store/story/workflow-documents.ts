@@ -39,10 +39,10 @@ export function createWorkflowDocuments({ state, workspaces, changeProject }: St
     if (changes.length === 0) return
     const { outlineVolumes } = workspaces.getProjectWorkspace(projectId)
     const contents = new Map(changes.map(({ key, content }) => [key, content]))
-    const update = (document: WorkflowDocument) =>
-      contents.has(document.key)
-        ? { ...document, content: contents.get(document.key) ?? document.content, updatedAt: nowIso() }
-        : document
+    function update(document: WorkflowDocument): WorkflowDocument {
+      const content = contents.get(document.key) ?? document.content
+      return content === document.content ? document : { ...document, content, updatedAt: nowIso() }
+    }
     const targetId = volumeId || resolveVolumeId(outlineVolumes, state.activeWorkflowVolumeId.value)
     change(projectId, targetId, (documents) => normalizeWorkflowDocuments(documents).map(update))
   }

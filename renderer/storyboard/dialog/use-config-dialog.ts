@@ -1,5 +1,5 @@
 import { useAppStore } from '@renderer/store'
-import { findActiveScriptSplitRun } from '@renderer/storyboard/split-runs'
+import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/chapters/parallel-documents'
 import { freezeStoryboardCreativeConfig, normalizeStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'

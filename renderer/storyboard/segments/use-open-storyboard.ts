@@ -1,6 +1,5 @@
-import { SEGMENTS_TAB } from '@renderer/chapter-studio/rail/tabs'
-import { useRightRail } from '@renderer/chapter-studio/rail/use-right-rail'
 import { useAppStore } from '@renderer/store'
+import { SEGMENTS_TAB, useRightRail } from '@renderer/store/right-rail'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { defineStore } from 'pinia'
 import { computed, nextTick, reactive, ref, shallowRef, watch } from 'vue'

@@ -1,4 +1,4 @@
-import { useTextLock } from '@renderer/chapter-studio/use-text-lock'
+import { useTextLock } from '@renderer/ai/locks/use-text-lock'
 import { useAppStore } from '@renderer/store'
 import { useMessage } from 'naive-ui'
 import { computed, reactive } from 'vue'

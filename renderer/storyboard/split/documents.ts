@@ -2,6 +2,7 @@
 import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
 import { useAppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
+import { updateActiveScriptSplitRun } from '@renderer/store/split-runs'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import {
@@ -17,7 +18,6 @@ import type { SplitTarget } from '@shared/storyboard/split-target'
 import type { StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { errorMessage, nowIso, uniqueId } from '@shared/values'
-import { updateActiveScriptSplitRun } from '../split-runs'
 
 export interface SplitAnswer extends SplitAuthor {
   output: string

@@ -1,3 +1,4 @@
+import { activeScriptSplitRuns } from '@renderer/store/split-runs'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
 import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
@@ -10,7 +11,6 @@ import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { expect, test, vi } from 'vitest'
 import { setChosenImages } from '../chosen-images'
 import type { ScriptSplitRunOptions } from '../run-options'
-import { activeScriptSplitRuns } from '../split-runs'
 import { isRetryableScriptSplitPhaseError } from './retry-rules'
 import { runScriptSplit } from './run'
 

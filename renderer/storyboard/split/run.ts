@@ -1,6 +1,12 @@
 // One split of one episode, from the checks at its start to the finished document.
 import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
+import {
+  activeScriptSplitRuns,
+  findActiveScriptSplitRun,
+  scriptSplitTaskKey,
+  startingScriptSplitRuns,
+} from '@renderer/store/split-runs'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -13,12 +19,6 @@ import type { StoryboardOptions } from '@shared/storyboard/types'
 import { errorMessage, trimmedText } from '@shared/values'
 import type { ScriptSplitRunOptions } from '../run-options'
 import { startBackgroundStoryboardCheck } from '../soft-check'
-import {
-  activeScriptSplitRuns,
-  findActiveScriptSplitRun,
-  scriptSplitTaskKey,
-  startingScriptSplitRuns,
-} from '../split-runs'
 import { createDockText } from './dock-text'
 import { createSplitDocuments } from './documents'
 import { runSplitPhases } from './phases'

@@ -1,7 +1,7 @@
 // Takes an episode through the screenplay skills. The host keeps each result as an artifact; the episode's text never
 // changes.
 import { isAiCanceled } from '@renderer/ai/client'
-import { runScreenplayTask } from '@renderer/review/screenplay/task'
+import { runScreenplayTask } from '@renderer/ai/screenplay-task'
 import type { ScreenplayReview, ScreenplaySpecialty } from '@shared/ai/tasks/screenplay'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { errorMessage, trimmedText } from '@shared/values'

@@ -1,9 +1,9 @@
-import { runScreenplayTask } from '@renderer/review/screenplay/task'
+import { runScreenplayTask } from '@renderer/ai/screenplay-task'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { runScreenplayWorkflow, type WorkflowInput } from './run'
 import type { WorkflowStage } from './stages'
 
-vi.mock('@renderer/review/screenplay/task')
+vi.mock('@renderer/ai/screenplay-task')
 const task = vi.mocked(runScreenplayTask)
 beforeEach(() => void task.mockReset())
 

@@ -5,14 +5,17 @@ import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile
 import { normalizePropItems } from '@shared/props/normalize'
 import {
   describePropCandidateDestination,
+  NEW_PROP_TARGET,
   PROP_CANDIDATE_TARGET_PREFIX,
   preparePropCandidates,
   summarizePropReviewWrites,
 } from '@shared/props/review-candidates'
 import { planPropReviewWrites } from '@shared/props/review-writes'
+import { mergeExtractedScenes, NEW_SCENE_TARGET } from '@shared/scenes/review-candidates'
 import { aCharacter, aWorkspace } from '@shared/testing/builders'
-import { aFoundAppearance, aFoundCharacter, aFoundProp } from '@shared/testing/extraction'
+import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene } from '@shared/testing/extraction'
 import { describe, expect, it } from 'vitest'
+import { mergeScenePasses } from '../run/merges'
 import { preserveExtractionEdits } from './rows'
 
 describe('edits across publications', () => {
@@ -48,6 +51,56 @@ describe('edits across publications', () => {
       [expected],
     )
   })
+})
+
+describe('what a job has identified', () => {
+  const identified = <Row extends object>(...rows: Row[]) =>
+    rows.map((row, at) => ({ ...row, longTextIdentityId: `e${at}` }))
+  const sceneFamilies = [{ id: 'f', name: '悦来客栈' }]
+  const library = aWorkspace({
+    characters: [aCharacter({ id: 'lin' })],
+    propItems: [{ id: 'sword', name: '青霜剑' }],
+    sceneFamilies,
+    sceneLocations: [{ id: 'inn', name: '客栈', familyId: 'f', assetState: { sourceEntityId: 'earlier' } }],
+  })
+  const targetsOf = (rows: { mergeTargetId: string }[]) => rows.map(({ mergeTargetId }) => mergeTargetId)
+
+  it.each([
+    [
+      'character',
+      (...names: string[]) =>
+        mergeExtractedCharacters(identified(...names.map((name) => aFoundCharacter(name))), library.characters),
+      '林晚',
+      'lin',
+      '',
+    ],
+    [
+      'prop',
+      (...names: string[]) =>
+        preparePropCandidates(identified(...names.map((name) => aFoundProp(name))), library.propItems),
+      '青霜剑',
+      'sword',
+      NEW_PROP_TARGET,
+    ],
+    [
+      'scene',
+      (...names: string[]) =>
+        mergeExtractedScenes(identified(...names.map((name) => aFoundScene(name, '悦来客栈'))), library),
+      '客栈',
+      'inn',
+      NEW_SCENE_TARGET,
+    ],
+  ])('is aimed at the one %s of its name, unless two are called so', (_, candidates, name, id, isNew) => {
+    expect(targetsOf(candidates(name))).toEqual([id])
+    expect(targetsOf(candidates(name, name))).toEqual([isNew, isNew])
+  })
+})
+
+it('keeps the scenes of one name in two families apart', () => {
+  const found = ['龙门客栈', '悦来客栈', '客栈', '龙门客栈'].map((family) => aFoundScene('客栈', family))
+  const merged = mergeExtractedScenes(mergeScenePasses(found), { sceneFamilies: [], sceneLocations: [] })
+  expect(merged.map(({ familyName }) => familyName).sort()).toEqual(['悦来客栈', '龙门客栈'])
+  expect(new Set(merged.map(({ key }) => key)).size).toBe(2)
 })
 
 describe('characters', () => {
@@ -87,6 +140,20 @@ describe('characters', () => {
       { stableTraits: '身形清瘦', generationPrompt: '清瘦，身着夜行衣', evidence: [{}] },
       { kind: 'disguise', selected: false },
     ])
+  })
+
+  it('takes as the source of a look the chapter that holds the passage, of several with one title', () => {
+    const snippets = ['她换上墨绿制服。', '书里没有的话。']
+    const evidence = snippets.map((snippet) => ({ chapterTitle: '第一章', snippet }))
+    const draft = {
+      ...{ projectId: 'p1', runId: 'r', processedChapters: [] },
+      candidates: mergeExtractedCharacters([found('林晚')], []),
+      appearances: mergeExtractedAppearances([aFoundAppearance('林晚', '制服', { evidence })]),
+    }
+    const texts = ['潮水退了。', '天亮时，她换上\n墨绿制服。', '船走了。']
+    const chapters = texts.map((text, at) => ({ id: `c${at}`, title: '第一章', text }))
+    const [lin] = writeReviewedCharacters(draft, { characters: [], chapters }).characters
+    expect(lin?.appearanceVariants.at(-1)?.sourceChapterIds).toEqual(['c1'])
   })
 
   it('joins two dossiers section by section', () => {

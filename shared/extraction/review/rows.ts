@@ -1,4 +1,4 @@
-import { isSameValue } from '@shared/values'
+import { groupBy, isSameValue } from '@shared/values'
 
 /** What every candidate of a review has, whatever its kind. */
 export interface ReviewRow {
@@ -11,12 +11,22 @@ export interface ReviewRow {
   extractionAssetId?: string
 }
 
-/** Set on candidates of a long-text job. Such a candidate is never matched by its name. */
+/** Set on candidates of a long-text job, which tells its own candidates apart, whatever they are called. */
 export interface LongTextIdentity {
   longTextIdentityId?: string
 }
 
 export const entityKey = (identityId: string | undefined) => (identityId ? `entity:${identityId}` : '')
+
+/** Two that a job has told apart can't both be the one asset of their name: which of them is, the author says. */
+export function withoutSharedTargets<Row extends LongTextIdentity & { mergeTargetId: string }>(
+  rows: readonly Row[],
+  newTarget: Partial<Row>,
+): Row[] {
+  const bearers = groupBy(rows, ({ mergeTargetId }) => mergeTargetId)
+  const isShared = (row: Row) => row.longTextIdentityId && (bearers.get(row.mergeTargetId)?.length ?? 0) > 1
+  return rows.map((row) => (isShared(row) ? { ...row, ...newTarget } : row))
+}
 
 export const isChosen = (row: ReviewRow & { name: string }) => row.selected && row.name.trim() !== ''
 

@@ -1,9 +1,10 @@
 // How a chunk moves on when the result of its step comes back.
 import { assignPropIdentities } from '@shared/props/identity'
 import { normalizeExtractedSceneAssetIdentity } from '@shared/scenes/base-state'
+import { isSamePlace } from '@shared/scenes/identity'
 import { asList } from '@shared/values'
 import { type AssetExtractionPayload, EXTRACTION_LIMITS, type ExtractedScene } from '../candidates'
-import { appearanceLabel, characterKey, matchesSceneRoster, nameKey, sceneAssetLabel, sceneKey } from '../keys'
+import { appearanceLabel, characterKey, matchesSceneRoster, nameKey, placeOf, sceneAssetLabel, sceneKey } from '../keys'
 import { currentBatch, makeProfileBatches, missingEntries, replaceIncompleteProfileBatch } from './batches'
 import { splitChunk } from './chunks'
 import { withLowConfidence } from './merges'
@@ -29,13 +30,13 @@ function filterGapFillAssets({ mode, context }: AssetExtractionRun, found: Asset
   const characters = keysOf(context.existingCharacterNames)
   const appearances = keysOf(context.existingAppearanceIdentities)
   const families = keysOf(context.knownSceneFamilyNames)
-  const scenes = new Set(asList(context.sourceSceneKeys))
+  const scenes = asList(context.sourceSceneKeys).map(String)
   return {
     ...found,
     characters: found.characters.filter((entry) => !characters.has(characterKey(entry))),
     appearances: found.appearances.filter((entry) => !appearances.has(nameKey(appearanceLabel(entry)))),
     sceneFamilies: found.sceneFamilies.filter(({ name }) => !families.has(nameKey(name))),
-    scenes: found.scenes.filter((entry) => !scenes.has(sceneKey(entry))),
+    scenes: found.scenes.filter((entry) => !scenes.some((place) => isSamePlace(place, placeOf(entry)))),
   }
 }
 

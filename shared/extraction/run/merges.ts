@@ -1,5 +1,6 @@
 // What later passes over a chunk add to the entries of its roster.
 import { CHARACTER_IMPORTANCES } from '@shared/characters/types'
+import { isSamePlace } from '@shared/scenes/identity'
 import { ASSET_IMPORTANCES, type EvidenceSnippet } from '@shared/scenes/types'
 import { groupBy, lastOfEach } from '@shared/values'
 import {
@@ -10,7 +11,7 @@ import {
   type ExtractedSceneFamily,
   UNCONFIRMED_ROLE,
 } from '../candidates'
-import { characterKey, matchesSceneRoster, nameKey, sceneKey, uniqueNames } from '../keys'
+import { characterKey, matchesSceneRoster, nameKey, placeOf, uniqueNames } from '../keys'
 
 const UNPROVEN_CONFIDENCE = 0.45
 
@@ -84,9 +85,9 @@ function mergeSceneProfile(profile: ExtractedScene, roster: ExtractedScene): Ext
 export function mergeScenePasses(scenes: readonly ExtractedScene[]): ExtractedScene[] {
   const merged: ExtractedScene[] = []
   for (const scene of scenes) {
-    const key = sceneKey(scene)
+    const place = placeOf(scene)
     const partner =
-      merged.find((kept) => sceneKey(kept) === key) ?? merged.find((kept) => matchesSceneRoster(scene, kept))
+      merged.find((kept) => isSamePlace(placeOf(kept), place)) ?? merged.find((kept) => matchesSceneRoster(scene, kept))
     if (partner) merged[merged.indexOf(partner)] = mergeSceneProfile(scene, partner)
     else merged.push(scene)
   }

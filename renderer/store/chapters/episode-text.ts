@@ -1,11 +1,15 @@
-// Episodes as reviews read them.
+// Episodes as the AI reads them: frozen, with the author's last words.
 import type { AppStore } from '@renderer/store'
 import type { ScopeChapter } from '@shared/ai/tasks/review'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { FrozenEpisode } from '@shared/review/resume'
 import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import type { EpisodeKey } from './stored'
+
+export interface EpisodeKey {
+  projectId: string
+  chapterId: string
+}
 
 export const EPISODE_GONE = '当前分集已经不存在'
 

@@ -1,5 +1,5 @@
 import { useAppStore } from '@renderer/store'
-import { isBecomingDirectorScript } from '@renderer/storyboard/director-script-runs'
+import { isBecomingDirectorScript } from '@renderer/store/director-script-runs'
 import { useMessage } from 'naive-ui'
 import { computed } from 'vue'
 import { useDraftLock } from './use-draft-lock'

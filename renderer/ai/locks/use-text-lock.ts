@@ -1,10 +1,10 @@
 import { isTakingEdits } from '@renderer/assistant/chapter/accepted-edits'
 import { useAppStore } from '@renderer/store'
+import { isBecomingDirectorScript } from '@renderer/store/director-script-runs'
+import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import { useUnitWords } from '@renderer/store/use-unit-words'
-import { isBecomingDirectorScript } from '@renderer/storyboard/director-script-runs'
-import { findActiveScriptSplitRun } from '@renderer/storyboard/split-runs'
 import { computed } from 'vue'
-import { useFirstDraftLock } from './first-draft/lock'
+import { useFirstDraftLock } from './first-draft'
 
 /** Why the open text is read-only just now; empty while it is not. What is typed would be written over. */
 export function useTextLock() {

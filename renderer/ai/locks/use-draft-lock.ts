@@ -1,6 +1,6 @@
 import { useUnitWords } from '@renderer/store/use-unit-words'
 import { useMessage } from 'naive-ui'
-import { useFirstDraftLock } from './first-draft/lock'
+import { useFirstDraftLock } from './first-draft'
 
 /** The first-draft lock as the page's controls meet it. */
 export function useDraftLock() {

@@ -1,8 +1,7 @@
-import type { AppStore } from '@renderer/store'
-import { isReferenceWorkAllowedAsPrimaryStyle, resolveReferenceSourceForm } from '@shared/knowledge/primary-style'
-import type { ReferenceWork } from '@shared/knowledge/types'
 import { trimmedText } from '@shared/values'
 import { formatWorkKind } from './labels'
+import { isReferenceWorkAllowedAsPrimaryStyle, resolveReferenceSourceForm } from './primary-style'
+import type { KnowledgeDocument, ReferenceWork } from './types'
 
 const NO_FINGERPRINT = '缺风格指纹'
 export const OTHER_FORM = '形态不同'
@@ -15,9 +14,14 @@ export interface MainStyleChoice {
   obstacle: string
 }
 
+interface Library {
+  referenceWorks: readonly ReferenceWork[]
+  knowledgeDocuments: readonly KnowledgeDocument[]
+}
+
 /** The works of the library as the pickers of a main style offer them: those that may be it come first. */
 export function mainStyleChoices(
-  { referenceWorks: library, knowledgeDocuments }: Pick<AppStore, 'referenceWorks' | 'knowledgeDocuments'>,
+  { referenceWorks: library, knowledgeDocuments }: Library,
   isShortDramaProject: boolean,
 ): MainStyleChoice[] {
   const choices = library.map((work) => {

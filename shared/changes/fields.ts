@@ -1,0 +1,114 @@
+// What the fields of the records mean to somebody who merges them.
+import type { ChapterRecord } from '@shared/chapters/types'
+import type {
+  CharacterAppearanceVariant,
+  CharacterAssetComplianceEntry,
+  CharacterProfileGrounds,
+  CharacterRecord,
+} from '@shared/characters/types'
+import type { PropItemRecord } from '@shared/props/types'
+import type { SceneAssetState, SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
+import { asRecord, isRecord, isSameValue, type UnknownRecord } from '@shared/values'
+import type { SceneArtDirection, VisualStyleProfile } from '@shared/visual-style/types'
+import type { PlotThread } from '@shared/workspace/types'
+
+type FieldsOf<Kinds> = {
+  [Kind in keyof Kinds]: readonly [keyof Kinds[Kind] & string, ...(keyof Kinds[Kind] & string)[]]
+}
+
+/**
+ * Fields that say one thing together, the leading one first. Where two writers differ in that, all come from one of
+ * them; else each is merged by itself.
+ */
+const TOGETHER: FieldsOf<{
+  chapter: ChapterRecord
+  plotThread: PlotThread
+  visualStyle: VisualStyleProfile
+  artDirection: SceneArtDirection
+  profile: CharacterProfileGrounds
+  compliance: CharacterAssetComplianceEntry
+  sceneState: SceneAssetState
+  prop: PropItemRecord
+}> = {
+  chapter: ['volumeId', 'outlineItemId'],
+  plotThread: ['status', 'closedInChapterId'],
+  visualStyle: [
+    'presetId',
+    'name',
+    'renderMode',
+    'styleConstraint',
+    'sharedPrompt',
+    'negativePrompt',
+    'scene',
+    'character',
+    'characterCanvasStyle',
+    'propPrompt',
+  ],
+  artDirection: ['presetId', 'richness', 'customPrompt', 'richnessOverride'],
+  profile: ['basis', 'evidence', 'confidence'],
+  compliance: ['status', 'assetId', 'checkedAt', 'errorMessage'],
+  sceneState: ['isBaseState', 'baseSceneId'],
+  prop: ['characterIds', 'characterId'],
+}
+
+/** The sets of fields that are one in such a record. */
+export function fieldsTogether(record: UnknownRecord): (readonly [string, ...string[]])[] {
+  return Object.values(TOGETHER).filter((fields) => fields.filter((field) => field in record).length > 1)
+}
+
+const PICTURES: FieldsOf<{
+  character: CharacterRecord
+  look: CharacterAppearanceVariant
+  scene: SceneLocationRecord
+  family: SceneFamilyRecord
+  prop: PropItemRecord
+}> = {
+  character: ['characterImages'],
+  look: ['images'],
+  scene: ['sceneImages', 'colorPaletteImages'],
+  family: ['colorPaletteImages'],
+  prop: ['propImages'],
+}
+const pictures = new Set<string>(Object.values(PICTURES).flat())
+
+/** They follow from what else was done: no author's work, and nothing to argue about. */
+const FOLLOWING = new Set(['createdAt', 'updatedAt', 'sortOrder', 'isBase'])
+export const isFollowing = (field: string | undefined) => field !== undefined && FOLLOWING.has(field)
+
+function nameOf(field: string | undefined, entry: unknown): unknown {
+  if (isRecord(entry)) return entry.id ?? entry.key ?? (field === 'tags' ? entry.label : undefined)
+  return field === 'tags' || (field && pictures.has(field)) ? entry : undefined
+}
+
+/** The entries of such a field by id, path or value; nothing when the list is one value, or no list. */
+export function namedEntries(field: string | undefined, list: unknown): Map<string, unknown> | undefined {
+  if (!Array.isArray(list)) return undefined
+  const entries = new Map<string, unknown>()
+  for (const entry of list) {
+    const name = nameOf(field, entry)
+    if (typeof name !== 'string' || entries.has(name)) return undefined
+    entries.set(name, entry)
+  }
+  return entries
+}
+
+/** Whether an author has worked on the entry. A picture that has arrived is no reason to keep what was deleted. */
+export function isEdited(before: unknown, after: unknown): boolean {
+  if (Array.isArray(before) && Array.isArray(after) && before.length === after.length)
+    return before.some((entry, index) => isEdited(entry, after[index]))
+  if (!isRecord(before) || !isRecord(after)) return !isSameValue(before, after)
+  return Object.keys({ ...before, ...after }).some(
+    (field) => !isFollowing(field) && !pictures.has(field) && isEdited(before[field], after[field]),
+  )
+}
+
+/** The flags of the looks follow the id that names the base. */
+export function withBaseFlags(record: UnknownRecord): UnknownRecord {
+  const { baseAppearanceId, appearanceVariants } = record
+  if (!baseAppearanceId || !Array.isArray(appearanceVariants)) return record
+  const flagged = appearanceVariants.map((look: unknown) => {
+    const isBase = asRecord(look).id === baseAppearanceId
+    return asRecord(look).isBase === isBase ? look : { ...asRecord(look), isBase }
+  })
+  return { ...record, appearanceVariants: flagged }
+}

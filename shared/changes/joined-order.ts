@@ -1,0 +1,25 @@
+import type { LateWriter } from './types'
+
+function isReordered(before: readonly string[], after: readonly string[]): boolean {
+  const [kept, held] = [new Set(after), new Set(before)]
+  const order = after.filter((name) => held.has(name))
+  return before.filter((name) => kept.has(name)).some((name, index) => name !== order[index])
+}
+
+/** The names of both lists in the order of whoever has changed it. What only the other has stays behind its neighbour. */
+export function joinedOrder(
+  base: readonly string[],
+  own: readonly string[],
+  now: readonly string[],
+  late: LateWriter,
+): string[] {
+  const isOwn = isReordered(base, own) && (late === 'stands' || !isReordered(base, now))
+  const [leading, other] = isOwn ? [own, now] : [now, own]
+  const [names, known] = [[...leading], new Set(leading)]
+  for (const [index, name] of other.entries()) {
+    if (known.has(name)) continue
+    const neighbour = other[index - 1]
+    names.splice(neighbour === undefined ? 0 : names.indexOf(neighbour) + 1, 0, name)
+  }
+  return names
+}
