@@ -1,6 +1,6 @@
-import { usePageShown } from '@renderer/platform/while-shown'
 import { useDialog } from 'naive-ui'
 import { h, onDeactivated, onScopeDispose, watch } from 'vue'
+import { usePageShown } from './while-shown'
 
 export interface Question {
   title: string

@@ -1,5 +1,5 @@
-import { isTakingEdits } from '@renderer/assistant/chapter/accepted-edits'
 import { useAppStore } from '@renderer/store'
+import { isTakingEdits } from '@renderer/store/accepted-edits'
 import { isBecomingDirectorScript } from '@renderer/store/director-script-runs'
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import { useUnitWords } from '@renderer/store/use-unit-words'

@@ -1,9 +1,9 @@
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
+import { whileReadOnly } from '@renderer/store/accepted-edits'
 import type { ProposedEdit } from '@shared/ai/edits'
 import { uniqueBy } from '@shared/values'
 import { computed, ref, shallowRef } from 'vue'
-import { whileReadOnly } from './accepted-edits'
 import { persistOrFail } from './request'
 
 export interface ChapterEditProposal extends ProposedEdit {
