@@ -3,7 +3,6 @@ import { deferred } from '@shared/async/waits'
 import type { PlatformApi } from '@shared/channels'
 import { normalizeAiRuns } from '@shared/knowledge/ai-runs'
 import type { OpeningFlowType } from '@shared/opening/flows'
-import { INCOMPLETE_DRAFT_NOTICE } from '@shared/opening/stage-draft'
 import { expect, test, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { createCollaborativeOpening } from './collaborative-opening'
@@ -69,12 +68,6 @@ test('a failed revision keeps draft and feedback, and an empty one keeps draft a
   await opening.submitFeedback()
   expect(opening.activeStage.value).toMatchObject({ ...kept, confirmationQuestion: '这个阶段是否可以确认？' })
   expect(opening.feedback.value).toBe('')
-
-  generateAi.mockResolvedValueOnce(
-    answerWith({ draftMarkdown: `# 草案\n\n${INCOMPLETE_DRAFT_NOTICE}`, structuredPatch: {} }),
-  )
-  await opening.generate()
-  expect(opening.activeStage.value).toMatchObject(kept)
 })
 
 test('a stage cannot be confirmed while it is drafted again', async () => {

@@ -1,7 +1,7 @@
 // An opening that author and AI write stage by stage. The workspace hears of it when the project is created.
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { OPENING_FLOWS, type OpeningFlowType } from '@shared/opening/flows'
-import { INCOMPLETE_DRAFT_NOTICE, readOpeningStageDraft } from '@shared/opening/stage-draft'
+import { readOpeningStageDraft } from '@shared/opening/stage-draft'
 import { uniqueId } from '@shared/values'
 import { computed, ref } from 'vue'
 import type { OpeningProgress } from './kept-openings'
@@ -72,10 +72,7 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
         const context = buildOpeningAiContext(stage, userFeedback)
         const task = OPENING_FLOWS[flowType].stageTask
         const { result } = await ai.runWizardGenerateAi({ task, context, failureText: STAGE_FAILED })
-        const draft = readOpeningStageDraft(result)
-        // The host's stand-in for a missing draft must neither replace a real one nor be confirmed.
-        if (draft.draftMarkdown.endsWith(INCOMPLETE_DRAFT_NOTICE)) throw new Error(INCOMPLETE_DRAFT_NOTICE)
-        applyStageResult(stage, draft)
+        applyStageResult(stage, readOpeningStageDraft(result))
         feedback.value = ''
         if (result.truncated) message.warning('AI 的回答没有写完，这份草案可能不完整，请检查后再确认。')
       } finally {

@@ -1,4 +1,4 @@
-import { trimmedText } from '@shared/values'
+import { clamp, trimmedText } from '@shared/values'
 
 export const AUDIT_SEVERITIES = ['critical', 'warning', 'hint'] as const
 export type AuditSeverity = (typeof AUDIT_SEVERITIES)[number]
@@ -73,6 +73,38 @@ export const AUDIT_FAILURE_CATEGORY = 'audit-failure'
 
 const TOLERATED_WARNINGS = 2
 
+/** The first that matches decides, so that "不严重" is no grave fault. */
+const SEVERITY_WORDS: readonly [RegExp, AuditSeverity][] = [
+  [/hint|info|minor|low|trivial|suggest|nit|提示|建议(?!修改)|轻|低|不严重|可选/i, 'hint'],
+  [/critical|fatal|severe|serious|major|high|block|error|严重|致命|重大|关键|高|必须|硬伤/i, 'critical'],
+]
+
+const VERDICT_WORDS: readonly [RegExp, QualityStatus][] = [
+  [/^(?:pass|true|yes|ok|approve|accept|good|通过|合格|达标|可用|是$|无需|不需|未发现|没有问题)/i, 'pass'],
+  [/^(?:fail|false|not?\b|reject|不|未|没|否|重写|驳回)/i, 'fail'],
+]
+
+/** A model's word for how grave a fault is. One that nobody knows counts as the middle one. */
+export function readSeverity(value: unknown): AuditSeverity {
+  const word = trimmedText(value)
+  return SEVERITY_WORDS.find(([pattern]) => pattern.test(word))?.[1] ?? 'warning'
+}
+
+/** A model's verdict, as a flag or in its own words. Nothing where it gave none. */
+export function readVerdict(value: unknown): QualityStatus | undefined {
+  const word = typeof value === 'boolean' ? String(value) : trimmedText(value)
+  return word ? (VERDICT_WORDS.find(([pattern]) => pattern.test(word))?.[1] ?? 'needs-revision') : undefined
+}
+
+/** From 0 to 10, also out of "7/10", "7 分" or "85/100". */
+export function readScore(value: unknown): number | undefined {
+  const [, score, best = 10] = /^\s*(-?\d+(?:\.\d+)?)\s*分?\s*(?:\/\s*(\d+))?/.exec(String(value)) ?? []
+  return score === undefined ? undefined : clamp(Math.round((Number(score) * 10) / (Number(best) || 10)), 0, 10)
+}
+
+export const worstVerdict = (verdicts: readonly (QualityStatus | undefined)[]): QualityStatus =>
+  QUALITY_STATUSES.findLast((status) => verdicts.includes(status)) ?? 'pass'
+
 export function resolveQualityStatus(issues: readonly AuditIssue[]): QualityStatus {
   if (issues.some(({ severity }) => severity === 'critical')) return 'fail'
   const warnings = issues.filter(({ severity }) => severity === 'warning')
@@ -81,8 +113,5 @@ export function resolveQualityStatus(issues: readonly AuditIssue[]): QualityStat
 
 /** The model's own verdict holds; the issues decide only where it gave none. */
 export function normalizeAuditPass(value: unknown, issues: readonly AuditIssue[]): boolean {
-  if (typeof value === 'boolean') return value
-  const word = trimmedText(value).toLowerCase()
-  if (word === 'true' || word === 'false') return word === 'true'
-  return resolveQualityStatus(issues) === 'pass'
+  return (readVerdict(value) ?? resolveQualityStatus(issues)) === 'pass'
 }

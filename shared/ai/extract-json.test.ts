@@ -10,6 +10,19 @@ describe('reading JSON from a model reply', () => {
     ['a remark behind it', '{"a":"}\\""} 请查收 }', { a: '}"' }],
     ['trailing commas', '{"a":[1, ],"b":"“甲”, ]",\n}', { a: [1], b: '“甲”, ]' }],
     ['raw line breaks in a text', '{"t":"题","body":"一\n\t二"}', { t: '题', body: '一\n\t二' }],
+    ['a bracket before it', '以下是[第3集]：{"a":1}', { a: 1 }],
+    ['a fence in a text', '```json\n{"a":"```json\\n{}\\n```"}\n```', { a: '```json\n{}\n```' }],
+    [
+      'dialogue in plain quotes',
+      '{"a":["他喊："走！"","留"],"b":"说"好"，"来"\n"嗯。"\n走。"}',
+      { a: ['他喊："走！"', '留'], b: '说"好"，"来"\n"嗯。"\n走。' },
+    ],
+    ['Chinese marks', '{"a":"甲"，"b"：["“乙”"], “c”：“丙”}', { a: '甲', b: ['“乙”'], c: '丙' }],
+    [
+      'other slips',
+      `{'a': True, "b": [1 2, ...], // 略\n "c": "甲" "d": null}`,
+      { a: true, b: [1, 2], c: '甲', d: null },
+    ],
     ['a list', '[1,{"a":1},{"a":2}]', { a: 1 }],
   ])('reads it whole despite %s', (_, reply, data) => {
     expect(extractJsonObjectWithMeta(reply)).toEqual({ data, salvaged: false })
@@ -18,6 +31,7 @@ describe('reading JSON from a model reply', () => {
   it.each([
     [CUT_LIST, false, { list: [{ a: 1 }, { a: 2 }, { a: 3 }] }],
     [CUT_LIST, true, { list: [{ a: 1 }, { a: 2 }] }],
+    ['{"a":"说"走"","b":"来"', false, { a: '说"走"' }],
     ['他说"好：{"a":1,"b":"写到一', false, { a: 1 }],
     ['{"a":"写到\n一', false, { a: '写到\n一' }],
     ['{"a":1,"b":{"c":2],"d":3,"e":4}', false, { a: 1 }],
@@ -26,12 +40,9 @@ describe('reading JSON from a model reply', () => {
     expect(extractJsonObjectWithMeta(reply, { closedEntriesOnly })).toEqual({ data, salvaged: true })
   })
 
-  it.each(['', 'null', '"文字"', '[1,2]', '[说明] {"a":1}', '{名字: 甲}', '好的：{', '{"a":'])(
-    'refuses %j',
-    (reply) => {
-      expect(() => extractJsonObject(reply)).toThrow('AI 返回的 JSON 不完整或格式错误。')
-    },
-  )
+  it.each(['', 'null', '"文字"', '[1,2]', '{名字: 甲}', '好的：{', '{"a":'])('refuses %j', (reply) => {
+    expect(() => extractJsonObject(reply)).toThrow('AI 返回的 JSON 不完整或格式错误。')
+  })
 
   it('never closes a half-written entry in closed-entries mode', () => {
     expect(() => extractJsonObjectWithMeta('{"list":[{"a":1,"b":2', { closedEntriesOnly: true })).toThrow()

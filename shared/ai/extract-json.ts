@@ -1,5 +1,6 @@
 import { isRecord, parseJson } from '@shared/values'
-import { closerOf, sanitizeJsonText, scanJsonMarks } from './json-scan'
+import { jsonrepair } from 'jsonrepair'
+import { closerOf, escapeInnerQuotes, sanitizeJsonText, scanJsonMarks } from './json-scan'
 
 type JsonRecord = Record<string, unknown>
 
@@ -14,6 +15,10 @@ interface Checkpoint {
   end: number
   closers: string
 }
+
+const JSON_FENCE = /```json/i
+/** Brackets in prose, as in "以下是[第3集]：", open no record. */
+const RECORD_START = /(?:\[\s*)?\{\s*["'“}]/
 
 /** The first JSON record of a model's reply. Throws when there is none; never answers a made-up empty record. */
 export function extractJsonObject(text: string): JsonRecord {
@@ -34,19 +39,18 @@ export function extractJsonObjectWithMeta(
   text: string,
   { closedEntriesOnly = false }: { closedEntriesOnly?: boolean } = {},
 ): JsonExtraction {
-  const body = /```json([\s\S]*?)```/i.exec(text)?.[1]?.trimStart() ?? text
-  const start = body.search(/[{[]/)
-  if (start >= 0) {
-    const source = body.slice(start)
-    const balanced = balancedPrefix(source)
-    const slice = balanced ?? (closedEntriesOnly ? body : throughLastCloser(source))
-    const whole = tryParseJsonRecord(slice) ?? parseRepaired(slice)
-    if (whole) return { data: whole, salvaged: false }
-
-    const partial = salvageTruncatedJsonObject(balanced ?? source, closedEntriesOnly)
-    if (partial) return { data: partial, salvaged: true }
-  }
+  const whole = findWholeRecord(text)
+  if (whole) return { data: whole.data, salvaged: false }
+  const partial = salvageTruncated(escapeInnerQuotes(fromFirstRecord(text)), closedEntriesOnly)
+  if (partial) return { data: partial, salvaged: true }
   throw new Error('AI 返回的 JSON 不完整或格式错误。')
+}
+
+/** The first record, mended where need be, and what follows it. Nothing when its end is missing. */
+export function findWholeRecord(text: string): { data: JsonRecord; rest: string } | undefined {
+  const source = fromFirstRecord(text)
+  const quoted = escapeInnerQuotes(source)
+  return readBalanced(source) ?? readBalanced(quoted) ?? readMended(quoted) ?? readMended(source)
 }
 
 /** Whether the reply's record could only be read by cutting it back. */
@@ -59,16 +63,48 @@ export function needsSalvage(text: string): boolean {
 }
 
 /** A strict parse; a list gives its first record. */
-export function tryParseJsonRecord(text: string): JsonRecord | undefined {
+function tryParseJsonRecord(text: string): JsonRecord | undefined {
   const value = parseJson(text)
   if (Array.isArray(value)) return value.find(isRecord)
   return isRecord(value) ? value : undefined
 }
 
-export function salvageTruncatedJsonObject(text: string, closedEntriesOnly = false): JsonRecord | undefined {
-  const start = text.indexOf('{')
-  if (start < 0) return undefined
-  const source = text.slice(start)
+function parseClean(text: string): JsonRecord | undefined {
+  return tryParseJsonRecord(text) ?? tryParseJsonRecord(sanitizeJsonText(text))
+}
+
+/** From the fence that announces JSON, unless that fence belongs to a text of the record itself. */
+function fromFirstRecord(text: string): string {
+  const [beforeFence = '', ...fenced] = text.split(JSON_FENCE)
+  const body = beforeFence.trimStart().startsWith('{') || fenced.length === 0 ? text : fenced.join('```json')
+  const start = body.search(RECORD_START)
+  return start < 0 ? '' : body.slice(start)
+}
+
+function readBalanced(source: string) {
+  const end = balancedEnd(source)
+  const data = parseClean(source.slice(0, end))
+  return data && { data, rest: source.slice(end) }
+}
+
+const countClosers = (text: string) => text.split(/[}\]]/).length
+
+/** What needed further closers was cut, and must not pass for a whole record. */
+function readMended(source: string) {
+  const end = Math.max(source.lastIndexOf('}'), source.lastIndexOf(']')) + 1
+  const slice = source.slice(0, end)
+  try {
+    const mended = jsonrepair(slice)
+    const data = countClosers(mended) > countClosers(slice) ? undefined : tryParseJsonRecord(mended)
+    return data && { data, rest: source.slice(end) }
+  } catch {
+    return undefined
+  }
+}
+
+function salvageTruncated(text: string, closedEntriesOnly: boolean): JsonRecord | undefined {
+  if (!text) return undefined
+  const source = text.slice(text.indexOf('{'))
   const mayClose = (open: string) => !closedEntriesOnly || open.length <= 1 || (open.length === 2 && open[0] === ']')
 
   const checkpoints: Checkpoint[] = []
@@ -85,10 +121,8 @@ export function salvageTruncatedJsonObject(text: string, closedEntriesOnly = fal
 
   const record = parseLastSoundCheckpoint(source, checkpoints)
   if (record) return record
-  // A reply that stops right behind its opening brace has said nothing.
-  if (source.trimEnd() === '{') return undefined
   if (closedEntriesOnly && (endedInString || !mayClose(closers))) return undefined
-  return parseRepaired(source + (endedInString ? '"' : '') + closers)
+  return parseClean(source + (endedInString ? '"' : '') + closers)
 }
 
 /** Checkpoints before the first fault all parse and none behind it does, so bisection finds the last one. */
@@ -99,7 +133,7 @@ function parseLastSoundCheckpoint(source: string, checkpoints: Checkpoint[]): Js
   while (low < high) {
     const middle = (low + high) >>> 1
     const checkpoint = checkpoints[middle]
-    const parsed = checkpoint && parseRepaired(source.slice(0, checkpoint.end) + checkpoint.closers)
+    const parsed = checkpoint && parseClean(source.slice(0, checkpoint.end) + checkpoint.closers)
     if (parsed) {
       record = parsed
       low = middle + 1
@@ -110,25 +144,18 @@ function parseLastSoundCheckpoint(source: string, checkpoints: Checkpoint[]): Js
   return record
 }
 
-function parseRepaired(text: string): JsonRecord | undefined {
-  return tryParseJsonRecord(sanitizeJsonText(text))
-}
-
-function balancedPrefix(source: string): string | undefined {
+/** Where the first value is closed, or 0. */
+function balancedEnd(source: string): number {
   const open: string[] = []
-  let prefix: string | undefined
+  let end = 0
   scanJsonMarks(source, (mark, index) => {
     const closer = closerOf(mark)
     if (closer) open.push(closer)
     if (closer || mark === ',') return
     if (open.pop() !== mark) return 'stop'
     if (open.length > 0) return
-    prefix = source.slice(0, index + 1)
+    end = index + 1
     return 'stop'
   })
-  return prefix
-}
-
-function throughLastCloser(source: string): string {
-  return source.slice(0, source.lastIndexOf(source.startsWith('[') ? ']' : '}') + 1)
+  return end
 }

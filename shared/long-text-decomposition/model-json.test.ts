@@ -6,6 +6,7 @@ import { failureOf } from './testing'
 it.each([
   ['```JSON\n{"a":1}\n```', 'accepted', 'accepted'],
   ['结果如下：{"a":"}\\"{"} 完', 'INVALID_JSON', 'accepted'],
+  ['{"quote":"沈砚说："走。""}', 'accepted', 'accepted'],
   ['{"a":1}{"a":2}', 'INVALID_JSON', 'INVALID_JSON'],
   ['{"a":{"b":1}', 'INVALID_JSON', 'INVALID_JSON'],
 ])('reads %s strictly as %s and tolerantly as %s', (reply, strict, tolerant) => {

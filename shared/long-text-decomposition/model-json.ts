@@ -1,4 +1,5 @@
-// Reading a model's JSON. Nothing is guessed or cut: half a card would pass for a whole one.
+// Reading a model's JSON. Marks are mended, but nothing is cut: half a card would pass for a whole one.
+import { findWholeRecord } from '../ai/extract-json'
 import { asRecord, isOneOf, isRecord, parseJson as tryParse } from '../values'
 import { ContentValidationError } from './content-errors'
 
@@ -11,24 +12,16 @@ export const INVALID_JSON = 'INVALID_JSON'
 export function parseJson(reply: unknown): unknown {
   if (typeof reply !== 'string') return reply
   const text = reply.trim()
-  const value = tryParse(FENCED.exec(text)?.[1] ?? text)
+  const document = FENCED.exec(text)?.[1] ?? text
+  const value = tryParse(document) ?? (document.startsWith('{') ? soleRecord(document, /\S/) : undefined)
   if (value !== undefined) return value
   throw new ContentValidationError(INVALID_JSON, '模型未返回完整 JSON；保留原响应并局部重试，不猜补正文。')
 }
 
-function soleObject(text: string, start: number): unknown {
-  let depth = 0
-  let inString = false
-  for (let at = start; at < text.length; at++) {
-    const character = text[at]
-    if (character === '"') inString = !inString
-    else if (inString) at += character === '\\' ? 1 : 0
-    else if (character === '{') depth++
-    else if (character === '}' && --depth === 0) {
-      return /[{}]/.test(text.slice(at + 1)) ? undefined : tryParse(text.slice(start, at + 1))
-    }
-  }
-  return undefined
+/** Nothing when the text goes on behind the record in a way that makes it doubtful. */
+function soleRecord(text: string, doubt: RegExp): unknown {
+  const found = findWholeRecord(text)
+  return found && !doubt.test(found.rest) ? found.data : undefined
 }
 
 /** A model that forgets to close `output` has put its bindings inside it, and is one brace short. */
@@ -51,7 +44,7 @@ export function parseLongTextModelJson(reply: unknown, { allowIntegrationEnvelop
   const start = text.indexOf('{')
   if (start < 0) throw new ContentValidationError(INVALID_JSON, '模型未返回完整 JSON 对象')
   const mayClose = allowIntegrationEnvelopeClosure && start === 0
-  const value = soleObject(text, start) ?? (mayClose ? closedEnvelope(text) : undefined)
+  const value = soleRecord(text, /[{}]/) ?? (mayClose ? closedEnvelope(text) : undefined)
   if (value !== undefined) return value
   throw new ContentValidationError(INVALID_JSON, '模型 JSON 对象不完整或有语法错误；不能猜修、截取半张卡')
 }

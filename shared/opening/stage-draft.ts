@@ -1,7 +1,6 @@
 import { asRecord, isRecord, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
 
 export const DEFAULT_CONFIRMATION_QUESTION = '这个阶段是否可以确认？'
-export const INCOMPLETE_DRAFT_NOTICE = '当前阶段草案生成不完整，请重新生成。'
 
 /** What the AI proposes for one stage of a collaborative opening. */
 export interface OpeningStageDraft {

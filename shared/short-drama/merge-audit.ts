@@ -1,9 +1,9 @@
 import {
   type AuditIssue,
   type ChapterAuditResult,
-  type QualityStatus,
   resolveQualityStatus,
   type ShortDramaDeterministicReport,
+  worstVerdict,
 } from '@shared/ai/audit'
 import { finiteNumber, uniqueBy } from '@shared/values'
 
@@ -23,12 +23,13 @@ export function mergeShortDramaAuditResult(
   meta: RepairMeta = {},
 ): Required<ChapterAuditResult> {
   const issues = dedupeShortDramaIssues([...report.issues, ...(audit?.issues ?? [])])
-  const verdicts: QualityStatus[] = [
+  const refusal = audit?.pass === false ? (audit.qualityStatus ? 'needs-revision' : 'fail') : undefined
+  const qualityStatus = worstVerdict([
     report.qualityStatus,
-    audit?.qualityStatus ?? (audit?.pass === false ? 'fail' : 'pass'),
+    audit?.qualityStatus,
+    refusal,
     resolveQualityStatus(issues),
-  ]
-  const qualityStatus = (['fail', 'needs-revision'] as const).find((status) => verdicts.includes(status)) ?? 'pass'
+  ])
   return {
     pass: qualityStatus !== 'fail',
     wordCount: finiteNumber(audit?.wordCount) ?? 0,

@@ -1,6 +1,6 @@
 // The first stage of the focused route. The errors thrown here go back to the planning model as feedback.
-import { sanitizeJsonText } from '@shared/ai/json-scan'
-import { asList, asRecord, isRecord, parseJson, uniqueBy } from '@shared/values'
+import { findWholeRecord } from '@shared/ai/extract-json'
+import { asList, asRecord, uniqueBy } from '@shared/values'
 import { validateDialogueAllocation } from './dialogue-ledger'
 import {
   groupStoryboardFocusedBatches,
@@ -91,8 +91,8 @@ export function parseStoryboardFocusedPlan(
   { expectedDialogues }: { expectedDialogues?: Dialogue } = {},
 ): StoryboardFocusedPlan {
   const { jsonText, strippedMarkdown } = extractPlanJsonCandidate(output)
-  const plan = parseJson(sanitizeJsonText(jsonText))
-  if (!isRecord(plan)) throw new Error('阶段1规划的 VQ_STORYBOARD_PLAN_JSON 不是合法的 JSON 对象。')
+  const plan = findWholeRecord(jsonText)?.data
+  if (!plan) throw new Error('阶段1规划的 VQ_STORYBOARD_PLAN_JSON 不是合法的 JSON 对象。')
 
   const planned = readSegments(plan.segments, options)
   const ledger = readLedger(plan.dialogueLedger, options, expectedDialogues)

@@ -1,14 +1,6 @@
 // A model's review counts only as far as its evidence is found again in the storyboard and the source.
-import {
-  asList,
-  asRecord,
-  asText,
-  isOneOf,
-  parseJson,
-  recordList,
-  trimmedText,
-  type UnknownRecord,
-} from '@shared/values'
+import { findWholeRecord } from '@shared/ai/extract-json'
+import { asList, asRecord, asText, isOneOf, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { parseStoryboardCheckShots, storyboardCheckBody } from './check-shots'
 import { bounded, isDialogueTimeEstimate, isExcludedStoryboardIssue } from './soft-check-report'
 import {
@@ -91,7 +83,7 @@ export function parseStoryboardSemanticCheck(
   source: string,
   storyboard: string,
 ): StoryboardSemanticCheck {
-  const reply = asRecord(parseJson(replyText))
+  const reply = asRecord(findWholeRecord(replyText)?.data)
   const rows = new Map(parseStoryboardCheckShots(storyboard).map(({ id, row }) => [id, row]))
   const evidence: Evidence = { source, body: storyboardCheckBody(storyboard), rows }
 

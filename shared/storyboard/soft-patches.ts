@@ -1,5 +1,6 @@
 // A repair never rewrites a storyboard: the model names a few replacements, and all are taken or none.
-import { asList, asRecord, isSameValue, parseJson } from '@shared/values'
+import { findWholeRecord } from '@shared/ai/extract-json'
+import { asList, asRecord, isSameValue } from '@shared/values'
 import {
   isStoryboardIssueAutoRepairable,
   parseStoryboardCheckShots,
@@ -93,7 +94,7 @@ export function applyStoryboardSoftPatches(
   storyboard: string,
   issues: readonly StoryboardSoftCheckIssue[],
 ): string {
-  const edits = asList(asRecord(parseJson(replyText)).edits)
+  const edits = asList(asRecord(findWholeRecord(replyText)?.data).edits)
   if (!edits.length || edits.length > MAX_EDITS) throw new Error('未提供1–12处可定位的局部修正，保留原稿。')
   const shots = parseStoryboardCheckShots(storyboard)
   const allowed = issues.filter((issue) => isStoryboardIssueAutoRepairable(issue, storyboard).repairable)

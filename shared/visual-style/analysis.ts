@@ -1,4 +1,5 @@
 // From a vision model's reply to an analysis, and from that to a profile.
+import { findWholeRecord } from '@shared/ai/extract-json'
 import { asRecord, nowIso, scalarText, type UnknownRecord } from '@shared/values'
 import { CHARACTER_ASSET_SHEET_PROMPT } from './character-prompts'
 import { inferVisualStyleRenderMode } from './custom-profile'
@@ -9,12 +10,10 @@ import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleAnalysis, type VisualSty
 
 const MAX_NAME_LENGTH = 80
 
-/** Whatever surrounds the object, a code fence too, is passed over. */
-export function parseJsonObjectText(reply: string): UnknownRecord {
-  const start = reply.indexOf('{')
-  const end = reply.lastIndexOf('}')
-  if (start < 0 || end < start) throw new Error('视觉模型没有返回JSON视觉圣经')
-  return asRecord(JSON.parse(reply.slice(start, end + 1)))
+function parseJsonObjectText(reply: string): UnknownRecord {
+  const found = findWholeRecord(reply)
+  if (!found) throw new Error('视觉模型没有返回JSON视觉圣经')
+  return found.data
 }
 
 export function requiredAnalysisText(record: UnknownRecord, key: string): string {

@@ -66,10 +66,10 @@ function check(reply: AiGenerationResult | Error, userPrompt = REQUEST, phase: S
 }
 
 it('hands over a whole reply in one piece', async () => {
-  const text = ` ${JSON.stringify(GOOD)}\n`
-  const { outcome, onTextDelta } = check({ text, finishReason: 'stop' })
-  expect(await outcome).toMatchObject({ finalText: text.trim(), iterations: 1, streamCompleted: true })
-  expect(onTextDelta.mock.calls).toEqual([[text.trim()]])
+  const json = JSON.stringify(GOOD)
+  const { outcome, onTextDelta } = check({ text: `\`\`\`json\n${json}\n\`\`\``, finishReason: 'stop' })
+  expect(await outcome).toMatchObject({ finalText: json, iterations: 1, streamCompleted: true })
+  expect(onTextDelta.mock.calls).toEqual([[json]])
 })
 
 it.each<[string, AiGenerationResult | Error]>([
@@ -78,7 +78,7 @@ it.each<[string, AiGenerationResult | Error]>([
   ['回包为空或超出容量', { text: ' ' }],
   ['回包为空或超出容量', { text: JSON.stringify(GOOD).padEnd(100_001) }],
   ['回包为空或超出容量', new ReasoningOnlyOutputError()],
-  ['未返回完整且符合结构的JSON', { text: `\`\`\`json\n${JSON.stringify(GOOD)}\n\`\`\`` }],
+  ['未返回完整且符合结构的JSON', { text: JSON.stringify({ ...GOOD, checks: [] }) }],
 ])('refuses with %s (%#)', async (message, reply) => {
   const { outcome, onTextDelta } = check(reply)
   await expect(outcome).rejects.toThrow(message)

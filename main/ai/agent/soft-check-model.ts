@@ -1,10 +1,11 @@
 // A soft check is one call whose reply counts only as a whole. Nothing is tried again: the storyboard is saved already.
 import type { ModelPort } from '@main/ports/model'
+import { findWholeRecord } from '@shared/ai/extract-json'
 import { isGptSolModel } from '@shared/ai/model-families'
 import { isReasoningOnlyOutputError, UnusableReplyError } from '@shared/ai/reasoning-only'
 import type { AgentRunParams, AgentRunResult } from '@shared/ai/tools'
 import { STORYBOARD_SOFT_CHECK_PHASES, type StoryboardSoftCheckPhase } from '@shared/storyboard/types'
-import { isOneOf, parseJson } from '@shared/values'
+import { isOneOf } from '@shared/values'
 import { repairSchemaForRequest, semanticSchemaForRequest } from './soft-check-schema'
 
 const REVIEW_TOKENS = 16_384
@@ -62,7 +63,9 @@ export async function runStoryboardSoftCheckModel(
   }
   const finalText = text.trim()
   if (!finalText || text.length > MAX_REPLY_LENGTH) throw new Error(EMPTY_OR_TOO_LONG)
-  if (!schema.safeParse(parseJson(finalText)).success) throw new Error(NOT_AS_AGREED)
-  handlers.onTextDelta(finalText)
-  return { finalText, usage, toolCalls: [], iterations: 1, streamCompleted: true, finishReason, rawFinishReason }
+  const answer = findWholeRecord(finalText)?.data
+  if (!schema.safeParse(answer).success) throw new Error(NOT_AS_AGREED)
+  const json = JSON.stringify(answer)
+  handlers.onTextDelta(json)
+  return { finalText: json, usage, toolCalls: [], iterations: 1, streamCompleted: true, finishReason, rawFinishReason }
 }

@@ -1,6 +1,6 @@
+import { findWholeRecord } from '@shared/ai/extract-json'
 import type { StructuredSchema } from '@shared/ai/generation'
 import { scanJsonMarks } from '@shared/ai/json-scan'
-import { parseJson } from '@shared/values'
 
 /** The fenced blocks of a text, then its outermost brace spans. */
 export function collectJsonObjectCandidates(text: string): string[] {
@@ -21,7 +21,7 @@ export function collectJsonObjectCandidates(text: string): string[] {
 
 /** The compact JSON of what the schema makes of a text, if it passes. */
 export function toValidatedJson(text: string, schema: StructuredSchema): string | undefined {
-  const result = schema.safeParse(parseJson(text))
+  const result = schema.safeParse(findWholeRecord(text)?.data)
   return result.success ? JSON.stringify(result.data) : undefined
 }
 

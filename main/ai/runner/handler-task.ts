@@ -1,4 +1,5 @@
 import type { ModelPort } from '@main/ports/model'
+import { needsSalvage } from '@shared/ai/extract-json'
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
 import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
@@ -15,7 +16,7 @@ const MISSING_PACKET = {
 
 const MAX_NAMED_ERRORS = 3
 
-type Reading = { result: object; isValid: boolean } | { result?: undefined; error: unknown }
+type Reading = { result: object; isValid: boolean } | { result?: undefined; isValid?: undefined; error: unknown }
 
 export function normalizeReply({ handler, input }: PreparedTask, text: string): object {
   const result = handler.normalize(text, input)
@@ -47,6 +48,12 @@ function invalidResultError(errors: string[]): Error {
   return new Error(reasons ? `AI 返回结果未通过校验：${reasons}` : 'AI 返回结果未通过校验，请重试。')
 }
 
+/** A model that came to its end has lost some of its text to a slip that can't be mended. One that was cut has not. */
+function hasLostText({ handler }: PreparedTask, { finishReason, text }: AiGenerationResult): boolean {
+  if (handler.outputType !== 'json' || isOneOf(handler.name, ASSET_EXTRACTION_TASKS)) return false
+  return finishReason === 'stop' && needsSalvage(text)
+}
+
 /** One reply, read and judged by the handler, and repaired at most once. */
 export async function runHandlerTask(
   model: ModelPort,
@@ -60,13 +67,20 @@ export async function runHandlerTask(
 
   const reply = await generator.generate(stream)
   const first = readReply(run, prepared, reply)
-  if (first.result && (first.isValid || acceptsInvalid)) return first.result
+  const salvaged = !acceptsInvalid && first.isValid && hasLostText(prepared, reply) ? first.result : undefined
+  if (first.result && !salvaged && (first.isValid || acceptsInvalid)) return first.result
 
   const errors = first.result && describeResultErrors(prepared, first.result)
   run.repairTriggered = true
-  const repairedReply = await generator.repair(buildRepairPrompt(prompt.system, prompt.user, reply.text, errors))
-  const second = readReply(run, prepared, repairedReply)
-  if (!second.result) throw second.error
-  if (second.isValid || acceptsInvalid) return second.result
-  throw invalidResultError(describeResultErrors(prepared, second.result))
+  try {
+    const repairedReply = await generator.repair(buildRepairPrompt(prompt.system, prompt.user, reply.text, errors))
+    const second = readReply(run, prepared, repairedReply)
+    if (!second.result) throw second.error
+    if (second.isValid || acceptsInvalid) return second.result
+    throw invalidResultError(describeResultErrors(prepared, second.result))
+  } catch (error) {
+    if (!salvaged || run.signal?.aborted) throw error
+    run.replyText = reply.text
+    return salvaged
+  }
 }

@@ -56,6 +56,30 @@ describe('reading and repairing a reply', () => {
     ['fails when the repair is invalid too', aJsonHandler('outline-item'), ['{"a":1}', '{"a":2}'], { success: false }],
     ['invents nothing for a blank reply', aJsonHandler('outline-item'), [' '], { success: false }],
     [
+      'mends plain quotation marks',
+      aJsonHandler('outline-item'),
+      ['{"title":"说"走""}'],
+      { result: { title: '说"走"' } },
+    ],
+    [
+      'asks again for what a slip has cost',
+      aJsonHandler('outline-item'),
+      ['{"title":"甲","b":[{"c":1]}', '{"title":"乙"}'],
+      { result: { title: '乙' } },
+    ],
+    [
+      'keeps what is left when that fails, and says so',
+      aJsonHandler('outline-item'),
+      ['{"title":"甲","b":[{"c":1]}', new Error('断线')],
+      { result: { title: '甲', truncated: true } },
+    ],
+    [
+      'takes what came before a cut',
+      aJsonHandler('outline-item'),
+      [{ text: '{"title":"甲","b":"写到' }],
+      { result: { title: '甲', truncated: true } },
+    ],
+    [
       'pays for no repair of a missing review packet',
       aJsonHandler('short-drama-review-story', {
         resolveLocalReviewPacket: () => ({ kind: 'semantic', isPresent: () => false }),

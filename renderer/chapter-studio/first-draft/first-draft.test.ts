@@ -21,7 +21,9 @@ function done(content: string, result = {}, meta: Partial<AiRunRecord> = {}): Ai
 }
 
 const MEMO = done('', { memo: { currentTask: '过江', emotionArc: '', payoffs: [], doNotDo: [] } })
-const FAILED_AUDIT = done('', { audit: { pass: false, wordCount: 2, issues: [] } })
+const NAMELESS = done('', { audit: { pass: false, wordCount: 2, issues: [] } })
+const FAULT = { severity: 'critical', category: 'payoff', ref: '过江', hint: '写出来' }
+const FAILED_AUDIT = done('', { audit: { pass: false, wordCount: 2, issues: [FAULT] } })
 const BUSY: Reply = { type: 'error', error: '上游返回 503' }
 const RANGE = { generationMode: 'range', rangeStartEpisode: 1, rangeEndEpisode: 5 } as const
 
@@ -119,12 +121,12 @@ test.each([
   expect(book.draft.run?.auditResult?.issues).toContainEqual(NO_VERDICT[0])
 })
 
-test('an episode that fails its audit is repaired, also when the audit names nothing', async () => {
+test('no repair is paid for when an audit fails a sound episode and names nothing', async () => {
   const flawless = `${SCRIPT}\n乙（冷笑）：我发现了线索，原来是你撒谎。`
-  const book = await openBook('short-drama', [{}], [done(flawless), FAILED_AUDIT, done(`${flawless}改`)])
+  const book = await openBook('short-drama', [{}], [done(flawless), NAMELESS])
   await book.start('c1', { enableQualityCheck: true, targetWordCount: flawless.length })
-  expect(book.requests[2]).toMatchObject({ task: 'short-drama-repair', context: { auditIssues: [] } })
-  expect(book.stored('c1')).toContain('改')
+  expect(book.requests).toHaveLength(2)
+  expect(book.draft.run).toMatchObject({ auditResult: { qualityStatus: 'fail' }, isRepaired: false })
 })
 
 test.each([

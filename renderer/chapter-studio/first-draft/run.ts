@@ -52,10 +52,11 @@ function formatUsedKnowledgeNotice({ usedKnowledge }: AiRunMeta): string {
   return names.length > 0 ? `本次使用知识来源：${names.join('、')}` : ''
 }
 
-async function planChapter({ run, stream }: Session): Promise<void> {
-  const memo = (await stream('memo')).result?.memo
-  if (!memo) throw stageFailure(run)
-  run.memo = memo
+async function planChapter({ run, stream, notes }: Session): Promise<void> {
+  const { result } = await stream('memo')
+  if (!result?.memo) throw stageFailure(run)
+  run.memo = result.memo
+  if (result.truncated) notes.push('写作备忘没有写完，请核对其中的红线和要兑现的内容')
 }
 
 async function writeDraft({ run, stream, write, notes }: Session): Promise<AiRunMeta> {
@@ -97,8 +98,7 @@ async function checkChapter(session: Session): Promise<void> {
   const { run, context } = session
   const result = await audit(session)
   run.auditResult = result ?? null
-  if (!result || result.pass) return
-  // Without findings the repair takes the prompt for the author's feedback, and the draft's asks for a rewrite.
+  if (!result || result.pass || !result.issues.length) return
   const fields = {
     chapterMemoText: run.memo && formatMemoForRepair(run.memo),
     userPrompt: context.authorWishes,
@@ -118,8 +118,8 @@ async function checkEpisode(session: Session): Promise<void> {
   run.auditResult = mergeShortDramaAuditResult(result, deterministicReport)
   const findings = run.auditResult.issues.filter(({ category }) => category !== AUDIT_FAILURE_CATEGORY)
   const hasVerdict = findings.length === run.auditResult.issues.length
-  // An audit that gave no verdict has found no fault in the episode, so the local report decides alone.
-  const { qualityStatus } = hasVerdict ? run.auditResult : deterministicReport
+  // An audit that names no fault leaves nothing to mend, so the local report decides alone.
+  const { qualityStatus } = hasVerdict && findings.length ? run.auditResult : deterministicReport
   if (qualityStatus === 'pass') return
   await repair(session, findings, fields)
   const repairPassed = run.isRepaired && checkLocally().qualityStatus === 'pass'

@@ -4,7 +4,7 @@ import type { WholeOpeningKind } from '@shared/ai/tasks/opening'
 import { readStoryOpeningResult } from '@shared/opening/read-opening'
 import {
   DEFAULT_CONFIRMATION_QUESTION,
-  INCOMPLETE_DRAFT_NOTICE,
+  type OpeningStageDraft,
   readOpeningStageDraft,
 } from '@shared/opening/stage-draft'
 import type { StoryOpeningResult } from '@shared/opening/types'
@@ -75,6 +75,9 @@ const novelStageHandler: AiTaskHandler<'story-opening-stage'> = {
   describeValidationErrors: ({ draftMarkdown }) => (draftMarkdown ? [] : ['draftMarkdown 缺失']),
 }
 
+const describeStageErrors = (draft: OpeningStageDraft) =>
+  (['stageId', 'draftMarkdown'] as const).filter((key) => !draft[key]).map((key) => `${key} 缺失`)
+
 const dramaStageHandler: AiTaskHandler<'short-drama-opening-stage'> = {
   ...OPENING,
   name: 'short-drama-opening-stage',
@@ -84,13 +87,12 @@ const dramaStageHandler: AiTaskHandler<'short-drama-opening-stage'> = {
     return {
       ...draft,
       title: draft.title || DRAMA_STAGE_TITLE,
-      draftMarkdown: draft.draftMarkdown || `# ${DRAMA_STAGE_TITLE}\n\n${INCOMPLETE_DRAFT_NOTICE}`,
       structuredPatch: draft.structuredPatch ?? {},
       confirmationQuestion: draft.confirmationQuestion || DEFAULT_CONFIRMATION_QUESTION,
     }
   },
-  validate: ({ stageId }) => stageId !== '',
-  describeValidationErrors: ({ stageId }) => (stageId ? [] : ['stageId 缺失']),
+  validate: (draft) => describeStageErrors(draft).length === 0,
+  describeValidationErrors: describeStageErrors,
 }
 
 export const openingHandlers: AiTaskHandler[] = [

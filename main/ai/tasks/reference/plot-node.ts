@@ -1,5 +1,5 @@
 // One range of a reference work, told as nothing but its plot.
-import { extractJsonObject, tryParseJsonRecord } from '@shared/ai/extract-json'
+import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, JSON_ONLY, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import {
@@ -27,17 +27,11 @@ const CONTENT: Record<PlotGranularity, (unit: string) => string> = {
 }
 
 const SHORTEST_PROSE = 100
-const WRAPPED_TEXT = /^\{\s*"nodeText"\s*:\s*"([\s\S]*)"\s*\}$/
 
-/**
- * There is but one text to read. A reply that is nothing else, or that forgot to escape a quotation mark in it, says
- * what was asked, and no book should stop at it.
- */
+/** There is but one text to read. A reply that is nothing else says what was asked, and no book should stop at it. */
 function readNodeText(reply: string): unknown {
   const { content } = normalizeAssistantText(reply)
-  if (!content.includes('{') && content.length >= SHORTEST_PROSE) return content
-  const wrapped = !tryParseJsonRecord(content) && WRAPPED_TEXT.exec(content)?.[1]
-  return wrapped ? wrapped.replaceAll('\\n', '\n').replaceAll('\\"', '"') : extractJsonObject(reply).nodeText
+  return content.includes('{') || content.length < SHORTEST_PROSE ? extractJsonObject(reply).nodeText : content
 }
 
 export const plotNodeHandler: AiTaskHandler<typeof TASK> = {

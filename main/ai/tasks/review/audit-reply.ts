@@ -7,33 +7,38 @@ import {
   type DeterministicCheck,
   type DimensionScore,
   normalizeAuditPass,
-  QUALITY_STATUSES,
+  readScore,
+  readSeverity,
+  readVerdict,
   resolveQualityStatus,
   type ShortDramaDeterministicReport,
   VALID_CONFLICT_TYPES,
+  worstVerdict,
 } from '@shared/ai/audit'
 import { extractJsonObject } from '@shared/ai/extract-json'
-import { isShortDramaReviewQualityStatus, isShortDramaReviewSeverity } from '@shared/review/vocabulary'
-import { asRecord, choice, clamp, finiteNumber, isRecord, recordList, scalarText } from '@shared/values'
+import { isShortDramaReviewQualityStatus } from '@shared/review/vocabulary'
+import { asRecord, choice, finiteNumber, isRecord, recordList, scalarText } from '@shared/values'
 
 const MISSING_AUDIT = '缺少 audit 对象，无法确认剧本格式是否合格。'
 
 /** An issue without a category or a hint stays, so that the model is asked to complete it. */
 function readIssues(value: unknown): AuditIssue[] {
-  return recordList(value).flatMap(({ category, ref, hint, ...issue }) => {
-    const severity = scalarText(issue.severity)
-    if (!isShortDramaReviewSeverity(severity)) return []
-    return { severity, category: scalarText(category), ref: scalarText(ref), hint: scalarText(hint) }
-  })
+  return recordList(value).map(({ severity, category, ref, hint }) => ({
+    severity: readSeverity(severity),
+    category: scalarText(category),
+    ref: scalarText(ref),
+    hint: scalarText(hint),
+  }))
 }
 
 function readChecks(value: unknown): DeterministicCheck[] {
   return recordList(value).flatMap((check) => {
-    const { severity } = check
     const id = scalarText(check.id)
     const label = scalarText(check.label)
-    if (!id || !label || !isShortDramaReviewSeverity(severity)) return []
-    return { id, label, passed: Boolean(check.passed), hits: finiteNumber(check.hits) ?? 0, severity }
+    const severity = readSeverity(check.severity)
+    return id && label
+      ? { id, label, passed: Boolean(check.passed), hits: finiteNumber(check.hits) ?? 0, severity }
+      : []
   })
 }
 
@@ -56,9 +61,9 @@ function readReport(value: unknown): ShortDramaDeterministicReport | undefined {
 function readScores(value: unknown): DimensionScore[] {
   return recordList(value).flatMap((entry) => {
     const dimension = scalarText(entry.dimension)
-    const score = finiteNumber(entry.score)
+    const score = readScore(entry.score)
     if (!dimension || score === undefined) return []
-    return { dimension, score: clamp(Math.round(score), 0, 10), comment: scalarText(entry.comment) }
+    return { dimension, score, comment: scalarText(entry.comment) }
   })
 }
 
@@ -75,13 +80,15 @@ function failedAudit(reason: string): ChapterAuditResult {
 export function normalizeEpisodeAudit(reply: string): AuditTaskResult {
   const data = extractJsonObject(reply)
   // Models often leave out the wrapper.
-  const audit = data.audit ?? ('pass' in data && Array.isArray(data.issues) ? data : undefined)
+  const audit = data.audit ?? ('pass' in data || Array.isArray(data.issues) ? data : undefined)
   if (!isRecord(audit)) return { audit: failedAudit(MISSING_AUDIT) }
   const issues = readIssues(audit.issues)
-  const qualityStatus = choice(scalarText(audit.qualityStatus), QUALITY_STATUSES, resolveQualityStatus(issues))
+  const claimed = readVerdict(audit.qualityStatus)
+  const pass = normalizeAuditPass(audit.pass ?? claimed, issues)
+  const qualityStatus = worstVerdict([claimed ?? resolveQualityStatus(issues), pass ? 'pass' : 'needs-revision'])
   return {
     audit: {
-      pass: qualityStatus !== 'fail' && normalizeAuditPass(audit.pass, issues),
+      pass: pass && qualityStatus !== 'fail',
       wordCount: finiteNumber(audit.wordCount) ?? 0,
       issues,
       qualityStatus,

@@ -19,7 +19,9 @@ describe('the audit of an episode', () => {
     [{ pass: true, qualityStatus: 'fail' }, false, 'fail'],
     [{ pass: true, qualityStatus: 'pass', issues: [issue('critical')] }, true, 'pass'],
     [{ issues: Array(3).fill(issue('warning')) }, false, 'needs-revision'],
-    [{ issues: [issue('warning'), issue('warning'), issue('error')] }, true, 'pass'],
+    [{ issues: [issue('warning'), issue('警告'), issue('Critical')] }, false, 'fail'],
+    [{ pass: false, issues: [] }, false, 'needs-revision'],
+    [{ pass: '不合格', qualityStatus: 'Fail', issues: [] }, false, 'fail'],
     ['没有问题', false, 'fail'],
   ])('takes the verdict as given, and else from the issues (%#)', (audit, pass, qualityStatus) => {
     expect(read(audit).audit).toMatchObject({ pass, qualityStatus })
@@ -35,7 +37,7 @@ describe('the audit of an episode', () => {
   })
 
   it('tells the repair pass what is wrong', () => {
-    expect(describeEpisodeAuditErrors(read({ wordCount: -5, issues: [issue('error'), issue('hint', ' ')] }))).toEqual([
+    expect(describeEpisodeAuditErrors(read({ wordCount: -5, issues: [issue('hint', ' ')] }))).toEqual([
       'audit.wordCount 必须是大于等于 0 的数字',
       'audit.issues[0].hint 不能为空',
     ])

@@ -1,4 +1,4 @@
-import { AUDIT_SEVERITIES, type AuditIssue, normalizeAuditPass } from '@shared/ai/audit'
+import { type AuditIssue, normalizeAuditPass, readSeverity } from '@shared/ai/audit'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
@@ -12,7 +12,7 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
-import { choice, finiteNumber, isRecord, recordList } from '@shared/values'
+import { finiteNumber, isRecord, recordList } from '@shared/values'
 import { authorWishesBlock } from '../prompt/references'
 import { memoList } from './chapter-blocks'
 import { WORN_WORDS } from './prose-craft'
@@ -67,7 +67,7 @@ const section = (heading: string, text: unknown) => textOf(text) && blocks(`## $
 function readIssues(issues: unknown): AuditIssue[] {
   return recordList(issues)
     .map(({ severity, category, ref, hint }) => ({
-      severity: choice(textOf(severity).toLowerCase(), AUDIT_SEVERITIES, 'warning'),
+      severity: readSeverity(severity),
       category: textOf(category) || 'hard-rule',
       ref: textOf(ref),
       hint: textOf(hint),

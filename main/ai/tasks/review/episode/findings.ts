@@ -1,9 +1,9 @@
 // From what a model suggests to a card that can be applied safely.
+import { readSeverity } from '@shared/ai/audit'
 import type { CrossChapterRepair, ShortDramaReviewFinding } from '@shared/review/types'
 import {
   isShortDramaReviewCategory,
   isShortDramaReviewRepairRole,
-  isShortDramaReviewSeverity,
   type ReviewCategory,
 } from '@shared/review/vocabulary'
 import { sha256Hex } from '@shared/text/sha256'
@@ -68,12 +68,12 @@ function isSafeRewrite(source: string, replacement: string, isDeletion: boolean)
 /** `index` is the candidate's place in the reply. Nothing for a candidate that is no finished rewrite. */
 export function normalizeFinding(candidate: unknown, index: number): ShortDramaReviewFinding | undefined {
   if (!isRecord(candidate)) return undefined
-  const severity = trimmedText(candidate.severity)
+  const severity = readSeverity(candidate.severity)
   const kind = trimmedText(candidate.kind) || ('replacementText' in candidate ? 'replace' : '')
   const explanation = trimmedText(candidate.explanation)
   const sourceText = asText(candidate.sourceText)
   const replacementText = asText(candidate.replacementText)
-  if (!isShortDramaReviewSeverity(severity) || kind !== 'replace' || !explanation) return undefined
+  if (kind !== 'replace' || !explanation) return undefined
   if (!isSafeRewrite(sourceText, replacementText, candidate.deleteSuggestion === true)) return undefined
 
   const crossChapter = normalizeCrossChapter(candidate.crossChapter)

@@ -1,17 +1,12 @@
 // Reads a model's review of one episode. Every candidate that makes no card leaves an audit event.
-import type { AuditSeverity, DimensionScore } from '@shared/ai/audit'
+import { type AuditSeverity, type DimensionScore, readScore, readVerdict } from '@shared/ai/audit'
 import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
 import { normalizeExecutionChecks } from '@shared/review/guards'
 import { isNonActionableReviewFormatFinding } from '@shared/review/layout-findings'
 import type { ShortDramaReviewResult } from '@shared/review/results'
 import type { ShortDramaReviewAuditEvent, ShortDramaReviewFinding } from '@shared/review/types'
-import {
-  isShortDramaReviewQualityStatus,
-  MAX_SHORT_DRAMA_REVIEW_FINDINGS,
-  REVIEW_DIMENSIONS,
-  type ReviewCategory,
-} from '@shared/review/vocabulary'
-import { asList, asRecord, asText, clamp, finiteNumber, isRecord, trimmedText } from '@shared/values'
+import { MAX_SHORT_DRAMA_REVIEW_FINDINGS, REVIEW_DIMENSIONS, type ReviewCategory } from '@shared/review/vocabulary'
+import { asList, asRecord, asText, isRecord, trimmedText } from '@shared/values'
 import { normalizeFinding, stableFindingId } from './findings'
 
 const [CONTRACT, MOTIVES, EMOTION, PACING, CRAFT] = REVIEW_DIMENSIONS
@@ -36,18 +31,16 @@ const DIMENSION_BY_CATEGORY: Record<ReviewCategory, string> = {
 
 const SCORE_CAPS: Record<AuditSeverity, number> = { critical: 4, warning: 7, hint: 9 }
 
-export const wholeScore = (score: number): number => clamp(Math.round(score), 0, 10)
-
-function readScore(entry: unknown): DimensionScore | undefined {
-  const { dimension, score, comment } = asRecord(entry)
-  const number = finiteNumber(score)
-  if (number === undefined) return undefined
-  return { dimension: trimmedText(dimension), score: wholeScore(number), comment: trimmedText(comment) }
+function readDimension(entry: unknown): DimensionScore | undefined {
+  const { dimension, comment, ...given } = asRecord(entry)
+  const score = readScore(given.score)
+  if (score === undefined) return undefined
+  return { dimension: trimmedText(dimension), score, comment: trimmedText(comment) }
 }
 
 /** By name, else by position; never better than the worst card of the dimension allows. */
 function normalizeReviewDimensionScores(scores: unknown, findings: ShortDramaReviewFinding[]): DimensionScore[] {
-  const given = asList(scores).map(readScore)
+  const given = asList(scores).map(readDimension)
   return REVIEW_DIMENSIONS.map((dimension, position) => {
     const entry = given.findLast((score) => score?.dimension === dimension) ?? given[position]
     const related = findings.filter(({ category }) => DIMENSION_BY_CATEGORY[category] === dimension)
@@ -110,7 +103,7 @@ export function readEpisodeReview(reply: string): ShortDramaReviewResult | undef
   const findings = actionable.slice(0, MAX_SHORT_DRAMA_REVIEW_FINDINGS)
   const surplus = actionable.slice(MAX_SHORT_DRAMA_REVIEW_FINDINGS)
 
-  const claimed = isShortDramaReviewQualityStatus(review.qualityStatus) ? review.qualityStatus : 'needs-revision'
+  const claimed = readVerdict(review.qualityStatus) ?? 'needs-revision'
   const withCards = claimed === 'pass' && findings.length > 0 ? 'needs-revision' : claimed
   return {
     review: {

@@ -1,5 +1,5 @@
 // Reads a model's review of a range of episodes.
-import { AUDIT_SEVERITIES, type DimensionScore, QUALITY_STATUSES } from '@shared/ai/audit'
+import { type DimensionScore, readScore, readSeverity, readVerdict } from '@shared/ai/audit'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { EmotionBaseline } from '@shared/review/basis'
 import { CAUSAL_LINKS, REPAIR_STRATEGIES } from '@shared/review/range-vocabulary'
@@ -14,9 +14,7 @@ import {
 import {
   asList,
   asRecord,
-  choice,
   dropUndefined,
-  finiteNumber,
   isOneOf,
   isRecord,
   recordList,
@@ -33,7 +31,7 @@ import {
   MAX_REPLACEMENT_LENGTH,
   normalizeCategory,
 } from '../episode/findings'
-import { auditEvent, wholeScore } from '../episode/reply'
+import { auditEvent } from '../episode/reply'
 
 export const MAX_GLOBAL_FINDINGS = 40
 const MAX_QUOTES = 12
@@ -100,7 +98,7 @@ export function episodesOfPlan(plan: CausalRepair | undefined): string[] {
 
 function normalizeRangeFinding(given: unknown): RangeFinding | undefined {
   if (!isRecord(given)) return undefined
-  const severity = choice(trimmedText(given.severity), AUDIT_SEVERITIES, 'warning')
+  const severity = readSeverity(given.severity)
   const reason = trimmedText(given.explanation) || trimmedText(given.reason) || trimmedText(given.analysis)
   const title = trimmedText(given.title) || trimmedText(given.problem) || trimmedText(reason, 80)
   const explanation = reason || title
@@ -127,7 +125,7 @@ function normalizeRangeFinding(given: unknown): RangeFinding | undefined {
   }
 }
 
-const scoreOf = (value: unknown) => wholeScore(finiteNumber(value) ?? 0)
+const scoreOf = (value: unknown) => readScore(value) ?? 0
 
 function combinedContinuityScore(given: DimensionScore[]): Omit<DimensionScore, 'dimension'> | undefined {
   const parts = given.filter(({ dimension }) => COMBINED_CONTINUITY_DIMENSION_ALIASES.includes(dimension))
@@ -220,7 +218,7 @@ export function normalizeRangeReview(review: UnknownRecord): RangeReviewResult {
   const ledger = normalizeEmotionRhythmLedger(review.emotionRhythmLedger)
   return {
     globalReview: dropUndefined({
-      qualityStatus: choice(review.qualityStatus, QUALITY_STATUSES, derived),
+      qualityStatus: derived === 'fail' ? derived : (readVerdict(review.qualityStatus) ?? derived),
       summary: trimmedText(review.summary),
       storyContract: trimmedText(review.storyContract),
       timeline: trimmedList(review.timeline),
