@@ -1,8 +1,9 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { unitWordsOf } from '@shared/projects/unit-words'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { extractUnitHeading } from '@shared/transfer/headings'
-import { BLANK_FILE_MESSAGE, countTextCharacters } from '@shared/transfer/imported-text'
+import { BLANK_FILE_MESSAGE } from '@shared/transfer/imported-text'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import type { TextImportRequest } from '@shared/transfer/types'
 import { parseOutlineUnits, readManuscript, type TextUnit } from '@shared/transfer/units'
@@ -25,7 +26,7 @@ function describeUnits(units: readonly TextUnit[], unitLabel: string) {
   return {
     unitLabel,
     unitCount: units.length,
-    totalCharacters: units.reduce((sum, { content }) => sum + countTextCharacters(content), 0),
+    totalCharacters: units.reduce((sum, { content }) => sum + getChapterCharacterCount(content), 0),
     previewTitles: units.slice(0, PREVIEW_TITLE_COUNT).map(({ title }) => title),
   }
 }

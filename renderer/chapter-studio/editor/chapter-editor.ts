@@ -6,6 +6,7 @@ import { StepMap } from '@tiptap/pm/transform'
 import { watchComposition } from './composition'
 import { createContentReports } from './content-reports'
 import { type DocumentKey, mainDocumentKey } from './document-key'
+import { ManuscriptKeysExtension, TabExtension } from './keys'
 import { LongTextExtension } from './long-text'
 import { createReview } from './review'
 import type { ReviewStatusUpdate } from './review-anchors'
@@ -21,6 +22,7 @@ import {
   type SelectionReport,
   textOfSlice,
 } from './selection'
+import { UndoStepsExtension } from './undo-steps'
 
 export interface EditorDocument {
   key: DocumentKey
@@ -95,6 +97,9 @@ export function createChapterEditor(events: ChapterEditorEvents) {
       ChapterReviewExtension,
       SavedSelectionExtension,
       LongTextExtension,
+      ManuscriptKeysExtension,
+      TabExtension,
+      UndoStepsExtension,
     ],
     editable: false,
     // In prose, "1. " and "**" are the author's characters and no commands.
@@ -238,5 +243,14 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     editor.destroy()
   }
 
-  return { editor, show, insert, flushEditorContent, getReviewDocumentKey: () => shown?.key, destroy, ...review }
+  return {
+    editor,
+    show,
+    insert,
+    flushEditorContent,
+    abandonComposition: composition.abandon,
+    getReviewDocumentKey: () => shown?.key,
+    destroy,
+    ...review,
+  }
 }
