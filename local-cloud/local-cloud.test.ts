@@ -161,7 +161,7 @@ describe.each([
   test("tells of the model server's failures, without its key and without ending the session", async () => {
     const { url } = await startToolCallingServer()
     const wrongKey = await start({ upstream: { url, key: 'private' } })
-    await expect(wrongKey.ask()).rejects.toThrow('（403）：模型服务返回 401：unknown: [REDACTED]')
+    await expect(wrongKey.ask()).rejects.toThrow('（模型服务返回 401：unknown: [REDACTED]）')
     const broken = await start({ upstream: { url, key: 'key', model: 'breaks-off' } })
     await expect(broken.ask()).rejects.toThrow()
   })
@@ -225,4 +225,11 @@ test('a large upload flows to its route, and one that is too large is told so', 
   expect(sizes.reduce((sum, size) => sum + size)).toBe(65 * 2 ** 20)
   expect(Math.max(...sizes)).toBeLessThan(2 ** 20)
   expect(await send('/narrow', 2 ** 21)).toEqual([413, '{"error":{"message":"请求内容过大"},"message":"请求内容过大"}'])
+})
+
+test('models at addresses that may not be asked keep the cloud from nothing else', async () => {
+  const model = { url: 'http://192.168.1.20/v1', model: 'own' }
+  const models = { upstream: model, imageUpstream: model, speechUpstream: model, videoUpstream: model }
+  const cloud = await startLocalCloud({ ...models, filmUpstream: model })
+  await cloud.stop()
 })

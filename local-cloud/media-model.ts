@@ -1,9 +1,9 @@
 // What the author's models for pictures, speech and videos have in common.
-import { secureServiceUrl } from '@shared/cloud/service-url'
 import { REDACTED, sanitizeLog } from '@shared/logging/redact'
 import { asRecord, errorMessage, trimmedText } from '@shared/values'
 import { Refusal } from './http'
-import type { UpstreamOptions } from './writing/upstream'
+import { modelServiceUrl, trustsHomeNetwork } from './model-address'
+import type { UpstreamOptions } from './writing/upstream-options'
 
 /** Such a model is named by itself. Without an address of its own it is asked where the writing model is. */
 export function mediaUpstreamFromEnvironment(
@@ -14,15 +14,17 @@ export function mediaUpstreamFromEnvironment(
   const model = setting(`${kind}_MODEL`)
   const owner = setting(`${kind}_URL`) ? kind : 'MODEL'
   const url = setting(`${owner}_URL`)
-  return model && url ? { url, key: setting(`${owner}_KEY`), model } : undefined
+  return model && url
+    ? { url, key: setting(`${owner}_KEY`), model, trustsHomeNetwork: trustsHomeNetwork(env) }
+    : undefined
 }
 
-export function mediaEndpoint(address: string, path: string, service: string): string {
-  const base = secureServiceUrl(address, service).replace(
+export function mediaEndpoint({ url, trustsHomeNetwork }: UpstreamOptions, path: string, service: string): string {
+  const base = modelServiceUrl(url, service, trustsHomeNetwork).replace(
     /\/(?:chat\/completions|images\/generations|audio\/speech|videos)$/,
     '',
   )
-  return `${base}${new URL(address).pathname === '/' ? '/v1' : ''}/${path}`
+  return `${base}${new URL(url).pathname === '/' ? '/v1' : ''}/${path}`
 }
 
 export function mediaModelFailure(error: unknown, service: string, key: string | undefined): Refusal {

@@ -42,7 +42,8 @@ import { createWatcher } from './videos/watcher'
 import { assertNoWebPage } from './web/gate'
 import { createWebEdition } from './web/start'
 import { createReplyQueue } from './writing/replies'
-import { createUpstream, type UpstreamOptions } from './writing/upstream'
+import { createUpstream } from './writing/upstream'
+import { type UpstreamOptions, VIDEO_SETTINGS } from './writing/upstream-options'
 
 export interface LocalCloudOptions {
   /** Where accounts, sessions and the port are kept. Without it nothing outlives `stop`. */
@@ -75,7 +76,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const upstream = options.upstream && createUpstream(options.upstream)
   const painter = createPainter(options.imageUpstream)
   const speaker = createSpeaker(options.speechUpstream)
-  const videoUpstream = options.videoUpstream && createUpstream(options.videoUpstream, 'PLOTVANE_VIDEO_URL')
+  const videoUpstream = options.videoUpstream && createUpstream(options.videoUpstream, VIDEO_SETTINGS)
   const store = await openState(options.dataDir)
   const accounts = new Accounts(store, options.accessTokenSeconds ?? 3600)
   const { record, ...recording } = createRecorder()

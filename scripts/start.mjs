@@ -12,6 +12,9 @@ import { applySettingsFile } from './settings-file.mjs'
 
 const { env, platform } = process
 
+/** Nobody can listen there. With any other address the author's session would be lost, or go to a stranger. */
+const NO_CLOUD = 'http://127.0.0.1:0'
+
 /** Answers its address. It ends when this process does, and not before: the last requests of a quit still need it. */
 function startLocalCloud(userDataDir) {
   const dataDir = join(userDataDir, 'local-cloud')
@@ -43,10 +46,16 @@ await runScript(async () => {
   // Not earlier: the cloud of a studio that is still quitting would be taken for ours, and end with that studio.
   await runHost(async (userDataDir) => {
     if (!env.PLOTVANE_CLOUD_URL?.trim()) {
-      env.PLOTVANE_CLOUD_URL = await startLocalCloud(userDataDir)
+      env.PLOTVANE_CLOUD_URL = await startLocalCloud(userDataDir).catch(() => {
+        console.error('本地云没有启动，原因见上。作品照常打开，登录和 AI 暂不可用。')
+        return NO_CLOUD
+      })
       env.PLOTVANE_CLOUD_IS_OWN = '1'
     }
-    if (env.PLOTVANE_WEB_ORIGIN?.trim() === 'local') env.PLOTVANE_WEB_ORIGIN = env.PLOTVANE_CLOUD_URL.trim()
+    if (env.PLOTVANE_WEB_ORIGIN?.trim() === 'local') {
+      const cloudUrl = env.PLOTVANE_CLOUD_URL.trim()
+      env.PLOTVANE_WEB_ORIGIN = cloudUrl === NO_CLOUD ? '' : cloudUrl
+    }
   })
   // The host asks for it when it fetches the coding agent. npm takes a moment to answer, so nothing waits for it.
   env.PLOTVANE_NPM_REGISTRY ||= await npmRegistry()

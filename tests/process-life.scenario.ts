@@ -1,5 +1,6 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { aPayload, aProject } from '@shared/testing/builders'
 import { expect, onTestFinished, test } from 'vitest'
 import { openStudio } from './harness'
 import { desktopBox } from './harness/driver'
@@ -67,4 +68,17 @@ test('the start script brings a local cloud, which ends with it; a start during 
   next.child.kill('SIGTERM')
   await next.exited()
   await expect.poll(cloudAnswers).toBe(false)
+})
+
+test('the books open though the local cloud cannot start', async () => {
+  const script = 'scripts/start.mjs'
+  const workspace = aPayload({}, { projects: [aProject({ title: '渡口' })] })
+  const studio = await openStudio({ workspace, script, env: { PLOTVANE_CLOUD_URL: '' } })
+  await studio.quit()
+  const folder = join(studio.userDataDir, 'local-cloud')
+  for (const name of ['state.json', 'state.json.copy']) await writeFile(join(folder, name), '{')
+
+  await studio.start(script)
+  expect(studio.output).toContain('作品照常打开')
+  await studio.page.getByText('渡口').first().waitFor()
 })

@@ -147,6 +147,39 @@ test('a run gives way under pressure, stops for good, and keeps to its own proje
   expect(studio.pageErrors).toEqual([])
 })
 
+test('later reviews end no stopped deep one, and replace no open card of any episode unasked', async () => {
+  const studio = await openBook([anEpisode(1), anEpisode(2)])
+  const { page, cloud } = studio
+  const held = cloud.fault({ taskType: `${KIND}story`, ...STALL, times: 2 })
+  await startReview(studio, '深度审阅', '全本')
+  await expect.poll(() => requests(studio, 'story')).toHaveLength(2)
+  await button(page, '停止审阅').click()
+  await untilEnded(studio, 'stopped')
+  held.release()
+  await startReview(studio, '轻量审阅')
+  await untilEnded(studio, 'completed')
+
+  await studio.reload()
+  await openChapter(studio, 'c2')
+  await button(page, '审阅').click()
+  await shows(page, '有一次深度审阅没有审完。可从本地继续：已保存 5 个范围专项')
+  const sent = requests(studio).length
+  await button(page, '继续未完成审阅').click()
+  await shows(page, '没有审完的分集还有')
+  await button(page, '继续审阅').click()
+  const unfinished = () => studio.query("SELECT state FROM chapter_review_batches WHERE state <> 'completed'")
+  await expect.poll(unfinished).toEqual([])
+  expect(kindsOf(studio).slice(sent).sort()).toEqual(
+    ['filmability', 'language', 'story'].flatMap((kind) => [kind, kind]),
+  )
+
+  await page.getByRole('radio', { name: '本集卡片' }).click()
+  while (await button(page, '忽略').count()) await button(page, '忽略').first().click()
+  await startReview(studio, '轻量审阅', '全本')
+  await shows(page, '所选分集还有')
+  expect(studio.pageErrors).toEqual([])
+})
+
 test('diagnostics are located, dismissed and repaired across episodes; the report is exported', async () => {
   const studio = await openBook([anEpisode(1), anEpisode(2), anEpisode(3)])
   const { page, cloud } = studio

@@ -42,6 +42,10 @@ test('the assistant checks a file with the pack, may not set up a browser, and a
   await button(page, '发送').waitFor()
   await field(page, '给创作助理的消息').fill('查一查导出的这一章')
   await page.keyboard.press('Enter')
+  for (const script of ['check-ai-patterns', 'check-degeneration']) {
+    const question = page.getByRole('dialog').filter({ hasText: `scripts/${script}.js` })
+    await question.getByRole('button', { name: '允许运行' }).click()
+  }
   await shown(page, '查出三处。')
 
   const [first, , last] = cloud.requestsTo(({ taskType }) => taskType === 'chapter-assistant')

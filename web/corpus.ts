@@ -85,8 +85,7 @@ export function createCorpusMembers(context: WebContext): Members {
       try {
         assertValid(fence)
         const files = paths.map((path) => stagedFiles.getStagedBrowserFile(path, scope))
-        if (!files.every((file) => file !== undefined))
-          throw new Error('One or more selected browser files are missing or expired')
+        if (!files.every((file) => file !== undefined)) throw new Error('选中的文件已经失效，请清空后重新选择。')
         const answer = await upload('importBatch', 'files', files, payload, fence)
         for (const path of paths) stagedFiles.releaseStagedBrowserFile(path)
         const results = asList(asRecord(answer).results ?? answer)

@@ -45,7 +45,7 @@ test('books whose file is gone are not imported in part', async () => {
   expect(await api.importReferenceNovelBatch?.({ filePaths })).toEqual({
     success: false,
     canceled: false,
-    error: 'One or more selected browser files are missing or expired',
+    error: '选中的文件已经失效，请清空后重新选择。',
   })
   expect(sent).toEqual([])
 })

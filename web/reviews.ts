@@ -12,6 +12,7 @@ type Members = Pick<
   | 'getLocalChapterReviewBatch'
   | 'getLatestLocalChapterReviewBatch'
   | 'getLatestLocalDeepChapterReviewBatch'
+  | 'getUnfinishedLocalDeepChapterReviewBatch'
   | 'getLocalChapterReviewCheckpoint'
   | 'listLocalChapterReviewCheckpoints'
   | 'listAdaptationRuns'
@@ -50,6 +51,8 @@ export function createReviewMembers(context: WebContext): Members {
       read({ path, fields: { kind: 'latest-batch', ...project }, needs: ['projectId'] }, orNull),
     getLatestLocalDeepChapterReviewBatch: (project) =>
       read({ path, fields: { kind: 'latest-deep-batch', ...project }, needs: ['projectId'] }, orNull),
+    getUnfinishedLocalDeepChapterReviewBatch: (project) =>
+      read({ path, fields: { kind: 'unfinished-deep-batch', ...project }, needs: ['projectId'] }, orNull),
     getLocalChapterReviewCheckpoint(checkpoint) {
       const needs = ['projectId', 'batchId', 'stage']
       // Only the stage of an episode has a chapter.

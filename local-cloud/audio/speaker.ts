@@ -3,7 +3,7 @@ import { readErrorText } from '@main/cloud/answers'
 import { createConnectionPool } from '@main/cloud/transport/clients'
 import { readLimitedBody } from '@main/support/download'
 import { mediaEndpoint, mediaModelFailure } from '../media-model'
-import type { UpstreamOptions } from '../writing/upstream'
+import type { UpstreamOptions } from '../writing/upstream-options'
 
 const SPEECH_MODEL_TIMEOUT_MS = 300_000
 const SAMPLE_RATE = 24_000
@@ -54,8 +54,8 @@ function sampleTones(): Buffer {
 }
 
 /** Passes requests on to an OpenAI-compatible speech endpoint. */
-function createModelSpeaker({ url, key, model }: UpstreamOptions): Speaker {
-  const endpoint = mediaEndpoint(url, 'audio/speech', '语音模型服务')
+function createModelSpeaker(upstream: UpstreamOptions): Speaker {
+  const { key, model } = upstream
   const headers = { ...(key && { Authorization: `Bearer ${key}` }), 'Content-Type': 'application/json' }
   const pool = createConnectionPool({ headersTimeout: SPEECH_MODEL_TIMEOUT_MS })
 
@@ -63,6 +63,7 @@ function createModelSpeaker({ url, key, model }: UpstreamOptions): Speaker {
     const [, instructions = '', input = prompt] = /^(.*)\n台词[^“\n]*“(.*)”$/s.exec(prompt) ?? []
     const body = JSON.stringify({ model, voice: DEFAULT_VOICE, input, instructions, response_format: 'wav' })
     try {
+      const endpoint = mediaEndpoint(upstream, 'audio/speech', '语音模型服务')
       const response = await pool.fetch(endpoint, { method: 'POST', headers, body, signal })
       if (!response.ok) throw new Error(`HTTP ${response.status} ${await readErrorText(response)}`)
       return await readLimitedBody(response)

@@ -4,7 +4,7 @@ import { findCloudGatewayImagePayload } from '@main/cloud/images/answer'
 import { imageForm, isLikelyImageBase64, resolveImageBase64 } from '@main/cloud/images/image-data'
 import { createConnectionPool } from '@main/cloud/transport/clients'
 import { mediaEndpoint, mediaModelFailure } from '../media-model'
-import type { UpstreamOptions } from '../writing/upstream'
+import type { UpstreamOptions } from '../writing/upstream-options'
 import type { ImageOrder } from './order'
 import { drawSamplePicture } from './sample-picture'
 
@@ -28,12 +28,13 @@ const SAMPLE_PAINTER: Painter = {
 }
 
 /** Passes orders on to an OpenAI-compatible images endpoint. */
-function createModelPainter({ url, key, model }: UpstreamOptions): Painter {
-  const endpoint = mediaEndpoint(url, 'images', '图片模型服务')
+function createModelPainter(upstream: UpstreamOptions): Painter {
+  const { key, model } = upstream
   const authorization = key ? { Authorization: `Bearer ${key}` } : undefined
   const pool = createConnectionPool({ headersTimeout: IMAGE_MODEL_TIMEOUT_MS })
 
-  function send({ prompt, width, height, references }: ImageOrder, signal: AbortSignal): Promise<Response> {
+  async function send({ prompt, width, height, references }: ImageOrder, signal: AbortSignal): Promise<Response> {
+    const endpoint = mediaEndpoint(upstream, 'images', '图片模型服务')
     const fields = { model, prompt, size: `${width}x${height}` }
     if (references.length) {
       const body = imageForm(fields, references)

@@ -3,6 +3,7 @@ import type { CloudModelEntry, CloudModelLists, WritingMetadata } from '@shared/
 import { CLOUD_IMAGE_MODEL } from '@shared/settings/cloud-lines'
 import { SPEECH_MODEL_KEY } from '../canvas/catalog'
 import type { Route } from '../route'
+import { DEFAULT_MAX_TOKENS } from '../writing/upstream-options'
 
 export const WRITING_LINES = {
   chat: 'openai-compatible:cloud-default::gpt-5.4',
@@ -17,7 +18,7 @@ type LineLimits = Pick<WritingMetadata, 'contextWindow' | 'maxTokens'>
 /** In tokens. The samples can take anything; of a real model only its owner knows the limits. */
 export function lineLimits(model?: LineLimits): LineLimits {
   if (!model) return { contextWindow: 1_048_576, maxTokens: 48_000 }
-  return { contextWindow: model.contextWindow ?? 128_000, maxTokens: model.maxTokens ?? 32_000 }
+  return { contextWindow: model.contextWindow ?? 128_000, maxTokens: model.maxTokens ?? DEFAULT_MAX_TOKENS }
 }
 
 /** The lines differ in how the studio speaks to them. Their labels say who really answers. */

@@ -1,4 +1,4 @@
-import type { UpstreamOptions } from '../writing/upstream'
+import type { UpstreamOptions } from '../writing/upstream-options'
 import { createModelFilmer } from './model-filmer'
 import { createSampleFilmer } from './sample-video'
 import type { Filmer, ReadReference } from './task'

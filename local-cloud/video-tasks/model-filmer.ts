@@ -6,7 +6,7 @@ import { sniffImageMime } from '@main/support/media-types'
 import { delay } from '@shared/async/waits'
 import { asRecord, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
 import { mediaEndpoint, mediaModelFailure } from '../media-model'
-import type { UpstreamOptions } from '../writing/upstream'
+import type { UpstreamOptions } from '../writing/upstream-options'
 import { frameSize } from './frame-size'
 import type { Filmer, ReadReference, VideoTask } from './task'
 
@@ -18,8 +18,9 @@ const MAX_VIDEO_BYTES = 1024 ** 3
 const PATIENCE_MS = 3_600_000
 
 /** Passes orders on to an OpenAI-compatible videos endpoint. */
-export function createModelFilmer({ url, key, model }: UpstreamOptions, readReference: ReadReference): Filmer {
-  const endpoint = mediaEndpoint(url, 'videos', SERVICE)
+export function createModelFilmer(upstream: UpstreamOptions, readReference: ReadReference): Filmer {
+  const { key, model } = upstream
+  const endpoint = () => mediaEndpoint(upstream, 'videos', SERVICE)
   const headers = key ? { Authorization: `Bearer ${key}` } : undefined
   const pool = createConnectionPool({ headersTimeout: HEADERS_TIMEOUT_MS })
 
@@ -38,7 +39,7 @@ export function createModelFilmer({ url, key, model }: UpstreamOptions, readRefe
     if (bytes)
       body.append('input_reference', new Blob([new Uint8Array(bytes)], { type: sniffImageMime(bytes) }), 'image')
 
-    const response = await pool.fetch(endpoint, { method: 'POST', headers, body, signal })
+    const response = await pool.fetch(endpoint(), { method: 'POST', headers, body, signal })
     if (!response.ok) throw new Error(`HTTP ${response.status} ${await readErrorText(response)}`)
     const id = trimmedText(asRecord(await readJson(response)).id)
     if (!id) throw new Error('回答中没有任务编号')
@@ -47,11 +48,12 @@ export function createModelFilmer({ url, key, model }: UpstreamOptions, readRefe
 
   /** A video that was ordered is paid for, so a broken connection does not end the wait for it. */
   async function insist<T>(path: string, read: (response: Response) => Promise<T>, signal: AbortSignal): Promise<T> {
+    const address = `${endpoint()}/${path}`
     const deadline = Date.now() + PATIENCE_MS
     for (;;) {
       let isRefused = false
       try {
-        const response = await pool.fetch(`${endpoint}/${path}`, { headers, signal })
+        const response = await pool.fetch(address, { headers, signal })
         if (response.ok) return await read(response)
         isRefused = response.status < 500 && ![408, 425, 429].includes(response.status)
         throw new Error(`HTTP ${response.status} ${await readErrorText(response)}`)

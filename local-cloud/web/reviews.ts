@@ -9,6 +9,7 @@ const READS: Record<string, RequestMember> = {
   batch: 'getLocalChapterReviewBatch',
   'latest-batch': 'getLatestLocalChapterReviewBatch',
   'latest-deep-batch': 'getLatestLocalDeepChapterReviewBatch',
+  'unfinished-deep-batch': 'getUnfinishedLocalDeepChapterReviewBatch',
   checkpoint: 'getLocalChapterReviewCheckpoint',
   checkpoints: 'listLocalChapterReviewCheckpoints',
   'adaptation-runs': 'listAdaptationRuns',

@@ -1,25 +1,25 @@
 // Reads a model server's answer in the chat form, streamed or whole.
-import { randomUUID } from 'node:crypto'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { asRecord, asText, finiteNumber, isRecord, parseJson, recordList, type UnknownRecord } from '@shared/values'
-import type { Piece, ToolCall, Usage } from './completion'
+import {
+  asRecord,
+  asText,
+  finiteNumber,
+  isRecord,
+  parseJson,
+  recordList,
+  trimmedList,
+  type UnknownRecord,
+} from '@shared/values'
+import type { Piece, Usage } from './completion'
 import { contentText } from './request'
+import { isWholeCall, joinToolCall, type StreamedCall } from './tool-calls'
 
 const DONE = Symbol('done')
 
-/** The words of single servers for the common endings. */
-const FINISH_REASONS: Array<[RegExp, string]> = [
-  [/^(eos|eos_token|end_turn|stop_sequence)$/, 'stop'],
-  [/^(max_tokens|model_length)$/, 'length'],
-  [/^(sensitive|safety)$/, 'content_filter'],
-]
+/** The words of single servers. Any other word means that the answer has come to its natural end. */
+const LIMIT_FINISH = /length|max.*tokens/
+const FILTER_FINISH = /filter|sensitive|safety/
 const FAILED_FINISH = /error|abort|insufficient/
-
-function readFinishReason(value: unknown): string {
-  const reason = asText(value).toLowerCase()
-  if (FAILED_FINISH.test(reason)) throw new Error(`回答中途失败（${reason}）`)
-  return FINISH_REASONS.find(([pattern]) => pattern.test(reason))?.[1] ?? reason
-}
 
 async function* readLines(body: ReadableStream<Uint8Array>): AsyncGenerator<string> {
   const reader = body.getReader()
@@ -37,19 +37,19 @@ async function* readLines(body: ReadableStream<Uint8Array>): AsyncGenerator<stri
   }
 }
 
-async function* readPayloads(response: Response): AsyncGenerator<UnknownRecord | typeof DONE> {
-  if (!response.body || !response.headers.get('content-type')?.includes('text/event-stream')) {
-    const payload = asRecord(parseJson(await response.text()))
-    yield payload
-    if (Array.isArray(payload.choices)) yield DONE
-    return
+/** Whatever the content type says: some servers stream as plain text, and some answer a wish for a stream as a whole. */
+async function* readPayloads(body: ReadableStream<Uint8Array>): AsyncGenerator<UnknownRecord | typeof DONE> {
+  const whole: string[] = []
+  for await (const line of readLines(body)) {
+    const [, field, data = ''] = /^(data|error|event|id|retry|):(.*)$/s.exec(line.trimEnd()) ?? []
+    if (field === undefined) whole.push(line)
+    else if (field === 'error') yield { error: data }
+    else if (field !== 'data') yield {}
+    else yield data.trim() === '[DONE]' ? DONE : asRecord(parseJson(data))
   }
-  for await (const line of readLines(response.body)) {
-    if (line.startsWith('error:')) yield { error: line.slice('error:'.length) }
-    if (!line.startsWith('data:')) continue
-    const data = line.slice('data:'.length).trim()
-    yield data === '[DONE]' ? DONE : asRecord(parseJson(data))
-  }
+  const payload = asRecord(parseJson(whole.join('\n')))
+  if (Object.keys(payload).length > 0) yield payload
+  if (Array.isArray(payload.choices)) yield DONE
 }
 
 function readUsage(usage: UnknownRecord): Usage {
@@ -61,38 +61,48 @@ function readUsage(usage: UnknownRecord): Usage {
   }
 }
 
-function joinToolCalls(calls: Map<unknown, ToolCall>, fragments: unknown): void {
-  for (const fragment of recordList(fragments)) {
-    const key = fragment.index ?? fragment.id ?? calls.size
-    const call = calls.get(key) ?? { id: asText(fragment.id) || `call_${randomUUID()}`, name: '', arguments: '' }
-    const { name, arguments: input } = asRecord(fragment.function)
-    calls.set(key, { id: call.id, name: call.name || asText(name), arguments: call.arguments + asText(input) })
-  }
+/** What a server complains of in an answer that claims to have succeeded. */
+function complaintOf(payload: UnknownRecord): string | undefined {
+  if (payload.error || payload.object === 'error') return getErrorMessage(payload.error ?? payload)
+  if (Array.isArray(payload.choices) || payload.usage) return undefined
+  const { status_code: code, status_msg: status } = asRecord(payload.base_resp)
+  const { msg, message, detail } = payload
+  return trimmedList([code && status, msg, message, detail])[0]
+}
+
+function toEnding(reason: string, calls: StreamedCall[]) {
+  if (FAILED_FINISH.test(reason)) throw new Error(`回答中途失败（${reason}）`)
+  if (LIMIT_FINISH.test(reason)) return { finishReason: 'length', cutsCall: !calls.every(isWholeCall) }
+  if (FILTER_FINISH.test(reason)) return { finishReason: 'content_filter' }
+  return { finishReason: calls.length ? 'tool_calls' : 'stop' }
 }
 
 /** Throws when the answer reports an error or breaks off, so that half a text is never passed on as a whole one. */
 export async function* readChatAnswer(response: Response): AsyncGenerator<Piece> {
-  const calls = new Map<unknown, ToolCall>()
-  let finishReason = ''
+  let calls: StreamedCall[] = []
+  let reason: string | undefined
   let usage: Usage | undefined
-  for await (const payload of readPayloads(response)) {
+  for await (const payload of response.body ? readPayloads(response.body) : []) {
     if (payload === DONE) {
-      finishReason ||= calls.size ? 'tool_calls' : 'stop'
+      reason ??= ''
       break
     }
-    if (payload.error || payload.object === 'error') throw new Error(getErrorMessage(payload.error ?? payload))
-    const [choice = {}] = recordList(payload.choices)
+    const complaint = complaintOf(asRecord(payload))
+    if (complaint) throw new Error(complaint)
+    const [choice = {}] = recordList(asRecord(payload).choices)
     const message = asRecord(choice.delta ?? choice.message)
     const reasoning = asText(message.reasoning_content) || asText(message.reasoning)
     const text = contentText(message.content)
     if (reasoning) yield { kind: 'reasoning', delta: reasoning }
     if (text) yield { kind: 'text', delta: text }
-    joinToolCalls(calls, message.tool_calls)
-    finishReason = readFinishReason(choice.finish_reason) || finishReason
-    const counts = payload.usage ?? choice.usage
+    if (!reasoning && !text) yield { kind: 'pulse' }
+    calls = recordList(message.tool_calls).reduce(joinToolCall, calls)
+    reason = asText(choice.finish_reason).toLowerCase() || reason
+    const counts = asRecord(payload).usage ?? choice.usage
     if (isRecord(counts)) usage = readUsage(counts)
   }
-  if (!finishReason) throw new Error('回答不完整或格式无法识别')
-  for (const call of calls.values()) yield { kind: 'tool-call', call }
-  yield { kind: 'end', finishReason, usage }
+  if (reason === undefined) throw new Error('回答不完整或格式无法识别')
+  const ending = toEnding(reason, calls)
+  if (!ending.cutsCall) for (const { index, ...call } of calls) yield { kind: 'tool-call', call }
+  yield { kind: 'end', ...ending, usage }
 }

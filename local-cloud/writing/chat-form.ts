@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Completion, Pieces, ToolCall, Usage } from './completion'
+import { type Completion, type Pieces, PULSE, type ToolCall, type Usage } from './completion'
 
 const head = (object: string, model: string) => ({
   id: `chatcmpl-${randomUUID()}`,
@@ -44,7 +44,8 @@ export async function* chatEvents(pieces: Pieces, model: string): AsyncGenerator
   }
   let toolCallCount = 0
   for await (const piece of pieces) {
-    if (piece.kind === 'end') yield event({}, piece.finishReason, piece.usage)
+    if (piece.kind === 'pulse') yield PULSE
+    else if (piece.kind === 'end') yield event({}, piece.finishReason, piece.usage)
     else if (piece.kind === 'tool-call')
       yield event({ tool_calls: [{ index: toolCallCount++, ...toChatToolCall(piece.call) }] })
     else yield event(piece.kind === 'text' ? { content: piece.delta } : { reasoning_content: piece.delta })

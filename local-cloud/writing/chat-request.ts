@@ -65,6 +65,8 @@ export function toChatRequest(request: UnknownRecord, model: string): UnknownRec
     ),
     // Most servers refuse a choice among no tools.
     tool_choice: recordList(chat.tools).length > 0 ? chat.tool_choice : undefined,
-    stream_options: chat.stream ? { include_usage: true } : undefined,
+    // A model that is read along says that it is still at work, and some models only stream.
+    stream: true,
+    stream_options: { include_usage: true },
   }
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Completion, Ending, Pieces, ToolCall, Usage } from './completion'
+import { type Completion, type Ending, type Pieces, PULSE, type ToolCall, type Usage } from './completion'
 
 const INCOMPLETE_REASONS: Record<string, string> = { length: 'max_output_tokens', content_filter: 'content_filter' }
 
@@ -84,6 +84,10 @@ export async function* responsesEvents(pieces: Pieces, model: string): AsyncGene
   let open: Passage | undefined
 
   for await (const piece of pieces) {
+    if (piece.kind === 'pulse') {
+      yield PULSE
+      continue
+    }
     if (open && open.kind !== piece.kind) {
       chunk += finish(passageItem(open))
       open = undefined

@@ -6,18 +6,26 @@ import { onTestFinished } from 'vitest'
 import { listen, loopbackUrl } from '../listen'
 
 export type ServerReply =
-  | { status: number; body: unknown; headers?: Record<string, string> }
-  /** A text stands for a delta of content. `tail` takes the place of the events that end the stream. */
-  | { deltas: Array<string | UnknownRecord>; finishReason?: string; usage?: UnknownRecord; tail?: string }
+  /** A text is sent as it is, anything else as JSON. */
+  { status: number; body: unknown; headers?: Record<string, string> } | StreamedReply
+
+/** A text stands for a delta of content. `tail` takes the place of the events that end the stream. */
+export interface StreamedReply {
+  deltas: Array<string | UnknownRecord>
+  finishReason?: string | null
+  usage?: UnknownRecord
+  tail?: string
+  contentType?: string
+}
 
 export const refusal = (message: string, status = 400) => ({ status, body: { error: { message } } })
 
 const event = (payload: object) => `: keep-alive\r\n\r\ndata: ${JSON.stringify(payload)}\r\n\r\n`
 
 /** In pieces of a few bytes, which part lines and characters anywhere. */
-async function trickle(response: ServerResponse, text: string): Promise<void> {
+async function trickle(response: ServerResponse, text: string, type = 'text/event-stream'): Promise<void> {
   const bytes = Buffer.from(text)
-  response.writeHead(200, { 'content-type': 'text/event-stream' })
+  response.writeHead(200, { 'content-type': type })
   for (let start = 0; start < bytes.length; start += 7) {
     response.write(bytes.subarray(start, start + 7))
     await setImmediate()
@@ -34,9 +42,12 @@ export async function startModelServer(
     const body = asRecord(parseJson(Buffer.concat(await request.toArray()).toString()))
     bodies.push(body)
     const reply = await answer(body, request.headers.authorization?.replace('Bearer ', '') ?? '')
-    if ('status' in reply) return response.writeHead(reply.status, reply.headers).end(JSON.stringify(reply.body))
+    if ('status' in reply) {
+      const text = typeof reply.body === 'string' ? reply.body : JSON.stringify(reply.body)
+      return response.writeHead(reply.status, reply.headers).end(text)
+    }
 
-    const { deltas, finishReason = 'stop', usage, tail } = reply
+    const { deltas, finishReason = 'stop', usage, tail, contentType } = reply
     const chunks = deltas.map((delta) => ({
       choices: [{ delta: typeof delta === 'string' ? { content: delta } : delta }],
     }))
@@ -44,7 +55,8 @@ export async function startModelServer(
       { choices: [{ delta: {}, finish_reason: finishReason }] },
       ...(usage ? [{ choices: [], usage }] : []),
     ]
-    await trickle(response, chunks.map(event).join('') + (tail ?? `${ending.map(event).join('')}data: [DONE]\n\n`))
+    const text = chunks.map(event).join('') + (tail ?? `${ending.map(event).join('')}data: [DONE]\n\n`)
+    await trickle(response, text, contentType)
   })
   const url = loopbackUrl(await listen(server, 0))
   onTestFinished(() => void server.close())

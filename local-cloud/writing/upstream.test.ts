@@ -43,13 +43,24 @@ describe('an answer', () => {
     expect(await ask().then(({ finishReason }) => finishReason, String)).toMatch(outcome)
   })
 
-  it('that was all thought is asked for again with room, which later requests get at once', async () => {
+  it('that begins in thought without a tag is text at first, and parted once that is known', async () => {
+    const unopened = { deltas: ['想</th', 'ink>正', '文'] }
+    const { ask } = await start(unopened, unopened, { deltas: ['没有多想'] }, { ...unopened, finishReason: 'length' })
+    expect([await ask(), await ask(), await ask(), await ask()]).toMatchObject([
+      { reasoning: '', text: '正文' },
+      { reasoning: '想', text: '正文' },
+      { text: '没有多想' },
+      { reasoning: '', text: '正文' },
+    ])
+  })
+
+  it('that was all thought is asked for again with all room; later ones get some at once, and then all', async () => {
     const usage = { prompt_tokens: 10, completion_tokens: 400 }
     const thought = { deltas: [{ reasoning_content: '想' }], finishReason: 'length', usage }
     const { ask, bodies } = await start(thought, { deltas: ['正文'], usage }, thought)
     expect(await ask({ max_tokens: 400 })).toMatchObject({ text: '正文', usage: { outputTokens: 800 } })
     expect(await ask({ max_tokens: 400 })).toMatchObject({ text: '', finishReason: 'length' })
-    expect(bodies.map((body) => body.max_tokens)).toEqual([400, 8592, 8592])
+    expect(bodies.map((body) => body.max_tokens)).toEqual([400, 32_000, 8592, 32_000])
   })
 })
 
@@ -78,7 +89,10 @@ describe('a refused request', () => {
     [500, '0', 1],
   ])('with status %i and retry-after %s is given up after %i tries', async (status, wait, tries) => {
     const { ask, bodies } = await start({ ...refusal('不行', status), headers: { 'retry-after': wait } })
-    await expect(ask()).rejects.toMatchObject({ status, message: `模型服务返回 ${status}：不行` })
+    await expect(ask()).rejects.toMatchObject({
+      status,
+      message: expect.stringContaining(`模型服务返回 ${status}：不行`),
+    })
     expect(bodies).toHaveLength(tries)
   })
 })

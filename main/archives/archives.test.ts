@@ -10,6 +10,7 @@ import { openSeededWorkspace } from '@main/workspace/testing'
 import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
 import type { ProjectArchiveModule } from '@shared/archives/modules'
 import type { ArchiveImportRequest } from '@shared/archives/types'
+import { createFusionWorkspaceState } from '@shared/fusion/state'
 import { aChapter, aCharacter, anOutlineItem, aPayload, aVersion, aVolume } from '@shared/testing/builders'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
 import { expect, test, vi } from 'vitest'
@@ -77,6 +78,41 @@ test('another machine gets the same project, with every file', async () => {
   const files = target.files()
   expect(Object.values(files).sort()).toEqual(Object.values(BOOK_FILES).sort())
   expect(files[copy.workspace.characters[0]!.voiceReference!.audioPath]).toBe('voice')
+})
+
+test('what an episode has borrowed goes along, and the works that a fusion board is built on', async () => {
+  const borrowed = 'assets/projects/p9/characters/guest/1.png'
+  const { workspaces, ...book } = aFullBook(1)
+  const [chapter] = workspaces.p1!.chapters
+  const board = createFusionWorkspaceState({
+    ...{ projectKind: 'short-drama', targetEpisodeCount: 10, targetPlatform: '', dramaMode: 'domestic' },
+    selectedReferenceWorkIds: ['w1'],
+  })
+  const payload: WorkspacePayload = {
+    ...book,
+    projects: book.projects.map((project) => ({ ...project, selectedReferenceWorkIds: [] })),
+    workspaces: {
+      p1: {
+        ...workspaces.p1!,
+        fusionWorkspace: board,
+        chapters: [
+          {
+            ...chapter!,
+            assetAssociationOverrides: {
+              ...chapter!.assetAssociationOverrides,
+              temporaryImages: [{ id: 't', name: '客人', path: borrowed, createdAt: '' }],
+            },
+          },
+        ],
+      },
+    },
+  }
+  const source = await openLibrary(payload, { ...BOOK_FILES, [borrowed]: 'guest' })
+  await source.exportBook()
+  const target = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
+  await target.importBook({ filePath: source.file })
+  expect(Object.values(target.files())).toEqual(expect.arrayContaining(['guest', 'reference text']))
+  expect((await target.stored()).referenceWorks).toMatchObject([{ id: 'w1' }])
 })
 
 test('on its own machine a copy takes nothing from the original, and doubles nothing of the library', async () => {
@@ -191,6 +227,11 @@ test.each<[string, () => Promise<Buffer | string>, string]>([
   ['is of another program', () => anArchive({ 'manifest.json': { ...MANIFEST, app: 'x' } }), '缺少 manifest.json'],
   ['holds broken JSON', () => anArchive({ 'workspace/chapters.json': '[{' }), '已损坏：workspace/chapters.json'],
   ['holds no list where one belongs', () => anArchive({ 'workspace/outline.json': { outlineItems: 1 } }), '已损坏'],
+  [
+    'is blown up',
+    () => anArchive({ 'workspace/chapters.json': `[${' '.repeat(2 ** 26)}]` }),
+    '过大，无法读取：workspace/chapters.json',
+  ],
   ['has a wrong checksum', () => withListed(16, 1), '已损坏：assets/projects/p/misc/b'],
   ['inflates beyond its listed size', () => withListed(24, 10), '已损坏：assets/projects/p/misc/b'],
 ])('an archive that %s changes nothing', async (_, build, error) => {
@@ -233,6 +274,14 @@ test('a hostile archive writes only into its own folder, and replaces no file of
   expect(existsSync(outside)).toBe(false)
   expect((await stored()).referenceWorks).toMatchObject([{ id: 'w1', title: '参考书' }])
   expect(workspace.sceneLocations).toMatchObject([{ name: '旧式场景' }])
+})
+
+test('an archive that names its project by a path puts no file into the folder of another', async () => {
+  const { file, importBook, dataDirectory } = await openLibrary()
+  const others = 'assets/projects/p1/misc/new.png'
+  writeFileSync(file, await anArchive({ 'project.json': { id: '../../x', title: '来客' }, [others]: 'planted' }))
+  await importBook()
+  expect(existsSync(join(dataDirectory, others))).toBe(false)
 })
 
 test('when the backup or the records cannot be written, new files are taken out again and old ones are not replaced', async () => {

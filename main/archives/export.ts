@@ -45,7 +45,8 @@ async function listFiles(dataDirectory: string, records: ArchiveRecords): Promis
   }
   const add = (name: string) => paths.set(name, join(dataDirectory, name))
   // Stored records of older versions may lack some of the lists.
-  collectAppAssetPaths(project, normalizeWorkspace({ ...workspace, chapters: [], chapterVersions: [] })).forEach(add)
+  const chapters = workspace.chapters.map((chapter) => ({ ...chapter, content: '', humanizedContent: '' }))
+  collectAppAssetPaths(project, normalizeWorkspace({ ...workspace, chapters, chapterVersions: [] })).forEach(add)
   for await (const name of walk(dataDirectory, `assets/projects/${project.id}`)) add(name)
 
   const files: ArchivedFile[] = []

@@ -36,8 +36,13 @@ export function readArchiveRecords(db: SqliteDatabase, projectId: string): Archi
     const { projects, workspaces } = readWorkspaceSnapshot(db, projectReadOptions(projectId, { bodies: true }))
     const [project, workspace] = [projects[0], workspaces[projectId]]
     if (!project || !workspace) throw new Error('未找到要导出的当前项目。')
+    // A fusion board is built on works that its project need not have chosen to write by.
+    const workIds = [
+      ...project.selectedReferenceWorkIds,
+      ...(workspace.fusionWorkspace?.selectedReferenceWorkIds ?? []),
+    ]
     const referenceWorks = statement(db, `SELECT * FROM reference_works WHERE id ${IN_LIST} ${NEWEST_FIRST}`)
-      .all(listOf(project.selectedReferenceWorkIds))
+      .all(listOf(workIds))
       .map(referenceWorkCodec.fromRow)
     const knowledgeDocuments = readProjectKnowledgeDocuments(db, projectId, referenceWorks)
     return { project, workspace, referenceWorks, knowledgeDocuments }

@@ -39,25 +39,43 @@ function pathsIn(folder: string, pattern: RegExp): string[] {
   }
 }
 
-/** The newest backup with a book that the author has not deleted. */
-export function findNewestBackupWithBooks(userDataDir: string): BackupWithBooks | undefined {
+/** The newest first. */
+function listBackups(userDataDir: string): BackupWithBooks[] {
   const root = getBackupRootPath(userDataDir)
-  const deleted = new Set(readIds(join(userDataDir, WORKSPACE_DATABASE_KEY), 'deleted_local_projects'))
   const whole = pathsIn(root, GENERATED_BACKUP_DIR_PATTERN)
   const databases = pathsIn(join(root, SAFETY_DIR_NAME), SAFETY_BACKUP_PATTERN)
   return [...whole, ...databases]
     .sort((a, b) => (basename(a) < basename(b) ? 1 : -1))
     .map((path) => ({ path, isDatabaseAlone: databases.includes(path) }))
-    .find(({ path, isDatabaseAlone }) => {
-      const file = isDatabaseAlone ? path : join(mirrorOf(path), WORKSPACE_DATABASE_KEY)
-      return readIds(file, 'projects').some((id) => !deleted.has(id))
-    })
 }
 
-/** That backup, while the library shows no book although nobody deleted them. Nothing may remove it. */
+const databaseOf = ({ path, isDatabaseAlone }: BackupWithBooks) =>
+  isDatabaseAlone ? path : join(mirrorOf(path), WORKSPACE_DATABASE_KEY)
+
+/** The newest backup with a book that the author has not deleted. */
+export function findNewestBackupWithBooks(userDataDir: string): BackupWithBooks | undefined {
+  const deleted = new Set(readIds(join(userDataDir, WORKSPACE_DATABASE_KEY), 'deleted_local_projects'))
+  return listBackups(userDataDir).find((backup) =>
+    readIds(databaseOf(backup), 'projects').some((id) => !deleted.has(id)),
+  )
+}
+
+/** That backup, while the library shows no book although nobody deleted them. */
 export function findBackupOfLostLibrary(userDataDir: string): BackupWithBooks | undefined {
   const isEmpty = readIds(join(userDataDir, WORKSPACE_DATABASE_KEY), 'projects').length === 0
   return isEmpty ? findNewestBackupWithBooks(userDataDir) : undefined
+}
+
+/** The newest backup of each book that is neither in the library nor was deleted there. Nothing may remove these. */
+export function findLastBackups(userDataDir: string): string[] {
+  const library = join(userDataDir, WORKSPACE_DATABASE_KEY)
+  const accountedFor = new Set([...readIds(library, 'projects'), ...readIds(library, 'deleted_local_projects')])
+  return listBackups(userDataDir).flatMap((backup) => {
+    const database = databaseOf(backup)
+    const lost = readIds(database, 'projects').filter((id) => !accountedFor.has(id))
+    for (const id of [...lost, ...readIds(database, 'deleted_local_projects')]) accountedFor.add(id)
+    return lost.length > 0 ? [backup.path] : []
+  })
 }
 
 export function describeWayBack(userDataDir: string, backup: BackupWithBooks | undefined): string {

@@ -6,7 +6,7 @@ import { fileKey } from '@main/support/file-identity'
 import { unlessMissing } from '@main/support/missing'
 import { GENERATED_BACKUP_DIR_PATTERN, MANIFEST_FILE_NAME, PARTIAL_MARK } from './layout'
 import { type BackupManifest, readBackupManifest } from './manifest'
-import { findBackupOfLostLibrary } from './rescue'
+import { findLastBackups } from './rescue'
 import { walk } from './sources'
 
 export interface ListedBackup {
@@ -82,8 +82,8 @@ export async function cleanupOldBackups(root: string, limits: RetentionLimits): 
   if (backups.length < 2) return
   const kept = new Map(await Promise.all(backups.map(async ({ name }) => [name, await fileSizes(root, name)] as const)))
   const uniqueFileBytes = () => [...new Map([...kept.values()].flat()).values()].reduce((sum, size) => sum + size, 0)
-  const rescue = findBackupOfLostLibrary(dirname(root))
-  for (const { name, path } of removalOrder(backups, now).filter(({ path }) => path !== rescue?.path)) {
+  const last = findLastBackups(dirname(root))
+  for (const { name, path } of removalOrder(backups, now).filter(({ path }) => !last.includes(path))) {
     if (kept.size <= maxBackups && uniqueFileBytes() <= maxBackupBytes) return
     // The manifest first: what an interrupted removal leaves must not pass for a backup.
     await rm(join(path, MANIFEST_FILE_NAME), { force: true })

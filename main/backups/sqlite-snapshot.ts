@@ -5,7 +5,7 @@ import { openDatabase, SQLITE_COMPANIONS } from '@main/support/sqlite'
 import { makePrivateDirectory, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
 import { type BackupReason, backupName, PARTIAL_MARK, partialPathOf, SAFETY_DIR_NAME, SQLITE_FILE_NAME } from './layout'
 import type { BackupFileIndexEntry } from './manifest'
-import { findBackupOfLostLibrary } from './rescue'
+import { findLastBackups } from './rescue'
 
 const DEFAULT_MAX_SAFETY_BACKUPS = 10
 /** A copy in several steps starts over whenever somebody writes in between. */
@@ -61,9 +61,9 @@ export async function createWorkspaceDatabaseBackupAtPath(options: DatabaseBacku
     const names = files.map(({ name }) => name).sort()
     const surplus = names.filter((name) => name.endsWith(suffix)).slice(0, -Math.max(1, Math.floor(maxBackups)))
     const interrupted = names.filter((name) => name.includes(suffix + PARTIAL_MARK))
-    const rescue = findBackupOfLostLibrary(dirname(backupRoot))
+    const last = findLastBackups(dirname(backupRoot))
     for (const name of [...surplus, ...interrupted])
-      if (join(folder, name) !== rescue?.path) await removeDatabase(join(folder, name))
+      if (!last.includes(join(folder, name))) await removeDatabase(join(folder, name))
     return { path, size, sha256 }
   } finally {
     await removeDatabase(partial)

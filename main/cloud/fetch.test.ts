@@ -106,6 +106,8 @@ test('a signed address gets no account header and is tried on every transport', 
   expect(cloud.requestsTo('/file').map(({ headers, text }) => [headers.authorization, text])).toEqual(
     ['', '', '', 'bytes'].map((text) => [undefined, text]),
   )
+  for (const address of ['http://storage.invalid/file', 'https://127.0.0.1:1/file', 'http://127.0.0.1:1/file'])
+    await expect(client.duskmereFetchSignedUrl(address, {}), address).rejects.toThrow('不安全')
 })
 
 test.each([

@@ -215,6 +215,19 @@ test('a failed outline keeps the earlier one and all texts; a book without text 
   expect([statuses, asked]).toEqual([['download_error', 'download_error', 'ai_error'], []])
 })
 
+test('a book is taken apart once at a time, whoever asks again', async () => {
+  const studio = await open()
+  const asked = studio.holdModel()
+  const request = { projectId, novelUrl: sites.bookUrl('qidian', '11') }
+  const answer = studio.invoke('analyzeMarketNovel', request)
+  await asked
+  expect(await studio.invoke('analyzeMarketNovel', request)).toMatchObject({
+    error: '《夜渡》正在拆解，请等它结束',
+  })
+  await studio.lifecycle.finish?.()
+  await answer
+})
+
 test('a run that the end of the studio cut off is told as such, at a quit and after a crash', async () => {
   const studio = await open()
   const asked = studio.holdModel()

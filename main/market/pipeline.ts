@@ -17,12 +17,21 @@ export interface MarketPipelinePorts {
 }
 
 export function createMarketPipeline({ sites, runs, withDb, askWith }: MarketPipelinePorts) {
-  function analyse(run: OpenRun, novelId: number, candidate: MarketNovelCandidate, request: AnalysisRequest) {
+  const beingAnalysed = new Set<number>()
+
+  async function analyse(run: OpenRun, novelId: number, candidate: MarketNovelCandidate, request: AnalysisRequest) {
+    // Another window, or this one after a reload, does not know of the run that it began.
+    if (beingAnalysed.has(novelId)) throw new Error(`《${candidate.title}》正在拆解，请等它结束`)
     const { chapterLimit } = request
     const settings = isRecord(request.settings) ? request.settings : {}
     const model = trimmedText(settings.model)
     const ask = askWith(settings, run.signal)
-    return processMarketNovel({ ...run, novelId, candidate, chapterLimit, model, ask })
+    beingAnalysed.add(novelId)
+    try {
+      await processMarketNovel({ ...run, novelId, candidate, chapterLimit, model, ask })
+    } finally {
+      beingAnalysed.delete(novelId)
+    }
   }
 
   return {

@@ -1,7 +1,9 @@
 // The report of each review run.
+
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
 import { isShortDramaReviewBatchReport, normalizeShortDramaReviewBatchReport } from '@shared/review/guards'
+import { unfinishedAmong } from '@shared/review/resume'
 import type { ShortDramaReviewBatchReport as Report, ShortDramaReviewDiagnostic } from '@shared/review/types'
 import { SHORT_DRAMA_REVIEW_DIAGNOSTIC_STATUSES } from '@shared/review/vocabulary'
 import {
@@ -49,11 +51,23 @@ export function getLatestLocalChapterReviewBatch(db: SqliteDatabase, projectId: 
   return reportOfRow(statement(db, sql).get(projectId))
 }
 
+const DEEP_REPORTS = `SELECT report_json FROM chapter_review_batches
+  WHERE project_id = ? AND ${member('mode')} = 'deep' AND coalesce(${member('specialty')}, '') = ''
+  ORDER BY updated_at DESC, rowid DESC`
+
 export function getLatestLocalDeepChapterReviewBatch(db: SqliteDatabase, projectId: string): Report | null {
   assertProjectExists(db, projectId)
-  const sql = `SELECT report_json FROM chapter_review_batches
-    WHERE project_id = ? AND ${member('mode')} = 'deep' AND coalesce(${member('specialty')}, '') = '' ${NEWEST}`
-  return reportOfRow(statement(db, sql).get(projectId), '本地深度审阅批次报告已损坏，请重新深度审阅')
+  const row = statement(db, `${DEEP_REPORTS} LIMIT 1`).get(projectId)
+  return reportOfRow(row, '本地深度审阅批次报告已损坏，请重新深度审阅')
+}
+
+export function getUnfinishedLocalDeepChapterReviewBatch(db: SqliteDatabase, projectId: string): Report | null {
+  assertProjectExists(db, projectId)
+  const stored = statement(db, DEEP_REPORTS).all(projectId)
+  const unfinished = unfinishedAmong(
+    stored.map((row) => parseJson(row.report_json)).filter(isShortDramaReviewBatchReport),
+  )
+  return unfinished ? normalizeShortDramaReviewBatchReport(unfinished) : null
 }
 
 /** Answers what was stored, which may lack the oldest audit events. */
@@ -121,14 +135,15 @@ export function updateLocalChapterReviewDiagnostic(db: SqliteDatabase, key: Batc
 }
 
 /**
- * Keeps running reports, those that a review names, the latest deep one, and the latest of all while it can be
- * continued: no review names a run that was stopped before its first episode. Checkpoints go with their report.
+ * Keeps running reports, those that a review names, the latest deep one, and the latest of all and the deep one that can
+ * be continued: no review names a run that was stopped before its first episode. Checkpoints go with their report.
  */
 export function pruneBatches(db: SqliteDatabase, projectId: string): void {
+  const unfinishedId = getUnfinishedLocalDeepChapterReviewBatch(db, projectId)?.batchId ?? ''
   statement(
     db,
     `DELETE FROM chapter_review_batches
-    WHERE project_id = @projectId AND state <> 'running'
+    WHERE project_id = @projectId AND state <> 'running' AND batch_id <> @unfinishedId
       AND batch_id NOT IN (SELECT review_batch_id FROM chapter_review_sessions WHERE project_id = @projectId)
       AND (state = 'completed' OR batch_id IS NOT (
         SELECT batch_id FROM chapter_review_batches WHERE project_id = @projectId ${NEWEST}
@@ -136,5 +151,5 @@ export function pruneBatches(db: SqliteDatabase, projectId: string): void {
       AND batch_id IS NOT (
         SELECT batch_id FROM chapter_review_batches WHERE project_id = @projectId AND ${member('mode')} = 'deep' ${NEWEST}
       )`,
-  ).run({ projectId })
+  ).run({ projectId, unfinishedId })
 }

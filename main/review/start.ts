@@ -59,6 +59,10 @@ export function startReviewStore(
     withResult((db, { key }) => batches.getLatestLocalDeepChapterReviewBatch(db, key.projectId)),
   )
   channels.handle(
+    'getUnfinishedLocalDeepChapterReviewBatch',
+    withResult((db, { key }) => batches.getUnfinishedLocalDeepChapterReviewBatch(db, key.projectId)),
+  )
+  channels.handle(
     'saveLocalChapterReviewBatch',
     withResult((db, { key, fields }) => batches.saveLocalChapterReviewBatch(db, key.projectId, fields.report)),
   )

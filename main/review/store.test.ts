@@ -109,6 +109,8 @@ test('saving a review removes the reports that nothing needs, with their checkpo
     aReport('named'),
     aReport('own', { state: 'running' }),
     aReport('running', { state: 'running' }),
+    aReport('deep-repeated', { mode: 'deep', state: 'stopped' }),
+    aReport('deep-open', { mode: 'deep', state: 'stopped', chapterIds: ['c1', 'c2'] }),
     aReport('deep-old', { mode: 'deep', updatedAt: at(1) }),
     aReport('deep', { mode: 'deep', specialty: 'dialogue-doctor', updatedAt: at(2) }),
   ]) {
@@ -117,14 +119,16 @@ test('saving a review removes the reports that nothing needs, with their checkpo
   }
   const latestDeep = await invoke('getLatestLocalDeepChapterReviewBatch', { projectId })
   expect(latestDeep).toMatchObject({ result: { batchId: 'deep-old' } })
+  const unfinishedDeep = await invoke('getUnfinishedLocalDeepChapterReviewBatch', { projectId })
+  expect(unfinishedDeep).toMatchObject({ result: { batchId: 'deep-open' } })
   await saveSession(aSession('c2'))
-  expect(column('chapter_review_batches', 'batch_id')).toHaveLength(6)
+  expect(column('chapter_review_batches', 'batch_id')).toHaveLength(8)
 
   await saveSession(aSession('c2', 'named'))
   await saveReport(aReport('own'))
   await saveSession(aSession('c1', 'own'))
   for (const table of ['chapter_review_batches', 'chapter_review_checkpoints']) {
-    expect(column(table, 'batch_id')).toEqual(['deep', 'named', 'own', 'running'])
+    expect(column(table, 'batch_id')).toEqual(['deep', 'deep-open', 'named', 'own', 'running'])
   }
 })
 

@@ -19,6 +19,8 @@ export function hasStoryboardSelectedReferences({ referenceFiles }: Pick<SkillDe
 
 const MAX_LINKED_FILES = 200
 const MAX_LINK_DEPTH = 4
+/** Longer texts are searched this far: parsing megabytes of links would hold the host for seconds. */
+const MAX_SEARCHED_CHARS = 200_000
 
 // Nothing is rendered. With HTML on, a link inside a comment is none; destinations stay as they are written.
 const markdown = new MarkdownIt({ html: true })
@@ -26,7 +28,7 @@ markdown.normalizeLink = (destination) => destination
 
 export function extractMarkdownResourceLinks(text: string): string[] {
   return markdown
-    .parse(text, {})
+    .parse(text.slice(0, MAX_SEARCHED_CHARS), {})
     .flatMap((block) => block.children ?? [])
     .filter((token) => token.type === 'link_open')
     .map((token) => String(token.attrGet('href') ?? ''))

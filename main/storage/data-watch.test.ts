@@ -6,7 +6,7 @@ import { canWrite, openDatabase } from '@main/support/sqlite'
 import { readStoredBook } from '@main/transfer/book-sources'
 import { createWorkspaceDatabase } from '@main/workspace/database'
 import { aMutation, openTestWorkspace } from '@main/workspace/testing'
-import { aChapter } from '@shared/testing/builders'
+import { aChapter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { createDataWatch } from './data-watch'
 
@@ -25,15 +25,16 @@ function damage(file: string, offsetOf: (bytes: Buffer) => number): Buffer {
   return bytes
 }
 
-test('a lost database names the last backup with books, which no number of starts rotates away', async () => {
+test('a lost database names the last backup with books, which neither new books nor many starts rotate away', async () => {
   const { root, workspace, backUpAt } = await aUserDataDirectory()
   const { path } = await backUpAt(0, { reason: 'startup' })
   await workspace.store.close()
   rmSync(join(root, 'data', 'workspace.db'))
 
-  const { warnings, backUp } = startOn(root)
+  const { warnings, backUp, save } = startOn(root)
   await backUp()
   expect(warnings.get('lost')).toContain(path)
+  await save(aPayload({}, { projects: [aProject({ id: 'p2' })], workspaces: { p2: aWorkspace() } }), 'new')
   for (const hour of [7, 14, 21]) await backUpAt(hour, { reason: 'startup', maxBackups: 2 })
   expect(existsSync(path)).toBe(true)
 })

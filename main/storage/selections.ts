@@ -14,7 +14,7 @@ import {
 } from '@main/backups/layout'
 import { normalizeBackupManifest } from '@main/backups/manifest'
 import { REGENERABLE_STORAGE_PATHS } from '@main/backups/regenerable'
-import { findBackupOfLostLibrary } from '@main/backups/rescue'
+import { findLastBackups } from '@main/backups/rescue'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { assertParents, readCheckedDatabase } from './checks'
 import { filesAt, foldersIn, type Inventory, type StorageInventoryFile } from './inventory'
@@ -93,10 +93,10 @@ function allButNewest(paths: string[]): string[] {
 /** All verified backups but the newest of each kind. */
 export function oldBackupFiles(inventory: Inventory): StorageInventoryFile[] {
   const old = [verifiedBackups, verifiedSafetyBackups].flatMap((list) => allButNewest(list(inventory, () => true)))
-  const rescue = findBackupOfLostLibrary(inventory.root)
+  const last = findLastBackups(inventory.root)
   return filesAt(
     inventory,
-    old.filter((path) => path !== rescue?.path),
+    old.filter((path) => !last.includes(path)),
   )
 }
 

@@ -1,3 +1,4 @@
+import { LABELLED_LINE } from '@shared/fusion/allocation'
 import type {
   FusionEpisodeGroup,
   FusionEpisodeSlot,
@@ -64,6 +65,26 @@ export function coverageLabel(
   const last = Math.min(endEpisode, endUnit || endEpisode)
   if (first > last) return '范围不在本组'
   return first === last ? `第${first}${unit}` : `第${first}-${last}${unit}`
+}
+
+const MAX_NAMED_SOURCES = 6
+
+/** What a generation is about to be paid for. */
+export function materialNote(sources: readonly FusionSourceSnapshot[], unplacedCount: number, unit: string): string {
+  if (sources.length > 0) {
+    const names = sources.slice(0, MAX_NAMED_SOURCES).map(({ label }) => `“${label}”`)
+    return `会用到 ${sources.length} 个剧情块：${names.join('、')}${sources.length > MAX_NAMED_SOURCES ? '等' : ''}`
+  }
+  const unplaced = unplacedCount > 0 ? `待选区里有 ${unplacedCount} 个，拖到分组或单${unit}上才会用到。` : ''
+  return `这里还没有放上剧情块，只会按创作要求来写。${unplaced}`
+}
+
+/** The plot first: a card begins with what it is for. */
+export function sourcePreview({ cardId, content }: FusionSourceSnapshot): string {
+  if (!cardId) return blockPreview(content)
+  const lines = content.split('\n')
+  const plot = lines.filter((line) => !LABELLED_LINE.test(line))
+  return [...plot, ...lines.filter((line) => LABELLED_LINE.test(line))].join('\n')
 }
 
 /** A block as it reads in a list: the documents of reference works are Markdown. */

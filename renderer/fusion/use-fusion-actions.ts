@@ -2,6 +2,7 @@
 import { useAppStore } from '@renderer/store'
 import { changeGroup, findEpisode, groupEpisodes, hasCleanOutlines } from '@shared/fusion/board'
 import { endInterrupted, isInterrupted } from '@shared/fusion/results'
+import { placedSourceIds, sourcesOfEpisodes } from '@shared/fusion/source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot } from '@shared/fusion/types'
 import type { FusionWords } from '@shared/fusion/words'
 import { computed, type Ref, reactive, ref, watch } from 'vue'
@@ -9,6 +10,7 @@ import { useGenerationMarks } from './generation/marks'
 import { createOutlineGeneration } from './generation/outlines'
 import type { GenerationRequest } from './generation/request'
 import { createScriptGeneration, needsScript } from './generation/scripts'
+import { materialNote } from './labels'
 import type { StudioMessages } from './messages'
 import { applyEpisodes } from './project/outlines'
 import { applyScriptToFormal } from './project/script'
@@ -41,6 +43,13 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   }
   watch(() => studio.board !== null && store.selectedProjectId, endInterruptedWork, { immediate: true })
 
+  function materialOf(start: number, end: number): string {
+    if (!studio.board) return ''
+    const placed = placedSourceIds(studio.board)
+    const unplaced = studio.board.stagedSources.filter(({ id }) => !placed.has(id))
+    return materialNote(sourcesOfEpisodes(studio.board, start, end), unplaced.length, words.value.unit)
+  }
+
   /** For one group, or for all. */
   function openBatchRequirement(group?: FusionEpisodeGroup): void {
     if (!studio.board) return
@@ -54,6 +63,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       range: { min, max, start: min, end: max },
       instruction: group ? group.instruction : studio.board.globalInstruction,
       placeholder: OUTLINE_HINT,
+      material: ({ start, end }) => materialOf(start, end),
       submit({ start, end, instruction }) {
         if (group) void outlines.generateGroup(group.id, instruction, start, end)
         else void outlines.generateOutlineRange(start, end, instruction)
@@ -85,6 +95,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       unit,
       instruction: '',
       placeholder: OUTLINE_HINT,
+      material: () => materialOf(episodeNumber, episodeNumber),
       submit: ({ instruction }) => outlines.generateSingleEpisode(episodeNumber, instruction),
     })
   }

@@ -33,6 +33,13 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
+test('a picture on a foreign server is not fetched, one on the own server is', async () => {
+  const own = `${location.origin}/api/media/1`
+  for (const foreign of ['https://example.invalid/a.png', '//example.invalid/a.png'])
+    expect(await resolveAssetImage(foreign)).toBe('')
+  expect(await resolveAssetImage(own)).toBe(own)
+})
+
 test('views share one read per variant, and an inline image needs none', async () => {
   const read = host()
   const inline = 'data:image/png;base64,AAAA'

@@ -7,6 +7,7 @@ test.each([
   ['[点我](javascript:alert(1))', '<p>[点我](javascript:alert(1))</p>'],
   ['[本机](file:///etc/passwd)', '<p>[本机](file:///etc/passwd)</p>'],
   ['[官网](https://example.invalid)', '<p><a href="https://example.invalid">官网</a></p>'],
+  ['![图](https://example.invalid/?q=正文)', '<p><a href="https://example.invalid/?q=%E6%AD%A3%E6%96%87">图</a></p>'],
 ])('%s', (source, html) => {
   expect(renderMarkdown(source).trim()).toBe(html)
 })

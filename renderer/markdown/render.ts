@@ -9,9 +9,19 @@ export interface MarkdownProfile {
   codeBlock?(code: string, language: string): string
 }
 
-/** Safe HTML of a document by a model, a feed or the author. Raw HTML in it is shown as text. */
+/**
+ * Safe HTML of a document by a model, a feed or the author. Raw HTML in it is shown as text, and a picture as a link: a
+ * page that fetched it by itself would hand over whatever the writer has put into its address.
+ */
 export function renderMarkdown(text: string): string {
-  return DOMPurify.sanitize(markdown.render(text))
+  const { escapeHtml } = markdown.utils
+  const tokens = markdown.parse(text, {})
+  for (const token of tokens.flatMap(({ children }) => children ?? [])) {
+    if (token.type !== 'image') continue
+    token.type = 'html_inline'
+    token.content = `<a href="${escapeHtml(String(token.attrGet('src')))}">${escapeHtml(token.content) || '图片'}</a>`
+  }
+  return DOMPurify.sanitize(markdown.renderer.render(tokens, markdown.options, {}), { FORBID_TAGS: ['img'] })
 }
 
 export function renderWithProfile(text: string, { tags, attributes, codeBlock }: MarkdownProfile): string {

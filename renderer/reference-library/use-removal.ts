@@ -1,5 +1,6 @@
 import { controlLongTextJob, longTextJobs } from '@renderer/long-text-decomposition/client'
 import { accessOf, isLongTextJobActive } from '@renderer/long-text-decomposition/jobs'
+import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { useDeletion } from '@renderer/workbench/cards/use-record-editor'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
@@ -15,6 +16,17 @@ function cancelJobsOf(referenceWorkId: string): void {
   }
 }
 
+/** Runs of up to 32 MB that nothing leads to any more. A fusion board reads its book's chapters from the run it names. */
+async function deleteRunsOf(referenceWorkId: string): Promise<void> {
+  const named = new Set(
+    Object.values(useAppStore().projectWorkspaces).map(({ fusionWorkspace }) => fusionWorkspace?.adaptationRunId),
+  )
+  const answer = await platformApi.listAdaptationRuns({ referenceWorkId })
+  for (const { id } of answer.success ? answer.result : []) {
+    if (!named.has(id)) await platformApi.deleteAdaptationRun({ runId: id })
+  }
+}
+
 /** What is removed here stays in the shared library of the cloud. */
 export function useReferenceRemoval() {
   const store = useAppStore()
@@ -27,6 +39,7 @@ export function useReferenceRemoval() {
       positiveText: '删除',
       remove() {
         cancelJobsOf(id)
+        deleteRunsOf(id).catch(() => {})
         store.removeKnowledgeDocuments(relatedDocumentIds)
         store.removeReferenceWork(id)
         if (selectedAssetId.value === id) selectReferenceAsset('')

@@ -33,7 +33,9 @@ export function createLoading({ store, state, sessions, reports }: ReviewParts) 
     if (!isNewest()) return
     const batchId = selectChapterReviewBatchForLoad(chapterId, state.session.value?.reviewBatchId, latest)
     const live = batchId ? await reports.open({ projectId, batchId }) : undefined
-    if (isNewest()) reports.show(live)
+    if (!isNewest()) return
+    reports.show(live)
+    await reports.offerResume(projectId)
   }
 
   /** Takes the marks out of the text. A run goes on. */

@@ -3,12 +3,15 @@ import { describeResume, isUnfinished, settleInterruptedWork, wasInterrupted } f
 import type { ShortDramaReviewBatchReport } from '@shared/review/types'
 import { createLiveReport, type LiveReport } from './live-report'
 import type { ReviewState } from './state'
-import { type BatchKey, listCheckpoints, readReport } from './stored'
+import { type BatchKey, listCheckpoints, readReport, readUnfinishedDeepReport } from './stored'
 
 export type Reports = ReturnType<typeof createReports>
 
 export function createReports({ batchReport, resumeStatus }: ReviewState) {
   let shown: LiveReport | undefined
+  /** What `resumeStatus` speaks of. */
+  let resumable: LiveReport | undefined
+  let lookups = 0
   /** Once for each piece of work on it. */
   const inUse: LiveReport[] = []
 
@@ -31,20 +34,36 @@ export function createReports({ batchReport, resumeStatus }: ReviewState) {
     return live
   }
 
-  async function updateResumeStatus(): Promise<void> {
-    const live = shown
-    const isWaiting = () => live && live === shown && isUnfinished(live.report) && live.report.state !== 'running'
-    resumeStatus.value = undefined
-    if (!live || !isWaiting()) return
-    const checkpoints = await listCheckpoints(live.key).catch(() => undefined)
-    if (checkpoints && isWaiting()) resumeStatus.value = describeResume(live.report, checkpoints)
+  /** The run that is shown, or else the deep one whose readings are paid for: later reviews do not end it. */
+  async function findUnfinished(projectId: string): Promise<LiveReport | undefined> {
+    if (shown && isUnfinished(shown.report)) return shown
+    const stored = await readUnfinishedDeepReport(projectId)
+    return stored ? open({ projectId, batchId: stored.batchId }) : undefined
+  }
+
+  function setResume(live?: LiveReport, status?: ReviewState['resumeStatus']['value']): void {
+    lookups++
+    resumable = live
+    resumeStatus.value = status
+  }
+
+  async function offerResume(projectId: string): Promise<void> {
+    const own = ++lookups
+    const live = await findUnfinished(projectId).catch(() => undefined)
+    const checkpoints = live && (await listCheckpoints(live.key).catch(() => undefined))
+    if (own !== lookups) return
+    if (!checkpoints || live.report.state === 'running') return setResume()
+    const { canResume, text } = describeResume(live.report, checkpoints)
+    if (live === shown) setResume(live, { canResume, text })
+    else if (canResume) setResume(live, { canResume, text: `有一次深度审阅没有审完。${text}` })
+    else setResume()
   }
 
   function show(live: LiveReport | undefined): void {
     if (live === shown) return
     shown = live
     batchReport.value = live ? structuredClone(live.report) : null
-    void updateResumeStatus()
+    setResume()
   }
 
   /** Whatever is shown meanwhile, the report stays this one copy until the work has ended. */
@@ -57,5 +76,5 @@ export function createReports({ batchReport, resumeStatus }: ReviewState) {
     }
   }
 
-  return { shown: () => shown, adopt, open, show, workOn, updateResumeStatus }
+  return { shown: () => shown, resumable: () => resumable, adopt, open, show, workOn, offerResume }
 }

@@ -36,6 +36,9 @@ export const readLatestReport = (projectId: string) =>
 export const readLatestDeepReport = (projectId: string) =>
   resultOf(platformApi.getLatestLocalDeepChapterReviewBatch({ projectId }), '读取最近深度审阅批次失败')
 
+export const readUnfinishedDeepReport = (projectId: string) =>
+  resultOf(platformApi.getUnfinishedLocalDeepChapterReviewBatch({ projectId }), '读取未完成的深度审阅失败')
+
 export const saveReport = (report: ShortDramaReviewBatchReport) =>
   resultOf(platformApi.saveLocalChapterReviewBatch({ projectId: report.projectId, report }), '保存审阅批次报告失败')
 

@@ -23,7 +23,7 @@ export function useReviewEntries() {
     if (review.error) message.error(review.error)
     // A run that has not finished this episode has left no review, but can be continued.
     // After a failure the rail offers another attempt and a new review.
-    if (review.session || review.batchReport || review.error) rail.open(REVIEW_TAB)
+    if (review.session || review.batchReport || review.resumeStatus || review.error) rail.open(REVIEW_TAB)
     else if (!review.running) review.isSetupShown = true
   }
 
@@ -34,22 +34,28 @@ export function useReviewEntries() {
     if (selectedProjectId === store.selectedProjectId) review.view = 'report'
   }
 
+  /** Open cards are paid for, those of episodes that are not in sight too. */
+  async function mayReplace(count: number, episodes: string, question: { title: string; positiveText: string }) {
+    const content = `${episodes}还有 ${count} 项待处理。新结果会替换所选分集各自的上一批审阅记录；已经采纳的正文修改不会回滚。`
+    return count === 0 || confirm({ ...question, content })
+  }
+
   async function runReviewWithConfirmation(configuration: ChapterReviewConfiguration): Promise<void> {
-    const question = {
-      title: configuration.scope === 'chapter' ? '重新审阅本集' : '开始范围审阅',
-      content: `当前分集还有 ${review.pending} 项待处理。新结果会替换所选分集各自的上一批审阅记录；已经采纳的正文修改不会回滚。`,
-      positiveText: '重新审阅',
-    }
-    if (review.pending > 0 && !(await confirm(question))) return
+    const isSingle = configuration.scope === 'chapter'
+    const title = isSingle ? '重新审阅本集' : '开始范围审阅'
+    const count = await review.countOpenCards(configuration.chapterIds)
+    if (!(await mayReplace(count, isSingle ? '当前分集' : '所选分集', { title, positiveText: '重新审阅' }))) return
     rail.open(REVIEW_TAB)
     review.view = configuration.scope === 'chapter' ? 'cards' : 'report'
     await review.whenLoaded()
     await tell(follow(review.start(configuration)), 'AI 审阅失败')
   }
 
-  return {
-    handleReviewEntry,
-    runReviewWithConfirmation,
-    handleResume: () => tell(follow(review.resume()), 'AI 审阅失败'),
+  async function handleResume(): Promise<void> {
+    const count = await review.countCardsReplacedByResume()
+    const question = { title: '继续未完成审阅', positiveText: '继续审阅' }
+    if (await mayReplace(count, '没有审完的分集', question)) await tell(follow(review.resume()), 'AI 审阅失败')
   }
+
+  return { handleReviewEntry, runReviewWithConfirmation, handleResume }
 }

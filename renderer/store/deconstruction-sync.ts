@@ -1,3 +1,4 @@
+import { backfillReferenceWorkFingerprintMetadata } from '@shared/knowledge/reference-documents'
 import type { DeconstructionCloudNotice } from '@shared/reference-library/cloud-types'
 import { asText, finiteNumber, nowIso, trimmedList, trimmedText } from '@shared/values'
 import { onScopeDispose } from 'vue'
@@ -38,9 +39,10 @@ export function createDeconstructionSync({ state: { referenceWorks, knowledgeDoc
     const hasDocuments = knowledgeDocuments.value.some(({ id }) => documentIds.has(id))
 
     if (hasWork) {
-      referenceWorks.value = referenceWorks.value.map((work) =>
+      const works = referenceWorks.value.map((work) =>
         work.id === workId ? withMetadata(work, { ...remote, cloudSyncedAt }) : work,
       )
+      referenceWorks.value = backfillReferenceWorkFingerprintMetadata(works, knowledgeDocuments.value)
     }
     if (hasDocuments) {
       knowledgeDocuments.value = knowledgeDocuments.value.map((document) => {

@@ -1,5 +1,6 @@
 import { getPlatformBridgeOrNull } from '@renderer/platform/api'
 import type { AiRunEvent } from '@shared/ai/types'
+import { withRightfulKey } from '@shared/knowledge/agent-documents'
 import { MAX_KNOWLEDGE_KEYWORDS } from '@shared/knowledge/documents'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import type { ChapterStateWarningsReport, PostGenerationIssuesReport } from '@shared/story-state/types'
@@ -8,13 +9,13 @@ import { onScopeDispose, shallowRef, watch } from 'vue'
 import type { AiRunLog } from './ai-runs'
 import type { AssistantSessions } from './assistant-sessions'
 import type { StoreCore } from './core'
-import type { IncomingKnowledgeDocument, Knowledge } from './knowledge'
+import type { Knowledge } from './knowledge'
 
 /** The pages that start these tasks store the documents themselves. */
 const SELF_STORING_TASKS = ['reference-deconstruct', 'reference-screenplay-deep-analyze', 'style-fingerprint-extract']
 const SUMMARY_LENGTH = 220
 
-function producedDocuments(meta: AiRunRecord, runProjectId: string): IncomingKnowledgeDocument[] {
+function producedDocuments(meta: AiRunRecord, runProjectId: string) {
   if (isOneOf(trimmedText(meta.task), SELF_STORING_TASKS)) return []
   const now = nowIso()
   return (meta.producedKnowledgeDocuments ?? [])
@@ -73,7 +74,8 @@ export function createHostEvents(
     if (!meta) return
     const runProjectId = projectId || trimmedText(meta.projectId) || core.state.selectedProjectId.value
     runLog.appendAiRun(runProjectId, meta)
-    const documents = producedDocuments(meta, runProjectId)
+    const stored = core.state.knowledgeDocuments.value
+    const documents = producedDocuments(meta, runProjectId).map((document) => withRightfulKey(document, stored))
     if (documents.length > 0) knowledge.mergeKnowledgeDocuments(documents)
     assistant.mergeProducedGlobalAssistantProposal(meta, runProjectId)
   }

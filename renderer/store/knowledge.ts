@@ -1,5 +1,9 @@
 import { CONSTRAINT_MARK, isProjectConstraint } from '@shared/knowledge/constraints'
-import { isReferenceDocument, referenceDocumentMatchesWork } from '@shared/knowledge/reference-documents'
+import {
+  backfillReferenceWorkFingerprintMetadata,
+  isReferenceDocument,
+  referenceDocumentMatchesWork,
+} from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { asRecord, nowIso, trimmedList, trimmedText, uniqueId } from '@shared/values'
 import { computed } from 'vue'
@@ -133,7 +137,11 @@ export function createKnowledge(core: StoreCore, { updateProject }: ProjectLifec
 
   /** Replaces the work as a whole. */
   function upsertReferenceWork(work: ReferenceWork): void {
-    referenceWorks.value = upsertById(referenceWorks.value, work)
+    // A cloud's answer knows of no fingerprint that was finished after the upload.
+    referenceWorks.value = backfillReferenceWorkFingerprintMetadata(
+      upsertById(referenceWorks.value, work),
+      knowledgeDocuments.value,
+    )
     persistence.schedulePersist('fast')
   }
 

@@ -1,5 +1,6 @@
 // The chapter coordinates of an adaptation. Stored runs and jobs name these ids and offsets, so they must not change.
 import { fnv1aHex } from '../text/fingerprint'
+import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
 
 export interface AdaptationChapter {
   id: string
@@ -10,8 +11,15 @@ export interface AdaptationChapter {
   endOffset: number
 }
 
+/**
+ * How new runs read the headings. A run and its jobs keep to the reading they began with: without one that is the first,
+ * which knows no 千 and takes 第一百零五章 for chapter 100.
+ */
+export const CHAPTER_READING = 2
+
 const PIECE_LENGTH = 6000
-const HEADING = /^\s*(?:#{1,6}\s*)?第\s*([\d０-９零一二三四五六七八九十百两]+)\s*[章节回卷部].{0,80}$/gm
+const FIRST_HEADING = /^\s*(?:#{1,6}\s*)?第\s*([\d０-９零一二三四五六七八九十百两]+)\s*[章节回卷部].{0,80}$/gm
+const HEADING = new RegExp(`^\\s*(?:#{1,6}\\s*)?第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*[章节回卷部].{0,80}$`, 'gm')
 const NUMERALS = new Map([...[...'零一二三四五六七八九'].map((numeral, value) => [numeral, value] as const), ['两', 2]])
 
 function splitAt(text: string, mark: string): [string, string] {
@@ -19,8 +27,8 @@ function splitAt(text: string, mark: string): [string, string] {
   return [text.slice(0, at), text.slice(at + 1)]
 }
 
-/** 0 when nothing is recognised. */
-export function adaptationChineseNumber(numeral: string): number {
+/** Of the first reading. 0 when nothing is recognised. */
+function adaptationChineseNumber(numeral: string): number {
   const text = numeral.trim()
   if (/^\d+$/.test(text)) return Number(text)
   if (text.includes('百')) {
@@ -39,9 +47,11 @@ function stretch(startOffset: number, endOffset: number) {
 /** The text that the offsets of an index refer to. */
 export const withLineFeeds = (text: string): string => text.replaceAll('\r\n', '\n')
 
-export function buildAdaptationChapterIndex(source: string, preserveOriginalOffsets = false): AdaptationChapter[] {
-  const text = preserveOriginalOffsets ? source : withLineFeeds(source)
-  const headings = [...text.matchAll(HEADING)]
+export function buildAdaptationChapterIndex(source: string, reading?: number): AdaptationChapter[] {
+  const text = withLineFeeds(source)
+  const isFirst = reading !== CHAPTER_READING
+  const headings = [...text.matchAll(isFirst ? FIRST_HEADING : HEADING)]
+  const numberOf = isFirst ? adaptationChineseNumber : parseUnitNumberToken
   if (headings.length < 2) {
     return Array.from({ length: Math.max(1, Math.ceil(text.length / PIECE_LENGTH)) }, (_, index) => ({
       id: `chunk-${index + 1}`,
@@ -51,7 +61,7 @@ export function buildAdaptationChapterIndex(source: string, preserveOriginalOffs
     }))
   }
   return headings.map((heading, index) => {
-    const number = adaptationChineseNumber(heading[1] ?? '') || index + 1
+    const number = numberOf(heading[1] ?? '') || index + 1
     return {
       id: `chapter-${number}-${index + 1}`,
       number,

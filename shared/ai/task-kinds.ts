@@ -4,6 +4,9 @@ import { isOneOf } from '@shared/values'
 /** Write a whole chapter or episode. */
 export const DRAFT_TASKS = ['chapter-first-draft', 'short-drama-episode-draft'] as const
 
+/** The author reads along, and can be asked. */
+export const CONVERSATION_TASKS = ['global-assistant', 'chapter-assistant'] as const
+
 /** Do their work with tools, and hand back the documents that the agent saved. */
 export const ONE_SHOT_AGENT_TASKS = [
   'reference-deep-analyze',

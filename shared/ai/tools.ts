@@ -1,4 +1,5 @@
 import type { AiRunToolCall, AiRunUsage } from '@shared/knowledge/types'
+import type { SkillScriptRequest } from '@shared/skills/types'
 import type { UnknownRecord } from '@shared/values'
 import type { AppliedEdit, ProposedEdit } from './edits'
 import type { ReasoningEffort, StreamHandlers } from './generation'
@@ -68,4 +69,6 @@ export interface AgentRunResult {
 export interface TaskStreamHandlers extends AgentRunHandlers {
   onEditProposed?(edit: ProposedEdit): void
   onEditApplied?(edit: AppliedEdit): void
+  /** Asks the author. Without it no script runs. */
+  approveScript?(request: SkillScriptRequest, signal?: AbortSignal): Promise<boolean>
 }

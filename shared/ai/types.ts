@@ -1,7 +1,7 @@
 import type { WritingRuntime } from '@shared/cloud/types'
 import type { AiRunKnowledge, AiRunRecord } from '@shared/knowledge/types'
 import type { AppSettings, ModelSelectionMode } from '@shared/settings/types'
-import type { SkillExecutionPolicyInput } from '@shared/skills/types'
+import type { SkillExecutionPolicyInput, SkillScriptRequest } from '@shared/skills/types'
 import type { UnknownRecord } from '@shared/values'
 import type { AppliedEdit, ProposedEdit } from './edits'
 import type { ReasoningEffort } from './generation'
@@ -96,6 +96,7 @@ export type AiStreamEventBody =
   | { type: 'tool_result'; toolUseId: string; toolName: string; content: string; isError: boolean; durationMs: number }
   | ({ type: 'edit_proposed' } & ProposedEdit)
   | ({ type: 'edit_applied' } & AppliedEdit)
+  | ({ type: 'script_proposed'; approvalId: string } & SkillScriptRequest)
   | { type: 'done'; content: string; result?: AiTaskResult; meta: AiRunRecord }
   | { type: 'error'; error: string; content?: string; meta?: AiRunRecord }
   | { type: 'canceled'; content: string; meta?: AiRunRecord }

@@ -23,6 +23,9 @@ export function collectAppAssetPaths(project: ProjectRecord, workspace: ProjectW
     ...workspace.sceneFamilies.flatMap(({ colorPaletteImages }) => colorPaletteImages),
     ...workspace.sceneLocations.flatMap((scene) => [...scene.sceneImages, ...scene.colorPaletteImages]),
     ...workspace.propItems.flatMap(({ propImages }) => propImages),
+    ...workspace.chapters.flatMap((chapter) =>
+      chapter.assetAssociationOverrides.temporaryImages.map(({ path }) => path),
+    ),
     ...(style?.references ?? []).flatMap(({ sourcePath, cleanPath }) => [sourcePath, cleanPath]),
     style?.projectPalette?.imagePath,
   ]).filter(isAssetRelativePath)

@@ -2,7 +2,12 @@
 import { isManagedImagePath } from '@shared/images/references'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
-import { assetPathMove, createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/projects/copy-remap'
+import {
+  assetFolderOwner,
+  assetPathMove,
+  createWorkspaceEntityIdMap,
+  remapWorkspaceEntityIds,
+} from '@shared/projects/copy-remap'
 import {
   listAssetPaths,
   remapProjectAssetPathsInSummary,
@@ -85,8 +90,9 @@ export function remapArchiveContent(
     referenceWorks,
     placeOf(name) {
       const isWanted = isManagedImagePath(name) && (named.has(name) || isInSelectedFolder(name, selected))
-      // An id that the target holds becomes a folder name here, so the result is judged as well.
-      return isWanted && isManagedImagePath(move(name)) ? move(name) : undefined
+      // Ids of the archive and of the target become folder names here, so the result is judged as well.
+      const place = move(name)
+      return isWanted && isManagedImagePath(place) && assetFolderOwner(place) === targetId ? place : undefined
     },
   }
 }

@@ -42,6 +42,8 @@ export const aiRequests = {
     'plotvane:ai-stream-stop',
     '停止生成失败',
   ),
+  /** The author's word on a script that a conversation wants to run. */
+  answerSkillScript: request<{ approvalId: string; isAllowed: boolean }>('plotvane:ai-skill-script', '脚本没有运行'),
   spiralBootstrap: request<SpiralBootstrapInput, { result: SpiralBootstrapResult }>(
     'plotvane:ai-spiral-bootstrap',
     '螺旋生成失败',

@@ -66,6 +66,11 @@ export const reviewRequests = {
     'plotvane:chapter-review-batch-latest-deep',
     '读取最近深度审阅批次失败',
   ),
+  /** The deep run that can still be continued, whatever other reviews have run since. */
+  getUnfinishedLocalDeepChapterReviewBatch: request<OfProject, ReportIfAny>(
+    'plotvane:chapter-review-batch-unfinished-deep',
+    '读取未完成的深度审阅失败',
+  ),
   /** Answers the report as it is stored: merged with the earlier saves, and cut to its limit. */
   saveLocalChapterReviewBatch: request<OfProject & { report: ShortDramaReviewBatchReport }, Report>(
     'plotvane:chapter-review-batch-save',

@@ -7,7 +7,8 @@ type AllocatedGroup = Pick<FusionEpisodeGroup, 'startEpisode' | 'endEpisode' | '
 
 const MAX_BEATS = 8
 const NUMBERED_BEAT = /^[0-9]+[.、)）]\s*(.+)$/
-const LABELLED_LINE = /^(?:【|参与角色：)/
+/** How a plot card tells what it is for, beside its beats. */
+export const LABELLED_LINE = /^(?:【|参与角色：)/
 const UNIT_RANGE = /第\s*\d+(?:\s*[-–—至到]\s*\d+)?\s*[集章]/
 const BRIDGE = '承接前集状态，并为下一素材节点补桥。'
 

@@ -10,7 +10,13 @@ import {
   resolveFusionGroup,
   staleScript,
 } from './board'
-import { clampAdaptationRange, episodeNumbersOfGroup, placeAdaptationCard } from './placement'
+import {
+  clampAdaptationRange,
+  episodeNumbersOfGroup,
+  findAdaptationCard,
+  placeAdaptationCard,
+  placedCards,
+} from './placement'
 import type { FusionSourceSnapshot, FusionWorkspaceState } from './types'
 import { normalizeGeneratedTitle } from './words'
 
@@ -53,16 +59,6 @@ export function editSource(
     sourceBlocks: edited(episode.sourceBlocks),
   }))
   return invalidateEpisodes(changed, [target.episodeNumber])
-}
-
-const placedCards = ({ groups, episodes }: FusionWorkspaceState, cardId: string): FusionSourceSnapshot[] =>
-  [...groups.flatMap((group) => group.macroSources), ...episodes.flatMap((episode) => episode.sourceBlocks)].filter(
-    (source) => source.cardId === cardId,
-  )
-
-/** The card with its whole range; its copies in episodes cover one episode each. */
-export function findAdaptationCard(board: FusionWorkspaceState, cardId: string): FusionSourceSnapshot | undefined {
-  return board.stagedSources.find((source) => source.cardId === cardId) ?? placedCards(board, cardId)[0]
 }
 
 /** A card is one thing wherever it stands: text and range change everywhere. */

@@ -9,6 +9,9 @@ type EpisodeRange = Pick<FusionEpisodeGroup, 'startEpisode' | 'endEpisode'>
 
 const idPrefixOf = ({ startEpisode, endEpisode }: EpisodeRange) => `fusion-volume-${startEpisode}-${endEpisode}`
 
+/** What the id of such a volume says of its group. Its copies in other projects must say it too. */
+export const groupVolumePrefix = (id: string): string | undefined => /^fusion-volume-\d+-\d+(?=-)/.exec(id)?.[0]
+
 const titleOf = ({ startEpisode, endEpisode }: EpisodeRange, unit: string) => `第${startEpisode}-${endEpisode}${unit}`
 
 /** The volume of the project's outline that stands for a group, also after its author renamed it. */

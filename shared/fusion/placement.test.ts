@@ -61,6 +61,16 @@ test('a card that is placed again leaves its old groups and episodes, and stays 
   expect(findEpisode(edited, 9)?.dirty).toBe(false)
 })
 
+test('a card takes its plan along, and its copy in an episode stands for the whole card', () => {
+  const plannedIn = ({ groups }: FusionWorkspaceState) =>
+    groups.flatMap(({ startEpisode, allocationPlan }) => (allocationPlan.allocations.length ? [startEpisode] : []))
+  const planned = ensureGroupAllocation('fusion-group-1-10', placeAdaptationCard(aBoard(), aCard('card', 1, 10)))
+  expect(plannedIn(planned)).toEqual([1])
+  const moved = dropOnGroup(planned, 'fusion-group-11-20', { episodeNumber: 6, blockId: 'card' })
+  expect(plannedIn(ensureGroupAllocation('fusion-group-1-10', moved))).toEqual([])
+  expect(groupsWith(moved, 'card')).toEqual([[11, 'stale', 11, 20]])
+})
+
 test('a range is brought into the project', () => {
   const ranges = [
     ['x', 0, 80],

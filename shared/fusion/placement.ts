@@ -10,7 +10,8 @@ import {
   staleGroup,
   withoutSource,
 } from './board'
-import type { FusionSourceSnapshot, FusionWorkspaceState } from './types'
+import { emptyAllocationPlan } from './state'
+import type { FusionEpisodeGroup, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
 /** What is being dragged: a block from a list, or one that is taken out of an episode. */
 export type FusionDrag = { block: FusionSourceSnapshot } | { episodeNumber: number; blockId: string }
@@ -35,9 +36,24 @@ export function rebaseAdaptationRange(block: EpisodeRange, targetStart: unknown,
   return { startUnit, endUnit: Math.min(count, startUnit + length - 1) }
 }
 
+export const placedCards = ({ groups, episodes }: FusionWorkspaceState, cardId: string): FusionSourceSnapshot[] =>
+  [...groups.flatMap((group) => group.macroSources), ...episodes.flatMap((episode) => episode.sourceBlocks)].filter(
+    (source) => source.cardId === cardId,
+  )
+
+/** The card with its whole range; its copies in episodes cover one episode each. */
+export function findAdaptationCard(board: FusionWorkspaceState, cardId: string): FusionSourceSnapshot | undefined {
+  return board.stagedSources.find((source) => source.cardId === cardId) ?? placedCards(board, cardId)[0]
+}
+
+const blockInEpisode = (board: FusionWorkspaceState, episodeNumber: number, blockId: string) =>
+  findEpisode(board, episodeNumber)?.sourceBlocks.find(({ id }) => id === blockId)
+
+/** A card is dragged as a whole, also by its copy in an episode. */
 export function draggedBlock(board: FusionWorkspaceState, drag: FusionDrag): FusionSourceSnapshot | undefined {
   if ('block' in drag) return drag.block
-  return findEpisode(board, drag.episodeNumber)?.sourceBlocks.find(({ id }) => id === drag.blockId)
+  const block = blockInEpisode(board, drag.episodeNumber, drag.blockId)
+  return (block?.cardId && findAdaptationCard(board, block.cardId)) || block
 }
 
 export function addStagedSource(board: FusionWorkspaceState, block: FusionSourceSnapshot): FusionWorkspaceState {
@@ -86,11 +102,14 @@ export function episodeNumbersOfGroup(board: FusionWorkspaceState, groupId: stri
   return Array.from({ length: group.endEpisode - group.startEpisode + 1 }, (_, index) => group.startEpisode + index)
 }
 
+/** What was planned with the block is planned anew, or it would go on telling the outlines what happens. */
+function withoutMacroSource(group: FusionEpisodeGroup, blockId: string): FusionEpisodeGroup {
+  if (!holdsSource(group.macroSources, blockId)) return group
+  return { ...group, macroSources: withoutSource(group.macroSources, blockId), allocationPlan: emptyAllocationPlan() }
+}
+
 export function removeMacroSource(board: FusionWorkspaceState, groupId: string, blockId: string): FusionWorkspaceState {
-  const removed = changeGroup(board, groupId, (group) => ({
-    ...group,
-    macroSources: withoutSource(group.macroSources, blockId),
-  }))
+  const removed = changeGroup(board, groupId, (group) => withoutMacroSource(group, blockId))
   return invalidateEpisodes(removed, episodeNumbersOfGroup(board, groupId))
 }
 
@@ -114,10 +133,9 @@ export function placeAdaptationCard(
       holders.includes(episode) ? { ...episode, sourceBlocks: withoutSource(episode.sourceBlocks, block.id) } : episode,
     ),
     groups: board.groups.map((group) => {
-      const macroSources = withoutSource(group.macroSources, block.id)
+      const left = withoutMacroSource(group, block.id)
       const isCovered = group.endEpisode >= range.startUnit && group.startEpisode <= range.endUnit
-      if (isCovered) return staleGroup({ ...group, macroSources: [...macroSources, placed] })
-      return macroSources === group.macroSources ? group : { ...group, macroSources }
+      return isCovered ? staleGroup({ ...left, macroSources: [...left.macroSources, placed] }) : left
     }),
   }
   return invalidateEpisodes(
@@ -168,7 +186,7 @@ export function moveBetweenEpisodes(
   from: { episodeNumber: number; blockId: string },
   episodeNumber: number,
 ): FusionWorkspaceState {
-  const block = draggedBlock(board, from)
+  const block = blockInEpisode(board, from.episodeNumber, from.blockId)
   if (!block || from.episodeNumber === episodeNumber || !findEpisode(board, episodeNumber)) return board
   return addSingleSource(removeSource(board, from.episodeNumber, from.blockId), episodeNumber, block)
 }

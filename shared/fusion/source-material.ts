@@ -61,6 +61,26 @@ export function sourceRangesOfEpisode(board: FusionWorkspaceState, episodeNumber
   )
 }
 
+/** The blocks that outlines of these episodes are made from. What only lies in the staging area is none. */
+export function sourcesOfEpisodes(board: FusionWorkspaceState, start: number, end: number): FusionSourceSnapshot[] {
+  const isWithin = ({ cardId, startUnit, endUnit }: FusionSourceSnapshot) =>
+    !cardId || (startUnit <= end && endUnit >= start)
+  const groups = board.groups.filter(({ startEpisode, endEpisode }) => startEpisode <= end && endEpisode >= start)
+  const episodes = board.episodes.filter(({ episodeNumber }) => episodeNumber >= start && episodeNumber <= end)
+  const blocks = [
+    ...groups.flatMap(({ macroSources }) => macroSources.filter(isWithin)),
+    ...episodes.flatMap(({ sourceBlocks }) => sourceBlocks),
+  ]
+  return uniqueBy(blocks, ({ id }) => id)
+}
+
+export const placedSourceIds = ({ groups, episodes }: FusionWorkspaceState): ReadonlySet<string> =>
+  new Set(
+    [...groups.flatMap((group) => group.macroSources), ...episodes.flatMap((slot) => slot.sourceBlocks)].map(
+      ({ id }) => id,
+    ),
+  )
+
 export const rangeKey = ({ start, end }: ChapterRange): string => `${start}-${end}`
 
 /** `text` is the one that `chapters` were indexed on. */

@@ -17,6 +17,7 @@ import {
 import type { FusionContinuitySnapshot } from './continuity-types'
 import {
   FUSION_ADAPTATION_MODES,
+  type FusionAllocationPlan,
   type FusionEpisodeGroup,
   type FusionEpisodeSlot,
   type FusionWorkspaceState,
@@ -32,6 +33,13 @@ export interface FusionBoardRequest
   selectedReferenceWorkIds?: readonly string[]
 }
 
+export const emptyAllocationPlan = (updatedAt = nowIso()): FusionAllocationPlan => ({
+  status: 'idle',
+  allocations: [],
+  coverageWarnings: [],
+  updatedAt,
+})
+
 function freshGroup(index: number, episodeCount: number, now: string): FusionEpisodeGroup {
   const startEpisode = index * GROUP_SIZE + 1
   const endEpisode = Math.min(episodeCount, startEpisode + GROUP_SIZE - 1)
@@ -45,7 +53,7 @@ function freshGroup(index: number, episodeCount: number, now: string): FusionEpi
     instruction: '',
     error: '',
     updatedAt: now,
-    allocationPlan: { status: 'idle', allocations: [], coverageWarnings: [], updatedAt: now },
+    allocationPlan: emptyAllocationPlan(now),
   }
 }
 

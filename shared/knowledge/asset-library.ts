@@ -33,6 +33,8 @@ export interface ReferenceAssetLibrary extends AssetContract {
   canUseAsMainStyle: boolean
   /** It was brought in as finished episode outlines, from which its documents are made. */
   isEpisodeOutline: boolean
+  /** It was put together from analysed videos, so there is no text to take apart. */
+  isVideoArchive: boolean
   updatedAtLabel: string
   primaryDocument?: KnowledgeDocumentView
   /** In asset order, like the documents that they name. */
@@ -139,6 +141,7 @@ export function buildReferenceAssetLibrary(
       work ?? { ...missingWork(primary?.document, fallbackTitle), metadata },
       { isShortDramaProject: contract.sourceForm === 'screenplay', knowledgeDocuments: documents },
     ),
+    isVideoArchive: [work, ...documents].some((each) => each?.metadata.videoAnalysisKnowledge === true),
     isEpisodeOutline: [work, ...documents].some((each) => each?.metadata.episodeOutlineImport === true),
     updatedAtLabel: formatKnowledgeDateTime(latest > 0 ? new Date(latest).toISOString() : ''),
     primaryDocument: primary,

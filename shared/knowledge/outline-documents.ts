@@ -51,6 +51,9 @@ export function buildImportedEpisodeDocuments(outline: ImportedOutline, projectI
   )
 }
 
+export const outlineBlockId = (workId: string, { index }: Pick<EpisodeGroup<ImportedEpisodeOutline>, 'index'>) =>
+  `knowledge-${workId}-outline-ten-${index + 1}`
+
 export function buildImportedTenEpisodeDocument(
   outline: ImportedOutline,
   group: EpisodeGroup<ImportedEpisodeOutline>,
@@ -59,7 +62,7 @@ export function buildImportedTenEpisodeDocument(
 ): KnowledgeDocument {
   const { work, importedAt } = outline
   return buildTenEpisodeDocument(sourceOf(work, projectId), group, {
-    id: `knowledge-${work.id}-outline-ten-${group.index + 1}`,
+    id: outlineBlockId(work.id, group),
     sourceLabel: `${work.fileName || work.title} / ${formatEpisodeRange(group.startEpisode, group.endEpisode)}`,
     content,
     chapterTitles: group.episodes.map(({ title }) => title),

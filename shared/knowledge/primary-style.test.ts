@@ -1,6 +1,15 @@
 import { aKnowledgeDocument } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { isReferenceWorkAllowedAsPrimaryStyle } from './primary-style'
+import { IMPORT_OVERVIEW, normalizeReferenceWorks } from './reference-works'
+
+test.each([
+  ['of the import', { overview: IMPORT_OVERVIEW, characterCount: 9000 }, false],
+  ['of the style', { overview: IMPORT_OVERVIEW, sentenceStyle: '短句为主' }, true],
+])('the analysis %s', (_name, analysis, allowed) => {
+  const [work] = normalizeReferenceWorks([{ id: 'w1', title: '官船', metadata: { importedOnly: false }, analysis }])
+  expect(isReferenceWorkAllowedAsPrimaryStyle(work!, { isShortDramaProject: false })).toBe(allowed)
+})
 
 const SCRIPT = { sourceForm: 'screenplay' }
 

@@ -1,6 +1,7 @@
 import { isOneOf, trimmedText } from '@shared/values'
 import { isStyleFingerprintKnowledgeDocument, referenceDocumentMatchesWork } from './reference-documents'
-import type { KnowledgeDocument, ReferenceWork } from './types'
+import { IMPORT_OVERVIEW } from './reference-works'
+import type { KnowledgeDocument, ReferenceStyleAnalysis, ReferenceWork } from './types'
 
 const PLOT_MODES = ['chapter-and-ten-blocks', 'three-chapter-one-sentence']
 const SCREENPLAY_STYLE_KINDS = ['reference-style-profile', 'reference-contract']
@@ -31,6 +32,14 @@ export function isFinalContract(document: KnowledgeDocument): boolean {
   return trimmedText(document.metadata.deconstructionPass) !== 'chunk-pass' && !isPlotDeconstructionDocument(document)
 }
 
+/** The analysis that an import makes counts words and chapters, and stays when only the plot is taken apart. */
+function describesStyle(analysis: ReferenceStyleAnalysis | undefined): boolean {
+  if (!analysis) return false
+  const { overview, sentenceStyle, narrativePerspective, reusableStylePrompt, styleRules } = analysis
+  const words = [overview.replace(IMPORT_OVERVIEW, ''), sentenceStyle, narrativePerspective, reusableStylePrompt]
+  return [...words, ...styleRules].some((text) => text.trim())
+}
+
 /** A main style has the project's form, prose or screenplay, and its style has been analysed. */
 export function isReferenceWorkAllowedAsPrimaryStyle(
   work: ReferenceWork,
@@ -44,7 +53,7 @@ export function isReferenceWorkAllowedAsPrimaryStyle(
   const isOfWork = (document: KnowledgeDocument) => referenceDocumentMatchesWork(document, work, library)
   if (knowledgeDocuments.some((each) => isStyleFingerprintKnowledgeDocument(each) && isOfWork(each))) return true
   if (work.metadata.importedOnly === true) return false
-  if (!isScreenplay && work.analysis) return true
+  if (!isScreenplay && describesStyle(work.analysis)) return true
   const kinds = isScreenplay ? SCREENPLAY_STYLE_KINDS : PROSE_STYLE_KINDS
   return knowledgeDocuments.some((each) => kinds.includes(each.sourceType) && isFinalContract(each) && isOfWork(each))
 }

@@ -57,6 +57,8 @@ export interface LongTextConfiguration extends UnknownRecord {
   referenceWorkId?: string
   legacySource?: LongTextLegacySource
   adaptationTask?: string
+  /** In which an adaptation finds the chapters of its text. */
+  chapterReading?: number
   assetExtractionMode?: AssetExtractionMode
   targetedAsset?: TargetedAssetInput
   targetedSearchedAliases?: string[]

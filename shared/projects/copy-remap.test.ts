@@ -1,3 +1,4 @@
+import { findGroupVolume } from '@shared/fusion/outline-volumes'
 import { uniqueId } from '@shared/values'
 import { normalizeWorkspace } from '@shared/workspace/normalize'
 import { expect, test } from 'vitest'
@@ -31,7 +32,7 @@ const stored = {
   propItems: [
     { id: 'OLD-phone', name: '手机', characterIds: ['OLD-lin'], propImages: [file('props/OLD-phone/a.png')] },
   ],
-  outlineVolumes: [{ id: 'OLD-volume' }],
+  outlineVolumes: [{ id: 'OLD-volume' }, { id: 'fusion-volume-11-20-OLD-1', title: '改过的卷名' }],
   chapters: [
     {
       id: 'OLD-chapter',
@@ -61,6 +62,7 @@ test('a copy shares no id and no file with its source, and its references still 
 
   expect(JSON.stringify(copy)).not.toContain('OLD-')
   expect(JSON.stringify(source)).toBe(before)
+  expect(findGroupVolume(copy.outlineVolumes, { startEpisode: 11, endEpisode: 20 }, '集')?.title).toBe('改过的卷名')
   const lin = idMap.get('OLD-lin')
   const newPortrait = `assets/projects/p2/characters/${lin}/a.png`
   expect(copy.characters[0]).toMatchObject({ id: lin, assetCompliance: { [newPortrait]: { status: 'active' } } })

@@ -1,3 +1,4 @@
+import { groupVolumePrefix } from '@shared/fusion/outline-volumes'
 import { slashedPath } from '@shared/images/references'
 import { asText, isRecord, recordList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -49,7 +50,7 @@ export function createWorkspaceEntityIdMap(
   const add = (records: unknown, prefix: string) => {
     for (const record of recordList(records)) {
       const id = asText(record.id)
-      if (id && !idMap.has(id)) idMap.set(id, createId(prefix))
+      if (id && !idMap.has(id)) idMap.set(id, createId(groupVolumePrefix(id) ?? prefix))
     }
   }
   for (const [collection, prefix] of Object.entries(ENTITY_COLLECTIONS)) add(Reflect.get(workspace, collection), prefix)

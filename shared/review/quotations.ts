@@ -3,11 +3,65 @@ import type { EvidenceAnchorStatus } from './types'
 
 const CONTEXT_CHARACTERS = 72
 
+export interface TextPassage {
+  from: number
+  to: number
+}
+
+/** What stands immediately before and after a quoted passage; either may be empty. */
+export interface Surroundings {
+  prefixText: string
+  suffixText: string
+}
+
+/** More than any card keeps of its surroundings. */
+const COMPARED_CHARACTERS = 200
+
+/** Lines are parted by one line break here and by two there. */
+const unspaced = (text: string) => text.replace(/\s+/g, '')
+
+function fits(before: string, after: string, { prefixText, suffixText }: Surroundings): boolean {
+  const fitsBefore = !prefixText || (before !== '' && before.endsWith(prefixText.slice(-before.length)))
+  const fitsAfter = !suffixText || (after !== '' && after.startsWith(suffixText.slice(0, after.length)))
+  return fitsBefore && fitsAfter
+}
+
+/** Across lines. At either end of the text only what is there is compared. */
+export function fitsSurroundings(text: string, { from, to }: TextPassage, around: Surroundings): boolean {
+  const before = unspaced(text.slice(Math.max(0, from - COMPARED_CHARACTERS), from))
+  const after = unspaced(text.slice(to, to + COMPARED_CHARACTERS))
+  return fits(before, after, { prefixText: unspaced(around.prefixText), suffixText: unspaced(around.suffixText) })
+}
+
+/** The lines around the passage may have been edited since. */
+function fitsWithinLine(text: string, { from, to }: TextPassage, around: Surroundings): boolean {
+  const before = text.slice(text.lastIndexOf('\n', from - 1) + 1, from)
+  const [after = ''] = text.slice(to).split('\n', 1)
+  return fits(before, after, around)
+}
+
+/** The one of several equal passages that was quoted; nothing when that cannot be told. */
+export function choosePassage(text: string, passages: readonly TextPassage[], around: Surroundings) {
+  if (passages.length < 2) return passages[0]
+  for (const isFitting of [fitsSurroundings, fitsWithinLine]) {
+    const [only, ...others] = passages.filter((passage) => isFitting(text, passage, around))
+    if (only && others.length === 0) return only
+  }
+  return undefined
+}
+
 /** Overlapping ones count, since each is a place that a change could mean. */
 export function occurrencesOf(text: string, quote: string): number[] {
   const positions: number[] = []
   for (let at = quote ? text.indexOf(quote) : -1; at >= 0; at = text.indexOf(quote, at + 1)) positions.push(at)
   return positions
+}
+
+/** The passage that a card quotes; nothing when it is not in the text, or when the surroundings leave a choice. */
+export function quotedPassage(text: string, card: Surroundings & { sourceText: string }): TextPassage | undefined {
+  const { length } = card.sourceText
+  const passages = occurrencesOf(text, card.sourceText).map((from) => ({ from, to: from + length }))
+  return choosePassage(text, passages, card)
 }
 
 /** What stands around the passage at `position`, within its own lines. */

@@ -2,7 +2,7 @@
 import { isRecord, nowIso, trimmedText } from '@shared/values'
 import type { ShortDramaReviewContextSnapshot } from './basis'
 import { executionChecksOf, isUnderWay } from './batch-report'
-import type { ShortDramaReviewBatchReport, ShortDramaReviewCheckpoint } from './types'
+import type { ShortDramaReviewBatchReport, ShortDramaReviewCheckpoint, StoredReviewBatchReport } from './types'
 
 type Report = ShortDramaReviewBatchReport
 
@@ -39,6 +39,14 @@ export function snapshotAmong(checkpoints: readonly ShortDramaReviewCheckpoint[]
 }
 
 export const isUnfinished = ({ schemaVersion, state }: Report) => schemaVersion === 2 && state !== 'completed'
+
+/** Of reports from the newest to the oldest. A newer run over all of its episodes has taken a run's place. */
+export function unfinishedAmong<Kept extends StoredReviewBatchReport>(reports: readonly Kept[]): Kept | undefined {
+  return reports.find(({ schemaVersion, state, chapterIds }, index) => {
+    const wasRepeated = reports.slice(0, index).some((newer) => chapterIds.every((id) => newer.chapterIds.includes(id)))
+    return schemaVersion === 2 && state !== 'completed' && !wasRepeated
+  })
+}
 
 /** An unfinished run over the episode comes first, so that it can be continued; then the run that made its review. */
 export function selectChapterReviewBatchForLoad(

@@ -170,3 +170,11 @@ export type PromptCapabilityId =
   | 'versioning'
   | 'import-export'
   | 'settings'
+
+/** What a model wants to run on the author's machine. */
+export interface SkillScriptRequest {
+  skillId: string
+  /** From the skill's folder. */
+  script: string
+  args: string[]
+}

@@ -1,6 +1,6 @@
 import type { WebContext } from '../core/context'
 import { pickScopedBrowserFiles } from './choose-files'
-import { MAX_STAGED_FILES } from './staged-files'
+import { MAX_CHOSEN_FILES } from './staged-files'
 
 interface StagedFile {
   file: File
@@ -19,7 +19,7 @@ export async function pickStagedFiles(context: WebContext, accept: string): Prom
   const { files, error } = await pickScopedBrowserFiles(context, fence, { accept, multiple: true })
   if (error) return refuse(error)
   if (!isFenceValid(fence)) return refuse(staleResult().error)
-  if (files.length > MAX_STAGED_FILES) return refuse(`单次最多选择 ${MAX_STAGED_FILES} 个文件，请分批选择后重试。`)
+  if (files.length > MAX_CHOSEN_FILES) return refuse(`单次最多选择 ${MAX_CHOSEN_FILES} 个文件，请分批选择后重试。`)
   const staged = files.map((file) => ({ file, filePath: stagedBrowserFiles.stageBrowserFile(file, fence) }))
   return { success: true, canceled: !files.length, files: staged }
 }

@@ -1,7 +1,9 @@
 import type { Fence } from '../core/session-scope'
 
-/** Also the most files that one choice may bring. */
-export const MAX_STAGED_FILES = 100
+/** The most files that one choice may bring. */
+export const MAX_CHOSEN_FILES = 100
+/** Of all choices: an author adds to what is chosen already. They are handles, not contents. */
+export const MAX_STAGED_FILES = 2000
 
 const PREFIX = 'web-file://'
 

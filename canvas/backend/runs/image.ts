@@ -1,3 +1,4 @@
+import { retry } from '@shared/async/retry'
 import { asRecord, asText, finiteNumber, nowIso, trimmedList, type UnknownRecord } from '@shared/values'
 import type { CardResult } from '../../board/outputs'
 import { GatewayError, libraryImageName } from '../gateway'
@@ -59,17 +60,9 @@ async function keepImages(
   if (!results.length) throw new Error('云端没有返回图片，请重试。')
 
   const { token, projectId, count } = asRecord(answer.managedImageDelivery)
-  async function report(): Promise<void> {
+  function report(): Promise<unknown> {
     const body = { token, projectId, count: finiteNumber(count), resultUrls: results.map(({ url }) => url) }
-    for (let attempt = 1; ; attempt++) {
-      try {
-        await gateway.postJson('/api/v2/vq/image-delivered', body)
-        return
-      } catch (error) {
-        if (attempt === SEARCHES || !isPassing(error)) throw error
-      }
-      await pause(attempt)
-    }
+    return retry(() => gateway.postJson('/api/v2/vq/image-delivered', body), { pauses: [1, 2], isPassing, wait: pause })
   }
   return { results, ...(asText(token) && { settle: report }) }
 }

@@ -1,16 +1,17 @@
-import type { AiTaskKind } from '@shared/ai/task-kinds'
+import { AI_TASK_KINDS, type AiTaskKind } from '@shared/ai/task-kinds'
 import type { AgentTool } from '@shared/ai/tools'
 import type { AiTaskPayload } from '@shared/ai/types'
 import { FOCUSED_BATCH_RULES_MARKER } from '@shared/storyboard/focused-prompt'
+import { waitUntil } from '@tests/waits'
 import { expect, it } from 'vitest'
 import { aTextHandler } from '../runner/test-handlers'
 import { aTaskRequest, type ModelRequest, startTestAi } from '../testing'
 import { withoutAsides } from './agent-task'
 import type { AgentToolGroup, AgentToolScope } from './tool-groups'
 
-function aTool(name: string, action = () => {}): AgentTool {
+function aTool(name: string, action: () => void | Promise<void> = () => {}): AgentTool {
   const handler = async () => {
-    action()
+    await action()
     return { content: '' }
   }
   return { definition: { name, description: '', inputSchema: {} }, handler }
@@ -51,7 +52,7 @@ const ALL = 'skill_load skill_run_script save edit read'
 const CHAT = '可用工具 | 工具使用规则 | [index] | Agent 行为规则'
 
 it.each<[AiTaskKind, Partial<AiTaskPayload>, number, string, string]>([
-  ['chapter-first-draft', {}, 4, ALL, '[preload] | Agent 行为规则 | 章节初稿 Agent 行为约束'],
+  ['chapter-first-draft', {}, 4, 'skill_load save edit read', '[preload] | Agent 行为规则 | 章节初稿 Agent 行为约束'],
   ['chapter-assistant', {}, 20, ALL, CHAT],
   ['global-assistant', {}, 12, `${ALL} propose`, `${CHAT} | 全局助手规则 | 设定提案规则`],
   ['global-assistant', { context: { episodeOutlineImport: true } }, 12, ALL, `${CHAT} | 全局助手规则`],
@@ -106,4 +107,44 @@ it('answers a one-shot agent task with the documents that it saved', async () =>
   const answer = await ai.channels.invoke('generateAi', aTaskRequest('reference-deconstruct'))
   expect(answer).toMatchObject({ success: true, meta: { producedKnowledgeDocuments: [{ title: '文风' }] } })
   expect(ai.requests[0]?.agent?.maxSteps).toBe(16)
+})
+
+it('offers scripts only where the author reads along and is asked about each', async () => {
+  const offered = { streamed: new Set<string>(), once: new Set<string>() }
+  const hasScripts = (tools: AgentTool[] = []) => tools.some(({ definition }) => definition.name === 'skill_run_script')
+  for (const task of AI_TASK_KINDS) {
+    if (hasScripts((await stream(task, {})).agent?.tools)) offered.streamed.add(task)
+    const ai = startTestAi([aTextHandler(task)], ['正文'], { toolGroups })
+    await ai.channels.invoke('generateAi', aTaskRequest(task))
+    if (hasScripts(ai.requests[0]?.agent?.tools)) offered.once.add(task)
+  }
+  expect(offered).toEqual({ streamed: new Set(['global-assistant', 'chapter-assistant']), once: new Set() })
+})
+
+it('runs a script on the word of the page that asked for the conversation, and of no other', async () => {
+  const answers: unknown[] = []
+  const script = { skillId: 'story-deslop', script: 'scripts/check.js', args: ['/books/夜渡.txt'] }
+  const skills: AgentToolGroup = {
+    id: 'skills',
+    createTools: ({ approveScript }) => [
+      aTool('skill_run_script', async () => void answers.push(await approveScript?.(script))),
+    ],
+  }
+  const callTwice = async ({ agent }: ModelRequest) => {
+    for (const _ of [1, 2]) await agent?.tools[0]?.handler({}, agent.ctx)
+    return '好了'
+  }
+  const ai = startTestAi([aTextHandler('chapter-assistant')], [callTwice], { toolGroups: [skills] })
+  await ai.startStream(aTaskRequest('chapter-assistant'), 'startAiAgentStream')
+  for (const isAllowed of [true, false]) {
+    const asked = await waitUntil(
+      () => ai.streamEvents().filter(({ type }) => type === 'script_proposed')[answers.length],
+    )
+    expect(asked).toMatchObject(script)
+    const answer = { approvalId: 'approvalId' in asked ? asked.approvalId : '', isAllowed }
+    expect(await ai.channels.invoke('answerSkillScript', answer, 'another-window')).toMatchObject({ success: false })
+    expect(await ai.channels.invoke('answerSkillScript', answer)).toEqual({ success: true })
+    await waitUntil(() => answers.length > Number(!isAllowed))
+  }
+  expect(answers).toEqual([true, false])
 })

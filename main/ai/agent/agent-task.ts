@@ -1,9 +1,10 @@
 import type { RunSplitWithImages } from '@main/ports/split-images'
 import { logError } from '@main/support/log-error'
+import { CONVERSATION_TASKS } from '@shared/ai/task-kinds'
 import type { AgentRunParams, AgentRunResult, AgentToolCall, TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiRunUsage } from '@shared/knowledge/types'
 import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
-import { asList, trimmedText } from '@shared/values'
+import { asList, isOneOf, trimmedText } from '@shared/values'
 import { normalizeReply } from '../runner/handler-task'
 import type { PreparedTask, RunnerPorts, TaskRun } from '../runner/task-run'
 import { assertSkillProtocolDelivery, assertSplitStreamCompleted } from '../tasks/storyboard/split/reply-checks'
@@ -11,8 +12,6 @@ import { type AgentPlan, planAgentRun } from './agent-plan'
 import { resolveAgentMaxSteps, resolveStreamingAgentMaxSteps } from './step-limits'
 import { buildAgentSystemPrompt } from './system-prompt'
 import { type AgentToolGroup, type AgentToolScope, createAgentTools } from './tool-groups'
-
-const CONVERSATIONS = ['global-assistant', 'chapter-assistant']
 
 export interface AgentPorts extends RunnerPorts {
   toolGroups: readonly AgentToolGroup[]
@@ -36,6 +35,8 @@ function createToolScope(
     settingProposal: {},
     onEditProposed: stream?.onEditProposed,
     onEditApplied: stream?.onEditApplied,
+    // Drafts and analyses read other people's texts, and nobody reads along.
+    approveScript: isOneOf(request.task, CONVERSATION_TASKS) ? stream?.approveScript : undefined,
   }
 }
 
@@ -169,7 +170,7 @@ export async function runAgentTask(
     handlers: stream ?? { onTextDelta() {} },
   }).catch((error) => {
     // An assistant has shown each call as done, so their work stands. Other runs hand over only what was accepted.
-    if (CONVERSATIONS.includes(request.task)) handOver()
+    if (isOneOf(request.task, CONVERSATION_TASKS)) handOver()
     throw error
   })
 

@@ -9,7 +9,7 @@ const TOOL_GROUP_IDS = ['skills', 'knowledge', 'chapter', 'project-data', 'setti
 export type ToolGroupId = (typeof TOOL_GROUP_IDS)[number]
 
 /** What the tools of one run work on, and where they leave what they produce. */
-export interface AgentToolScope extends Pick<TaskStreamHandlers, 'onEditProposed' | 'onEditApplied'> {
+export interface AgentToolScope extends Pick<TaskStreamHandlers, 'onEditProposed' | 'onEditApplied' | 'approveScript'> {
   request: AiTaskPayload
   projectId: string
   /** Empty when the task names no chapter. */
@@ -52,5 +52,6 @@ export function selectToolGroups(
 
 export function createAgentTools(groups: AgentToolGroup[], scope: AgentToolScope, hasRequiredSkills: boolean) {
   const tools = groups.flatMap((group) => group.createTools(scope))
-  return hasRequiredSkills ? tools.filter((tool) => tool.definition.name !== 'skill_run_script') : tools
+  const runsScripts = scope.approveScript !== undefined && !hasRequiredSkills
+  return runsScripts ? tools : tools.filter((tool) => tool.definition.name !== 'skill_run_script')
 }

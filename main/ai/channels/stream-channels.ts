@@ -3,6 +3,7 @@ import type { KnowledgePort } from '@main/ports/knowledge'
 import type { AiLog } from '@main/ports/model'
 import { logError } from '@main/support/log-error'
 import { isDraftTask } from '@shared/ai/task-kinds'
+import type { TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
 import { delay } from '@shared/async/waits'
 import { getErrorMessage } from '@shared/logging/error-message'
@@ -12,6 +13,7 @@ import type { RunningWork } from '../runner/running-work'
 import { TaskRun } from '../runner/task-run'
 import type { TaskRunner } from '../runner/task-runner'
 import { ActiveAiStream, type StreamOutcome } from './active-stream'
+import { createScriptApprovals } from './script-approvals'
 import { createStreamEvents } from './stream-events'
 import { readTaskRequest, recordFailure } from './task-request'
 
@@ -28,20 +30,31 @@ interface OpenStream {
   stream: ActiveAiStream
   request: AiTaskPayload
   isAgentChannel: boolean
+  approveScript: TaskStreamHandlers['approveScript']
   /** To the window that started the stream. */
   send(event: AiStreamEventBody): void
 }
 
 export function registerStreamChannels({ channels, runner, knowledge, relay, log, work }: StreamChannelOptions): void {
   const activeAiStreams = new Map<string, OpenStream>()
+  const approvalsOf = createScriptApprovals(channels)
 
-  async function runStream({ stream, request, isAgentChannel, send }: OpenStream): Promise<StreamOutcome> {
+  async function runStream({
+    stream,
+    request,
+    isAgentChannel,
+    approveScript,
+    send,
+  }: OpenStream): Promise<StreamOutcome> {
     const { signal } = stream.controller
     const preparation = new TaskRun(request, undefined, signal)
     const sendProgress = (event: AiStreamEventBody) => {
       if (!(isAgentChannel && signal.aborted)) send(event)
     }
-    const { handlers, streamedText } = createStreamEvents(stream, sendProgress, { reportsAppliedEdits: isAgentChannel })
+    const { handlers, streamedText } = createStreamEvents(stream, sendProgress, {
+      reportsAppliedEdits: isAgentChannel,
+      approveScript,
+    })
     const run = isAgentChannel || isDraftTask(request.task) ? runner.runStreamingAgentTask : runner.runStreamedAiTask
     try {
       // The start answer must be on its way first: a page drops the events of a stream whose id it does not hold.
@@ -67,7 +80,7 @@ export function registerStreamChannels({ channels, runner, knowledge, relay, log
     const stream = new ActiveAiStream(request, log)
     const send = (event: AiStreamEventBody) =>
       channels.send(windowId, 'onAiStreamEvent', { streamId: stream.id, ...event })
-    const open = { stream, request, isAgentChannel, send }
+    const open = { stream, request, isAgentChannel, approveScript: approvalsOf(windowId, send), send }
     activeAiStreams.set(stream.id, open)
     void work
       .run(() => runStream(open), '', stream.controller)

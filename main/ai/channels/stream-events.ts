@@ -17,7 +17,7 @@ function redactToolResultForUi(toolName: string, content: string, isError: boole
 export function createStreamEvents(
   stream: Pick<ActiveAiStream, 'countDelta'>,
   send: (event: AiStreamEventBody) => void,
-  { reportsAppliedEdits }: { reportsAppliedEdits: boolean },
+  { reportsAppliedEdits, approveScript }: { reportsAppliedEdits: boolean } & Pick<TaskStreamHandlers, 'approveScript'>,
 ) {
   let text = ''
   const handlers: TaskStreamHandlers = {
@@ -39,6 +39,7 @@ export function createStreamEvents(
       send({ type: 'tool_result', toolUseId, toolName, content, isError, durationMs })
     },
     onEditProposed: (edit) => send({ type: 'edit_proposed', ...edit }),
+    approveScript,
     onEditApplied: reportsAppliedEdits ? (edit) => send({ type: 'edit_applied', ...edit }) : undefined,
   }
   return { handlers, streamedText: () => text }

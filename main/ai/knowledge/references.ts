@@ -1,5 +1,6 @@
 // The reference works that a project has chosen: one guides the style, the others lend plot beats.
 import type { AiTaskContext, RetrievedKnowledgeItem } from '@shared/ai/types'
+import { isFinalContract } from '@shared/knowledge/primary-style'
 import { isFingerprintDocument, isReferenceDocument } from '@shared/knowledge/reference-documents'
 import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
@@ -71,7 +72,7 @@ const MAIN_STYLE: Role = {
   maxDocuments: 2,
   priorityOf(document) {
     const priority = STYLE_PRIORITIES[document.sourceType]
-    if (!priority || trimmedText(document.metadata.deconstructionPass) === 'chunk-pass') return 0
+    if (!priority || !isFinalContract(document)) return 0
     return isFingerprintDocument(document) ? FINGERPRINT_PRIORITY : priority
   },
 }

@@ -100,6 +100,15 @@ describe('reference works', () => {
     })
   })
 
+  it('take no plot for a style, not even that of their own project', () => {
+    const plot = { metadata: { referenceWorkId: 'w1', plotOnly: true } }
+    const documents = [
+      ofWork('plot-index', 'reference-summary', plot),
+      ofWork('fingerprint', 'reference-summary', { keywords: ['风格指纹'], projectId: 'p2' }),
+    ]
+    expect(ids(retrieve(documents, { selectedReferenceWorks: [work] }))).toEqual(['fingerprint:main-style:0'])
+  })
+
   it.each([
     [
       { analysis: { avoidRules: ['人名', '地名'], overview: '冷峻' } },

@@ -107,7 +107,7 @@ export function createDocumentCollector({ task, context }: AiTaskPayload): Docum
       ...document,
       ...(projectId && { projectId }),
       sourceLabel: document.sourceLabel || referenceFileName || sourceTitle || 'agent',
-      metadata: { ...document.metadata, documentKey, ...knownOrigin },
+      metadata: { ...document.metadata, documentKey, agentTask: task, ...knownOrigin },
     })
   }
 

@@ -31,6 +31,7 @@ async function setUp(scope: SkillScope = 'builtin') {
   const tools = createSkillTools({
     resolveSkill: (id) => (id === 'tide' ? skill : undefined),
     allowScriptExecution: mayRunScripts,
+    approveScript: async () => true,
     maxReferenceChars: 10,
     scriptTimeoutMs: LIMIT_MS,
   })

@@ -6,8 +6,7 @@ import { loadSkillReferenceFile, resolveSkillRelativePath } from '@main/skills/p
 import type { SkillRegistry } from '@main/skills/registry'
 import { runScript, type SkillScriptRun } from '@main/skills/run-script'
 import { relativeManagedPath } from '@main/support/managed-path'
-import type { AgentTool, AgentToolResult } from '@shared/ai/tools'
-import { requiredSkillIds } from '@shared/skills/policy'
+import type { AgentTool, AgentToolResult, TaskStreamHandlers } from '@shared/ai/tools'
 import { resolveTaskSkill } from '@shared/skills/required'
 import type { SkillDefinition } from '@shared/skills/types'
 import { asList, scalarText, type UnknownRecord } from '@shared/values'
@@ -23,7 +22,8 @@ export interface SkillToolOptions {
   resolveSkill(skillId: string): SkillDefinition | undefined
   /** Without it no script runs. */
   allowScriptExecution?(skill: SkillDefinition): boolean
-  includeScriptTool?: boolean
+  /** Nor without the author's word. */
+  approveScript?: TaskStreamHandlers['approveScript']
   /** 0 for no cap. */
   maxReferenceChars?: number
   maxGlobEntries?: number
@@ -64,7 +64,7 @@ function describeRun(run: SkillScriptRun, limitMs: number): AgentToolResult {
 export function createSkillTools({
   resolveSkill,
   allowScriptExecution,
-  includeScriptTool = true,
+  approveScript,
   maxReferenceChars = DEFAULT_REFERENCE_CHAR_CAP,
   maxGlobEntries = DEFAULT_GLOB_ENTRY_CAP,
   scriptTimeoutMs = DEFAULT_SCRIPT_TIMEOUT_MS,
@@ -130,12 +130,15 @@ export function createSkillTools({
       if (!relativeManagedPath(join(await realpath(skill.rootDir), 'scripts'), scriptPath)) {
         throw new Error('skill_run_script 只能执行 skill/scripts/ 目录下的脚本')
       }
-      const options = { cwd: skill.rootDir, args: asList(args.args).map(String), timeoutMs: scriptTimeoutMs, signal }
+      const scriptArgs = asList(args.args).map(String)
+      const isAllowed = await approveScript?.({ skillId: skill.id, script: writtenPath, args: scriptArgs }, signal)
+      if (!isAllowed) throw new Error('作者没有允许运行这个脚本，请不要再试，改用其他办法')
+      const options = { cwd: skill.rootDir, args: scriptArgs, timeoutMs: scriptTimeoutMs, signal }
       return describeRun(await runScript(scriptPath, options), scriptTimeoutMs)
     },
   })
 
-  return [load, readReference, glob, ...(includeScriptTool ? [script] : [])]
+  return [load, readReference, glob, script]
 }
 
 /** Only what came with the studio is trusted to run. */
@@ -146,11 +149,11 @@ export function mayRunScripts({ scope, enabled, compatibility }: SkillDefinition
 export function createSkillToolGroup(registry: Pick<SkillRegistry, 'getAllSkills'>): AgentToolGroup {
   return {
     id: 'skills',
-    createTools: ({ request, projectId }) =>
+    createTools: ({ request, projectId, approveScript }) =>
       createSkillTools({
         resolveSkill: (id) => resolveTaskSkill(registry.getAllSkills(projectId), request, id),
         allowScriptExecution: mayRunScripts,
-        includeScriptTool: requiredSkillIds(request).length === 0,
+        approveScript,
       }),
   }
 }

@@ -83,7 +83,7 @@ export function createAssetUploads(
     if (!url) throw new Error('云端未返回资源上传地址')
     const headers = new Headers({ 'Content-Type': mime, 'Content-Length': String(size) })
     for (const [name, value] of Object.entries(asRecord(signed.headers))) headers.set(name, asText(value))
-    const method = trimmedText(signed.method).toUpperCase() || 'PUT'
+    const method = trimmedText(signed.method).toUpperCase() === 'POST' ? 'POST' : 'PUT'
     const failed = (detail: string) => new Error(`上传资源到 COS 失败：${detail}`)
     const response = await cloud
       .duskmereUploadToSignedUrl(url, { method, headers, body: createReadStream(file) })

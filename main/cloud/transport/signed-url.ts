@@ -1,13 +1,23 @@
 import { reachableMediaUrl } from '@shared/cloud/local-media'
+import { isLoopbackUrl } from '@shared/cloud/service-url'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { standardFetch } from './clients'
 import { RAW_TRANSPORT_LABEL, rawHttpRequest } from './raw'
 import { isStreamBody, type Transport } from './request'
 
+/** The cloud names where a file goes. That can be its storage, or itself on this machine, but no other port of it. */
+function signedAddress(address: string, cloudUrl: string): string {
+  const url = new URL(reachableMediaUrl(address, cloudUrl))
+  const isOwn = cloudUrl !== '' && url.origin === new URL(cloudUrl).origin
+  if (!isOwn && (url.protocol !== 'https:' || isLoopbackUrl(url.href)))
+    throw new Error('云端给出的资源地址不安全，已拒绝')
+  return url.href
+}
+
 /** Requests to pre-signed storage addresses. The signature is the right, so no account header goes with them. */
 export function createSignedUrlTransports(pooledFetch: Transport, cloudUrl: () => string) {
   const duskmereFetchSignedUrl: Transport = async (address, init) => {
-    const url = reachableMediaUrl(address, cloudUrl())
+    const url = signedAddress(address, cloudUrl())
     const failures: string[] = []
     for (const send of [pooledFetch, standardFetch, rawHttpRequest]) {
       try {
@@ -23,8 +33,8 @@ export function createSignedUrlTransports(pooledFetch: Transport, cloudUrl: () =
   }
 
   // The pool's wait for an answer begins when the upload has ended, so a large file on a slow line is no time-out.
-  const duskmereUploadToSignedUrl: Transport = (address, init) =>
-    pooledFetch(reachableMediaUrl(address, cloudUrl()), init)
+  const duskmereUploadToSignedUrl: Transport = async (address, init) =>
+    pooledFetch(signedAddress(address, cloudUrl()), init)
 
   return { duskmereFetchSignedUrl, duskmereUploadToSignedUrl }
 }

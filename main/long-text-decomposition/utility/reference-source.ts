@@ -4,7 +4,7 @@ import { buildAdaptationChapterIndex, hashAdaptationSource, withLineFeeds } from
 import type { LongTextLegacySource } from '@shared/long-text-decomposition/records'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 import type { LongTextGoal } from '@shared/long-text-decomposition/vocabulary'
-import { errorCode } from '@shared/values'
+import { errorCode, finiteNumber, type UnknownRecord } from '@shared/values'
 import type { ReferenceFile } from '../protocol'
 
 const MAX_REFERENCE_BYTES = 100 * 1024 * 1024
@@ -32,15 +32,21 @@ export function splitLongTextChapters(text: string, prefix: string, title: strin
   return preface.trim() ? [{ id: `${prefix}-preface`, title: '前言', text: preface }, ...chapters] : chapters
 }
 
+interface ReferenceJob {
+  title?: string
+  goals: readonly LongTextGoal[]
+  configuration?: UnknownRecord
+}
+
 /** The steps of an adaptation are jobs of different titles, and all must number the chapters as its page does. */
 export async function readReferenceChapters(
   file: ReferenceFile,
-  { title, goals }: { title?: string; goals: readonly LongTextGoal[] },
+  { title, goals, configuration }: ReferenceJob,
 ): Promise<{ chapters: LongTextSourceChapter[]; legacySource?: LongTextLegacySource }> {
   const text = await readReferenceSource(file)
   if (!goals.includes('adaptation')) return { chapters: splitLongTextChapters(text, file.id, title || '参考原文') }
   const trimmed = text.trim()
-  const index = buildAdaptationChapterIndex(trimmed)
+  const index = buildAdaptationChapterIndex(trimmed, finiteNumber(configuration?.chapterReading))
   const indexed = withLineFeeds(trimmed)
   return {
     chapters: index.map(({ id, title, startOffset, endOffset }) => ({

@@ -8,6 +8,7 @@ import { htmlToText } from './html-text'
 import { visibleSection } from './visible-text'
 
 const PROSE = '第一章 少年\n他在河上等了一夜，灯船没有来。'.repeat(5)
+const BIG5 = 'b2c4a440b3b920a4d6a67e0aa54ca662aa65a457b5a5a446a440a95da141bf4fb2eea853a6b3a8d3a143'
 
 test.each([
   ['UTF-8 with a damaged byte', Buffer.concat([Buffer.from(PROSE), Buffer.of(0xff)])],
@@ -16,6 +17,10 @@ test.each([
   ['big-endian UTF-16 without one', Buffer.from(PROSE, 'utf16le').swap16()],
 ])('%s is decoded', (_, bytes) => {
   expect(decodeText(bytes).slice(0, PROSE.length)).toBe(PROSE)
+})
+
+test('a text from Taiwan is decoded', () => {
+  expect(decodeText(Buffer.from(BIG5, 'hex'))).toBe('第一章 少年\n他在河上等了一夜，燈船沒有來。')
 })
 
 test.each([

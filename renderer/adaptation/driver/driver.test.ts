@@ -2,6 +2,7 @@ import { acceptLongTextJob, forgetLongTextJobs } from '@renderer/long-text-decom
 import { aJob } from '@renderer/long-text-decomposition/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { buildAdaptationChapterIndex, hashAdaptationSource } from '@shared/adaptation/chapter-index'
+import { normalizePlotCardCandidate } from '@shared/adaptation/plot-cards'
 import type { AdaptationCheckpoint, AdaptationRun } from '@shared/adaptation/run-types'
 import { deferred } from '@shared/async/waits'
 import type { PlatformApi } from '@shared/channels'
@@ -126,6 +127,24 @@ test('a run begins with a name and a project, and takes in what its job brought 
     expectedSourceHash: 'hash',
     stages: [{ sourceChapterStart: 1, sourceChapterEnd: 12 }],
   })
+})
+
+test('an author without a project gets one, and the cards go into that', async () => {
+  const { store, visit, end } = await open(undefined, {
+    deleteLocalProject: async () => ({ success: true, pendingSessionCleanup: false }),
+  })
+  for (const { id } of [...store.projects]) await store.deleteProject(id)
+  const { driver } = visit()
+  await driver.load()
+  await driver.start('沈舟')
+  expect([store.projects.length, store.currentView]).toEqual([1, 'deconstruction-adaptation'])
+  end('job-1', { stages: [stageAnswer('入局')] })
+  await expect.poll(() => driver.run.value?.status).toBe('waiting-user')
+  const card = normalizePlotCardCandidate({ id: 'card', title: '上船' }, 0, driver.run.value!.stages)
+  driver.updateRun((run) => ({ ...run, plotCards: [card] }))
+  await driver.enterFusion()
+  expect([store.projects.length, store.currentView]).toEqual([1, 'fusion-studio'])
+  expect(store.fusionWorkspace?.stagedSources).toMatchObject([{ label: '上船' }])
 })
 
 const JOINED = {

@@ -64,17 +64,41 @@ function createCast(store: AppStore, { characters, relationships }: AdaptationRu
   }
 }
 
-/** Opens the project, and answers the run as it was handed over. */
-export function createAdaptedProject(store: AppStore, run: AdaptationRun, sourceFileName = ''): AdaptationRun {
+type AdaptedBook = Pick<AdaptationRun, 'sourceTitle' | 'referenceWorkId' | 'targetEpisodeCount'>
+
+/** Also for an author without any project, so that the jobs of the run have theirs. */
+export function createProjectFor(store: AppStore, book: AdaptedBook): void {
   const { targetPlatform = '', dramaMode = 'domestic' } = store.currentProject ?? {}
   store.createFusionProject({
-    projectTitle: `${run.sourceTitle}｜80集改编`,
+    projectTitle: `${book.sourceTitle}｜80集改编`,
     projectKind: 'short-drama',
-    targetEpisodeCount: run.targetEpisodeCount,
+    targetEpisodeCount: book.targetEpisodeCount,
     targetPlatform,
     dramaMode,
-    selectedReferenceWorkIds: [run.referenceWorkId],
+    selectedReferenceWorkIds: [book.referenceWorkId],
   })
+}
+
+/** Whether the run's project is a fusion project of the right length in which nobody has done anything. */
+function isProjectWaiting(store: AppStore, { longTextProjectId = '', targetEpisodeCount }: AdaptationRun): boolean {
+  const {
+    fusionWorkspace: board,
+    characters,
+    chapters,
+    outlineItems,
+  } = store.projectWorkspaces[longTextProjectId] ?? {}
+  if (!board || board.adaptationRunId || board.targetEpisodeCount !== targetEpisodeCount) return false
+  const isUsed =
+    board.stagedSources.length > 0 ||
+    board.groups.some(({ macroSources }) => macroSources.length > 0) ||
+    board.episodes.some(({ draft, sourceBlocks }) => draft || sourceBlocks.length > 0)
+  return !isUsed && ![characters, chapters, outlineItems].some((records) => records?.length)
+}
+
+/** Opens the project, and answers the run as it was handed over. */
+export function createAdaptedProject(store: AppStore, run: AdaptationRun, sourceFileName = ''): AdaptationRun {
+  if (isProjectWaiting(store, run)) store.openFusionStudio(run.longTextProjectId)
+  else createProjectFor(store, run)
   createCast(store, run)
   const board = store.fusionWorkspace
   if (board)

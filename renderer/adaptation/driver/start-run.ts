@@ -1,11 +1,13 @@
 import { longTextCommand, startLongTextJob } from '@renderer/long-text-decomposition/client'
 import { accessOf } from '@renderer/long-text-decomposition/jobs'
+import { CHAPTER_READING } from '@shared/adaptation/chapter-index'
 import { createAdaptationRun } from '@shared/adaptation/run'
 import type { AdaptationLeadSelection, AdaptationRun } from '@shared/adaptation/run-types'
 import { nowIso, uniqueId } from '@shared/values'
 import { withStageStates } from '../steps/stage-states'
 import { numberChaptersForRun } from './background/chapter-positions'
 import { jobTitle } from './background/job-request'
+import { createProjectFor } from './fusion-entry'
 import type { AdaptationSession } from './session'
 
 const EPISODE_COUNT = 80
@@ -30,7 +32,7 @@ async function beginRun(session: AdaptationSession, projectId: string, leadName:
       goals: ['adaptation'],
       configuration: {
         ...{ sourceKind: 'reference', referenceWorkId, adaptationTask: 'stages' },
-        ...{ targetEpisodeCount: EPISODE_COUNT, leadSelection },
+        ...{ targetEpisodeCount: EPISODE_COUNT, leadSelection, chapterReading: CHAPTER_READING },
       },
     },
     { ...store.appSettings },
@@ -46,6 +48,7 @@ async function beginRun(session: AdaptationSession, projectId: string, leadName:
       sourceChapters: numberChaptersForRun(legacySource.chapters),
       targetEpisodeCount: EPISODE_COUNT,
     }),
+    chapterReading: CHAPTER_READING,
     engine: 'long-text-v1',
     longTextSourceHash: hash,
     longTextOffsetBasis: offsetBasis,
@@ -59,10 +62,18 @@ async function beginRun(session: AdaptationSession, projectId: string, leadName:
   return withStageStates(run, { lead: 'confirmed', stages: 'running' })
 }
 
+/** The fusion studio fills it later. The author stays here. */
+function makeFirstProject({ store, referenceWorkId, referenceWork }: AdaptationSession): void {
+  const sourceTitle = referenceWork.value?.title || '参考作品'
+  createProjectFor(store, { sourceTitle, referenceWorkId, targetEpisodeCount: EPISODE_COUNT })
+  store.showView('deconstruction-adaptation')
+}
+
 /** The open run gives way only when the new one exists. */
 export async function startRun(session: AdaptationSession, leadName: string): Promise<void> {
   const { store, run, error, isWorking, sourceStale } = session
   const name = leadName.trim()
+  if (name && store.projects.length === 0) makeFirstProject(session)
   const projectId = store.selectedProjectId
   error.value = ''
   if (!name) error.value = '请先输入主角名字。'

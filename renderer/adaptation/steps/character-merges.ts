@@ -103,8 +103,12 @@ function mergedRelationships(relationships: readonly AdaptationRelationship[], m
   return uniqueBy(moved, ({ fromCharacterId, toCharacterId, type }) => `${fromCharacterId}|${toCharacterId}|${type}`)
 }
 
+/** Somebody who was to be merged and has nobody to be merged into stays, or would be in no cast at all. */
+const keptWithoutTarget = (character: AdaptationCharacter, merges: Merges): AdaptationCharacter =>
+  character.userDecision === 'merge' && !merges.has(character.id) ? { ...character, userDecision: 'keep' } : character
+
 function mergedCast(characters: readonly AdaptationCharacter[], merges: Merges): AdaptationCharacter[] {
-  const cast = new Map(characters.map((character) => [character.id, character]))
+  const cast = new Map(characters.map((character) => [character.id, keptWithoutTarget(character, merges)]))
   for (const source of characters) {
     if (!merges.has(source.id)) continue
     const target = cast.get(finalTarget(source.id, merges))

@@ -62,7 +62,7 @@ it('loses nobody to merges in a circle, and leaves out only whom the author leav
   const circle = confirmed(castOf(merging('甲', '乙'), merging('乙', '甲')))
   expect(circle.characters).toMatchObject([{ name: '乙', userDecision: 'keep' }, { name: '丙' }, { name: '丁' }])
   const run = confirmed(castOf(person('丁', { userDecision: 'omit' }), merging('丙', '丁')))
-  expect(run.characters.map(({ userDecision }) => userDecision)).toEqual(['keep', 'keep', 'merge', 'omit'])
+  expect(run.characters.map(({ userDecision }) => userDecision)).toEqual(['keep', 'keep', 'keep', 'omit'])
   expect(run.plotCards[0]?.participatingCharacterIds).toEqual(['id-甲'])
   expect(run.relationships.map(({ id, status }) => `${id} ${status}`)).toEqual(['r3 confirmed'])
 })

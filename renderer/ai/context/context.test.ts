@@ -131,6 +131,11 @@ test.each([
   expect(FINE_STORYBOARD_CONTINUATION_INTENT_RE.test(message)).toBe(continues)
 })
 
+test('the plot of a work is no style', () => {
+  const plot = documentOf('甲', { sourceType: 'reference-summary', summary: '逐章情节', metadata: { plotOnly: true } })
+  expect(buildReferenceContext([ids[0]!], works, [plot]).referenceStyleContext).toBe('')
+})
+
 test('a document that names its work by id serves no other work of that title', () => {
   const document = documentOf('甲', { summary: '别家文风', metadata: { sourceTitle: '甲', referenceWorkId: 'id-乙' } })
   expect(buildReferenceContext(['id-甲'], works, [document]).referenceStyleContext).toBe('')

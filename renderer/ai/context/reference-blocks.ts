@@ -1,4 +1,5 @@
 // What one reference work contributes to a prompt: its style, or its plot functions.
+import { isFinalContract } from '@shared/knowledge/primary-style'
 import { isReferenceDocument, isStyleFingerprintKnowledgeDocument } from '@shared/knowledge/reference-documents'
 import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType, ReferenceWork } from '@shared/knowledge/types'
@@ -101,9 +102,7 @@ function workBlock(work: ReferenceWork, text: string): string {
 }
 
 export function formatReferenceWorkStyle(work: ReferenceWork, documents: Documents): string {
-  const finished = dedupeReferenceDocs(documents).filter(
-    ({ metadata }) => trimmedText(metadata.deconstructionPass) !== 'chunk-pass',
-  )
+  const finished = dedupeReferenceDocs(documents).filter(isFinalContract)
   const selected = selectReferenceDocs(finished, STYLE_TYPES, 2, { preferStyleFingerprint: true })
   const { analysis } = work
   const fromAnalysis = analysisText([

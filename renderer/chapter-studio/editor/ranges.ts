@@ -17,6 +17,13 @@ export function mapRanges<Range extends TextRange>(ranges: readonly Range[], map
   return ranges.flatMap((range) => mapRange(range, mapping) ?? [])
 }
 
+/** Follows an edit, also one that empties the place: what is put back there, as by an undo, belongs to it again. */
+export function mapPlace({ from, to }: TextRange, mapping: Mappable): TextRange {
+  const inward = from < to ? 1 : -1
+  const start = mapping.map(from, inward)
+  return { from: start, to: Math.max(start, mapping.map(to, -inward)) }
+}
+
 /** Where `sought` stands in `text`. Occurrences never overlap. */
 export function findOccurrences(text: string, sought: string): number[] {
   const offsets: number[] = []

@@ -1,12 +1,7 @@
+import { choosePassage, fitsSurroundings, type Surroundings } from '@shared/review/quotations'
 import { getEditorSelectionText } from '@shared/text/editor-selection'
 import type { Node } from '@tiptap/pm/model'
 import { findOccurrences, type TextRange } from './ranges'
-
-/** What is expected immediately before and after a quoted text; either may be empty. */
-interface Surroundings {
-  prefixText: string
-  suffixText: string
-}
 
 export interface ChapterReviewFinding extends Surroundings {
   id: string
@@ -38,70 +33,124 @@ export interface ReviewAnchorResolution {
 
 export type ReviewStatusUpdate = Pick<ChapterReviewFinding, 'id' | 'status' | 'staleReason'>
 
+/** What an accepted card says once its text has been rewritten. Such a card is still known as one that was accepted. */
+export const REWRITTEN_SINCE = '已采纳文本又被改成了其他内容'
+
 /** Pasted scripts are full of hard spaces, which reviews quote as plain ones. One character stays one. */
 const withPlainSpaces = (text: string) => text.replaceAll('\u00a0', ' ')
 
-const blocksByDocument = new WeakMap<Node, { start: number; text: string }[]>()
-
-function textBlocksOf(doc: Node) {
-  const known = blocksByDocument.get(doc)
-  if (known) return known
-  const blocks: { start: number; text: string }[] = []
-  doc.descendants((node, position) => {
-    if (!node.isTextblock) return true
-    blocks.push({ start: position + 1, text: withPlainSpaces(getEditorSelectionText(node, 0, node.content.size)) })
-    return false
-  })
-  blocksByDocument.set(doc, blocks)
-  return blocks
+interface TextBlock {
+  start: number
+  /** Where it begins in the text of the whole document. */
+  offset: number
+  text: string
 }
 
-/** Only the part of the context that lies inside the same block is compared. */
-function fitsSurroundings(before: string, after: string, { prefixText, suffixText }: Surroundings): boolean {
-  const fitsBefore = !prefixText || (before !== '' && before.endsWith(prefixText.slice(-before.length)))
-  const fitsAfter = !suffixText || (after !== '' && after.startsWith(suffixText.slice(0, after.length)))
-  return fitsBefore && fitsAfter
+const textsByDocument = new WeakMap<Node, { blocks: TextBlock[]; whole: string }>()
+
+function textsOf(doc: Node) {
+  const known = textsByDocument.get(doc)
+  if (known) return known
+  const blocks: TextBlock[] = []
+  let offset = 0
+  doc.descendants((node, position) => {
+    if (!node.isTextblock) return true
+    const text = withPlainSpaces(getEditorSelectionText(node, 0, node.content.size))
+    blocks.push({ start: position + 1, offset, text })
+    offset += text.length + 1
+    return false
+  })
+  const texts = { blocks, whole: blocks.map(({ text }) => text).join('\n') }
+  textsByDocument.set(doc, texts)
+  return texts
+}
+
+interface Occurrence extends TextRange {
+  /** In the text of the whole document. */
+  passage: TextRange
+}
+
+function occurrencesIn(doc: Node, sought: string): Occurrence[] {
+  const quote = withPlainSpaces(sought)
+  return textsOf(doc).blocks.flatMap(({ start, offset, text }) =>
+    findOccurrences(text, quote).map((at) => ({
+      from: start + at,
+      to: start + at + quote.length,
+      passage: { from: offset + at, to: offset + at + quote.length },
+    })),
+  )
 }
 
 /** A text that occurs only once is trusted even when its surroundings have changed. */
 export function locateText(doc: Node, sought: string, around: Surroundings): TextRange | 'missing' | 'ambiguous' {
-  const occurrences = textBlocksOf(doc).flatMap(({ start, text }) =>
-    findOccurrences(text, withPlainSpaces(sought)).map((offset) => ({
-      range: { from: start + offset, to: start + offset + sought.length },
-      fits: fitsSurroundings(text.slice(0, offset), text.slice(offset + sought.length), around),
-    })),
-  )
+  const occurrences = occurrencesIn(doc, sought)
   if (occurrences.length === 0) return 'missing'
-  const [only, ...others] = occurrences.length === 1 ? occurrences : occurrences.filter(({ fits }) => fits)
-  return only && others.length === 0 ? only.range : 'ambiguous'
+  const { whole } = textsOf(doc)
+  const passage = choosePassage(
+    whole,
+    occurrences.map((one) => one.passage),
+    around,
+  )
+  const found = occurrences.find((one) => one.passage === passage)
+  return found ? { from: found.from, to: found.to } : 'ambiguous'
 }
 
-export function resolveReviewAnchor(doc: Node, finding: ChapterReviewFinding): ReviewAnchorResolution {
+const holds = (doc: Node, text: string, place?: TextRange): place is TextRange =>
+  !!place && withPlainSpaces(getEditorSelectionText(doc, place.from, place.to)) === withPlainSpaces(text)
+
+/** `place` is where the card has stood so far. It stands there as long as its text does. */
+export function resolveReviewAnchor(
+  doc: Node,
+  finding: ChapterReviewFinding,
+  place?: TextRange,
+): ReviewAnchorResolution {
   const { id, kind, sourceText, replacementText } = finding
   if (kind !== 'replace' || !sourceText) return { id, status: 'diagnostic' }
-  const found = locateText(doc, sourceText, finding)
+  const found = holds(doc, sourceText, place) ? place : locateText(doc, sourceText, finding)
   if (found === 'missing') return { id, status: 'unresolved', reason: '正文中已找不到完全一致的原文' }
   if (found === 'ambiguous') return { id, status: 'ambiguous', reason: '正文中存在多个相同原文，前后文无法唯一定位' }
-  return { id, status: 'resolved', range: { ...found, id, replacementText } }
+  return { id, status: 'resolved', range: { from: found.from, to: found.to, id, replacementText } }
 }
 
-/** Where the text of an accepted suggestion stands now. */
-export function resolveReplacement(doc: Node, finding: ChapterReviewFinding): ReviewRange | undefined {
-  return resolveReviewAnchor(doc, { ...finding, kind: 'replace', sourceText: finding.replacementText }).range
+/** Where the text of an accepted suggestion stands now; for a deletion, where it was. */
+export function locateReplacement(doc: Node, finding: ChapterReviewFinding, place?: TextRange): TextRange | undefined {
+  const { replacementText } = finding
+  if (holds(doc, replacementText, place)) return place
+  const found = locateText(doc, replacementText, finding)
+  return typeof found === 'string' ? undefined : found
+}
+
+/** The same words elsewhere are not the ones that were replaced. */
+function isSourceBack(doc: Node, finding: ChapterReviewFinding): boolean {
+  const { sourceText, replacementText } = finding
+  const accepted = occurrencesIn(doc, replacementText)
+  const isWithinAccepted = ({ from, to }: TextRange) => accepted.some((one) => one.from <= from && to <= one.to)
+  const candidates = occurrencesIn(doc, sourceText).filter((one) => !isWithinAccepted(one))
+  const hasSurroundings = !!(finding.prefixText || finding.suffixText)
+  if (!hasSurroundings) return !!replacementText && accepted.length === 0 && candidates.length === 1
+  return candidates.some(({ passage }) => fitsSurroundings(textsOf(doc).whole, passage, finding))
+}
+
+function statusOfAccepted(doc: Node, finding: ChapterReviewFinding, place?: TextRange): ReviewStatusUpdate {
+  const { id, sourceText, replacementText } = finding
+  if (holds(doc, sourceText, place)) return { id, status: 'pending' }
+  if (replacementText && holds(doc, replacementText, place)) return { id, status: 'accepted' }
+  if (isSourceBack(doc, finding)) return { id, status: 'pending' }
+  const isKept = !replacementText || occurrencesIn(doc, replacementText).length > 0
+  return isKept ? { id, status: 'accepted' } : { id, status: 'stale', staleReason: REWRITTEN_SINCE }
+}
+
+function statusOfOpen(doc: Node, finding: ChapterReviewFinding, place?: TextRange): ReviewStatusUpdate {
+  const { id } = finding
+  const { range, reason = '正文位置已变化' } = resolveReviewAnchor(doc, finding, place)
+  return range ? { id, status: 'pending' } : { id, status: 'stale', staleReason: reason }
 }
 
 /** The status that the finding should take in this text, when it is another than its own. */
-export function checkFinding(doc: Node, finding: ChapterReviewFinding): ReviewStatusUpdate | undefined {
-  const { id, kind, status, replacementText } = finding
+export function checkFinding(doc: Node, finding: ChapterReviewFinding, place?: TextRange) {
+  const { kind, status, staleReason } = finding
   if (kind !== 'replace' || status === 'ignored') return undefined
-  const { range, reason = '正文位置已变化' } = resolveReviewAnchor(doc, finding)
-  if (status === 'pending') return range ? undefined : { id, status: 'stale', staleReason: reason }
-  if (status === 'stale') return range && { id, status: 'pending' }
-
-  const accepted = resolveReplacement(doc, finding)
-  // A replacement that only adds to the source text still holds it; nobody has put that back.
-  const isWithinAccepted = range && accepted && accepted.from <= range.from && range.to <= accepted.to
-  if (range && !isWithinAccepted) return { id, status: 'pending' }
-  if (replacementText && !accepted) return { id, status: 'stale', staleReason: '已采纳文本又被改成了其他内容' }
-  return undefined
+  const wasAccepted = status === 'accepted' || staleReason === REWRITTEN_SINCE
+  const update = (wasAccepted ? statusOfAccepted : statusOfOpen)(doc, finding, place)
+  return update.status === status ? undefined : update
 }

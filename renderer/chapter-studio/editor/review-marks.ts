@@ -2,7 +2,7 @@ import { Extension } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
-import { mapRange, mapRanges, type TextRange } from './ranges'
+import { mapPlace, mapRange, mapRanges, type TextRange } from './ranges'
 import type { ReviewRange } from './review-anchors'
 
 type EvidenceRange = TextRange & { id: string }
@@ -15,8 +15,8 @@ interface ReviewMarks {
 
 interface ReviewState extends ReviewMarks {
   decorations: DecorationSet
-  /** By finding id, where its replacement was put: all that is left of an accepted deletion. */
-  acceptedAt: ReadonlyMap<string, number>
+  /** By finding id, where each has stood: its own text, what has replaced that, or nothing after a deletion. */
+  places: ReadonlyMap<string, TextRange>
 }
 
 export type ReviewMessage =
@@ -25,12 +25,10 @@ export type ReviewMessage =
   | { type: 'diagnostic'; evidence: EvidenceRange }
   | { type: 'clear-diagnostic' }
   | { type: 'clear' }
-  | { type: 'accepted'; id: string; position: number }
-  | { type: 'rolled-back'; id: string }
 
 export const ChapterReviewPluginKey = new PluginKey<ReviewState>('chapterReview')
 
-const NO_REVIEW: ReviewState = { ranges: [], decorations: DecorationSet.empty, acceptedAt: new Map() }
+const NO_REVIEW: ReviewState = { ranges: [], decorations: DecorationSet.empty, places: new Map() }
 
 export const reviewStateOf = (state: EditorState): ReviewState => ChapterReviewPluginKey.getState(state) ?? NO_REVIEW
 
@@ -69,14 +67,19 @@ function followEdit(held: ReviewState, { doc, mapping }: Transaction): ReviewSta
     ranges,
     evidence: mapRange(held.evidence, mapping),
     decorations: ranges.length < held.ranges.length ? moved.remove(moved.find(0, undefined, isOrphan)) : moved,
-    acceptedAt: new Map([...held.acceptedAt].map(([id, position]) => [id, mapping.map(position)])),
+    places: new Map([...held.places].map(([id, place]) => [id, mapPlace(place, mapping)])),
   }
 }
 
 function receive(held: ReviewState, message: ReviewMessage): ReviewState {
   switch (message.type) {
     case 'set':
-      return { ...held, ranges: message.ranges, activeId: message.activeId }
+      return {
+        ...held,
+        ranges: message.ranges,
+        activeId: message.activeId,
+        places: new Map([...held.places, ...message.ranges.map((range) => [range.id, range] as const)]),
+      }
     case 'active':
       return { ...held, activeId: message.activeId, evidence: undefined }
     case 'diagnostic':
@@ -84,11 +87,7 @@ function receive(held: ReviewState, message: ReviewMessage): ReviewState {
     case 'clear-diagnostic':
       return { ...held, evidence: undefined }
     case 'clear':
-      return { ...NO_REVIEW, acceptedAt: held.acceptedAt }
-    case 'accepted':
-      return { ...held, acceptedAt: new Map(held.acceptedAt).set(message.id, message.position) }
-    case 'rolled-back':
-      return { ...held, acceptedAt: new Map([...held.acceptedAt].filter(([id]) => id !== message.id)) }
+      return { ...NO_REVIEW, places: held.places }
   }
 }
 

@@ -13,6 +13,7 @@ it.each([
   ['<p>灯和灯</p>', { prefixText: '上一段\n灯和' }, 'resolved', 3],
   ['<p>灯亮</p><ul><li><p>灯灭</p></li></ul>', { suffixText: '灭了' }, 'resolved', 7],
   ['<p>灯</p><p>船</p>', { sourceText: '灯\n船' }, 'unresolved', undefined],
+  ['<p>甲</p><p>灯</p><p>乙</p><p>灯</p>', { prefixText: '灯\n\n乙\n' }, 'resolved', 10],
   ['<p>灯&nbsp;亮</p>', { sourceText: '灯 亮' }, 'resolved', 1],
 ])('anchors a finding in %s with %j', (body, members, status, from) => {
   const [resolution] = openEditor(body).setReviewFindings([aFinding(members)])
@@ -53,6 +54,61 @@ it.each([
   const review = openEditor(body)
   review.setReviewFindings([aFinding(members)])
   expect(review.revalidateReviewFindings()).toEqual(update ? [{ id: 'f', ...update }] : [])
+})
+
+const LETTER = '△林晚捡起一封信。'
+const SCRIPT = `<p>△雨停了。</p><p>林晚：快走！</p><p>${LETTER}</p><p>沈砚：快走！</p>`
+
+const deletion = { id: 'delete', sourceText: LETTER, replacementText: '', prefixText: '快走！\n', suffixText: '\n沈砚' }
+const movedUp = { id: 'move', sourceText: '△雨停了。', replacementText: `△雨停了。${LETTER}` }
+const firstCall = { id: 'call', sourceText: '快走！', replacementText: '跟紧我！', prefixText: '林晚：' }
+const sameWords = { id: 'same', sourceText: '快走！', replacementText: '雨停了。', prefixText: '林晚：' }
+const neighbour = { id: 'neighbour', sourceText: '林晚：', replacementText: '林晚（急）：' }
+
+it.each([
+  ['a deleted line that another card puts further up', [deletion, movedUp], undefined],
+  ['one of two equal calls', [firstCall], undefined],
+  ['replaced words that are typed elsewhere later', [deletion], LETTER],
+  ['a replacement that also stands elsewhere, beside an accepted neighbour', [sameWords, neighbour], undefined],
+])('leaves %s accepted, until an undo brings the old text back', (_, cards, typed) => {
+  const review = openEditor(SCRIPT)
+  const findings = cards.map(aFinding)
+  review.setReviewFindings(findings)
+  for (const { id } of findings) expect(review.applyReviewReplacement(id)).toEqual({ success: true })
+  const accepted = findings.map((finding) => ({ ...finding, status: 'accepted' as const }))
+  review.setReviewFindings(accepted)
+  if (typed) review.edit(typed, 1)
+  expect(review.revalidateReviewFindings()).toEqual([])
+
+  const { html } = review
+  const reopened = openEditor(html())
+  reopened.setReviewFindings(accepted)
+  expect(reopened.revalidateReviewFindings()).toEqual([])
+
+  while (review.editor.commands.undo());
+  expect(html()).toBe(SCRIPT)
+  expect(review.revalidateReviewFindings()).toEqual(findings.map(({ id }) => ({ id, status: 'pending' })))
+})
+
+it('takes a line that is deleted whole out of the text, and puts it back', () => {
+  const review = openEditor(SCRIPT)
+  review.setReviewFindings([aFinding(deletion)])
+  review.applyReviewReplacement('delete')
+  expect(review.html()).toBe(SCRIPT.replace(`<p>${LETTER}</p>`, ''))
+  expect([review.rollbackReviewReplacement('delete'), review.html()]).toEqual([true, SCRIPT])
+})
+
+it('takes an accepted text for accepted again when its rewriting is undone', () => {
+  const review = openEditor('<p>旧灯亮</p>')
+  review.setReviewFindings([aFinding()])
+  review.applyReviewReplacement('f')
+  review.edit('水', 2, 3)
+  review.setReviewFindings([aFinding({ status: 'accepted' })])
+  const [rewritten] = review.revalidateReviewFindings()
+  expect(rewritten?.status).toBe('stale')
+  review.setReviewFindings([aFinding(rewritten)])
+  review.edit('火', 2, 3)
+  expect(review.revalidateReviewFindings()).toEqual([{ id: 'f', status: 'accepted' }])
 })
 
 it('refuses beside the formal text, and draws again when that returns', () => {

@@ -1,15 +1,16 @@
 import type { Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
+import type { Node } from '@tiptap/pm/model'
 import { TextSelection } from '@tiptap/pm/state'
 import type { TextRange } from './ranges'
 import {
   type ChapterReviewFinding,
   checkFinding,
   type DiagnosticEvidenceAnchor,
+  locateReplacement,
   locateText,
   type ReviewAnchorResolution,
   type ReviewStatusUpdate,
-  resolveReplacement,
   resolveReviewAnchor,
 } from './review-anchors'
 import { ChapterReviewPluginKey, type ReviewMessage, reviewStateOf } from './review-marks'
@@ -26,14 +27,27 @@ type ApplyResult = { success: true } | { success: false; error: string }
 
 const isOpenSuggestion = ({ kind, status }: ChapterReviewFinding) => kind === 'replace' && status === 'pending'
 
+/** A line of which nothing would be left goes with its text, unless it is the only one. */
+function withItsLine(doc: Node, { from, to }: TextRange): TextRange {
+  const place = doc.resolve(from)
+  const rest = doc.textBetween(place.start(), from) + doc.textBetween(to, place.end())
+  let { depth } = place
+  while (depth > 1 && place.node(depth - 1).childCount === 1) depth--
+  const isOnly = place.node(depth - 1).childCount === 1
+  return rest.trim() || isOnly ? { from, to } : { from: place.before(depth), to: place.after(depth) }
+}
+
 /** Suggested replacements in the text. A missing or ambiguous anchor is refused, never guessed. */
 export function createReview({ editor, reviewedChapterId, onStatusChange }: ReviewDeps) {
   let findings: ChapterReviewFinding[] = []
 
   const isReviewDocumentActive = () => reviewedChapterId() !== undefined
   const findingOf = (id: string) => findings.find((finding) => finding.id === id)
-  const carrying = (message: ReviewMessage) => editor.state.tr.setMeta(ChapterReviewPluginKey, message)
-  const send = (message: ReviewMessage) => editor.view.dispatch(carrying(message))
+  const placeOf = (id: string) => reviewStateOf(editor.state).places.get(id)
+  const anchorOf = (finding: ChapterReviewFinding) =>
+    resolveReviewAnchor(editor.state.doc, finding, placeOf(finding.id))
+  const send = (message: ReviewMessage) =>
+    editor.view.dispatch(editor.state.tr.setMeta(ChapterReviewPluginKey, message))
   const clearReviewEvidence = () => send({ type: 'clear-diagnostic' })
   const currentActiveId = () => reviewStateOf(editor.state).activeId
 
@@ -42,7 +56,7 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
       send({ type: 'clear' })
       return []
     }
-    const resolutions = findings.filter(isOpenSuggestion).map((one) => resolveReviewAnchor(editor.state.doc, one))
+    const resolutions = findings.filter(isOpenSuggestion).map(anchorOf)
     send({ type: 'set', ranges: resolutions.flatMap(({ range }) => range ?? []), activeId })
     return resolutions
   }
@@ -71,7 +85,7 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
   /** The owner of the findings takes the updates over and hands the list in again. */
   function revalidateReviewFindings(): ReviewStatusUpdate[] {
     if (!isReviewDocumentActive() || findings.length === 0) return []
-    const updates = findings.flatMap((finding) => checkFinding(editor.state.doc, finding) ?? [])
+    const updates = findings.flatMap((finding) => checkFinding(editor.state.doc, finding, placeOf(finding.id)) ?? [])
     if (updates.length > 0) onStatusChange(updates)
     redraw(currentActiveId())
     return updates
@@ -82,9 +96,7 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
     clearReviewEvidence()
     const finding = findingOf(id)
     if (finding?.kind !== 'replace') return false
-    const { doc } = editor.state
-    const range =
-      finding.status === 'accepted' ? resolveReplacement(doc, finding) : resolveReviewAnchor(doc, finding).range
+    const range = finding.status === 'accepted' ? acceptedRangeOf(finding) : anchorOf(finding).range
     if (!range) return false
     redraw(id)
     reveal(range)
@@ -108,29 +120,31 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
     if (!editor.isEditable) return refuse('当前正文为只读，不能采纳修改')
     const finding = findingOf(id)
     if (!finding || !isOpenSuggestion(finding)) return refuse('该建议当前不能采纳')
-    const { range, reason } = resolveReviewAnchor(editor.state.doc, finding)
+    const { range, reason } = anchorOf(finding)
     if (!range) return refuse(reason ?? '原文已变化，请重新审阅')
 
     finding.status = 'accepted'
-    const step = closeHistory(carrying({ type: 'accepted', id, position: range.from }))
-    step.replaceWith(range.from, range.to, pureTextFragment(editor.schema, finding.replacementText))
-    editor.view.dispatch(step.setSelection(TextSelection.create(step.doc, range.from)).scrollIntoView())
+    const step = closeHistory(editor.state.tr)
+    if (finding.replacementText) {
+      step.replaceWith(range.from, range.to, pureTextFragment(editor.schema, finding.replacementText))
+    } else {
+      const { from, to } = withItsLine(editor.state.doc, range)
+      step.delete(from, to)
+    }
+    editor.view.dispatch(step.setSelection(TextSelection.near(step.doc.resolve(range.from))).scrollIntoView())
     redraw()
     return { success: true }
   }
 
-  function acceptedRangeOf(finding: ChapterReviewFinding): TextRange | undefined {
-    if (finding.replacementText) return resolveReplacement(editor.state.doc, finding)
-    const position = reviewStateOf(editor.state).acceptedAt.get(finding.id)
-    return position === undefined ? undefined : { from: position, to: position }
-  }
+  const acceptedRangeOf = (finding: ChapterReviewFinding) =>
+    locateReplacement(editor.state.doc, finding, placeOf(finding.id))
 
   function rollbackReviewReplacement(id: string): boolean {
     const finding = isReviewDocumentActive() && editor.isEditable ? findingOf(id) : undefined
     const range = finding && acceptedRangeOf(finding)
     if (!finding || !range) return false
     finding.status = 'pending'
-    const step = carrying({ type: 'rolled-back', id }).setMeta('addToHistory', false)
+    const step = editor.state.tr.setMeta('addToHistory', false)
     editor.view.dispatch(step.replaceWith(range.from, range.to, pureTextFragment(editor.schema, finding.sourceText)))
     redraw()
     return true

@@ -24,6 +24,8 @@ export interface GenerationRequest {
   range?: Bounds & { start: number; end: number }
   instruction?: string
   placeholder?: string
+  /** What it is made from, for the range that is settled. */
+  material?(range: { start: number; end: number }): string
   /** The dialog stays until a promise has answered true. */
   submit(settled: { start: number; end: number; instruction: string }): unknown
 }

@@ -9,6 +9,7 @@ import { looksLikeBookAddress } from '@shared/market/sites'
 import type { MarketNovelRecord, MarketPipelineProgress, MarketPlatform } from '@shared/market/types'
 import { errorMessage } from '@shared/values'
 import { reactive } from 'vue'
+import { bookState } from './book-states'
 
 const FAILED = '市场扫榜操作失败'
 
@@ -145,5 +146,8 @@ export function retryBook(desk: MarketDesk, { id: novelId }: MarketNovelRecord):
   return analyse(desk, novelId, (order) => platformApi.retryMarketAnalysis({ ...order, novelId }))
 }
 
-export const isBookBusy = (desk: MarketDesk, novelId: number) =>
-  desk.asked.includes(novelId) || Object.values(desk.runs).some((run) => run.novelId === novelId)
+/** The host goes on with a book when the page that asked for it is loaded anew: then only the record tells. */
+export const isBookBusy = (desk: MarketDesk, book: MarketNovelRecord) =>
+  desk.asked.includes(book.id) ||
+  Object.values(desk.runs).some((run) => run.novelId === book.id) ||
+  bookState(book).fill === 'busy'

@@ -53,7 +53,7 @@ test('an upload marks what was sent and keeps what was edited, added or deleted 
   const upload = cloud.handleManualCloudUpload(asset!, messages)
   void cloud.handleManualCloudUpload(asset!, messages)
   store.upsertReferenceWork({ ...work!, notes: '改过' })
-  store.mergeKnowledgeDocuments([aDocument('d1', { content: '改过' }), aDocument('d3')])
+  store.mergeKnowledgeDocuments([aDocument('d1', { content: '改过' }), aDocument('d3', { keywords: ['风格指纹'] })])
   store.removeKnowledgeDocuments(['d2'])
   sent.resolve({
     success: true,
@@ -74,7 +74,9 @@ test('an upload marks what was sent and keeps what was edited, added or deleted 
     expect.objectContaining({ referenceWork: expect.objectContaining({ metadata: { remoteBookId: '' } }) }),
   )
   expect(toasts).toEqual(['success: 已上传《官船》到云端拆书库。'])
-  expect(store.referenceWorks).toMatchObject([{ notes: '改过', metadata: { remoteBookId: 'book-1' } }])
+  expect(store.referenceWorks).toMatchObject([
+    { notes: '改过', metadata: { remoteBookId: 'book-1', hasFingerprint: true } },
+  ])
   expect(store.referenceWorks[0]?.metadata).not.toHaveProperty('adaptationAssetPackage')
   expect(document('d1')).toMatchObject({ content: '改过', metadata: { remoteHash: 'hash', remoteDocumentId: 'd1' } })
   expect(document('d2')).toBeUndefined()
@@ -100,6 +102,22 @@ test('a package brings its own documents, and replaces none of another work', as
   expect(await idsAfterDownload()).toEqual(['d1', 'd2', 'n1', 'w9-d1'])
   expect(document('d1')?.content).not.toBe('别人的')
   expect(toasts).toEqual(['success: 已获取《夜航图》', 'success: 已获取《夜航图》'])
+})
+
+test('a package that is fetched again leaves what was made here since', async () => {
+  const at = (updatedAt: string, content: string) => ({ updatedAt, content, metadata: { remoteBookId: 'book-9' } })
+  const own = { referenceWork: { ...work!, notes: '云端的旧档案' } }
+  const { store, cloud, toasts, messages, document } = await open({
+    downloadDeconstructionCloudPackage: async () => ({
+      success: true,
+      result: { ...own, knowledgeDocuments: [aDocument('d1', at('2031', '旧')), aDocument('d2', at('2033', '新'))] },
+    }),
+  })
+  store.mergeKnowledgeDocuments([aDocument('d1', at('2032', '重拆')), aDocument('d2', at('2032', '重拆'))])
+  await cloud.downloadCloudAsset({ cloudBookId: 'book-9', title: '官船' }, messages)
+  expect([document('d1')?.content, document('d2')?.content]).toEqual(['重拆', '新'])
+  expect(store.referenceWorks[0]?.notes).not.toBe('云端的旧档案')
+  expect(toasts).toEqual(['success: 已获取《官船》；本机有 1 篇文档比云端的新，已保留'])
 })
 
 test.each([

@@ -7,20 +7,28 @@ const keyOf = ({ metadata }: KnowledgeDocument) => trimmedText(metadata.document
 
 /**
  * The documents of a package as the library takes them in. They are other people's, and may replace documents of
- * the same work only: one that bears the id or key of any other document here is told apart from it.
+ * the same work only: one that bears the id or key of any other document here is told apart from it. What was made
+ * here since the package went up stays, and is answered by its number.
  */
 export function downloadedDocuments(
   { referenceWork, knowledgeDocuments }: DeconstructedWork,
   held: readonly KnowledgeDocument[],
-): KnowledgeDocument[] {
+): { documents: KnowledgeDocument[]; newerHere: number } {
   const workId = referenceWork.id
   const bookId = trimmedText(referenceWork.metadata.remoteBookId)
-  const others = held.filter(
-    ({ metadata }) => metadata.referenceWorkId !== workId && (!bookId || metadata.remoteBookId !== bookId),
-  )
+  const isOwn = ({ metadata }: KnowledgeDocument) =>
+    metadata.referenceWorkId === workId || (!!bookId && metadata.remoteBookId === bookId)
+  const others = held.filter((document) => !isOwn(document))
   const ids = new Set(others.map(({ id }) => id))
   const keys = new Set(others.map(keyOf).filter(Boolean))
-  return knowledgeDocuments
+  const own = held.filter(isOwn)
+  const isNewerHere = (document: KnowledgeDocument) =>
+    own.some(
+      (one) =>
+        (one.id === document.id || (!!keyOf(one) && keyOf(one) === keyOf(document))) &&
+        Date.parse(one.updatedAt) > Date.parse(document.updatedAt),
+    )
+  const received = knowledgeDocuments
     .filter((document) => !isAdaptationRunDocument(document))
     .map((document) => {
       const key = keyOf(document)
@@ -28,4 +36,6 @@ export function downloadedDocuments(
       const metadata = { ...document.metadata, documentKey: `${workId}::${key || document.id}` }
       return { ...document, id: `${workId}-${document.id}`, metadata }
     })
+  const documents = received.filter((document) => !isNewerHere(document))
+  return { documents, newerHere: received.length - documents.length }
 }

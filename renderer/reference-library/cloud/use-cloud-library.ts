@@ -72,14 +72,19 @@ export const useCloudLibrary = defineStore('reference-cloud-library', () => {
       const answer = await platformApi.downloadDeconstructionCloudPackage(entry.cloudBookId)
       if (!answer.success) throw new Error(answer.error)
       const hasRun = await restorePackagedRun(answer.result)
-      store.upsertReferenceWork(answer.result.referenceWork)
-      store.mergeKnowledgeDocuments(downloadedDocuments(answer.result, store.knowledgeDocuments))
-      selectReferenceAsset(answer.result.referenceWork.id)
+      const { documents, newerHere } = downloadedDocuments(answer.result, store.knowledgeDocuments)
+      const { referenceWork } = answer.result
+      // What the work says of itself goes with its newest documents.
+      const isKept = newerHere > 0 && store.referenceWorks.some(({ id }) => id === referenceWork.id)
+      if (!isKept) store.upsertReferenceWork(referenceWork)
+      store.mergeKnowledgeDocuments(documents)
+      selectReferenceAsset(referenceWork.id)
       if (hasRun) {
         void refreshAdaptationRunSummaries()
         await fetchTextOfRun(answer.result, entry.cloudBookId, messages.warning)
       }
-      messages.success(`已获取《${titleOf(entry)}》${hasRun ? '，可继续改编拆书。' : ''}`)
+      const kept = newerHere > 0 ? `；本机有 ${newerHere} 篇文档比云端的新，已保留` : ''
+      messages.success(`已获取《${titleOf(entry)}》${kept}${hasRun ? '，可继续改编拆书。' : ''}`)
     } catch (cause) {
       messages.error(errorMessage(cause, '下载云端拆书包失败'))
     } finally {

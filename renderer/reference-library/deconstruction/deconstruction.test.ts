@@ -33,6 +33,8 @@ async function open(members: Partial<PlatformApi>, metadata = {}) {
     toasts.push(text)
     return { destroy() {} }
   }
+  const questions: string[] = []
+  const confirm = async ({ content }: { content: string }) => questions.push(content) > 1
   const messages: RunMessages = { info: show, success: show, error: show, loading: show }
   const asset = () => {
     const views = buildKnowledgeCenterState(store.knowledgeDocuments).documents
@@ -40,7 +42,7 @@ async function open(members: Partial<PlatformApi>, metadata = {}) {
   }
   const ids = () =>
     Object.fromEntries(store.knowledgeDocuments.map(({ title, id }) => [title.split('｜').slice(1).join(' '), id]))
-  return { store, toasts, messages, asset, ids }
+  return { store, toasts, messages, confirm, questions, asset, ids }
 }
 
 const meta = (producedKnowledgeDocuments?: KnowledgeDocumentDraft[]) => ({
@@ -59,9 +61,9 @@ test('a run goes on from the nodes of one that failed, which keep their ids and 
       return { success: true, result: { nodeText: ` 情节${asked.length} ` }, meta: meta() }
     },
   })
-  const { store, toasts, messages, asset, ids } = opened
-  const first = handlePlotDeconstruct(asset(), messages)
-  await handlePlotDeconstruct(asset(), messages)
+  const { store, toasts, messages, confirm, questions, asset, ids } = opened
+  const first = handlePlotDeconstruct(asset(), messages, confirm)
+  await handlePlotDeconstruct(asset(), messages, confirm)
   await first
   expect(toasts).toEqual(['《官船》拆情节正在进行中。', '余额不足'])
   expect(store.knowledgeDocuments).toMatchObject([
@@ -70,11 +72,13 @@ test('a run goes on from the nodes of one that failed, which keep their ids and 
   expect(store.referenceWorks[0]!.metadata).not.toHaveProperty('plotDeconstructedAt')
   const before = ids()
 
-  await handlePlotDeconstruct(asset(), messages)
+  await handlePlotDeconstruct(asset(), messages, confirm)
   expect(asked.splice(0)).toEqual(['第001章', '第002章', '第002章', '第001-002章'])
   expect(store.knowledgeDocuments[3]!.content).toBe('1. 第001章\n情节1\n\n2. 第002章\n情节3')
   failing.clear()
-  await handlePlotDeconstruct(asset(), messages)
+  await handlePlotDeconstruct(asset(), messages, confirm)
+  expect([asked, questions]).toEqual([[], [expect.stringContaining('再向 AI 发出 3 次请求')]])
+  await handlePlotDeconstruct(asset(), messages, confirm)
   expect(asked).toEqual(['第001章', '第002章', '第001-002章'])
   expect(ids()).toMatchObject(before)
   expect(Object.keys(ids())).toEqual([
@@ -94,23 +98,23 @@ test('a run goes on from the nodes of one that failed, which keep their ids and 
 
 test('a run that is stopped asks for nothing more, and goes on later', async () => {
   const asked: unknown[] = []
-  const { toasts, messages, asset } = await open({
+  const { toasts, messages, confirm, asset } = await open({
     async generateAi({ context }) {
       asked.push(context.nodeLabel)
       if (asked.length === 1) stopReferenceOperation(activeReferenceOperationId.value)
       return { success: true, result: { nodeText: '情节' }, meta: meta() }
     },
   })
-  await handlePlotDeconstruct(asset(), messages)
+  await handlePlotDeconstruct(asset(), messages, confirm)
   expect([asked, toasts]).toEqual([['第001章'], ['拆情节已停止。拆好的情节都在，再点“拆情节”会接着做。']])
-  await handlePlotDeconstruct(asset(), messages)
+  await handlePlotDeconstruct(asset(), messages, confirm)
   expect(asked).toEqual(['第001章', '第002章', '第001-002章'])
 })
 
 test('a text that only the cloud has is fetched first', async () => {
   let isFetched = false
   const attachment = { remoteBookId: 'cloud-1', hasOriginalAttachment: true, originalAttachmentHash: 'hash' }
-  const { store, toasts, messages, asset } = await open(
+  const { store, toasts, messages, confirm, asset } = await open(
     {
       readReferenceNovelText: async () =>
         isFetched ? { success: true, content: '雨停了。' } : { success: false, error: '没有原文' },
@@ -123,7 +127,7 @@ test('a text that only the cloud has is fetched first', async () => {
     },
     attachment,
   )
-  await handlePlotDeconstruct(asset(), messages)
+  await handlePlotDeconstruct(asset(), messages, confirm)
   expect(toasts).toEqual(['正在获取《官船》的云端原文附件…', 'AI 未返回 全文片段 的情节节点'])
   expect(store.referenceWorks[0]!.metadata).toHaveProperty('originalDownloadedAt')
 })

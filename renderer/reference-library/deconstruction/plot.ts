@@ -1,3 +1,4 @@
+import type { Question } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import {
@@ -51,8 +52,24 @@ function nodesOfCutRun(asset: ReferenceAssetLibrary, groups: readonly PlotChapte
   return nodes
 }
 
+type Confirm = (question: Question) => Promise<boolean>
+
+/** One click must not pay for a whole book again. */
+function mayRepeat({ title }: ReferenceAssetLibrary, total: number, confirm: Confirm): Promise<boolean> {
+  return confirm({
+    title: '重新拆情节',
+    content: `《${title}》的情节已经拆完。重新拆解会再向 AI 发出 ${total} 次请求，并替换现有的情节文档。`,
+    positiveText: '重新拆解',
+  })
+}
+
 /** Files each node as soon as it is there, and the two indexes after the last one. */
-async function deconstruct(asset: ReferenceAssetLibrary, text: string, messages: RunMessages): Promise<void> {
+async function deconstruct(
+  asset: ReferenceAssetLibrary,
+  text: string,
+  messages: RunMessages,
+  confirm: Confirm,
+): Promise<void> {
   const plot = splitReferenceTextForPlotGroups(text, asset)
   const singles = buildPlotChapterGroups(plot, 'single')
   const tens = buildPlotChapterGroups(plot, 'ten')
@@ -68,6 +85,10 @@ async function deconstruct(asset: ReferenceAssetLibrary, text: string, messages:
   const counts = `${singles.length} 个逐${unitLabel}情节、${tens.length} 个十${unitLabel}情节`
   const total = groups.length
   const nodes = nodesOfCutRun(asset, groups)
+  const { knowledgeDocuments } = useAppStore()
+  const isRepetition =
+    nodes.size === 0 && groups.some((group) => findPlotNodeDocument(knowledgeDocuments, asset, group))
+  if (isRepetition && !(await mayRepeat(asset, total, confirm))) return
   const kept = nodes.size > 0 ? `其中 ${nodes.size} 个沿用上次已生成的，` : ''
   const operation = startReferenceOperationProgress({
     kind: 'plot',
@@ -131,11 +152,15 @@ async function deconstruct(asset: ReferenceAssetLibrary, text: string, messages:
 }
 
 /** 拆情节: a summary of every chapter or episode, and one of every ten. `messages` outlives the page. */
-export async function handlePlotDeconstruct(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<void> {
+export async function handlePlotDeconstruct(
+  asset: ReferenceAssetLibrary,
+  messages: RunMessages,
+  confirm: Confirm,
+): Promise<void> {
   if (isAssetBusy('plot', asset.id)) return void messages.info(`《${asset.title}》拆情节正在进行中。`)
   await whileAssetBusy('plot', asset.id, async () => {
     try {
-      await deconstruct(asset, await readOriginalText(asset, messages, ORIGINAL), messages)
+      await deconstruct(asset, await readOriginalText(asset, messages, ORIGINAL), messages, confirm)
     } catch (error) {
       messages.error(errorMessage(error, PLOT_FAILED))
     }

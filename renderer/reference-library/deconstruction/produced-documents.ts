@@ -1,3 +1,5 @@
+import { useAppStore } from '@renderer/store'
+import { withRightfulKey } from '@shared/knowledge/agent-documents'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { extractContractMetadata } from '@shared/knowledge/contract-metadata'
 import { isReferenceDocument, isStyleFingerprintKnowledgeDocument } from '@shared/knowledge/reference-documents'
@@ -75,6 +77,7 @@ export function mergeProducedKnowledgeDocuments(
   const documents = recordList(produced)
     .flatMap((entry) => toDocument(entry, asset, runProjectId, now))
     .filter(isReferenceDocument)
+    .map((document) => withRightfulKey(document, useAppStore().knowledgeDocuments))
   if (documents.length === 0) return 0
   mergeReferenceDocuments(documents)
   const fingerprints = documents.filter(isStyleFingerprintKnowledgeDocument)

@@ -1,8 +1,10 @@
+import type { Question } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { buildImportedEpisodeDocuments, isOutlineDocument, isOutlineRecord } from '@shared/knowledge/outline-documents'
+import { buildContiguousEpisodeGroups } from '@shared/reference-library/episode-groups'
 import {
   importedOutlineNotes,
   outlineFacts,
@@ -10,7 +12,7 @@ import {
   reconcileImportedEpisodeOutlines,
 } from '@shared/reference-library/episode-outline'
 import type { EpisodeOutlineImportResult } from '@shared/reference-library/import-types'
-import { errorMessage, nowIso } from '@shared/values'
+import { errorMessage, nowIso, trimmedText } from '@shared/values'
 import { shallowRef } from 'vue'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import { projectIdIfKept, replaceReferenceDocuments } from '../deconstruction/library-writes'
@@ -86,14 +88,56 @@ export function isEpisodeOutlineAsset(asset: ReferenceAssetLibrary): boolean {
   return useAppStore().knowledgeDocuments.some((document) => isOutlineDocument(document, work.id))
 }
 
-async function reparse(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<OutlineRun> {
+async function readOutline(asset: ReferenceAssetLibrary, messages: RunMessages) {
   const project = buildAiProjectContext(useAppStore())
   const text = await readOriginalText(asset, messages, ORIGINAL)
   const work = workOf(asset)
   if (!work) throw new Error('找不到集纲参考作品档案')
   const episodes = parseEpisodeOutlineDocument(text, work.fileName)
   if (episodes.length === 0) throw new Error('原始集纲中没有识别到“第1集 / EP01 / Episode 1”等分集标记')
+  return { project, work, episodes }
+}
 
+const importTimeOf = ({ id }: { id: string }) =>
+  useAppStore().knowledgeDocuments.find((document) => isOutlineDocument(document, id, 'single'))?.createdAt ?? ''
+
+/** Reactive. The run that makes the blocks ends with the studio, and at its first failure. */
+export function lacksTenEpisodeBlocks(asset: ReferenceAssetLibrary): boolean {
+  const work = workOf(asset)
+  if (!work || !isOutlineRecord(work) || isAssetBusy('outline', work.id)) return false
+  return trimmedText(work.metadata.tenEpisodeBlocksGeneratedAt) < importTimeOf(work)
+}
+
+/** Pays only for the blocks that are missing. */
+export function continueTenEpisodeBlocks(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<void> {
+  return whileAssetBusy('outline', asset.id, async () => {
+    try {
+      const outline = await readOutline(asset, messages)
+      const run = { ...outline, importedAt: importTimeOf(asset) }
+      await completeEpisodeOutlineTenBlocks(run, `${run.episodes.length} 集原始情节块都在`, messages)
+    } catch (error) {
+      messages.error(errorMessage(error, REPARSE_FAILED))
+    }
+  })
+}
+
+type Confirm = (question: Question) => Promise<boolean>
+
+/** The blocks of ten are paid for once more. */
+async function mayMakeBlocksAgain({ id, title }: ReferenceAssetLibrary, total: number, confirm: Confirm) {
+  const hasBlocks = useAppStore().knowledgeDocuments.some((document) => isOutlineDocument(document, id, 'ten'))
+  const content = `《${title}》已经有十集情节块。重新解析会再向 AI 发出 ${total} 次请求，并替换它们。`
+  return !hasBlocks || total < 2 || confirm({ title: '重新解析集纲', content, positiveText: '重新解析' })
+}
+
+/** Nothing when the author thinks better of it. */
+async function reparse(
+  asset: ReferenceAssetLibrary,
+  messages: RunMessages,
+  confirm: Confirm,
+): Promise<OutlineRun | undefined> {
+  const { project, work, episodes } = await readOutline(asset, messages)
+  if (!(await mayMakeBlocksAgain(asset, buildContiguousEpisodeGroups(episodes).length, confirm))) return undefined
   const importedAt = nowIso()
   const run: OutlineRun = {
     work: {
@@ -110,11 +154,16 @@ async function reparse(asset: ReferenceAssetLibrary, messages: RunMessages): Pro
 }
 
 /** Makes all documents of an outline anew from its stored text. */
-export async function reparseEpisodeOutlineAsset(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<void> {
+export async function reparseEpisodeOutlineAsset(
+  asset: ReferenceAssetLibrary,
+  messages: RunMessages,
+  confirm: Confirm,
+): Promise<void> {
   if (isAssetBusy('outline', asset.id)) return void messages.info(`《${asset.title}》集纲后台整理正在进行中。`)
   await whileAssetBusy('outline', asset.id, async () => {
     try {
-      const run = await reparse(asset, messages)
+      const run = await reparse(asset, messages, confirm)
+      if (!run) return
       const count = run.episodes.length
       messages.success(`已重新识别《${run.work.title}》${count} 集，十集情节块正在后台重建。`)
       await completeEpisodeOutlineTenBlocks(run, `${count} 集原始情节块已重新无损保存`, messages)

@@ -9,7 +9,12 @@ import { expect, test } from 'vitest'
 import { isAssetBusy } from '../asset-marks'
 import type { RunMessages } from '../deconstruction/messages'
 import { referenceOperations } from '../operations'
-import { importEpisodeOutline, reparseEpisodeOutlineAsset } from './import-outline'
+import {
+  continueTenEpisodeBlocks,
+  importEpisodeOutline,
+  lacksTenEpisodeBlocks,
+  reparseEpisodeOutlineAsset,
+} from './import-outline'
 
 const outlineOf = (numbers: number[]) => numbers.map((number) => `第${number}集\n她走了${number}里。`).join('\n')
 const upTo = (last: number) => Array.from({ length: last }, (_, index) => index + 1)
@@ -47,6 +52,8 @@ async function open(answerAi: (label: string) => string) {
     return { destroy() {} }
   }
   const messages: RunMessages = { info: show, success: show, error: show, loading: show }
+  const questions: string[] = []
+  const confirm = async ({ content }: { content: string }) => questions.push(content) > 1
   const settled = () => waitFor(() => expect(isAssetBusy('outline')).toBe(false))
   const asset = () =>
     buildReferenceAssetLibraries(
@@ -57,14 +64,14 @@ async function open(answerAi: (label: string) => string) {
     store.knowledgeDocuments
       .filter(({ metadata }) => metadata.plotGranularity === 'ten')
       .map(({ title, content }) => `${title.split('｜').at(-1)} ${content}`)
-  return { store, host, file, asked, toasts, messages, settled, asset, blocks }
+  return { store, host, file, asked, toasts, messages, confirm, questions, settled, asset, blocks }
 }
 
 test('a failed block leaves the episodes, and the next run replaces what an earlier one wrote', async () => {
   let run = 1
   const failing = new Set(['1 第011-020集'])
   const opened = await open((label) => (failing.has(`${run} ${label}`) ? '' : `梗概${run}`))
-  const { store, file, asked, toasts, messages, settled, asset, blocks } = opened
+  const { store, file, asked, toasts, messages, confirm, questions, settled, asset, blocks } = opened
   file.parsed = outlineOf([1, 2])
   await importEpisodeOutline(messages)
   await settled()
@@ -73,7 +80,7 @@ test('a failed block leaves the episodes, and the next run replaces what an earl
     '《归来》逐集情节已保留，但后台十集块生成失败：余额不足',
   ])
   expect(asked).toEqual(['p1', 'p1'])
-  expect(store.knowledgeDocuments).toHaveLength(25)
+  expect(store.knowledgeDocuments).toHaveLength(26)
   expect(new Set(store.knowledgeDocuments.map(({ projectId }) => projectId))).toEqual(new Set(['p1']))
   expect([...referenceOperations.value.values()].at(-1)).toMatchObject({
     status: 'error',
@@ -81,17 +88,26 @@ test('a failed block leaves the episodes, and the next run replaces what an earl
     percent: 50,
   })
 
+  expect(lacksTenEpisodeBlocks(asset())).toBe(true)
+  failing.clear()
+  asked.length = 0
+  await continueTenEpisodeBlocks(asset(), messages)
+  expect([asked.length, blocks().length, lacksTenEpisodeBlocks(asset())]).toEqual([2, 3, false])
+
   run = 2
-  await reparseEpisodeOutlineAsset(asset(), messages)
+  asked.length = 0
+  await reparseEpisodeOutlineAsset(asset(), messages, confirm)
+  expect([asked, questions]).toEqual([[], [expect.stringContaining('再向 AI 发出 3 次请求')]])
+  await reparseEpisodeOutlineAsset(asset(), messages, confirm)
   expect(blocks()).toEqual(['第001-010集 梗概2', '第011-020集 梗概2', '第021-025集 梗概2'])
 
   run = 3
   file.text = outlineOf(upTo(12))
   failing.add('3 第011-012集')
-  await reparseEpisodeOutlineAsset(asset(), messages)
+  await reparseEpisodeOutlineAsset(asset(), messages, confirm)
   expect(blocks()).toHaveLength(3)
   failing.clear()
-  await reparseEpisodeOutlineAsset(asset(), messages)
+  await reparseEpisodeOutlineAsset(asset(), messages, confirm)
   expect(blocks()).toEqual(['第001-010集 梗概3', '第011-012集 梗概3'])
   expect(store.knowledgeDocuments).toHaveLength(14)
   expect(store.referenceWorks).toMatchObject([

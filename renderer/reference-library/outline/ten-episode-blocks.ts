@@ -6,6 +6,7 @@ import {
   buildImportedTenEpisodeDocument,
   type ImportedOutline,
   isOutlineDocument,
+  outlineBlockId,
 } from '@shared/knowledge/outline-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { buildContiguousEpisodeGroups, type EpisodeGroup } from '@shared/reference-library/episode-groups'
@@ -33,7 +34,8 @@ type Group = EpisodeGroup<ImportedEpisodeOutline>
 
 const labelOf = ({ startEpisode, endEpisode }: Group) => formatEpisodeRange(startEpisode, endEpisode)
 
-function generateImportedTenEpisodeBlock({ work, project }: OutlineRun, group: Group): Promise<string> {
+async function makeBlock(run: OutlineRun, group: Group): Promise<KnowledgeDocument> {
+  const { work, project } = run
   const label = labelOf(group)
   const node = {
     label,
@@ -44,7 +46,16 @@ function generateImportedTenEpisodeBlock({ work, project }: OutlineRun, group: G
     text: capPlotSource(group.episodes.map(({ content }) => content).join('\n\n'), CUT_NOTE),
   } as const
   const failures = { failed: `${label} 的十集情节块生成失败`, empty: `${label} 的十集情节块没有返回内容` }
-  return requestPlotNode(work, node, project, failures)
+  const content = await requestPlotNode(work, node, project, failures)
+  return buildImportedTenEpisodeDocument(run, group, content, projectIdIfKept(project.projectId ?? ''))
+}
+
+/** The blocks that a run of the same import has filed already. */
+function blocksOfCutRun({ work, importedAt }: OutlineRun): Map<string, KnowledgeDocument> {
+  const documents = useAppStore().knowledgeDocuments.filter(
+    (document) => isOutlineDocument(document, work.id, 'ten') && document.createdAt === importedAt,
+  )
+  return new Map(documents.map((document) => [document.id, document]))
 }
 
 async function fileBlocks({ work, episodes }: OutlineRun, blocks: readonly KnowledgeDocument[]): Promise<void> {
@@ -64,15 +75,15 @@ async function fileBlocks({ work, episodes }: OutlineRun, blocks: readonly Knowl
 }
 
 /**
- * Has every ten episodes condensed, and files the blocks together after the last one. Until then those of an earlier
- * run stay. `saved` tells what is there already.
+ * Has every ten episodes condensed, and files each block as soon as it is there: a run that was cut off goes on from
+ * them. Until it has its successor, a block of an earlier import stays. `saved` tells what is there already.
  */
 export async function completeEpisodeOutlineTenBlocks(
   run: OutlineRun,
   saved: string,
   messages: RunMessages,
 ): Promise<void> {
-  const { work, episodes, project } = run
+  const { work, episodes } = run
   const { title } = work
   const groups = buildContiguousEpisodeGroups(episodes)
   const total = groups.length
@@ -89,7 +100,8 @@ export async function completeEpisodeOutlineTenBlocks(
     chunkUnitLabel: '十集块',
   })
   try {
-    const blocks: string[] = []
+    const kept = blocksOfCutRun(run)
+    const blocks: KnowledgeDocument[] = []
     for (const group of groups) {
       const { index } = group
       const label = labelOf(group)
@@ -103,7 +115,10 @@ export async function completeEpisodeOutlineTenBlocks(
         chunkIndex: index + 1,
         chunkLabel: label,
       })
-      blocks.push(await generateImportedTenEpisodeBlock(run, group))
+      const known = kept.get(outlineBlockId(work.id, group))
+      const block = known ?? (await makeBlock(run, group))
+      if (!known) useAppStore().mergeKnowledgeDocuments([block])
+      blocks.push(block)
     }
     updateReferenceOperationProgress(operation, {
       phase: '写入知识库',
@@ -112,11 +127,7 @@ export async function completeEpisodeOutlineTenBlocks(
       percent: 94,
       current: total,
     })
-    const projectId = projectIdIfKept(project.projectId ?? '')
-    await fileBlocks(
-      run,
-      groups.map((group, index) => buildImportedTenEpisodeDocument(run, group, blocks[index] ?? '', projectId)),
-    )
+    await fileBlocks(run, blocks)
     const result = `《${title}》已完成：${episodes.length} 个逐集情节，${total} 个十集情节块。`
     finishReferenceOperationProgress(operation, 'success', result)
     messages.success(`《${title}》的十集情节块已在后台生成完成。`)

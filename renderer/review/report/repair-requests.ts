@@ -6,7 +6,7 @@ import { findEpisode, freezeEpisodes, readEpisode, toScopeChapter } from '@rende
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
 import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
 import { gatherReviewBasis, prepareShortDramaReviewContextSnapshot } from '@shared/review/project-basis'
-import { anchorsFor, occurrencesOf } from '@shared/review/quotations'
+import { anchorsFor, quotedPassage } from '@shared/review/quotations'
 import type { CreativeProposalContent } from '@shared/review/results'
 import { startSession, withAddedCards } from '@shared/review/sessions'
 import type {
@@ -145,11 +145,11 @@ export async function convertDiagnosticTarget(
     },
   )
   const cards = review.findings.flatMap((card): ShortDramaReviewFinding[] => {
-    const [position, ...others] = occurrencesOf(draftText, card.sourceText)
-    if (card.kind !== 'replace' || position === undefined || others.length || card.sourceText.includes('\n')) return []
+    const passage = quotedPassage(draftText, card)
+    if (card.kind !== 'replace' || !passage || card.sourceText.includes('\n')) return []
     const ids = { id: uniqueId('review-repair'), repairBundleId: bundle.id, originDiagnosticId: diagnostic.id }
-    const anchors = anchorsFor(draftText, position, card.sourceText)
-    return [{ ...card, ...ids, ...anchors, status: 'pending', staleReason: undefined, origin: 'story-ai' }]
+    const { locationHint } = anchorsFor(draftText, passage.from, card.sourceText)
+    return [{ ...card, ...ids, locationHint, status: 'pending', staleReason: undefined, origin: 'story-ai' }]
   })
   if (cards.length === 0) return []
   await sessions.change(key, (held) => {

@@ -1,13 +1,13 @@
 // Starting, continuing and stopping a run. The run itself loads at its first use.
 import { trackAi } from '@renderer/ai/tracked'
-import { type ChapterReviewConfiguration, isUnfinished } from '@shared/review/resume'
+import type { ChapterReviewConfiguration } from '@shared/review/resume'
 import type { ReviewParts } from '../loading'
 import { REVIEW_TASK } from '../state'
 import type { RunOutcome, RunStart } from './perform'
 import { RUN_KEY } from './run'
 
 export function createRunControl(parts: ReviewParts) {
-  const { store, state, reports } = parts
+  const { store, state, reports, sessions } = parts
 
   function track(specialty: string | undefined, work: (start: RunStart) => Promise<RunOutcome>): Promise<RunOutcome> {
     const project = store.currentProject
@@ -32,11 +32,29 @@ export function createRunControl(parts: ReviewParts) {
   }
 
   async function resume(): Promise<RunOutcome> {
-    const live = reports.shown()
-    if (!live || !isUnfinished(live.report)) throw new Error('当前没有可以继续的未完成审阅')
+    const live = reports.resumable()
+    if (!live) throw new Error('当前没有可以继续的未完成审阅')
     if (live.key.projectId !== store.selectedProjectId) throw new Error('当前项目已切换，不能继续这个审阅批次')
     return track(live.report.specialty, async (run) => (await import('./perform')).performResumedRun(run, live))
   }
 
-  return { start, resume, stop: () => store.cancelAiTask(RUN_KEY) }
+  /** Of the reviews that a run over these episodes would replace. `since` leaves out those that were there before it. */
+  async function countOpenCards(chapterIds: readonly string[], since = ''): Promise<number> {
+    const projectId = store.selectedProjectId
+    const reviews = await Promise.all(
+      chapterIds.map((chapterId) => sessions.read({ projectId, chapterId }).catch(() => null)),
+    )
+    const replaced = reviews.filter((review) => review && review.createdAt > since)
+    return replaced.flatMap((review) => review?.findings ?? []).filter(({ status }) => status === 'pending').length
+  }
+
+  /** Of reviews that are newer than the run that can be continued. */
+  function countCardsReplacedByResume(): Promise<number> {
+    const report = reports.resumable()?.report
+    if (!report) return Promise.resolve(0)
+    const open = report.chapterIds.filter((id) => !report.completedChapterIds.includes(id))
+    return countOpenCards(open, report.createdAt)
+  }
+
+  return { start, resume, countOpenCards, countCardsReplacedByResume, stop: () => store.cancelAiTask(RUN_KEY) }
 }

@@ -96,7 +96,7 @@ function perform(
       await live.change((report) => finalizeChapterReviewBatchReport(report, 'failed')).catch(() => undefined)
       throw error
     } finally {
-      await reports.updateResumeStatus()
+      await reports.offerResume(store.selectedProjectId)
     }
   })
 }

@@ -45,10 +45,13 @@ const assetImageVariant = (options?: AssetImageOptions) => options?.variant ?? '
 const assetImageCacheKey = (path: string, options?: AssetImageOptions) => `${assetImageVariant(options)}:${path}`
 const keysOfBothVariants = (path: string) => VARIANTS.map((variant) => assetImageCacheKey(path, { variant }))
 
-/** Every other reference is shown as it stands. */
+/** Every other reference is shown as it stands, unless it leads to somebody else's server. */
 export function requiresVerifiedRead(value: string): boolean {
   return isAssetRelativePath(value.trim()) || isCloudAssetMediaReference(value)
 }
+
+/** Showing it would tell its owner who has opened the card, and when. */
+const isForeignAddress = (value: string) => /^(?:https?:)?\/\//i.test(value) && !value.startsWith(`${location.origin}/`)
 
 function pruneAssetImageCache(): void {
   const now = Date.now()
@@ -134,7 +137,7 @@ function joinAssetImageRead(key: string, read: PendingRead, signal?: AbortSignal
 
 export function getCachedAssetImage(value: string, options?: AssetImageOptions): string {
   const path = value.trim()
-  if (!requiresVerifiedRead(path)) return path
+  if (!requiresVerifiedRead(path)) return isForeignAddress(path) ? '' : path
   const key = assetImageCacheKey(path, options)
   const entry = entries.get(key)
   entries.delete(key)

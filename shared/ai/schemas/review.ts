@@ -83,6 +83,9 @@ const revisionCandidate = z.object({
   ...textFields('category', 'title', 'explanation', 'sourceText', 'replacementText'),
   /** Without it, a candidate with an empty replacement is dropped. */
   deleteSuggestion: z.boolean(),
+  /** Which of several equal lines is meant. */
+  prefixText: text.nullish(),
+  suffixText: text.nullish(),
   crossChapter: z.object({ globalFindingId: text, role: z.enum(REVIEW_REPAIR_ROLES) }).nullish(),
 })
 

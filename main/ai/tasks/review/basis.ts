@@ -2,7 +2,7 @@
 // the provider's cache serves a prefix only while it stays the same to the byte.
 import { block, blocks, bullets, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { PromptCapabilityId } from '@shared/skills/types'
-import { asRecord, isRecord, recordList, trimmedList, type UnknownRecord } from '@shared/values'
+import { asRecord, finiteNumber, isRecord, recordList, trimmedList, type UnknownRecord } from '@shared/values'
 import { EPISODE_CAPABILITIES } from './episode-material'
 
 /** What all reviews share. One skill only: others are picked by the episode's words, and would change the prefix. */
@@ -33,8 +33,11 @@ function formatCharacter({ name, role, description, voiceProfile }: UnknownRecor
   return `${textOf(name)}（${textOf(role) || '角色'}）：${textOf(description)}${voice}`
 }
 
-function formatRelationship({ fromCharacterName, toCharacterName, type, description }: UnknownRecord): string {
-  return `${textOf(fromCharacterName)} → ${textOf(toCharacterName)}（${textOf(type) || '关系'}）：${textOf(description)}`
+function formatRelationship(relationship: UnknownRecord): string {
+  const { fromCharacterName, toCharacterName, type, description, intensity } = relationship
+  const strength = finiteNumber(intensity) === undefined ? '' : `，强度 ${intensity}/100`
+  const pair = `${textOf(fromCharacterName)} → ${textOf(toCharacterName)}`
+  return `${pair}（${textOf(type) || '关系'}${strength}）：${textOf(description)}`
 }
 
 function formatDocuments(documents: unknown): string {

@@ -27,6 +27,7 @@ const EPISODES = [1, 5].map((n) => ({ chapterId: `e${n}`, title: `第${n}集`, s
 const BASIS = {
   projectOverview: { title: '夜渡', genre: '悬疑' },
   characters: [{ name: '被排除的人', included: false }],
+  relationships: [{ fromCharacterName: '林晚', toCharacterName: '船夫', type: '债主', description: '', intensity: 80 }],
   createdAt: '2031-01-01T00:00:00.000Z',
 }
 
@@ -84,6 +85,7 @@ test.each([WRITING_LINES.chat, WRITING_LINES.deepSeek])('a deep review on %s', a
   expect(warmup.ready).toBe(true)
   const prefix = warmup.prompt.slice(0, warmup.prompt.indexOf('【缓存预热'))
   expect(prefix).toContain('评分约定')
+  expect(prefix).toContain('林晚 → 船夫（债主，强度 80/100）')
   expect(prefix).not.toMatch(/被排除的人|2031/)
   const reviews = []
   for (const { task } of RANGE_SPECIALTIES) {

@@ -3,6 +3,7 @@ import { aTaskRequest, startTestAi } from '@main/ai/testing'
 import type { AiResultOf, TypedTaskKind } from '@shared/ai/tasks/table'
 import type { AiTaskContext } from '@shared/ai/types'
 import { isChapterReviewSession } from '@shared/review/guards'
+import { quotedPassage } from '@shared/review/quotations'
 import { isRetryableChapterReviewError } from '@shared/review/retry-policy'
 import { describe, expect, test } from 'vitest'
 import { screenplayHandlers } from '../screenplay/handlers'
@@ -82,6 +83,17 @@ describe('the channels of an episode', () => {
     expect(result.review.dimensionScores.map(({ score }) => score)).toEqual([8, 7, 8, 8, 4])
     const stamps = { sourceContentHash: 'h', lastObservedContentHash: 'h', createdAt: 't', updatedAt: 't' }
     expect(isChapterReviewSession({ ...result.review, ...stamps, projectId: 'p1', chapterId: 'e1' })).toBe(true)
+  })
+
+  test('a line that stands twice can be mended at either place, once its surroundings name one', async () => {
+    const first = card(TWICE, 'dialogue', { prefixText: QUESTION })
+    const second = card(TWICE, 'dialogue', { prefixText: TWICE, suffixText: LAMP })
+    const result = await ask('short-drama-review-language', EPISODE, reviewOf([first, second]))
+    const places = result.review.findings.map((finding) => quotedPassage(TEXT, finding)?.from)
+    expect(places).toEqual([TEXT.indexOf(TWICE), TEXT.lastIndexOf(TWICE)])
+    const film = reviewOf([card(LAMP, 'filmable')])
+    const merged = await ask('short-drama-review-filmability', { ...EPISODE, storyReview: result }, film)
+    expect(merged.review.findings).toHaveLength(3)
   })
 
   test.each<[TypedTaskKind, string]>([

@@ -1,6 +1,7 @@
 // A job numbers the chapters by their places in the book, a run by their headings: a text may begin at 第101章.
-import { type AdaptationChapter, adaptationChineseNumber } from '@shared/adaptation/chapter-index'
+import type { AdaptationChapter } from '@shared/adaptation/chapter-index'
 import type { ChapterRange } from '@shared/adaptation/chapter-ranges'
+import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { finiteNumber, isRecord, type UnknownRecord } from '@shared/values'
 
 interface SourceRange {
@@ -9,7 +10,7 @@ interface SourceRange {
 }
 
 const VOLUME_HEADING = /^\s*(?:#{1,6}\s*)?第[^章节回]{1,12}[卷部]/
-const CHAPTER_HEADING = /第\s*([\d零一二三四五六七八九十百两]+)\s*[章节回]/
+const CHAPTER_HEADING = new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*[章节回]`)
 const CHAPTER_MENTION = /^第(\d+)章/
 const SINGLE_NUMBERS = ['chapterNumber', 'firstAppearanceChapter', 'lastAppearanceChapter']
 
@@ -20,7 +21,7 @@ const isVolume = (title: string) => VOLUME_HEADING.test(title) && !CHAPTER_HEADI
 export function numberChaptersForRun(index: readonly AdaptationChapter[]): AdaptationChapter[] {
   const chapters = index.map((entry) => {
     const [, numeral = ''] = (!isVolume(entry.title) && CHAPTER_HEADING.exec(entry.title)) || []
-    return { ...entry, number: adaptationChineseNumber(numeral) || entry.number }
+    return { ...entry, number: parseUnitNumberToken(numeral) || entry.number }
   })
   const numbers = chapters.filter(({ title }) => !isVolume(title)).map(({ number }) => number)
   if (numbers.every((number, at) => number >= (numbers[at - 1] ?? 0))) return chapters

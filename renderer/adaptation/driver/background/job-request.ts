@@ -50,6 +50,7 @@ export function jobRequestOf(run: AdaptationRun, projectId: string, step: Backgr
       sourceTitle,
       adaptationTask: task === 'tone' ? 'stages' : task,
       expectedSourceHash: run.longTextSourceHash,
+      chapterReading: run.chapterReading,
       targetEpisodeCount,
       leadSelection,
       stages,

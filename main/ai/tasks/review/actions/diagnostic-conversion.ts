@@ -1,13 +1,14 @@
 // Turns a problem across episodes into cards for one of the episodes that must carry its repair.
+
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, bullets, field, lines, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { quotedPassage } from '@shared/review/quotations'
 import type { ShortDramaReviewResult } from '@shared/review/results'
 import { STORY_REVIEW_CATEGORIES } from '@shared/review/vocabulary'
 import { asList } from '@shared/values'
 import { includedBasis, MATERIAL_IS_DATA } from '../basis'
 import { CARD_TASK } from '../episode/channel'
 import { asOrdinaryCard, finalizeCrossChapterMetadata } from '../episode/duties'
-import { sourceRange } from '../episode/findings'
 import { withFindings, withinBudget } from '../episode/reply'
 import { CARD_VOICE_RULE, candidateContract, jsonBlock, QUOTE_RULE, REWRITE_RULE, SCORE_RULE } from '../episode/wording'
 
@@ -61,7 +62,7 @@ function buildPrompt(input: Input) {
 function finalize(read: ShortDramaReviewResult, { context }: Input): ShortDramaReviewResult {
   const draftText = textOf(context.draftText)
   const cards = read.review.findings
-    .filter(({ sourceText }) => sourceRange(draftText, sourceText))
+    .filter((card) => quotedPassage(draftText, card))
     .map((card) => ({ ...asOrdinaryCard(card), origin: 'story-ai' as const }))
   const { kept } = withinBudget(withFindings(read, cards), MAX_CONVERTED_FINDINGS)
   return finalizeCrossChapterMetadata(kept, { draftText })

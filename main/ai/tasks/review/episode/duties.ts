@@ -1,8 +1,9 @@
 // What the range review asks of one episode, and the cards that answer it.
+import { quotedPassage } from '@shared/review/quotations'
 import type { ShortDramaReviewResult } from '@shared/review/results'
 import type { CrossChapterRepair, ShortDramaReviewFinding } from '@shared/review/types'
 import { asRecord, isRecord, recordList, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
-import { ANCHOR_LENGTH, CROSS_EPISODE_TITLE, MAX_RELATED_CHAPTERS, sourceRange } from './findings'
+import { ANCHOR_LENGTH, CROSS_EPISODE_TITLE, MAX_RELATED_CHAPTERS } from './findings'
 import { withFindings } from './reply'
 
 export const MAX_MISSING_LINKS = 8
@@ -108,12 +109,12 @@ export function compactGlobalReviewForEpisode({ globalReview: review, chapterId 
 }
 
 function withAnchors(card: ShortDramaReviewFinding, text: string): ShortDramaReviewFinding {
-  const range = sourceRange(text, card.sourceText)
-  if (!range) return card
+  const passage = quotedPassage(text, card)
+  if (!passage) return card
   return {
     ...card,
-    prefixText: card.prefixText || text.slice(Math.max(0, range.from - ANCHOR_LENGTH), range.from),
-    suffixText: card.suffixText || text.slice(range.to, range.to + ANCHOR_LENGTH),
+    prefixText: text.slice(Math.max(0, passage.from - ANCHOR_LENGTH), passage.from),
+    suffixText: text.slice(passage.to, passage.to + ANCHOR_LENGTH),
   }
 }
 

@@ -54,7 +54,7 @@ function buildPrompt(input: ChannelInput) {
     basisBlock('用户确认的项目依据', context.reviewContextSnapshot),
     block('可信可拍性标准', input.skillsBlock, 'short-drama-main /review filmability'),
     block('必须返回紧凑候选 IR；不要返回 checks', say.candidateContract({ category: 'filmable' })),
-    'ID、状态、锚点、位置、来源和正文哈希由客户端自己补齐。',
+    'ID、状态、位置、来源和正文哈希由客户端自己补齐。',
     block('专项检查顺序', numbered(...FILMABILITY_CHECK_ORDER)),
     block('输出规则', bullets([...OUTPUT_RULES, ...(isDeep ? [] : LIGHT_RULES)])),
     say.EPISODE_REVIEW_DYNAMIC_INPUT_MARKER,

@@ -100,15 +100,3 @@ export function normalizeFinding(candidate: unknown, index: number): ShortDramaR
     ...(crossChapter && { crossChapter }),
   }
 }
-
-export interface PassageRange {
-  from: number
-  to: number
-}
-
-/** Nothing unless the passage occurs exactly once. */
-export function sourceRange(text: string, passage: string): PassageRange | undefined {
-  const from = passage ? text.indexOf(passage) : -1
-  const to = from + passage.length
-  return from < 0 || text.includes(passage, to) ? undefined : { from, to }
-}

@@ -58,7 +58,7 @@ function buildPrompt(input: ChannelInput) {
     basisBlock('用户确认的项目审阅依据', context.reviewContextSnapshot),
     block('可信审阅技能与台词标准', input.skillsBlock, 'short-drama-main'),
     block('必须返回紧凑候选 IR', say.candidateContract({ category: 'dialogue', carriesRepairs: isDeep })),
-    '问题 ID、状态、锚点、位置和来源由客户端自己补齐；不要返回 checks，也不要宣布检查完成。',
+    '问题 ID、状态、位置和来源由客户端自己补齐；不要返回 checks，也不要宣布检查完成。',
     block('语言检查顺序', numbered(...LANGUAGE_CHECK_ORDER)),
     block('输出规则', bullets([...CARD_RULES, ...(isDeep ? DEEP_RULES : LIGHT_RULES)])),
     `每集至多 ${cardLimitOfMode(context)} 张新卡，先给最伤戏的；还有问题没列完，就把 truncated 设为 true。`,

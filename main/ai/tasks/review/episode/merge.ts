@@ -1,5 +1,6 @@
 // Joins a channel's cards to those of the channels before it. Where both touch a passage, the earlier card stays.
 import type { DimensionScore, QualityStatus } from '@shared/ai/audit'
+import { quotedPassage, type TextPassage } from '@shared/review/quotations'
 import type { EpisodeReview, ShortDramaReviewResult } from '@shared/review/results'
 import type { ShortDramaReviewFinding as Card, ShortDramaReviewAuditEvent } from '@shared/review/types'
 import {
@@ -8,7 +9,6 @@ import {
   MAX_SHORT_DRAMA_REVIEW_FINDINGS,
 } from '@shared/review/vocabulary'
 import { repairName } from './duties'
-import { type PassageRange, sourceRange } from './findings'
 import { auditEvent, CRAFT_DIMENSION } from './reply'
 
 const DETAILS = {
@@ -39,9 +39,16 @@ function noteInto(events: ShortDramaReviewAuditEvent[]): Note {
   }
 }
 
+/** Cards that could be placed have their surroundings from the text. Who quotes a repeated line again may leave them out. */
+function quotesSamePassage(base: Card, addition: Card): boolean {
+  const isPlaced = addition.prefixText !== '' || addition.suffixText !== ''
+  const isSamePlace = base.prefixText === addition.prefixText && base.suffixText === addition.suffixText
+  return base.sourceText === addition.sourceText && (isSamePlace || !isPlaced)
+}
+
 /** Also within one repair the passage must be the same: a rewrite of another one would replace the wrong words. */
 function sameStoryFinding(base: Card, addition: Card): boolean {
-  if (base.sourceText !== addition.sourceText) return false
+  if (!quotesSamePassage(base, addition)) return false
   if (base.crossChapter || addition.crossChapter) return repairName(base) === repairName(addition)
   return base.title === addition.title && base.category === addition.category
 }
@@ -71,12 +78,12 @@ function pairCards(base: Card[], additions: Card[], note: Note): { earlier: Card
   return { earlier, unpaired }
 }
 
-const rangesOverlap = (a: PassageRange, b?: PassageRange) => b !== undefined && a.from < b.to && b.from < a.to
+const rangesOverlap = (a: TextPassage, b?: TextPassage) => b !== undefined && a.from < b.to && b.from < a.to
 
 function placeableCards(cards: Card[], earlier: Card[], text: string, note: Note): Card[] {
-  const taken = earlier.map((card) => ({ card, range: sourceRange(text, card.sourceText) }))
+  const taken = earlier.map((card) => ({ card, range: quotedPassage(text, card) }))
   return cards.filter((card) => {
-    const range = sourceRange(text, card.sourceText)
+    const range = quotedPassage(text, card)
     const rival = range && taken.find((other) => rangesOverlap(range, other.range))
     if (!range) note(card.sourceText && text.includes(card.sourceText) ? 'ambiguous-anchor' : 'invalid-anchor', card)
     if (rival) note('overlap', card, rival.card)
@@ -87,7 +94,8 @@ function placeableCards(cards: Card[], earlier: Card[], text: string, note: Note
 function distinctCards(cards: Card[], note: Note): Card[] {
   const kept = new Map<string, Card>()
   for (const card of cards) {
-    const key = [card.category, card.sourceText, card.replacementText, repairName(card)].join('|')
+    const change = [card.prefixText, card.sourceText, card.suffixText, card.replacementText]
+    const key = [card.category, ...change, repairName(card)].join('|')
     if (kept.has(key)) note('duplicate', card, kept.get(key))
     else if (kept.size >= MAX_SHORT_DRAMA_REVIEW_FINDINGS) note('budget-limit', card)
     else kept.set(key, card)

@@ -58,7 +58,7 @@ const BOUNDARIES = bullets([
   '分清问题发生在哪一集、该由哪一集来修。本集只承担分给自己的 setup、trigger、capability、escalation、event-adjustment 或 consequence 等责任，不把别集的活挪过来，也不提前揭晓后面的事。',
   say.QUOTE_RULE,
   say.REWRITE_RULE,
-  'sourceText 唯一时 prefixText 和 suffixText 为 null，否则给出前后各至多 80 字；不输出 HTML、DOM、路径或绝对偏移。',
+  '不输出 HTML、DOM、路径或绝对偏移。',
   say.CARD_VOICE_RULE,
   `第五维“${CRAFT_DIMENSION}”固定写 score 10、comment“等待语言通道复验”，它不参与本集结论。`,
 ])
@@ -91,7 +91,7 @@ function buildPrompt(input: ChannelInput) {
     basisBlock('用户确认的项目审阅依据', context.reviewContextSnapshot),
     block('可信审阅技能与剧情标准', input.skillsBlock, 'short-drama-main'),
     block('必须返回紧凑候选 IR', say.candidateContract({ category: 'continuity', carriesRepairs: true })),
-    '问题 ID、状态、锚点、位置、来源和跨集元数据由客户端自己补齐。',
+    '问题 ID、状态、位置、来源和跨集元数据由客户端自己补齐。',
     block('职责边界', BOUNDARIES),
     `${say.SCORE_RULE}前四维任何一项不高于 4 分，都必须至少有一张属于该维度的 critical 或 warning 卡。`,
     block('剧情检查顺序', numbered(...STORY_CHECK_ORDER)),

@@ -12,7 +12,7 @@ export const EPISODE_REVIEW_DYNAMIC_INPUT_MARKER = '===== 以下是本集的审�
 export const ONLY_REVIEW_JSON = '只返回 review JSON。'
 
 export const QUOTE_RULE =
-  'sourceText 从正式正文逐字照抄，连标点在内，只取同一行之内连续的一段，不跨行、不拼接、不用省略号；它在本集必须只出现一次，短句有重复时连同“角色名（状态）：”整行引用。问题牵涉几行，就引最该动的那一行。'
+  'sourceText 从正式正文逐字照抄，连标点在内，只取同一行之内连续的一段，不跨行、不拼接、不用省略号；短句在本集有重复时，连同“角色名（状态）：”整行引用。问题牵涉几行，就引最该动的那一行。整行也有重复时，在 prefixText 和 suffixText 里照抄紧挨在这一处前后的正文，各至多 80 字，可以跨行；平时这两项为 null。'
 
 export const REWRITE_RULE =
   'replacementText 是原位替换 sourceText 的成稿，替换后要与同一行剩下的字接得上；最多 400 字，不含空行，不得跨空行重写整集。纯删除时 replacementText 留空，并把 deleteSuggestion 设为 true。'
@@ -45,6 +45,8 @@ export function candidateContract(options: ContractOptions): string {
     sourceText: '',
     replacementText: '',
     deleteSuggestion: false,
+    prefixText: null,
+    suffixText: null,
     ...(options.carriesRepairs && { crossChapter: { globalFindingId: '', role: REVIEW_REPAIR_ROLES.join('|') } }),
   }
   const dimensionScores = REVIEW_DIMENSIONS.map((dimension) => ({ dimension, score: 0, comment: '' }))

@@ -1,0 +1,26 @@
+import { useConfirm } from '@renderer/design/confirm'
+import { platformApi } from '@renderer/platform/api'
+import { onScopeDispose } from 'vue'
+
+/** A conversation may run a skill's script only when the author has read what it would run. */
+export function useScriptApproval(): void {
+  const confirm = useConfirm()
+  const unsubscribe = platformApi.onAiStreamEvent(async (event) => {
+    if (event.type !== 'script_proposed') return
+    const { approvalId, skillId, script, args } = event
+    const isAllowed = await confirm({
+      title: '允许 AI 运行这个脚本吗？',
+      content: [
+        `技能：${skillId}`,
+        `脚本：${script}`,
+        ...(args.length > 0 ? ['参数：', ...args] : ['没有参数']),
+        '',
+        '脚本可以读取和改写这台电脑上的文件。请只在参数是你自己要处理的文件时允许。',
+      ].join('\n'),
+      positiveText: '允许运行',
+      negativeText: '不允许',
+    })
+    await platformApi.answerSkillScript({ approvalId, isAllowed }).catch(() => undefined)
+  })
+  onScopeDispose(unsubscribe)
+}
