@@ -40,11 +40,10 @@ test.each(readdirSync(FOLDER))('%s', async (name) => {
   const { context, keeps, drops } = asRecord(parseJson(head))
   for (const text of answers) {
     const ai = startTestAi([await getTaskHandler(kind)], [text])
-    const { success, error, result } = await ai.channels.invoke(
-      'generateAi',
-      aTaskRequest(kind, { context: asRecord(context) }),
-    )
-    expect({ success, error, requests: ai.requests.length }).toEqual({ success: true, error: undefined, requests: 1 })
+    const answer = await ai.channels.invoke('generateAi', aTaskRequest(kind, { context: asRecord(context) }))
+    expect(answer).toMatchObject({ success: true })
+    expect(ai.requests).toHaveLength(1)
+    const { result } = answer
     expect(asRecord(result).truncated).not.toBe(true)
     const told = textsIn(result).join('\n')
     for (const kept of scalarTextList(keeps)) expect(told).toContain(kept)
