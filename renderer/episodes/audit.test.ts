@@ -4,6 +4,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest'
 import { auditEpisodeStoryboard } from './audit'
 import { requestEpisodeAssetAudit } from './audit-client'
 import type { EpisodeAssetInventoryItem } from './audit-types'
+import { countFindings } from './panel/count-findings'
 
 function asset(name: string, kind: AssetKind, more?: Partial<EpisodeAssetInventoryItem>): EpisodeAssetInventoryItem {
   return { id: name, name, kind, hasImage: true, ...more }
@@ -58,6 +59,14 @@ describe('the asset audit', () => {
       bound.map((binding) => `${segment?.id}:${binding}`),
     )
     expect(segment?.unresolvedAssetMentions.map(({ reason, excerpt }) => `${reason} ${excerpt}`)).toEqual(unresolved)
+  })
+
+  it('counts somebody who is missing once', () => {
+    const contentText = '第1镜\n【固定台词】\n苏然：等等\n周屿：好\n第2镜\n【固定台词】\n苏然：走'
+    const document = { documentId: 'doc', sourceHash: 'hash', skillId: 'tarvik-director', contentText }
+    const audit = auditEpisodeStoryboard({ assets, document, episode: { chapterPlainText: '苏然：等等' } })
+    expect(audit.segments.map(({ unresolvedAssetMentions }) => unresolvedAssetMentions.length)).toEqual([2, 1])
+    expect(countFindings(audit)).toBe(2)
   })
 
   it('names changes of appearance and holder, except after a change of scene', () => {

@@ -134,6 +134,20 @@ it('takes neither a huge span nor more than the address of a link from what is p
   expect(html()).not.toMatch(/n-modal-mask|title=/)
 })
 
+it.each([
+  ['lists in lists', `${'<ul><li>'.repeat(300)}深处`, '<p>深处</p>'],
+  ['a row without an end', `<table><tr>${'<td>格</td>'.repeat(300)}</tr></table>`, '<p>格</p>'.repeat(300)],
+  [
+    'a book in one paragraph',
+    `<p>${'他走了。'.repeat(7500)}</p>`,
+    `<p>${'他走了。'.repeat(5000)}</p><p>${'他走了。'.repeat(2500)}</p>`,
+  ],
+])('keeps all text of %s, in a form that can be written on', (_, pasted, expected) => {
+  const { editor, html } = openEditor('')
+  editor.view.pasteHTML(pasted, new Event('paste') as ClipboardEvent)
+  expect(html()).toBe(expected)
+})
+
 it('copies paragraphs as lines, and pastes lines as paragraphs with the breaks between scenes', () => {
   const { editor, html } = openEditor('<p>甲</p><p>乙</p><p></p><p>丙</p>')
   editor.commands.selectAll()

@@ -10,7 +10,15 @@ import { LongTextExtension } from './long-text'
 import { createReview } from './review'
 import type { ReviewStatusUpdate } from './review-anchors'
 import { ChapterReviewExtension } from './review-marks'
-import { manuscriptExtensions, parseHtml, sliceOfText, tamePastedHtml, toHtml, unindented } from './schema'
+import {
+  manuscriptExtensions,
+  parseHtml,
+  sliceOfText,
+  tamePastedHtml,
+  toHtml,
+  unindented,
+  withoutEndlessParagraphs,
+} from './schema'
 import { EditorSearchExtension, refreshSearch, searchStateOf } from './search'
 import {
   describeSelection,
@@ -112,7 +120,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
       transformPasted(slice) {
         const pasted = isForeignHtml ? unindented(slice) : slice
         isForeignHtml = false
-        return pasted
+        return withoutEndlessParagraphs(pasted)
       },
       // By default it would drop the empty lines that part scenes.
       clipboardTextParser: (text, context) => sliceOfText(editor.schema, text, context.marks()),
