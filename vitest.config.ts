@@ -3,9 +3,13 @@ import { join } from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 import { alias } from './aliases.config.ts'
+import { PATIENCE_MS } from './tests/patience.ts'
 
-// Generous limits: they only end a hung test, and a busy machine must not fail a sound one.
-const patience = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 45_000 } } }
+const patienceFor = (waits: number) => ({
+  testTimeout: waits * PATIENCE_MS,
+  hookTimeout: waits * PATIENCE_MS,
+  expect: { poll: { timeout: PATIENCE_MS } },
+})
 
 // The tests' locks and local cloud key stay out of the developer's own.
 process.env.PLOTVANE_PRIVATE_DIR = join(tmpdir(), `plotvane-tests-${userInfo().uid}`)
@@ -18,17 +22,28 @@ export default defineConfig({
       {
         resolve: { alias },
         test: {
-          ...patience,
+          ...patienceFor(2),
+          name: 'shared',
+          setupFiles: ['shared/testing/freeze-records.ts'],
+          include: ['shared/**/*.test.ts'],
+          // Rules without state of their own: loading them anew for every file takes longer than all tests.
+          isolate: false,
+        },
+      },
+      {
+        resolve: { alias },
+        test: {
+          ...patienceFor(2),
           name: 'host',
           setupFiles: ['shared/testing/freeze-records.ts'],
-          include: ['{shared,desktop,main,local-cloud,canvas/backend,canvas/board}/**/*.test.ts'],
+          include: ['{desktop,main,local-cloud,canvas/backend,canvas/board}/**/*.test.ts'],
         },
       },
       {
         plugins: [vue()],
         resolve: { alias },
         test: {
-          ...patience,
+          ...patienceFor(2),
           name: 'ui',
           environment: 'jsdom',
           setupFiles: ['shared/testing/freeze-records.ts', 'renderer/testing/dom-setup.ts'],
@@ -38,12 +53,10 @@ export default defineConfig({
       {
         resolve: { alias },
         test: {
+          ...patienceFor(4),
           name: 'scenarios',
           include: ['tests/**/*.scenario.ts'],
           globalSetup: ['tests/harness/global-setup.ts'],
-          testTimeout: 420_000,
-          hookTimeout: 180_000,
-          expect: { poll: { timeout: 30_000 } },
         },
       },
     ],

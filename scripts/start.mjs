@@ -52,7 +52,10 @@ await runScript(async () => {
       })
       env.PLOTVANE_CLOUD_IS_OWN = '1'
     }
-    if (env.PLOTVANE_WEB_ORIGIN?.trim() === 'local') env.PLOTVANE_WEB_ORIGIN = env.PLOTVANE_CLOUD_URL.trim()
+    if (env.PLOTVANE_WEB_ORIGIN?.trim() === 'local') {
+      const cloudUrl = env.PLOTVANE_CLOUD_URL.trim()
+      env.PLOTVANE_WEB_ORIGIN = cloudUrl === NO_CLOUD ? '' : cloudUrl
+    }
   })
   // The host asks for it when it fetches the coding agent. npm takes a moment to answer, so nothing waits for it.
   env.PLOTVANE_NPM_REGISTRY ||= await npmRegistry()

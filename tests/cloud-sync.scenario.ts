@@ -70,6 +70,6 @@ it('a first upload that is cut short goes on after the start, into the same work
   expect(others).toEqual([])
   await b.call('pullWorkspaceCloudProject', { cloudProjectId: work!.cloudProjectId })
   const filesAt = (studio: Studio) => studio.query('SELECT local_path FROM cloud_sync_assets').length
-  await expect.poll(() => syncNow(b).then(() => filesAt(b)), { timeout: 60_000 }).toBe(30)
+  await expect.poll(() => syncNow(b).then(() => filesAt(b))).toBe(30)
   expect(filesAt(a)).toBe(30)
 })

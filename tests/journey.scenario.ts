@@ -8,7 +8,7 @@ import type { Studio } from './harness'
 import { answerQuestion, openRecord } from './harness/assets'
 import { canvasPage } from './harness/canvas'
 import { clickChapter, manuscript, readyToWrite, typeAtEnd, untilSaved } from './harness/chapter-studio'
-import { button, createBlankProject, field, shown } from './harness/home'
+import { button, field, shown } from './harness/home'
 import { findLoggedSecrets } from './harness/logs'
 import { closeTask, taskPanel } from './harness/long-text-pages'
 import { openTeam, publishEpisodes, TEAM_MEMBERS } from './harness/team'
@@ -38,7 +38,7 @@ async function importNovel(studio: Studio): Promise<void> {
   await button(page, '完成').click()
 }
 
-/** Its jobs need a project, which a new author does not have yet. */
+/** A new author has no project yet, and gets the one that the cards go into. */
 async function adaptNovel(page: Page): Promise<void> {
   const press = async (name: string) => {
     await button(page, name).click()
@@ -47,10 +47,6 @@ async function adaptNovel(page: Page): Promise<void> {
   }
   const openStep = (name: string) =>
     page.getByRole('navigation', { name: '改编步骤' }).getByRole('button', { name }).click()
-  await button(page, '改编拆书').click()
-  await createBlankProject(page, '长夜')
-  await button(page, '返回我的作品').click()
-  await button(page, '拆书知识库').click()
   await button(page, '改编拆书').click()
   await field(page, '主角名字').fill('沈舟')
   await press('开始改编拆书')

@@ -47,9 +47,11 @@ test('the outlines of two shows stay apart, and outlive the project in which the
   await page.getByText('后台十集块生成失败：第011-012集 的十集情节块没有返回内容').waitFor()
   const [first] = works(studio)
   expect(documents(studio).filter(({ granularity }) => granularity === 'single')).toHaveLength(18)
-  expect(documents(studio)).toHaveLength(18)
+  await waitFor(() => expect(documents(studio)).toHaveLength(19))
 
+  await button(page, '继续生成十集情节块').waitFor()
   await button(page, '重新解析集纲').click()
+  await page.getByRole('dialog').getByRole('button', { name: '重新解析', exact: true }).click()
   await page.getByText('已重新识别《集纲》18 集，十集情节块正在后台重建。').waitFor()
   await page.getByText('《集纲》的十集情节块已在后台生成完成。').waitFor()
   const whole = documents(studio)

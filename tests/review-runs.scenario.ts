@@ -167,7 +167,8 @@ test('later reviews end no stopped deep one, and replace no open card of any epi
   await button(page, '继续未完成审阅').click()
   await shows(page, '没有审完的分集还有')
   await button(page, '继续审阅').click()
-  await untilEnded(studio, 'completed')
+  const unfinished = () => studio.query("SELECT state FROM chapter_review_batches WHERE state <> 'completed'")
+  await expect.poll(unfinished).toEqual([])
   expect(kindsOf(studio).slice(sent).sort()).toEqual(
     ['filmability', 'language', 'story'].flatMap((kind) => [kind, kind]),
   )

@@ -68,7 +68,7 @@ it('pictures added and deleted without a connection meet a teammate’s edit of 
 
   await a.start()
   const expected = { description: '雾港邮局的信使', images }
-  for (const studio of [a, b]) await expect.poll(() => heroAt(studio), { timeout: 30_000 }).toEqual(expected)
+  for (const studio of [a, b]) await expect.poll(() => heroAt(studio)).toEqual(expected)
   await Promise.all([a.restart(), b.restart()])
   for (const studio of [a, b]) {
     const request = { reason: 'user-retry', projectId: 'p1' }

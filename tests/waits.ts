@@ -1,7 +1,8 @@
 // The runner's own waits give up after one second, which a busy machine can take for anything.
 import { vi } from 'vitest'
+import { PATIENCE_MS } from './patience'
 
-const PATIENCE = { timeout: 45_000, interval: 10 }
+const PATIENCE = { timeout: PATIENCE_MS, interval: 10 }
 
 /** Resolves once `check` no longer throws. */
 export const waitFor = <T>(check: () => T | Promise<T>) => vi.waitFor(check, PATIENCE)

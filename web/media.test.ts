@@ -1,5 +1,6 @@
 import { deferred } from '@shared/async/waits'
-import { expect, test, vi } from 'vitest'
+import { waitFor } from '@tests/waits'
+import { expect, test } from 'vitest'
 import { extractImageUrl, isUsableImageRef, usableImageList } from './images/references'
 import { withBackend } from './testing'
 
@@ -39,13 +40,14 @@ const ORDER = { settings, prompt: '雨', projectId: 'p', characterId: 'c' }
 
 test('the picture of a character comes as its whole list, with what the backend did not repeat', async () => {
   const { api, sent } = withBackend({
-    [GENERATE]: { success: true, images: ['/m/old'], addedImages: [A] },
+    [GENERATE]: { success: true, images: ['/m/old'], addedImages: [A], providerTrace: { referenceCount: 2 } },
     [ASSETS]: { success: true, images: ['/m/a', A] },
   })
   expect(await api.generateCharacterAssetImage?.(ORDER)).toEqual({
     success: true,
     images: ['/m/a', A],
     addedImages: [A],
+    providerTrace: { referenceCount: 2 },
   })
   const body = { ...ORDER, model: 'line-2', forcedModelKey: 'line-2', targetType: 'character' }
   expect(sent.map(({ body }) => body)).toEqual([
@@ -97,7 +99,7 @@ test('pictures leave connections for what the author types, and one that was sto
   const { promise, resolve } = deferred<unknown>()
   const { api, sent } = withBackend({ [GENERATE]: promise })
   const orders = ['1', '2', '3', '4', '5'].map((requestId) => api.generateSceneAssetImage?.({ ...ORDER, requestId }))
-  await vi.waitFor(() => expect(sent).toHaveLength(4))
+  await waitFor(() => expect(sent).toHaveLength(4))
   await api.cancelAiTask?.('5')
   expect(await orders[4]).toEqual({ success: false, error: '任务已停止' })
   resolve({ success: false, error: '线路忙' })

@@ -1,4 +1,5 @@
 import type { CloudBalanceSnapshot } from '@shared/cloud/types'
+import { waitFor } from '@tests/waits'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { AskHost } from './ask-host'
 import { createBalanceTexts } from './balance-text'
@@ -58,13 +59,11 @@ it('gives own names to what the page shows, now and later, and never to what the
     for (const observer of observe.mock.contexts as MutationObserver[]) observer.disconnect()
   })
   installVqCanvasBranding()
-  await vi.waitFor(() => expect(query('p').outerHTML).toBe('<p title="砚舟画布">砚舟画布</p>'))
+  await waitFor(() => expect(query('p').outerHTML).toBe('<p title="砚舟画布">砚舟画布</p>'))
   expect(query('a').hidden).toBe(true)
   document.body.append(Object.assign(document.createElement('i'), { textContent: 'VQ Canvas' }))
   query('p').firstChild!.nodeValue = '关于 TIDEWREN'
-  await vi.waitFor(() =>
-    expect([query('i').textContent, query('p').textContent]).toEqual(['砚舟画布', '关于 砚舟画布']),
-  )
+  await waitFor(() => expect([query('i').textContent, query('p').textContent]).toEqual(['砚舟画布', '关于 砚舟画布']))
   expect([query('textarea').textContent, query('b').textContent]).toEqual(['TIDEWREN', 'TIDEWREN'])
 })
 
@@ -80,7 +79,7 @@ it('checks a SessionID and keeps nothing of it in the page', async () => {
   const message = () => query('[data-vq-jimeng-status-message]').textContent
   for (const _ of [1, 2]) installJimengSettingsCard(ask as unknown as AskHost)
   expect(document.querySelectorAll('[data-vq-jimeng-local-settings]')).toHaveLength(1)
-  await vi.waitFor(() => expect(message()).toBe('即梦本地服务未初始化'))
+  await waitFor(() => expect(message()).toBe('即梦本地服务未初始化'))
 
   const [field, save] = [query<HTMLInputElement>('input'), query<HTMLButtonElement>('[data-vq-jimeng-save]')]
   field.value = '  '
@@ -89,7 +88,7 @@ it('checks a SessionID and keeps nothing of it in the page', async () => {
   expect(onChanged).not.toHaveBeenCalled()
   field.value = ' secret '
   save.click()
-  await vi.waitFor(() => expect(onChanged).toHaveBeenCalledOnce())
+  await waitFor(() => expect(onChanged).toHaveBeenCalledOnce())
   expect(ask.mock.lastCall).toEqual(['saveAndValidateVqCanvasJimeng', { sessionId: 'secret' }])
   expect([field.value, save.disabled, query('[data-vq-jimeng-status-badge]').textContent]).toEqual([
     '',

@@ -1,6 +1,7 @@
 import type { PageHost } from '@desktop/wire'
 import type { VqDesktopBridge } from '@shared/external-jobs/desktop-bridge'
 import { asRecord } from '@shared/values'
+import { waitFor } from '@tests/waits'
 import { expect, it, vi } from 'vitest'
 import { installVqDesktopBridge, type VqDesktopBridgeOptions } from './expose'
 
@@ -45,7 +46,7 @@ it('tells what the desktop can do: first what the window says, then what the hos
   const none = { libtvCli: false, localComfyUi: false, localStorageManagement: false }
   expect(bridge.capabilities).toEqual({ ...none, jimengLocal: true, localFfmpeg: false, autoUpdate: true })
   answer({ jimeng_local: false, ffmpeg_local: true, autoUpdate: false })
-  await vi.waitFor(() => expect(bridge.capabilities.localFfmpeg).toBe(true))
+  await waitFor(() => expect(bridge.capabilities.localFfmpeg).toBe(true))
   expect(bridge.capabilities).toEqual({ ...none, jimengLocal: false, localFfmpeg: true, autoUpdate: true })
 
   expect(

@@ -2,12 +2,14 @@ import { createHash } from 'node:crypto'
 import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ProjectedCatalog } from '@shared/canvas/catalog/projected'
+import { CANVAS_ACCOUNT_HEADER } from '@shared/canvas/session'
+import { waitFor } from '@tests/waits'
 import Database from 'better-sqlite3'
 import sharp from 'sharp'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { paramsOf } from '../board/choices'
 import { EMPTY_BOARD, newCard } from '../board/new-card'
-import { GATEWAY_TOKEN, type GatewayAnswer, type GatewayRequest, startTestHost } from './testing'
+import { GATEWAY_TOKEN, type GatewayAnswer, type GatewayRequest, SCOPE, startTestHost } from './testing'
 
 const CATALOG = {
   '/api/v2/vq/model-catalog': () => ({
@@ -126,7 +128,7 @@ test('an image is kept under the name that the gateway expects, and reported onc
 
   const name = `vq-image-${createHash('sha256').update(output).digest('hex').slice(0, 32)}.png`
   const url = `/library/media/project-1/images/${name}`
-  await vi.waitFor(() => expect(submissions(requests, '/api/v2/vq/image-delivered')).toHaveLength(1))
+  await waitFor(() => expect(submissions(requests, '/api/v2/vq/image-delivered')).toHaveLength(1))
   expect(await outputOf(id)).toMatchObject({ results: [{ kind: 'image', url, mimeType: 'image/png' }] })
   expect(Buffer.from(await (await request(url)).arrayBuffer())).toEqual(PNG)
   expect(submissions(requests, '/api/v2/vq/image-delivered')[0]?.body).toEqual({ ...delivery, resultUrls: [url] })
@@ -156,11 +158,11 @@ test('an image whose answer was cut off is found again, also by the next backend
   })
   const first = await host.start()
   const { id } = await first.generate({ kind: 'image' })
-  await vi.waitFor(() => expect(submissions(host.requests, '/api/v2/vq/image-recover').length).toBeGreaterThan(6))
+  await waitFor(() => expect(submissions(host.requests, '/api/v2/vq/image-recover').length).toBeGreaterThan(6))
   await first.stop()
   isDrawn = true
   const second = await host.start()
-  await vi.waitFor(async () => expect((await second.outputOf(id)).results).toHaveLength(1))
+  await waitFor(async () => expect((await second.outputOf(id)).results).toHaveLength(1))
   const [{ body }, ...others] = submissions(host.requests, '/api/v2/proxy/image') as [GatewayRequest]
   expect(others).toEqual([])
   const [search] = submissions(host.requests, '/api/v2/vq/image-recover')
@@ -190,19 +192,19 @@ test('a video outlives the backend: it is found again, plays from the cloud, and
   })
   const first = await host.start()
   const { id } = await first.generate({ kind: 'video', duration: 99 })
-  await vi.waitFor(async () => expect(submissions(host.requests, '/api/v2/dreamina/multimodal2video')).toHaveLength(1))
+  await waitFor(async () => expect(submissions(host.requests, '/api/v2/dreamina/multimodal2video')).toHaveLength(1))
   await first.stop()
 
   const second = await host.start()
   const failed = { url: PLAYBACK, arrival: 'failed', message: '视频已生成，但下载到本机失败，请重试接收。' }
-  await vi.waitFor(async () => expect(await second.outputOf(id)).toMatchObject({ results: [failed] }))
+  await waitFor(async () => expect(await second.outputOf(id)).toMatchObject({ results: [failed] }))
   expect(await (await second.request(PLAYBACK)).text()).toBe('cloud')
 
   const file = join(host.settings.outputsDir, 'chapter-2', PLAYBACK.slice('/output/'.length))
   await mkdir(join(file, '..'), { recursive: true })
   await writeFile(file, 'on the disk')
   await second.send('/api/vq/receive', { chapterId: 'chapter-1', cardId: id, url: PLAYBACK })
-  await vi.waitFor(async () => expect((await second.outputOf(id)).results[0]).not.toHaveProperty('arrival'))
+  await waitFor(async () => expect((await second.outputOf(id)).results[0]).not.toHaveProperty('arrival'))
   expect(await (await second.request(PLAYBACK)).text()).toBe('on the disk')
 
   const [submission, ...others] = submissions(host.requests, '/api/v2/dreamina/multimodal2video')
@@ -288,11 +290,11 @@ test('a card on the author’s own account is ordered once, and its task is foun
   const first = await host.start()
   const references = [{ kind: 'image' as const, url: '/api/vq/assets/asset-1', label: '林舟' }]
   const { id } = await first.generate({ kind: 'video', model: 'jimeng-local/video', duration: 13, references })
-  await vi.waitFor(() => expect(submissions(host.requests, `${JIMENG}/query_result`).length).toBeGreaterThan(0))
+  await waitFor(() => expect(submissions(host.requests, `${JIMENG}/query_result`).length).toBeGreaterThan(0))
   await first.stop()
 
   const second = await host.start()
-  await vi.waitFor(async () => expect(await second.outputOf(id)).toMatchObject({ results: [{ url: `/${served}` }] }))
+  await waitFor(async () => expect(await second.outputOf(id)).toMatchObject({ results: [{ url: `/${served}` }] }))
   const [order, ...others] = submissions(host.requests, `${JIMENG}/multimodal2video`)
   expect(others).toEqual([])
   expect(order?.body).toMatchObject({ images: ['/api/vq/assets/asset-1'], duration: 13, resolution: '720p' })
@@ -319,17 +321,17 @@ test('a picture that the host could not fetch is copied, and what never arrived 
   const { generate, outputOf, request } = await host.start()
   const order = { kind: 'image', model: 'jimeng-local/image' } as const
   const { id } = await generate(order)
-  await vi.waitFor(async () => expect((await outputOf(id)).results).toHaveLength(1))
+  await waitFor(async () => expect((await outputOf(id)).results).toHaveLength(1))
   const [{ url } = { url: '' }] = (await outputOf(id)).results
   expect(Buffer.from(await (await request(url)).arrayBuffer())).toEqual(PNG)
 
   const { id: lost } = await generate(order)
-  await vi.waitFor(async () => expect(await outputOf(lost)).toMatchObject({ failure: expect.any(String) }))
+  await waitFor(async () => expect(await outputOf(lost)).toMatchObject({ failure: expect.any(String) }))
   expect(submissions(host.requests, `${JIMENG}/text2image`)).toHaveLength(2)
 
   const { id: canceled } = await generate(order)
   const ended = { failure: '任务已取消', isCanceled: true }
-  await vi.waitFor(async () => expect(await outputOf(canceled)).toMatchObject(ended))
+  await waitFor(async () => expect(await outputOf(canceled)).toMatchObject(ended))
 })
 
 test('a generation ends in words for the author, and the card can be sent again', async () => {
@@ -359,13 +361,42 @@ test('a generation ends in words for the author, and the card can be sent again'
     ['任务已在云端取消。', 3],
   ] as const) {
     const { id } = await generate({ kind: 'video' })
-    await vi.waitFor(async () =>
-      expect(await outputOf(id)).toMatchObject({ failure: expect.stringContaining(failure) }),
-    )
+    await waitFor(async () => expect(await outputOf(id)).toMatchObject({ failure: expect.stringContaining(failure) }))
     expect(searches()).toBe(searched)
     expect(await outputOf(id)).not.toHaveProperty('run')
     expect((await boardOf()).content.cards[0]?.prompt).toBe('林舟推门')
   }
+})
+
+test('an order waits for its owner, and for nobody once the author gives it up', async () => {
+  const [owner, other] = ['a', 'b'].map((account) => ({ [CANVAS_ACCOUNT_HEADER]: account }))
+  let signedIn = owner
+  let status = 'pending'
+  const foreign = { status: 401, json: { success: false, message: '这次生成属于另一个账号。' } }
+  const { start } = await startTestHost({
+    '/api/v2/vq/model-catalog': () => ({ ...CATALOG['/api/v2/vq/model-catalog'](), headers: signedIn }),
+    '/api/v2/dreamina/multimodal2video': () => ({ json: { success: true, submitId: 's' } }),
+    '/api/v2/dreamina/query_result': ({ headers }) =>
+      headers[CANVAS_ACCOUNT_HEADER] === signedIn?.[CANVAS_ACCOUNT_HEADER]
+        ? { json: { success: true, status, outputs: [{ url: PLAYBACK, localPersistenceStatus: 'succeeded' }] } }
+        : foreign,
+  })
+  const { generate, outputOf, send } = await start()
+  const { id } = await generate({ kind: 'video' })
+  await waitFor(async () => expect(await outputOf(id)).toMatchObject({ run: { submitId: 's' } }))
+  signedIn = other
+  const waiting = { run: { message: expect.stringContaining('另一个账号') } }
+  await waitFor(async () => expect(await outputOf(id)).toMatchObject(waiting))
+  status = 'success'
+  signedIn = owner
+  await waitFor(async () => expect((await outputOf(id)).results).toHaveLength(1))
+
+  status = 'pending'
+  const { id: abandoned } = await generate({ kind: 'video' })
+  await waitFor(async () => expect(await outputOf(abandoned)).toMatchObject({ run: { submitId: 's' } }))
+  await send('/api/vq/cancel', { chapterId: SCOPE.chapterId, cardId: abandoned })
+  status = 'failed'
+  expect(await outputOf(abandoned)).toMatchObject({ failure: expect.stringContaining('已停止接收'), isCanceled: true })
 })
 
 test('speech is written beside the images, and what no model takes is not sent', async () => {
@@ -377,7 +408,7 @@ test('speech is written beside the images, and what no model takes is not sent',
   })
   const { generate, outputOf } = await start()
   const { id } = await generate({ kind: 'audio' })
-  await vi.waitFor(async () => expect((await outputOf(id)).results).toHaveLength(1))
+  await waitFor(async () => expect((await outputOf(id)).results).toHaveLength(1))
   const [{ url } = { url: '' }] = (await outputOf(id)).results
   expect(url).toMatch(/^\/library\/media\/project-1\/audio\/.*\.mp3$/)
   expect(await readFile(join(settings.libraryDir, url.slice('/library/'.length)), 'utf8')).toBe('speech')
@@ -389,7 +420,7 @@ test('speech is written beside the images, and what no model takes is not sent',
   ] as const) {
     const { id: refused } = await generate({ kind: 'audio', ...given })
     const failure = expect.stringContaining(reason)
-    await vi.waitFor(async () => expect(await outputOf(refused)).toMatchObject({ failure }))
+    await waitFor(async () => expect(await outputOf(refused)).toMatchObject({ failure }))
   }
   expect(submissions(requests, '/api/v2/proxy/audio')).toHaveLength(1)
 })

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { openDatabase } from '@main/support/sqlite'
 import { asRecord, type UnknownRecord } from '@shared/values'
+import { waitFor } from '@tests/waits'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import type { Account } from '../state'
 import type { WebBackend, WebHandler } from './backend'
@@ -98,5 +99,5 @@ it('keeps an upload once, whole, for its project alone and as long as that', asy
 
   for (const forget of backend.projectEnds) forget(authorA, 'p1')
   await expect(read(media, mediaId)).rejects.toMatchObject({ status: 404 })
-  await vi.waitFor(async () => expect(await readdir(join(dataDir, 'web-media'))).toEqual([]))
+  await waitFor(async () => expect(await readdir(join(dataDir, 'web-media'))).toEqual([]))
 })

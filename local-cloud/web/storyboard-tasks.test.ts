@@ -1,6 +1,7 @@
 import { openDatabase } from '@main/support/sqlite'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import type { StoryboardOverview, StoryboardTask } from '@shared/storyboard-tasks/types'
+import { waitFor } from '@tests/waits'
 import { expect, it, vi } from 'vitest'
 import type { Account } from '../state'
 import type { WebBackend, WebRequest } from './backend'
@@ -62,7 +63,7 @@ it('starts a storyboard once, however often it is asked to, and none of a text t
   const [first, second] = await Promise.all([start(ids.a), start(ids.a)])
   expect(second).toEqual(first)
   await expect(start(ids.b)).rejects.toMatchObject({ status: 409 })
-  await vi.waitFor(() => expect(asked).toContain('makeEpisodeStoryboard'))
+  await waitFor(() => expect(asked).toContain('makeEpisodeStoryboard'))
   expect(asked.filter((member) => member === 'makeEpisodeStoryboard')).toHaveLength(1)
 
   const canceled = await mutate({ action: 'cancel', taskId: first.id, operationId: ids.b })

@@ -1,5 +1,6 @@
 import type { HostChannels } from '@main/channels/types'
 import type { CloudFetch } from '@main/cloud/fetch'
+import { readManuscript } from '@shared/ai/manuscript'
 import {
   DEFAULT_HUMANIZE_LEVEL,
   exceedsHumanizeLimit,
@@ -66,8 +67,9 @@ export async function humanizeTextViaCloud(
   }
   const { response, body } = await post(cloudFetch, { text, type, version: 'v3', level }, limitMs)
   if (!response.ok) throw refusalOf(response.status, body)
-  if (!body.trim()) throw new CloudHumanizeError('HUMANIZE_EMPTY_RESPONSE', 502, '云端去 AI 接口返回了空结果')
-  return { text: body.trim(), provider: 'fennow' }
+  const rewritten = readManuscript(body, { own: text })
+  if (!rewritten) throw new CloudHumanizeError('HUMANIZE_EMPTY_RESPONSE', 502, '云端去 AI 接口返回了空结果')
+  return { text: rewritten, provider: 'fennow' }
 }
 
 export function registerHumanizeChannel(channels: HostChannels, cloudFetch: CloudFetch): void {

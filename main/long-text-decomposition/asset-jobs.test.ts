@@ -1,8 +1,9 @@
 import { WRITING_LINES } from '@local-cloud/routes/models'
 import { startLocalCloud } from '@local-cloud/start'
 import { temporaryDirectory } from '@main/support/testing'
-import { describe, expect, it, onTestFinished, vi } from 'vitest'
-import { chaptersOf, PATIENTLY, startTestLongText } from './testing'
+import { waitUntil } from '@tests/waits'
+import { describe, expect, it, onTestFinished } from 'vitest'
+import { chaptersOf, startTestLongText } from './testing'
 
 const READING = 'long-text-asset-reading'
 const SIX = chaptersOf(...[1, 2, 3, 4, 5, 6].map((day) => `渡口的第${day}天。\n船夫撑篙而来。`))
@@ -21,7 +22,7 @@ function firstChapter(characters: unknown[], part = {}) {
 }
 const person = (name: string, aliases: string[] = []) => ({ name, aliases, description: '乘客', sources: ['p0001'] })
 
-describe('an asset job through the channel', { timeout: 120_000 }, () => {
+describe('an asset job through the channel', () => {
   it('reads, registers and integrates on both protocols, and tells the page that asked', async () => {
     const { start, ask, channels } = await startTestLongText()
     for (const model of [WRITING_LINES.chat, WRITING_LINES.responses]) {
@@ -94,10 +95,10 @@ describe('an asset job through the channel', { timeout: 120_000 }, () => {
     const { lastSequence: afterSequence } = await job.atRest()
     const resumed = job.resume()
     // The mark of a sent request is set and taken back.
-    await vi.waitUntil(async () => {
+    await waitUntil(async () => {
       const { items } = await ask({ operation: 'events', ...job.access, afterSequence })
       return items.filter(({ kind }) => kind === 'unit.activity').length >= 2
-    }, PATIENTLY)
+    })
     onTestFinished((await startLocalCloud({ dataDir })).stop)
     expect((await resumed).status).toBe('awaiting_review')
     expect(Math.max(...(await job.units()).map(({ attemptCount }) => attemptCount))).toBe(1)

@@ -26,7 +26,7 @@ function withUnknownMention(request: RecordedRequest) {
   return { json: { decisions: [...decisions, { ...decisions[0], toMentionId: 'm99999' }] } }
 }
 
-describe('a job over a reference work', { timeout: 180_000 }, () => {
+describe('a job over a reference work', () => {
   it('judges a long registry in rounds, and publishes its documents once, under a later login', async () => {
     const { start, ask, cloud, requests, writeReference, channels, load, save, stored } = await startTestLongText()
     writeReference(book(100))

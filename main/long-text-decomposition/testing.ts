@@ -8,11 +8,10 @@ import { openSeededWorkspace } from '@main/workspace/testing'
 import type { LongTextAnswer, LongTextCommand, LongTextStartInput } from '@shared/long-text-decomposition/commands'
 import type { LongTextAccess, LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { aPayload } from '@shared/testing/builders'
-import { onTestFinished, vi } from 'vitest'
+import { waitUntil } from '@tests/waits'
+import { onTestFinished } from 'vitest'
 import { accessOf, isUnderWay } from './runtime/context'
 import { startLongText } from './start'
-
-export const PATIENTLY = { timeout: 60_000, interval: 50 }
 
 export const chaptersOf = (...texts: string[]) =>
   texts.map((text, at) => ({ id: `c${at + 1}`, title: `第${at + 1}章`, text }))
@@ -44,7 +43,7 @@ export async function startTestLongText(cloudOptions?: Parameters<typeof startSi
   }
 
   const atRest = (access: LongTextAccess): Promise<LongTextJobSummary> =>
-    vi.waitUntil(() => ask({ operation: 'get', ...access }).then((job) => !isUnderWay(job) && job), PATIENTLY)
+    waitUntil(() => ask({ operation: 'get', ...access }).then((job) => !isUnderWay(job) && job))
 
   async function start(input: Partial<LongTextStartInput>, model?: string) {
     const whole = { projectId: 'p1', title: '雾港', goals: ['characters', 'scenes', 'props'] as const, ...input }

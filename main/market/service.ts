@@ -3,6 +3,7 @@ import type { AiService } from '@main/ai/service'
 import type { HostChannels } from '@main/channels/types'
 import { runWithSqliteBusyRetry } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
+import type { MarketPlatform } from '@shared/market/types'
 import { createAskWith } from './ask'
 import { createFanqieFetcher } from './fanqie'
 import { getMarketNovelDetail, listMarketNovels } from './library'
@@ -25,6 +26,11 @@ export interface MarketOptions {
 
 export type MarketService = Awaited<ReturnType<typeof createMarketService>>
 
+const FETCHERS: Record<MarketPlatform, typeof createQidianFetcher> = {
+  qidian: createQidianFetcher,
+  fanqie: createFanqieFetcher,
+}
+
 /** To be made once per process: whatever still counts as running then was cut off by the end of the last one. */
 export async function createMarketService({ channels, desktop, env, workspace, ai, pageTimes }: MarketOptions) {
   const sites = createMarketSites(readMarketOrigins(env))
@@ -35,7 +41,7 @@ export async function createMarketService({ channels, desktop, env, workspace, a
     withDb,
     fetcherOf(platform, signal) {
       const transports = createPageTransports({ ...pageTimes, renderHtml: desktop.renderHtml, signal })
-      return (platform === 'fanqie' ? createFanqieFetcher : createQidianFetcher)(transports, sites)
+      return FETCHERS[platform](transports, sites)
     },
     emit: (progress) => channels.broadcast('onMarketPipelineProgress', progress),
   })

@@ -7,8 +7,8 @@ import {
   parseWebAddress,
   QIDIAN_BOOK_PATH,
 } from '@shared/market/sites'
-import type { MarketPlatform } from '@shared/market/types'
-import { isRecord, parseJson, scalarText, trimmedText } from '@shared/values'
+import { MARKET_PLATFORMS, type MarketPlatform } from '@shared/market/types'
+import { choice, isRecord, parseJson, scalarText, trimmedText } from '@shared/values'
 
 /** The sites that the setting names, in place of the real ones. */
 export function readMarketOrigins(env: NodeJS.ProcessEnv): MarketOrigins {
@@ -22,47 +22,62 @@ export function readMarketOrigins(env: NodeJS.ProcessEnv): MarketOrigins {
 
 export type MarketSites = ReturnType<typeof createMarketSites>
 
-/** Tells the addresses of the two sites apart. An address is judged by its host and path, never by the texts in it. */
+interface MarketSite {
+  origins: readonly string[]
+  rankPath: RegExp
+  bookPath: RegExp
+  bookUrl(bookId: string): string
+}
+
+/** Tells the addresses of the sites apart. An address is judged by its host and path, never by the texts in it. */
 export function createMarketSites(origins: MarketOrigins) {
+  const platforms: Record<MarketPlatform, MarketSite> = {
+    qidian: {
+      origins: [origins.qidian, origins.qidianMobile],
+      rankPath: /^\/rank\//i,
+      bookPath: QIDIAN_BOOK_PATH,
+      bookUrl: (bookId) => `${origins.qidian}/book/${bookId}/`,
+    },
+    fanqie: {
+      origins: [origins.fanqie],
+      rankPath: /^\/rank(?:\/|$)/i,
+      bookPath: FANQIE_BOOK_PATH,
+      bookUrl: (bookId) => fanqieBookUrl(bookId, origins.fanqie),
+    },
+  }
   const domainOf = (origin: string) => new URL(origin).host.replace(/^(?:www|m)\./, '')
-  const domains: Record<MarketPlatform, string[]> = {
-    qidian: [domainOf(origins.qidian), domainOf(origins.qidianMobile)],
-    fanqie: [domainOf(origins.fanqie)],
-  }
 
-  /** The path of an address of the site. */
-  function pathOn(platform: MarketPlatform, address: string): string {
+  function isOnSite(platform: MarketPlatform, address: string): boolean {
     const url = parseWebAddress(address)
-    const isThere = url && domains[platform].some((domain) => `.${url.host}`.endsWith(`.${domain}`))
-    return isThere ? url.pathname : ''
+    return !!url && platforms[platform].origins.some((origin) => `.${url.host}`.endsWith(`.${domainOf(origin)}`))
   }
 
-  const isMarketRankUrl = (address: string) =>
-    /^\/rank\//i.test(pathOn('qidian', address)) || /^\/rank(?:\/|$)/i.test(pathOn('fanqie', address))
-  const isMarketNovelUrl = (address: string) =>
-    QIDIAN_BOOK_PATH.test(pathOn('qidian', address)) || FANQIE_BOOK_PATH.test(pathOn('fanqie', address))
-  const qidianBookUrl = (bookId: string) => `${origins.qidian}/book/${bookId}/`
+  const platformAt = (address: string) => MARKET_PLATFORMS.find((platform) => isOnSite(platform, address))
+
+  function isPageOf(kind: 'rankPath' | 'bookPath', address: string): boolean {
+    const platform = platformAt(address)
+    return !!platform && platforms[platform][kind].test(parseWebAddress(address)?.pathname ?? '')
+  }
+
+  const isMarketNovelUrl = (address: string) => isPageOf('bookPath', address)
+  const platformOf = (value: unknown) => choice(trimmedText(value), MARKET_PLATFORMS, 'qidian')
 
   return {
     origins,
-    isMarketRankUrl,
+    isMarketRankUrl: (address: string) => isPageOf('rankPath', address),
     isMarketNovelUrl,
-    isOnSite: (platform: MarketPlatform, address: string) => pathOn(platform, address) !== '',
+    isOnSite,
 
-    /** The address decides; the value counts only when it names neither site. */
-    resolveMarketPlatform(value: unknown, address: string): MarketPlatform {
-      if (pathOn('fanqie', address)) return 'fanqie'
-      if (pathOn('qidian', address)) return 'qidian'
-      return trimmedText(value) === 'fanqie' ? 'fanqie' : 'qidian'
-    },
+    /** The address decides; the value counts only when it names none of the sites. */
+    resolveMarketPlatform: (value: unknown, address: string): MarketPlatform =>
+      platformAt(address) ?? platformOf(value),
 
-    qidianBookUrl,
-    fanqieBookUrl: (bookId: string) => fanqieBookUrl(bookId, origins.fanqie),
+    qidianBookUrl: platforms.qidian.bookUrl,
+    fanqieBookUrl: platforms.fanqie.bookUrl,
     /** The stored address when it is a book's page, else the page that the book's number gives. */
     canonicalNovelUrl(platform: string, bookId: string, sourceUrl: string): string {
       const id = bookId.trim()
-      if (isMarketNovelUrl(sourceUrl) || !id) return sourceUrl
-      return platform === 'fanqie' ? fanqieBookUrl(id, origins.fanqie) : qidianBookUrl(id)
+      return isMarketNovelUrl(sourceUrl) || !id ? sourceUrl : platforms[platformOf(platform)].bookUrl(id)
     },
   }
 }

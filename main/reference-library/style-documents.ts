@@ -1,5 +1,6 @@
 // What a quick style analysis leaves behind: knowledge documents, a suggested writing style, and the chunk results
 // as text for the analysis of the whole work.
+// It has no caller in the studio: it stands ready for programs that build on the host.
 import type { ReferenceNovelContext } from '@main/transfer/analysis/reference-context'
 import type { ReferenceChunkAnalysis, ReferenceWorkAnalysis } from '@shared/ai/tasks/reference'
 import type { KnowledgeDocument } from '@shared/knowledge/types'

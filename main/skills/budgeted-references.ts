@@ -1,6 +1,6 @@
 // The references of required skills, most important first, for as long as their shared budget lasts.
 import type { SkillDefinition, SkillTask } from '@shared/skills/types'
-import { STAGED_PROFILES } from '@shared/storyboard/split-profiles'
+import { STAGED_PROFILES, stagedSplitKindOf } from '@shared/storyboard/split-profiles'
 import { uniqueBy } from '@shared/values'
 import { readSkillFileIfPossible, routedReferenceFiles } from './package-files'
 
@@ -25,7 +25,9 @@ interface Reference {
 }
 
 function isTwoStageDirector(skill: SkillDefinition, { context }: SkillTask): boolean {
-  return skill.id === 'tarvik-director' && context.scriptSplitExecutionProfile === STAGED_PROFILES.tarvik.profile
+  return (
+    stagedSplitKindOf(skill.id) === 'tarvik' && context.scriptSplitExecutionProfile === STAGED_PROFILES.tarvik.profile
+  )
 }
 
 const isOutputTemplate = ({ file }: Reference) => /(^|\/)output[-_]?template\.[^/]+$/i.test(file)

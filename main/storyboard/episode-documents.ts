@@ -24,11 +24,20 @@ import { nowIso, uniqueId } from '@shared/values'
 
 const TABLE = TABLES.chapterParallelDocuments
 
+interface DocumentChange {
+  stored: ChapterParallelDocument
+  copy?: ChapterParallelDocument
+  /** Ids. */
+  removed?: string[]
+}
+
 /** Writes an automatic storyboard among the documents of its episode, where open pages see it at once. */
 export function createEpisodeDocuments(
   workspace: Pick<WorkspaceStore, 'writeRecords'>,
   projectId: string,
   facts: SplitFacts & { options: StoryboardOptions },
+  /** As they were when the run began. */
+  before: readonly ChapterParallelDocument[],
 ) {
   const { source, skill, options } = facts
   const chapterId = source.chapter.id
@@ -44,22 +53,26 @@ export function createEpisodeDocuments(
   const targetOf = (documents: ChapterParallelDocument[], modelKey: string) =>
     resolveSplitTarget(documents, { chapterId, skill, modelKey, duration: options.duration })
 
-  /** `choose` answers what is to be stored, and the ids of what is to go. */
-  function change(
-    choose: (held: ChapterParallelDocument[]) => { stored: ChapterParallelDocument; removed?: string[] },
-  ) {
+  /** A text that the run has not seen is the author's, and lives on beside the new one. */
+  function copyOfChanged(replaced?: ChapterParallelDocument): ChapterParallelDocument | undefined {
+    if (!replaced || before.some(({ id, content }) => id === replaced.id && content === replaced.content)) return
+    return { ...replaced, id: uniqueId('parallel'), title: `${replaced.title}（冲突副本）` }
+  }
+
+  function change(choose: (held: ChapterParallelDocument[]) => DocumentChange) {
     return workspace.writeRecords((db) => {
       const body = readStoredChapterBody(db, projectId, chapterId)
       if (body === undefined) throw new Error('源分集已不存在，拆分结果没有写入项目。')
       const ofEpisode = `SELECT * FROM ${TABLE.name} WHERE project_id = ? AND chapter_id = ?`
       const held = statement(db, ofEpisode).all(projectId, chapterId).map(parallelDocumentCodec.fromRow)
-      const { stored, removed = [] } = choose(held)
-      upsertRow(db, TABLE, { ...parallelDocumentCodec.toRow(stored), project_id: projectId })
+      const { stored, copy, removed = [] } = choose(held)
+      const written = copy ? [copy, stored] : [stored]
+      for (const each of written) upsertRow(db, TABLE, { ...parallelDocumentCodec.toRow(each), project_id: projectId })
       for (const id of removed) deleteRow(db, TABLE, { project_id: projectId, id })
 
       const record = { entityType: 'chapter_parallel_document', updatedAt: stored.updatedAt }
       const changes = [
-        { ...record, op: 'upsert' as const, entityId: stored.id, payload: stored },
+        ...written.map((payload) => ({ ...record, op: 'upsert' as const, entityId: payload.id, payload })),
         ...removed.map((entityId) => ({ ...record, op: 'delete' as const, entityId })),
       ]
       const isOutdated = collapsedTextFingerprint(getPlainTextFromEditorContent(body)) !== source.hash
@@ -77,7 +90,7 @@ export function createEpisodeDocuments(
         const createdAt = replaced?.createdAt
         const stored = documentOf(author, { id, title, content, storyboardSoftCheck, createdAt })
         const copies = held.filter((document) => document.id !== id && isCopyFor(document, stored))
-        return { stored, removed: copies.map((copy) => copy.id) }
+        return { stored, copy: copyOfChanged(replaced), removed: copies.map((copy) => copy.id) }
       })
       return { documentId: stored.id, isOutdated }
     },

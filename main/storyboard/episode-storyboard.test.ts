@@ -54,4 +54,15 @@ it('keeps text of a broken run until a whole storyboard takes its place, and tel
   })
   const changes = channels.events('onWorkspacePatch').flatMap((patch) => patch.changes.map(({ op }) => op))
   expect(changes).toEqual(['upsert', 'upsert', 'delete'])
+
+  run.mockImplementationOnce(async () => {
+    await store.writeRecords((db) => {
+      db.prepare('UPDATE chapter_parallel_documents SET content = ?').run('<p>作者改过</p>')
+      return { patches: [] }
+    })
+    return { text: `<SOURCE>\n${STORYBOARD}`, result: { content: STORYBOARD }, meta: { model: 'm' } }
+  })
+  expect(await make()).toMatchObject({ content: STORYBOARD, documentId: made.documentId })
+  const texts = Object.fromEntries((await documents()).map(({ title, content }) => [title, content]))
+  expect(texts).toEqual({ '拆分稿 · 分镜': stored[0]?.content, '拆分稿 · 分镜（冲突副本）': '<p>作者改过</p>' })
 })

@@ -13,7 +13,7 @@ import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { splitOptionsOf } from '@shared/storyboard-tasks/options'
 import { collapsedTextFingerprint } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { errorMessage } from '@shared/values'
+import { asText, errorMessage } from '@shared/values'
 import { createEpisodeDocuments } from './episode-documents'
 
 export interface EpisodeStoryboardPorts {
@@ -64,7 +64,7 @@ export async function makeEpisodeStoryboard(
   const options = splitOptionsOf(chosen)
   const { project, workspace: held, source, previousEpisode } = await readEpisode(workspace, projectId, chapterId)
   const facts = { skill, source, options, previousEpisode }
-  const documents = createEpisodeDocuments(workspace, projectId, facts)
+  const documents = createEpisodeDocuments(workspace, projectId, facts, held.chapterParallelDocuments)
   const request: AiTaskPayload = {
     task: SCRIPT_SPLIT_TASK,
     skillExecutionPolicy: { mode: 'required', requiredSkillIds: [skill.id] },
@@ -97,7 +97,8 @@ export async function makeEpisodeStoryboard(
     })
     const { text, result, meta } = outcome
     author = { modelKey: meta.model.trim() || model, meta: ai.recordRun(meta) }
-    content = text
+    // The result is the reply without what the model has copied from the prompt.
+    content = asText(result.content) || text
     if (result.truncated) throw new Error('剧本拆分流式输出未完整结束，请重试。')
     if (!content.trim()) throw new Error('Skill 执行返回正文为空')
     return { content, ...(await documents.saveFinished(content, author)) }

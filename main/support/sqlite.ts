@@ -1,3 +1,4 @@
+import { retry } from '@shared/async/retry'
 import { delay } from '@shared/async/waits'
 import { errorCode, errorMessage } from '@shared/values'
 import Database from 'better-sqlite3'
@@ -71,19 +72,11 @@ export function isSqliteBusy(error: unknown): boolean {
 export const SQLITE_BUSY_RETRY_DELAYS_MS: readonly number[] = [10, 25, 50, 100, 200, 300, 315]
 
 /** Runs the whole operation again while another connection holds the lock, without blocking the thread. */
-export async function runWithSqliteBusyRetry<T>(
+export function runWithSqliteBusyRetry<T>(
   operation: () => T | Promise<T>,
   delaysMs = SQLITE_BUSY_RETRY_DELAYS_MS,
 ): Promise<T> {
-  for (const ms of delaysMs) {
-    try {
-      return await operation()
-    } catch (error) {
-      if (!isSqliteBusy(error)) throw error
-    }
-    await delay(ms)
-  }
-  return operation()
+  return retry(operation, { pauses: delaysMs, isPassing: isSqliteBusy })
 }
 
 /** Moves the write-ahead log into the file and gives its space back. False when other connections kept it in use. */

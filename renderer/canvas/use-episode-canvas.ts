@@ -2,8 +2,7 @@ import { saveFirst } from '@renderer/archives/save-first'
 import { getPlatformBridgeOrNull, hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { detectPlatformCapabilities } from '@renderer/platform/capabilities'
 import { useAppStore } from '@renderer/store'
-import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
-import { resolveScriptSplitPublicationState } from '@renderer/storyboard/publication-state'
+import { currentSplitDocument, isUnfinishedSplit } from '@renderer/storyboard/publication-state'
 import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
@@ -15,20 +14,10 @@ import { ref } from 'vue'
 
 const UNTIL_CLOSED = { duration: 0, closable: true }
 
-const isUnfinished = (document: ChapterParallelDocument) =>
-  resolveScriptSplitPublicationState(document) === 'local-checkpoint' ||
-  !!findActiveScriptSplitRun(({ documentId, copyIds }) => [documentId, ...(copyIds ?? [])].includes(document.id))
-
-/** The one in the editor, else the newest that is finished. */
 function findStoryboard(documents: readonly ChapterParallelDocument[], chapterId: string, shownId?: string) {
-  const storyboards = documents
-    .filter((document) => document.chapterId === chapterId && isAutomaticStoryboardSkillId(document.skillId))
-    .sort((a, b) => b.generatedAt.localeCompare(a.generatedAt))
-  return (
-    storyboards.find(({ id }) => id === shownId) ??
-    storyboards.find((document) => !isUnfinished(document)) ??
-    storyboards[0]
-  )
+  const isStoryboard = (document: ChapterParallelDocument) =>
+    document.chapterId === chapterId && isAutomaticStoryboardSkillId(document.skillId)
+  return currentSplitDocument(documents.filter(isStoryboard), shownId)
 }
 
 /** Takes the selected episode of a short drama to the canvas. */
@@ -111,7 +100,7 @@ export function useEpisodeCanvas() {
     const shownId = store.selectedChapterParallelDocument?.id
     const document = findStoryboard(chapterParallelDocuments, episode.chapterId, shownId)
     if (!document) return void message.warning('请先生成本集自动分镜')
-    if (isUnfinished(document)) return void message.warning('请等待自动分镜完整生成后再注入画布')
+    if (isUnfinishedSplit(document)) return void message.warning('请等待自动分镜完整生成后再注入画布')
     const text = getScriptSplitTextFromEditorContent(document.content)
     await inject({ ...episode, documentId: document.id, text })
   }

@@ -39,7 +39,7 @@ export function useReferenceRemoval() {
       positiveText: '删除',
       remove() {
         cancelJobsOf(id)
-        void deleteRunsOf(id)
+        deleteRunsOf(id).catch(() => {})
         store.removeKnowledgeDocuments(relatedDocumentIds)
         store.removeReferenceWork(id)
         if (selectedAssetId.value === id) selectReferenceAsset('')

@@ -1,6 +1,7 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { deferred } from '@shared/async/waits'
 import { aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
+import { waitUntil } from '@tests/waits'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { runScriptSplitBatch } from './batch'
 import { runScriptSplit } from './split/run'
@@ -59,7 +60,7 @@ test('after a cancel no episode begins, not even one whose text is being read', 
   })
   split.mockResolvedValue(aParallelDocument())
   const batch = start(['c1', 'c2', 'c3'], OTHER, 1)
-  await vi.waitUntil(() => host.api.readChapterFromDb.mock.lastCall?.[0].chapterId === 'c2')
+  await waitUntil(() => host.api.readChapterFromDb.mock.lastCall?.[0].chapterId === 'c2')
   store.cancelAiTask(store.runningAiTasks[0]?.key ?? '')
   reading.resolve()
   expect(await batch).toMatchObject({ success: 1, failed: 0, skipped: 0, canceled: true })

@@ -3,6 +3,7 @@ import { startStore } from '@renderer/testing/store-fixture'
 import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { aPayload, aProject } from '@shared/testing/builders'
+import { waitUntil } from '@tests/waits'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { convertToDirectorScript } from './director-script'
 import { runDirectorScriptBatch } from './director-script-batch'
@@ -118,7 +119,7 @@ test('a text that was changed meanwhile is not written over', async () => {
 test('a late write of the old text does not undo the script', async () => {
   const drama = await openDrama(['旧稿'], [done('新稿')])
   const conversion = drama.convert('c1')
-  await vi.waitUntil(() => drama.stored('c1') === '<p>新稿</p>')
+  await waitUntil(() => drama.stored('c1') === '<p>新稿</p>')
   drama.store.updateChapter('c1', { content: '<p>旧稿</p>' })
   await conversion
   expect(drama.stored('c1')).toBe('<p>新稿</p>')
@@ -141,7 +142,7 @@ test('episodes apart run side by side; after a cancel none begins and none is wr
   const drama = await openDrama(['一', '二', '三', '四'], [])
   const chapters = ['c1', 'c2', 'c4'].map((id) => ({ id, title: id }))
   const batch = runDirectorScriptBatch(drama.store, message, { ...ORDER, chapters })
-  await vi.waitUntil(() => drama.requests.length === 2)
+  await waitUntil(() => drama.requests.length === 2)
   const [task] = drama.store.runningAiTasks.filter(({ progress }) => progress)
   drama.store.cancelAiTask(task?.key ?? '')
   expect(await untilDone(batch)).toMatchObject({ success: 0, failed: 0, canceled: true })

@@ -1,3 +1,4 @@
+import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { WaitingDocument } from '@shared/cloud-sync/document-status'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
@@ -8,4 +9,18 @@ export function resolveScriptSplitPublicationState(
   waits?: WaitingDocument['state'],
 ) {
   return isIncompleteScriptSplitDocument(content) ? 'local-checkpoint' : waits
+}
+
+export const isUnfinishedSplit = (document: ChapterParallelDocument) =>
+  isIncompleteScriptSplitDocument(document.content) ||
+  !!findActiveScriptSplitRun(({ documentId, copyIds }) => [documentId, ...(copyIds ?? [])].includes(document.id))
+
+/** What an episode's pages go by: the document in the editor, else the newest that is finished. */
+export function currentSplitDocument(documents: readonly ChapterParallelDocument[], shownId?: string) {
+  const newestFirst = documents.toSorted((a, b) => b.generatedAt.localeCompare(a.generatedAt))
+  return (
+    newestFirst.find(({ id }) => id === shownId) ??
+    newestFirst.find((document) => !isUnfinishedSplit(document)) ??
+    newestFirst[0]
+  )
 }

@@ -70,12 +70,18 @@ function segmentRepairContext(
   }
 }
 
+/** The storyboard was made by the author's wish, which stays true for whoever checks or repairs it later. */
+function wishFor({ storyboardUserPrompt: wish = '' }: CheckableDocument, instruction: string): string {
+  return instruction && wish ? `本段重修要求：${instruction}\n\n整份分镜的要求：${wish}` : instruction || wish
+}
+
 export function buildSoftCheckRequest(
   { projectId, context, modelKey, skill, issue, segmentVideo }: StoryboardCheckStart,
   document: CheckableDocument,
   question: SoftCheckQuestion,
 ): AiRequest<typeof SCRIPT_SPLIT_TASK> {
   const { phase, text, issues, timeLimitMs } = question
+  const instruction = segmentVideo === undefined ? '' : (context.scriptSplitUserPrompt ?? '')
   return {
     task: SCRIPT_SPLIT_TASK,
     clientKey: `storyboard-soft-check:${softCheckRunKey(projectId, document.id)}`,
@@ -88,13 +94,14 @@ export function buildSoftCheckRequest(
     },
     context: {
       ...context,
+      scriptSplitUserPrompt: wishFor(document, instruction),
       scriptSplitMode: 'skill-native',
       scriptSplitSoftCheckOutput: text,
       scriptSplitSoftCheckIssues: issues,
       scriptSplitSoftCheckTimeoutMs: timeLimitMs,
       ...(segmentVideo === undefined
         ? { scriptSplitPhase: `storyboard-soft-${phase}`, scriptSplitSoftCheckPhase: phase }
-        : segmentRepairContext(document, question, segmentVideo, context.scriptSplitUserPrompt ?? '')),
+        : segmentRepairContext(document, question, segmentVideo, instruction)),
       ...(issue && { scriptSplitSoftCheckWindowed: true }),
     },
     failureText: '后台软校验启动失败。',

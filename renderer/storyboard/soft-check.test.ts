@@ -1,9 +1,11 @@
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { createStoryboardStaticReport } from '@shared/storyboard/static-report'
 import type { StoryboardSoftCheckIssue, StoryboardSoftCheckReport } from '@shared/storyboard/types'
+import { aParallelDocument } from '@shared/testing/builders'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { reportFacts, reportHeading } from './report/report-texts'
 import { repairSingleStoryboardIssue, repairStoryboardSegmentOutput } from './soft-check-repairs'
+import { buildSoftCheckRequest } from './soft-check-request'
 import { resolveSoftCheckTimeLimit, runStoryboardSoftCheck, type SoftCheckInput } from './soft-check-runner'
 
 const options = normalizeStoryboardOptions({
@@ -155,4 +157,17 @@ test('the panel tells an unfinished check before an outdated one, and whole seco
     '复核模型：gpt · 审稿兼容通道',
     '本轮耗时：2 秒',
   ])
+})
+
+test.each([
+  ['a later check', {}, '', '结尾改成雨夜'],
+  ['a segment made anew', { segmentVideo: 1 }, '再慢一点', '本段重修要求：再慢一点\n\n整份分镜的要求：结尾改成雨夜'],
+])('%s still knows what the author had asked for', (_, more, instruction, told) => {
+  const document = { ...aParallelDocument({ storyboardUserPrompt: '结尾改成雨夜' }), storyboardOptions: options }
+  const base = { document, projectId: 'p1', source, formalSourceHash: '', modelKey: 'm', skill: { id: 's' } }
+  const question = { phase: 'repair' as const, text: output, issues: [], timeLimitMs: 1000 }
+  const start = { ...base, context: { scriptSplitUserPrompt: instruction }, ...more }
+  const { context } = buildSoftCheckRequest(start, document, question)
+  expect(context.scriptSplitUserPrompt).toBe(told)
+  expect(context.scriptSplitSegmentRepairTarget?.userInstruction ?? '').toBe(instruction)
 })

@@ -1,5 +1,6 @@
 // Tagged blocks such as <STAGE> … </STAGE> with one labelled field a line: the form in which models answer the tasks
 // of an adaptation.
+import { unmarkedLine } from '../ai/reply-values'
 import { clean } from './draft-values'
 
 export type DraftFields = ReadonlyMap<string, string>
@@ -75,7 +76,7 @@ function fieldKey(label: string): string {
 export function parseDraftFields(text: string): DraftFields {
   const fields = new Map<string, string>()
   let open = ''
-  for (const line of text.split(/\r?\n/).map((it) => it.trim())) {
+  for (const line of text.split(/\r?\n/).map((it) => unmarkedLine(it).trim())) {
     const [, label = '', value = ''] = (open && LIST_ITEM.test(line) ? undefined : FIELD.exec(line)) ?? []
     if (label) {
       open = fieldKey(label)

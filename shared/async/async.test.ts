@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { createGate } from './gate'
+import { retry } from './retry'
 import { createKeyedSerialQueue } from './serial-queue'
 import { abortable, deferred, delay } from './waits'
 
@@ -41,4 +42,15 @@ test('waits end with the reason of their signal', async () => {
   stop.abort('stopped')
   waits.push(delay(1e9, stop.signal), abortable(deferred().promise, stop.signal))
   for (const wait of waits) await expect(wait).rejects.toBe('stopped')
+})
+
+test('only passing failures are tried again, as often as there are pauses, and never after a stop', async () => {
+  const stop = new AbortController()
+  const fail = (attempt: number, isLast: boolean) => Promise.reject(new Error(`${attempt} ${isLast}`))
+  const isPassing = (error: unknown) => String(error) !== 'Error: 1 false'
+  await expect(retry(fail, { pauses: [1, 1] })).rejects.toThrow('2 true')
+  await expect(retry(fail, { pauses: [1, 1], isPassing })).rejects.toThrow('1 false')
+  const stopped = retry(fail, { pauses: [1e9], signal: stop.signal })
+  stop.abort('stopped')
+  await expect(stopped).rejects.toBe('stopped')
 })

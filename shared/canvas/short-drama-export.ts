@@ -1,3 +1,4 @@
+// A short drama as one file for other programs. The studio itself neither writes nor reads it yet.
 import { z } from 'zod'
 import { APPEARANCE_KINDS } from '../characters/types'
 import { SCRIPT_SPLIT_PRODUCTION_PROFILES } from '../storyboard/units/types'

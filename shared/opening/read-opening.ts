@@ -1,3 +1,4 @@
+import { readRecords, readTags } from '@shared/ai/reply-values'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import { DEFAULT_PLOT_SUMMARY, DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
 import { asRecord, numberInRange, recordList, scalarText, scalarTextList } from '@shared/values'
@@ -9,13 +10,13 @@ const text = (value: unknown, fallback: string) => scalarText(value) || fallback
 
 function readCast({ characters, organizations, characterRelationships }: Record<string, unknown>) {
   return {
-    characters: recordList(characters).map(({ name, role, description, tags }) => ({
+    characters: readRecords(characters, 'name', 'description').map(({ name, role, description, tags }) => ({
       name: text(name, '角色'),
       role: text(role, '待设定'),
       description: text(description, '待补充角色设定。'),
-      tags: scalarTextList(tags),
+      tags: readTags(tags),
     })),
-    organizations: recordList(organizations).map(({ name, type, description, motto }) => ({
+    organizations: readRecords(organizations, 'name', 'description').map(({ name, type, description, motto }) => ({
       name: text(name, '组织势力'),
       type: text(type, '中立势力'),
       description: text(description, '待补充组织设定。'),
@@ -35,30 +36,32 @@ function readCast({ characters, organizations, characterRelationships }: Record<
 
 function readOutline({ outlineVolumes, outlineItems, chapters, plotThreads }: Record<string, unknown>) {
   return {
-    outlineVolumes: recordList(outlineVolumes).map(({ title, wordTarget, summary }) => ({
+    outlineVolumes: readRecords(outlineVolumes, 'title', 'summary').map(({ title, wordTarget, summary }) => ({
       title: text(title, DEFAULT_VOLUME_TITLE),
       wordTarget: text(wordTarget, '预估 5万字'),
       summary: text(summary, '待补充分卷摘要。'),
     })),
-    outlineItems: recordList(outlineItems).map(({ volumeTitle, title, wordTarget, conflict, summary }) => ({
-      volumeTitle: scalarText(volumeTitle),
-      title: text(title, '剧情节点'),
-      wordTarget: text(wordTarget, '预估 3000字'),
-      conflict: text(conflict, '待补充核心冲突。'),
-      summary: text(summary, DEFAULT_PLOT_SUMMARY),
-    })),
-    chapters: recordList(chapters).map(({ outlineTitle, title, summary, wordTarget }) => ({
+    outlineItems: readRecords(outlineItems, 'title', 'summary').map(
+      ({ volumeTitle, title, wordTarget, conflict, summary }) => ({
+        volumeTitle: scalarText(volumeTitle),
+        title: text(title, '剧情节点'),
+        wordTarget: text(wordTarget, '预估 3000字'),
+        conflict: text(conflict, '待补充核心冲突。'),
+        summary: text(summary, DEFAULT_PLOT_SUMMARY),
+      }),
+    ),
+    chapters: readRecords(chapters, 'title', 'summary').map(({ outlineTitle, title, summary, wordTarget }) => ({
       outlineTitle: scalarText(outlineTitle),
       title: text(title, '章节草稿'),
       summary: text(summary, '待补充章节摘要。'),
       wordTarget: text(wordTarget, '预估 3000字'),
     })),
-    plotThreads: recordList(plotThreads)
+    plotThreads: readRecords(plotThreads, 'title', 'description')
       .map(({ title, description, openedInChapterTitle, tags }) => ({
         title: text(title, '伏笔线索'),
         description: scalarText(description),
         openedInChapterTitle: scalarText(openedInChapterTitle),
-        tags: scalarTextList(tags),
+        tags: readTags(tags),
       }))
       .filter(({ description }) => description),
   }
@@ -69,7 +72,7 @@ export function readStoryOpeningResult(value: unknown): StoryOpeningResult {
   const opening = asRecord(value)
   return {
     workflowDocuments: normalizeWorkflowDocumentTexts(opening.workflowDocuments),
-    worldviewEntries: recordList(opening.worldviewEntries).map(({ type, title, content }) => ({
+    worldviewEntries: readRecords(opening.worldviewEntries, 'title', 'content').map(({ type, title, content }) => ({
       type: text(type, '法则'),
       title: text(title, '世界观设定'),
       content: text(content, '待补充设定内容。'),

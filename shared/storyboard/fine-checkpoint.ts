@@ -14,17 +14,17 @@ export function readFineStoryboardCheckpoint(content: string): string {
   return text.slice(0, lastUnit?.index).trimEnd()
 }
 
-/** The unfinished document that is open, else the last one of the episode. */
+/** The unfinished document that is open, else the last one of the episode; none that a finished one has overtaken. */
 export function findFineStoryboardCheckpoint(
   documents: readonly ChapterParallelDocument[],
   chapterId: string,
   openDocumentId?: string,
 ): ChapterParallelDocument | undefined {
-  const unfinished = documents.filter(
-    (document) =>
-      document.chapterId === chapterId &&
-      document.skillId === FINE_STORYBOARD_SKILL_ID &&
-      isIncompleteScriptSplitDocument(document.content),
+  const own = documents.filter((one) => one.chapterId === chapterId && one.skillId === FINE_STORYBOARD_SKILL_ID)
+  const isUnfinished = ({ content }: ChapterParallelDocument) => isIncompleteScriptSplitDocument(content)
+  const finished = own.filter((document) => !isUnfinished(document))
+  const unfinished = own.filter(
+    (document) => isUnfinished(document) && finished.every(({ generatedAt }) => generatedAt < document.generatedAt),
   )
   const checkpoints = unfinished.filter(({ content }) => !isRecoveryCopy(content))
   // A copy of received text serves only when it holds the beginning.

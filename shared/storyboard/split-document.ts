@@ -7,6 +7,7 @@ import { resolveAutomaticStoryboardDuration } from './source-context'
 import { isRecoveryCopy } from './split-notices'
 import type { SplitSkill } from './split-target'
 import type { StoryboardOptions } from './types'
+import { isIncompleteScriptSplitDocument } from './unfinished'
 
 /** Who wrote a text. */
 export interface SplitAuthor {
@@ -52,6 +53,24 @@ export function isCopyFor(copy: ChapterParallelDocument, finished: ChapterParall
     copy.modelKey === finished.modelKey &&
     copy.sourceChapterContentHash === finished.sourceChapterContentHash &&
     resolveAutomaticStoryboardDuration(copy) === resolveAutomaticStoryboardDuration(finished)
+  )
+}
+
+/** Whether a run that began at `startedAt` has found it as what an earlier one had left of the same storyboard. */
+export function isAbandonedCheckpoint(
+  document: ChapterParallelDocument,
+  finished: ChapterParallelDocument,
+  startedAt: string,
+): boolean {
+  const duration = resolveAutomaticStoryboardDuration(finished)
+  return (
+    document.chapterId === finished.chapterId &&
+    document.skillId === finished.skillId &&
+    resolveAutomaticStoryboardDuration(document) === duration &&
+    (!duration || document.modelKey === finished.modelKey) &&
+    document.generatedAt <= startedAt &&
+    !isRecoveryCopy(document.content) &&
+    isIncompleteScriptSplitDocument(document.content)
   )
 }
 

@@ -1,6 +1,7 @@
 // A long split document is asked for in several requests. Its profile says in which phases.
-import { asRecord, isOneOf, isRecord } from '@shared/values'
+import { asRecord, isRecord } from '@shared/values'
 import type { StoryboardSoftCheckPhase } from './types'
+import type { ScriptSplitProductionProfile } from './units/types'
 
 export const SCRIPT_SPLIT_TASK = 'short-drama-script-split'
 
@@ -9,7 +10,7 @@ export const BATCH_FORMAT_MARK = '[STORYBOARD_BATCH_FORMAT]'
 
 export const AUTO_STORYBOARD_SKILL_ID = 'director-storyboard-short-drama'
 export const FINE_STORYBOARD_SKILL_ID = 'fine-storyboard-v1'
-const AUTOMATIC_STORYBOARD_SKILL_IDS = [AUTO_STORYBOARD_SKILL_ID, 'storyboard-shots']
+export const THIRTY_SECOND_UNITS_SKILL_ID = 'brisa-emotion-director-30s-shotlist'
 
 export const STORYBOARD_FOCUSED_EXECUTION_PROFILE = 'storyboard-focused-batched-v1'
 export const STORYBOARD_FOCUSED_PLAN_PHASE = 'storyboard-focused-plan'
@@ -43,18 +44,47 @@ export type ScriptSplitPhase =
   | typeof STORYBOARD_SEGMENT_REPAIR_PHASE
   | `storyboard-soft-${StoryboardSoftCheckPhase}`
 
-const STAGED_SKILLS = new Map<string, StagedSplitKind>([
-  ...AUTOMATIC_STORYBOARD_SKILL_IDS.map((id) => [id, 'dual'] as const),
-  ['tarvik-director', 'tarvik'],
-  ['fenwei-fenjing', 'fenwei'],
-  [FINE_STORYBOARD_SKILL_ID, 'fine'],
-  ['industrial-shotlist-seedance-v1', 'shotlist'],
-])
+interface KnownSplitSkill {
+  /** How its document is cut into production units. */
+  units: Exclude<ScriptSplitProductionProfile, 'skill-native-manual'>
+  /** The skill's own way of delivering. Options of an automatic storyboard may choose another. */
+  delivery: StagedSplitKind | 'one answer'
+  isAutomatic?: boolean
+  /** What lists call its documents, whatever name the skill bears. */
+  label?: string
+}
 
-export const isAutomaticStoryboardSkillId = (skillId: unknown) => isOneOf(skillId, AUTOMATIC_STORYBOARD_SKILL_IDS)
+/** Every skill whose documents the studio can read. Those of any other are cut by hand. */
+const KNOWN_SPLIT_SKILLS: Readonly<Record<string, KnownSplitSkill>> = {
+  [AUTO_STORYBOARD_SKILL_ID]: {
+    units: 'automatic-storyboard-segment-v1',
+    delivery: 'dual',
+    isAutomatic: true,
+    label: '自动分镜',
+  },
+  'storyboard-shots': { units: 'video-table-row-v1', delivery: 'dual', isAutomatic: true, label: '自动分镜' },
+  [FINE_STORYBOARD_SKILL_ID]: { units: 'fine-storyboard-segment-v1', delivery: 'fine', label: '精细分镜' },
+  'industrial-shotlist-seedance-v1': { units: 'shotlist-segment-v1', delivery: 'shotlist', label: '工业镜头表' },
+  'fenwei-fenjing': { units: 'fenwei-segment-v1', delivery: 'fenwei' },
+  'tarvik-director': { units: 'stage-shot-block-v1', delivery: 'tarvik' },
+  'fenwei-duanju-fenjing': { units: 'seedance-segment-v1', delivery: 'one answer' },
+  'lumenfold-cinematic-shot-designer-zh-v3': { units: 'video-table-row-v1', delivery: 'one answer' },
+  [THIRTY_SECOND_UNITS_SKILL_ID]: { units: 'wenxi-generation-unit-v1', delivery: 'one answer' },
+  'brisa-emotion-director-15s-shotlist': { units: 'wenxi-generation-unit-v1', delivery: 'one answer' },
+  'script-to-drama-prompt': { units: 'script-to-drama-segment-v1', delivery: 'one answer' },
+}
 
-/** The skill's own way; nothing when it delivers in one answer. Options of an automatic storyboard may choose another. */
-export const stagedSplitKindOf = (skillId: string) => STAGED_SKILLS.get(skillId)
+export const knownSplitSkill = (skillId: string): KnownSplitSkill | undefined =>
+  Object.hasOwn(KNOWN_SPLIT_SKILLS, skillId) ? KNOWN_SPLIT_SKILLS[skillId] : undefined
+
+export const isAutomaticStoryboardSkillId = (skillId: unknown) =>
+  typeof skillId === 'string' && knownSplitSkill(skillId)?.isAutomatic === true
+
+/** Nothing when the skill delivers in one answer. */
+export function stagedSplitKindOf(skillId: string): StagedSplitKind | undefined {
+  const { delivery } = knownSplitSkill(skillId) ?? {}
+  return delivery === 'one answer' ? undefined : delivery
+}
 
 const STAGED_KINDS = Object.keys(STAGED_PROFILES) as StagedSplitKind[]
 

@@ -22,12 +22,16 @@ export interface SplitTarget {
 
 export interface SplitPlace {
   chapterId: string
-  skill: SplitSkill
+  skill: Pick<SplitSkill, 'id' | 'name'>
   modelKey: string
   /** Of an automatic storyboard: these lie side by side for each duration and model. */
   duration?: StoryboardDuration
   resumed?: ChapterParallelDocument
 }
+
+/** What the author reads before a run that makes a document anew. */
+export const replacementNote = ({ title }: Pick<ChapterParallelDocument, 'title'>) =>
+  `完成后更新“${title}”；在那之前原稿不动。`
 
 export function scriptSplitDocumentId(chapterId: string, skillId: string, runToken = ''): string {
   return `parallel-${chapterId}-${fnv1aBase36([chapterId, skillId, runToken].join('\0'))}`
@@ -49,6 +53,11 @@ export function resolveSplitTarget(
   const documentId = replaced?.id ?? newId
   const isFinished = replaced && !isIncompleteScriptSplitDocument(replaced.content)
   const ownCheckpoint = resumed && !isRecoveryCopy(resumed.content) ? resumed.id : undefined
+  if (isFinished && resumed && resumed.updatedAt < replaced.updatedAt) {
+    // The author has worked on the finished one since. Both stand side by side.
+    const besideId = ownCheckpoint ?? uniqueId('parallel')
+    return { documentId: besideId, title: replaced.title, workingId: besideId }
+  }
   return {
     documentId,
     title: replaced?.title ?? `拆分稿 · ${skill.name}`,

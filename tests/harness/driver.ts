@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import { PAGE_ORIGIN } from '@desktop/origin'
 import { withTimeLimit } from '@shared/async/waits'
 import { type Browser, chromium, type Page } from 'playwright-core'
+import { PATIENCE_MS } from '../patience'
 
 /** The browser argument that lets a driver attach beside the host's own pipe. */
 export const DRIVER_ARG = '--remote-debugging-port=0'
-const PATIENCE_MS = 30_000
 
 // tsx wraps named functions in a helper, which a function handed to the page would miss there.
 const TSX_HELPER = 'globalThis.__name = (value) => value'
@@ -20,7 +20,7 @@ export interface Driver {
 /** Attaches to a running browser whose window is open, the main one unless another address is given. */
 export async function attachDriver(profileDir: string, address = PAGE_ORIGIN): Promise<Driver> {
   const [port] = (await readFile(join(profileDir, 'DevToolsActivePort'), 'utf8')).split('\n')
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true, timeout: 120_000 })
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true, timeout: PATIENCE_MS })
   const context = browser.contexts()[0]
   const page = context?.pages().find((candidate) => candidate.url().startsWith(address))
   if (!context || !page) throw new Error('The browser shows no page of the application')

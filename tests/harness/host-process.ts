@@ -2,8 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { delay, withTimeLimit } from '@shared/async/waits'
 import { ROOT } from '../../scripts/project.mjs'
-
-const PATIENCE_MS = 120_000
+import { PATIENCE_MS } from '../patience'
 
 export interface HostProcess {
   child: ChildProcess

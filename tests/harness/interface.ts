@@ -1,6 +1,7 @@
 // What the harness knows of the studio's page.
 import { delay } from '@shared/async/waits'
 import type { Page } from 'playwright-core'
+import { PATIENCE_MS } from '../patience'
 
 const SIZES = { narrow: { width: 1024, height: 680 }, wide: { width: 1440, height: 900 } }
 
@@ -16,7 +17,7 @@ export interface Look {
 /** Resolves when the workspace is loaded. */
 export async function waitForInterface(page: Page): Promise<void> {
   // Not `waitForFunction`, which evaluates text in a way that the page's content policy forbids.
-  const patience = AbortSignal.timeout(120_000)
+  const patience = AbortSignal.timeout(PATIENCE_MS)
   while (!(await page.evaluate(`${APP_STORE}?.hasHydrated`))) await delay(25, patience)
 }
 

@@ -6,13 +6,11 @@ import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
 import { ensureBrowser } from '../../scripts/browser.mjs'
+import { PATIENCE_MS } from '../patience'
 import { signInAtGate } from './home'
 import { waitForInterface } from './interface'
 import { TEST_ACCOUNT } from './studio'
 import { openTeamWithCloudProcess } from './team'
-
-/** Generous, since a sign-in starts a host. */
-const PATIENCE_MS = 90_000
 
 const ARGS = ['--disable-dev-shm-usage', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])]
 
@@ -62,8 +60,7 @@ export async function openWeb<Team extends { cloud: { url: string } }>(team: Tea
     await entrance.goto(webAddress(cloud.url))
     if (account) {
       await signInAtGate(entrance, account)
-      // The account's host starts now, which takes a busy machine long.
-      await entrance.getByText('我的作品').waitFor({ timeout: 120_000 })
+      await entrance.getByText('我的作品').waitFor()
     }
     await entrance.close()
     return {

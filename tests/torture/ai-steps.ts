@@ -11,6 +11,7 @@ import { askLongText, jobAtRest } from '../harness/long-text'
 import { closeTask, extractAll } from '../harness/long-text-pages'
 import { startReview } from '../harness/review'
 import { card, choosePanel } from '../harness/workbench'
+import { PATIENCE_MS } from '../patience'
 import {
   answerWith,
   beginReplacement,
@@ -23,8 +24,6 @@ import {
   untilAcknowledged,
 } from './desk'
 import { assetPlace, PRESENT, readFacts } from './inspection'
-
-const PATIENCE_MS = 120_000
 
 /** Begins the exchange of the chapter's last words for others. */
 function beginRewording({ ledger, random }: Desk, { place }: OpenChapter, words: string) {

@@ -1,7 +1,8 @@
 import type { AiTaskPayload } from '@shared/ai/types'
 import { deferred } from '@shared/async/waits'
 import { asRecord, parseJson, type UnknownRecord } from '@shared/values'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { waitFor } from '@tests/waits'
+import { expect, onTestFinished, test } from 'vitest'
 import { createWebPlatformAdapter } from '../adapter'
 
 const EVENTS = { headers: { 'content-type': 'text/event-stream' } }
@@ -42,7 +43,7 @@ function openAdapter(answer: (body: UnknownRecord) => Response | Promise<Respons
   async function told(payload?: object) {
     const streamId = await start(payload)
     expect(events).toEqual([])
-    await vi.waitFor(() => expect(events.at(-1)?.type).toMatch(/done|error|canceled/))
+    await waitFor(() => expect(events.at(-1)?.type).toMatch(/done|error|canceled/))
     expect(new Set(events.map((event) => event.streamId))).toEqual(new Set([streamId]))
     return events.map(({ streamId: _, ...event }) => event)
   }
@@ -139,7 +140,7 @@ test('a stop ends a stream at once, a task all of its own, and a change of accou
   )
   const [first, second, third] = [await start(), await start({ clientKey: '稿' }), await start({ clientKey: '稿' })]
   const last = await start()
-  await vi.waitFor(() => expect(events).toHaveLength(4))
+  await waitFor(() => expect(events).toHaveLength(4))
   const ended = () => events.splice(0).map(({ streamId, type, content }) => [streamId, type, content])
   ended()
 
@@ -173,11 +174,11 @@ test('more than four requests wait for their turn, and can be canceled there', a
   const { api, sent } = openAdapter(() => held.promise)
   const ask = (clientTaskId: string) => api.generateAi!(aTask({ clientTaskId }))
   const asked = ['1', '2', '3', '4', '5', '6'].map(ask)
-  await vi.waitFor(() => expect(sent('ai/generate')).toHaveLength(4))
+  await waitFor(() => expect(sent('ai/generate')).toHaveLength(4))
   await api.cancelAiTask?.('5')
   expect(await asked[4]).toEqual({ success: false, error: '任务已停止' })
   held.resolve(json({ success: true, result: {} }))
-  await vi.waitFor(() => expect(sent('ai/generate')).toHaveLength(5))
+  await waitFor(() => expect(sent('ai/generate')).toHaveLength(5))
   expect(sent('ai/generate')[4]?.body.clientTaskId).toBe('6')
 })
 
@@ -230,7 +231,7 @@ test('a request that its account has left counts as canceled, and its answer is 
   const held = deferred<Response>()
   const { api, sent } = openAdapter(() => held.promise)
   const asked = api.generateAi!(aTask({}))
-  await vi.waitFor(() => expect(sent('ai/generate')).toHaveLength(1))
+  await waitFor(() => expect(sent('ai/generate')).toHaveLength(1))
   await api.getDuskmereSession?.()
   held.resolve(json({ success: true, result: { title: '甲' } }))
   expect(await asked).toMatchObject({ success: false, code: 'SESSION_CHANGED' })

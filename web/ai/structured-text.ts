@@ -1,3 +1,4 @@
+import { unmarkedLine } from '@shared/ai/reply-values'
 import { firstClause, lastSentence } from '@shared/text/clauses'
 import { asRecord, finiteNumber, isRecord, parseJson, scalarText, type UnknownRecord } from '@shared/values'
 
@@ -19,7 +20,7 @@ const MAX_ANCHORS = 6
 function sectionsOf(text: string): (section: Section) => string {
   const sections = new Map<Section, string[]>()
   let open: string[] | undefined
-  for (const line of text.split(/\r?\n/)) {
+  for (const line of text.split(/\r?\n/).map(unmarkedLine)) {
     const [, label = '', rest = ''] = /^\s*【([^】]*)】[:：]?(.*)$/.exec(line) ?? []
     const [section] = SECTION_LABELS.find(([, pattern]) => pattern.test(label.trim())) ?? []
     if (section) {

@@ -1,4 +1,5 @@
 import { deferred } from '@shared/async/waits'
+import { waitFor } from '@tests/waits'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createWebPlatformAdapter } from '../adapter'
 import { getWebCsrfToken, setWebCsrfToken } from '../transport/csrf'
@@ -19,7 +20,7 @@ function withHeldAnswers() {
     held.push({ path, answer, fail })
     return promise
   }
-  const next = () => vi.waitFor(() => held.shift() ?? Promise.reject(new Error('No request')))
+  const next = () => waitFor(() => held.shift() ?? Promise.reject(new Error('No request')))
   return { context: createWebContext({ fetchImpl }), held, next }
 }
 

@@ -1,5 +1,6 @@
 import { sha256Hex } from '@shared/text/sha256'
 import 'fake-indexeddb/auto'
+import { waitFor } from '@tests/waits'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { createWebPlatformAdapter } from '../adapter'
 import { ChapterDraftStore, EmptyChapterDraftError } from './chapter-draft-store'
@@ -78,7 +79,7 @@ test('a text that is still being written when its page ends is there on the next
   createPartingDrafts(store)
   const kept = { content: '新的一句', basePublishedRevision: 2, basePublishedHash: sha256Hex('旧') }
   expect(await store.getDraft(scope)).toMatchObject(kept)
-  await vi.waitFor(() => expect(localStorage).toHaveLength(0))
+  await waitFor(() => expect(localStorage).toHaveLength(0))
 })
 
 test('drafts outlive their page, and a closed store takes no more', async () => {

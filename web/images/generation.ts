@@ -2,7 +2,7 @@ import type { GeneratedImageResult } from '@shared/ai/image-generation'
 import { ASSET_KINDS, type AssetKind } from '@shared/assets/kinds'
 import type { GenerateAssetImageRequest, RedrawnImage } from '@shared/assets/requests'
 import type { AnswerOf } from '@shared/channels'
-import { asRecord, errorMessage, recordList, trimmedText, type UnknownRecord } from '@shared/values'
+import { asRecord, errorMessage, isRecord, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerTo } from '../core/actions'
 import type { WebContext } from '../core/context'
 import type { Fence } from '../core/session-scope'
@@ -119,7 +119,8 @@ export function createImageGenerationMembers(context: WebContext): Members {
       const images = usableImageList(lists.images ?? generated.images)
       const addedImages = usableImageList(lists.addedImages ?? generated.addedImages)
       if (!images || !addedImages) return failed('Asset image sync returned invalid image lists')
-      return { success: true, images, addedImages }
+      const { providerTrace } = generated
+      return { success: true, images, addedImages, ...(isRecord(providerTrace) && { providerTrace }) }
     }
 
   const redraw =

@@ -1,13 +1,17 @@
+import { retry } from '@shared/async/retry'
 import { asRecord, asText, finiteNumber, nowIso, trimmedList, type UnknownRecord } from '@shared/values'
 import type { CardResult } from '../../board/outputs'
 import { GatewayError, libraryImageName } from '../gateway'
 import { imageRequest } from './requests'
 import {
+  asOwner,
   failureOf,
+  follow,
   type GenerationResults,
   type GenerationTask,
   isPassing,
   isRefusal,
+  isUnknown,
   mimeTypeFrom,
   NEVER_ARRIVED,
   prepare,
@@ -20,24 +24,25 @@ const LONGEST_DRAWING_MS = 10 * 60_000
 
 /** Asks what became of the request. It is never sent a second time. */
 async function findImages(task: GenerationTask, cause?: unknown): Promise<UnknownRecord> {
-  const { gateway, run, projectId, update, pause } = task
+  const { gateway, run, projectId, update } = task
   update({ state: 'searching', message: cause ? failureOf(cause) : undefined })
-  // Where the gateway itself told of the failure, the cloud's first answer is the last word.
-  const isToldOf = cause instanceof GatewayError
-  const mayBeDrawn = () => !isToldOf && Date.now() < Date.parse(run.startedAt) + LONGEST_DRAWING_MS
-  let searchesLeft = isToldOf ? 1 : SEARCHES
-  for (let attempt = 1; ; attempt++) {
+  // Where the cloud itself has answered with a failure, nothing more will appear.
+  const isToldOf = cause instanceof GatewayError && ![undefined, 408, 504].includes(cause.cloudStatus)
+  const mayAppear = () => !isToldOf && Date.now() < Date.parse(run.startedAt) + LONGEST_DRAWING_MS
+  const path = query('/api/v2/vq/image-recover', { clientTaskId: run.requestId, projectId })
+  async function search(): Promise<UnknownRecord | undefined> {
     try {
-      return await gateway.getJson(query('/api/v2/vq/image-recover', { clientTaskId: run.requestId, projectId }))
+      return await gateway.getJson(path, asOwner(run))
     } catch (error) {
-      const isUnknown = error instanceof GatewayError && error.status === 404
       const isPending = error instanceof GatewayError && error.code === 'CANVAS_MANAGED_IMAGE_RECOVERY_PENDING'
-      if (isUnknown && --searchesLeft <= 0 && !mayBeDrawn()) throw cause ?? new Error(NEVER_ARRIVED)
-      if (!isUnknown && !isPending && !isPassing(error)) throw error
-      if (isPending) update({ state: 'generating', message: undefined })
+      if (!isPending) throw error
+      update({ state: 'generating' })
+      return undefined
     }
-    await pause(attempt)
   }
+  return follow(task, search, { denials: SEARCHES, mayAppear }).catch((error) => {
+    throw isUnknown(error) ? (cause ?? new Error(NEVER_ARRIVED)) : error
+  })
 }
 
 /** Copies the images into the library, and then tells the gateway that the cloud may let go of them. */
@@ -59,17 +64,9 @@ async function keepImages(
   if (!results.length) throw new Error('云端没有返回图片，请重试。')
 
   const { token, projectId, count } = asRecord(answer.managedImageDelivery)
-  async function report(): Promise<void> {
+  function report(): Promise<unknown> {
     const body = { token, projectId, count: finiteNumber(count), resultUrls: results.map(({ url }) => url) }
-    for (let attempt = 1; ; attempt++) {
-      try {
-        await gateway.postJson('/api/v2/vq/image-delivered', body)
-        return
-      } catch (error) {
-        if (attempt === SEARCHES || !isPassing(error)) throw error
-      }
-      await pause(attempt)
-    }
+    return retry(() => gateway.postJson('/api/v2/vq/image-delivered', body), { pauses: [1, 2], isPassing, wait: pause })
   }
   return { results, ...(asText(token) && { settle: report }) }
 }

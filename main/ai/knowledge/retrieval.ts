@@ -1,6 +1,8 @@
 // Which knowledge documents a task gets to see, decided by the words that they share with it.
+
 import { type AiTaskKind, DRAFT_TASKS, SCRIPT_SPLIT_TASKS } from '@shared/ai/task-kinds'
 import type { AiTaskContext, AiTaskPayload, KnowledgeContext, RetrievedKnowledgeItem } from '@shared/ai/types'
+import { isTicked } from '@shared/assistant/context-modules'
 import { isProjectKnowledgeSource } from '@shared/knowledge/documents'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
@@ -145,6 +147,7 @@ export function createKnowledgeRetrieval(readDocuments: () => readonly Knowledge
     if (!documents) return { usedKnowledge: [] }
     const projectId = trimmedText(context.projectId)
     const references = buildSelectedReferenceKnowledge(context, documents, projectId)
-    return { usedKnowledge: [...references, ...rankProjectDocuments(context, documents, projectId).map(toItem)] }
+    const own = isTicked(context.enabledContextModules, 'knowledge') ? documents : []
+    return { usedKnowledge: [...references, ...rankProjectDocuments(context, own, projectId).map(toItem)] }
   }
 }

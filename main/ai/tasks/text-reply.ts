@@ -1,14 +1,13 @@
+import { readManuscript, withoutFence } from '@shared/ai/manuscript'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { TextResult } from '@shared/ai/writing-results'
-import { scalarText } from '@shared/values'
+import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
+import { asText, scalarText } from '@shared/values'
 
-const WHOLE_FENCE = /^```[\w-]*[ \t]*\r?\n((?:(?!```)[\s\S])*)```$/
+type Input = { context: AiTaskContext }
 
 /** The reply as it stands, without a code fence that wraps all of it. */
-export function normalizeAssistantText(reply: string): TextResult {
-  const text = reply.trim()
-  return { content: (WHOLE_FENCE.exec(text)?.[1] ?? text).trim() }
-}
+export const normalizeAssistantText = (reply: string): TextResult => ({ content: withoutFence(reply) })
 
 /** The members that every plain-text handler shares. The repair pass would answer JSON, so they have none. */
 export const TEXT_REPLY = {
@@ -18,15 +17,19 @@ export const TEXT_REPLY = {
   validate: ({ content }: TextResult) => content !== '',
 } as const
 
-const headingKey = (line: string) => line.replace(/[\s#*：:《》【】]/g, '')
-
-/** A chapter's text. Its title stands above the editor already, so a reply that repeats it loses that line. */
+/** A chapter's text. Its title stands above the editor already. */
 export const CHAPTER_REPLY = {
   ...TEXT_REPLY,
-  normalize(reply: string, { context }: { context: AiTaskContext }): TextResult {
-    const { content } = normalizeAssistantText(reply)
-    const [firstLine = ''] = content.split('\n', 1)
-    const title = headingKey(scalarText(context.chapterTitle))
-    return { content: title && headingKey(firstLine) === title ? content.slice(firstLine.length).trim() : content }
-  },
+  normalize: (reply: string, { context }: Input): TextResult => ({
+    content: readManuscript(reply, { own: asText(context.chapterContent), title: scalarText(context.chapterTitle) }),
+  }),
+} as const
+
+/** An episode's text, which begins with its title. */
+export const EPISODE_REPLY = {
+  ...TEXT_REPLY,
+  // What was said around it goes first: a preview section at the end would take its closing line along.
+  normalize: (reply: string, { context }: Input): TextResult => ({
+    content: stripShortDramaHookPreviewLabels(readManuscript(reply, { own: asText(context.chapterContent) })),
+  }),
 } as const

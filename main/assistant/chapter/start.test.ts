@@ -1,6 +1,7 @@
 import type { AgentToolScope } from '@main/ai/agent/tool-groups'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import type { ProposedEdit } from '@shared/ai/edits'
+import type { AiTaskContext } from '@shared/ai/types'
 import { aChapter, aCharacter, aKnowledgeDocument, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { expect, it, vi } from 'vitest'
 import { startChapterAssistant } from './start'
@@ -16,7 +17,7 @@ const reference = (id: string, projectId: string, metadata: object) =>
     metadata: { ...metadata },
   })
 
-async function open(scope: Partial<AgentToolScope> = {}) {
+async function open(scope: Partial<AgentToolScope> = {}, context: AiTaskContext = {}) {
   const workspace = await openSeededWorkspace(
     aPayload(undefined, {
       projects: [aProject({ selectedReferenceWorkIds: ['w1'] }), aProject({ id: 'p2' })],
@@ -42,7 +43,8 @@ async function open(scope: Partial<AgentToolScope> = {}) {
   )
   const { channels, store } = workspace
   const tools = startChapterAssistant({ channels, workspace: store, assertTeamTextWritable: async () => {} }).flatMap(
-    (group) => group.createTools({ chapterId: 'c1', projectKind: 'novel', ...scope } as AgentToolScope),
+    (group) =>
+      group.createTools({ chapterId: 'c1', projectKind: 'novel', request: { context }, ...scope } as AgentToolScope),
   )
   const call = (name: string, args = {}) =>
     tools.find(({ definition }) => definition.name === name)!.handler(args, { projectId: 'p1' })
@@ -66,6 +68,20 @@ it('shows only the documents of the project and of the works that it has selecte
     content: '章节 not found: other',
     isError: true,
   })
+})
+
+it('reads nothing that the author has not ticked', async () => {
+  const { call } = await open({}, { enabledContextModules: ['characters', 'deconstructionLibrary'] })
+  const index = await call('read_project_data')
+  expect(index.content.match(/^## [A-Z][a-z ]+/gim)).toEqual([
+    '## Characters ',
+    '## Knowledge ',
+    '## Deconstruction Library ',
+  ])
+  expect((await call('search_project', { query: '青霜剑' })).content.match(/entity_id: \w+/g)).toEqual([
+    'entity_id: r1',
+  ])
+  expect((await call('read_chapter')).isError).toBe(true)
 })
 
 it('finds records and chapters, and lists chapters with their length', async () => {
@@ -109,6 +125,9 @@ it('keeps a conversation in the project of its first save, and reads the older f
   for (const projectId of ['p1', 'p2'])
     await channels.invoke('saveSession', { id: 's', projectId, title: projectId, messages: [], scope })
   expect(await channels.invoke('listSessions', 'p1')).toMatchObject({ result: [{ id: 's', title: 'p2', scope }] })
+
+  const outdated = { id: 's', projectId: 'p1', title: '', messages: [], replaces: '2020-01-01T00:00:00.000Z' }
+  expect(await channels.invoke('saveSession', outdated)).toMatchObject({ code: 'SESSION_OUTDATED' })
 
   ;(await store.ensureWorkspaceDb()).exec(`UPDATE assistant_sessions SET messages_json = '[{"id":"m"}]'`)
   expect(await channels.invoke('loadSession', 's')).toMatchObject({ result: { messages: [{ id: 'm' }] } })

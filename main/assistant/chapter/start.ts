@@ -4,7 +4,7 @@ import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlit
 import type { WorkspaceStore } from '@main/workspace/store'
 import { SESSION_NOT_FOUND } from '@shared/assistant/chapter-sessions'
 import { asRecord, asText } from '@shared/values'
-import { createProjectMaterialReader } from '../project-data/material'
+import { createProjectMaterialReader, readTicked } from '../project-data/material'
 import { createProjectDataTools } from '../project-data/read'
 import { type ChapterBodyOptions, createChapterBodies } from './bodies'
 import { deleteSession, listSessions, loadSession, saveSession } from './sessions'
@@ -42,8 +42,8 @@ export function startChapterAssistant(options: ChapterAssistantOptions): AgentTo
     return result ? { success: true, result } : { success: false, error: '会话不存在', code: SESSION_NOT_FOUND }
   })
   channels.handle('saveSession', async (session) => {
-    await withDb((db) => saveSession(db, asRecord(session)))
-    return { success: true }
+    const updated_at = await withDb((db) => saveSession(db, asRecord(session)))
+    return { success: true, result: { updated_at } }
   })
   channels.handle('deleteSession', async (id) => {
     await withDb((db) => deleteSession(db, asText(id)))
@@ -51,7 +51,7 @@ export function startChapterAssistant(options: ChapterAssistantOptions): AgentTo
   })
 
   return [
-    { id: 'chapter', createTools: (scope) => createChapterTools(bodies, readMaterial, scope) },
-    { id: 'project-data', createTools: () => createProjectDataTools(readMaterial) },
+    { id: 'chapter', createTools: (scope) => createChapterTools(bodies, readTicked(readMaterial, scope), scope) },
+    { id: 'project-data', createTools: (scope) => createProjectDataTools(readTicked(readMaterial, scope)) },
   ]
 }

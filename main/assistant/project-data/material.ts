@@ -1,6 +1,8 @@
+import type { AgentToolScope } from '@main/ai/agent/tool-groups'
 import { statement } from '@main/workspace/rows/statements'
 import type { ProjectSnapshot } from '@main/workspace/snapshot/project'
 import type { WorkspaceStore } from '@main/workspace/store'
+import { isTicked, withoutUnticked } from '@shared/assistant/context-modules'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { asText, trimmedList } from '@shared/values'
@@ -12,6 +14,25 @@ export interface ProjectMaterial extends ProjectSnapshot {
 }
 
 export type ProjectMaterialReader = (projectId: string, parts?: { bodies?: boolean }) => Promise<ProjectMaterial>
+
+/** Reads nothing that the author keeps from this run. */
+export function readTicked(
+  readMaterial: ProjectMaterialReader,
+  { request }: Pick<AgentToolScope, 'request'>,
+): ProjectMaterialReader {
+  const ticked = request.context.enabledContextModules
+  return async (projectId, parts) => {
+    const material = await readMaterial(projectId, parts)
+    const isShown = (document: KnowledgeDocument) =>
+      isTicked(ticked, isReferenceDocument(document) ? 'deconstructionLibrary' : 'knowledge')
+    return {
+      ...material,
+      workspace: withoutUnticked(material.workspace, ticked),
+      knowledgeDocuments: material.knowledgeDocuments.filter(isShown),
+      visibleDocuments: material.visibleDocuments.filter(isShown),
+    }
+  }
+}
 
 type Source = Pick<WorkspaceStore, 'readProject' | 'ensureWorkspaceDb' | 'getLatestKnowledgeDocuments'>
 

@@ -7,7 +7,8 @@ import { writeFiles } from '@main/skills/testing'
 import { temporaryDirectory } from '@main/support/testing'
 import type { CanvasMode } from '@shared/canvas/requests'
 import { stableVqCanvasSessionPartition } from '@shared/canvas/scope-storage'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { waitFor } from '@tests/waits'
+import { expect, onTestFinished, test } from 'vitest'
 import { resolveVqCanvasPaths } from '../component/layout'
 import type { CanvasGatewayServices } from '../gateway/options'
 import { VqCanvasWindowHost } from './host'
@@ -53,6 +54,7 @@ function openHost() {
     assets: {
       getManagedAssets: () => [],
       getEpisodeAssets: async () => [],
+      getStoryboardContext: () => ({}),
       resolveLocalAssetSource: async () => null,
       resolveManagedAssetReference: async () => undefined,
     },
@@ -127,7 +129,7 @@ test('a start that fails leaves neither gateway nor window behind', async () => 
   await expect(open(at('p1'))).rejects.toThrow('backend exited before ready')
   const gateway = readFileSync(join(component, 'gateway'), 'utf8')
   await expect(fetch(gateway)).rejects.toThrow()
-  await vi.waitFor(() => expect(partitionOf('p1').state.holds).toBe(0))
+  await waitFor(() => expect(partitionOf('p1').state.holds).toBe(0))
   expect(partitionOf('p1').isOpen()).toBe(false)
 })
 
@@ -142,7 +144,7 @@ test('a window that is lost takes its own backend along, not that of a canvas op
   const window = windowOf('p1')!
   desktop.dialogs.answers.message.push(0)
   window.emit('crashed', { reason: 'oom' })
-  await vi.waitFor(() => expect(window.state.reloadCount).toBe(1))
+  await waitFor(() => expect(window.state.reloadCount).toBe(1))
   window.emit('loaded', undefined)
   const calls: unknown[][] = []
   window.page.answerCall = (source, args) => {

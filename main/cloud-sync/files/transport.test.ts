@@ -127,7 +127,7 @@ it('what a first upload could not send goes by itself', async () => {
   const { b, imported } = await openOnTwo('team', { path: '/media/', close: 'at-once', times: Infinity })
   expect(imported).toMatchObject({ success: false })
   await expect
-    .poll(() => b.store.assets.readAssetAsDataUrl(path('face')).catch(() => ''), { timeout: 30_000, interval: 200 })
+    .poll(() => b.store.assets.readAssetAsDataUrl(path('face')).catch(() => ''), { interval: 200 })
     .toBe(dataUrl('正面'))
 })
 

@@ -3,6 +3,7 @@ import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { asRecord } from '@shared/values'
+import { waitUntil } from '@tests/waits'
 import { expect, it, vi } from 'vitest'
 import { CloudWorkspaceHttpError } from '../answers'
 import { buildWorkspaceCloudEntities } from '../entities/build'
@@ -140,10 +141,7 @@ it('what was edited without a connection goes by itself when it is back', async 
   await rename(a, '林夜')
   expect(await retrySync(a)).toMatchObject({ state: { status: 'error', pendingAutomaticEntities: 1 } })
   fault.release()
-  await vi.waitUntil(async () => (await retrySync(b)) && (await nameAt(b)) === '林夜', {
-    timeout: 30_000,
-    interval: 200,
-  })
+  await waitUntil(async () => (await retrySync(b)) && (await nameAt(b)) === '林夜')
 })
 
 it('what one machine ties to a character goes with it when another has deleted that', async () => {

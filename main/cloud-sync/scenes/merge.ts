@@ -1,4 +1,5 @@
-// Folds scenes that are one and the same into one. Their old ids stay known as aliases of it.
+// Folds scenes that are one and the same into one. Their old ids stay known as aliases of it. Only the way back from a
+// merge has a caller in the studio: the merge stands ready for programs that build on the host.
 import { DELETED_PAYLOAD_HASH } from '@main/support/payload-hash'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { defineCodec, integer, list, object, type Row, text, textOr, times } from '@main/workspace/rows/codec'

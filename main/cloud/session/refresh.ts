@@ -1,6 +1,6 @@
 import { randomInt, randomUUID } from 'node:crypto'
 import { withTimeoutSignal } from '@main/support/timeout-signal'
-import { delay } from '@shared/async/waits'
+import { retry } from '@shared/async/retry'
 import { isSameAccount } from '@shared/cloud/scope'
 import { asRecord, errorMessage, isRecord, trimmedText } from '@shared/values'
 import { discardBody, readErrorText, readJson } from '../answers'
@@ -10,7 +10,7 @@ import { singleFlight } from './single-flight'
 import type { SessionStore } from './store'
 import { buildSessionFromLogin, readLoginAnswer, type StoredSession, shouldRefresh } from './stored-session'
 
-const ATTEMPTS = 3
+const RETRY_PAUSES_MS = [250, 500]
 const ATTEMPT_TIMEOUT_MS = 60_000
 
 /** Only these refusals end a session. Any other may be a passing fault of the cloud or of a proxy. */
@@ -25,24 +25,22 @@ const TERMINAL_AUTH_CODES = new Set([
 
 async function requestNewTokens(session: StoredSession): Promise<Response> {
   const { cloudBaseUrl, refreshToken, deviceId, pendingRefreshOperationId: operationId } = session
-  const send = (signal: AbortSignal) =>
+  const post = (signal: AbortSignal) =>
     rawHttpRequest(`${cloudBaseUrl}/api/desktop/auth/refresh`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ refreshToken, deviceId, operationId }),
       signal,
     })
-  for (let attempt = 0; ; attempt++) {
-    const isLast = attempt === ATTEMPTS - 1
-    try {
-      const response = await withTimeoutSignal(ATTEMPT_TIMEOUT_MS, '请求超时', send)
-      if (response.status < 500 || isLast) return response
-      await discardBody(response)
-    } catch (cause) {
-      if (isLast) throw refreshFailedError(`刷新砚舟写作登录令牌失败：${errorMessage(cause, '传输层异常')}`, { cause })
-    }
-    await delay(250 * 2 ** attempt + randomInt(150))
+  async function send(_attempt: number, isLast: boolean): Promise<Response> {
+    const response = await withTimeoutSignal(ATTEMPT_TIMEOUT_MS, '请求超时', post)
+    if (response.status < 500 || isLast) return response
+    await discardBody(response)
+    throw new Error(`HTTP ${response.status}`)
   }
+  return retry(send, { pauses: RETRY_PAUSES_MS.map((ms) => ms + randomInt(150)) }).catch((cause) => {
+    throw refreshFailedError(`刷新砚舟写作登录令牌失败：${errorMessage(cause, '传输层异常')}`, { cause })
+  })
 }
 
 function authCodeOf(answer: unknown): string {

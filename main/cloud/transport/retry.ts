@@ -1,8 +1,9 @@
+import { retry } from '@shared/async/retry'
 import { delay } from '@shared/async/waits'
 import { errorCode, errorMessage, isRecord } from '@shared/values'
 
-/** One entry per attempt: the wait before it. */
-const CLOUD_WORKSPACE_TRANSPORT_RETRY_DELAYS_MS = [0, 500, 1500]
+/** One before each further attempt. */
+const CLOUD_WORKSPACE_TRANSPORT_RETRY_DELAYS_MS = [500, 1500]
 
 const TRANSIENT_WORKSPACE_TRANSPORT_CODES = [
   'ECONNRESET',
@@ -38,20 +39,13 @@ interface RetriedOperation<T> {
   operation(attempt: number): Promise<T>
 }
 
-export async function withWorkspaceTransportRetry<T>({
-  retryable,
-  signal,
-  operation,
-}: RetriedOperation<T>): Promise<T> {
-  for (let attempt = 0; ; attempt++) {
-    try {
-      return await operation(attempt)
-    } catch (error) {
-      const wait = CLOUD_WORKSPACE_TRANSPORT_RETRY_DELAYS_MS[attempt + 1]
-      if (!retryable || wait === undefined || !isTransientWorkspaceTransportError(error)) throw error
-      await delay(wait, signal ?? undefined).catch(() => {
+export function withWorkspaceTransportRetry<T>({ retryable, signal, operation }: RetriedOperation<T>): Promise<T> {
+  return retry(operation, {
+    pauses: CLOUD_WORKSPACE_TRANSPORT_RETRY_DELAYS_MS,
+    isPassing: (error) => retryable && isTransientWorkspaceTransportError(error),
+    wait: (ms) =>
+      delay(ms, signal ?? undefined).catch(() => {
         throw new DOMException('The operation was aborted.', 'AbortError')
-      })
-    }
-  }
+      }),
+  })
 }

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
 import { asRecord, recordList } from '@shared/values'
+import { PATIENCE_MS } from '@tests/patience'
 import { waitUntil } from '@tests/waits'
 import { expect, test } from 'vitest'
 import { probeMediaWithFfprobe } from '../media-probe'
@@ -15,7 +16,7 @@ async function borrowingComponent() {
   const outputsFolder = join(root, 'outputs')
   const env = { TIDEWREN_CANVAS_COMPONENT_DIR: root }
   const createExecutor = (program: string) =>
-    createFfmpegExecutor({ canvas: { root, ffmpeg: program }, env, outputsFolder, versionTimeoutMs: 60_000 })
+    createFfmpegExecutor({ canvas: { root, ffmpeg: program }, env, outputsFolder, versionTimeoutMs: PATIENCE_MS })
   return { root, note, outputsFolder, createExecutor, executor: createExecutor(ffmpeg) }
 }
 
@@ -91,7 +92,10 @@ test('a stopped program has ended when its run fails', async () => {
   const file = join(temporaryDirectory(), 'pid')
   const script = 'require("node:fs").writeFileSync(process.argv[1], process.pid + "."); setInterval(() => {}, 1000)'
   const stop = new AbortController()
-  const run = runAsyncPlanAProcess(process.execPath, ['-e', script, file], { signal: stop.signal, timeout: 60_000 })
+  const run = runAsyncPlanAProcess(process.execPath, ['-e', script, file], {
+    signal: stop.signal,
+    timeout: PATIENCE_MS,
+  })
   const failure = run.catch((error) => error)
   await waitUntil(() => existsSync(file) && readFileSync(file, 'utf8').endsWith('.'))
   stop.abort()

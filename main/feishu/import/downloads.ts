@@ -1,6 +1,6 @@
 import { contentTypeOf, type DownloadOptions, download } from '@main/support/download'
 import { sniffGeneratedImageMime } from '@main/support/media-types'
-import { delay } from '@shared/async/waits'
+import { retry } from '@shared/async/retry'
 import type { FeishuBridge } from '../bridge'
 import type { FeishuAttachment } from './rows'
 
@@ -19,14 +19,7 @@ export function createDownloads(bridge: FeishuBridge, signal: AbortSignal, pause
       ? await bridge.resolveDesktopFeishuAssetMediaUrl(fileToken, authorizationUrl || undefined)
       : url
     if (!/^https?:\/\//i.test(address) || !URL.canParse(address)) throw new Error('飞书附件缺少可下载地址')
-    for (const pause of pausesMs) {
-      try {
-        return await attempt(address)
-      } catch {
-        await delay(pause, signal)
-      }
-    }
-    return attempt(address)
+    return retry(() => attempt(address), { pauses: pausesMs, signal })
   }
 
   async function receive(

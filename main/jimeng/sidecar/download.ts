@@ -4,12 +4,12 @@ import { join } from 'node:path'
 import { syncDirectory, writeFileAtomic } from '@main/support/atomic-file'
 import { contentTypeOf, limitBytes } from '@main/support/download'
 import { assertVideoContainer, assertVideoStream } from '@main/support/video-checks'
+import { retry } from '@shared/async/retry'
 import { errorMessage } from '@shared/values'
 import { log } from './host'
 import { pause } from './pause'
 
 const MAX_OUTPUT_BYTES = 500 * 1024 * 1024
-const ATTEMPTS = 3
 const TIMEOUT_MS = 120_000
 const HEAD_BYTES = 512
 
@@ -120,7 +120,7 @@ export async function downloadJimengVideoOutput(
   const path = join(outputDir, 'result.mp4')
   await mkdir(outputDir, { recursive: true })
 
-  async function attempt(): Promise<void> {
+  async function receiveOnce(): Promise<string> {
     const temporary = join(outputDir, `result.${randomUUID()}.part.mp4`)
     const timeLimit = AbortSignal.timeout(timeoutMs)
     const signal = callerSignal ? AbortSignal.any([callerSignal, timeLimit]) : timeLimit
@@ -132,21 +132,16 @@ export async function downloadJimengVideoOutput(
       callerSignal?.throwIfAborted()
       await rename(temporary, path)
       await syncDirectory(outputDir)
+      return path
     } finally {
       await rm(temporary, { force: true }).catch(() => {})
     }
   }
 
-  for (let count = 1; ; count++) {
-    callerSignal?.throwIfAborted()
-    try {
-      await attempt()
-      return path
-    } catch (error) {
-      callerSignal?.throwIfAborted()
-      const isRetryable = error instanceof JimengVideoDownloadError && error.retryable
-      if (!isRetryable || count === ATTEMPTS) throw error
-    }
-    await pause(retryDelayMs * 2 ** (count - 1), callerSignal)
-  }
+  return retry(receiveOnce, {
+    pauses: [retryDelayMs, 2 * retryDelayMs],
+    isPassing: (error) => error instanceof JimengVideoDownloadError && error.retryable,
+    signal: callerSignal,
+    wait: pause,
+  })
 }

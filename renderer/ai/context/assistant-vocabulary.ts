@@ -4,17 +4,6 @@ import { uniqueId } from '@shared/values'
 
 export const CHAPTER_CHAT_TASK_KEY = 'chapter-workspace-chat'
 
-/** The project data that a turn may let the agent read. */
-export const ALL_CONTEXT_MODULES = [
-  'chapter',
-  'outline',
-  'characters',
-  'worldview',
-  'plotThreads',
-  'knowledge',
-  'deconstructionLibrary',
-] as const
-
 /** Quick action ids by lower-cased command. */
 export const NOVEL_SLASH_COMMAND_ALIASES: ReadonlyMap<string, string> = new Map(
   ['/去ai味', '/降低ai感', '/降ai', '/去味', '/humanize-ai'].map((command) => [command, 'humanize-ai']),

@@ -2,7 +2,7 @@ import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
 import { findSyncOverview } from '@renderer/store/cloud-projects'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
-import { delay } from '@shared/async/waits'
+import { retry } from '@shared/async/retry'
 import { commitWorkspaceImageDeletionOptimistically } from '@shared/images/image-deletion'
 import { errorMessage } from '@shared/values'
 import type { AssetKit } from '../kit'
@@ -56,14 +56,7 @@ async function commitRemoval(
       { projectId, targetType: entityType, targetId: entityId, removedImages },
       ports,
     )
-  for (const pause of RETRY_PAUSES_MS) {
-    try {
-      return await send()
-    } catch {
-      await delay(pause)
-    }
-  }
-  return send()
+  return retry(send, { pauses: RETRY_PAUSES_MS })
 }
 
 /** The images leave the page at once, and come back when the host refuses for good. */

@@ -1,3 +1,4 @@
+import { retry } from '@shared/async/retry'
 import { delay } from '@shared/async/waits'
 import { errorMessage } from '@shared/values'
 
@@ -19,7 +20,7 @@ export function isRetryableCharacterBatchError(error: unknown): boolean {
   return !LASTING.test(text) && PASSING.some((pattern) => pattern.test(text))
 }
 
-export async function withCharacterBatchRetry<Result>(
+export function withCharacterBatchRetry<Result>(
   operation: () => Promise<Result>,
   {
     maxRetries = CHARACTER_BATCH_MAX_RETRIES,
@@ -28,12 +29,6 @@ export async function withCharacterBatchRetry<Result>(
     wait = (ms: number) => delay(ms),
   } = {},
 ): Promise<Result> {
-  for (let attempt = 0; ; attempt++) {
-    try {
-      return await operation()
-    } catch (error) {
-      if (attempt + 1 > maxRetries || !retryable(error)) throw error
-      await wait(Math.min(MAX_DELAY_MS, initialDelayMs * 2 ** attempt))
-    }
-  }
+  const pauses = Array.from({ length: maxRetries }, (_, at) => Math.min(MAX_DELAY_MS, initialDelayMs * 2 ** at))
+  return retry(operation, { pauses, isPassing: retryable, wait: (ms) => wait(ms) })
 }

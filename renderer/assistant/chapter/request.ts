@@ -6,6 +6,7 @@ import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
 import { buildReferenceContext } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
 import type { ChapterAssistantMessage } from '@shared/assistant/chapter-sessions'
+import { withoutUnticked } from '@shared/assistant/context-modules'
 import { createChapterAssistantSettingsSnapshot } from '@shared/assistant/models'
 import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
 import type { ChapterAssistantTemplate } from '@shared/projects/types'
@@ -85,7 +86,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
       ? createChapterAssistantSettingsSnapshot(store.appSettings, document.modelKey, document.modelProtocol)
       : store.appSettings,
     context: {
-      ...context,
+      ...withoutUnticked(context, turn.enabledContextModules),
       chapterId: chapter.id,
       chapterIndex,
       chapterSortOrder: chapterIndex,

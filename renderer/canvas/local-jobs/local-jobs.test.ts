@@ -3,6 +3,7 @@ import { deferred } from '@shared/async/waits'
 import type { VqDesktopBridge } from '@shared/external-jobs/desktop-bridge'
 import type { PlanABridgeEvent, PlanADiagnostic, PlanAExternalJobRequest } from '@shared/external-jobs/types'
 import type { ExternalJobNode, ExternalJobState } from '@shared/web-edition/external-jobs'
+import { waitFor } from '@tests/waits'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { useLocalJobs } from './use-local-jobs'
@@ -37,7 +38,7 @@ function openPage() {
   async function run() {
     const count = executions.length
     void jobs.run()
-    await vi.waitFor(() => expect(executions).toHaveLength(count + 1))
+    await waitFor(() => expect(executions).toHaveLength(count + 1))
     return executions[count]!
   }
   function tell(state: Extract<PlanABridgeEvent, { type: 'external-job' }>['state'], result?: unknown) {
@@ -70,7 +71,7 @@ it('goes on with the job that a closing studio has left, and with no other', asy
   const { operationId } = await first.run()
   // At its end the studio rejects, and tells nothing more.
   first.fail()
-  await vi.waitFor(() => expect(first.jobs.running.value).toBeUndefined())
+  await waitFor(() => expect(first.jobs.running.value).toBeUndefined())
 
   const { jobs, run, tell, fail } = openPage()
   expect(await run()).toMatchObject({ operationId, inputPayload: { type: 'image', prompt: '雨停了' } })
@@ -87,12 +88,12 @@ it('goes on with the job that a closing studio has left, and with no other', asy
 it('finds the job that was started before the page was opened, running or done', async () => {
   found = { jobId: 'j1', state: 'open', leaseUntil: new Date(Date.now() + 60_000).toISOString() }
   const { jobs, tell } = openPage()
-  await vi.waitFor(() => expect(jobs.running.value?.jobId).toBe('j1'))
+  await waitFor(() => expect(jobs.running.value?.jobId).toBe('j1'))
   tell('committed', { state: 'committed', result: medium })
   expect([jobs.running.value, jobs.medium.value]).toEqual([undefined, medium])
 
   found = { ...found, state: 'committed', medium }
   const later = openPage()
-  await vi.waitFor(() => expect(later.jobs.medium.value).toEqual(medium))
+  await waitFor(() => expect(later.jobs.medium.value).toEqual(medium))
   expect(later.jobs.running.value).toBeUndefined()
 })

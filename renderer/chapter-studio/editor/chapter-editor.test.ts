@@ -49,6 +49,29 @@ describe('reports', () => {
     expect([selections.at(-1), editor.state.selection.from]).toEqual([null, 5])
   })
 
+  it('takes back one sentence at a time, however fast it was typed', () => {
+    const { edit, editor, html } = openEditor('<p></p>')
+    for (const character of '雨停了。灯亮') edit(character, editor.state.selection.from)
+    editor.commands.undo()
+    expect(html()).toBe('<p>雨停了。</p>')
+    editor.commands.undo()
+    expect(html()).toBe('<p></p>')
+  })
+
+  it('leads back from a text that the author has waited for, and over none that came from elsewhere', () => {
+    const { edit, editor, show, html, flushEditorContent } = openEditor('<p>雨</p>')
+    edit('停了', 2)
+    flushEditorContent()
+    show(chapterDocument('a', '<p>雨停了</p>', true))
+    show(chapterDocument('a', '<p>雨还在下</p>'))
+    editor.commands.undo()
+    expect(html()).toBe('<p>雨停了</p>')
+    editor.commands.undo()
+    expect(html()).toBe('<p>雨</p>')
+    show(chapterDocument('a', '<p>队友写的</p>'))
+    expect(editor.can().undo()).toBe(false)
+  })
+
   it('can undo a rewrite of a text that keeps no versions', () => {
     const { edit, editor, reports, show, html, flushEditorContent } = openEditor('')
     const rewritten = (text: string) => ({ key: 'parallel:s', chapterId: 'a', html: text, readOnly: false }) as const
@@ -132,6 +155,20 @@ it('takes neither a huge span nor more than the address of a link from what is p
   expect(html()).toContain('colspan="50"')
   expect(html()).toContain('href="https://example.com/"')
   expect(html()).not.toMatch(/n-modal-mask|title=/)
+})
+
+it.each([
+  ['lists in lists', `${'<ul><li>'.repeat(300)}深处`, '<p>深处</p>'],
+  ['a row without an end', `<table><tr>${'<td>格</td>'.repeat(300)}</tr></table>`, '<p>格</p>'.repeat(300)],
+  [
+    'a book in one paragraph',
+    `<p>${'他走了。'.repeat(7500)}</p>`,
+    `<p>${'他走了。'.repeat(5000)}</p><p>${'他走了。'.repeat(2500)}</p>`,
+  ],
+])('keeps all text of %s, in a form that can be written on', (_, pasted, expected) => {
+  const { editor, html } = openEditor('')
+  editor.view.pasteHTML(pasted, new Event('paste') as ClipboardEvent)
+  expect(html()).toBe(expected)
 })
 
 it('copies paragraphs as lines, and pastes lines as paragraphs with the breaks between scenes', () => {

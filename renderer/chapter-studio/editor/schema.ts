@@ -47,11 +47,56 @@ function brokenIntoParagraphs(html: string): string {
   return html.replace(/(?:<br\b[^<>]*>\s*)+/gi, (ends, position) => (position < textEnd ? '<p>' : ends))
 }
 
+// No page that people copy from is built like this, and laying it out would hold the window for half a minute.
+const DEEPEST_NESTING = 100
+const WIDEST_ROW = 100
+
+function isExcessive(body: Element): boolean {
+  const depths = new Map<Element | null, number>([[body, 0]])
+  for (const element of body.querySelectorAll('*')) {
+    const depth = depths.get(element.parentElement)! + 1
+    if (depth > DEEPEST_NESTING || (element.localName === 'tr' && element.childElementCount > WIDEST_ROW)) return true
+    depths.set(element, depth)
+  }
+  return false
+}
+
+/** All of the text, a paragraph for each block that holds some. */
+function textAlone(body: Element): string {
+  const paragraphs: { block: Element | null; text: string }[] = []
+  const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT)
+  while (walker.nextNode()) {
+    const text = walker.currentNode.nodeValue ?? ''
+    if (!text.trim()) continue
+    const block = walker.currentNode.parentElement?.closest('p,li,td,th,div,pre,blockquote,h1,h2,h3,h4,h5,h6') ?? null
+    const last = paragraphs.at(-1)
+    if (last?.block === block) last.text += text
+    else paragraphs.push({ block, text })
+  }
+  return paragraphs.map(({ text }) => `<p>${escapeHtml(text)}</p>`).join('')
+}
+
 export function tamePastedHtml(source: string): string {
   const html = brokenIntoParagraphs(KEPT_BREAKS.test(source) ? source : source.replace(BREAK_IN_CHINESE, ''))
   // Cells that were copied without their table would be parsed as bare text.
   const isPartOfTable = /^(?:\s*<meta [^>]*>)*\s*<t(?:[dhr]|body|head)\b/i.test(html)
-  return parseForeignHtml(isPartOfTable ? `<table>${html}</table>` : html).body.innerHTML
+  const { body } = parseForeignHtml(isPartOfTable ? `<table>${html}</table>` : html)
+  return isExcessive(body) ? textAlone(body) : body.innerHTML
+}
+
+const LONGEST_PARAGRAPH = 20_000
+
+/** The browser sets a paragraph as a whole, so one of a whole book would hold the window at every key. */
+function parted(paragraph: Node): Node[] {
+  const { size } = paragraph.content
+  if (!paragraph.isTextblock || paragraph.type.spec.code || size <= LONGEST_PARAGRAPH) return [paragraph]
+  const head = paragraph.textBetween(0, LONGEST_PARAGRAPH, undefined, ' ')
+  const end = /^.*[。！？…”.!?]/s.exec(head)?.[0].length || LONGEST_PARAGRAPH
+  return [paragraph.cut(0, end), ...parted(paragraph.cut(end))]
+}
+
+export function withoutEndlessParagraphs({ content, openStart, openEnd }: Slice): Slice {
+  return new Slice(Fragment.from(content.content.flatMap(parted)), openStart, openEnd)
 }
 
 function unindentedNode(node: Node): Node {

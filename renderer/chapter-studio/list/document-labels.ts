@@ -3,13 +3,9 @@ import { resolveScriptSplitPublicationState } from '@renderer/storyboard/publica
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { WaitingDocument } from '@shared/cloud-sync/document-status'
 import { resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
-import { FINE_STORYBOARD_SKILL_ID, isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
+import { isAutomaticStoryboardSkillId, knownSplitSkill } from '@shared/storyboard/split-profiles'
 
 const AUTOMATIC_LABEL = '自动分镜'
-const SKILL_LABELS = new Map([
-  [FINE_STORYBOARD_SKILL_ID, '精细分镜'],
-  ['industrial-shotlist-seedance-v1', '工业镜头表'],
-])
 const UNKNOWN_DURATION_HINT = '这是旧版分镜稿，生成时没有记录分镜时长。新生成的分镜稿会保存对应时长。'
 
 /** Why an episode cannot be deleted just now. */
@@ -17,14 +13,14 @@ export const BEING_SPLIT = '本集正在拆分，完成或取消后才能删除�
 
 export function parallelDocumentSkillLabel({ skillId, skillName, title }: ChapterParallelDocument): string {
   if (isAutomaticStoryboardSkillId(skillId)) return AUTOMATIC_LABEL
-  return skillName.trim() || SKILL_LABELS.get(skillId) || title.trim() || '未命名 Skill'
+  return skillName.trim() || knownSplitSkill(skillId)?.label || title.trim() || '未命名 Skill'
 }
 
 const modelLabel = (modelKey: string) => modelKey.trim().split('::').at(-1) ?? ''
 
 export function pendingScriptSplitLabel({ skillId, skillName, storyboardDuration, modelKey }: ScriptSplitRun): string {
   if (!isAutomaticStoryboardSkillId(skillId)) {
-    const label = SKILL_LABELS.get(skillId)
+    const label = knownSplitSkill(skillId)?.label
     return label ? `${label}生成中` : `拆分中 · ${skillName}`
   }
   const model = modelLabel(modelKey)

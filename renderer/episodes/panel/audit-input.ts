@@ -1,9 +1,9 @@
+import { currentSplitDocument } from '@renderer/storyboard/publication-state'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { resolveScriptSplitProductionProfile } from '@shared/storyboard/units/compile'
-import type { ScriptSplitProductionDocumentInput } from '@shared/storyboard/units/types'
 import type { EpisodeAssetInventoryItem } from '../audit-types'
 
 export function assetInventory(
@@ -40,7 +40,7 @@ export function assetInventory(
   ]
 }
 
-/** The split document on show, else the episode's newest one that can be cut into segments. */
+/** The split document on show, else the episode's newest finished one that can be cut into segments. */
 export function auditedDocument(
   documents: readonly ChapterParallelDocument[],
   chapterId: string,
@@ -49,18 +49,5 @@ export function auditedDocument(
   const own = documents.filter((document) => document.chapterId === chapterId)
   const isCut = (document: ChapterParallelDocument) =>
     resolveScriptSplitProductionProfile(document) !== 'skill-native-manual'
-  return (
-    own.find(({ id }) => id === shownId) ??
-    own.filter(isCut).toSorted((a, b) => b.generatedAt.localeCompare(a.generatedAt))[0]
-  )
+  return own.find(({ id }) => id === shownId) ?? currentSplitDocument(own.filter(isCut))
 }
-
-export const productionInput = (document: ChapterParallelDocument): ScriptSplitProductionDocumentInput => ({
-  documentId: document.id,
-  title: document.title,
-  contentText: document.content,
-  sourceHash: document.sourceChapterContentHash,
-  skillId: document.skillId,
-  skillName: document.skillName,
-  skillVersion: document.skillVersion,
-})

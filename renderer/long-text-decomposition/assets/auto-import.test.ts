@@ -3,6 +3,7 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
 import type { PublicSession } from '@shared/cloud/types'
 import { aFoundProp } from '@shared/testing/extraction'
+import { waitUntil } from '@tests/waits'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { acceptLongTextJob, forgetLongTextJobs } from '../client'
@@ -60,7 +61,7 @@ it('plans anew after an edit of an asset, but not after typing', async () => {
       return planAutomaticAssets(request)
     })
   finishJob()
-  await vi.waitUntil(() => acknowledge.mock.calls.length, 20_000)
+  await waitUntil(() => acknowledge.mock.calls.length)
   expect(plan).toHaveBeenCalledTimes(2)
   expect(store.propItems.map(({ name }) => name)).toEqual(['油灯', '铜钥匙'])
 })
@@ -70,12 +71,12 @@ it('confirms nothing that is not saved, and goes on with the save when asked', a
   const save = host.api.saveWorkspace.getMockImplementation()!
   host.api.saveWorkspace.mockResolvedValue({ success: false, error: '磁盘已满' })
   finishJob()
-  expect(await vi.waitUntil(() => assetAutoImportErrors.value.get('ltd_1'), 20_000)).toMatch(/^道具：.*磁盘已满/)
+  expect(await waitUntil(() => assetAutoImportErrors.value.get('ltd_1'))).toMatch(/^道具：.*磁盘已满/)
   expect(acknowledge).not.toHaveBeenCalled()
 
   host.api.saveWorkspace.mockImplementation(save)
   retryAssetAutoImport('ltd_1')
-  await vi.waitUntil(() => acknowledge.mock.calls.length, 20_000)
+  await waitUntil(() => acknowledge.mock.calls.length)
   expect(host.storage.payload.workspaces.p1?.propItems).toMatchObject([{ name: '铜钥匙' }])
   expect(plan).toHaveBeenCalledOnce()
   expect(assetAutoImportErrors.value.size).toBe(0)

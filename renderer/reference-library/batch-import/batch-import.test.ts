@@ -1,3 +1,4 @@
+import { describeUnsaved } from '@renderer/design/unsaved'
 import { startStore } from '@renderer/testing/store-fixture'
 import { deferred } from '@shared/async/waits'
 import type { AnswerOf, PlatformApi } from '@shared/channels'
@@ -62,6 +63,7 @@ test('a batch goes on when its dialog is closed, and its works arrive', async ()
   tell('a', { status: 'running', phase: 'saving', sourceTitle: '甲' })
   tell('a', { status: 'queued' })
   expect(batch.bookList).toEqual([])
+  expect(describeUnsaved()).toContain('批量导入')
   batch.openModal()
   expect(batch.bookList).toMatchObject([{ fileName: '甲', status: 'running' }, { status: 'queued' }, {}])
 
@@ -70,6 +72,7 @@ test('a batch goes on when its dialog is closed, and its works arrive', async ()
   const failed = { bookId: 'c', success: false, error: '空白', fileName: 'c.txt' }
   answers[0]!.resolve({ success: true, results: [imported('a'), imported('b'), failed] })
   await run
+  expect(describeUnsaved()).toBeUndefined()
   expect(statuses()).toEqual(['success', 'success', 'error'])
   expect([batch.stage, batch.overallPercent, toasts]).toEqual(['done', 100, ['error: 1 本未完成']])
   expect(worksOf(opened)).toEqual(['work-a', 'work-b'])

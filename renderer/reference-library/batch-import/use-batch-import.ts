@@ -1,4 +1,5 @@
 // Held once for the interface: a batch goes on, and its end is told, when its dialog or the page is left.
+import { useUnsaved } from '@renderer/design/unsaved'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import type {
@@ -52,6 +53,8 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
   let stopListening = () => {}
 
   const isRunning = computed(() => stage.value === 'running')
+  // The host keeps the texts, but only this page files the works.
+  useUnsaved(() => isRunning.value && '还在进行的批量导入')
   const bookList = computed(() => [...books.value.values()])
   const countOf = (...statuses: ReferenceBookStatus[]) =>
     bookList.value.filter(({ status }) => statuses.includes(status)).length

@@ -1,4 +1,5 @@
 import { ListPlus, ListRestart } from '@lucide/vue'
+import { useConfirm } from '@renderer/design/confirm'
 import { useMessage } from 'naive-ui'
 import type { AssetAction } from '../asset-actions'
 import { isAssetBusy } from '../asset-marks'
@@ -18,6 +19,7 @@ export function useOutlineImport() {
 
 export function useOutlineActions(): AssetAction[] {
   const messages = useMessage()
+  const confirm = useConfirm()
   return [
     {
       label: '继续生成十集情节块',
@@ -31,7 +33,7 @@ export function useOutlineActions(): AssetAction[] {
       icon: ListRestart,
       isShown: isEpisodeOutlineAsset,
       isBusy: ({ id }) => isAssetBusy('outline', id),
-      run: (asset) => reparseEpisodeOutlineAsset(asset, messages),
+      run: (asset) => reparseEpisodeOutlineAsset(asset, messages, confirm),
     },
   ]
 }

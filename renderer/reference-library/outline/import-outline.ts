@@ -1,8 +1,10 @@
+import type { Question } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { buildImportedEpisodeDocuments, isOutlineDocument, isOutlineRecord } from '@shared/knowledge/outline-documents'
+import { buildContiguousEpisodeGroups } from '@shared/reference-library/episode-groups'
 import {
   importedOutlineNotes,
   outlineFacts,
@@ -119,8 +121,23 @@ export function continueTenEpisodeBlocks(asset: ReferenceAssetLibrary, messages:
   })
 }
 
-async function reparse(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<OutlineRun> {
+type Confirm = (question: Question) => Promise<boolean>
+
+/** The blocks of ten are paid for once more. */
+async function mayMakeBlocksAgain({ id, title }: ReferenceAssetLibrary, total: number, confirm: Confirm) {
+  const hasBlocks = useAppStore().knowledgeDocuments.some((document) => isOutlineDocument(document, id, 'ten'))
+  const content = `《${title}》已经有十集情节块。重新解析会再向 AI 发出 ${total} 次请求，并替换它们。`
+  return !hasBlocks || total < 2 || confirm({ title: '重新解析集纲', content, positiveText: '重新解析' })
+}
+
+/** Nothing when the author thinks better of it. */
+async function reparse(
+  asset: ReferenceAssetLibrary,
+  messages: RunMessages,
+  confirm: Confirm,
+): Promise<OutlineRun | undefined> {
   const { project, work, episodes } = await readOutline(asset, messages)
+  if (!(await mayMakeBlocksAgain(asset, buildContiguousEpisodeGroups(episodes).length, confirm))) return undefined
   const importedAt = nowIso()
   const run: OutlineRun = {
     work: {
@@ -137,11 +154,16 @@ async function reparse(asset: ReferenceAssetLibrary, messages: RunMessages): Pro
 }
 
 /** Makes all documents of an outline anew from its stored text. */
-export async function reparseEpisodeOutlineAsset(asset: ReferenceAssetLibrary, messages: RunMessages): Promise<void> {
+export async function reparseEpisodeOutlineAsset(
+  asset: ReferenceAssetLibrary,
+  messages: RunMessages,
+  confirm: Confirm,
+): Promise<void> {
   if (isAssetBusy('outline', asset.id)) return void messages.info(`《${asset.title}》集纲后台整理正在进行中。`)
   await whileAssetBusy('outline', asset.id, async () => {
     try {
-      const run = await reparse(asset, messages)
+      const run = await reparse(asset, messages, confirm)
+      if (!run) return
       const count = run.episodes.length
       messages.success(`已重新识别《${run.work.title}》${count} 集，十集情节块正在后台重建。`)
       await completeEpisodeOutlineTenBlocks(run, `${count} 集原始情节块已重新无损保存`, messages)

@@ -52,6 +52,8 @@ async function open(answerAi: (label: string) => string) {
     return { destroy() {} }
   }
   const messages: RunMessages = { info: show, success: show, error: show, loading: show }
+  const questions: string[] = []
+  const confirm = async ({ content }: { content: string }) => questions.push(content) > 1
   const settled = () => waitFor(() => expect(isAssetBusy('outline')).toBe(false))
   const asset = () =>
     buildReferenceAssetLibraries(
@@ -62,14 +64,14 @@ async function open(answerAi: (label: string) => string) {
     store.knowledgeDocuments
       .filter(({ metadata }) => metadata.plotGranularity === 'ten')
       .map(({ title, content }) => `${title.split('｜').at(-1)} ${content}`)
-  return { store, host, file, asked, toasts, messages, settled, asset, blocks }
+  return { store, host, file, asked, toasts, messages, confirm, questions, settled, asset, blocks }
 }
 
 test('a failed block leaves the episodes, and the next run replaces what an earlier one wrote', async () => {
   let run = 1
   const failing = new Set(['1 第011-020集'])
   const opened = await open((label) => (failing.has(`${run} ${label}`) ? '' : `梗概${run}`))
-  const { store, file, asked, toasts, messages, settled, asset, blocks } = opened
+  const { store, file, asked, toasts, messages, confirm, questions, settled, asset, blocks } = opened
   file.parsed = outlineOf([1, 2])
   await importEpisodeOutline(messages)
   await settled()
@@ -93,16 +95,19 @@ test('a failed block leaves the episodes, and the next run replaces what an earl
   expect([asked.length, blocks().length, lacksTenEpisodeBlocks(asset())]).toEqual([2, 3, false])
 
   run = 2
-  await reparseEpisodeOutlineAsset(asset(), messages)
+  asked.length = 0
+  await reparseEpisodeOutlineAsset(asset(), messages, confirm)
+  expect([asked, questions]).toEqual([[], [expect.stringContaining('再向 AI 发出 3 次请求')]])
+  await reparseEpisodeOutlineAsset(asset(), messages, confirm)
   expect(blocks()).toEqual(['第001-010集 梗概2', '第011-020集 梗概2', '第021-025集 梗概2'])
 
   run = 3
   file.text = outlineOf(upTo(12))
   failing.add('3 第011-012集')
-  await reparseEpisodeOutlineAsset(asset(), messages)
+  await reparseEpisodeOutlineAsset(asset(), messages, confirm)
   expect(blocks()).toHaveLength(3)
   failing.clear()
-  await reparseEpisodeOutlineAsset(asset(), messages)
+  await reparseEpisodeOutlineAsset(asset(), messages, confirm)
   expect(blocks()).toEqual(['第001-010集 梗概3', '第011-012集 梗概3'])
   expect(store.knowledgeDocuments).toHaveLength(14)
   expect(store.referenceWorks).toMatchObject([

@@ -1,6 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { characterMediaValidationKey } from '@shared/assets/task-keys'
 import type { PlatformApi } from '@shared/channels'
+import { waitFor } from '@tests/waits'
 import { expect, it, vi } from 'vitest'
 import { pass, useFakeClock } from '../testing'
 
@@ -81,5 +82,5 @@ it('sends the pictures of one entity once at a time, and shows what still waits 
   })
   waiting = []
   bridge.emit('onWorkspaceCloudSyncStatus', { projectId: 'p1', phase: 'finished' })
-  await vi.waitFor(() => expect(store.workspaceImagePublicationStatuses).toEqual([]))
+  await waitFor(() => expect(store.workspaceImagePublicationStatuses).toEqual([]))
 })

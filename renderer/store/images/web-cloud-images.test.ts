@@ -5,6 +5,7 @@ import { createFakeWorkspaceHost, libraryOf } from '@renderer/testing/store-fixt
 import { deferred } from '@shared/async/waits'
 import type { WebEditionApi } from '@shared/channels/web-edition'
 import type { PublicSession } from '@shared/cloud/types'
+import { waitFor } from '@tests/waits'
 import { createPinia, disposePinia, setActivePinia } from 'pinia'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { setSharedCloudSession } from '../cloud-session'
@@ -41,7 +42,7 @@ async function openInBrowser(changeEpisodeCloudImage: WebEditionApi['changeEpiso
   })
   const store = useAppStore()
   await store.initialize()
-  await vi.waitFor(() => expect(store.webEpisodeCloudImages).toEqual(row))
+  await waitFor(() => expect(store.webEpisodeCloudImages).toEqual(row))
   return { store, getEpisodeCloudImages }
 }
 

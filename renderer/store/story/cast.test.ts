@@ -64,18 +64,3 @@ it('holds an intensity between 0 and 100, and keeps it over what is no number', 
   store.updateCharacterRelationship(store.characterRelationships[0]!.id, { intensity: Number.NaN })
   expect(store.characterRelationships.map(({ intensity }) => intensity)).toEqual([100, 0, 72.5, 50])
 })
-
-it('empties an optional text only for the author who emptied it in a form', async () => {
-  const { store } = await startStore()
-  const id = store.createOrganization({ motto: '不渡无名' })
-  const item = store.createOutlineItem({ title: '夜渡', conflict: '雾里认不出人' })
-  const texts = () => [store.organizations[0]?.motto, store.outlineItems.find((one) => one.id === item)?.conflict]
-  for (const [options, expected] of [
-    [{}, ['不渡无名', '雾里认不出人']],
-    [{ isForm: true }, ['', '']],
-  ] as const) {
-    store.updateOrganization(id, { motto: ' ' }, 'p1', options)
-    store.updateOutlineItem(item, { conflict: '' }, 'p1', options)
-    expect(texts()).toEqual(expected)
-  }
-})

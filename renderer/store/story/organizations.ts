@@ -2,7 +2,7 @@ import { toIsoTimestamp, uniqueId } from '@shared/values'
 import type { OrganizationMembership, OrganizationRecord, ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
 import { removeById, renumbered, updateById } from '../core/lists'
-import { creationTimes, type EditOptions, editedText, type FieldsOf } from './fields'
+import { creationTimes, type FieldsOf, optionalText, type UpdateOptions } from './fields'
 
 export type OrganizationFields = FieldsOf<OrganizationRecord>
 export type MembershipFields = FieldsOf<OrganizationMembership>
@@ -35,18 +35,14 @@ export function createOrganizations({ state, workspaces, persistence, changeProj
     return id
   }
 
-  function updateOrganization(
-    id: string,
-    fields: OrganizationFields,
-    projectId = selectedProjectId.value,
-    options: EditOptions = {},
-  ): void {
+  function updateOrganization(id: string, fields: OrganizationFields, options: UpdateOptions = {}): void {
+    const { projectId = selectedProjectId.value, fromForm } = options
     const update = (organization: OrganizationRecord) => ({
       ...organization,
       name: fields.name?.trim() || organization.name,
-      type: fields.type?.trim() || organization.type,
+      type: optionalText(fields.type, organization.type, fromForm),
       description: fields.description?.trim() || organization.description,
-      motto: editedText(fields.motto, organization.motto, options),
+      motto: optionalText(fields.motto, organization.motto, fromForm),
       color: fields.color || organization.color,
       updatedAt: toIsoTimestamp(fields.updatedAt),
     })
@@ -90,18 +86,14 @@ export function createMemberships({ state, persistence, changeProject }: StoreCo
     ])
   }
 
-  function updateOrganizationMembership(
-    id: string,
-    fields: MembershipFields,
-    projectId = selectedProjectId.value,
-    options: EditOptions = {},
-  ): void {
+  function updateOrganizationMembership(id: string, fields: MembershipFields, options: UpdateOptions = {}): void {
+    const { projectId = selectedProjectId.value, fromForm } = options
     const update = (membership: OrganizationMembership) => ({
       ...membership,
       characterId: fields.characterId || membership.characterId,
       organizationId: fields.organizationId || membership.organizationId,
       role: fields.role?.trim() || membership.role,
-      notes: editedText(fields.notes, membership.notes, options),
+      notes: optionalText(fields.notes, membership.notes, fromForm),
       updatedAt: toIsoTimestamp(fields.updatedAt),
     })
     change(projectId, (held) => updateById(held.organizationMemberships, id, update))

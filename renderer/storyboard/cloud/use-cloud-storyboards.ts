@@ -15,6 +15,7 @@ import {
 } from '@shared/storyboard-tasks/types'
 import { clamp, errorMessage } from '@shared/values'
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import { followStoryboardTask, releaseStoryboards, replacedStoryboard } from './followed-tasks'
 import {
   clearStoredStoryboardMutationWithSharedLock,
   mutateStoryboardWithSharedLock,
@@ -98,6 +99,9 @@ export function useCloudStoryboards(place: () => CloudStoryboardPlace, saveText:
     return images.length ? models.filter(({ supportsImages }) => supportsImages) : models
   })
   const blockReason = computed(() => webStoryboardDurationBlockReason(options.duration, overview.value))
+  const replaced = computed(() =>
+    model.value ? replacedStoryboard({ ...place(), model: model.value, options }) : undefined,
+  )
   const isWaiting = computed(() => loading.value || busy.value || pending.value !== undefined)
   const canStart = computed(() => {
     const { enabled, chapter, skill } = overview.value ?? {}
@@ -164,10 +168,15 @@ export function useCloudStoryboards(place: () => CloudStoryboardPlace, saveText:
     if (!(await readDetail(task))) schedulePoll(asked, true)
   }
 
+  function follow(task: StoryboardTask, mutation: StoryboardMutation): void {
+    void followStoryboardTask(task, mutation.action === 'start' ? mutation : undefined)
+  }
+
   function reconcile(): void {
     const lost = pending.value
     const task = lost && tasks.value.find((one) => confirmsStoryboardMutation(one, lost))
     if (!task) return
+    follow(task, lost)
     void clearSharedMarker(scope.value, lost.operationId)
     unresolved.delete(scope.value)
     pending.value = undefined
@@ -195,6 +204,7 @@ export function useCloudStoryboards(place: () => CloudStoryboardPlace, saveText:
     failures = 0
     error.value = ''
     overview.value = answer.result
+    releaseStoryboards(tasks.value)
     if (!models.value.some(({ modelKey }) => modelKey === model.value)) model.value = models.value[0]?.modelKey ?? ''
     reconcile()
     const task = tasks.value.find(({ id }) => id === selectedId.value) ?? tasks.value[0]
@@ -269,6 +279,7 @@ export function useCloudStoryboards(place: () => CloudStoryboardPlace, saveText:
       if (answer.success || !answer.unknown) releaseUnknownStoryboardMutation(unresolved, key, mutation)
       if (asked !== generation) return
       if (!answer.success) return afterFailure(answer, asked, key)
+      follow(answer.result, mutation)
       pending.value = undefined
       fetched.value = answer.result
       selectedId.value = answer.result.id
@@ -355,7 +366,7 @@ export function useCloudStoryboards(place: () => CloudStoryboardPlace, saveText:
   })
 
   return {
-    ...{ overview, tasks, selectedId, detail, models, model, options, blockReason },
+    ...{ overview, tasks, selectedId, detail, models, model, options, blockReason, replaced },
     ...{ loading, busy, pending, notice, error, isWaiting, canStart, hasAcceptedRisk, hasReleased },
     ...{ start, selectTask, releaseUnknownWait, retry: change('retry'), cancel: change('cancel') },
     resolveUnknown: () => refresh(),

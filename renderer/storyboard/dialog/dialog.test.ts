@@ -6,6 +6,7 @@ import { normalizeStoryboardCreativeConfig } from '@shared/storyboard/creative-c
 import { normalizeStoryboardOptions, parseStoryboardOptionsSnapshot } from '@shared/storyboard/options'
 import { AUTO_STORYBOARD_SKILL_ID, SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { aParallelDocument } from '@shared/testing/builders'
+import { waitUntil } from '@tests/waits'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, shallowRef } from 'vue'
 import type { SplitConfigConfirmPayload } from './confirm'
@@ -146,7 +147,7 @@ async function openDialog(setup: Partial<StoryboardSetup> = {}) {
   const scope = effectScope()
   onTestFinished(() => scope.stop())
   const dialog = scope.run(() => useConfigDialog({ variant: 'split' }, (payload) => confirmed.push(payload)))!
-  await vi.waitUntil(() => !dialog.engine.isLoading.value)
+  await waitUntil(() => !dialog.engine.isLoading.value)
   dialog.choices.change(setup)
   return { store, account, dialog, confirmed }
 }

@@ -3,7 +3,7 @@ import { chosenSplitImages } from '@renderer/storyboard/split/source'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
 import { analyzeShortDramaDialogueText } from '@shared/storyboard/dialogue'
 import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
-import { resolveSplitTarget } from '@shared/storyboard/split-target'
+import { replacementNote, resolveSplitTarget } from '@shared/storyboard/split-target'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { computed } from 'vue'
 import type { ConfigDialog } from './use-config-dialog'
@@ -58,7 +58,7 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
         })
       : {}
     return replaced
-      ? { text: `完成后更新“${replaced.title}”；在那之前原稿不动。`, replaces: true }
+      ? { text: replacementNote(replaced), replaces: true }
       : { text: '新的拆分稿列在本集下方，正文不动。' }
   })
 

@@ -6,6 +6,7 @@ import { updateActiveScriptSplitRun } from '@renderer/store/split-runs'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import {
+  isAbandonedCheckpoint,
   isCopyFor,
   keptTextNote,
   type SplitAuthor,
@@ -89,11 +90,11 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
     updateActiveScriptSplitRun(run.taskKey, (held) => ({ ...held, documentId }))
   }
 
-  /** Copies of received text, the working document and a resumed checkpoint: all are part of the finished one now. */
+  /** Copies of received text, working documents, a resumed checkpoint: the finished one stands for all of them now. */
   async function removeLeftovers(saved: ChapterParallelDocument): Promise<void> {
-    if (store.selectedProjectId !== projectId) return
     const ownIds = [recoveryId, target.workingId, run.resumed?.id]
-    const isLeftover = (document: ChapterParallelDocument) => ownIds.includes(document.id) || isCopyFor(document, saved)
+    const isLeftover = (document: ChapterParallelDocument) =>
+      ownIds.includes(document.id) || isCopyFor(document, saved) || isAbandonedCheckpoint(document, saved, createdAt)
     const leftovers = documentsNow().filter((document) => document.id !== saved.id && isLeftover(document))
     for (const { id } of leftovers) store.deleteChapterParallelDocument(id)
     if (leftovers.length > 0) await persistResults('完整分镜已保存，但本机检查点清理未保存；请再次保存工作区。')

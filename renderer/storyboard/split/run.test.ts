@@ -5,10 +5,12 @@ import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
+import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
-import { expect, test, vi } from 'vitest'
+import { waitFor } from '@tests/waits'
+import { expect, test } from 'vitest'
 import { setChosenImages } from '../chosen-images'
 import type { ScriptSplitRunOptions } from '../run-options'
 import { isRetryableScriptSplitPhaseError } from './retry-rules'
@@ -106,6 +108,34 @@ test('a fine storyboard is asked for batch by batch, and a fragment never replac
   expect(drama.store.chapterParallelDocuments.map(({ id }) => id)).toEqual([finished?.id])
 })
 
+test('a finished fine storyboard ends the checkpoints of earlier runs, and none is continued over later work', async () => {
+  const whole = `${index(4)}\n\n${units(1, 4)}\n\n${marker('complete')}`
+  const broken = [firstOfTwelve, units(6, 9)]
+  const drama = await startDrama(whole, ...broken, whole, ...broken, `${units(5, 12)}\n${marker('complete')}`)
+  const { store } = drama
+  const checkpoint = () => findFineStoryboardCheckpoint(store.chapterParallelDocuments, 'p1-c1')
+  await drama.split('fine-storyboard-v1')
+  await drama.split('fine-storyboard-v1')
+  expect(checkpoint()).toBeDefined()
+  // The author looks at another work when the next one is finished.
+  const made = drama.split('fine-storyboard-v1')
+  store.selectedProjectId = 'p2'
+  await made
+  const [finished, ...others] = store.getProjectWorkspace('p1').chapterParallelDocuments
+  expect(others).toEqual([])
+
+  store.selectedProjectId = 'p1'
+  await drama.split('fine-storyboard-v1')
+  store.updateChapterParallelDocument(finished!.id, {
+    content: '<p>我的修改</p>',
+    updatedAt: '2999-01-01T00:00:00.000Z',
+  })
+  const resumed = checkpoint()
+  await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument: resumed })
+  expect(drama.texts()[0]).toBe('我的修改')
+  expect(store.chapterParallelDocuments.find(({ id }) => id === resumed?.id)?.content).toContain('B12')
+})
+
 test('text that was paid for is kept and not asked for again; an empty answer is, once', async () => {
   const broken = '画'.repeat(1200)
   const drama = await startDrama({ broken }, '', '', { broken: '', error: '服务返回 503' }, '## 全文')
@@ -169,7 +199,7 @@ test('a focused storyboard is planned, made batch by batch, and survives a cance
   drama.store.updateChapterParallelDocument(storyboard!.id, { content: '<p>亲手改过</p>' })
   const remade = drama.split(AUTO, options)
   const refused = drama.split(AUTO, options)
-  await vi.waitFor(() => expect(drama.requests).toHaveLength(8))
+  await waitFor(() => expect(drama.requests).toHaveLength(8))
   expect(await refused).toBeNull()
   const [[taskKey, run] = []] = activeScriptSplitRuns
   expect(run?.documentId).toBe(storyboard?.id)

@@ -24,8 +24,8 @@ export interface WorkflowInput {
   settings: AiSettingsInput
   signal?: AbortSignal
   onStages(stages: readonly WorkflowStage[], changed?: WorkflowStage): void
-  /** Answers whether to go on. */
-  waitForHumanGate(reports: WorkflowReports): Promise<boolean>
+  /** Answers whether to go on. The text is empty when no new screenplay was written. */
+  waitForHumanGate(reports: WorkflowReports, draftText: string): Promise<boolean>
   /** Is handed the new screenplay when one was written. Fails when no storyboard comes of it. */
   runFineStoryboard(draftText?: string): Promise<void>
 }
@@ -101,10 +101,11 @@ export async function runScreenplayWorkflow(input: WorkflowInput): Promise<boole
       runScreenplayTask('screenplay-create', orderOf(skillId, input.sourceText, instruction), { signal }),
     )
 
-  const review = (specialty: ScreenplaySpecialty, sourceText: string, instruction: string) =>
-    callSkill(specialty, (skillId) =>
-      runScreenplayTask('screenplay-review', { ...orderOf(skillId, sourceText, instruction), specialty }, { signal }),
-    )
+  const review = (specialty: ScreenplaySpecialty, sourceText: string, instruction: string, both: AbortSignal) =>
+    callSkill(specialty, (skillId) => {
+      const order = { ...orderOf(skillId, sourceText, instruction), specialty }
+      return runScreenplayTask('screenplay-review', order, { signal: both })
+    })
 
   async function writeDraft(): Promise<string> {
     const bible = await create('project-bible', '建立项目档案，所有不确定信息标记待确认。')
@@ -116,10 +117,16 @@ export async function runScreenplayWorkflow(input: WorkflowInput): Promise<boole
   }
 
   async function reviewText(text: string): Promise<WorkflowReports> {
+    // A report without the other is of no use, and would be paid for.
+    const failure = new AbortController()
+    const both = signal ? AbortSignal.any([signal, failure.signal]) : failure.signal
     const [doctor, dialogue] = await Promise.all([
-      review('script-doctor', text, '输出带证据的问题卡与待用户决定项。'),
-      review('dialogue-diagnostic', text, '输出七维台词诊断与可替换台词问题卡。'),
-    ])
+      review('script-doctor', text, '输出带证据的问题卡与待用户决定项。', both),
+      review('dialogue-diagnostic', text, '输出七维台词诊断与可替换台词问题卡。', both),
+    ]).catch((error) => {
+      failure.abort()
+      throw error
+    })
     for (const id of ['script-doctor', 'dialogue-diagnostic'] as const) {
       change(id, 'completed', '报告已保存为 screenplay 独立产物')
     }
@@ -130,7 +137,7 @@ export async function runScreenplayWorkflow(input: WorkflowInput): Promise<boole
   const reports = await reviewText(draft || input.sourceText)
 
   change('human-gate', 'waiting-human', '等待确认是否带着当前版本进入精细分镜')
-  if (!(await attempt('human-gate', () => input.waitForHumanGate(reports)))) {
+  if (!(await attempt('human-gate', () => input.waitForHumanGate(reports, draft)))) {
     change('human-gate', 'completed', '用户选择暂停；正式剧本未修改')
     change('fine-storyboard', 'skipped', '等待人工决定后再运行')
     return false

@@ -2,7 +2,7 @@ import { trackAi } from '@renderer/ai/tracked'
 import { useOutcome } from '@renderer/ai/use-outcome'
 import { useAppStore } from '@renderer/store'
 import { EPISODE_GONE, findEpisode, readEpisode } from '@renderer/store/chapters/episode-text'
-import { abortable } from '@shared/async/waits'
+import { abortable, deferred } from '@shared/async/waits'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { formatScreenplayResult } from '@shared/review/screenplay-text'
@@ -39,13 +39,21 @@ export function useScreenplayWorkflowEntry() {
   const message = useMessage()
   const tell = useOutcome()
 
-  async function waitForHumanGate(projectId: string, reports: WorkflowReports, signal: AbortSignal): Promise<boolean> {
+  async function waitForHumanGate(
+    projectId: string,
+    reports: WorkflowReports,
+    draftText: string,
+    signal: AbortSignal,
+  ): Promise<boolean> {
     store.pushAssistantMessage(gateMessage(reports), { projectId })
+    const sessionId = store.getGlobalAssistantSession(projectId)?.id
+    const { promise, resolve } = deferred<boolean>()
+    view.gate = { answer: resolve, draftText, sessionId }
     view.isShown = projectId === store.selectedProjectId
     try {
-      return await abortable(new Promise<boolean>((resolve) => (view.answerGate = resolve)), signal)
+      return await abortable(promise, signal)
     } finally {
-      view.answerGate = undefined
+      view.gate = undefined
       view.isShown = false
     }
   }
@@ -105,7 +113,7 @@ export function useScreenplayWorkflowEntry() {
         settings: { model: modelKey, modelSelectionMode: 'manual' },
         signal,
         onStages: showStages,
-        waitForHumanGate: (reports) => waitForHumanGate(project.id, reports, signal),
+        waitForHumanGate: (reports, draftText) => waitForHumanGate(project.id, reports, draftText, signal),
         runFineStoryboard: (draftText) => splitFine(order, sourceText, draftText, signal),
       }),
     )

@@ -12,6 +12,15 @@ export interface ShownWorkflow {
   stages: readonly WorkflowStage[]
 }
 
+/** Where the author decides whether to go on. */
+export interface WorkflowGate {
+  answer(goesOn: boolean): void
+  /** The new screenplay, if one was written. It stands in no document. */
+  draftText: string
+  /** The conversation that has the two reports. */
+  sessionId?: string
+}
+
 /** The newest run, which stays on show after its end until the author dismisses it. */
 export const useScreenplayWorkflow = defineStore('screenplay-workflow', () => {
   const store = useAppStore()
@@ -20,8 +29,8 @@ export const useScreenplayWorkflow = defineStore('screenplay-workflow', () => {
     workflow,
     isShown: ref(false),
     isRunning: computed(() => store.isAiTaskRunning(WORKFLOW_TASK_KEY)),
-    /** Answers the waiting gate: whether to go on. */
-    answerGate: shallowRef<(goesOn: boolean) => void>(),
+    /** Set while it waits. */
+    gate: shallowRef<WorkflowGate>(),
     dismiss: () => void (workflow.value = undefined),
   }
 })

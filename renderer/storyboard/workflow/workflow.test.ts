@@ -52,11 +52,15 @@ test('a pause at the gate is an end like any other, without a storyboard', async
   expect(kept).toContain('用户选择暂停；正式剧本未修改')
 })
 
-test('only the review that failed is marked so, and the other one is open again', async () => {
-  task.mockImplementation((_, { specialty }) =>
-    specialty === 'dialogue-diagnostic' ? Promise.reject(new Error('线路中断')) : new Promise(() => {}),
-  )
+test('only the review that failed is marked so, and the other one is stopped and open again', async () => {
+  const stopped = vi.fn()
+  task.mockImplementation((_, { specialty }, { signal } = {}) => {
+    if (specialty === 'dialogue-diagnostic') return Promise.reject(new Error('线路中断'))
+    signal?.addEventListener('abort', stopped)
+    return new Promise(() => {})
+  })
   const { outcome, statuses } = await run('review-then-fine')
+  expect(stopped).toHaveBeenCalledOnce()
   expect([outcome, statuses]).toEqual([
     '线路中断',
     {

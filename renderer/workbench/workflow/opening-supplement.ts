@@ -5,6 +5,7 @@ import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-sk
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
+import { nearestWithin } from '@shared/ai/context-budget'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
@@ -14,7 +15,7 @@ import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/type
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { type UnitWords, unitWordsOf } from '@shared/projects/unit-words'
-import { pickFields } from '@shared/values'
+import { cutText, pickFields } from '@shared/values'
 
 const DEFAULT_REQUEST =
   '请基于当前项目已有资料续建：保留已有的设定、人物和剧情，沿用它们的名称与标题，只补齐缺失的流程文件、世界观、角色、组织、关系、大纲和剧情线索，并让新内容与已有内容衔接。'
@@ -36,7 +37,28 @@ export function hasMaterial(store: AppStore): boolean {
   )
 }
 
+/** In characters: with the rules and the skills around it, a model with a context of 128k tokens takes all of it. */
+const ROOM = {
+  document: 4000,
+  worldviewEntries: 10_000,
+  characters: 10_000,
+  characterRelationships: 5000,
+  organizations: 4000,
+  outlineVolumes: 6000,
+  outlineItems: 12_000,
+  chapters: 10_000,
+  plotThreads: 5000,
+}
+
+/** Of a long book, what is nearest to the open chapter, or else to the end of the volume; of its cast, the first. */
 export function buildGenerationContext(store: AppStore, project: ProjectRecord, volume?: OutlineVolume) {
+  const { chapters, outlineItems, outlineVolumes, plotThreads } = store
+  const endOf = (records: readonly { volumeId?: string }[]) =>
+    records.findLastIndex(({ volumeId }) => volumeId === volume?.id)
+  const open = chapters.find(({ id, volumeId }) => id === store.selectedChapterId && volumeId === volume?.id)
+  const chapterPlace = open ? chapters.indexOf(open) : endOf(chapters)
+  const itemPlace = outlineItems.findIndex(({ id }) => id === open?.outlineItemId)
+  const volumePlace = outlineVolumes.findIndex(({ id }) => id === volume?.id)
   const nameOf = (characterId: string) => store.characters.find(({ id }) => id === characterId)?.name ?? ''
   return {
     projectTitle: project.title,
@@ -54,26 +76,51 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
     requestedDocuments: WORKFLOW_DOCUMENT_KEYS,
     selectedReferenceWorks: buildSelectedReferenceWorksPayload(project.selectedReferenceWorkIds, store.referenceWorks),
     referenceSelectionMode: project.selectedReferenceWorkIds.length > 0 ? 'manual' : 'none',
-    workflowDocuments: pickFields(volume?.workflowDocuments ?? [], 'key', 'content'),
-    worldviewEntries: pickFields(store.worldviewEntries, 'type', 'title', 'content'),
+    workflowDocuments: (volume?.workflowDocuments ?? []).map(({ key, content }) => ({
+      key,
+      content: cutText(content, ROOM.document, '\n…（以下省略，续建时不要改动）'),
+    })),
+    worldviewEntries: nearestWithin(
+      pickFields(store.worldviewEntries, 'type', 'title', 'content'),
+      0,
+      ROOM.worldviewEntries,
+    ),
     worldviewTitles: store.worldviewEntries.map(({ title }) => title),
-    characters: castBriefFor(store.characters),
-    characterRelationships: store.characterRelationships.map(
-      ({ fromCharacterId, toCharacterId, type, description, intensity }) => ({
+    characters: nearestWithin(castBriefFor(store.characters), 0, ROOM.characters),
+    characterRelationships: nearestWithin(
+      store.characterRelationships.map(({ fromCharacterId, toCharacterId, type, description, intensity }) => ({
         fromName: nameOf(fromCharacterId),
         toName: nameOf(toCharacterId),
         type,
         description,
         intensity,
-      }),
+      })),
+      0,
+      ROOM.characterRelationships,
     ),
-    organizations: pickFields(store.organizations, 'name', 'type', 'description'),
-    outlineVolumes: pickFields(store.outlineVolumes, 'title', 'wordTarget', 'summary'),
-    outlineItems: pickFields(store.outlineItems, 'title', 'conflict', 'summary', 'status'),
-    chapters: pickFields(store.chapters, 'title', 'summary', 'status'),
-    plotThreads: pickFields(store.plotThreads, 'title', 'description', 'status', 'tags'),
+    organizations: nearestWithin(pickFields(store.organizations, 'name', 'type', 'description'), 0, ROOM.organizations),
+    outlineVolumes: nearestWithin(
+      pickFields(outlineVolumes, 'title', 'wordTarget', 'summary'),
+      volumePlace,
+      ROOM.outlineVolumes,
+    ),
+    outlineItems: nearestWithin(
+      pickFields(outlineItems, 'title', 'conflict', 'summary', 'status'),
+      itemPlace < 0 ? endOf(outlineItems) : itemPlace,
+      ROOM.outlineItems,
+    ),
+    chapters: nearestWithin(pickFields(chapters, 'title', 'summary', 'status'), chapterPlace, ROOM.chapters),
+    plotThreads: nearestWithin(
+      pickFields(plotThreads, 'title', 'description', 'status', 'tags'),
+      plotThreads.length,
+      ROOM.plotThreads,
+    ),
   } satisfies OpeningContext
 }
+
+const LISTS = ['worldviewEntries', 'characters', 'organizations', 'outlineItems', 'chapters', 'plotThreads'] as const
+const PARTLY_SHOWN =
+  '项目资料很多，这里只附上离当前位置最近的部分：没有列出的章节、大纲、角色和设定都已经存在，不要重写，也不要另起同样的内容。'
 
 function describeSupplement(counts: OpeningCounts, { volume, unit }: UnitWords): string {
   const kinds: [number, string][] = [
@@ -101,12 +148,14 @@ export async function supplementOpening(
   const isDrama = project.projectKind === 'short-drama'
   const { skillId, quickTask: task } = OPENING_FLOWS[openingFlowTypeOf(project)]
   const key = supplementKey(project.id)
+  const material = buildGenerationContext(store, project, volume)
+  const isPartial = LISTS.some((list) => material[list].length < store[list].length)
   const context = {
-    ...buildGenerationContext(store, project, volume),
+    ...material,
     projectId: project.id,
     forcedSkillIds: [skillId],
     openingExecutionMode: isDrama ? 'quick' : undefined,
-    userPrompt: userPrompt.trim() || DEFAULT_REQUEST,
+    userPrompt: [userPrompt.trim() || DEFAULT_REQUEST, isPartial && PARTLY_SHOWN].filter(Boolean).join('\n'),
   } satisfies OpeningContext
   const label = isDrama ? '补齐短剧资料' : '补齐开书资料'
   const description = `正在基于当前项目资料补齐 ${WORKFLOW_DOCUMENT_KEYS.length} 份流程文件和结构化设定`

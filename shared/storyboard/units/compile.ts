@@ -1,9 +1,9 @@
 // Cuts a split document into production units. A layout that is not recognised gives warnings, never an error.
 import { trimmedText } from '@shared/values'
 import { stripClosingLines } from '../split-notices'
-import { AUTO_STORYBOARD_SKILL_ID, FINE_STORYBOARD_SKILL_ID } from '../split-profiles'
+import { knownSplitSkill } from '../split-profiles'
 import { compileAutomaticStoryboardSegments } from './automatic-layout'
-import { compileWenxiUnits, THIRTY_SECOND_UNITS_SKILL_ID } from './generation-units'
+import { compileWenxiUnits } from './generation-units'
 import { judged, type LayoutCompiler } from './make-unit'
 import { compileFenweiSegments, compileFineStoryboardSegments, compileSeedanceSegments } from './segment-layouts'
 import { compileStageShots, compileVideoTable } from './shot-layouts'
@@ -16,20 +16,6 @@ import type {
   ScriptSplitProductionProfile,
   ScriptSplitProductionUnit,
 } from './types'
-
-const PROFILES_BY_SKILL = new Map<string, ScriptSplitProductionProfile>([
-  [AUTO_STORYBOARD_SKILL_ID, 'automatic-storyboard-segment-v1'],
-  ['storyboard-shots', 'video-table-row-v1'],
-  ['lumenfold-cinematic-shot-designer-zh-v3', 'video-table-row-v1'],
-  ['fenwei-fenjing', 'fenwei-segment-v1'],
-  ['fenwei-duanju-fenjing', 'seedance-segment-v1'],
-  [FINE_STORYBOARD_SKILL_ID, 'fine-storyboard-segment-v1'],
-  [THIRTY_SECOND_UNITS_SKILL_ID, 'wenxi-generation-unit-v1'],
-  ['brisa-emotion-director-15s-shotlist', 'wenxi-generation-unit-v1'],
-  ['script-to-drama-prompt', 'script-to-drama-segment-v1'],
-  ['industrial-shotlist-seedance-v1', 'shotlist-segment-v1'],
-  ['tarvik-director', 'stage-shot-block-v1'],
-])
 
 const COMPILERS: Record<ScriptSplitProductionProfile, LayoutCompiler> = {
   'automatic-storyboard-segment-v1': compileAutomaticStoryboardSegments,
@@ -46,7 +32,7 @@ const COMPILERS: Record<ScriptSplitProductionProfile, LayoutCompiler> = {
 }
 
 export function resolveScriptSplitProductionProfile({ skillId }: { skillId: string }): ScriptSplitProductionProfile {
-  return PROFILES_BY_SKILL.get(skillId.trim().toLowerCase()) ?? 'skill-native-manual'
+  return knownSplitSkill(skillId.trim().toLowerCase())?.units ?? 'skill-native-manual'
 }
 
 /** Headings may repeat, as when every scene counts its shots from 1, but units are chosen by id. */

@@ -1,10 +1,9 @@
 // Generation units stand under numbered headings or, without them, as bundles of bracket sections.
 import { linePattern, UNIT_NUMBER } from '../batch-reading'
+import { THIRTY_SECOND_UNITS_SKILL_ID } from '../split-profiles'
 import { judged, type LayoutCompiler, makeUnit } from './make-unit'
 import { bracketLines, extractBracketSection, parseDurationHint, splitTextBlocks } from './readers'
 import type { ProductionTextBlock, ScriptSplitProductionProfile } from './types'
-
-export const THIRTY_SECOND_UNITS_SKILL_ID = 'brisa-emotion-director-30s-shotlist'
 
 const NUMBERED_HEADING = linePattern(`## 生成单元 ${UNIT_NUMBER} (?:[：:](.*))?$`)
 const DRAMA_HEADING = linePattern(`[（(] 第 ${UNIT_NUMBER} 段 [｜|].*[）)] $`)

@@ -2,6 +2,7 @@
 
 import type { AdaptationDialogueAnchor } from '@shared/adaptation/source-evidence'
 import { findJsonObject } from '@shared/ai/extract-json'
+import { unmarkedLine } from '@shared/ai/reply-values'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
 import { firstClause, lastSentence } from '@shared/text/clauses'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
@@ -41,7 +42,7 @@ const SECTION_ALIASES = new Map<string, Section>([
 ])
 
 const BRACKETED_LABEL = /^\s*【([^】]*)】\s*[:：]?(.*)$/
-const LABELLED_LINE = /^\s*(?:#{1,6}\s*)?([^:：]{1,20})[:：](.*)$/
+const LABELLED_LINE = /^\s*([^:：]{1,20})[:：](.*)$/
 const EPISODE_HEADING = /^(?:第\s*\d+\s*[集章]|(?:episode|chapter)\s*\d+)/i
 const LIST_MARK = /^\s*(?:[-*•]|\d+[.、)）])\s*/
 const SPOKEN_LINE = /^([^:：]{1,24})[:：](.+)$/
@@ -96,7 +97,7 @@ function openedSection(line: string): { section: Section; rest: string } | undef
 }
 
 export function parseSectionedEpisode(reply: string): LooseOutline {
-  const replyLines = reply.replace(/\r\n?/g, '\n').split('\n')
+  const replyLines = reply.replace(/\r\n?/g, '\n').split('\n').map(unmarkedLine)
   const sections = new Map<Section, string[]>()
   let open: string[] | undefined
   for (const line of replyLines) {
@@ -112,7 +113,7 @@ export function parseSectionedEpisode(reply: string): LooseOutline {
   const textIn = (section: Section) => (sections.get(section) ?? []).join('\n').trim()
 
   const summary = textIn('summary') || reply.trim()
-  const firstLine = replyLines.map((line) => line.replace(/^\s*#{1,6}\s*/, '').trim()).find(Boolean) ?? ''
+  const firstLine = replyLines.map((line) => line.trim()).find(Boolean) ?? ''
   return {
     episode: {
       title: textIn('title') || (EPISODE_HEADING.test(firstLine) ? firstLine : ''),

@@ -1,6 +1,8 @@
 // The screenplay of one episode. Whatever the model writes is kept: it was paid for, and the author can mend it.
+
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
+import { readManuscript } from '@shared/ai/manuscript'
 import { blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import {
   asList,
@@ -153,7 +155,7 @@ export const episodeScriptHandler: AiTaskHandler<typeof TASK> = {
       script: {
         episodeNumber: finiteNumber(script.episodeNumber) ?? 0,
         title: scalarText(script.title),
-        screenplay: scalarText(script.screenplay),
+        screenplay: readManuscript(scalarText(script.screenplay)),
         durationSeconds: finiteNumber(script.durationSeconds) ?? 0,
         sceneCount: finiteNumber(script.sceneCount) ?? 0,
         continuityLedger: scalarText(script.continuityLedger),

@@ -1,4 +1,5 @@
 // Turns one exchange with the assistant into changes that the author can review.
+
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
@@ -14,6 +15,7 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
+import { readTags } from '@shared/ai/reply-values'
 import { hasProposalContent, readConstraintCreate, withoutEmptyFields } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
 import { recordList, scalarTextList, type UnknownRecord } from '@shared/values'
@@ -37,7 +39,7 @@ const readCharacter = ({ name, role, description, tags }: UnknownRecord) => ({
   name: textOf(name),
   role: textOf(role),
   description: textOf(description),
-  tags: scalarTextList(tags, MAX_TAGS),
+  tags: readTags(tags, MAX_TAGS),
 })
 
 const readOrganization = ({ name, type, description, motto }: UnknownRecord) => ({

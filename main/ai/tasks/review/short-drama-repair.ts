@@ -5,11 +5,10 @@ import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@sh
 import type { AiTaskContext } from '@shared/ai/types'
 import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
 import type { GenreQualityProfile } from '@shared/short-drama/genre-types'
-import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
 import { asText, recordList } from '@shared/values'
 import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatWorkflowDocuments } from '../prompt/story'
-import { normalizeAssistantText, TEXT_REPLY } from '../text-reply'
+import { EPISODE_REPLY } from '../text-reply'
 import { collectLockedOutlineDialogues, formatLockedOutlineDialogues } from '../writing/locked-dialogues'
 import {
   constraintsBlock,
@@ -100,12 +99,10 @@ function buildPrompt(input: PromptInput) {
 }
 
 export const shortDramaRepairHandler: AiTaskHandler<'short-drama-repair'> = {
-  ...TEXT_REPLY,
+  ...EPISODE_REPLY,
   name: 'short-drama-repair',
   maxSkills: 6,
   defaultCapabilities: EPISODE_CAPABILITIES,
   buildPrompt,
   resolveMaxTokens: ({ context }) => (asText(context.chapterContent).length > LONG_SCRIPT ? 10_000 : 7000),
-  // The fence goes first: a preview section at the end would take its closing line along.
-  normalize: (reply) => ({ content: stripShortDramaHookPreviewLabels(normalizeAssistantText(reply).content) }),
 }

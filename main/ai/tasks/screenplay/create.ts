@@ -1,5 +1,7 @@
 // A screenplay, or its project bible, written beside the episodes and never into them.
+
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
+import { readManuscript } from '@shared/ai/manuscript'
 import { blocks, field, lines, withPreamble } from '@shared/ai/prompt-layout'
 import type { ScreenplayCreation, ScreenplayProfile } from '@shared/ai/tasks/screenplay'
 import { asRecord, choice, isRecord, scalarText, trimmedText } from '@shared/values'
@@ -43,7 +45,7 @@ function normalize(reply: string): ScreenplayCreation {
     profile: normalizeProfile(json?.profile),
     projectBrief: json ? asRecord(json.projectBrief) : { markdown },
     outline: asRecord(json?.outline),
-    draftText: trimmedText(json?.draftText) || markdown,
+    draftText: readManuscript(trimmedText(json?.draftText) || markdown),
     reportMarkdown: trimmedText(json?.reportMarkdown) || markdown,
   }
 }

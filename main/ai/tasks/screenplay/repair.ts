@@ -1,10 +1,11 @@
 // Writes a screenplay out again with those of a doctor's findings mended that the author has chosen.
+
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
+import { readManuscript } from '@shared/ai/manuscript'
 import { block, blocks, lines, numbered, optionalField, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { PLAIN_REPAIR_REPORT, type ScreenplayRevision } from '@shared/ai/tasks/screenplay'
 import { recordList, trimmedText } from '@shared/values'
 import { diffArrays } from 'diff'
-import { normalizeAssistantText } from '../text-reply'
 import { splitScreenplayReply } from './reply'
 import { DOCTOR_TASK } from './review'
 
@@ -57,7 +58,7 @@ function describeChanges(source: string, revised: string): string {
 function normalize(reply: string, { context }: Input): ScreenplayRevision {
   const { markdown, json } = splitScreenplayReply(reply)
   const [script = '', notes = ''] = (markdown.split(SCRIPT_HEADING).at(-1) ?? '').split(NOTES_HEADING)
-  const revisedText = trimmedText(json?.revisedText) || normalizeAssistantText(script).content
+  const revisedText = readManuscript(trimmedText(json?.revisedText) || script, { own: textOf(context.sourceText) })
   return {
     revisedText,
     reportMarkdown: trimmedText(json?.reportMarkdown) || notes.trim() || PLAIN_REPAIR_REPORT,

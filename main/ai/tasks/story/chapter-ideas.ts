@@ -1,5 +1,6 @@
 // Two looks at the chapter in hand: how well it is written, and what could come of it.
-import { extractJsonObject } from '@shared/ai/extract-json'
+
+import { extractJsonList, extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   block,
@@ -14,9 +15,10 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
+import { readRecords, readTags } from '@shared/ai/reply-values'
 import type { ChapterAnalysis } from '@shared/ai/tasks/story'
 import type { AiTaskContext } from '@shared/ai/types'
-import { recordList, scalarTextList } from '@shared/values'
+import { scalarTextList } from '@shared/values'
 import { DEFAULT_INSPIRATION_FOCUS, INSPIRATION_FOCUSES } from '@shared/workspace/story-kinds'
 import { formatCharacters } from '../prompt/cast'
 import { resolveWritingStyleInstruction } from '../prompt/references'
@@ -164,11 +166,11 @@ export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
     })
   },
   normalize(reply) {
-    const { entries } = extractJsonObject(reply)
-    if (!Array.isArray(entries)) throw new Error('AI 没有返回有效灵感卡片')
-    const cards = recordList(entries).map((card) => ({
+    const entries = extractJsonList(reply, 'entries')
+    if (!entries) throw new Error('AI 没有返回有效灵感卡片')
+    const cards = readRecords(entries, 'title', 'content').map((card) => ({
       ...givenTexts(card, 'type', 'title', 'content'),
-      tags: scalarTextList(card.tags),
+      tags: readTags(card.tags),
     }))
     return { entries: cards.filter(({ title, content }) => title || content) }
   },

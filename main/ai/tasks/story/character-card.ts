@@ -1,7 +1,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, bullets, JSON_ONLY, lines, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
-import { scalarTextList } from '@shared/values'
+import { readTags } from '@shared/ai/reply-values'
 import { resolveWritingStyleInstruction } from '../prompt/references'
 import { castTieBlocks, jsonListField, titleAndGenre } from './material'
 
@@ -51,7 +51,7 @@ export const characterCardHandler: AiTaskHandler<'character-card'> = {
       name: textOf(name),
       role: textOf(role),
       description: textOf(description),
-      tags: scalarTextList(tags, MAX_TAGS),
+      tags: readTags(tags, MAX_TAGS),
     }
   },
   validate: ({ name, description }) => name !== '' && description !== '',

@@ -1,5 +1,7 @@
 // Rewrites an episode's screenplay under one director skill. The result replaces the episode's text.
+
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
+import { readManuscript } from '@shared/ai/manuscript'
 import { block, blocks, lines, optionalBlock, textOf } from '@shared/ai/prompt-layout'
 import { asText, trimmedText } from '@shared/values'
 import { TEXT_REPLY } from '../text-reply'
@@ -59,6 +61,9 @@ function buildPrompt(input: PromptInput<'short-drama-director-script'>) {
 export const directorScriptHandler: AiTaskHandler<'short-drama-director-script'> = {
   ...TEXT_REPLY,
   name: 'short-drama-director-script',
+  normalize: (reply, { context }) => ({
+    content: readManuscript(reply, { own: asText(context.chapterContentSnapshot) }),
+  }),
   maxSkills: 1,
   defaultCapabilities: ['settings', 'chapters', 'characters', 'relations', 'outline', 'project-skills'],
   buildPrompt,

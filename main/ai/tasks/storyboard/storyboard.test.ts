@@ -9,6 +9,7 @@ import { asRecord, asText } from '@shared/values'
 import { describe, expect, test } from 'vitest'
 import { getTaskHandler } from '../registry'
 import { storyboardHandlers } from './handlers'
+import { buildSoftCheckPrompt } from './split/soft-check'
 
 const EMOTION = 'short-drama-storyboard-emotion'
 const SPLIT = 'short-drama-script-split'
@@ -133,5 +134,10 @@ describe('a script split', () => {
       scriptSplitSoftCheckOutput: await split({}),
     }
     expect(JSON.parse(asText(await split(review)))).toHaveProperty('checks')
+  })
+
+  test('its review knows what the author has asked for', () => {
+    const { user } = buildSoftCheckPrompt({ ...context, scriptSplitUserPrompt: ' 结尾改成雨夜 ' }, 'review')
+    expect(JSON.parse(user)).toMatchObject({ userRequest: '结尾改成雨夜' })
   })
 })

@@ -12,7 +12,8 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
-import { finiteNumber, isRecord, recordList } from '@shared/values'
+import { readRecords } from '@shared/ai/reply-values'
+import { finiteNumber, isRecord } from '@shared/values'
 import { authorWishesBlock } from '../prompt/references'
 import { memoList } from './chapter-blocks'
 import { WORN_WORDS } from './prose-craft'
@@ -65,7 +66,7 @@ const section = (heading: string, text: unknown) => textOf(text) && blocks(`## $
 
 /** A finding is kept as long as it says anything. */
 function readIssues(issues: unknown): AuditIssue[] {
-  return recordList(issues)
+  return readRecords(issues, 'ref', 'hint')
     .map(({ severity, category, ref, hint }) => ({
       severity: readSeverity(severity),
       category: textOf(category) || 'hard-rule',

@@ -1,4 +1,5 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { readManuscript } from '@shared/ai/manuscript'
 import {
   block,
   blocks,
@@ -50,6 +51,7 @@ function dramaRules({ dramaMode }: AiTaskContext): string[] {
 export const chapterSummarizeHandler: AiTaskHandler<'chapter-summarize'> = {
   ...TEXT_REPLY,
   name: 'chapter-summarize',
+  normalize: (reply) => ({ content: readManuscript(reply).replace(/^(?:摘要|集纲)[：:]\s*/, '') }),
   defaultCapabilities: ['chapters'],
   buildPrompt(input) {
     const { context } = input

@@ -9,11 +9,10 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
-import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { finiteNumber } from '@shared/values'
 import { retrievedKnowledgeBlock } from '../prompt/references'
-import { normalizeAssistantText, TEXT_REPLY } from '../text-reply'
+import { EPISODE_REPLY } from '../text-reply'
 import { projectLines, settingBlocks, storySoFarBlocks } from './chapter-blocks'
 import { compileShortDramaWritingSpec } from './episode-spec'
 
@@ -34,7 +33,7 @@ function formatExample(episode: number): string {
 }
 
 export const episodeDraftHandler: AiTaskHandler<'short-drama-episode-draft'> = {
-  ...TEXT_REPLY,
+  ...EPISODE_REPLY,
   name: 'short-drama-episode-draft',
   defaultCapabilities: ['chapters', 'outline', 'characters', 'relations', 'project-skills'],
   // Beat-pool material stays out of a script. The runner adds the skills.
@@ -75,5 +74,4 @@ export const episodeDraftHandler: AiTaskHandler<'short-drama-episode-draft'> = {
       ),
     })
   },
-  normalize: (reply) => ({ content: stripShortDramaHookPreviewLabels(normalizeAssistantText(reply).content) }),
 }

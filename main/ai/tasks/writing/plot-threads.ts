@@ -1,4 +1,4 @@
-import { extractJsonObject } from '@shared/ai/extract-json'
+import { extractJsonList } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   block,
@@ -12,7 +12,8 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
-import { recordList, scalarTextList } from '@shared/values'
+import { readRecords, readTags } from '@shared/ai/reply-values'
+import { scalarTextList } from '@shared/values'
 import { dramaSkillBlock } from '../prompt/references'
 
 const MAX_THREADS = 6
@@ -50,17 +51,17 @@ export const plotThreadDetectHandler: AiTaskHandler<'plot-thread-detect'> = {
     })
   },
   normalize(reply) {
-    const { entries } = extractJsonObject(reply)
+    const entries = extractJsonList(reply, 'entries')
     // An empty list says that nothing was found; a reply without one says nothing.
-    if (!Array.isArray(entries)) throw new Error('AI 没有返回线索列表')
-    const threads = recordList(entries)
+    if (!entries) throw new Error('AI 没有返回线索列表')
+    const threads = readRecords(entries, 'title', 'description')
       .filter(({ title, description }) => textOf(title) || textOf(description))
       .slice(0, MAX_THREADS)
     return {
       entries: threads.map(({ title, description, tags }) => ({
         title: textOf(title) || '未命名伏笔',
         description: textOf(description) || '暂无描述',
-        tags: scalarTextList(tags, MAX_TAGS),
+        tags: readTags(tags, MAX_TAGS),
       })),
     }
   },

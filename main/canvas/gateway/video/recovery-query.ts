@@ -1,6 +1,6 @@
 import { discardBody } from '@main/cloud/answers'
 import type { CloudFetch } from '@main/cloud/fetch'
-import { delay } from '@shared/async/waits'
+import { retry } from '@shared/async/retry'
 import { canvasAuthErrorFields } from '@shared/canvas/errors/connection'
 import { asRecord, errorCode, errorMessage, isOneOf } from '@shared/values'
 
@@ -43,23 +43,19 @@ export function videoRecoveryQueryFailure(failure: unknown): VideoRecoveryProble
 }
 
 /** Reads, up to three times. A lost login is told at once. */
-export async function fetchVideoRecoveryWithRetry(
+export function fetchVideoRecoveryWithRetry(
   cloudFetch: CloudFetch,
   path: string,
   signal: AbortSignal,
 ): Promise<Response> {
-  for (let attempt = 0; ; attempt++) {
-    const pause = PAUSES_MS[attempt]
-    try {
-      const response = await cloudFetch(path, {
-        signal: AbortSignal.any([signal, AbortSignal.timeout(ATTEMPT_TIMEOUT_MS)]),
-      })
-      if (pause === undefined || !PASSING_STATUSES.includes(response.status)) return response
-      await discardBody(response)
-    } catch (error) {
-      const isFinal = signal.aborted || pause === undefined || videoRecoveryQueryFailure(error).status === 401
-      if (isFinal) throw error
-    }
-    await delay(pause, signal)
+  async function read(_attempt: number, isLast: boolean): Promise<Response> {
+    const response = await cloudFetch(path, {
+      signal: AbortSignal.any([signal, AbortSignal.timeout(ATTEMPT_TIMEOUT_MS)]),
+    })
+    if (isLast || !PASSING_STATUSES.includes(response.status)) return response
+    await discardBody(response)
+    throw new Error(`HTTP ${response.status}`)
   }
+  const isPassing = (error: unknown) => videoRecoveryQueryFailure(error).status !== 401
+  return retry(read, { pauses: PAUSES_MS, isPassing, signal })
 }

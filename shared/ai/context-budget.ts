@@ -1,0 +1,12 @@
+/** The entries nearest to `place` that fit into so many characters of JSON, in their order. */
+export function nearestWithin<Entry>(entries: readonly Entry[], place: number, characters: number): Entry[] {
+  const distances = entries.map((entry, index) => ({ entry, distance: Math.abs(index - place) }))
+  const kept = new Set<Entry>()
+  let room = characters
+  for (const { entry } of distances.sort((a, b) => a.distance - b.distance)) {
+    room -= JSON.stringify(entry).length
+    if (room < 0) break
+    kept.add(entry)
+  }
+  return entries.filter((entry) => kept.has(entry))
+}

@@ -1,0 +1,46 @@
+import { describe, expect, it } from 'vitest'
+import { readManuscript } from './manuscript'
+
+const BODY = '船到江心，灯灭了。\n\n“谁？”林晚按住船舷。\n\n没有人答她。'
+const TITLE = { title: '第1章 夜渡' }
+
+describe('a manuscript', () => {
+  it.each([
+    `好的，以下是第1章《夜渡》的完整正文：\n\n---\n\n# 第一章 夜渡\n\n${BODY}\n\n（本章完，全文约3012字）`,
+    `以下是修复后的正文：\n\n${BODY}\n\n---\n\n**修改说明：**\n1. 补上灯灭的原因。\n2. 删去旁白。`,
+    `好的，我已按照审计意见修复全部问题，完整正文如下：\n${BODY}\n希望这个版本符合您的要求，如需调整请告诉我。`,
+    `**修改说明**\n1. 补。\n\n---\n**正文：**\n\n${BODY}`,
+    `第一章：夜渡\n${BODY}\n\n（未完待续）\n字数：3,012`,
+    `第一章　夜渡\n\n${BODY}\n\n---\n*（正文完，约 210 字。如需扩写，请告诉我）*`,
+    `以下是完整正文：\n\n\`\`\`\n${BODY}\n\`\`\`\n\n**创作说明：** 结尾留了钩子。`,
+    `《夜渡》\n\n${BODY}\n\n【本章完】`,
+    `\`\`\`markdown\n## 第1章\n${BODY}\n\`\`\``,
+  ])('loses what was said around it (%#)', (reply) => {
+    expect(readManuscript(reply, TITLE)).toBe(BODY)
+  })
+
+  it.each([
+    '好的，他想，那就过江。\n船离了岸。',
+    '以下是他留下的信：\n“别等我。”',
+    '他翻开剧本，扉页上写着：\n“还我。”',
+    '第一章写完那天，天亮了。\n他搁下笔。',
+    '船夫说了三千字的故事。\n\n如果需要，他会再说一遍。\n\n（全书完）',
+    '第二节课，铃声没响。\n没有人动。',
+  ])('keeps prose that resembles it: %j', (text) => {
+    expect(readManuscript(text, TITLE)).toBe(text)
+  })
+
+  it('keeps what the author wrote, whatever it looks like', () => {
+    const own = '第一章 夜渡\n**灯**灭了。\n\n---\n\n（本章完）'
+    expect(readManuscript(`以下是修复后的正文：\n${own}`, { ...TITLE, own })).toBe(own)
+  })
+
+  it('is empty where only its changes are told', () => {
+    expect(readManuscript('**修改说明：** 1. 补上灯灭的原因。\n2. 删去旁白。')).toBe('')
+  })
+
+  it('of a screenplay has its title and names in plain text', () => {
+    const reply = '以下是完整剧本：\n\n# 第3集：夜渡\n**3-1 夜 外 渡口**\n**林晚**（冷着脸）：过江。'
+    expect(readManuscript(reply)).toBe('第3集：夜渡\n3-1 夜 外 渡口\n林晚（冷着脸）：过江。')
+  })
+})

@@ -1,0 +1,87 @@
+// Prose is stored as it comes. What a model says around it, to the one who asked, is no part of it.
+import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
+
+interface ManuscriptOptions {
+  /** The text that the reply goes back to. A line that stands in it is the author's, whatever it looks like. */
+  own?: string
+  /** Of a chapter whose title stands above its text. Without one, a title line stays. */
+  title?: string
+}
+
+const WHOLE_FENCE = /^```[\w-]*[ \t]*\r?\n((?:(?!```)[\s\S])*)```$/
+const SEPARATOR = /^(?:(?:[-—*_=][ \t]*){3,}|```[\w-]*)$/
+/** Around a label, a title or a name. */
+const MARKS = /^[\s#>*_【[]+|[\s*_】\]]+$/g
+
+const PROSE = '(?:正文|初稿|剧本|全文|章节|摘要|集纲|[修改订润终定]稿|版本|内容|第[^，。\\s]{1,8}[章集回])'
+const REPORTED = '(?<![写说念问道着])'
+const LABEL = /^(?:(?:完整|修[复改订]后|润色后|本[章集])的?(?:完整)?)?(?:正文|剧本|全文|摘要|初稿|剧本正文)\s*[：:]?$/
+const PREAMBLES = [
+  LABEL,
+  new RegExp(
+    `^(?:好的?|当然|没问题|明白|收到|以下|下面|这是|根据|按照?|我?已|修[复改订]后)[^“”"「]{0,80}${PROSE}[^“”"「]{0,40}${REPORTED}[：:]$`,
+  ),
+  /^(?:好的|当然|没问题|明白|收到)[^“”"「]{0,60}(?:您|以下|如下|为你|按要求|创作|撰写|修复)[^“”"「]{0,40}[。！!]$/,
+]
+
+const LENGTH = '(?:全文|正文|本[章集])?(?:总?字数|共计?|约)*[约为：:\\s]*\\d[\\d,]*\\s*字(?:左右)?'
+const END_NOTES = [
+  new RegExp(`^[（(【[]?(?:本[章集回]|第[^）]{1,8}[章集回])\\s*[完终](?:[，,；;。\\s]*${LENGTH})?[）)】\\]]?$`),
+  new RegExp(`^[（(【[]?(?:${LENGTH}|未完待续|字数[：:]\\s*\\d[\\d,]*)[。]?[）)】\\]]?$`),
+  /^[（(【[][^“”]*\d\s*字[^“”]*[）)】\]]$/,
+  /^(?:希望|如果?需要?|如有|若需|需要我|是否需要)[^“”"]*(?:修改|调整|润色|续写|下一[章集]|版本|要求)[^“”"]*$/,
+]
+const REMARKS = /^(?:修改|修复|修订|改动|调整|优化|润色|创作|写作)(?:说明|要点|清单|总结|思路|记录)(?=[：:*】\s]|$)/
+
+const NUMBERED = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*${NO_OTHER_WORD}[章回节集](?=[\\s：:·《]|$)`)
+const keyOf = (line: string) => line.replace(/[\s#*：:《》【】]/g, '')
+
+/** With or without its number, however that is written. */
+function isTitle(line: string, title: string): boolean {
+  const [bare, own] = [line, title].map((text) => text.replace(MARKS, ''))
+  if (!bare || !own) return false
+  if (keyOf(bare) === keyOf(own) || keyOf(bare) === keyOf(own.replace(NUMBERED, ''))) return true
+  return NUMBERED.test(bare) && bare.length <= 40 && !/[，。！？“”]/.test(bare)
+}
+
+/** The first half of the text may speak of changes only when what follows is set off from it. */
+function withoutRemarks(lines: string[], isRemark: (line: string) => boolean): string[] {
+  const start = lines.findIndex(isRemark)
+  if (start < 0) return lines
+  const rest = lines.slice(start)
+  const body = rest.findIndex((line) => SEPARATOR.test(line.trim()) || LABEL.test(line.replace(MARKS, '')))
+  const isAhead = body >= 0 && rest.slice(body).join('').length > rest.slice(0, body).join('').length
+  return [...lines.slice(0, start), ...(isAhead ? rest.slice(body) : [])]
+}
+
+/** The text without a code fence that wraps all of it. */
+export function withoutFence(reply: string): string {
+  const text = reply.trim()
+  return (WHOLE_FENCE.exec(text)?.[1] ?? text).trim()
+}
+
+export function readManuscript(reply: string, { own = '', title = '' }: ManuscriptOptions = {}): string {
+  const ownLines = new Set(own.split('\n').map((line) => line.trim()))
+  const isChat = (patterns: readonly RegExp[]) => (line: string) => {
+    const text = line.trim()
+    if (ownLines.has(text)) return text === ''
+    return text === '' || SEPARATOR.test(text) || patterns.some((pattern) => pattern.test(text.replace(MARKS, '')))
+  }
+  const isRemark = (line: string) => isChat([REMARKS])(line) && REMARKS.test(line.replace(MARKS, ''))
+
+  const isOpening = isChat(PREAMBLES)
+  const isTitleLine = (line: string) => !ownLines.has(line.trim()) && isTitle(line.trim(), title)
+  const lines = withoutRemarks(withoutFence(reply).split(/\r?\n/), isRemark)
+  const first = lines.findIndex((line) => !isOpening(line) && !isTitleLine(line))
+  const last = lines.findLastIndex((line) => !isChat(END_NOTES)(line))
+
+  // A manuscript knows no Markdown, unless its author does.
+  const text =
+    first < 0
+      ? ''
+      : lines
+          .slice(first, last + 1)
+          .join('\n')
+          .trim()
+  return /\*\*|^#/m.test(own) ? text : text.replace(/\*\*([^*\n]+)\*\*/g, '$1').replace(/^#{1,6}[ \t]+/gm, '')
+}

@@ -1,0 +1,23 @@
+// Values as models write them where a form was asked for.
+import { asList, isRecord, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
+
+/** Short labels, also out of one text that joins them. */
+export function readTags(value: unknown, maxItems?: number): string[] {
+  return scalarTextList(typeof value === 'string' ? value.split(/[、，,；;|/#\n]+/) : value, maxItems)
+}
+
+/** Records, also where a plain text stands for one: "甲：乙" gives both members, any other text the second. */
+export function readRecords(value: unknown, heading: string, body: string): UnknownRecord[] {
+  return (isRecord(value) ? [value] : asList(value)).flatMap((entry) => {
+    if (isRecord(entry)) return [entry]
+    const text = scalarText(entry)
+    const [, head, rest = text] = /^([^：:。\n]{1,24})[：:]\s*([\s\S]+)$/.exec(text) ?? []
+    return text ? [{ [body]: rest, ...(head && { [heading]: head }) }] : []
+  })
+}
+
+/** A line without the marks of a heading, a list or bold print, behind which its label would not be found. */
+export function unmarkedLine(line: string): string {
+  const text = line.replace(/^\s*#{1,6}\s+/, '').replaceAll('**', '')
+  return text === line ? line : text.replace(/^\s*(?:[-*•]|\d+[.、)）])\s*/, '')
+}
